@@ -1,0 +1,71 @@
+// Runs before npm start, npm test and the other commands, possibly on a fresh clone and an older Node.js,
+// so it uses nothing but Node's own modules.
+import { spawnSync } from 'node:child_process';
+import { accessSync, constants, readFileSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
+
+const root = join(import.meta.dirname ?? new URL('.', import.meta.url).pathname, '..');
+
+/** Programs that tests start, with the Debian package that brings each. */
+const TEST_PROGRAMS = {
+  zsh: 'zsh',
+};
+
+function run(command, args) {
+  const { status, error } = spawnSync(command, args, { cwd: root, stdio: 'inherit' });
+  if (error) throw error;
+  if (status !== 0) process.exit(status ?? 1);
+}
+
+/** True when every package of the lock file is installed in its locked version. */
+function isInstalled() {
+  const readPackages = (file) => JSON.parse(readFileSync(join(root, file), 'utf8')).packages;
+  try {
+    const installed = readPackages('node_modules/.package-lock.json');
+    return Object.entries(readPackages('package-lock.json')).every(
+      ([path, entry]) =>
+        path === '' ||
+        entry.optional ||
+        entry.link ||
+        !path.startsWith('node_modules/') ||
+        installed[path]?.version === entry.version,
+    );
+  } catch {
+    return false;
+  }
+}
+
+function isOnPath(program) {
+  const folders = [...(process.env.PATH ?? '').split(delimiter), '/usr/sbin'];
+  return folders.some((folder) => {
+    try {
+      accessSync(join(folder, program), constants.X_OK);
+      return true;
+    } catch {
+      return false;
+    }
+  });
+}
+
+function installTestPrograms() {
+  const missing = Object.keys(TEST_PROGRAMS).filter((program) => !isOnPath(program));
+  if (missing.length === 0) return;
+  const packages = missing.map((program) => TEST_PROGRAMS[program]);
+  if (process.getuid?.() === 0 && isOnPath('apt-get')) {
+    console.log(`Installing what the tests need: ${packages.join(', ')}`);
+    run('apt-get', ['update', '-qq']);
+    run('apt-get', ['install', '-y', '-qq', '--no-install-recommends', ...packages]);
+    return;
+  }
+  console.error(
+    `The tests need these programs, which are not on the path: ${missing.join(', ')}.\n` +
+      `On Debian or Ubuntu: sudo apt-get install ${packages.join(' ')}`,
+  );
+  process.exit(1);
+}
+
+if (!isInstalled()) {
+  console.log('Installing packages (once) …');
+  run('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error']);
+}
+if (process.argv.includes('--test-programs')) installTestPrograms();

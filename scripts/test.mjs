@@ -1,0 +1,24 @@
+// npm test [-- PATH …]: runs the test files below the given paths, or all of them.
+import { spawn } from 'node:child_process';
+import { existsSync, globSync, statSync } from 'node:fs';
+
+/** No single test takes longer; one that hangs is reported instead of holding up the run. */
+const TEST_TIMEOUT_MS = 120_000;
+
+const paths = process.argv.slice(2);
+const files = (paths.length > 0 ? paths : ['packages', 'apps']).flatMap((path) => {
+  if (!existsSync(path)) return [];
+  if (statSync(path).isFile()) return [path];
+  return globSync(`${path}/**/*.test.ts`, { exclude: (name) => name === 'node_modules' });
+});
+if (files.length === 0) {
+  console.error(`No test files below ${paths.join(', ')}.`);
+  process.exit(1);
+}
+
+const child = spawn(
+  process.execPath,
+  ['--test', `--test-timeout=${TEST_TIMEOUT_MS}`, '--test-reporter=spec', ...files.sort()],
+  { stdio: 'inherit' },
+);
+child.on('exit', (code) => process.exit(code ?? 1));
