@@ -1,0 +1,200 @@
+import type { TerminalConfig } from '@tovrel/shared/connectionConfigs.ts';
+import type { FileSystemEntry, RemoteOs, TerminalSystemInfo } from '@tovrel/shared/terminals.ts';
+
+/**
+ * What the terminal service needs of a connection type. A session is addressed by the id that `spawn` returned;
+ * operations on an unknown id do nothing. When a session ends, its backend forgets that session and only that
+ * one: an exit callback may already have started another under the same id.
+ */
+export interface TerminalBackend {
+  /**
+   * Starts a session and answers as soon as it exists; a remote backend connects in the background and reports
+   * progress and failure later, as output and exit.
+   */
+  spawn(config: TerminalConfig): Promise<string>;
+  /** Sends input; a session that cannot take input yet drops it. */
+  write(ptyId: string, data: string): void;
+  resize(ptyId: string, cols: number, rows: number): void;
+  kill(ptyId: string): void;
+  /**
+   * Registers the output callback. The service does this in the same turn in which `spawn` answers, before any
+   * output can arrive.
+   */
+  onData(ptyId: string, callback: (data: string) => void): void;
+  /** Registers the exit callback; one session may report its end more than once. */
+  onExit(ptyId: string, callback: (code: number) => void): void;
+  /**
+   * Stops and resumes the reading of a session's output, so that a flood waits at its source instead of in
+   * memory. A backend without it delivers everything as it comes.
+   */
+  setOutputPaused?(ptyId: string, paused: boolean): void;
+
+  getCwd(ptyId: string): string | undefined;
+  getHomeDir(ptyId: string): Promise<string | undefined>;
+  getRemoteOs(ptyId: string): RemoteOs | undefined;
+  getSystemInfo(ptyId: string): Promise<TerminalSystemInfo | undefined>;
+
+  /** Where a session that connects in the background stands. */
+  getInitializationState?(ptyId: string): 'initializing' | 'ready' | 'failed' | undefined;
+  /** Whether the session's shell prints completion markers; absent or undefined means that it is not known. */
+  hasShellIntegration?(ptyId: string): boolean | undefined;
+  /** Runs a command beside the interactive session; null when the session is unknown or anything fails. */
+  execOnSession?(
+    ptyId: string,
+    command: string,
+    timeoutMs?: number,
+    options?: ExecOnSessionOptions,
+  ): Promise<ExecOnSessionResult | null>;
+  /** Present when tracked commands run through the backend instead of being typed into the session. */
+  executeCommand?(
+    ptyId: string,
+    command: string,
+    options?: { timeoutMs?: number },
+  ): Promise<{ exitCode: number; stdout: string; stderr: string }>;
+  /** The hidden completion channel of a command about to be typed; nothing when the tab has none. */
+  prepareCommandTracking?(ptyId: string): Promise<CommandTrackingToken | undefined>;
+  /** Answers nothing until the command has completed, and fails when the channel cannot be read. */
+  pollCommandTracking?(
+    ptyId: string,
+    token: CommandTrackingToken,
+  ): Promise<CommandTrackingUpdate | undefined>;
+  /** Refreshes what the backend knows of the session's directories. */
+  refreshSessionState?(ptyId: string): Promise<void>;
+}
+
+export interface ExecOnSessionOptions {
+  /** Written to the command's standard input, which is then closed. */
+  stdin?: string;
+  /** Answers at once with a stream in place of collected output. */
+  streamStdout?: boolean;
+}
+
+export interface ExecOnSessionResult {
+  stdout: string;
+  stderr: string;
+  stdoutStream?: AsyncIterable<Uint8Array>;
+}
+
+/** A backend's private completion channel for one command; polls may change it. */
+export interface CommandTrackingToken {
+  mode: 'windows-powershell-sidecar';
+  baselineSequence: number;
+  awaitingInitialFreshMarker: boolean;
+  dispatchMode?: 'prompt-file';
+  displayMode?: 'synthetic-transcript';
+  commandRequestPath?: string;
+  commandOutputPath?: string;
+  /** Set by the terminal service right after the command went out. */
+  dispatchedAtMs?: number;
+}
+
+export interface CommandTrackingUpdate {
+  mode: 'windows-powershell-sidecar';
+  sequence: number;
+  exitCode?: number;
+  cwd?: string;
+  homeDir?: string;
+  output?: string;
+}
+
+export interface FileStat {
+  exists: boolean;
+  isDirectory: boolean;
+  /** Present for something that exists and is not a directory. */
+  size?: number;
+}
+
+export interface FileChunkRead {
+  chunk: Uint8Array;
+  bytesRead: number;
+  totalSize: number;
+  nextOffset: number;
+  eof: boolean;
+}
+
+export interface FileChunkWrite {
+  writtenBytes: number;
+  nextOffset: number;
+}
+
+export interface FileChunkWriteOptions {
+  /** A write at offset 0 starts a new content. */
+  truncate?: boolean;
+  /** This is the file's last chunk. */
+  close?: boolean;
+}
+
+export interface FileCopyProgress {
+  bytesTransferred: number;
+  totalBytes: number;
+  eof: boolean;
+}
+
+export interface FileCopyOptions {
+  signal?: AbortSignal;
+  onProgress?: (progress: FileCopyProgress) => void;
+}
+
+/** The file operations of a backend whose machine has files; links are followed by `statFile` only. */
+export interface TerminalFileSystemBackend {
+  readFile(ptyId: string, path: string): Promise<Uint8Array>;
+  writeFile(ptyId: string, path: string, text: string): Promise<void>;
+  writeFileBytes(ptyId: string, path: string, bytes: Uint8Array): Promise<void>;
+  readFileChunk(
+    ptyId: string,
+    path: string,
+    offset: number,
+    chunkSize: number,
+    options?: { totalSizeHint?: number },
+  ): Promise<FileChunkRead>;
+  writeFileChunk(
+    ptyId: string,
+    path: string,
+    offset: number,
+    content: Uint8Array | string,
+    options?: FileChunkWriteOptions,
+  ): Promise<FileChunkWrite>;
+  statFile(ptyId: string, path: string): Promise<FileStat>;
+  listDirectory(ptyId: string, path: string): Promise<FileSystemEntry[]>;
+  createDirectory(ptyId: string, path: string): Promise<void>;
+  /** Refuses a path that exists. */
+  createFile(ptyId: string, path: string): Promise<void>;
+  deletePath(ptyId: string, path: string, options?: { recursive?: boolean }): Promise<void>;
+  renamePath(ptyId: string, sourcePath: string, targetPath: string): Promise<void>;
+  /** Copies a whole file of the tab's machine to the host's disk. */
+  downloadFileToLocalPath?(
+    ptyId: string,
+    sourcePath: string,
+    localTargetPath: string,
+    options?: FileCopyOptions,
+  ): Promise<{ totalBytes: number }>;
+  /** Copies a whole file of the host's disk to the tab's machine. */
+  uploadFileFromLocalPath?(
+    ptyId: string,
+    localSourcePath: string,
+    targetPath: string,
+    options?: FileCopyOptions,
+  ): Promise<{ totalBytes: number }>;
+}
+
+const REQUIRED_FILE_OPERATIONS = [
+  'readFile',
+  'writeFile',
+  'writeFileBytes',
+  'readFileChunk',
+  'writeFileChunk',
+  'statFile',
+  'listDirectory',
+  'createDirectory',
+  'createFile',
+  'deletePath',
+  'renamePath',
+] as const satisfies (keyof TerminalFileSystemBackend)[];
+
+/** True when the backend offers the whole file surface. */
+export function isTerminalFileSystemBackend(
+  backend: TerminalBackend,
+): backend is TerminalBackend & TerminalFileSystemBackend {
+  const operations = backend as Partial<TerminalFileSystemBackend>;
+  return REQUIRED_FILE_OPERATIONS.every((name) => typeof operations[name] === 'function');
+}

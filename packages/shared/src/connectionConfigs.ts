@@ -1,0 +1,85 @@
+interface BaseTerminalConfig {
+  /** Unique among the tabs of one terminal service. */
+  id: string;
+  title: string;
+  cols: number;
+  rows: number;
+}
+
+export interface LocalConnectionConfig extends BaseTerminalConfig {
+  type: 'local';
+  cwd?: string;
+  shell?: string;
+}
+
+export interface SshProxyConfig {
+  id?: string;
+  name?: string;
+  type: 'socks5' | 'http';
+  host: string;
+  port: number;
+  username?: string;
+  password?: string;
+}
+
+export interface SshTunnelConfig {
+  id?: string;
+  name?: string;
+  type: 'Local' | 'Remote' | 'Dynamic';
+  host?: string;
+  port: number;
+  targetAddress?: string;
+  targetPort?: number;
+}
+
+export type SshAlgorithmsPreset = 'modern' | 'legacy' | 'cisco';
+
+/** Where and as whom one SSH hop is reached. */
+export interface SshEndpointConfig {
+  host: string;
+  port: number;
+  username: string;
+  authMethod: 'password' | 'privateKey';
+  password?: string;
+  privateKey?: string;
+  /** A key file on the machine that runs the backend, read at each connect when `privateKey` is empty. */
+  privateKeyPath?: string;
+  passphrase?: string;
+  algorithmsPreset?: SshAlgorithmsPreset;
+  /** Handshake time limit in milliseconds. */
+  readyTimeout?: number;
+  proxy?: SshProxyConfig;
+  jumpHost?: SshEndpointConfig;
+}
+
+export interface SshConnectionConfig extends BaseTerminalConfig, SshEndpointConfig {
+  type: 'ssh';
+  tunnels?: SshTunnelConfig[];
+  termType?: string;
+}
+
+export interface WinrmConnectionConfig extends BaseTerminalConfig {
+  type: 'winrm';
+  host: string;
+  port: number;
+  username: string;
+  password: string;
+  transport?: 'http' | 'https' | 'psrp';
+  auth?: 'basic' | 'ntlm' | 'negotiate' | 'kerberos';
+  domain?: string;
+  rejectUnauthorized?: boolean;
+}
+
+export interface SerialConnectionConfig extends BaseTerminalConfig {
+  type: 'serial';
+  path: string;
+  baudRate: number;
+  dataBits?: 5 | 6 | 7 | 8;
+  parity?: 'none' | 'even' | 'odd';
+  stopBits?: 1 | 2;
+  flowControl?: 'none' | 'xon/xoff' | 'rts/cts';
+}
+
+/** The connection description of one terminal tab. */
+export type TerminalConfig =
+  LocalConnectionConfig | SshConnectionConfig | WinrmConnectionConfig | SerialConnectionConfig;
