@@ -1,0 +1,5 @@
+/** A memory file as it stands. */
+export interface MemorySnapshot {
+  filePath: string;
+  content: string;
+}
