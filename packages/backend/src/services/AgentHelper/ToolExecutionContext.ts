@@ -1,0 +1,104 @@
+import type { AgentEventSender } from '@tovrel/shared/agentEvents.ts';
+import type { TerminalService } from '../TerminalService.ts';
+
+export type CommandPolicyMode = 'safe' | 'standard' | 'smart';
+export type CommandPolicyDecision = 'allow' | 'deny' | 'ask';
+
+export interface CommandApprovalRequest {
+  sessionId: string;
+  messageId: string;
+  command: string;
+  toolName: string;
+  sendEvent: AgentEventSender;
+  signal?: AbortSignal;
+}
+
+/** What the tools need of the command policy. */
+export interface CommandPolicy {
+  evaluate(command: string, mode: CommandPolicyMode): Promise<CommandPolicyDecision>;
+  /** Answers true only when the user allowed the command; fails with "AbortError" when the run is stopped. */
+  requestApproval(request: CommandApprovalRequest): Promise<boolean>;
+}
+
+/** What a client submits for a message: an approval answer, or the wish to stop waiting for a command. */
+export interface MessageFeedback {
+  type?: string;
+  decision?: string;
+  [key: string]: unknown;
+}
+
+/** A notice that reaches the model with its next request. */
+export interface QueuedInsertionInput {
+  kind: 'exec_command_nowait_completed' | 'file_transfer_finished';
+  content: string;
+  /** A second insertion with the same key is dropped while the first is queued. */
+  dedupeKey: string;
+  /** The agent run that started the work; the context fills in its own when absent. */
+  originAgentRunId?: string;
+}
+
+/** A command that goes on after its tool call has been answered. */
+export interface BackgroundExecCommandInput {
+  terminalId: string;
+  terminalName: string;
+  historyCommandMatchId: string;
+  command: string;
+  /** Set on completion. */
+  exitCode?: number;
+  originAgentRunId?: string;
+}
+
+export type FileTransferStatus = 'queued' | 'scanning' | 'running' | 'success' | 'error' | 'cancelled';
+
+/** A file transfer that goes on after its tool call has been answered. */
+export interface BackgroundFileTransferInput {
+  transferId: string;
+  sourceTerminalId: string;
+  sourceTerminalName: string;
+  targetTerminalId: string;
+  targetTerminalName: string;
+  sourcePaths: string[];
+  targetDirPath: string;
+  itemNames: string[];
+  /** Set on completion, as is `error`. */
+  status?: FileTransferStatus;
+  error?: string;
+  originAgentRunId?: string;
+}
+
+/** What the learning store tells the command tool. */
+export interface ProbeRecords {
+  hasProbe(sessionId: string, tag: string): boolean;
+}
+
+/**
+ * A tool's whole view of the system for one call. An optional service or hook is absent when the host did not
+ * wire it; a tool then skips that step or says what is missing.
+ */
+export interface ToolExecutionContext {
+  sessionId: string;
+  /** The id of the call's tool-result message: events carry it, and the user's feedback arrives under it. */
+  messageId: string;
+  terminalService: TerminalService;
+  sendEvent: AgentEventSender;
+  /** Resolves with null when nothing was submitted in time (120 seconds when not given). */
+  waitForFeedback?: (messageId: string, timeoutMs?: number) => Promise<MessageFeedback | null>;
+  commandPolicyService: CommandPolicy;
+  commandPolicyMode: CommandPolicyMode;
+  compoundingStore?: ProbeRecords;
+  agentRunId?: string;
+  /** Resolves with true when a notice for the run is queued, with false when none can come any more. */
+  waitForQueuedInsertion?: (signal?: AbortSignal) => Promise<boolean>;
+  enqueueQueuedInsertion?: (insertion: QueuedInsertionInput) => void;
+  registerBackgroundExecCommand?: (command: BackgroundExecCommandInput) => void;
+  completeBackgroundExecCommand?: (command: BackgroundExecCommandInput) => void;
+  registerBackgroundFileTransfer?: (transfer: BackgroundFileTransferInput) => void;
+  completeBackgroundFileTransfer?: (transfer: BackgroundFileTransferInput) => void;
+  /** Fires when the run is stopped. */
+  signal?: AbortSignal;
+  /** Present for the wait tool only: a queued notice ended the wait, so the rest of the batch must not run. */
+  markWaitInterruptedByQueuedInsertion?: () => void;
+}
+
+/** A built-in tool: validated arguments and context in, the result text for the model out. */
+export type ToolImplementation<Args = never> = (args: Args, context: ToolExecutionContext) => Promise<string>;
