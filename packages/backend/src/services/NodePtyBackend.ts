@@ -1,0 +1,202 @@
+import { existsSync, statSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
+import { arch, homedir, hostname, platform, release } from 'node:os';
+import { isAbsolute } from 'node:path';
+import type { LocalConnectionConfig, TerminalConfig } from '@tovrel/shared/connectionConfigs.ts';
+import type { RemoteOs, TerminalSystemInfo } from '@tovrel/shared/terminals.ts';
+import type { IPty } from 'node-pty';
+import { childEnvironment } from '../util/childEnvironment.ts';
+import { utf8Locale } from '../util/utf8Locale.ts';
+import { runLocalCommand } from './terminal/localCommand.ts';
+import { buildShellIntegration } from './terminal/shellIntegration.ts';
+import {
+  consumeOscMarkers,
+  normalizeReportedDirectory,
+  stripReadyMarker,
+} from './terminal/shellIntegrationMarkers.ts';
+import type {
+  ExecOnSessionOptions,
+  ExecOnSessionResult,
+  TerminalBackend,
+} from './terminal/TerminalBackend.ts';
+
+const TERMINAL_TYPE = 'xterm-256color';
+
+/** One running shell and everything that is known of it. */
+interface LocalPtyInstance {
+  pty: IPty;
+  dataCallbacks: Set<(data: string) => void>;
+  exitCallbacks: Set<(code: number) => void>;
+  /** The beginning of a marker whose end has not arrived. */
+  oscBuffer: string;
+  tmpPath?: string;
+  cwd?: string;
+  homeDir?: string;
+}
+
+/** Runs the user's shell in pseudo-terminals of this machine. */
+export class NodePtyBackend implements TerminalBackend {
+  readonly #ptys = new Map<string, LocalPtyInstance>();
+
+  async spawn(config: TerminalConfig): Promise<string> {
+    if (config.type !== 'local') throw new Error('NodePtyBackend only supports local connections');
+    const { spawn } = await loadPty();
+    const locale = await utf8Locale();
+
+    const shell = pickShell(config.shell);
+    const { args, envOverrides, tmpPath } = buildShellIntegration(shell);
+    const environment = {
+      TERM: TERMINAL_TYPE,
+      ...childEnvironment(),
+      LC_ALL: locale,
+      LANG: locale,
+      ...envOverrides,
+    };
+
+    let pty: IPty;
+    try {
+      pty = spawn(shell, args, {
+        name: TERMINAL_TYPE,
+        cols: config.cols || 80,
+        rows: config.rows || 24,
+        cwd: startDirectory(config),
+        env: environment,
+      });
+    } catch (error) {
+      removeTemporaryDirectory(tmpPath);
+      throw error;
+    }
+
+    const instance: LocalPtyInstance = {
+      pty,
+      dataCallbacks: new Set(),
+      exitCallbacks: new Set(),
+      oscBuffer: '',
+      tmpPath,
+    };
+    this.#ptys.set(config.id, instance);
+    pty.onData((chunk) => this.#deliver(instance, stripReadyMarker(chunk)));
+    pty.onExit(({ exitCode }) => {
+      for (const callback of instance.exitCallbacks) callback(exitCode);
+      this.#forget(config.id, instance);
+    });
+    return config.id;
+  }
+
+  write(ptyId: string, data: string): void {
+    this.#ptys.get(ptyId)?.pty.write(data);
+  }
+
+  resize(ptyId: string, cols: number, rows: number): void {
+    try {
+      this.#ptys.get(ptyId)?.pty.resize(cols, rows);
+    } catch {
+      // The shell has just ended; its exit is on the way.
+    }
+  }
+
+  kill(ptyId: string): void {
+    const instance = this.#ptys.get(ptyId);
+    if (!instance) return;
+    instance.pty.kill();
+    this.#forget(ptyId, instance);
+  }
+
+  onData(ptyId: string, callback: (data: string) => void): void {
+    this.#ptys.get(ptyId)?.dataCallbacks.add(callback);
+  }
+
+  onExit(ptyId: string, callback: (code: number) => void): void {
+    this.#ptys.get(ptyId)?.exitCallbacks.add(callback);
+  }
+
+  setOutputPaused(ptyId: string, paused: boolean): void {
+    const pty = this.#ptys.get(ptyId)?.pty;
+    if (paused) pty?.pause();
+    else pty?.resume();
+  }
+
+  getCwd(ptyId: string): string | undefined {
+    return this.#ptys.get(ptyId)?.cwd;
+  }
+
+  async getHomeDir(ptyId: string): Promise<string> {
+    return this.#ptys.get(ptyId)?.homeDir ?? homedir();
+  }
+
+  getRemoteOs(): RemoteOs {
+    return process.platform === 'win32' ? 'windows' : 'unix';
+  }
+
+  async getSystemInfo(): Promise<TerminalSystemInfo> {
+    return {
+      os: platform(),
+      platform: platform(),
+      release: release(),
+      arch: arch(),
+      hostname: hostname(),
+      isRemote: false,
+      shell: getDefaultShell(),
+    };
+  }
+
+  async execOnSession(
+    _ptyId: string,
+    command: string,
+    timeoutMs = 6000,
+    options: ExecOnSessionOptions = {},
+  ): Promise<ExecOnSessionResult | null> {
+    return runLocalCommand(command, timeoutMs, options.stdin).catch(() => null);
+  }
+
+  #deliver(instance: LocalPtyInstance, text: string): void {
+    if (!text) return;
+    instance.oscBuffer = consumeOscMarkers(instance.oscBuffer, text, (reported) => {
+      instance.cwd = normalizeReportedDirectory(reported.cwd, isAbsolute) ?? instance.cwd;
+      instance.homeDir = normalizeReportedDirectory(reported.homeDir, isAbsolute) ?? instance.homeDir;
+    });
+    for (const callback of instance.dataCallbacks) callback(text);
+  }
+
+  /** An exit callback may have started another shell under the same id; that one stays. */
+  #forget(ptyId: string, instance: LocalPtyInstance): void {
+    if (this.#ptys.get(ptyId) === instance) this.#ptys.delete(ptyId);
+    removeTemporaryDirectory(instance.tmpPath);
+  }
+}
+
+/** Loaded at the first local tab, so that a host without the native module still serves the other tab kinds. */
+async function loadPty(): Promise<typeof import('node-pty')> {
+  try {
+    return await import('node-pty');
+  } catch (error) {
+    const cause = error instanceof Error ? error.message : String(error);
+    throw new Error(
+      'node-pty is not available in this build (local PTY terminals are unavailable; ' +
+        `SSH/WinRM/serial terminals still work): ${cause}`,
+      { cause: error },
+    );
+  }
+}
+
+function getDefaultShell(): string {
+  if (process.env.SHELL) return process.env.SHELL;
+  if (process.platform === 'win32') return 'powershell.exe';
+  return process.platform === 'darwin' ? '/bin/zsh' : '/bin/bash';
+}
+
+function pickShell(configured: string | undefined): string {
+  const candidates = [configured, getDefaultShell(), '/bin/zsh', '/bin/bash'].filter(
+    (shell) => !!shell,
+  ) as string[];
+  return candidates.find((shell) => existsSync(shell)) ?? (candidates[0] as string);
+}
+
+function startDirectory({ cwd }: LocalConnectionConfig): string {
+  return cwd && statSync(cwd, { throwIfNoEntry: false })?.isDirectory() ? cwd : homedir();
+}
+
+function removeTemporaryDirectory(path: string | undefined): void {
+  // What cannot be removed now is left to the system's own cleaning of its temporary directory.
+  if (path) rm(path, { recursive: true, force: true }).catch(() => {});
+}

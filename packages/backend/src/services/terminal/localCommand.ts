@@ -1,0 +1,76 @@
+import { spawn } from 'node:child_process';
+import { childEnvironment } from '../../util/childEnvironment.ts';
+import { utf8Locale } from '../../util/utf8Locale.ts';
+import type { ExecOnSessionResult } from './TerminalBackend.ts';
+
+/** Room for the process list of a machine with tens of thousands of processes. */
+const MAX_OUTPUT_BYTES = 32 * 1024 * 1024;
+
+const IS_WINDOWS = process.platform === 'win32';
+
+/**
+ * Runs a command line on this machine beside any terminal. It fails when the command cannot be run, outlives the
+ * limit or prints too much; without `stdin` also when it ends with another exit code than 0.
+ */
+export async function runLocalCommand(
+  command: string,
+  timeoutMs: number,
+  stdin?: string,
+): Promise<ExecOnSessionResult> {
+  const environment = childEnvironment();
+  if (!IS_WINDOWS) environment.LC_ALL = environment.LANG = await utf8Locale();
+  const [program, args] = invocation(command);
+
+  return new Promise((resolve, reject) => {
+    // A group of its own, so that the limit ends everything that the command has started.
+    const child = spawn(program, args, { env: environment, detached: !IS_WINDOWS, windowsHide: true });
+    const output = { stdout: [] as Buffer[], stderr: [] as Buffer[] };
+    let outputBytes = 0;
+
+    const giveUp = (reason: Error) => {
+      clearTimeout(timer);
+      killTree(child.pid);
+      child.stdout.destroy();
+      child.stderr.destroy();
+      reject(reason);
+    };
+    const timer = setTimeout(() => giveUp(new Error(`exec timeout after ${timeoutMs}ms`)), timeoutMs);
+
+    for (const stream of ['stdout', 'stderr'] as const) {
+      child[stream].on('data', (chunk: Buffer) => {
+        output[stream].push(chunk);
+        outputBytes += chunk.length;
+        if (outputBytes > MAX_OUTPUT_BYTES)
+          giveUp(new Error(`The command printed over ${MAX_OUTPUT_BYTES} bytes.`));
+      });
+    }
+    child.on('error', giveUp);
+    child.on('close', (exitCode) => {
+      clearTimeout(timer);
+      if (stdin === undefined && exitCode !== 0)
+        reject(new Error(`The command ended with exit code ${exitCode}.`));
+      else resolve({ stdout: text(output.stdout), stderr: text(output.stderr) });
+    });
+    child.stdin.on('error', giveUp);
+    child.stdin.end(stdin ?? '');
+  });
+}
+
+function invocation(command: string): [program: string, args: string[]] {
+  return IS_WINDOWS
+    ? ['powershell.exe', ['-NoLogo', '-NoProfile', '-NonInteractive', '-Command', command]]
+    : ['/bin/sh', ['-c', command]];
+}
+
+function killTree(pid: number | undefined): void {
+  if (pid === undefined) return;
+  try {
+    process.kill(IS_WINDOWS ? pid : -pid, 'SIGKILL');
+  } catch {
+    // It has ended already.
+  }
+}
+
+function text(chunks: Buffer[]): string {
+  return Buffer.concat(chunks).toString('utf8');
+}

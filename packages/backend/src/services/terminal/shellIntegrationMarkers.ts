@@ -1,0 +1,71 @@
+/** Start of the marker that a shell prints before a command runs. */
+export const OSC_PREEXEC_PREFIX = '\x1b]1337;korvash_preexec';
+/** Start of the completion marker that a shell prints before every prompt. */
+export const OSC_PRECMD_PREFIX = '\x1b]1337;korvash_precmd';
+export const OSC_SUFFIX = '\x07';
+/** Printed once, on a line of its own, when a shell's integration is in place. */
+export const KORVASH_READY_MARKER = '__KORVASH_READY__';
+/** Start of a line that reports the end of a tracked command in plain text. */
+export const WINDOWS_TASK_FINISH_PREFIX = '__KORVASH_TASK_FINISH__::';
+
+/** A completion marker holds two directories in base64; text that waits longer than this for its end is none. */
+const MAX_SCAN_LENGTH = 8192;
+const KEPT_SCAN_LENGTH = 4096;
+
+/** Directories as a completion marker carries them, decoded but not judged. */
+export interface ReportedDirectories {
+  cwd?: string;
+  homeDir?: string;
+}
+
+/** Removes every ready marker. */
+export function stripReadyMarker(text: string): string {
+  return text.includes(KORVASH_READY_MARKER) ? text.replaceAll(KORVASH_READY_MARKER, '') : text;
+}
+
+/**
+ * Reads the directories out of every completion marker that ends in `chunk`. Answers the tail to pass as `pending`
+ * with the next chunk, so that a marker may be split anywhere.
+ */
+export function consumeOscMarkers(
+  pending: string,
+  chunk: string,
+  onDirectories: (directories: ReportedDirectories) => void,
+): string {
+  const text = pending + chunk;
+  let position = 0;
+  while (true) {
+    const start = text.indexOf(OSC_PRECMD_PREFIX, position);
+    if (start < 0) return unfinishedPrefix(text, position);
+    const end = text.indexOf(OSC_SUFFIX, start);
+    if (end < 0)
+      return text.length - start > MAX_SCAN_LENGTH ? text.slice(-KEPT_SCAN_LENGTH) : text.slice(start);
+    onDirectories(parseDirectories(text.slice(start, end)));
+    position = end + 1;
+  }
+}
+
+function unfinishedPrefix(text: string, position: number): string {
+  const start = text.lastIndexOf('\x1b');
+  return start >= position && OSC_PRECMD_PREFIX.startsWith(text.slice(start)) ? text.slice(start) : '';
+}
+
+function parseDirectories(marker: string): ReportedDirectories {
+  return { cwd: decodeField(marker, 'cwd_b64='), homeDir: decodeField(marker, 'home_b64=') };
+}
+
+function decodeField(marker: string, name: string): string | undefined {
+  const start = marker.indexOf(name);
+  if (start < 0) return undefined;
+  const encoded = marker.slice(start + name.length).split(';', 1)[0];
+  return Buffer.from(encoded ?? '', 'base64').toString('utf8') || undefined;
+}
+
+/** A directory that a shell reported, without control characters; nothing unless it is absolute by the given rules. */
+export function normalizeReportedDirectory(
+  directory: string | undefined,
+  isAbsolute: (path: string) => boolean,
+): string | undefined {
+  const cleaned = directory?.replace(/[\x00-\x1f\x7f]/g, '');
+  return cleaned && isAbsolute(cleaned) ? cleaned : undefined;
+}
