@@ -1,8 +1,13 @@
 import type { AgentEventSender } from '@tovrel/shared/agentEvents.ts';
+import type { CommandPolicyDecision, CommandPolicyMode } from '@tovrel/shared/commandPolicy.ts';
+import type {
+  SavedProxy,
+  SavedSerialConnection,
+  SavedSshConnection,
+  SavedTunnel,
+  SavedWinrmConnection,
+} from '@tovrel/shared/settings.ts';
 import type { TerminalService } from '../TerminalService.ts';
-
-export type CommandPolicyMode = 'safe' | 'standard' | 'smart';
-export type CommandPolicyDecision = 'allow' | 'deny' | 'ask';
 
 export interface CommandApprovalRequest {
   sessionId: string;
@@ -87,6 +92,12 @@ export interface ToolExecutionContext {
   commandPolicyMode: CommandPolicyMode;
   compoundingStore?: ProbeRecords;
   agentRunId?: string;
+  /** The saved connections as they stand when the call starts. */
+  savedSshConnections: readonly SavedSshConnection[];
+  savedWinrmConnections: readonly SavedWinrmConnection[];
+  savedSerialConnections: readonly SavedSerialConnection[];
+  savedProxies: readonly SavedProxy[];
+  savedTunnels: readonly SavedTunnel[];
   /** Resolves with true when a notice for the run is queued, with false when none can come any more. */
   waitForQueuedInsertion?: (signal?: AbortSignal) => Promise<boolean>;
   enqueueQueuedInsertion?: (insertion: QueuedInsertionInput) => void;
@@ -99,6 +110,3 @@ export interface ToolExecutionContext {
   /** Present for the wait tool only: a queued notice ended the wait, so the rest of the batch must not run. */
   markWaitInterruptedByQueuedInsertion?: () => void;
 }
-
-/** A built-in tool: validated arguments and context in, the result text for the model out. */
-export type ToolImplementation<Args = never> = (args: Args, context: ToolExecutionContext) => Promise<string>;

@@ -1,0 +1,36 @@
+/** The name and message of the error that a cancelled operation fails with, however deep it was. */
+const ABORT_ERROR = 'AbortError';
+
+export function createAbortError(): Error {
+  const error = new Error(ABORT_ERROR);
+  error.name = ABORT_ERROR;
+  return error;
+}
+
+/** Fails when the run has been stopped. */
+export function abortIfNeeded(signal?: AbortSignal): void {
+  if (signal?.aborted) throw createAbortError();
+}
+
+export function isAbortError(error: unknown): boolean {
+  return error instanceof Error && (error.name === ABORT_ERROR || error.message === ABORT_ERROR);
+}
+
+/** Pauses for `ms` milliseconds; fails as soon as the signal fires, at once when it already has. */
+export function waitWithSignal(ms: number, signal?: AbortSignal): Promise<void> {
+  return new Promise((resolve, reject) => {
+    if (signal?.aborted) {
+      reject(createAbortError());
+      return;
+    }
+    const onAbort = () => {
+      clearTimeout(timer);
+      reject(createAbortError());
+    };
+    const timer = setTimeout(() => {
+      signal?.removeEventListener('abort', onAbort);
+      resolve();
+    }, ms);
+    signal?.addEventListener('abort', onAbort, { once: true });
+  });
+}
