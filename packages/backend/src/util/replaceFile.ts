@@ -1,0 +1,25 @@
+import { mkdirSync, realpathSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { dirname } from 'node:path';
+
+export interface ReplaceFileOptions {
+  /** Waits until the text has reached the disk, so that it also outlives a power failure. */
+  flush?: boolean;
+}
+
+/**
+ * Puts `text` in place of the file's content, creating its directory when missing. A reader, and whoever comes after
+ * a crash or a full disk, finds either the old or the new text, whole. Links and access rights stay as they are.
+ */
+export function replaceFileSync(path: string, text: string, options: ReplaceFileOptions = {}): void {
+  mkdirSync(dirname(path), { recursive: true });
+  const mode = statSync(path, { throwIfNoEntry: false })?.mode;
+  const target = mode === undefined ? path : realpathSync(path);
+  const draft = `${target}.tmp-${process.pid}-${Date.now()}`;
+  try {
+    writeFileSync(draft, text, { flush: options.flush, mode });
+    renameSync(draft, target);
+  } catch (error) {
+    rmSync(draft, { force: true });
+    throw error;
+  }
+}
