@@ -1,0 +1,215 @@
+import assert from 'node:assert/strict';
+import { after, before, test } from 'node:test';
+import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
+import {
+  type AnswerPart,
+  Pause,
+  type ScriptedModel,
+  startScriptedModel,
+} from '@tovrel/testing/scriptedModel.ts';
+import { z } from 'zod';
+import { type ChatMessageChunk, ChatModel } from './chatModel.ts';
+
+const QUESTION: ChatMessage[] = [{ type: 'human', data: { content: 'hello' } }];
+
+let endpoint: ScriptedModel;
+before(async () => {
+  endpoint = await startScriptedModel();
+});
+after(() => endpoint.close());
+
+function connect(apiKey = endpoint.apiKey): ChatModel {
+  return new ChatModel({ model: 'fake-main', apiKey, baseUrl: endpoint.baseUrl, temperature: 0.7 });
+}
+
+async function readAll(chunks: AsyncIterable<ChatMessageChunk>): Promise<ChatMessageChunk[]> {
+  return Array.fromAsync(chunks);
+}
+
+const textOf = (chunks: ChatMessageChunk[]) => chunks.map((chunk) => chunk.data.content).join('');
+
+test('a streamed answer brings text, whole tool calls and the last usage', async () => {
+  const calls: AnswerPart[] = [
+    { call: 'exec_command', args: { command: 'ls -la "a b"' }, id: 'a' },
+    { call: 'wait', args: '{"seconds": 5', id: 'b' },
+  ];
+  const earlyUsage = { frame: { choices: [], usage: { total_tokens: 1 } } };
+  endpoint.expect(['I ', earlyUsage, 'look.', ...calls, { usage: { prompt: 100, completion: 20 } }]);
+
+  const chunks = await readAll(connect().stream(QUESTION));
+
+  assert.equal(textOf(chunks), 'I look.');
+  const last = chunks.at(-1)!.data;
+  assert.deepEqual(last.tool_calls, [
+    { id: 'a', name: 'exec_command', args: { command: 'ls -la "a b"' }, type: 'tool_call' },
+  ]);
+  assert.deepEqual(
+    last.invalid_tool_calls?.map(({ id, args }) => ({ id, args })),
+    [{ id: 'b', args: '{"seconds": 5' }],
+  );
+  const usages = chunks.flatMap((chunk) => chunk.data.usage_metadata ?? []);
+  assert.deepEqual(usages.at(-1), { input_tokens: 100, output_tokens: 20, total_tokens: 120 });
+});
+
+test('a provider that never names a role is read as the assistant', async () => {
+  endpoint.expect([{ roleless: true }, 'Hi', { call: 'wait', args: {} }]);
+  const chunks = await readAll(connect().stream(QUESTION));
+  assert.deepEqual(
+    chunks.filter((chunk) => chunk.data.content !== '').map((chunk) => chunk.type),
+    ['ai'],
+  );
+  assert.equal(chunks.at(-1)!.data.tool_calls?.[0]?.name, 'wait');
+});
+
+test('tool calls survive the habits of different providers', async () => {
+  const fragment = (call: object): AnswerPart => ({ delta: { tool_calls: [call] } });
+  const cases: { name: string; parts: AnswerPart[]; expected: [string, object][] }[] = [
+    {
+      name: 'id and name repeated with every fragment',
+      parts: [
+        fragment({ index: 0, id: 'x', function: { name: 'wait', arguments: '{"seconds"' } }),
+        fragment({ index: 0, id: 'x', function: { name: 'wait', arguments: ':5}' } }),
+      ],
+      expected: [['wait', { seconds: 5 }]],
+    },
+    {
+      name: 'every call under index 0',
+      parts: [
+        fragment({ index: 0, id: 'x', function: { name: 'wait', arguments: '{"seconds":5}' } }),
+        fragment({ index: 0, id: 'y', function: { name: 'skill', arguments: '{"name":"s"}' } }),
+      ],
+      expected: [
+        ['wait', { seconds: 5 }],
+        ['skill', { name: 's' }],
+      ],
+    },
+    {
+      name: 'no id and no arguments',
+      parts: [fragment({ index: 0, function: { name: 'list' } })],
+      expected: [['list', {}]],
+    },
+  ];
+  for (const { name, parts, expected } of cases) {
+    endpoint.expect(parts);
+    const calls = (await readAll(connect().stream(QUESTION))).at(-1)!.data.tool_calls ?? [];
+    assert.deepEqual(
+      calls.map((call) => [call.name, call.args]),
+      expected,
+      name,
+    );
+    assert.ok(
+      calls.every((call) => call.id),
+      name,
+    );
+  }
+});
+
+test('every failure says what happened, and none of them shows the key', async () => {
+  const cases: { parts: AnswerPart[]; status: number | undefined; message: RegExp }[] = [
+    {
+      parts: [{ status: 429, error: { message: 'slow down' } }],
+      status: 429,
+      message: /^429 slow down$/,
+    },
+    {
+      parts: [{ status: 400, error: { message: `wrong key ${endpoint.apiKey}` } }],
+      status: 400,
+      message: /^400 wrong key \[REDACTED:API_KEY\]$/,
+    },
+    {
+      parts: ['Hel', { frame: { error: { message: 'overloaded', code: 503 } } }],
+      status: 503,
+      message: /^503 overloaded$/,
+    },
+    {
+      parts: ['Hel', { frame: { error: { message: 'no luck' } } }],
+      status: undefined,
+      message: /^no luck$/,
+    },
+    { parts: ['Hel', { cut: true }], status: undefined, message: /connection was lost.*terminated/ },
+    { parts: [{ cut: true }], status: undefined, message: /^Connection error\. .*fetch failed/ },
+  ];
+  for (const { parts, status, message } of cases) {
+    endpoint.expect(parts);
+    await assert.rejects(readAll(connect().stream(QUESTION)), (error: Error & { status?: number }) => {
+      assert.match(error.message, message);
+      assert.equal(error.status, status);
+      assert.ok(!JSON.stringify([error, error.stack]).includes(endpoint.apiKey));
+      return true;
+    });
+  }
+  await assert.rejects(connect('other').invoke(QUESTION), { status: 401, message: '401 invalid api key' });
+});
+
+test('a stop ends the request wherever it stands', async () => {
+  for (const parts of [[], ['Hel']]) {
+    for (const streamed of [true, false]) {
+      const pause = new Pause();
+      const stop = new AbortController();
+      endpoint.expect([...parts, pause, 'lo']);
+      const answer = streamed
+        ? readAll(connect().stream(QUESTION, stop.signal))
+        : connect().invoke(QUESTION, stop.signal);
+      await pause.reached;
+      stop.abort();
+      await assert.rejects(answer, { name: 'AbortError', message: 'AbortError' });
+      await endpoint.requests.at(-1)!.abandoned;
+    }
+  }
+});
+
+test('a reader that stops early ends the request', async () => {
+  endpoint.expect(['Hel', new Pause(), 'lo']);
+  for await (const chunk of connect().stream(QUESTION)) {
+    if (chunk.data.content !== '') break;
+  }
+  await endpoint.requests.at(-1)!.abandoned;
+});
+
+test('the conversation reaches the provider in its own form', async () => {
+  endpoint.expect('ok');
+  const marks = { _korvashMessageId: 'm', reasoning_content: 'secret thoughts' };
+  const model = new ChatModel({
+    model: 'fake-main',
+    apiKey: endpoint.apiKey,
+    baseUrl: endpoint.baseUrl,
+    temperature: 0.7,
+    requestParams: { temperature: 1, top_p: 0.5 },
+  });
+  const image = { type: 'image_url' as const, image_url: { url: 'data:image/png;base64,AA==' } };
+  await model.invoke([
+    { type: 'system', data: { content: 'rules' } },
+    { type: 'human', data: { content: [{ type: 'text', text: 'see' }, image], additional_kwargs: marks } },
+    { type: 'ai', data: { content: '', tool_calls: [{ id: 'c', name: 'wait', args: { seconds: 5 } }] } },
+    { type: 'tool', data: { content: 'done', tool_call_id: 'c', name: 'wait' } },
+  ]);
+  assert.deepEqual(endpoint.requests.at(-1)!.body, {
+    temperature: 1,
+    top_p: 0.5,
+    model: 'fake-main',
+    messages: [
+      { role: 'system', content: 'rules' },
+      { role: 'user', content: [{ type: 'text', text: 'see' }, image] },
+      {
+        role: 'assistant',
+        content: null,
+        tool_calls: [{ id: 'c', type: 'function', function: { name: 'wait', arguments: '{"seconds":5}' } }],
+      },
+      { role: 'tool', content: 'done', tool_call_id: 'c', name: 'wait' },
+    ],
+    stream: false,
+  });
+});
+
+test('structured answers are validated in both modes', async () => {
+  const schema = z.object({ decision: z.enum(['allow', 'block']), reason: z.string().min(1) });
+  for (const method of ['json_schema', 'function_calling'] as const) {
+    const ask = () => connect().invokeStructured(QUESTION, { schema, name: 'write_stdin', method });
+    endpoint.decide('write_stdin', { decision: 'allow', reason: 'ok' });
+    assert.deepEqual(await ask(), { decision: 'allow', reason: 'ok' });
+    endpoint.decide('write_stdin', { decision: 'perhaps', reason: 'ok' });
+    await assert.rejects(ask(), z.ZodError);
+    endpoint.decide('write_stdin', ['The request timed out.']);
+    await assert.rejects(ask(), /is not JSON|did not call/);
+  }
+});

@@ -1,0 +1,22 @@
+import { z } from 'zod';
+
+/** A tool as it is offered to a model. */
+export interface FunctionTool {
+  type: 'function';
+  function: { name: string; description?: string; parameters?: Record<string, unknown> };
+}
+
+/** Turns a schema into the JSON Schema that providers take for tools and structured answers. */
+export function toProviderSchema(schema: z.ZodType): Record<string, unknown> {
+  const { $schema, ...jsonSchema } = z.toJSONSchema(schema, {
+    // Strict providers refuse limits on values; the answer is validated on arrival anyway.
+    override: (context) => {
+      delete context.jsonSchema.minLength;
+    },
+  });
+  return jsonSchema;
+}
+
+export function createFunctionTool(name: string, description: string, schema: z.ZodType): FunctionTool {
+  return { type: 'function', function: { name, description, parameters: toProviderSchema(schema) } };
+}

@@ -1,0 +1,390 @@
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { findRequestFault, type ModelRequestBody } from './modelRequestRules.ts';
+
+/** Holds an answer at one point: `reached` tells the test that the model stands there, `release` lets it go on. */
+export class Pause {
+  readonly #reached = Promise.withResolvers<void>();
+  readonly #released = Promise.withResolvers<void>();
+  readonly reached = this.#reached.promise;
+
+  release(): void {
+    this.#released.resolve();
+  }
+
+  /** For the endpoint: resolves when the test releases the answer. */
+  enter(): Promise<void> {
+    this.#reached.resolve();
+    return this.#released.promise;
+  }
+}
+
+export interface ScriptedUsage {
+  prompt: number;
+  completion: number;
+  /** The sum when absent. */
+  total?: number;
+}
+
+/**
+ * One part of a scripted answer, in the order in which it is sent:
+ * a piece of text, a piece of reasoning, a tool call, a frame or delta of the test's own making, a pause (before
+ * anything else it holds back even the status line), or the cut of the connection.
+ * `finish`, `usage` and `roleless` say something about the whole answer; `status` answers an HTTP error instead.
+ */
+export type AnswerPart =
+  | string
+  | Pause
+  | { reasoning: string }
+  | { call: string; args: Record<string, unknown> | string; id?: string }
+  | { delta: Record<string, unknown> }
+  | { frame: Record<string, unknown> }
+  | { cut: true }
+  | { finish: string | null }
+  | { usage: ScriptedUsage }
+  | { roleless: true }
+  | { status: number; error: { message: string; [field: string]: unknown } };
+
+export type ScriptedAnswer = string | AnswerPart[];
+
+/** Which main requests an answer is for: all that are absent match. */
+export interface AnswerScope {
+  model?: string;
+  /** A text that stands in a message of the conversation, such as a marker in the test's first message. */
+  session?: string;
+  when?: (body: ModelRequestBody) => boolean;
+}
+
+export interface RecordedRequest {
+  body: ModelRequestBody;
+  /** The name of the side decision that the request asks for; absent for a main request. */
+  decision?: string;
+  /** `performance.now()` when the whole request had arrived. */
+  receivedAt: number;
+  /** Resolves when the client closes the connection before the answer is complete. */
+  abandoned: Promise<void>;
+}
+
+export interface ScriptedModelOptions {
+  apiKey?: string;
+  /** What answers report that bring no usage of their own. */
+  usage?: ScriptedUsage;
+  /** Benchmarks switch this off: the kept bodies would count as the system's memory. */
+  keepRequests?: boolean;
+}
+
+/** What side decisions are answered by default. */
+const DECISIONS: Record<string, Record<string, unknown>> = {
+  exec_command_parallel_audit: { decision: 'wait', reason: 'quick' },
+  write_stdin: { decision: 'allow', reason: 'ok' },
+  task_completion_guard: { is_fully_completed: true, reason: 'done' },
+  task_continue_instruction: { continue_instruction: 'go on' },
+  self_correction_audit: { is_on_reasonable_path: true, reason: 'ok' },
+  self_correction_instruction: { correction_instruction: 'Check the last result again.' },
+  history_compaction: { summary: 'SUM' },
+};
+
+const DECISION_TOOL_PREFIX = 'decision_';
+
+/**
+ * An OpenAI-compatible endpoint on loopback whose answers a test writes. Side decisions are told apart by their
+ * content and answered by themselves; every other request takes the next expected answer of its scope.
+ */
+export class ScriptedModel {
+  readonly apiKey: string;
+  readonly requests: RecordedRequest[] = [];
+  /** Requests that a real provider would refuse and main requests without a script; `close` fails with them. */
+  readonly problems: string[] = [];
+  usage: ScriptedUsage;
+
+  readonly #keepRequests: boolean;
+  readonly #expected: { scope: AnswerScope; parts: AnswerPart[] }[] = [];
+  readonly #decisions = new Map<string, Record<string, unknown> | AnswerPart[]>(Object.entries(DECISIONS));
+  readonly #server = createServer((request, response) => void this.#serve(request, response));
+  #lastCallNumber = 0;
+
+  constructor(options: ScriptedModelOptions = {}) {
+    this.apiKey = options.apiKey ?? 'test-key';
+    this.usage = options.usage ?? { prompt: 10, completion: 5 };
+    this.#keepRequests = options.keepRequests ?? true;
+  }
+
+  async listen(): Promise<this> {
+    await new Promise<void>((resolve, reject) => {
+      this.#server.once('error', reject).listen(0, '127.0.0.1', resolve);
+    });
+    return this;
+  }
+
+  get baseUrl(): string {
+    return `http://127.0.0.1:${(this.#server.address() as AddressInfo).port}/v1`;
+  }
+
+  /** Main requests, in contrast to side decisions. */
+  get mainRequests(): RecordedRequest[] {
+    return this.requests.filter((request) => request.decision === undefined);
+  }
+
+  /** Queues the answer to the next main request of the scope. */
+  expect(answer: ScriptedAnswer, scope: AnswerScope = {}): this {
+    this.#expected.push({ scope, parts: typeof answer === 'string' ? [answer] : answer });
+    return this;
+  }
+
+  /** Changes what a side decision is answered from now on: an object, or the parts of an answer. */
+  decide(name: string, answer: Record<string, unknown> | AnswerPart[]): this {
+    this.#decisions.set(name, answer);
+    return this;
+  }
+
+  /** Ends all connections; fails when a request was faulty or unexpected. */
+  async close(): Promise<void> {
+    const closed = new Promise((resolve) => this.#server.close(resolve));
+    this.#server.closeAllConnections();
+    await closed;
+    if (this.problems.length > 0) throw new Error(`The scripted model met:\n${this.problems.join('\n')}`);
+  }
+
+  async #serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const chunks: Buffer[] = [];
+    try {
+      for await (const chunk of request) chunks.push(chunk);
+    } catch {
+      return; // The client went away before its request was complete.
+    }
+    const route = `${request.method} ${request.url}`;
+    if (route !== 'GET /v1/models' && route !== 'POST /v1/chat/completions') {
+      return sendError(response, 404, { message: `no such path: ${route}` });
+    }
+    if (request.headers.authorization !== `Bearer ${this.apiKey}`) {
+      return sendError(response, 401, { message: 'invalid api key' });
+    }
+    if (route === 'GET /v1/models') {
+      return sendJson(response, 200, { object: 'list', data: [{ id: 'fake-main', object: 'model' }] });
+    }
+    await this.#complete(JSON.parse(Buffer.concat(chunks).toString('utf8')), response);
+  }
+
+  async #complete(body: ModelRequestBody, response: ServerResponse): Promise<void> {
+    const abandoned = new Promise<void>((resolve) => {
+      response.once('close', () => {
+        if (!response.writableFinished) resolve();
+      });
+    });
+    const decision = this.#recogniseDecision(body);
+    if (this.#keepRequests) {
+      this.requests.push({
+        body,
+        ...(decision && { decision: decision.name }),
+        receivedAt: performance.now(),
+        abandoned,
+      });
+    }
+    const fault = findRequestFault(body);
+    if (fault) {
+      this.problems.push(fault);
+      return sendError(response, 400, { message: fault });
+    }
+    const parts = decision?.parts ?? this.#takeExpected(body);
+    if (!parts) {
+      const last = JSON.stringify(body.messages.at(-1))?.slice(0, 500);
+      this.problems.push(`unexpected request to ${body.model}, last message: ${last}`);
+      return sendError(response, 400, { message: 'no answer is scripted for this request' });
+    }
+    const answer = new AnswerWriter(body, response, () => `call_${++this.#lastCallNumber}`, this.usage);
+    await answer.send(parts, abandoned);
+  }
+
+  #takeExpected(body: ModelRequestBody): AnswerPart[] | undefined {
+    const index = this.#expected.findIndex(({ scope }) => {
+      if (scope.model !== undefined && scope.model !== body.model) return false;
+      if (scope.session !== undefined && !mentions(body, scope.session)) return false;
+      return scope.when?.(body) ?? true;
+    });
+    return index < 0 ? undefined : this.#expected.splice(index, 1)[0]!.parts;
+  }
+
+  /** A decision is asked as the only tool, as the forced tool, or as the schema of the whole answer. */
+  #recogniseDecision(body: ModelRequestBody): { name: string; parts: AnswerPart[] } | undefined {
+    const forced = typeof body.tool_choice === 'object' ? body.tool_choice.function.name : undefined;
+    const tools = body.tools ?? [];
+    const tool = forced
+      ? tools.find((candidate) => candidate.function.name === forced)
+      : tools.length === 1 && tools[0]!.function.name.startsWith(DECISION_TOOL_PREFIX)
+        ? tools[0]
+        : undefined;
+    const schema = tool?.function.parameters ?? body.response_format?.json_schema?.schema;
+    const toolName = tool?.function.name;
+    const name =
+      toolName && this.#decisions.has(toolName.replace(DECISION_TOOL_PREFIX, ''))
+        ? toolName.replace(DECISION_TOOL_PREFIX, '')
+        : decisionOfSchema(schema);
+    const answer = name === undefined ? undefined : this.#decisions.get(name);
+    if (name === undefined || !answer) return undefined;
+    if (Array.isArray(answer)) return { name, parts: answer };
+    return { name, parts: toolName ? [{ call: toolName, args: answer }] : [JSON.stringify(answer)] };
+  }
+}
+
+export function startScriptedModel(options?: ScriptedModelOptions): Promise<ScriptedModel> {
+  return new ScriptedModel(options).listen();
+}
+
+/** Finds the decision whose default answer has the schema's properties and an allowed `decision` value. */
+function decisionOfSchema(schema: Record<string, unknown> | undefined): string | undefined {
+  const properties = schema?.properties as Record<string, { enum?: unknown[] }> | undefined;
+  if (!properties) return undefined;
+  const keys = Object.keys(properties).sort().join();
+  return Object.entries(DECISIONS).find(([, answer]) => {
+    if (Object.keys(answer).sort().join() !== keys) return false;
+    return properties.decision?.enum?.includes(answer.decision) ?? true;
+  })?.[0];
+}
+
+function mentions(body: ModelRequestBody, text: string): boolean {
+  return body.messages.some(({ content }) =>
+    typeof content === 'string' ? content.includes(text) : JSON.stringify(content ?? '').includes(text),
+  );
+}
+
+function sendJson(response: ServerResponse, status: number, document: unknown): void {
+  response.writeHead(status, { 'content-type': 'application/json' }).end(JSON.stringify(document));
+}
+
+function sendError(response: ServerResponse, status: number, error: Record<string, unknown>): void {
+  sendJson(response, status, { error });
+}
+
+/** Sends one answer, streamed or whole, as the request asks for it. */
+class AnswerWriter {
+  readonly #body: ModelRequestBody;
+  readonly #response: ServerResponse;
+  readonly #nextCallId: () => string;
+  readonly #head: { id: string; created: number; model: string };
+  #usage: ScriptedUsage;
+
+  constructor(
+    body: ModelRequestBody,
+    response: ServerResponse,
+    nextCallId: () => string,
+    usage: ScriptedUsage,
+  ) {
+    this.#body = body;
+    this.#response = response;
+    this.#nextCallId = nextCallId;
+    this.#usage = usage;
+    this.#head = {
+      id: `chatcmpl-${crypto.randomUUID()}`,
+      created: Math.floor(Date.now() / 1000),
+      model: body.model,
+    };
+  }
+
+  async send(parts: AnswerPart[], abandoned: Promise<void>): Promise<void> {
+    const whole = {
+      text: '',
+      reasoning: '',
+      calls: [] as object[],
+      finish: undefined as string | null | undefined,
+    };
+    let roleless = false;
+    for (const part of parts) {
+      if (typeof part !== 'object') continue;
+      if ('usage' in part) this.#usage = part.usage;
+      if ('finish' in part) whole.finish = part.finish;
+      if ('roleless' in part) roleless = true;
+    }
+
+    for (const part of parts) {
+      if (part instanceof Pause) {
+        await Promise.race([part.enter(), abandoned]);
+        if (this.#response.destroyed) return;
+        continue;
+      }
+      if (typeof part === 'object' && 'status' in part) {
+        return sendError(this.#response, part.status, part.error);
+      }
+      if (typeof part === 'object' && 'cut' in part) {
+        await nextTurn(); // Frames written in this turn leave the process at its end.
+        this.#response.destroy();
+        return;
+      }
+      this.#begin(roleless);
+      if (typeof part === 'string') {
+        whole.text += part;
+        this.#delta({ content: part });
+      } else if ('reasoning' in part) {
+        whole.reasoning += part.reasoning;
+        this.#delta({ reasoning_content: part.reasoning });
+      } else if ('call' in part) {
+        whole.calls.push(this.#call(whole.calls.length, part.call, part.args, part.id));
+      } else if ('delta' in part) {
+        this.#delta(part.delta);
+      } else if ('frame' in part) {
+        this.#frame(part.frame);
+      }
+    }
+
+    const finish =
+      whole.finish === undefined ? (whole.calls.length > 0 ? 'tool_calls' : 'stop') : whole.finish;
+    if (!this.#body.stream) {
+      const message = {
+        role: 'assistant',
+        content: whole.text === '' && whole.calls.length > 0 ? null : whole.text,
+        ...(whole.reasoning && { reasoning_content: whole.reasoning }),
+        ...(whole.calls.length > 0 && { tool_calls: whole.calls }),
+      };
+      return sendJson(this.#response, 200, {
+        ...this.#head,
+        object: 'chat.completion',
+        choices: [{ index: 0, message, finish_reason: finish }],
+        usage: this.#usageRecord(),
+      });
+    }
+    this.#begin(roleless);
+    this.#delta({}, finish);
+    if (this.#body.stream_options?.include_usage) this.#chunk([], { usage: this.#usageRecord() });
+    this.#response.end('data: [DONE]\n\n');
+  }
+
+  #begin(roleless: boolean): void {
+    if (!this.#body.stream || this.#response.headersSent) return;
+    this.#response.writeHead(200, { 'content-type': 'text/event-stream', 'cache-control': 'no-cache' });
+    if (!roleless) this.#delta({ role: 'assistant', content: '' });
+  }
+
+  /** Sends the arguments in pieces, as providers do, and answers the whole call. */
+  #call(
+    index: number,
+    name: string,
+    args: Record<string, unknown> | string,
+    id = this.#nextCallId(),
+  ): object {
+    const text = typeof args === 'string' ? args : JSON.stringify(args);
+    this.#delta({ tool_calls: [{ index, id, type: 'function', function: { name, arguments: '' } }] });
+    const pieceLength = Math.max(1, Math.ceil(text.length / 3));
+    for (let start = 0; start < text.length; start += pieceLength) {
+      const piece = text.slice(start, start + pieceLength);
+      this.#delta({ tool_calls: [{ index, function: { arguments: piece } }] });
+    }
+    return { id, type: 'function', function: { name, arguments: text } };
+  }
+
+  #delta(delta: Record<string, unknown>, finishReason: string | null = null): void {
+    this.#chunk([{ index: 0, delta, finish_reason: finishReason }]);
+  }
+
+  #chunk(choices: unknown[], more: Record<string, unknown> = {}): void {
+    this.#frame({ ...this.#head, object: 'chat.completion.chunk', choices, ...more });
+  }
+
+  #frame(frame: Record<string, unknown>): void {
+    if (this.#body.stream) this.#response.write(`data: ${JSON.stringify(frame)}\n\n`);
+  }
+
+  #usageRecord(): Record<string, number> {
+    const { prompt, completion, total = prompt + completion } = this.#usage;
+    return { prompt_tokens: prompt, completion_tokens: completion, total_tokens: total };
+  }
+}
