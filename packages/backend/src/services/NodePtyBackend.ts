@@ -8,6 +8,7 @@ import type { IPty } from 'node-pty';
 import { childEnvironment } from '../util/childEnvironment.ts';
 import { utf8Locale } from '../util/utf8Locale.ts';
 import { runLocalCommand } from './terminal/localCommand.ts';
+import { localFiles } from './terminal/localFiles.ts';
 import { buildShellIntegration } from './terminal/shellIntegration.ts';
 import {
   consumeOscMarkers,
@@ -18,6 +19,7 @@ import type {
   ExecOnSessionOptions,
   ExecOnSessionResult,
   TerminalBackend,
+  TerminalFileSystemBackend,
 } from './terminal/TerminalBackend.ts';
 
 const TERMINAL_TYPE = 'xterm-256color';
@@ -35,8 +37,22 @@ interface LocalPtyInstance {
 }
 
 /** Runs the user's shell in pseudo-terminals of this machine. */
-export class NodePtyBackend implements TerminalBackend {
+export class NodePtyBackend implements TerminalBackend, TerminalFileSystemBackend {
   readonly #ptys = new Map<string, LocalPtyInstance>();
+
+  readonly readFile = localFiles.readFile;
+  readonly writeFile = localFiles.writeFile;
+  readonly writeFileBytes = localFiles.writeFileBytes;
+  readonly readFileChunk = localFiles.readFileChunk;
+  readonly writeFileChunk = localFiles.writeFileChunk;
+  readonly statFile = localFiles.statFile;
+  readonly listDirectory = localFiles.listDirectory;
+  readonly createDirectory = localFiles.createDirectory;
+  readonly createFile = localFiles.createFile;
+  readonly deletePath = localFiles.deletePath;
+  readonly renamePath = localFiles.renamePath;
+  readonly downloadFileToLocalPath = localFiles.downloadFileToLocalPath;
+  readonly uploadFileFromLocalPath = localFiles.uploadFileFromLocalPath;
 
   async spawn(config: TerminalConfig): Promise<string> {
     if (config.type !== 'local') throw new Error('NodePtyBackend only supports local connections');

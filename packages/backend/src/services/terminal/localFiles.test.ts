@@ -1,0 +1,138 @@
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, test } from 'node:test';
+import { localFiles } from './localFiles.ts';
+
+const directory = mkdtempSync(join(tmpdir(), 'tovrel-files-'));
+after(() => rmSync(directory, { recursive: true }));
+
+function place(name: string, content = ''): string {
+  const path = join(directory, name);
+  mkdirSync(join(path, '..'), { recursive: true });
+  writeFileSync(path, content);
+  return path;
+}
+
+test('lists directories first, counts digits as numbers and does not follow links', async () => {
+  for (const name of ['b2', 'B10', 'a']) place(`listing/${name}`, name);
+  mkdirSync(join(directory, 'listing/z'), { mode: 0o750 });
+  symlinkSync('z', join(directory, 'listing/link'));
+
+  const entries = await localFiles.listDirectory('', join(directory, 'listing'));
+  assert.deepEqual(
+    entries.map(({ name }) => name),
+    ['z', 'a', 'b2', 'B10', 'link'],
+  );
+  assert.equal(entries[0]?.mode, '0750');
+  assert.equal(entries[3]?.size, 3);
+  assert.deepEqual([entries[4]?.isDirectory, entries[4]?.isSymbolicLink], [false, true]);
+});
+
+test('reads a file piece by piece', async () => {
+  const path = place('ten', '0123456789');
+  const read = async (offset: number, size: number, totalSizeHint?: number) => {
+    const { chunk, ...rest } = await localFiles.readFileChunk('', path, offset, size, { totalSizeHint });
+    return { text: Buffer.from(chunk).toString(), ...rest };
+  };
+  assert.deepEqual(await read(0, 1), { text: '0', bytesRead: 1, totalSize: 10, nextOffset: 1, eof: false });
+  assert.deepEqual(await read(4, 0), {
+    text: '456789',
+    bytesRead: 6,
+    totalSize: 10,
+    nextOffset: 10,
+    eof: true,
+  });
+  assert.deepEqual(await read(10, 5), { text: '', bytesRead: 0, totalSize: 10, nextOffset: 10, eof: true });
+  assert.deepEqual(await read(8, 9, 12), {
+    text: '89',
+    bytesRead: 2,
+    totalSize: 12,
+    nextOffset: 10,
+    eof: false,
+  });
+});
+
+test('writes pieces into old and new files', async () => {
+  const path = place('pieces', 'old content');
+  await localFiles.writeFileChunk('', path, 0, 'NEW');
+  assert.equal(readFileSync(path, 'utf8'), 'NEW content');
+  await localFiles.writeFileChunk('', path, 0, 'ä', { truncate: true });
+  assert.deepEqual(await localFiles.writeFileChunk('', path, 2, 'b', { truncate: true }), {
+    writtenBytes: 1,
+    nextOffset: 3,
+  });
+  assert.equal(readFileSync(path, 'utf8'), 'äb');
+
+  const late = join(directory, 'late');
+  await localFiles.writeFileChunk('', late, 100, 'end');
+  assert.deepEqual(await localFiles.statFile('', late), { exists: true, isDirectory: false, size: 103 });
+});
+
+test('deletes a link, not what it points to, and a full directory only when asked', async () => {
+  const kept = place('full/kept');
+  const full = join(directory, 'full');
+  const link = join(directory, 'link-to-full');
+  symlinkSync(full, link);
+  await localFiles.deletePath('', `${link}/`, { recursive: true });
+  assert.deepEqual([existsSync(link), existsSync(kept)], [false, true]);
+
+  await assert.rejects(localFiles.deletePath('', full), { code: 'ENOTEMPTY' });
+  await localFiles.deletePath('', full, { recursive: true });
+  assert.deepEqual(await localFiles.statFile('', full), { exists: false, isDirectory: false });
+  await assert.rejects(localFiles.deletePath('', full), { code: 'ENOENT' });
+});
+
+test('refuses to create a file over another and to read a pipe', async () => {
+  const path = place('taken', 'mine');
+  await assert.rejects(localFiles.createFile('', path), { code: 'EEXIST' });
+  assert.equal(readFileSync(path, 'utf8'), 'mine');
+
+  const pipe = join(directory, 'pipe');
+  execFileSync('mkfifo', [pipe]);
+  await assert.rejects(localFiles.readFile('', pipe), /is a pipe or a device/);
+});
+
+test('copies a whole file and reports its progress', async () => {
+  const source = place('large', 'x'.repeat(1_200_000));
+  const target = join(directory, 'new/place/copy');
+  const progress: number[] = [];
+  await localFiles.downloadFileToLocalPath('', source, target, {
+    onProgress: ({ bytesTransferred, eof }) => progress.push(eof ? -bytesTransferred : bytesTransferred),
+  });
+  assert.deepEqual(readFileSync(target), readFileSync(source));
+  assert.deepEqual(progress, [524_288, 1_048_576, -1_200_000, -1_200_000]);
+});
+
+test('a copy that fails leaves no half file, and a target it never touched as it was', async () => {
+  const source = place('source', 'x'.repeat(1_200_000));
+  const target = place('target', 'precious');
+  const link = join(directory, 'link-to-target');
+  symlinkSync(target, link);
+  const outcomes = await Promise.allSettled([
+    localFiles.uploadFileFromLocalPath('', join(directory, 'missing'), target),
+    localFiles.uploadFileFromLocalPath('', directory, target),
+    localFiles.uploadFileFromLocalPath('', source, target, { signal: AbortSignal.abort() }),
+    localFiles.uploadFileFromLocalPath('', link, target),
+  ]);
+  assert.ok(outcomes.every(({ status }) => status === 'rejected'));
+  assert.equal(readFileSync(target, 'utf8'), 'precious');
+
+  const abort = new AbortController();
+  const copy = localFiles.uploadFileFromLocalPath('', source, target, {
+    signal: abort.signal,
+    onProgress: () => abort.abort(),
+  });
+  await assert.rejects(copy, { name: 'AbortError' });
+  assert.equal(existsSync(target), false);
+});
