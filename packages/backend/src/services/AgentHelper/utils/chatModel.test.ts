@@ -213,3 +213,29 @@ test('structured answers are validated in both modes', async () => {
     await assert.rejects(ask(), /is not JSON|did not call/);
   }
 });
+
+test('a torn conversation reaches the provider with whole tool turns', async () => {
+  const message = (type: string, content: string, more = {}): ChatMessage => ({
+    type,
+    data: { content, ...more },
+  });
+  const calls = (...ids: string[]) => ({ tool_calls: ids.map((id) => ({ id, name: 'wait', args: {} })) });
+  endpoint.expect('ok');
+  await connect().invoke([
+    message('tool', 'result of a turn before the view', { tool_call_id: 'old' }),
+    message('human', 'hello'),
+    message('ai', '', calls('a', 'b', 'lost')),
+    message('tool', 'picture', { tool_call_id: 'a' }),
+    message('human', 'the picture'),
+    message('tool', 'second', { tool_call_id: 'b' }),
+    message('ai', '', calls('a')),
+    message('tool', 'the id again', { tool_call_id: 'a' }),
+    message('ai', '', calls('stopped')),
+    message('ai', 'I look.', calls('pending')),
+  ]);
+  const sent = endpoint.requests.at(-1)!.body.messages;
+  assert.deepEqual(
+    sent.map(({ content, tool_calls }) => content ?? tool_calls?.map((call) => call.id)),
+    ['hello', ['a', 'b'], 'picture', 'second', 'the picture', ['a'], 'the id again', 'I look.'],
+  );
+});

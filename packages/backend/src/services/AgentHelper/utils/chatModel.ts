@@ -5,7 +5,7 @@ import type { z } from 'zod';
 import { abortIfNeeded, createAbortError } from '../../../util/abort.ts';
 import { createFunctionTool, type FunctionTool, toProviderSchema } from './functionTool.ts';
 import { toModelRequestError } from './ModelRequestError.ts';
-import { toProviderMessage } from './providerMessages.ts';
+import { toProviderMessages } from './providerMessages.ts';
 import { ToolCallAssembler, type ToolCallFragment } from './toolCallAssembler.ts';
 
 /** The provider's public endpoint, for model entries without a base URL. */
@@ -146,7 +146,7 @@ export class ChatModel {
       temperature: this.#settings.temperature,
       ...this.#settings.requestParams,
       model: this.model,
-      messages: messages.map(toProviderMessage),
+      messages: toProviderMessages(messages),
       ...(this.#tools.length > 0 && { tools: this.#tools }),
       ...(this.#toolChoice && { tool_choice: this.#toolChoice }),
     };

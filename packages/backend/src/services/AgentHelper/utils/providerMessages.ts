@@ -1,10 +1,15 @@
 import type { ChatContent, ChatMessage, ChatToolCall } from '@tovrel/shared/chatMessages.ts';
 import type { ChatCompletionMessageParam } from 'openai/resources/chat/completions';
+import { completeToolTurns } from './toolTurns.ts';
 
 const ROLES: Record<string, string> = { human: 'user', ai: 'assistant', system: 'system', tool: 'tool' };
 
-/** Writes a message in the form of the chat-completions request; the runtime's own fields stay at home. */
-export function toProviderMessage({ type, data }: ChatMessage): ChatCompletionMessageParam {
+/** Writes a conversation in the form of the chat-completions request; the runtime's own fields stay at home. */
+export function toProviderMessages(messages: readonly ChatMessage[]): ChatCompletionMessageParam[] {
+  return completeToolTurns(messages).map(toProviderMessage);
+}
+
+function toProviderMessage({ type, data }: ChatMessage): ChatCompletionMessageParam {
   const toolCalls = type === 'ai' ? (data.tool_calls ?? []) : [];
   const message = {
     // Messages of other kinds name their role themselves.
