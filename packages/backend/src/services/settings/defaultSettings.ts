@@ -1,0 +1,61 @@
+import type { BackendSettings, ExperimentalFlags, SettingsPatch } from '@tovrel/shared/settings.ts';
+import { BUILTIN_TOOL_INFO } from '../AgentHelper/builtInToolInfo.ts';
+import { frozenCopy } from './frozenCopy.ts';
+
+export const BACKEND_SETTINGS_SCHEMA_VERSION = 5;
+
+export const DEFAULT_RECURSION_LIMIT = 200;
+
+export const DEFAULT_BUILTIN_TOOLS: Readonly<Record<string, boolean>> = frozenCopy(
+  Object.fromEntries(BUILTIN_TOOL_INFO.map((tool) => [tool.name, tool.defaultEnabled ?? true])),
+);
+
+export const DEFAULT_EXPERIMENTAL_FLAGS: Readonly<ExperimentalFlags> = frozenCopy({
+  runtimeThinkingCorrectionEnabled: true,
+  taskFinishGuardEnabled: true,
+  firstTurnThinkingModelEnabled: false,
+  execCommandActionModelEnabled: true,
+  writeStdinActionModelEnabled: true,
+});
+
+/** What every document is laid over; blocks that are missing here get their defaults from their normalisers. */
+export const DEFAULT_BACKEND_SETTINGS = frozenCopy({
+  schemaVersion: BACKEND_SETTINGS_SCHEMA_VERSION,
+  commandPolicyMode: 'smart',
+  tools: { builtIn: DEFAULT_BUILTIN_TOOLS, skills: {} },
+  model: '',
+  baseUrl: '',
+  apiKey: '',
+  models: { items: [], profiles: [], activeProfileId: '' },
+  connections: { ssh: [], winrm: [], serial: [], proxies: [], tunnels: [] },
+  automation: {
+    groups: [],
+    deviceMemory: [],
+    scripts: [],
+    scheduledTasks: [],
+    templates: [],
+    playbooks: [],
+  },
+  sessionLogging: { enabled: false },
+  cost: { modelPrices: {}, budgets: [] },
+  alerts: { channels: [] },
+  oncall: { pagingChannels: [] },
+  cloud: { accounts: [] },
+  pellamar: { serverUrl: '', enabled: true },
+  webIntel: { restUrl: '', enabled: true, autoStart: true, warmupOnInit: false },
+  gateway: {
+    ws: { access: 'localhost', port: 17888, allowedCidrs: [] },
+    mobileWeb: { port: null },
+  },
+  layout: {
+    panelSizes: [50, 50],
+    panelOrder: ['chat', 'terminal'],
+    savedLayouts: [],
+    activeSavedLayoutId: null,
+  },
+  recursionLimit: DEFAULT_RECURSION_LIMIT,
+  memory: { enabled: true },
+  agentSettings: { profiles: [], activeProfileId: null },
+  debugMode: false,
+  experimental: DEFAULT_EXPERIMENTAL_FLAGS,
+} satisfies SettingsPatch<BackendSettings>);

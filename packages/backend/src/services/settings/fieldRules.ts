@@ -1,0 +1,47 @@
+import { isPlainObject, type PlainObject } from '@tovrel/shared/plainObject.ts';
+
+// How single members of a settings block are read. A member that fails its rule is left out of the block, which is
+// why the optional ones answer undefined: `present` drops them.
+
+/** The record itself, or an empty one for anything else. */
+export function asRecord(value: unknown): PlainObject {
+  return isPlainObject(value) ? value : {};
+}
+
+export function rawText(value: unknown): string | undefined {
+  return typeof value === 'string' && value.trim() !== '' ? value : undefined;
+}
+
+export function optionalText(value: unknown): string | undefined {
+  return rawText(value)?.trim();
+}
+
+export function textList(value: unknown): string[] | undefined {
+  if (!Array.isArray(value)) return undefined;
+  const texts = value.map(optionalText).filter((text) => text !== undefined);
+  return texts.length > 0 ? texts : undefined;
+}
+
+/** The number in a number or a numeric text; NaN for anything else. */
+export function asNumber(value: unknown): number {
+  if (typeof value === 'number') return value;
+  return rawText(value) === undefined ? Number.NaN : Number(value);
+}
+
+export function asPort(value: unknown): number | undefined {
+  const port = asNumber(value);
+  return Number.isInteger(port) && port >= 1 && port <= 65535 ? port : undefined;
+}
+
+export function oneOf<const T extends string>(values: readonly T[], value: unknown): T | undefined {
+  return values.find((known) => known === value);
+}
+
+type Present<T> = { [K in keyof T as undefined extends T[K] ? never : K]: T[K] } & {
+  [K in keyof T as undefined extends T[K] ? K : never]?: Exclude<T[K], undefined>;
+};
+
+/** The record without its undefined members. */
+export function present<T extends object>(members: T): Present<T> {
+  return Object.fromEntries(Object.entries(members).filter(([, value]) => value !== undefined)) as Present<T>;
+}
