@@ -1,0 +1,115 @@
+import { isPlainObject } from '@tovrel/shared/plainObject.ts';
+import type { BackendSettings, SettingsPatch } from '@tovrel/shared/settings.ts';
+import { SecretMembers } from '../security/SecretMembers.ts';
+import type { SecretProtector } from '../security/SecretProtector.ts';
+import { deepMerge } from './deepMerge.ts';
+import { frozenCopy } from './frozenCopy.ts';
+import { migrateBackendSettings } from './migrateBackendSettings.ts';
+import { SETTINGS_SECRETS } from './settingsSecrets.ts';
+
+/** Where a host keeps the text of its settings document. */
+export interface SettingsStorage {
+  /** The stored text, or undefined when there is none yet. */
+  read(): string | undefined;
+  write(text: string): void;
+  /** Keeps what stands there where no write reaches it, and fails when it cannot. */
+  setAside(reason: unknown): void;
+}
+
+export type SettingsListener = (settings: BackendSettings) => void;
+
+/**
+ * Holds the settings document of a host. Every version of it is normalised, frozen and on disk, with its secrets
+ * protected, before the listeners hear of it.
+ */
+export class SettingsStore {
+  readonly #storage: SettingsStorage;
+  readonly #protector: SecretProtector;
+  readonly #seed: () => SettingsPatch;
+  readonly #willChangeListeners = new Set<() => void>();
+  readonly #didChangeListeners = new Set<SettingsListener>();
+  #secrets: SecretMembers;
+  #held: BackendSettings;
+
+  /** The seed lies under the document: it shows only where the document has nothing of its own. */
+  constructor(storage: SettingsStorage, protector: SecretProtector, seed: () => SettingsPatch = () => ({})) {
+    this.#storage = storage;
+    this.#protector = protector;
+    this.#seed = seed;
+    this.#secrets = new SecretMembers(protector, SETTINGS_SECRETS);
+    this.#held = this.#normalize({});
+    this.#load();
+  }
+
+  /** The held document itself, which nobody can change in place. */
+  getSettings(): BackendSettings {
+    return this.#held;
+  }
+
+  /** The change counts at once; it fails when the document cannot be written, and then the next write carries it. */
+  setSettings(patch: SettingsPatch): void {
+    for (const listener of this.#willChangeListeners) callQuietly(listener);
+    this.#held = this.#normalize(deepMerge(this.#held, patch));
+    this.#storage.write(this.#serialize(this.#held, this.#secrets));
+    this.#tellListeners();
+  }
+
+  /** Puts another stored document, as a backup or an export holds it, in the place of this one. */
+  replaceDocument(text: string): void {
+    const secrets = new SecretMembers(this.#protector, SETTINGS_SECRETS);
+    const document = this.#normalize(secrets.reveal(parseDocument(text)));
+    this.#storage.write(this.#serialize(document, secrets));
+    this.#secrets = secrets;
+    this.#held = document;
+    this.#tellListeners();
+  }
+
+  /** Calls the listener before each change, while storage still holds the former document. */
+  onWillChange(listener: () => void): () => void {
+    this.#willChangeListeners.add(listener);
+    return () => this.#willChangeListeners.delete(listener);
+  }
+
+  onDidChange(listener: SettingsListener): () => void {
+    this.#didChangeListeners.add(listener);
+    return () => this.#didChangeListeners.delete(listener);
+  }
+
+  #load(): void {
+    let stored: string | undefined;
+    try {
+      stored = this.#storage.read();
+      if (stored !== undefined) this.#held = this.#normalize(this.#secrets.reveal(parseDocument(stored)));
+    } catch (error) {
+      this.#storage.setAside(error);
+    }
+    const text = this.#serialize(this.#held, this.#secrets);
+    if (text !== stored) this.#storage.write(text);
+  }
+
+  #normalize(document: unknown): BackendSettings {
+    return frozenCopy(migrateBackendSettings(deepMerge<unknown>(this.#seed(), document)));
+  }
+
+  #serialize(document: BackendSettings, secrets: SecretMembers): string {
+    return JSON.stringify(secrets.protect(document), null, 2);
+  }
+
+  #tellListeners(): void {
+    for (const listener of this.#didChangeListeners) callQuietly(() => listener(this.#held));
+  }
+}
+
+function parseDocument(text: string): unknown {
+  // Some editors put a byte-order mark before the text.
+  const document: unknown = JSON.parse(text.replace(/^\uFEFF/, ''));
+  if (!isPlainObject(document)) throw new Error('The settings document is not a JSON object.');
+  return document;
+}
+
+/** A listener's failure is its own; neither the change nor the other listeners depend on it. */
+function callQuietly(listener: () => void): void {
+  try {
+    listener();
+  } catch {}
+}
