@@ -1,0 +1,79 @@
+import type {
+  CommandApprovalRequest,
+  MessageFeedback,
+} from '../services/AgentHelper/ToolExecutionContext.ts';
+import { abortIfNeeded, createAbortError } from '../util/abort.ts';
+
+/** Resolves with what the user submits for a message, or with null when nothing comes in time. */
+export type FeedbackWaiter = (messageId: string, timeoutMs?: number) => Promise<MessageFeedback | null>;
+
+/** Messages whose earlier questions are remembered; a tool call asks its questions within minutes. */
+const REMEMBERED_MESSAGES = 1000;
+
+/** Long enough to be handed a reply that lies ready, short enough to wait for none. */
+const NO_WAIT_MS = 1;
+
+/**
+ * Asks the user about commands. One tool call may have several questions, and the user answers them all under the id
+ * of its message: so they are asked one after the other, and each reply counts only for the question that is open
+ * when it comes.
+ */
+export class CommandApprovals {
+  #waiter: FeedbackWaiter | undefined;
+  /** The end of the newest question of each message. */
+  readonly #questions = new Map<string, Promise<unknown>>();
+
+  setFeedbackWaiter(waiter: FeedbackWaiter): void {
+    this.#waiter = waiter;
+  }
+
+  async request(request: CommandApprovalRequest): Promise<boolean> {
+    const waiter = this.#waiter;
+    if (!waiter) throw new Error('Feedback waiter is not initialized');
+    abortIfNeeded(request.signal);
+    const answer = askInTurn(request, waiter, this.#questions.get(request.messageId));
+    this.#remember(
+      request.messageId,
+      answer.catch(() => undefined),
+    );
+    return untilAborted(answer, request.signal);
+  }
+
+  #remember(messageId: string, question: Promise<unknown>): void {
+    this.#questions.delete(messageId);
+    this.#questions.set(messageId, question);
+    if (this.#questions.size > REMEMBERED_MESSAGES)
+      this.#questions.delete(this.#questions.keys().next().value!);
+  }
+}
+
+async function askInTurn(
+  request: CommandApprovalRequest,
+  waiter: FeedbackWaiter,
+  previous: Promise<unknown> | undefined,
+): Promise<boolean> {
+  if (previous) {
+    await previous;
+    // A second click on the question before may lie ready; it must not answer this one unseen.
+    await waiter(request.messageId, NO_WAIT_MS);
+    abortIfNeeded(request.signal);
+  }
+  return untilAborted(ask(request, waiter), request.signal);
+}
+
+async function ask(request: CommandApprovalRequest, waiter: FeedbackWaiter): Promise<boolean> {
+  const { sessionId, messageId, command, toolName, sendEvent } = request;
+  sendEvent(sessionId, { type: 'command_ask', approvalId: messageId, command, toolName, messageId });
+  const reply = await waiter(messageId);
+  return reply?.decision === 'allow';
+}
+
+/** Fails as soon as the signal fires; what `work` still brings is dropped. */
+function untilAborted<T>(work: Promise<T>, signal: AbortSignal | undefined): Promise<T> {
+  if (!signal) return work;
+  const { promise, resolve, reject } = Promise.withResolvers<T>();
+  const onAbort = () => reject(createAbortError());
+  signal.addEventListener('abort', onAbort, { once: true });
+  work.then(resolve, reject).finally(() => signal.removeEventListener('abort', onAbort));
+  return promise;
+}

@@ -1,0 +1,227 @@
+import assert from 'node:assert/strict';
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import type { AgentEvent } from '@tovrel/shared/agentEvents.ts';
+import type { CommandPolicyDecision, CommandPolicyLists } from '@tovrel/shared/commandPolicy.ts';
+import type { MessageFeedback } from '../services/AgentHelper/ToolExecutionContext.ts';
+import { type CommandPolicyHost, commandPolicyOptions } from './commandPolicyOptions.ts';
+import { FileCommandPolicyStore } from './FileCommandPolicyStore.ts';
+
+function createStore(t: TestContext, host: CommandPolicyHost = 'headless', resolveEntries?: () => never) {
+  const directory = mkdtempSync(join(tmpdir(), 'command-policy-'));
+  t.after(() => rmSync(directory, { recursive: true }));
+  const options = commandPolicyOptions(host, directory);
+  const store = new FileCommandPolicyStore(resolveEntries ? { ...options, resolveEntries } : options);
+  return { store, directory, filePath: options.filePath };
+}
+
+const lists = (rules: Partial<CommandPolicyLists>): CommandPolicyLists => ({
+  allowlist: [],
+  denylist: [],
+  asklist: [],
+  ...rules,
+});
+
+test('the lists decide before the mode, and one command decides for its line', async (t) => {
+  const { store } = createStore(t);
+  await store.setLists({ allowlist: ['cd *', 'ls *'], denylist: ['rm -rf /'], asklist: ['git push*'] });
+  const cases: [line: string, safe: string, standard: string, smart: string][] = [
+    ['ls -la', 'allow', 'allow', 'allow'],
+    ['cd /tmp && rm -rf /', 'deny', 'deny', 'deny'],
+    ['git push origin main', 'ask', 'ask', 'ask'],
+    ['cd src; make', 'deny', 'ask', 'allow'],
+    ['rm -rf /tmp', 'deny', 'ask', 'allow'],
+    ['  ', 'deny', 'ask', 'allow'],
+    ['# only a comment', 'deny', 'ask', 'allow'],
+    ['sudo ls', 'deny', 'ask', 'allow'],
+  ];
+  for (const [line, ...decisions] of cases) {
+    assert.deepEqual(
+      [
+        await store.evaluate(line, 'safe'),
+        await store.evaluate(line, 'standard'),
+        await store.evaluate(line, 'smart'),
+      ],
+      decisions,
+      line,
+    );
+  }
+});
+
+test('a ban meets what the shell would run, however it is written', async (t) => {
+  const { store } = createStore(t);
+  await store.setLists(lists({ denylist: ['rm *', 'chmod 777 *', 'export LD_PRELOAD*'] }));
+  const banned = [
+    'ls | rm x',
+    'true & rm x',
+    '(cd /; rm x)',
+    'if ls; then { rm x; }; fi',
+    'echo "$(rm x)"',
+    'diff <(rm x) y',
+    'A=`rm x`',
+    `cat <<END\n$(rm x)\nEND`,
+    'cat <<END\n`rm x`\nEND',
+    'cat <<END | rm x\ntext\nEND',
+    'rm > /dev/null -rf /',
+    'A=1 rm x',
+    'sudo -u root rm x',
+    'sudo env A=1 nohup rm x',
+    `"rm" x`,
+    String.raw`\rm x`,
+    String.raw`$'\x72m' x`,
+    'r\\\nm x',
+    'chmod   777   /x',
+    'export LD_PRELOAD=/x',
+  ];
+  for (const line of banned) assert.equal(await store.evaluate(line, 'smart'), 'deny', line);
+  const harmless = [
+    `echo 'a; rm x'`,
+    `cat <<'END'\n$(rm x)\nrm x\nEND`,
+    'cat <<END\nrm x\nEND',
+    'echo rm x # rm x',
+    'command -v rm',
+    'sudo -u rm ls',
+  ];
+  for (const line of harmless) assert.equal(await store.evaluate(line, 'smart'), 'allow', line);
+});
+
+test('an exact rule covers every use of a command on the headless server only', async (t) => {
+  const rules = lists({ allowlist: ['ls', 'git status*'] });
+  const decisions: Record<CommandPolicyHost, CommandPolicyDecision[]> = { headless: [], desktop: [] };
+  for (const host of ['headless', 'desktop'] as const) {
+    const { store } = createStore(t, host);
+    await store.setLists(rules);
+    for (const line of ['ls', 'ls -la', 'git status -s']) {
+      decisions[host].push(await store.evaluate(line, 'safe'));
+    }
+  }
+  assert.deepEqual(decisions, { headless: ['allow', 'allow', 'allow'], desktop: ['allow', 'deny', 'allow'] });
+});
+
+test('without a syntax tree, a piece that may hide a command is asked about', async (t) => {
+  const { store } = createStore(t, 'headless', () => {
+    throw new Error('No parser.');
+  });
+  await store.setLists(lists({ allowlist: ['ls *'], denylist: ['rm *'] }));
+  const cases: [string, CommandPolicyDecision][] = [
+    ['ls -la; ls', 'allow'],
+    ['ls -la && rm x', 'deny'],
+    ['ls | rm x', 'ask'],
+    ['ls $(rm x)', 'ask'],
+    ['ls & rm x', 'ask'],
+    ['rm x | ls', 'deny'],
+  ];
+  for (const [line, decision] of cases) assert.equal(await store.evaluate(line, 'smart'), decision, line);
+});
+
+test('changes keep what else the file holds, and changes at the same time all count', async (t) => {
+  const { store, filePath } = createStore(t, 'desktop');
+  writeFileSync(filePath, JSON.stringify({ mine: [1], allowlist: ['b', 'b'], denylist: 'no list' }));
+  await Promise.all(['  c  ', 'a', 'c'].map((rule) => store.addRule('denylist', rule)));
+  await store.deleteRule('denylist', 'a ');
+  const { __syntax_note, ...content } = JSON.parse(readFileSync(filePath, 'utf8'));
+  assert.deepEqual(content, { ...lists({ allowlist: ['b', 'b'], denylist: ['c'] }), mine: [1] });
+  assert.match(__syntax_note, /^Wildcard rules/);
+});
+
+test('a broken file lifts no ban and is kept when a rule changes', async (t) => {
+  const { store, directory, filePath } = createStore(t);
+  const warn = t.mock.method(console, 'warn', () => {});
+  await store.setLists(lists({ denylist: ['rm *'] }));
+  writeFileSync(filePath, '{"denylist": ["rm *", }');
+  assert.equal(await store.evaluate('rm x', 'smart'), 'deny');
+  assert.equal(await store.evaluate('ls', 'smart'), 'allow');
+  assert.equal(warn.mock.callCount(), 1);
+
+  const restarted = new FileCommandPolicyStore(commandPolicyOptions('headless', directory));
+  assert.equal(await restarted.evaluate('ls', 'smart'), 'ask');
+  assert.equal(await restarted.evaluate('ls', 'safe'), 'deny');
+
+  assert.deepEqual(await store.addRule('asklist', 'mv *'), lists({ denylist: ['rm *'], asklist: ['mv *'] }));
+  const kept = readdirSync(directory).filter((name) => name.includes('.corrupt-'));
+  assert.deepEqual(
+    kept.map((name) => readFileSync(join(directory, name), 'utf8')),
+    ['{"denylist": ["rm *", }'],
+  );
+});
+
+test('a burst of evaluations leaves no syntax trees behind', async () => {
+  const { resolveEntries } = commandPolicyOptions('headless', '');
+  const line = 'echo "$(ls)" | grep x; '.repeat(30);
+  const parse = async (times: number) => {
+    for (let i = 0; i < times; i++) await resolveEntries?.(line);
+    return process.memoryUsage().rss;
+  };
+  const before = await parse(1000);
+  const grown = (await parse(2000)) - before;
+  assert.ok(grown < 50e6, `grew by ${grown} bytes`);
+});
+
+/** Holds replies as the gateway does: the first that comes, early or not, goes to one wait. */
+function createFeedback() {
+  const early = new Map<string, MessageFeedback>();
+  const waiting = new Map<string, (reply: MessageFeedback | null) => void>();
+  const waiter = (id: string, timeoutMs?: number) =>
+    new Promise<MessageFeedback | null>((resolve) => {
+      const ready = early.get(id);
+      early.delete(id);
+      if (ready || timeoutMs !== undefined) resolve(ready ?? null);
+      else waiting.set(id, resolve);
+    });
+  const reply = (id: string, decision: string) => {
+    const resolve = waiting.get(id);
+    waiting.delete(id);
+    if (resolve) resolve({ decision });
+    else early.set(id, { decision });
+  };
+  return { waiter, reply };
+}
+
+test('each approval of a tool call takes the reply that comes while it is open', async (t) => {
+  const { store } = createStore(t);
+  const { waiter, reply } = createFeedback();
+  const asked: string[] = [];
+  let onAsk = Promise.withResolvers<void>();
+  const request = (command: string, signal?: AbortSignal) =>
+    store.requestApproval({
+      sessionId: 's',
+      messageId: 'm',
+      command,
+      toolName: 'collect_facts',
+      signal,
+      sendEvent: (_sessionId, event: AgentEvent) => {
+        assert.deepEqual(event, {
+          type: 'command_ask',
+          approvalId: 'm',
+          messageId: 'm',
+          command,
+          toolName: 'collect_facts',
+        });
+        asked.push(command);
+        onAsk.resolve();
+      },
+    });
+  await assert.rejects(request('early'), { message: 'Feedback waiter is not initialized' });
+  store.setFeedbackWaiter(waiter);
+
+  const first = request('first');
+  const second = request('second');
+  const stop = new AbortController();
+  const stopped = request('stopped', stop.signal);
+  assert.deepEqual(asked, ['first']);
+  onAsk = Promise.withResolvers();
+  reply('m', 'allow');
+  reply('m', 'allow');
+  assert.equal(await first, true);
+  await onAsk.promise;
+  assert.deepEqual(asked, ['first', 'second']);
+
+  stop.abort();
+  await assert.rejects(stopped, { message: 'AbortError' });
+  reply('m', 'deny');
+  assert.equal(await second, false);
+  await assert.rejects(request('after', AbortSignal.abort()), { message: 'AbortError' });
+  assert.deepEqual(asked, ['first', 'second']);
+});

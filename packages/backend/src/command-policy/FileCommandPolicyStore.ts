@@ -1,0 +1,188 @@
+import { constants, existsSync } from 'node:fs';
+import { copyFile, readFile } from 'node:fs/promises';
+import {
+  COMMAND_POLICY_LIST_NAMES,
+  type CommandPolicyDecision,
+  type CommandPolicyListName,
+  type CommandPolicyLists,
+  type CommandPolicyMode,
+} from '@tovrel/shared/commandPolicy.ts';
+import { isPlainObject, type PlainObject } from '@tovrel/shared/plainObject.ts';
+import type { CommandApprovalRequest, CommandPolicy } from '../services/AgentHelper/ToolExecutionContext.ts';
+import { replaceFileSync } from '../util/replaceFile.ts';
+import { TurnQueue } from '../util/TurnQueue.ts';
+import { CommandApprovals, type FeedbackWaiter } from './CommandApprovals.ts';
+import type { CommandPolicyEntry } from './CommandPolicyEntry.ts';
+import { matchWildcard } from './matchWildcard.ts';
+import { splitCommandText } from './splitCommandText.ts';
+
+export const DEFAULT_LISTS: Readonly<CommandPolicyLists> = { allowlist: [], denylist: [], asklist: [] };
+
+export interface CommandPolicyStoreOptions {
+  filePath: string;
+  /** What every write puts into the file where the file does not say otherwise. */
+  defaultFileContent: PlainObject;
+  /** Finds the commands of a line; when it fails, or without it, the line is split by its text. */
+  resolveEntries?: (command: string) => Promise<CommandPolicyEntry[]>;
+}
+
+/** Judges commands by the rules of a file that people also edit by hand, so every operation reads it anew. */
+export class FileCommandPolicyStore implements CommandPolicy {
+  readonly #options: CommandPolicyStoreOptions;
+  readonly #approvals = new CommandApprovals();
+  readonly #changes = new TurnQueue();
+  /** The file as last read. It stays in force while the file is broken, so that no slip of the pen lifts a ban. */
+  #content: PlainObject | undefined;
+  #isBroken = false;
+
+  constructor(options: CommandPolicyStoreOptions) {
+    this.#options = options;
+  }
+
+  setFeedbackWaiter(waiter: FeedbackWaiter): void {
+    this.#approvals.setFeedbackWaiter(waiter);
+  }
+
+  getPolicyFilePath(): string {
+    return this.#options.filePath;
+  }
+
+  /** Creates the file without rules when it is missing. */
+  async ensurePolicyFile(): Promise<void> {
+    if (!existsSync(this.#options.filePath)) this.#write({}, DEFAULT_LISTS);
+  }
+
+  async getLists(): Promise<CommandPolicyLists> {
+    await this.#read();
+    return normalizeLists(this.#content);
+  }
+
+  /** Adds the trimmed rule and sorts its list; a blank rule changes nothing. */
+  addRule(listName: CommandPolicyListName, rule: string): Promise<CommandPolicyLists> {
+    const added = rule.trim();
+    if (added === '') return this.getLists();
+    return this.#change((lists) => ({
+      ...lists,
+      [listName]: [...new Set([...lists[listName], added])].sort((a, b) => a.localeCompare(b)),
+    }));
+  }
+
+  deleteRule(listName: CommandPolicyListName, rule: string): Promise<CommandPolicyLists> {
+    const deleted = rule.trim();
+    if (deleted === '') return this.getLists();
+    return this.#change((lists) => ({
+      ...lists,
+      [listName]: lists[listName].filter((other) => other !== deleted),
+    }));
+  }
+
+  setLists(lists: CommandPolicyLists): Promise<CommandPolicyLists> {
+    return this.#change(() => normalizeLists(lists));
+  }
+
+  async evaluate(command: string, mode: CommandPolicyMode): Promise<CommandPolicyDecision> {
+    await this.#read();
+    const lists = normalizeLists(this.#content);
+    const fallback = this.#decideUnnamed(mode);
+    const entries = await this.#resolveEntries(command);
+    if (entries.length === 0) return fallback;
+
+    let decision: CommandPolicyDecision = 'allow';
+    for (const entry of entries) {
+      const judged = judge(entry, lists, fallback);
+      if (judged === 'deny') return 'deny';
+      if (judged === 'ask') decision = 'ask';
+    }
+    return decision;
+  }
+
+  /** Asks the user in the chat and answers whether they allowed the command; no answer in time refuses it. */
+  requestApproval(request: CommandApprovalRequest): Promise<boolean> {
+    return this.#approvals.request(request);
+  }
+
+  /** What happens to a command that no rule names. */
+  #decideUnnamed(mode: CommandPolicyMode): CommandPolicyDecision {
+    if (mode === 'safe') return 'deny';
+    const mayBeNamed = this.#isBroken && !this.#content;
+    return mode === 'standard' || mayBeNamed ? 'ask' : 'allow';
+  }
+
+  async #resolveEntries(command: string): Promise<CommandPolicyEntry[]> {
+    const { resolveEntries } = this.#options;
+    if (!resolveEntries) return splitCommandText(command);
+    try {
+      return await resolveEntries(command);
+    } catch {
+      // The text alone judges more coarsely and asks more often, but it always judges.
+      return splitCommandText(command);
+    }
+  }
+
+  #change(change: (lists: CommandPolicyLists) => CommandPolicyLists): Promise<CommandPolicyLists> {
+    return this.#changes.run(async () => {
+      await this.#read();
+      const { filePath } = this.#options;
+      if (this.#isBroken) {
+        await copyFile(filePath, `${filePath}.corrupt-${Date.now()}`, constants.COPYFILE_EXCL);
+      }
+      const lists = change(normalizeLists(this.#content));
+      this.#write(this.#content ?? {}, lists);
+      return lists;
+    });
+  }
+
+  async #read(): Promise<void> {
+    await this.ensurePolicyFile();
+    const { filePath } = this.#options;
+    try {
+      const text = await readFile(filePath, 'utf8');
+      const content: unknown = JSON.parse(text.replace(/^\ufeff/, ''));
+      if (!isPlainObject(content)) throw new Error('The file holds no JSON object.');
+      this.#content = content;
+      this.#isBroken = false;
+    } catch (error) {
+      if (!this.#isBroken) {
+        const consequence = this.#content
+          ? 'the rules last read stay in force'
+          : 'no command runs without asking';
+        console.warn(`[FileCommandPolicyStore] ${filePath} cannot be read; ${consequence}:`, error);
+      }
+      this.#isBroken = true;
+    }
+  }
+
+  #write(content: PlainObject, lists: Readonly<CommandPolicyLists>): void {
+    const { filePath, defaultFileContent } = this.#options;
+    const written = { ...DEFAULT_LISTS, ...defaultFileContent, ...content, ...lists };
+    replaceFileSync(filePath, JSON.stringify(written, null, 2));
+    this.#content = written;
+    this.#isBroken = false;
+  }
+}
+
+function judge(
+  { patterns, runs = [], uncertain }: CommandPolicyEntry,
+  lists: CommandPolicyLists,
+  fallback: CommandPolicyDecision,
+): CommandPolicyDecision {
+  const texts = [...patterns, ...runs];
+  if (matchesList(texts, lists.denylist)) return 'deny';
+  if (matchesList(texts, lists.asklist)) return 'ask';
+  const decision = matchesList(patterns, lists.allowlist) ? 'allow' : fallback;
+  return uncertain && decision === 'allow' ? 'ask' : decision;
+}
+
+function matchesList(texts: readonly string[], rules: readonly string[]): boolean {
+  return rules.some((rule) => texts.some((text) => matchWildcard(text, rule)));
+}
+
+function normalizeLists(value: unknown): CommandPolicyLists {
+  const source = isPlainObject(value) ? value : {};
+  const lists: CommandPolicyLists = { allowlist: [], denylist: [], asklist: [] };
+  for (const name of COMMAND_POLICY_LIST_NAMES) {
+    const rules = source[name];
+    if (Array.isArray(rules)) lists[name] = rules.map(String);
+  }
+  return lists;
+}

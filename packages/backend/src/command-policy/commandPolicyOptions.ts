@@ -1,0 +1,36 @@
+import { join } from 'node:path';
+import type { PlainObject } from '@tovrel/shared/plainObject.ts';
+import { prefix } from './BashArity.ts';
+import type { ShortForm } from './CommandPolicyEntry.ts';
+import { type CommandPolicyStoreOptions, DEFAULT_LISTS } from './FileCommandPolicyStore.ts';
+import { parseCommandEntries } from './parseCommandEntries.ts';
+
+export type CommandPolicyHost = 'headless' | 'desktop';
+
+const SYNTAX_NOTE =
+  "Wildcard rules: '*' matches any characters, '?' matches one character. A trailing ' *' (space + star) matches both the command alone and the command with args. Examples: 'ls *' matches 'ls' and 'ls -la'; 'ls' matches only 'ls'; 'ls -la' matches only that exact command.";
+
+/**
+ * Where the hosts differ. A rule that names a command's first word covers every use of it on the headless server; on
+ * the desktop it covers the bare command, since the second text there ends in a star that no exact rule can match.
+ */
+const HOSTS: Record<CommandPolicyHost, { shortForm: ShortForm; defaultFileContent: PlainObject }> = {
+  headless: {
+    shortForm: (tokens) => tokens[0],
+    defaultFileContent: { ...DEFAULT_LISTS },
+  },
+  desktop: {
+    shortForm: (tokens) => `${prefix(tokens).join(' ')}*`,
+    defaultFileContent: { ...DEFAULT_LISTS, __syntax_note: SYNTAX_NOTE },
+  },
+};
+
+/** The command policy of a host whose stores lie in `directory`. */
+export function commandPolicyOptions(host: CommandPolicyHost, directory: string): CommandPolicyStoreOptions {
+  const { shortForm, defaultFileContent } = HOSTS[host];
+  return {
+    filePath: join(directory, 'command-policy.json'),
+    defaultFileContent,
+    resolveEntries: (command) => parseCommandEntries(command, shortForm),
+  };
+}

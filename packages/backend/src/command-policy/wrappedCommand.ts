@@ -1,0 +1,36 @@
+/**
+ * Commands that run the command named by their arguments, each with the options whose value is the next word.
+ * Short options may stand together ("-nu root"); a value in the same word ("-uroot", "--user=root") needs no entry.
+ */
+const WRAPPERS: ReadonlyMap<string, RegExp> = new Map([
+  [
+    'sudo',
+    /^(-[^-CDghpRrTtUu]*[CDghpRrTtUu]|--(user|group|host|prompt|chdir|chroot|role|type|close-from|other-user|command-timeout))$/,
+  ],
+  ['doas', /^-[^-Cu]*[Cu]$/],
+  ['env', /^(-[^-Cu]*[Cu]|--(unset|chdir))$/],
+  ['exec', /^-[^-a]*a$/],
+  ['command', /^$/],
+  ['builtin', /^$/],
+  ['nohup', /^$/],
+  ['time', /^-[^-fo]*[fo]$/],
+]);
+
+/** `command -v NAME` only tells where NAME is. */
+const LOOK_UP = /^-p*[vV]/;
+
+const ASSIGNMENT = /^[A-Za-z_][A-Za-z0-9_]*\+?=/;
+
+/** The words that `sudo`, `env` and their like go on to run; nothing for any other command. */
+export function wrappedCommand(words: readonly string[]): string[] | undefined {
+  const name = words[0]?.slice(words[0].lastIndexOf('/') + 1) ?? '';
+  const takesNextWord = WRAPPERS.get(name);
+  if (!takesNextWord || (name === 'command' && LOOK_UP.test(words[1] ?? ''))) return undefined;
+  let start = 1;
+  for (; start < words.length; start++) {
+    const word = words[start]!;
+    if (takesNextWord.test(word)) start++;
+    else if (!word.startsWith('-') && !ASSIGNMENT.test(word)) break;
+  }
+  return start < words.length ? words.slice(start) : undefined;
+}
