@@ -11,7 +11,8 @@ import {
   type WebIntelSettings,
   type ZavioSettings,
 } from '@tovrel/shared/settings.ts';
-import { asRecord, oneOf, optionalText, present, rawText, textList } from './fieldRules.ts';
+import { present } from '../../util/present.ts';
+import { asRecord, oneOf, optionalText, rawText, textList } from './fieldRules.ts';
 
 const NATS_AUTH_MEMBERS = [
   'token',

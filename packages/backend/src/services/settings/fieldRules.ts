@@ -1,7 +1,7 @@
 import { isPlainObject, type PlainObject } from '@tovrel/shared/plainObject.ts';
 
 // How single members of a settings block are read. A member that fails its rule is left out of the block, which is
-// why the optional ones answer undefined: `present` drops them.
+// why the optional ones answer undefined for `present` to drop.
 
 /** The record itself, or an empty one for anything else. */
 export function asRecord(value: unknown): PlainObject {
@@ -35,13 +35,4 @@ export function asPort(value: unknown): number | undefined {
 
 export function oneOf<const T extends string>(values: readonly T[], value: unknown): T | undefined {
   return values.find((known) => known === value);
-}
-
-type Present<T> = { [K in keyof T as undefined extends T[K] ? never : K]: T[K] } & {
-  [K in keyof T as undefined extends T[K] ? K : never]?: Exclude<T[K], undefined>;
-};
-
-/** The record without its undefined members. */
-export function present<T extends object>(members: T): Present<T> {
-  return Object.fromEntries(Object.entries(members).filter(([, value]) => value !== undefined)) as Present<T>;
 }

@@ -12,7 +12,8 @@ import {
   PAGING_TYPES,
   type SmtpSettings,
 } from '@tovrel/shared/settings.ts';
-import { asNumber, asPort, asRecord, oneOf, optionalText, present, rawText } from './fieldRules.ts';
+import { present } from '../../util/present.ts';
+import { asNumber, asPort, asRecord, oneOf, optionalText, rawText } from './fieldRules.ts';
 
 const SMTP_SUBMISSION_PORT = 587;
 
