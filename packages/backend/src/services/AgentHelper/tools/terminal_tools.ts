@@ -1,0 +1,288 @@
+import { z } from 'zod';
+import { abortIfNeeded, isAbortError, waitWithSignal } from '../../../util/abort.ts';
+import { matchGatedMutation } from '../../learning/gatedMutations.ts';
+import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
+import { formatCommandOutputSlice } from './commandOutput.ts';
+import { checkCommandPolicy, typedCommandLines } from './commandPolicyCheck.ts';
+import { C0_CHAR_BY_NAME } from './controlCharacters.ts';
+import * as answers from './execCommandAnswers.ts';
+import { BackgroundCommand, CommandReport, listenForSkip, outcomeOf } from './execCommandRun.ts';
+import { DEFAULT_WINDOW_LINES, toLineNumber } from './LineWindow.ts';
+import {
+  formatTerminalStatusHeader,
+  formatTerminalUnavailableForTool,
+  frameTerminalContent,
+  resolveTerminalForTool,
+  terminalDisplayName,
+} from './terminal_runtime_guard.ts';
+import { finishSubTool, reportToolCall } from './toolEvents.ts';
+
+const tabIdOrName = z.string().describe('The ID or Name of the terminal tab');
+
+export const execCommandSchema = z.object({
+  tabIdOrName,
+  command: z.string().describe('The shell command to execute'),
+  waitMode: z
+    .enum(['wait', 'nowait'])
+    .default('wait')
+    .describe(
+      'Execution mode: "wait" runs synchronously and waits for completion, "nowait" runs asynchronously and returns immediately.',
+    ),
+});
+
+type ExecCommandArgs = Pick<z.infer<typeof execCommandSchema>, 'tabIdOrName' | 'command'>;
+
+export interface RunCommandOptions {
+  /** Asked while the command runs; true moves it to the background. */
+  shouldSkipWait?: () => boolean;
+  /** Why, when it was not the user's wish. */
+  getSkipWaitReason?: () => string | undefined;
+}
+
+/** Runs a command and answers its output, or says that it goes on in the background. */
+export async function runCommand(
+  args: ExecCommandArgs,
+  context: ToolExecutionContext,
+  options: RunCommandOptions = {},
+): Promise<string> {
+  const tab = findCommandTab(args, context);
+  if (typeof tab === 'string') return tab;
+  const { command } = args;
+  const report = new CommandReport(context, command, tab.name, false);
+
+  const gate = matchGatedMutation(command);
+  if (gate && context.compoundingStore?.hasProbe(context.sessionId, gate.requireProbeTag) === false) {
+    return report.refuse(
+      `Blocked gated mutation "${gate.id}" until ops_experiment runs with tag="${gate.requireProbeTag}" in this session. ` +
+        'Call ops_experiment (hypothesis + cheap probe) first. ' +
+        `If that probe already failed, do NOT retry ${gate.id} — use the INSTEAD from compounding lessons.`,
+    );
+  }
+  const policy = await checkCommandPolicy(command, 'run_command', context);
+  if (!policy.allowed) return report.refuse(policy.message);
+
+  report.start();
+  const background = new BackgroundCommand(context, tab, command);
+  const skip = listenForSkip(context);
+  try {
+    const result = await context.terminalService.runCommandAndWait(tab.id, command, {
+      signal: context.signal,
+      // Stopping the agent must not kill what it started in the user's tab.
+      interruptOnAbort: false,
+      shouldSkip: () => skip.isRequested || options.shouldSkipWait?.() === true,
+      onFinished: (finished) => background.finish(finished),
+    });
+    const id = result.history_command_match_id;
+    switch (outcomeOf(result, context, tab.id)) {
+      case 'skipped': {
+        background.register(id);
+        const reason = options.getSkipWaitReason?.()?.trim() ?? '';
+        return report.finish(answers.formatSkippedWait(id, tab, reason), result.exitCode, true);
+      }
+      case 'timed-out':
+        background.register(id);
+        return report.finish(answers.formatTimedOutWait(id, tab), result.exitCode);
+      case 'session-ended':
+        return report.finish(answers.formatEndedSession(result, tab), result.exitCode);
+      default:
+        return report.finish(answers.formatFinishedCommand(result, tab), result.exitCode);
+    }
+  } catch (error) {
+    if (isAbortError(error)) throw error;
+    return report.finish(answers.formatCommandFailure(error, tab, context.terminalService), -1);
+  } finally {
+    skip.stop();
+  }
+}
+
+/** Starts a command and answers at once; its end reaches the run as a notice. */
+export async function runCommandNowait(
+  args: ExecCommandArgs,
+  context: ToolExecutionContext,
+): Promise<string> {
+  const tab = findCommandTab(args, context);
+  if (typeof tab === 'string') return tab;
+  const { command } = args;
+  const report = new CommandReport(context, command, tab.name, true);
+  const policy = await checkCommandPolicy(command, 'run_command_nowait', context);
+  if (!policy.allowed) return report.refuse(policy.message);
+
+  report.start();
+  const background = new BackgroundCommand(context, tab, command);
+  try {
+    const id = await context.terminalService.runCommandNoWait(tab.id, command, (finished) =>
+      background.finish(finished),
+    );
+    background.register(id);
+    return answers.formatStartedInBackground(id, tab);
+  } catch (error) {
+    return report.finish(answers.formatCommandFailure(error, tab, context.terminalService), -1);
+  }
+}
+
+/** The tab to run in, or the answer that says why there is none. */
+function findCommandTab(
+  { tabIdOrName }: ExecCommandArgs,
+  context: ToolExecutionContext,
+): answers.CommandTab | string {
+  abortIfNeeded(context.signal);
+  const resolution = resolveTerminalForTool(context, tabIdOrName);
+  if (!resolution.ok) return resolution.message;
+  const { terminal, snapshot } = resolution;
+  if (!snapshot.canRunCommand) {
+    return formatTerminalUnavailableForTool(snapshot, 'run commands in this terminal');
+  }
+  return { id: terminal.id, name: terminalDisplayName(terminal) };
+}
+
+export const readTerminalTabSchema = z.object({
+  tabIdOrName,
+  lines: z.number().default(100).describe('Number of lines to read'),
+});
+
+/** Answers what a tab shows now, also for a disconnected one. Arguments may come unvalidated. */
+export async function readTerminalTab(
+  args: Partial<z.infer<typeof readTerminalTabSchema>>,
+  context: ToolExecutionContext,
+): Promise<string> {
+  const { sessionId, messageId, sendEvent, signal, terminalService } = context;
+  abortIfNeeded(signal);
+  const resolution = resolveTerminalForTool(context, args.tabIdOrName ?? '');
+  if (!resolution.ok) return resolution.message;
+  const { terminal, snapshot } = resolution;
+  const name = terminalDisplayName(terminal);
+  const lines = args.lines === undefined ? undefined : Math.max(0, toLineNumber(args.lines, 0));
+
+  sendEvent(sessionId, {
+    type: 'sub_tool_started',
+    messageId,
+    toolName: 'read_terminal_tab',
+    title: `Read ${name} Tab`,
+    hint: lines === undefined ? '' : `last ${lines} lines`,
+  });
+  const screen = terminalService.getRecentOutput(terminal.id, lines);
+  const isEmpty = screen === '' || screen === 'No output available.';
+  return finishSubTool(
+    context,
+    [
+      formatTerminalStatusHeader(snapshot),
+      `The following is the current visible state of the terminal tab "${name}":`,
+      frameTerminalContent(isEmpty ? '(No output available.)' : screen),
+    ].join('\n'),
+  );
+}
+
+export const readCommandOutputSchema = z.object({
+  tabIdOrName,
+  history_command_match_id: z.string().describe('The unique command ID to read output from'),
+  offset: z.number().optional().describe('The line number to start reading from (0-based).'),
+  limit: z.number().optional().describe('The number of lines to read (defaults to 2000).'),
+});
+
+/** Answers one page of a tracked command's output, also while it runs. Arguments may come unvalidated. */
+export async function readCommandOutput(
+  args: Partial<z.infer<typeof readCommandOutputSchema>>,
+  context: ToolExecutionContext,
+): Promise<string> {
+  abortIfNeeded(context.signal);
+  const result = findCommandOutput(args, context);
+  reportToolCall(context, 'read_command_output', args, result);
+  return result;
+}
+
+function findCommandOutput(
+  args: Partial<z.infer<typeof readCommandOutputSchema>>,
+  context: ToolExecutionContext,
+): string {
+  const { terminalService } = context;
+  const resolution = resolveTerminalForTool(context, args.tabIdOrName ?? '');
+  if (!resolution.ok) return resolution.message;
+  const { terminal, snapshot } = resolution;
+  const name = terminalDisplayName(terminal);
+  const matchId = args.history_command_match_id ?? '';
+
+  const task = terminalService.getCommandTask(terminal.id, matchId);
+  if (!task) {
+    const known = terminalService
+      .getCommandTasks(terminal.id)
+      .map(
+        ({ id, status, command, startTime }) =>
+          `- id: ${id}, status: ${status}, command: ${command}, started: ${new Date(startTime).toISOString()}`,
+      );
+    return [
+      `Error: history_command_match_id "${matchId}" not found in terminal "${name}".`,
+      ...(known.length > 0 ? known : ['(No command history for this terminal)']),
+    ].join('\n');
+  }
+  const page = formatCommandOutputSlice({
+    output: task.output ?? '',
+    offset: toLineNumber(args.offset, 0),
+    limit: toLineNumber(args.limit, DEFAULT_WINDOW_LINES),
+    isRunning: task.status === 'running',
+  });
+  return [
+    formatTerminalStatusHeader(snapshot),
+    `Command: ${task.command}`,
+    `history_command_match_id: ${task.id}`,
+    `Terminal: ${name}`,
+    `Status: ${task.status}`,
+    frameTerminalContent(page),
+  ].join('\n');
+}
+
+export const writeStdinSchema = z
+  .object({
+    tabIdOrName,
+    sequence: z
+      .array(z.string())
+      .optional()
+      .describe('List of strings; any item that equals a C0 name is treated as that C0 control code.'),
+  })
+  .refine(({ sequence }) => sequence !== undefined && sequence.length > 0, {
+    message: 'Provide a non-empty sequence list.',
+  });
+
+/** Programs that read keys one by one need a moment between them. */
+const KEY_PAUSE_MS = 100;
+/** How long the program has to react before its screen is read. */
+const SETTLE_MS = 1000;
+
+/** Types texts and control characters into a tab and answers what it shows then. */
+export async function writeStdin(
+  args: z.infer<typeof writeStdinSchema>,
+  context: ToolExecutionContext,
+): Promise<string> {
+  const { signal, terminalService } = context;
+  const sequence = args.sequence ?? [];
+  const answer = (result: string) => {
+    reportToolCall(context, 'write_stdin', sequence, result);
+    return result;
+  };
+  abortIfNeeded(signal);
+  const resolution = resolveTerminalForTool(context, args.tabIdOrName);
+  if (!resolution.ok) return answer(resolution.message);
+  const { terminal, snapshot } = resolution;
+  if (!snapshot.canWrite) {
+    return answer(formatTerminalUnavailableForTool(snapshot, 'send input to this terminal'));
+  }
+  const policy = await checkCommandPolicy(
+    typedCommandLines(sequence),
+    'write_stdin',
+    context,
+    sequence.join(''),
+  );
+  abortIfNeeded(signal);
+  if (!policy.allowed) return answer(policy.message);
+
+  for (const item of sequence) {
+    abortIfNeeded(signal);
+    terminalService.write(terminal.id, C0_CHAR_BY_NAME.get(item) ?? item);
+    if (sequence.length > 1) await waitWithSignal(KEY_PAUSE_MS, signal);
+  }
+  await waitWithSignal(SETTLE_MS, signal);
+  const screen = terminalService.getRecentOutput(terminal.id) || 'No output available.';
+  return answer(
+    `Sent sequence: ${sequence.join(', ')}. The following is the current visible state of the terminal tab ` +
+      `"${terminalDisplayName(terminal)}" 1s after the sequence was sent:\n${frameTerminalContent(screen)}`,
+  );
+}

@@ -1,0 +1,27 @@
+import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
+
+/** Shows a call that was answered at once. Whoever calls this leaves secrets out of `input`. */
+export function reportToolCall(
+  { sendEvent, sessionId, messageId }: ToolExecutionContext,
+  toolName: string,
+  input: unknown,
+  output: string,
+): void {
+  sendEvent(sessionId, {
+    type: 'tool_call',
+    messageId,
+    toolName,
+    input: JSON.stringify(input ?? {}),
+    output,
+  });
+}
+
+/** Ends the progress block that a call has opened, with its answer in it. */
+export function finishSubTool(
+  { sendEvent, sessionId, messageId }: ToolExecutionContext,
+  result: string,
+): string {
+  sendEvent(sessionId, { type: 'sub_tool_delta', messageId, outputDelta: result });
+  sendEvent(sessionId, { type: 'sub_tool_finished', messageId });
+  return result;
+}
