@@ -1,0 +1,55 @@
+import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
+import { RAW_RESPONSE_KEY } from '../AgentHelper/utils/chatModel.ts';
+import { redactionMarker } from './redactText.ts';
+
+const SECRET_FIELDS: ReadonlySet<string> = new Set(['password', 'privateKey', 'passphrase']);
+/** The tool that stores secrets takes them in a field that is harmless everywhere else. */
+const SECRET_TOOL = 'manage_secret';
+const SECRET_TOOL_FIELDS: ReadonlySet<string> = new Set([...SECRET_FIELDS, 'value']);
+/** Where arguments stand as JSON text: in the provider's form of a call, and in calls that did not parse. */
+const ARGUMENT_TEXT_FIELDS: ReadonlySet<string> = new Set(['arguments', 'args']);
+
+const MARKER = redactionMarker('CREDENTIAL');
+
+/**
+ * Masks the credentials in the arguments of a message's tool calls, for copies that leave the running state.
+ * Answers the very message when it holds none.
+ */
+export function redactToolCalls(message: ChatMessage): ChatMessage {
+  const { tool_calls, invalid_tool_calls, additional_kwargs = {} } = message.data;
+  const { tool_calls: providerCalls, [RAW_RESPONSE_KEY]: _raw, ...kwargs } = additional_kwargs;
+  const calls = { tool_calls, invalid_tool_calls };
+  const masked = mask(calls, SECRET_FIELDS);
+  const maskedProviderCalls = mask(providerCalls, SECRET_FIELDS);
+  if (masked === calls && maskedProviderCalls === providerCalls) return message;
+  // The raw response goes: it holds the same arguments in pieces, in which nothing can be found.
+  if (maskedProviderCalls !== undefined) kwargs.tool_calls = maskedProviderCalls;
+  return { ...message, data: { ...message.data, ...masked, additional_kwargs: kwargs } };
+}
+
+function mask<T>(value: T, secretFields: ReadonlySet<string>): T {
+  if (typeof value !== 'object' || value === null) return value;
+  const entries = Object.entries(value);
+  const fields = entries.some(([, member]) => member === SECRET_TOOL) ? SECRET_TOOL_FIELDS : secretFields;
+  let isChanged = false;
+  const masked = entries.map(([field, member]) => {
+    const next = maskMember(field, member, fields);
+    if (next !== member) isChanged = true;
+    return [field, next] as const;
+  });
+  if (!isChanged) return value;
+  return (Array.isArray(value) ? masked.map(([, member]) => member) : Object.fromEntries(masked)) as T;
+}
+
+function maskMember(field: string, member: unknown, secretFields: ReadonlySet<string>): unknown {
+  if (secretFields.has(field) && member !== undefined && member !== null && member !== '') return MARKER;
+  if (typeof member !== 'string') return mask(member, secretFields);
+  if (!ARGUMENT_TEXT_FIELDS.has(field)) return member;
+  try {
+    const args: unknown = JSON.parse(member);
+    const masked = mask(args, secretFields);
+    return masked === args ? member : JSON.stringify(masked);
+  } catch {
+    return [...secretFields].some((name) => member.includes(`"${name}"`)) ? MARKER : member;
+  }
+}
