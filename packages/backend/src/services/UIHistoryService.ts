@@ -1,0 +1,259 @@
+import { randomUUID } from 'node:crypto';
+import type { AgentEvent } from '@tovrel/shared/agentEvents.ts';
+import { NEW_CHAT_TITLE } from '@tovrel/shared/chatTitles.ts';
+import type { UiMessage, UiSession, UiSessionSummary, UiUpdateAction } from '@tovrel/shared/chatView.ts';
+import { normalizeCompactionBoundaryMarkers } from '@tovrel/shared/compactionBoundaries.ts';
+import { flushOnExit } from './history/flushOnExit.ts';
+import { HistorySqliteStore } from './history/HistorySqliteStore.ts';
+import { countCommonHead, LiveUiSession } from './history/LiveUiSession.ts';
+import { cutAtMessage, projectAgentEvent } from './history/projectAgentEvent.ts';
+import * as readableMarkdown from './history/readableMarkdown.ts';
+import {
+  buildUiSessionSummary,
+  restoreLegacyAutoTitleIfTruncated,
+  sanitizeUiSession,
+} from './history/uiHistoryHelpers.ts';
+
+/** Quiet time after the last event before the changes are written. */
+const FLUSH_DEBOUNCE_MS = 1500;
+
+/** Sessions kept in memory; beyond that, those that rest longest are left to the store. */
+const MAX_CACHED_SESSIONS = 32;
+
+export type BranchResult =
+  { ok: true; sessionId: string; title: string; messageCount: number } | { ok: false; reason: string };
+
+/**
+ * What the chat view shows of every conversation. The sessions in memory are the truth; the store trails them by at most
+ * one pause between events.
+ */
+export class UIHistoryService {
+  readonly #store: HistorySqliteStore;
+  /** The least recently used first. */
+  readonly #sessions = new Map<string, LiveUiSession>();
+  readonly #summaries: Map<string, UiSessionSummary>;
+  readonly #dirtySessions = new Set<string>();
+  #flushTimer: NodeJS.Timeout | undefined;
+  readonly #stopFlushingOnExit: () => void;
+
+  constructor(options: { store?: HistorySqliteStore } = {}) {
+    this.#store = options.store ?? new HistorySqliteStore();
+    this.#summaries = new Map(this.#store.listUiSessionSummaries().map((summary) => [summary.id, summary]));
+    this.#stopFlushingOnExit = flushOnExit(() => this.flush());
+  }
+
+  /** Takes an agent event into the session's chat view; clients apply the returned actions to their copies. */
+  recordEvent(sessionId: string, event: AgentEvent): UiUpdateAction[] {
+    const live = this.#load(sessionId) ?? this.#create(sessionId);
+    live.session.updatedAt = Date.now();
+    const actions = projectAgentEvent(live, event);
+    this.#dirtySessions.add(sessionId);
+    this.#scheduleFlush();
+    return actions;
+  }
+
+  /** Writes the changes of one session, or of all. */
+  flush(sessionId?: string): void {
+    const ids = sessionId === undefined ? [...this.#dirtySessions] : [sessionId];
+    const sessions = ids.flatMap((id) => (this.#dirtySessions.has(id) ? (this.#sessions.get(id) ?? []) : []));
+    if (sessions.length === 0) return;
+    for (const { session } of sessions) restoreLegacyAutoTitleIfTruncated(session);
+    try {
+      for (const live of sessions) this.#writeChanges(live);
+    } catch {
+      // Whatever the incremental write stumbled over, writing the sessions whole puts right, or it tells the reason.
+      this.#store.saveUiSessions(
+        sessions.map((live) => {
+          const session = withoutApprovals(live.session);
+          return { session, summary: buildUiSessionSummary(session) };
+        }),
+      );
+      for (const live of sessions) live.persistedMessageCount = live.messages.length;
+    }
+    for (const id of ids) this.#dirtySessions.delete(id);
+    this.#dropRestingSessions();
+  }
+
+  getMessages(sessionId: string): UiMessage[] {
+    return this.getSession(sessionId)?.messages ?? [];
+  }
+
+  getSession(sessionId: string): UiSession | null {
+    return this.#load(sessionId)?.session ?? null;
+  }
+
+  /** Every stored session with all its messages: only for work that needs the whole store. */
+  getAllSessions(): UiSession[] {
+    return this.#store.listUiSessions().map(sanitizeUiSession);
+  }
+
+  /** Latest update first. */
+  getAllSessionSummaries(): UiSessionSummary[] {
+    // Built when asked for: while an answer streams in, nobody needs its preview at every chunk.
+    for (const [id, { session }] of this.#sessions) this.#summaries.set(id, buildUiSessionSummary(session));
+    return [...this.#summaries.values()].sort((a, b) => b.updatedAt - a.updatedAt);
+  }
+
+  deleteSession(sessionId: string): void {
+    this.deleteSessions([sessionId]);
+  }
+
+  deleteSessions(sessionIds: readonly string[]): void {
+    const ids = new Set(sessionIds.filter((id) => id.trim() !== ''));
+    if (ids.size === 0) return;
+    for (const id of ids) {
+      this.#sessions.delete(id);
+      this.#summaries.delete(id);
+      this.#dirtySessions.delete(id);
+    }
+    this.#store.deleteUiSessions([...ids]);
+  }
+
+  renameSession(sessionId: string, title: string): void {
+    const updatedAt = Date.now();
+    const live = this.#load(sessionId);
+    if (live) {
+      Object.assign(live.session, { title, updatedAt });
+      this.#flushNow(sessionId);
+      return;
+    }
+    const summary = this.#summaries.get(sessionId);
+    if (!summary) return;
+    this.#summaries.set(sessionId, { ...summary, title, updatedAt });
+    this.#store.renameUiSession(sessionId, title, updatedAt);
+  }
+
+  /** Removes the message with that backend id and everything after it; answers how many messages went. */
+  rollbackToMessage(sessionId: string, backendMessageId: string): number {
+    const live = this.#load(sessionId);
+    const removedCount = live ? cutAtMessage(live, backendMessageId) : 0;
+    if (removedCount > 0) this.#flushNow(sessionId);
+    return removedCount;
+  }
+
+  /** Copies a session up to and including the message with that backend id. */
+  branchFromMessage(
+    sourceSessionId: string,
+    branchSessionId: string,
+    backendMessageId: string,
+    title: string,
+  ): BranchResult {
+    const source = this.#load(sourceSessionId);
+    if (!source) return { ok: false, reason: 'Source UI session not found.' };
+    const target = source.messages.findIndex((message) => message.backendMessageId === backendMessageId);
+    if (target === -1) return { ok: false, reason: 'Branch target UI message not found.' };
+
+    const copies = source.messages
+      .slice(0, target + 1)
+      .map((message) => ({ ...message, id: randomUUID(), streaming: false }));
+    const branch: UiSession = {
+      id: branchSessionId,
+      title: title.trim() || 'Branch',
+      messages: normalizeCompactionBoundaryMarkers(copies),
+      updatedAt: Date.now(),
+    };
+    this.#sessions.set(branchSessionId, new LiveUiSession(branch));
+    this.#flushNow(branchSessionId);
+    return {
+      ok: true,
+      sessionId: branchSessionId,
+      title: branch.title,
+      messageCount: branch.messages.length,
+    };
+  }
+
+  toReadableMarkdown(messages: readonly UiMessage[], title: string): string {
+    return readableMarkdown.toReadableMarkdown(messages, title);
+  }
+
+  toReadableMarkdownFragment(messages: readonly UiMessage[]): string {
+    return readableMarkdown.toReadableMarkdownFragment(messages);
+  }
+
+  /** The bodies of the session's messages that carry one of these chat-view ids, in the session's order. */
+  toReadableMarkdownFragmentByMessageIds(sessionId: string, messageIds: readonly string[]): string {
+    const wanted = new Set(messageIds);
+    return this.toReadableMarkdownFragment(this.getMessages(sessionId).filter(({ id }) => wanted.has(id)));
+  }
+
+  /** Writes what is left and lets go of the process; the store stays open. */
+  dispose(): void {
+    clearTimeout(this.#flushTimer);
+    this.#stopFlushingOnExit();
+    try {
+      this.flush();
+    } catch {
+      // The owner may have closed the store first.
+    }
+  }
+
+  #create(sessionId: string): LiveUiSession {
+    const session = { id: sessionId, title: NEW_CHAT_TITLE, messages: [], updatedAt: Date.now() };
+    const live = new LiveUiSession(session);
+    this.#sessions.set(sessionId, live);
+    return live;
+  }
+
+  #load(sessionId: string): LiveUiSession | undefined {
+    const live = this.#sessions.get(sessionId) ?? this.#read(sessionId);
+    if (!live) return undefined;
+    this.#sessions.delete(sessionId);
+    this.#sessions.set(sessionId, live);
+    return live;
+  }
+
+  #read(sessionId: string): LiveUiSession | undefined {
+    const stored = this.#store.loadUiSession(sessionId);
+    if (!stored) return undefined;
+    const session = sanitizeUiSession(stored);
+    this.#dropRestingSessions();
+    return new LiveUiSession(session, countCommonHead(stored.messages, session.messages));
+  }
+
+  /** Every event puts the write off; the timer does not keep the process alive. */
+  #scheduleFlush(): void {
+    clearTimeout(this.#flushTimer);
+    this.#flushTimer = setTimeout(() => {
+      try {
+        this.flush();
+      } catch (error) {
+        console.error('[UIHistory] auto-flush failed:', error);
+      }
+    }, FLUSH_DEBOUNCE_MS).unref();
+  }
+
+  #flushNow(sessionId: string): void {
+    this.#dirtySessions.add(sessionId);
+    this.flush(sessionId);
+  }
+
+  #writeChanges(live: LiveUiSession): void {
+    const session = withoutApprovals(live.session);
+    const head = live.messages.slice(0, live.persistedMessageCount);
+    const from = head.filter(isStored).length;
+    this.#store.appendUiSessionMessages(session.id, session.messages, from, buildUiSessionSummary(session));
+    live.persistedMessageCount = live.messages.length;
+  }
+
+  /** Lets go of resting sessions beyond the bound; read again, they are the same. */
+  #dropRestingSessions(): void {
+    for (const [id, { session }] of this.#sessions) {
+      if (this.#sessions.size <= MAX_CACHED_SESSIONS) return;
+      const isAtRest =
+        !this.#dirtySessions.has(id) &&
+        session.messages.every((message) => isStored(message) && !message.streaming);
+      if (!isAtRest) continue;
+      this.#summaries.set(id, buildUiSessionSummary(session));
+      this.#sessions.delete(id);
+    }
+  }
+}
+
+/** A pending approval lives in memory only: after a restart nobody waits for its answer. */
+function isStored(message: UiMessage): boolean {
+  return message.type !== 'ask';
+}
+
+function withoutApprovals(session: UiSession): UiSession {
+  return { ...session, messages: session.messages.filter(isStored) };
+}

@@ -1,0 +1,186 @@
+import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
+import type {
+  ChatSessionSummary,
+  StoredChatMessage,
+  StoredChatSession,
+} from '@tovrel/shared/chatSessions.ts';
+import { deleteRows } from './deleteRows.ts';
+import type { SqliteDatabase } from './openSqliteDatabase.ts';
+
+/** How many messages a reader that yields between messages takes from the file at a time. */
+const PAGE_SIZE = 32;
+
+type SessionRow = {
+  id: string;
+  title: string;
+  last_checkpoint_offset: number;
+  last_profile_max_tokens: number | null;
+  created_at: number;
+  updated_at: number;
+};
+
+/** A message as it lies in the file: its record as JSON text. */
+export interface StoredMessageText {
+  id: string;
+  type: string;
+  position: number;
+  jsonText: string;
+}
+
+/** A session whose messages are read while they are iterated. */
+export type OpenChatSession = Omit<StoredChatSession, 'messages'> & { messages: Iterable<StoredChatMessage> };
+
+/** The conversations that models receive: one row a session, one row a message. */
+export class ChatSessionTables {
+  readonly #database: SqliteDatabase;
+  readonly #statements: ReturnType<typeof prepareStatements>;
+
+  constructor(database: SqliteDatabase) {
+    this.#database = database;
+    this.#statements = prepareStatements(database);
+  }
+
+  load(sessionId: string): StoredChatSession | null {
+    const row = this.#statements.selectSession.get(sessionId);
+    if (!row) return null;
+    return { ...readSession(row), messages: this.loadMessageTexts(sessionId).map(parseMessage) };
+  }
+
+  open(sessionId: string): OpenChatSession | null {
+    const row = this.#statements.selectSession.get(sessionId);
+    return row ? { ...readSession(row), messages: this.#iterateMessages(sessionId) } : null;
+  }
+
+  /** Latest update first. */
+  listSummaries(): ChatSessionSummary[] {
+    return this.#statements.selectSummaries
+      .all()
+      .map((row) => ({ ...readSession(row), messagesCount: row.messages_count }));
+  }
+
+  /** The session without its messages. */
+  loadHead(sessionId: string): Omit<StoredChatSession, 'messages'> | null {
+    const row = this.#statements.selectSession.get(sessionId);
+    return row ? readSession(row) : null;
+  }
+
+  loadMessageTexts(sessionId: string, from = 0): StoredMessageText[] {
+    return this.#statements.selectMessages.all(sessionId, from, -1);
+  }
+
+  /**
+   * Writes the session row and those messages that are new or changed. The caller may vouch for the first
+   * `unchangedCount` messages: they are neither read nor compared.
+   */
+  save(session: StoredChatSession, unchangedCount = 0): void {
+    this.#statements.upsertSession.run(
+      session.id,
+      session.title,
+      session.lastCheckpointOffset,
+      session.lastProfileMaxTokens ?? null,
+      session.createdAt,
+      session.updatedAt,
+    );
+    const rows = session.messages.slice(unchangedCount).map((message, index) => ({
+      id: message.id,
+      type: message.type,
+      position: unchangedCount + index,
+      jsonText: JSON.stringify(message.data),
+    }));
+    this.#writeMessages(session.id, rows, this.loadMessageTexts(session.id, unchangedCount));
+  }
+
+  delete(sessionIds: readonly string[]): void {
+    deleteRows(this.#database, this.#statements.deleteSession, sessionIds);
+  }
+
+  clear(): void {
+    this.#database.exec('DELETE FROM chat_sessions');
+  }
+
+  rename(sessionId: string, title: string, updatedAt: number): void {
+    this.#statements.renameSession.run(title, updatedAt, sessionId);
+  }
+
+  /** Both lists begin at the same position. Texts are compared as they lie: parsing a long history is slow. */
+  #writeMessages(sessionId: string, rows: StoredMessageText[], stored: StoredMessageText[]): void {
+    const firstMoved = stored.findIndex((row, index) => row.id !== rows[index]?.id);
+    const inPlace = firstMoved === -1 ? stored : stored.slice(0, firstMoved);
+    const changed = rows.filter(
+      (row, index) => row.type !== inPlace[index]?.type || row.jsonText !== inPlace[index].jsonText,
+    );
+    if (firstMoved === -1 && changed.length === 0) return;
+    this.#database.transaction(() => {
+      // Positions are the key, so no row can move past another one: those that moved go first and come back anew.
+      if (firstMoved !== -1) this.#statements.deleteMessages.run(sessionId, stored[firstMoved]!.position);
+      for (const { id, type, position, jsonText } of changed) {
+        this.#statements.upsertMessage.run(sessionId, position, id, type, jsonText);
+      }
+    });
+  }
+
+  *#iterateMessages(sessionId: string): Generator<StoredChatMessage> {
+    let from = 0;
+    while (true) {
+      const page = this.#statements.selectMessages.all(sessionId, from, PAGE_SIZE);
+      yield* page.map(parseMessage);
+      if (page.length < PAGE_SIZE) return;
+      from = page.at(-1)!.position + 1;
+    }
+  }
+}
+
+function readSession(row: SessionRow): Omit<StoredChatSession, 'messages'> {
+  return {
+    id: row.id,
+    title: row.title,
+    lastCheckpointOffset: row.last_checkpoint_offset,
+    ...(row.last_profile_max_tokens !== null && { lastProfileMaxTokens: row.last_profile_max_tokens }),
+    createdAt: row.created_at,
+    updatedAt: row.updated_at,
+  };
+}
+
+function parseMessage({ id, type, jsonText }: StoredMessageText): StoredChatMessage {
+  return { id, type, data: JSON.parse(jsonText) as ChatMessage };
+}
+
+function prepareStatements(database: SqliteDatabase) {
+  return {
+    selectSession: database.prepare<SessionRow>('SELECT * FROM chat_sessions WHERE id = ?'),
+    selectSummaries: database.prepare<SessionRow & { messages_count: number }>(`
+      SELECT chat_sessions.*, COUNT(chat_session_messages.position) AS messages_count
+      FROM chat_sessions
+      LEFT JOIN chat_session_messages ON chat_session_messages.session_id = chat_sessions.id
+      GROUP BY chat_sessions.id
+      ORDER BY chat_sessions.updated_at DESC`),
+    // A negative limit is none.
+    selectMessages: database.prepare<StoredMessageText>(`
+      SELECT message_id AS id, message_type AS type, position, message_data_json AS jsonText
+      FROM chat_session_messages
+      WHERE session_id = ? AND position >= ?
+      ORDER BY position
+      LIMIT ?`),
+    upsertSession: database.prepare(`
+      INSERT INTO chat_sessions
+        (id, title, last_checkpoint_offset, last_profile_max_tokens, created_at, updated_at)
+      VALUES (?, ?, ?, ?, ?, ?)
+      ON CONFLICT (id) DO UPDATE SET
+        title = excluded.title,
+        last_checkpoint_offset = excluded.last_checkpoint_offset,
+        last_profile_max_tokens = excluded.last_profile_max_tokens,
+        updated_at = excluded.updated_at`),
+    upsertMessage: database.prepare(`
+      INSERT INTO chat_session_messages (session_id, position, message_id, message_type, message_data_json)
+      VALUES (?, ?, ?, ?, ?)
+      ON CONFLICT (session_id, position) DO UPDATE SET
+        message_id = excluded.message_id,
+        message_type = excluded.message_type,
+        message_data_json = excluded.message_data_json`),
+    deleteMessages: database.prepare(
+      'DELETE FROM chat_session_messages WHERE session_id = ? AND position >= ?',
+    ),
+    deleteSession: database.prepare('DELETE FROM chat_sessions WHERE id = ?'),
+    renameSession: database.prepare('UPDATE chat_sessions SET title = ?, updated_at = ? WHERE id = ?'),
+  };
+}

@@ -1,0 +1,175 @@
+import { existsSync, mkdirSync } from 'node:fs';
+import { dirname } from 'node:path';
+import type { ChatSessionSummary, StoredChatSession } from '@tovrel/shared/chatSessions.ts';
+import type { UiMessage, UiSession, UiSessionSummary } from '@tovrel/shared/chatView.ts';
+import { ChatSessionTables, type OpenChatSession, type StoredMessageText } from './ChatSessionTables.ts';
+import { initializeHistoryDatabase } from './historySchema.ts';
+import { openSqliteDatabase, type SqliteDatabase } from './openSqliteDatabase.ts';
+import { resolveHistoryStoragePaths } from './storagePaths.ts';
+import { type UiSessionEntry, UiSessionTables } from './UiSessionTables.ts';
+
+export interface ChatSessionMeta {
+  createdAt: number;
+  title: string;
+}
+
+/**
+ * The history database. It holds two families of sessions under the same ids: the conversations that models receive
+ * ("chat sessions") and what the chat view shows of them ("UI sessions"); neither follows the other's changes.
+ */
+export class HistorySqliteStore {
+  readonly #filePath: string;
+  readonly #database: SqliteDatabase;
+  readonly #chats: ChatSessionTables;
+  readonly #views: UiSessionTables;
+
+  constructor(options: { filePath?: string } = {}) {
+    this.#filePath = options.filePath ?? resolveHistoryStoragePaths().sqliteDbPath;
+    mkdirSync(dirname(this.#filePath), { recursive: true });
+    this.#database = openSqliteDatabase(this.#filePath);
+    HistorySqliteStore.initializeDatabase(this.#database);
+    this.#chats = new ChatSessionTables(this.#database);
+    this.#views = new UiSessionTables(this.#database);
+  }
+
+  static initializeDatabase(database: SqliteDatabase): void {
+    initializeHistoryDatabase(database);
+  }
+
+  /** Whether the file is a history database; looks without creating or changing anything. */
+  static hasInitializedStore(filePath: string): boolean {
+    if (!existsSync(filePath)) return false;
+    const database = openSqliteDatabase(filePath, { readonly: true });
+    try {
+      const tables = `'history_meta', 'chat_sessions', 'ui_sessions'`;
+      return (
+        database
+          .prepare(`SELECT 1 FROM sqlite_master WHERE type = 'table' AND name IN (${tables}) LIMIT 1`)
+          .get() !== undefined
+      );
+    } finally {
+      database.close();
+    }
+  }
+
+  getFilePath(): string {
+    return this.#filePath;
+  }
+
+  close(): void {
+    this.#database.close();
+  }
+
+  getMeta(key: string): string | null {
+    const row = this.#database
+      .prepare<{ value: string }>('SELECT value FROM history_meta WHERE key = ?')
+      .get(key);
+    return row?.value ?? null;
+  }
+
+  setMeta(key: string, value: string): void {
+    this.#database
+      .prepare(
+        'INSERT INTO history_meta (key, value) VALUES (?, ?) ON CONFLICT (key) DO UPDATE SET value = excluded.value',
+      )
+      .run(key, value);
+  }
+
+  loadChatSession(sessionId: string): StoredChatSession | null {
+    return this.#chats.load(sessionId);
+  }
+
+  /** A session whose messages are read from the file while they are iterated, for readers that pause in between. */
+  openChatSession(sessionId: string): OpenChatSession | null {
+    return this.#chats.open(sessionId);
+  }
+
+  /** Latest update first; reads no message. */
+  listChatSessionSummaries(): ChatSessionSummary[] {
+    return this.#chats.listSummaries();
+  }
+
+  /** Every session with all its messages: only for work that needs the whole store. */
+  listChatSessions(): StoredChatSession[] {
+    return this.listChatSessionSummaries().flatMap(({ id }) => this.loadChatSession(id) ?? []);
+  }
+
+  getChatSessionMeta(sessionId: string): ChatSessionMeta | null {
+    const head = this.#chats.loadHead(sessionId);
+    return head && { createdAt: head.createdAt, title: head.title };
+  }
+
+  /** When the session was last written; every save moves it on. */
+  getChatSessionUpdatedAt(sessionId: string): number | undefined {
+    return this.#chats.loadHead(sessionId)?.updatedAt;
+  }
+
+  /** The stored messages as text, unparsed. */
+  loadSessionMessageState(sessionId: string): StoredMessageText[] {
+    return this.#chats.loadMessageTexts(sessionId);
+  }
+
+  /**
+   * Writes the session row and those messages that are new or changed. The caller may vouch for the first
+   * `unchangedCount` messages, so that a save after a turn costs the turn and not the whole conversation.
+   */
+  saveChatSession(session: StoredChatSession, unchangedCount = 0): void {
+    this.#chats.save(session, unchangedCount);
+  }
+
+  deleteChatSessions(sessionIds: readonly string[]): void {
+    this.#chats.delete(sessionIds);
+  }
+
+  clearChatSessions(): void {
+    this.#chats.clear();
+  }
+
+  renameChatSession(sessionId: string, title: string, updatedAt: number): void {
+    this.#chats.rename(sessionId, title, updatedAt);
+  }
+
+  loadUiSession(sessionId: string): UiSession | null {
+    return this.#views.load(sessionId);
+  }
+
+  /** Latest update first; reads no message. */
+  listUiSessionSummaries(): UiSessionSummary[] {
+    return this.#views.listSummaries();
+  }
+
+  /** Every session with all its messages: only for work that needs the whole store. */
+  listUiSessions(): UiSession[] {
+    return this.listUiSessionSummaries().flatMap(({ id }) => this.loadUiSession(id) ?? []);
+  }
+
+  /** Writes the sessions whole: all of them, or none when one fails. */
+  saveUiSessions(entries: readonly UiSessionEntry[]): void {
+    this.#views.save(entries);
+  }
+
+  /**
+   * Makes the stored messages from position `from` on those of `messages`, the session's whole list; answers how many
+   * were written. `from` must not lie beyond the stored messages.
+   */
+  appendUiSessionMessages(
+    sessionId: string,
+    messages: readonly UiMessage[],
+    from: number,
+    summary?: UiSessionSummary,
+  ): number {
+    return this.#views.append(sessionId, messages, from, summary);
+  }
+
+  countUiSessionMessages(sessionId: string): number {
+    return this.#views.countMessages(sessionId);
+  }
+
+  deleteUiSessions(sessionIds: readonly string[]): void {
+    this.#views.delete(sessionIds);
+  }
+
+  renameUiSession(sessionId: string, title: string, updatedAt: number): void {
+    this.#views.rename(sessionId, title, updatedAt);
+  }
+}

@@ -1,0 +1,44 @@
+const SIGNALS = ['SIGINT', 'SIGTERM'] as const;
+
+const flushes = new Set<() => void>();
+const hookedSignals = new Set<NodeJS.Signals>();
+let isBeforeExitHooked = false;
+
+/**
+ * Calls `flush` when the process is about to end, be it by itself or by a signal; the signal then has its normal effect.
+ * Returns the function that takes `flush` off the list again.
+ */
+export function flushOnExit(flush: () => void): () => void {
+  flushes.add(flush);
+  if (!isBeforeExitHooked) {
+    isBeforeExitHooked = true;
+    process.once('beforeExit', flushAll);
+  }
+  for (const signal of SIGNALS) hookSignal(signal);
+  return () => {
+    flushes.delete(flush);
+  };
+}
+
+function hookSignal(signal: NodeJS.Signals): void {
+  if (hookedSignals.has(signal)) return;
+  hookedSignals.add(signal);
+  // In front of the host's own handlers, which may end the process at once.
+  process.prependOnceListener(signal, () => {
+    flushAll();
+    // A later service hooks the signal again.
+    hookedSignals.delete(signal);
+    // With no handler left the signal would end the process, had this listener not caught it.
+    if (process.listenerCount(signal) === 0) process.kill(process.pid, signal);
+  });
+}
+
+function flushAll(): void {
+  for (const flush of flushes) {
+    try {
+      flush();
+    } catch {
+      // The process ends either way, and the other services still have theirs to write.
+    }
+  }
+}

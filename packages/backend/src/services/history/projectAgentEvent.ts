@@ -1,0 +1,255 @@
+import { randomUUID } from 'node:crypto';
+import type { AgentEvent } from '@tovrel/shared/agentEvents.ts';
+import { buildAutoSessionTitle } from '@tovrel/shared/chatTitles.ts';
+import type { UiMessage, UiUpdateAction } from '@tovrel/shared/chatView.ts';
+import {
+  boundaryAnchors,
+  isBoundaryMarker,
+  normalizeBoundaryBackendId,
+  normalizeCompactionBoundaryMarkers,
+} from '@tovrel/shared/compactionBoundaries.ts';
+import {
+  type AgentEventFields,
+  finishCommand,
+  MESSAGE_DRAFTS,
+  type MessageDraft,
+} from './agentEventMessages.ts';
+import type { LiveUiSession } from './LiveUiSession.ts';
+
+type Projection = (live: LiveUiSession, event: AgentEventFields) => UiUpdateAction[];
+
+/** How each event changes the chat view; events without an entry leave it as it is. */
+const PROJECTIONS: Partial<Record<AgentEvent['type'], Projection>> = {
+  user_input: addUserInput,
+  say: appendAnswer,
+  command_started: startMessage,
+  command_finished: finishCommandMessage,
+  command_ask: startMessage,
+  tool_call: startMessage,
+  file_edit: startMessage,
+  file_read: startMessage,
+  sub_tool_started: startMessage,
+  sub_tool_delta: appendOutput,
+  sub_tool_finished: finishProgressBlock,
+  compaction_boundary: placeBoundaryMarker,
+  remove_message: removeAnswer,
+  alert: startMessage,
+  tokens_count: addMessage,
+  error: (live, event) => [...startMessage(live, event), { type: 'DONE', sessionId: live.session.id }],
+  done: finishRun,
+  rollback: rollBack,
+};
+
+/** By these, a step tells that the question it asked the user is answered. */
+const ANSWERING_EVENTS: ReadonlySet<AgentEvent['type']> = new Set([
+  'command_started',
+  'command_finished',
+  'command_ask',
+  'tool_call',
+  'file_edit',
+  'file_read',
+  'sub_tool_started',
+  'sub_tool_finished',
+]);
+
+/** Between two runs nobody waits for an answer, whatever became of the run that asked. */
+const RUN_BOUNDARIES: ReadonlySet<AgentEvent['type']> = new Set(['user_input', 'done', 'error']);
+
+/**
+ * Changes the session as the event tells, and returns the actions by which every client changes its own copy in the
+ * same way.
+ */
+export function projectAgentEvent(live: LiveUiSession, event: AgentEvent): UiUpdateAction[] {
+  dropSettledApprovals(live, event);
+  return PROJECTIONS[event.type]?.(live, event) ?? [];
+}
+
+/** Clients take an approval out themselves when its user answers, so no action tells them. */
+function dropSettledApprovals(live: LiveUiSession, { type, messageId }: AgentEventFields): void {
+  const endsAll = RUN_BOUNDARIES.has(type);
+  if (!endsAll && !ANSWERING_EVENTS.has(type)) return;
+  const isSettled = (message: UiMessage) =>
+    message.type === 'ask' && (endsAll || message.backendMessageId === messageId);
+  if (live.messages.some(isSettled)) live.rearrange(live.messages.filter((message) => !isSettled(message)));
+}
+
+function addUserInput(live: LiveUiSession, event: AgentEventFields): UiUpdateAction[] {
+  if (!live.messages.some((message) => message.role === 'user')) {
+    live.session.title = buildAutoSessionTitle(event.content ?? '');
+  }
+  return addMessage(live, event);
+}
+
+function addMessage(live: LiveUiSession, event: AgentEventFields): UiUpdateAction[] {
+  const draft = MESSAGE_DRAFTS[event.type]?.(event);
+  return draft ? [append(live, draft, event)] : [];
+}
+
+/** Adds a message that closes what was being written before it. */
+function startMessage(live: LiveUiSession, event: AgentEventFields): UiUpdateAction[] {
+  return [...stopLatestStreaming(live), ...addMessage(live, event)];
+}
+
+function appendAnswer(live: LiveUiSession, event: AgentEventFields): UiUpdateAction[] {
+  const chunk = event.content || event.outputDelta || '';
+  const last = live.messages.at(-1);
+  if (last?.role === 'assistant' && last.type === 'text' && last.streaming) {
+    live.update(live.messages.length - 1, { content: last.content + chunk });
+    return [{ type: 'APPEND_CONTENT', sessionId: live.session.id, messageId: last.id, content: chunk }];
+  }
+  const draft: MessageDraft = { role: 'assistant', type: 'text', content: chunk, streaming: true };
+  return [...stopLatestStreaming(live), append(live, draft, event)];
+}
+
+function finishCommandMessage(live: LiveUiSession, event: AgentEventFields): UiUpdateAction[] {
+  const { commandId } = event;
+  const index = commandId
+    ? live.messages.findIndex((message) => message.metadata?.commandId === commandId)
+    : live.messages.findLastIndex((message) => message.type === 'command' && message.streaming);
+  if (index === -1) return [];
+  const metadata = withoutAbsentFields(finishCommand(live.messages[index]!.metadata, event));
+  return [patch(live, index, { metadata, streaming: false })];
+}
+
+function appendOutput(live: LiveUiSession, event: AgentEventFields): UiUpdateAction[] {
+  const index = findProgressBlock(live, event);
+  if (index === -1) return [];
+  const { id: messageId, metadata } = live.messages[index]!;
+  const outputDelta = event.outputDelta ?? '';
+  live.update(index, { metadata: { ...metadata, output: (metadata?.output ?? '') + outputDelta } });
+  return [{ type: 'APPEND_OUTPUT', sessionId: live.session.id, messageId, outputDelta }];
+}
+
+function finishProgressBlock(live: LiveUiSession, event: AgentEventFields): UiUpdateAction[] {
+  const index = findProgressBlock(live, event);
+  return index === -1 ? [] : [patch(live, index, { streaming: false })];
+}
+
+function findProgressBlock(live: LiveUiSession, { messageId }: AgentEventFields): number {
+  if (messageId) return findBackendMessage(live, messageId);
+  const types: UiMessage['type'][] = ['sub_tool', 'reasoning', 'compaction'];
+  return live.messages.findLastIndex((message) => message.streaming && types.includes(message.type));
+}
+
+function finishRun(live: LiveUiSession): UiUpdateAction[] {
+  const actions = stopLatestStreaming(live);
+  live.messages.forEach((message, index) => {
+    if (message.streaming) live.update(index, { streaming: false });
+  });
+  return [...actions, { type: 'DONE', sessionId: live.session.id }];
+}
+
+function removeAnswer(live: LiveUiSession, { messageId }: AgentEventFields): UiUpdateAction[] {
+  const index = live.messages.findLastIndex(
+    (message) => message.role === 'assistant' && (!messageId || message.backendMessageId === messageId),
+  );
+  if (index === -1) return [];
+  const before = live.messages;
+  live.rearrange(normalizeCompactionBoundaryMarkers(before.toSpliced(index, 1)));
+  // A marker that stood at the message goes with it.
+  const remaining = new Set(live.messages.map((message) => message.id));
+  return before
+    .filter((message) => !remaining.has(message.id))
+    .map((message) => ({ type: 'REMOVE_MESSAGE', sessionId: live.session.id, messageId: message.id }));
+}
+
+function rollBack(live: LiveUiSession, { messageId }: AgentEventFields): UiUpdateAction[] {
+  if (!messageId || cutAtMessage(live, messageId) === 0) return [];
+  return [{ type: 'ROLLBACK', sessionId: live.session.id, messageId }];
+}
+
+/** Removes the first message with that backend id and everything after it; answers how many messages went. */
+export function cutAtMessage(live: LiveUiSession, backendMessageId: string): number {
+  const index = findBackendMessage(live, backendMessageId);
+  if (index === -1) return 0;
+  const removedCount = live.messages.length - index;
+  live.rearrange(normalizeCompactionBoundaryMarkers(live.messages.slice(0, index)));
+  return removedCount;
+}
+
+function placeBoundaryMarker(live: LiveUiSession, event: AgentEventFields): UiUpdateAction[] {
+  const targetId = normalizeBoundaryBackendId(event.boundaryTargetMessageId);
+  const previousId = normalizeBoundaryBackendId(event.boundaryPreviousMessageId);
+  const summaryId = normalizeBoundaryBackendId(event.summaryMessageId);
+  const anchorBackendMessageId = targetId || previousId;
+  if (!anchorBackendMessageId) return [];
+
+  const message = createMessage(
+    {
+      role: 'system',
+      type: 'compaction_boundary',
+      content: '',
+      metadata: {
+        compactionBoundaryTargetBackendMessageId: targetId || undefined,
+        compactionBoundaryPreviousBackendMessageId: previousId || undefined,
+        compactionBoundarySummaryBackendMessageId: summaryId || undefined,
+        compactionBoundaryProtectedNormalRounds: event.protectedNormalRounds,
+      },
+      streaming: false,
+    },
+    event,
+  );
+  if (live.messages.some((existing) => marksSameBoundary(existing, message))) return [];
+
+  const anchorIndex = findBackendMessage(live, anchorBackendMessageId);
+  if (anchorIndex === -1) {
+    console.warn(
+      `[UIHistoryService] Dropped compaction boundary marker because its UI anchor was not found (target=${targetId || 'none'}, previous=${previousId || 'none'}).`,
+    );
+    return [];
+  }
+  const anchorMessageId = live.messages[anchorIndex]!.id;
+  const placement = targetId ? 'before' : 'after';
+  const position = targetId ? anchorIndex : anchorIndex + 1;
+  live.rearrange(normalizeCompactionBoundaryMarkers(live.messages.toSpliced(position, 0, message)));
+  const sessionId = live.session.id;
+  return [{ type: 'INSERT_MESSAGE', sessionId, message, anchorMessageId, anchorBackendMessageId, placement }];
+}
+
+function marksSameBoundary(existing: UiMessage, marker: UiMessage): boolean {
+  if (!isBoundaryMarker(existing)) return false;
+  const [old, added] = [boundaryAnchors(existing), boundaryAnchors(marker)];
+  return (
+    (marker.backendMessageId !== undefined && existing.backendMessageId === marker.backendMessageId) ||
+    (added.summaryId !== '' && old.summaryId === added.summaryId) ||
+    (added.targetId !== '' && old.targetId === added.targetId)
+  );
+}
+
+/** Ends the newest message that is still being written, if there is one. */
+function stopLatestStreaming(live: LiveUiSession): UiUpdateAction[] {
+  const index = live.messages.findLastIndex((message) => message.streaming);
+  return index === -1 ? [] : [patch(live, index, { streaming: false })];
+}
+
+function findBackendMessage(live: LiveUiSession, backendMessageId: string): number {
+  return live.messages.findIndex((message) => message.backendMessageId === backendMessageId);
+}
+
+function patch(live: LiveUiSession, index: number, changes: Partial<Omit<UiMessage, 'id'>>): UiUpdateAction {
+  live.update(index, changes);
+  const { id: messageId } = live.messages[index]!;
+  return { type: 'UPDATE_MESSAGE', sessionId: live.session.id, messageId, patch: changes };
+}
+
+function append(live: LiveUiSession, draft: MessageDraft, event: AgentEventFields): UiUpdateAction {
+  const message = createMessage(draft, event);
+  live.append(message);
+  return { type: 'ADD_MESSAGE', sessionId: live.session.id, message };
+}
+
+function createMessage(draft: MessageDraft, { type, messageId }: AgentEventFields): UiMessage {
+  return withoutAbsentFields({
+    ...draft,
+    metadata: draft.metadata && withoutAbsentFields(draft.metadata),
+    id: randomUUID(),
+    timestamp: Date.now(),
+    // Token counts belong to no step of the agent.
+    backendMessageId: type === 'tokens_count' ? undefined : messageId,
+  });
+}
+
+/** Stored and sent records have no fields without a value, so the live ones have none either. */
+function withoutAbsentFields<Fields extends object>(record: Fields): Fields {
+  return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as Fields;
+}

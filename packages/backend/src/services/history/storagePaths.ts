@@ -1,0 +1,36 @@
+import { mkdirSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join, resolve } from 'node:path';
+
+export const HISTORY_SQLITE_FILE_NAME = 'korvash-history.sqlite';
+export const LEGACY_CHAT_HISTORY_FILE_NAME = 'korvash-chat-history.json';
+export const LEGACY_UI_HISTORY_FILE_NAME = 'korvash-ui-history.json';
+
+export interface HistoryStoragePaths {
+  baseDir: string;
+  sqliteDbPath: string;
+  legacyChatHistoryPath: string;
+  legacyUiHistoryPath: string;
+}
+
+/** The directory of every SQLite store; reads the environment at each call, because hosts set it at start-up. */
+export function resolveHistoryStorageDir(): string {
+  const configured = process.env.KORVASH_STORE_DIR?.trim() || process.env.KORBACKEND_DATA_DIR?.trim();
+  return configured ? resolve(configured) : join(homedir(), '.korbackend-data');
+}
+
+export function ensureHistoryStorageDir(directory = resolveHistoryStorageDir()): string {
+  mkdirSync(directory, { recursive: true });
+  return directory;
+}
+
+/** The files of the conversation history; creates their directory. */
+export function resolveHistoryStoragePaths(directory = resolveHistoryStorageDir()): HistoryStoragePaths {
+  const baseDir = ensureHistoryStorageDir(directory);
+  return {
+    baseDir,
+    sqliteDbPath: join(baseDir, HISTORY_SQLITE_FILE_NAME),
+    legacyChatHistoryPath: join(baseDir, LEGACY_CHAT_HISTORY_FILE_NAME),
+    legacyUiHistoryPath: join(baseDir, LEGACY_UI_HISTORY_FILE_NAME),
+  };
+}

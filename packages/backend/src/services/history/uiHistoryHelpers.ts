@@ -1,0 +1,68 @@
+import { buildAutoSessionTitle, NEW_CHAT_TITLE } from '@tovrel/shared/chatTitles.ts';
+import type { UiMessage, UiSession, UiSessionSummary } from '@tovrel/shared/chatView.ts';
+import { normalizeCompactionBoundaryMarkers } from '@tovrel/shared/compactionBoundaries.ts';
+
+const MAX_PREVIEW_CHARS = 200;
+
+const UNFINISHED_COMMAND_NOTE = '\n[Session closed before command finished]';
+
+/**
+ * Cleans up a session that comes from a file: no approval is pending any more, no command runs, every compaction
+ * marker stands at its anchor. Returns a new session in which untouched messages are the given ones.
+ */
+export function sanitizeUiSession(session: UiSession): UiSession {
+  const messages = session.messages.filter((message) => message.type !== 'ask').map(closeUnfinishedCommand);
+  const sanitized = { ...session, messages: normalizeCompactionBoundaryMarkers(messages) };
+  restoreLegacyAutoTitleIfTruncated(sanitized);
+  return sanitized;
+}
+
+function closeUnfinishedCommand(message: UiMessage): UiMessage {
+  if (message.type !== 'command' || !message.streaming) return message;
+  const { metadata } = message;
+  if (!metadata || typeof metadata.exitCode === 'number') return { ...message, streaming: false };
+  const output = (metadata.output ?? '') + UNFINISHED_COMMAND_NOTE;
+  return { ...message, metadata: { ...metadata, exitCode: -1, output }, streaming: false };
+}
+
+/** Gives a session without a title of its own, or with one that earlier versions cut off, its full automatic title. */
+export function restoreLegacyAutoTitleIfTruncated(session: UiSession): void {
+  const title = session.title.trim();
+  const isMissing = title === '' || title === NEW_CHAT_TITLE;
+  const beginning = title.endsWith('...') ? title.slice(0, -3) : '';
+  if (!isMissing && beginning === '') return;
+
+  const firstInput = session.messages.find((message) => message.role === 'user')?.content;
+  if (!firstInput) return;
+  const autoTitle = buildAutoSessionTitle(firstInput);
+  if (isMissing || autoTitle.startsWith(beginning)) session.title = autoTitle;
+}
+
+export function buildUiSessionSummary(session: UiSession): UiSessionSummary {
+  return {
+    id: session.id,
+    title: session.title,
+    updatedAt: session.updatedAt,
+    messagesCount: session.messages.length,
+    lastMessagePreview: getLastVisiblePreview(session.messages),
+  };
+}
+
+/** The beginning of the newest message that shows something. */
+export function getLastVisiblePreview(messages: readonly UiMessage[]): string {
+  for (let index = messages.length - 1; index >= 0; index--) {
+    const text = previewText(messages[index]!);
+    if (text) return text.length > MAX_PREVIEW_CHARS ? `${text.slice(0, MAX_PREVIEW_CHARS)}…` : text;
+  }
+  return '';
+}
+
+function previewText({ type, content, metadata }: UiMessage): string {
+  if (type === 'tokens_count' || type === 'compaction_boundary') return '';
+  return content || metadata?.output || imageNames(metadata?.inputImages).join(', ');
+}
+
+/** What each attached image is called. */
+export function imageNames(images: NonNullable<UiMessage['metadata']>['inputImages'] = []): string[] {
+  return images.map((image) => image.fileName || image.attachmentId || 'image');
+}
