@@ -1,0 +1,153 @@
+import { randomBytes, timingSafeEqual } from 'node:crypto';
+import { existsSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import type { AccessTokenSummary, CreatedAccessToken } from '@tovrel/shared/accessTokens.ts';
+import { isPlainObject } from '@tovrel/shared/plainObject.ts';
+import { TurnQueue } from '../util/TurnQueue.ts';
+import { TokenHasher } from './TokenHasher.ts';
+
+const FILE_SCHEMA_VERSION = 1;
+const TOKEN_NAME_MAX_LENGTH = 64;
+
+interface AccessTokenRecord extends AccessTokenSummary {
+  /** Salt and hash in base64; the token itself is stored nowhere. */
+  tokenSalt: string;
+  tokenHash: string;
+}
+
+export interface AccessTokenIdentity {
+  id: string;
+  name: string;
+}
+
+/** Keeps the named tokens that let remote clients into the gateway. */
+export class FileAccessTokenStore {
+  readonly #filePath: string;
+  readonly #mutations = new TurnQueue();
+  readonly #hasher = new TokenHasher();
+
+  constructor(filePath: string) {
+    this.#filePath = filePath;
+  }
+
+  getStorageFilePath(): string {
+    return this.#filePath;
+  }
+
+  /** The tokens, newest first. */
+  async list(): Promise<AccessTokenSummary[]> {
+    return (await this.#read()).map(toSummary);
+  }
+
+  /** Creates a token and answers its value, which cannot be had again. */
+  async create(name: string): Promise<CreatedAccessToken> {
+    const tokenName = name.trim().replace(/\s+/g, ' ');
+    if (tokenName === '') throw new Error('Token name is required.');
+    if (tokenName.length > TOKEN_NAME_MAX_LENGTH) {
+      throw new Error(`Token name must be <= ${TOKEN_NAME_MAX_LENGTH} characters.`);
+    }
+    return this.#mutations.run(async () => {
+      const records = await this.#read();
+      if (records.some((record) => record.name.toLowerCase() === tokenName.toLowerCase())) {
+        throw new Error(`Token name already exists: ${tokenName}`);
+      }
+      const token = `kors_at_${randomBytes(24).toString('base64url')}`;
+      const salt = randomBytes(16);
+      const record: AccessTokenRecord = {
+        id: `atk_${randomBytes(12).toString('base64url')}`,
+        name: tokenName,
+        createdAt: Date.now(),
+        tokenSalt: salt.toString('base64'),
+        tokenHash: (await this.#hasher.hash(token, salt)).toString('base64'),
+      };
+      this.#write([record, ...records]);
+      return { ...toSummary(record), token };
+    });
+  }
+
+  /** Answers whether there was such a token. */
+  async delete(id: string): Promise<boolean> {
+    const deleted = id.trim();
+    if (deleted === '') return false;
+    return this.#mutations.run(async () => {
+      const records = await this.#read();
+      const kept = records.filter((record) => record.id !== deleted);
+      if (kept.length === records.length) return false;
+      this.#write(kept);
+      return true;
+    });
+  }
+
+  async verify(token: string): Promise<boolean> {
+    return (await this.identify(token)) !== undefined;
+  }
+
+  /** Tells which stored token the presented one is. */
+  async identify(token: string): Promise<AccessTokenIdentity | undefined> {
+    const presented = token.trim();
+    if (presented === '') return undefined;
+    for (const record of await this.#read()) {
+      // A record that cannot be checked opens nothing, and the others still count.
+      const matches = await this.#matches(presented, record).catch(() => false);
+      if (matches) return { id: record.id, name: record.name };
+    }
+    return undefined;
+  }
+
+  async #matches(presented: string, { tokenSalt, tokenHash }: AccessTokenRecord): Promise<boolean> {
+    const expected = Buffer.from(tokenHash, 'base64');
+    const actual = await this.#hasher.hash(presented, Buffer.from(tokenSalt, 'base64'));
+    return actual.length === expected.length && timingSafeEqual(actual, expected);
+  }
+
+  async #read(): Promise<AccessTokenRecord[]> {
+    // No wait between the look and the write: a document that a creation has just written is never replaced.
+    if (!existsSync(this.#filePath)) this.#write([]);
+    const text = await readFile(this.#filePath, 'utf8');
+    try {
+      return normalizeRecords(JSON.parse(text));
+    } catch {
+      throw new Error('Access token storage file is invalid JSON.');
+    }
+  }
+
+  #write(records: AccessTokenRecord[]): void {
+    const document = { schemaVersion: FILE_SCHEMA_VERSION, tokens: records.toSorted(newestFirst) };
+    const draft = `${this.#filePath}.${process.pid}.${Date.now()}.tmp`;
+    mkdirSync(dirname(this.#filePath), { recursive: true });
+    try {
+      writeFileSync(draft, JSON.stringify(document, null, 2), { mode: 0o600 });
+      renameSync(draft, this.#filePath);
+    } catch (error) {
+      rmSync(draft, { force: true });
+      throw error;
+    }
+  }
+}
+
+function normalizeRecords(document: unknown): AccessTokenRecord[] {
+  const tokens = isPlainObject(document) && Array.isArray(document.tokens) ? document.tokens : [];
+  return tokens
+    .filter(isRecord)
+    .map(({ id, name, createdAt, tokenSalt, tokenHash }) => ({ id, name, createdAt, tokenSalt, tokenHash }))
+    .sort(newestFirst);
+}
+
+function isRecord(value: unknown): value is AccessTokenRecord {
+  if (!isPlainObject(value)) return false;
+  const { id, name, createdAt, tokenSalt, tokenHash } = value;
+  return (
+    [id, name].every((text) => typeof text === 'string' && text.trim() !== '') &&
+    Number.isFinite(createdAt) &&
+    [tokenSalt, tokenHash].every((text) => typeof text === 'string' && text !== '')
+  );
+}
+
+function newestFirst(a: AccessTokenRecord, b: AccessTokenRecord): number {
+  return b.createdAt - a.createdAt;
+}
+
+function toSummary({ id, name, createdAt }: AccessTokenSummary): AccessTokenSummary {
+  return { id, name, createdAt };
+}
