@@ -1,5 +1,4 @@
-import { existsSync, statSync } from 'node:fs';
-import { rm } from 'node:fs/promises';
+import { existsSync, rmSync, statSync } from 'node:fs';
 import { arch, homedir, hostname, platform, release } from 'node:os';
 import { isAbsolute } from 'node:path';
 import type { LocalConnectionConfig, TerminalConfig } from '@tovrel/shared/connectionConfigs.ts';
@@ -9,6 +8,7 @@ import { childEnvironment } from '../util/childEnvironment.ts';
 import { utf8Locale } from '../util/utf8Locale.ts';
 import { runLocalCommand } from './terminal/localCommand.ts';
 import { localFiles } from './terminal/localFiles.ts';
+import { keepUnreadOutput } from './terminal/localUnreadOutput.ts';
 import { buildShellIntegration } from './terminal/shellIntegration.ts';
 import {
   consumeOscMarkers,
@@ -83,6 +83,7 @@ export class NodePtyBackend implements TerminalBackend, TerminalFileSystemBacken
       throw error;
     }
 
+    keepUnreadOutput(pty);
     const instance: LocalPtyInstance = {
       pty,
       dataCallbacks: new Set(),
@@ -114,6 +115,9 @@ export class NodePtyBackend implements TerminalBackend, TerminalFileSystemBacken
   kill(ptyId: string): void {
     const instance = this.#ptys.get(ptyId);
     if (!instance) return;
+    instance.dataCallbacks.clear();
+    // A line that nobody reads would hold the report of its end back.
+    instance.pty.resume();
     instance.pty.kill();
     this.#forget(ptyId, instance);
   }
@@ -212,7 +216,12 @@ function startDirectory({ cwd }: LocalConnectionConfig): string {
   return cwd && statSync(cwd, { throwIfNoEntry: false })?.isDirectory() ? cwd : homedir();
 }
 
+/** At once, since the process may be about to end. */
 function removeTemporaryDirectory(path: string | undefined): void {
-  // What cannot be removed now is left to the system's own cleaning of its temporary directory.
-  if (path) rm(path, { recursive: true, force: true }).catch(() => {});
+  if (!path) return;
+  try {
+    rmSync(path, { recursive: true, force: true });
+  } catch {
+    // What cannot be removed is left to the system's own cleaning of its temporary directory.
+  }
 }

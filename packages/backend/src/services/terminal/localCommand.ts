@@ -51,8 +51,11 @@ export async function runLocalCommand(
         reject(new Error(`The command ended with exit code ${exitCode}.`));
       else resolve({ stdout: text(output.stdout), stderr: text(output.stderr) });
     });
-    child.stdin.on('error', giveUp);
-    child.stdin.end(stdin ?? '');
+    child.stdin.on('error', (error) => {
+      // A command that was given no input may have ended before its empty input is closed.
+      if (stdin !== undefined) giveUp(error);
+    });
+    child.stdin.end(stdin);
   });
 }
 

@@ -80,6 +80,7 @@ export function buildZshStartFiles(
   };
 }
 
+/** zsh restores `$?` for every hook by itself; a hook that returned it would fire the user's ZERR trap again. */
 const ZSH_HOOKS = `korvash_preexec() {
   builtin printf '${PREEXEC_FORMAT}'
 }
@@ -91,12 +92,10 @@ korvash_precmd() {
     typeset -g __korvash_cwd_b64=$(builtin printf '%s' "$PWD" | command base64 | command tr -d '\\r\\n')
   fi
   builtin printf '${PRECMD_FORMAT}' "$ec" "$__korvash_cwd_b64"
-  return $ec
 }
 `;
 
-const ZSH_REGISTRATION = `typeset -ga preexec_functions precmd_functions
-preexec_functions+=(korvash_preexec)
+const ZSH_REGISTRATION = `preexec_functions+=(korvash_preexec)
 precmd_functions+=(korvash_precmd)
 `;
 
