@@ -8,6 +8,7 @@ import {
   normalizeBoundaryBackendId,
   normalizeCompactionBoundaryMarkers,
 } from '@tovrel/shared/compactionBoundaries.ts';
+import { present } from '../../util/present.ts';
 import {
   type AgentEventFields,
   finishCommand,
@@ -107,7 +108,7 @@ function finishCommandMessage(live: LiveUiSession, event: AgentEventFields): UiU
     ? live.messages.findIndex((message) => message.metadata?.commandId === commandId)
     : live.messages.findLastIndex((message) => message.type === 'command' && message.streaming);
   if (index === -1) return [];
-  const metadata = withoutAbsentFields(finishCommand(live.messages[index]!.metadata, event));
+  const metadata = present(finishCommand(live.messages[index]!.metadata, event));
   return [patch(live, index, { metadata, streaming: false })];
 }
 
@@ -239,17 +240,12 @@ function append(live: LiveUiSession, draft: MessageDraft, event: AgentEventField
 }
 
 function createMessage(draft: MessageDraft, { type, messageId }: AgentEventFields): UiMessage {
-  return withoutAbsentFields({
+  return present({
     ...draft,
-    metadata: draft.metadata && withoutAbsentFields(draft.metadata),
+    metadata: draft.metadata && present(draft.metadata),
     id: randomUUID(),
     timestamp: Date.now(),
     // Token counts belong to no step of the agent.
     backendMessageId: type === 'tokens_count' ? undefined : messageId,
   });
-}
-
-/** Stored and sent records have no fields without a value, so the live ones have none either. */
-function withoutAbsentFields<Fields extends object>(record: Fields): Fields {
-  return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as Fields;
 }
