@@ -1,4 +1,9 @@
+import { isPlainObject } from '@tovrel/shared/plainObject.ts';
 import { APIConnectionError, APIError } from 'openai';
+import { redactionMarker } from '../../redaction/redactText.ts';
+
+/** Local servers take any word as a key; such a word is no secret and may stand in every message. */
+const MIN_API_KEY_LENGTH = 8;
 
 /** A failed model request, whether the provider refused it, reported an error in its stream, or was not reached. */
 export class ModelRequestError extends Error {
@@ -11,25 +16,22 @@ export class ModelRequestError extends Error {
 
   constructor(
     message: string,
-    details: { status?: number; code?: string; error?: Record<string, unknown>; cause?: unknown } = {},
+    details: { status?: number; code?: string; error?: Record<string, unknown> } = {},
   ) {
-    super(message, { cause: details.cause });
+    super(message);
     if (details.status !== undefined) this.status = details.status;
     if (details.code !== undefined) this.code = details.code;
     if (details.error !== undefined) this.error = details.error;
   }
 }
 
-/** Gives every failure of the client one form; the key, which some providers echo, is masked in it. */
-export function toModelRequestError(failure: unknown, apiKey: string): Error {
-  const mask = (text: string) => (apiKey === '' ? text : text.replaceAll(apiKey, '[REDACTED:API_KEY]'));
-  if (failure instanceof APIConnectionError) {
-    const cause = rootCause(failure);
-    const reason = cause === failure ? '' : ` ${describe(failure.cause)}`;
-    return new ModelRequestError(mask(`${failure.message}${reason}`), { cause });
-  }
-  if (failure instanceof APIError) {
-    const provider = isRecord(failure.error) ? JSON.parse(mask(JSON.stringify(failure.error))) : undefined;
+/** Gives every failure of the client one form, in which the key does not appear. */
+export function toModelRequestError(failure: unknown, apiKey: string): ModelRequestError {
+  const mask = (text: string) => maskApiKey(text, apiKey);
+  if (failure instanceof APIError && !(failure instanceof APIConnectionError)) {
+    const provider = isPlainObject(failure.error)
+      ? JSON.parse(mask(JSON.stringify(failure.error)))
+      : undefined;
     const status = failure.status ?? statusOf(provider);
     const message =
       failure.status === undefined && status !== undefined ? `${status} ${failure.message}` : failure.message;
@@ -39,11 +41,18 @@ export function toModelRequestError(failure: unknown, apiKey: string): Error {
       ...(provider && { error: provider }),
     });
   }
-  if (failure instanceof TypeError && failure.message === 'terminated') {
-    const message = `The connection was lost before the model's answer was complete: ${describe(failure)}`;
-    return new ModelRequestError(message, { cause: rootCause(failure) });
-  }
-  return failure instanceof Error ? failure : new Error(mask(String(failure)));
+  const reason = mask(describeWithCause(failure));
+  const isCutOff = failure instanceof TypeError && failure.message === 'terminated';
+  const message = isCutOff
+    ? `The connection was lost before the model's answer was complete: ${reason}`
+    : reason;
+  const code = failure instanceof Error && codeOf(rootCause(failure));
+  return new ModelRequestError(message, code ? { code } : {});
+}
+
+/** Removes a key that an endpoint or a library quotes. */
+export function maskApiKey(text: string, apiKey: string): string {
+  return apiKey.length < MIN_API_KEY_LENGTH ? text : text.replaceAll(apiKey, redactionMarker('API_KEY'));
 }
 
 /** Errors inside a stream arrive with HTTP status 200 and name their own, if any, in the error object. */
@@ -56,13 +65,15 @@ function rootCause(error: Error): Error {
   return error.cause instanceof Error ? rootCause(error.cause) : error;
 }
 
-function describe(error: unknown): string {
+/** The message, with that of the underlying cause: what the network or the system said. */
+export function describeWithCause(error: unknown): string {
   if (!(error instanceof Error)) return String(error);
-  const cause = rootCause(error);
-  if (cause === error) return error.message;
-  return `${error.message} (${cause.message || ('code' in cause && String(cause.code)) || cause.name})`;
+  const causes: Error[] = [];
+  for (let cause = error.cause; cause instanceof Error; cause = cause.cause) causes.push(cause);
+  const reasons = causes.map((cause) => cause.message || codeOf(cause) || cause.name);
+  return reasons.length === 0 ? error.message : `${error.message} (${reasons.join(': ')})`;
 }
 
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
+function codeOf(error: Error): string | undefined {
+  return 'code' in error && typeof error.code === 'string' ? error.code : undefined;
 }

@@ -127,7 +127,7 @@ test('every failure says what happened, and none of them shows the key', async (
       message: /^no luck$/,
     },
     { parts: ['Hel', { cut: true }], status: undefined, message: /connection was lost.*terminated/ },
-    { parts: [{ cut: true }], status: undefined, message: /^Connection error\. .*fetch failed/ },
+    { parts: [{ cut: true }], status: undefined, message: /^Connection error\. \(.*fetch failed/ },
   ];
   for (const { parts, status, message } of cases) {
     endpoint.expect(parts);
@@ -138,6 +138,11 @@ test('every failure says what happened, and none of them shows the key', async (
       return true;
     });
   }
+  const brokenKey = 'two\nlines';
+  await assert.rejects(
+    connect(brokenKey).invoke(QUESTION),
+    (error: Error) => !error.message.includes(brokenKey),
+  );
   await assert.rejects(connect('other').invoke(QUESTION), { status: 401, message: '401 invalid api key' });
 });
 
