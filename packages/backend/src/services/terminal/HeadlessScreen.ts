@@ -1,0 +1,173 @@
+import xterm from '@xterm/headless';
+import { ScreenCapture } from './ScreenCapture.ts';
+import type { TerminalSize } from './terminalRuntimeConfig.ts';
+
+/** Lines above the screen that stay readable. */
+export const SCROLLBACK_SIZE = 5000;
+
+/** Output that waits for the emulator: its source is paused above the first length and resumed below the second. */
+const PAUSE_ABOVE = 1_000_000;
+const RESUME_BELOW = 250_000;
+
+/** Shells switch it on while they edit a line, and off when the line is accepted. */
+const BRACKETED_PASTE_MODE = 2004;
+
+/** A line that is followed while the text around it scrolls. */
+export interface ScreenMark {
+  /** The line's number now, counted from the oldest kept one; -1 once it has left the scrollback. */
+  readonly line: number;
+  dispose(): void;
+}
+
+/** A tab's screen and scrollback as the user sees them, without a window. */
+export class HeadlessScreen {
+  readonly #terminal: xterm.Terminal;
+  readonly #onBacklog: (isBacklogged: boolean) => void;
+  /** Called whenever output has reached the screen. */
+  readonly #observers = new Set<() => void>();
+  #waiting = 0;
+  #isBacklogged = false;
+  #capture: ScreenCapture | undefined;
+  #hasLineEditor = false;
+
+  constructor({ cols, rows }: TerminalSize, onBacklog: (isBacklogged: boolean) => void) {
+    this.#terminal = new xterm.Terminal({ cols, rows, scrollback: SCROLLBACK_SIZE, allowProposedApi: true });
+    this.#onBacklog = onBacklog;
+    this.#terminal.parser.registerCsiHandler({ prefix: '?', final: 'h' }, (modes) => {
+      if (modes.includes(BRACKETED_PASTE_MODE)) this.#hasLineEditor = true;
+      return false;
+    });
+    this.#terminal.parser.registerCsiHandler({ prefix: '?', final: 'l' }, (modes) => {
+      if (modes.includes(BRACKETED_PASTE_MODE)) this.#capture?.lineAccepted();
+      return false;
+    });
+    this.#terminal.parser.registerOscHandler(1337, (data) => {
+      if (data.startsWith('korvash_precmd')) this.#capture?.promptReached();
+      return true;
+    });
+  }
+
+  get rows(): number {
+    return this.#terminal.rows;
+  }
+
+  /** True while the source should hold its output back. */
+  get isBacklogged(): boolean {
+    return this.#isBacklogged;
+  }
+
+  write(data: string): void {
+    try {
+      this.#terminal.write(data, () => this.#written(data.length));
+    } catch {
+      // A source that cannot be paused has run far ahead. The emulator refuses the text and goes on with what follows.
+      return;
+    }
+    this.#waiting += data.length;
+    if (this.#waiting > PAUSE_ABOVE) this.#setBacklogged(true);
+  }
+
+  #written(length: number): void {
+    this.#waiting -= length;
+    if (this.#waiting < RESUME_BELOW) this.#setBacklogged(false);
+    for (const observe of this.#observers) observe();
+  }
+
+  #setBacklogged(isBacklogged: boolean): void {
+    if (this.#isBacklogged === isBacklogged) return;
+    this.#isBacklogged = isBacklogged;
+    this.#onBacklog(isBacklogged);
+  }
+
+  /** Calls back once everything written so far is on the screen; at once when it is. */
+  afterWrites(callback: () => void): void {
+    if (this.#waiting === 0) callback();
+    else this.#terminal.write('', callback);
+  }
+
+  /** Resolves when the condition holds after some output, or when the time is up. */
+  until(condition: () => boolean, limitMs: number): Promise<void> {
+    if (condition()) return Promise.resolve();
+    return new Promise((resolve) => {
+      const end = () => {
+        clearTimeout(timer);
+        this.#observers.delete(observe);
+        resolve();
+      };
+      const observe = () => {
+        if (condition()) end();
+      };
+      const timer = setTimeout(end, limitMs);
+      this.#observers.add(observe);
+    });
+  }
+
+  resize({ cols, rows }: TerminalSize): void {
+    if (cols !== this.#terminal.cols || rows !== this.#terminal.rows) this.#terminal.resize(cols, rows);
+  }
+
+  dispose(): void {
+    this.#terminal.dispose();
+  }
+
+  /** Whether the tab's shell tells when it edits a line and when it takes it. */
+  get hasLineEditor(): boolean {
+    return this.#hasLineEditor;
+  }
+
+  /** The shell has ended, perhaps in the middle of a line. */
+  leaveLineEditor(): void {
+    this.#hasLineEditor = false;
+    this.write('\x1b[?2004l');
+  }
+
+  /** Whether a line editor waits for input, and so would take a pasted text as one piece. */
+  get isEditingLine(): boolean {
+    return this.#terminal.modes.bracketedPasteMode;
+  }
+
+  /** The cursor's line, counted from the oldest kept one. */
+  get cursorLine(): number {
+    const { baseY, cursorY } = this.#terminal.buffer.active;
+    return baseY + cursorY;
+  }
+
+  get cursorColumn(): number {
+    return this.#terminal.buffer.active.cursorX;
+  }
+
+  /** Marks a line at or below the cursor's; a full-screen program has none to mark. */
+  markLine(linesBelowCursor = 0): ScreenMark | undefined {
+    return this.#terminal.registerMarker(linesBelowCursor);
+  }
+
+  /** Follows the output of the line that is about to be typed, in place of an earlier one's. */
+  captureNextLine(options: { isGroup: boolean }): ScreenCapture {
+    this.#capture?.dispose();
+    this.#capture = new ScreenCapture(this, options);
+    return this.#capture;
+  }
+
+  /** The text between two lines, both included; a long line that the screen has wrapped is one line again. */
+  textBetween(firstLine: number, lastLine: number, lastColumn?: number): string {
+    const buffer = this.#terminal.buffer.active;
+    let text = '';
+    for (let index = firstLine; index <= lastLine; index++) {
+      const line = buffer.getLine(index);
+      if (!line) continue;
+      if (index > firstLine && !line.isWrapped) text += '\n';
+      text += line.translateToString(true, 0, index === lastLine ? lastColumn : undefined);
+    }
+    return text;
+  }
+
+  /** The last rows, blank ones below the cursor included. */
+  lastRows(count: number): string[] {
+    const buffer = this.#terminal.buffer.active;
+    const rows: string[] = [];
+    for (let index = Math.max(0, buffer.length - count); index < buffer.length; index++) {
+      rows.push(buffer.getLine(index)?.translateToString(true) ?? '');
+    }
+    return rows;
+  }
+}

@@ -1,0 +1,61 @@
+import type { HeadlessScreen, ScreenMark } from './HeadlessScreen.ts';
+
+export interface CapturedText {
+  text: string;
+  /** Whether the text still begins with the prompt and the typed line. */
+  hasEcho: boolean;
+  /** Whether its beginning has left the scrollback. */
+  isTruncated: boolean;
+}
+
+/** The part of the screen that one typed command fills. */
+export class ScreenCapture {
+  /** The line on which the command was typed. */
+  readonly startLine: number;
+  /** Whether the shell asks for several lines one by one, so that its first acceptance says little. */
+  readonly isGroup: boolean;
+  readonly #screen: HeadlessScreen;
+  #start: ScreenMark | undefined;
+  #hasEcho = true;
+  #isOver = false;
+  #end: { mark: ScreenMark | undefined; column: number } | undefined;
+
+  constructor(screen: HeadlessScreen, { isGroup }: { isGroup: boolean }) {
+    this.#screen = screen;
+    this.isGroup = isGroup;
+    this.startLine = screen.cursorLine;
+    this.#start = screen.markLine();
+  }
+
+  /** The shell has taken the line; what follows it is output. Bash breaks the line before it says so, zsh after. */
+  lineAccepted(): void {
+    // Later on it is the command itself that edits lines.
+    if (this.#isOver || !this.#hasEcho || this.isGroup) return;
+    this.#start?.dispose();
+    this.#start = this.#screen.markLine(this.#screen.cursorColumn === 0 ? 0 : 1);
+    this.#hasEcho = false;
+  }
+
+  /** The output ends here; the shell goes on with its prompt. */
+  promptReached(): void {
+    if (this.#isOver) return;
+    this.#end?.mark?.dispose();
+    this.#end = { mark: this.#screen.markLine(), column: this.#screen.cursorColumn };
+  }
+
+  read(): CapturedText {
+    const first = this.#start?.line ?? this.startLine;
+    const end = this.#end?.mark;
+    const text =
+      end && end.line >= 0
+        ? this.#screen.textBetween(Math.max(0, first), end.line, this.#end?.column)
+        : this.#screen.textBetween(Math.max(0, first), this.#screen.cursorLine);
+    return { text: text.trimEnd(), hasEcho: this.#hasEcho && first >= 0, isTruncated: first < 0 };
+  }
+
+  dispose(): void {
+    this.#isOver = true;
+    this.#start?.dispose();
+    this.#end?.mark?.dispose();
+  }
+}

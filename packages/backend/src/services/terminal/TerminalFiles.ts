@@ -1,0 +1,127 @@
+import { posix, win32 } from 'node:path';
+import type { FileSystemEntry } from '@tovrel/shared/terminals.ts';
+import {
+  isTerminalFileSystemBackend,
+  type TerminalBackend,
+  type TerminalFileSystemBackend,
+} from './TerminalBackend.ts';
+import type { TerminalTab } from './TerminalTab.ts';
+import type { TerminalTabs } from './TerminalTabs.ts';
+
+export interface DirectoryListing {
+  /** The directory that was listed. */
+  path: string;
+  entries: FileSystemEntry[];
+}
+
+type FileBackend = TerminalBackend & TerminalFileSystemBackend;
+
+/** Reaches the files of a tab's machine by paths as a user of that tab writes them. */
+export class TerminalFiles {
+  readonly #tabs: TerminalTabs;
+
+  constructor(tabs: TerminalTabs) {
+    this.#tabs = tabs;
+  }
+
+  /** Runs one file operation with the path resolved. */
+  async on<T>(
+    terminalId: string,
+    path: string,
+    operation: (backend: FileBackend, ptyId: string, path: string) => Promise<T>,
+  ): Promise<T> {
+    const tab = this.#tabs.getOrThrow(terminalId);
+    const resolved = await this.resolve(tab, path);
+    return operation(fileBackend(tab), tab.record.ptyId, resolved);
+  }
+
+  async rename(terminalId: string, sourcePath: string, targetPath: string): Promise<void> {
+    const tab = this.#tabs.getOrThrow(terminalId);
+    const source = await this.resolve(tab, sourcePath);
+    const target = await this.resolve(tab, targetPath);
+    return fileBackend(tab).renamePath(tab.record.ptyId, source, target);
+  }
+
+  async listDirectory(terminalId: string, path?: string): Promise<DirectoryListing> {
+    const tab = this.#tabs.getOrThrow(terminalId);
+    const backend = fileBackend(tab);
+    const list = async (directory: string): Promise<DirectoryListing> => ({
+      path: directory,
+      entries: await backend.listDirectory(tab.record.ptyId, directory),
+    });
+
+    const explicit = typeof path === 'string' ? path.trim() : '';
+    if (explicit) return list(await this.resolve(tab, explicit));
+
+    await this.refresh(tab);
+    const current = await this.resolve(tab, cwd(tab) || (await home(tab)) || '.');
+    try {
+      return await list(current);
+    } catch (error) {
+      // The tab may stand in a directory that has been deleted; any other failure is the user's to know.
+      if (!isPathMissingError(error)) throw error;
+      for (const fallback of await this.#fallbackPaths(tab)) {
+        if (fallback === current) continue;
+        try {
+          return await list(fallback);
+        } catch (fallbackError) {
+          if (!isPathMissingError(fallbackError)) throw fallbackError;
+        }
+      }
+      throw error;
+    }
+  }
+
+  async #fallbackPaths(tab: TerminalTab): Promise<Set<string>> {
+    const homeDir = await home(tab);
+    const roots = tab.record.remoteOs === 'windows' ? [homeDir && win32.parse(homeDir).root, 'C:\\'] : ['/'];
+    const resolved = new Set<string>();
+    for (const candidate of [homeDir, ...roots]) {
+      if (candidate) resolved.add(await this.resolve(tab, candidate));
+    }
+    return resolved;
+  }
+
+  /** An absolute path stays as it is; the rest is resolved by the rules of the tab's machine, not of this one. */
+  async resolve(tab: TerminalTab, path: string): Promise<string> {
+    const rules = tab.record.remoteOs === 'windows' ? win32 : posix;
+    if (rules.isAbsolute(path)) return path;
+    await this.refresh(tab);
+
+    let resolved = path;
+    if (path === '~' || path.startsWith('~/') || path.startsWith('~\\')) {
+      const homeDir = await home(tab);
+      if (homeDir) resolved = path === '~' ? homeDir : rules.join(homeDir, path.slice(2));
+    }
+    const directory = cwd(tab);
+    return rules.isAbsolute(resolved) || !directory ? resolved : rules.resolve(directory, resolved);
+  }
+
+  async refresh(tab: TerminalTab): Promise<void> {
+    if (!tab.backend.refreshSessionState) return;
+    // The last known directories serve as well when the machine does not answer.
+    await tab.backend.refreshSessionState(tab.record.ptyId).catch(() => {});
+    this.#tabs.refreshMetadata(tab);
+  }
+}
+
+function fileBackend({ backend, record }: TerminalTab): FileBackend {
+  if (isTerminalFileSystemBackend(backend)) return backend;
+  throw new Error(`Connection type ${record.type} does not support filesystem operations.`);
+}
+
+function cwd(tab: TerminalTab): string | undefined {
+  return tab.backend.getCwd(tab.record.ptyId);
+}
+
+function home(tab: TerminalTab): Promise<string | undefined> {
+  return tab.backend.getHomeDir(tab.record.ptyId);
+}
+
+/** Whether a local or remote file operation failed because the path does not exist. */
+export function isPathMissingError(error: unknown): boolean {
+  const { code, message } = (error ?? {}) as { code?: unknown; message?: unknown };
+  // SFTP reports a missing file as status 2.
+  if (code === 'ENOENT' || code === '2' || code === 2) return true;
+  return /no such file|not found|cannot find/i.test(typeof message === 'string' ? message : String(error));
+}

@@ -1,0 +1,35 @@
+import type { TerminalConfig } from '@tovrel/shared/connectionConfigs.ts';
+
+/** Receives every event that leaves the terminal service. */
+export type RawEventPublisher = (channel: string, data: unknown) => void;
+
+/** One open tab as it is kept across restarts. */
+export interface PersistedTerminal {
+  id: string;
+  config: TerminalConfig;
+}
+
+/** Keeps the tab list across restarts; neither operation ever throws. */
+export interface TabStateStorage {
+  load(): PersistedTerminal[];
+  save(terminals: PersistedTerminal[]): void;
+}
+
+export interface SessionLogger {
+  start(sessionId: string, meta: { title: string; type: string }): void;
+  write(sessionId: string, data: string): void;
+  stop(sessionId: string): void;
+}
+
+export interface RecordingOptions {
+  title?: string;
+  width?: number;
+  height?: number;
+}
+
+export interface SessionRecorder {
+  start(terminalId: string, options?: RecordingOptions): string;
+  stop(recordingId: string): unknown;
+  /** Throws for a recording that has stopped or is full. */
+  out(recordingId: string, data: string): void;
+}

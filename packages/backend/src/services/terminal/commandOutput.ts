@@ -1,0 +1,49 @@
+import type { CommandCaptureStatus, TerminalCommandTask } from './commandTasks.ts';
+import {
+  stripKorvashOscMarkers,
+  stripKorvashTextMarkers,
+  stripTerminalControlSequences,
+} from './outputText.ts';
+import type { CapturedText } from './ScreenCapture.ts';
+
+/** Final outputs longer than this are marked as such, in UTF-16 code units. */
+const LONG_OUTPUT = 200_000;
+
+export interface CommandOutput {
+  output: string;
+  captureStatus: CommandCaptureStatus;
+}
+
+/**
+ * What a finished command has printed: the text on the screen, which programs may have overwritten and repainted,
+ * or the streamed text when they have left nothing there.
+ */
+export function resolveCommandOutput(
+  task: TerminalCommandTask,
+  captured: CapturedText | undefined,
+): CommandOutput {
+  const rendered = captured && stripMarkers(captured.text);
+  const shown = rendered && captured?.hasEcho ? stripEchoedCommand(rendered, task.wireCommand) : rendered;
+  const output = shown?.trim() ? shown : streamedOutput(task, captured?.hasEcho ?? true);
+  const isTruncated = captured?.isTruncated || output.length > LONG_OUTPUT;
+  return { output, captureStatus: isTruncated ? 'display-truncated' : 'complete' };
+}
+
+function streamedOutput(task: TerminalCommandTask, hasEcho: boolean): string {
+  const text = stripTerminalControlSequences(stripMarkers(task.output));
+  return hasEcho ? stripEchoedCommand(text, task.wireCommand) : text.trimEnd();
+}
+
+function stripMarkers(text: string): string {
+  return stripKorvashTextMarkers(stripKorvashOscMarkers(text));
+}
+
+/** Drops the lines that show the typed command, each after its prompt, and the white space at the end. */
+export function stripEchoedCommand(output: string, command: string): string {
+  if (!command.trim()) return output.trimEnd();
+  const lines = output.split(/\r?\n/);
+  const typed = command.split('\n');
+  let echoed = 0;
+  while (echoed < typed.length && lines[echoed]?.includes(typed[echoed]!)) echoed++;
+  return lines.slice(echoed).join('\n').trimEnd();
+}

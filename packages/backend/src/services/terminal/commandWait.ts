@@ -1,0 +1,32 @@
+/** How long a waiter stays with a command before the command goes on in the background. */
+export const WAIT_LIMIT_MS = 120_000;
+/** How often a waiter asks whether its caller wants to go on. */
+const SKIP_POLL_MS = 500;
+
+export type WaitEnd = 'ended' | 'aborted' | 'skipped' | 'timed-out';
+
+/** Resolves with the first reason for a waiter to stop waiting. */
+export function waitForCommandEnd(
+  ended: AbortSignal,
+  { signal, shouldSkip }: { signal?: AbortSignal; shouldSkip?: () => boolean },
+): Promise<WaitEnd> {
+  if (ended.aborted) return Promise.resolve('ended');
+  if (signal?.aborted) return Promise.resolve('aborted');
+  if (shouldSkip?.()) return Promise.resolve('skipped');
+
+  return new Promise((resolve) => {
+    const stop = (end: WaitEnd) => {
+      clearTimeout(limit);
+      clearInterval(poll);
+      ended.removeEventListener('abort', onEnded);
+      signal?.removeEventListener('abort', onAborted);
+      resolve(end);
+    };
+    const onEnded = () => stop('ended');
+    const onAborted = () => stop('aborted');
+    const limit = setTimeout(() => stop('timed-out'), WAIT_LIMIT_MS);
+    const poll = shouldSkip && setInterval(() => shouldSkip() && stop('skipped'), SKIP_POLL_MS);
+    ended.addEventListener('abort', onEnded);
+    signal?.addEventListener('abort', onAborted);
+  });
+}

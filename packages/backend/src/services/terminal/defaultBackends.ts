@@ -1,0 +1,8 @@
+import type { KnownTerminalConnectionType } from '@tovrel/shared/terminalConnections.ts';
+import { NodePtyBackend } from '../NodePtyBackend.ts';
+import type { TerminalBackend } from './TerminalBackend.ts';
+
+/** One backend a connection type. */
+export function createDefaultBackends(): Partial<Record<KnownTerminalConnectionType, TerminalBackend>> {
+  return { local: new NodePtyBackend() };
+}

@@ -1,0 +1,32 @@
+import type { TerminalRecord, TerminalRuntimeSnapshot } from '@tovrel/shared/terminals.ts';
+import type { TerminalTab } from './TerminalTab.ts';
+
+/** A local shell reads what was typed before its first prompt; any other tab takes input only when it is ready. */
+export function canWrite({ type, runtimeState }: TerminalRecord): boolean {
+  return type === 'local' ? runtimeState !== 'exited' : runtimeState === 'ready';
+}
+
+export function canUseFilesystem(record: TerminalRecord): boolean {
+  return record.capabilities.supportsFilesystem && canWrite(record);
+}
+
+/** Only SSH tabs are opened again under their id. */
+export function isReconnectable({ record, config }: TerminalTab): boolean {
+  return record.type === 'ssh' && record.runtimeState === 'exited' && config.type === 'ssh';
+}
+
+export function runtimeSnapshot(tab: TerminalTab): TerminalRuntimeSnapshot {
+  const { id, title, type, runtimeState, isInitializing, lastExitCode } = tab.record;
+  return {
+    id,
+    title,
+    type,
+    runtimeState,
+    isInitializing,
+    ...(lastExitCode !== undefined && { lastExitCode }),
+    reconnectable: isReconnectable(tab),
+    canRunCommand: runtimeState === 'ready',
+    canWrite: canWrite(tab.record),
+    canUseFilesystem: canUseFilesystem(tab.record),
+  };
+}
