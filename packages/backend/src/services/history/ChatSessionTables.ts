@@ -5,6 +5,7 @@ import type {
   StoredChatSession,
 } from '@tovrel/shared/chatSessions.ts';
 import { deleteRows } from './deleteRows.ts';
+import { explainFailure } from './explainFailure.ts';
 import type { SqliteDatabase } from './openSqliteDatabase.ts';
 
 /** How many messages a reader that yields between messages takes from the file at a time. */
@@ -73,14 +74,7 @@ export class ChatSessionTables {
    * `unchangedCount` messages: they are neither read nor compared.
    */
   save(session: StoredChatSession, unchangedCount = 0): void {
-    this.#statements.upsertSession.run(
-      session.id,
-      session.title,
-      session.lastCheckpointOffset,
-      session.lastProfileMaxTokens ?? null,
-      session.createdAt,
-      session.updatedAt,
-    );
+    this.#statements.upsertSession.run(...sessionValues(session));
     const rows = session.messages.slice(unchangedCount).map((message, index) => ({
       id: message.id,
       type: message.type,
@@ -88,6 +82,16 @@ export class ChatSessionTables {
       jsonText: JSON.stringify(message.data),
     }));
     this.#writeMessages(session.id, rows, this.loadMessageTexts(session.id, unchangedCount));
+  }
+
+  /** Adds a session that is not stored yet, as a part of the caller's transaction. */
+  insert(session: StoredChatSession): void {
+    this.#statements.insertSession.run(...sessionValues(session));
+    session.messages.forEach(({ id, type, data }, position) => {
+      explainFailure(`message ${position + 1} (${id})`, () => {
+        this.#statements.insertMessage.run(session.id, position, id, type, JSON.stringify(data));
+      });
+    });
   }
 
   delete(sessionIds: readonly string[]): void {
@@ -141,11 +145,29 @@ function readSession(row: SessionRow): Omit<StoredChatSession, 'messages'> {
   };
 }
 
+function sessionValues(session: StoredChatSession) {
+  return [
+    session.id,
+    session.title,
+    session.lastCheckpointOffset,
+    session.lastProfileMaxTokens ?? null,
+    session.createdAt,
+    session.updatedAt,
+  ];
+}
+
 function parseMessage({ id, type, jsonText }: StoredMessageText): StoredChatMessage {
   return { id, type, data: JSON.parse(jsonText) as ChatMessage };
 }
 
 function prepareStatements(database: SqliteDatabase) {
+  const insertSession = `
+    INSERT INTO chat_sessions
+      (id, title, last_checkpoint_offset, last_profile_max_tokens, created_at, updated_at)
+    VALUES (?, ?, ?, ?, ?, ?)`;
+  const insertMessage = `
+    INSERT INTO chat_session_messages (session_id, position, message_id, message_type, message_data_json)
+    VALUES (?, ?, ?, ?, ?)`;
   return {
     selectSession: database.prepare<SessionRow>('SELECT * FROM chat_sessions WHERE id = ?'),
     selectSummaries: database.prepare<SessionRow & { messages_count: number }>(`
@@ -161,18 +183,15 @@ function prepareStatements(database: SqliteDatabase) {
       WHERE session_id = ? AND position >= ?
       ORDER BY position
       LIMIT ?`),
-    upsertSession: database.prepare(`
-      INSERT INTO chat_sessions
-        (id, title, last_checkpoint_offset, last_profile_max_tokens, created_at, updated_at)
-      VALUES (?, ?, ?, ?, ?, ?)
+    insertSession: database.prepare(insertSession),
+    upsertSession: database.prepare(`${insertSession}
       ON CONFLICT (id) DO UPDATE SET
         title = excluded.title,
         last_checkpoint_offset = excluded.last_checkpoint_offset,
         last_profile_max_tokens = excluded.last_profile_max_tokens,
         updated_at = excluded.updated_at`),
-    upsertMessage: database.prepare(`
-      INSERT INTO chat_session_messages (session_id, position, message_id, message_type, message_data_json)
-      VALUES (?, ?, ?, ?, ?)
+    insertMessage: database.prepare(insertMessage),
+    upsertMessage: database.prepare(`${insertMessage}
       ON CONFLICT (session_id, position) DO UPDATE SET
         message_id = excluded.message_id,
         message_type = excluded.message_type,

@@ -1,6 +1,7 @@
 import { NEW_CHAT_TITLE } from '@tovrel/shared/chatTitles.ts';
 import type { UiMessage, UiMessageMetadata, UiSession, UiSessionSummary } from '@tovrel/shared/chatView.ts';
 import { deleteRows } from './deleteRows.ts';
+import { explainFailure } from './explainFailure.ts';
 import type { SqliteDatabase } from './openSqliteDatabase.ts';
 
 /** What a session row shows of its last message when the caller gives no summary. */
@@ -63,17 +64,18 @@ export class UiSessionTables {
   save(entries: readonly UiSessionEntry[]): void {
     if (entries.length === 0) return;
     this.#database.transaction(() => {
-      for (const { session, summary } of entries) this.insertSession(session, summary);
+      for (const { session, summary } of entries) {
+        this.#statements.upsertSession.run(...summaryValues(summary));
+        this.#statements.deleteMessages.run(session.id, 0);
+        this.#insertMessages(session);
+      }
     });
   }
 
-  /** Writes one session whole, as part of the caller's transaction. */
-  insertSession(session: UiSession, summary: UiSessionSummary): void {
-    this.#upsertSession(summary);
-    this.#statements.deleteMessages.run(session.id, 0);
-    session.messages.forEach((message, position) => {
-      this.#statements.insertMessage.run(...messageValues(session.id, position, message));
-    });
+  /** Adds a session that is not stored yet, as a part of the caller's transaction. */
+  insert({ session, summary }: UiSessionEntry): void {
+    this.#statements.insertSession.run(...summaryValues(summary));
+    this.#insertMessages(session);
   }
 
   /** Makes the stored messages from position `from` on those of the list; answers how many were written. */
@@ -85,7 +87,7 @@ export class UiSessionTables {
   ): number {
     const tail = messages.slice(from);
     this.#database.transaction(() => {
-      this.#upsertSession(summary);
+      this.#statements.upsertSession.run(...summaryValues(summary));
       this.#statements.deleteMessages.run(sessionId, from);
       tail.forEach((message, index) => {
         this.#statements.replaceMessage.run(...messageValues(sessionId, from + index, message));
@@ -106,8 +108,12 @@ export class UiSessionTables {
     this.#statements.renameSession.run(title, updatedAt, sessionId);
   }
 
-  #upsertSession({ id, title, updatedAt, messagesCount, lastMessagePreview }: UiSessionSummary): void {
-    this.#statements.upsertSession.run(id, title, updatedAt, messagesCount, lastMessagePreview);
+  #insertMessages({ id, messages }: UiSession): void {
+    messages.forEach((message, position) => {
+      explainFailure(`message ${position + 1} (${message.id})`, () => {
+        this.#statements.insertMessage.run(...messageValues(id, position, message));
+      });
+    });
   }
 
   #summarize(id: string, messages: readonly UiMessage[], from: number): UiSessionSummary {
@@ -120,6 +126,10 @@ export class UiSessionTables {
       lastMessagePreview: last?.content.slice(0, PREVIEW_LENGTH) ?? '',
     };
   }
+}
+
+function summaryValues({ id, title, updatedAt, messagesCount, lastMessagePreview }: UiSessionSummary) {
+  return [id, title, updatedAt, messagesCount, lastMessagePreview];
 }
 
 function messageValues(sessionId: string, position: number, message: UiMessage) {
@@ -151,6 +161,9 @@ function readMessage(row: MessageRow): UiMessage {
 }
 
 function prepareStatements(database: SqliteDatabase) {
+  const insertSession = `
+    INSERT INTO ui_sessions (id, title, updated_at, messages_count, last_message_preview)
+    VALUES (?, ?, ?, ?, ?)`;
   const messageColumns = `(session_id, position, ui_message_id, backend_message_id, role, message_type,
     content, metadata_json, timestamp, streaming) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`;
   return {
@@ -162,9 +175,8 @@ function prepareStatements(database: SqliteDatabase) {
     countMessages: database.prepare<{ count: number }>(
       'SELECT COUNT(*) AS count FROM ui_session_messages WHERE session_id = ?',
     ),
-    upsertSession: database.prepare(`
-      INSERT INTO ui_sessions (id, title, updated_at, messages_count, last_message_preview)
-      VALUES (?, ?, ?, ?, ?)
+    insertSession: database.prepare(insertSession),
+    upsertSession: database.prepare(`${insertSession}
       ON CONFLICT (id) DO UPDATE SET
         title = excluded.title,
         updated_at = excluded.updated_at,
