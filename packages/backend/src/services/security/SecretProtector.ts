@@ -17,6 +17,7 @@ const MARK = 'protected:1:';
 export class SecretProtector {
   readonly #keyPath: string;
   #key: Buffer | undefined;
+  #keyFailureIsKnown = false;
 
   constructor(dataDir: string) {
     this.#keyPath = join(dataDir, KEY_FILE_NAME);
@@ -40,7 +41,8 @@ export class SecretProtector {
       const key = this.#loadKey();
       return key && decrypt(stored, key);
     } catch (error) {
-      console.warn('[SecretProtector] Stored credentials cannot be read:', error);
+      if (!this.#keyFailureIsKnown) console.warn('[SecretProtector] Failed to read the key:', error);
+      this.#keyFailureIsKnown = true;
       return undefined;
     }
   }
