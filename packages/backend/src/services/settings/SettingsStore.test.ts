@@ -77,6 +77,16 @@ test('a document in its current form is not written again at the next start', (t
   assert.deepEqual([disk.writes, JSON.parse(disk.text!).schemaVersion], [1, 5]);
 });
 
+test('a saved price table holds exactly the models that it names', (t) => {
+  const settings = open(t, new Disk());
+  const price = { promptPer1M: 1, completionPer1M: 2 };
+  const budgets = [{ id: 'b', period: 'daily' as const, capUsd: 5 }];
+  settings.setSettings({ cost: { modelPrices: { removed: price, kept: price }, budgets } });
+  settings.setSettings({ cost: { modelPrices: { kept: price } } });
+  settings.setSettings({ debugMode: true });
+  assert.deepEqual(settings.getSettings().cost, { modelPrices: { kept: price }, budgets });
+});
+
 test('nobody changes the held document in place', (t) => {
   const settings = open(t, new Disk());
   const connection: SavedSshConnection = {

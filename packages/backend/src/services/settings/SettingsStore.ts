@@ -3,6 +3,7 @@ import type { BackendSettings, SettingsPatch } from '@tovrel/shared/settings.ts'
 import { SecretMembers } from '../security/SecretMembers.ts';
 import type { SecretProtector } from '../security/SecretProtector.ts';
 import { deepMerge } from './deepMerge.ts';
+import { asRecord } from './fieldRules.ts';
 import { frozenCopy } from './frozenCopy.ts';
 import { migrateBackendSettings } from './migrateBackendSettings.ts';
 import { SETTINGS_SECRETS } from './settingsSecrets.ts';
@@ -49,7 +50,7 @@ export class SettingsStore {
   /** The change counts at once; it fails when the document cannot be written, and then the next write carries it. */
   setSettings(patch: SettingsPatch): void {
     for (const listener of this.#willChangeListeners) callQuietly(listener);
-    this.#held = this.#normalize(deepMerge(this.#held, patch));
+    this.#held = this.#normalize(applyPatch(this.#held, patch));
     this.#storage.write(this.#serialize(this.#held, this.#secrets));
     this.#tellListeners();
   }
@@ -98,6 +99,13 @@ export class SettingsStore {
   #tellListeners(): void {
     for (const listener of this.#didChangeListeners) callQuietly(() => listener(this.#held));
   }
+}
+
+/** Merges the patch; a price table comes whole, because a model that it no longer names has no price any more. */
+function applyPatch(settings: BackendSettings, patch: SettingsPatch): BackendSettings {
+  const hasPrices = asRecord(asRecord(patch).cost).modelPrices !== undefined;
+  const base = hasPrices ? { ...settings, cost: { ...settings.cost, modelPrices: {} } } : settings;
+  return deepMerge(base, patch);
 }
 
 function parseDocument(text: string): unknown {
