@@ -66,7 +66,8 @@ export class ChatModel {
     this.#client = new OpenAI({
       apiKey: settings.apiKey,
       baseURL: settings.baseUrl || DEFAULT_OPENAI_BASE_URL,
-      // The environment's organization belongs to whoever started the program, not to this endpoint.
+      // What the environment holds for other programs is none of this endpoint's business.
+      adminAPIKey: null,
       organization: null,
       project: null,
       maxRetries: 0,
