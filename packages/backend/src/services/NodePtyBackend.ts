@@ -31,6 +31,7 @@ interface LocalPtyInstance {
   exitCallbacks: Set<(code: number) => void>;
   /** The beginning of a marker whose end has not arrived. */
   oscBuffer: string;
+  printsMarkers: boolean;
   tmpPath?: string;
   cwd?: string;
   homeDir?: string;
@@ -60,7 +61,7 @@ export class NodePtyBackend implements TerminalBackend, TerminalFileSystemBacken
     const locale = await utf8Locale();
 
     const shell = pickShell(config.shell);
-    const { args, envOverrides, tmpPath } = buildShellIntegration(shell);
+    const { args, envOverrides, printsMarkers, tmpPath } = buildShellIntegration(shell);
     const environment = {
       TERM: TERMINAL_TYPE,
       ...childEnvironment(),
@@ -89,6 +90,7 @@ export class NodePtyBackend implements TerminalBackend, TerminalFileSystemBacken
       dataCallbacks: new Set(),
       exitCallbacks: new Set(),
       oscBuffer: '',
+      printsMarkers,
       tmpPath,
     };
     this.#ptys.set(config.id, instance);
@@ -158,6 +160,10 @@ export class NodePtyBackend implements TerminalBackend, TerminalFileSystemBacken
       isRemote: false,
       shell: getDefaultShell(),
     };
+  }
+
+  hasShellIntegration(ptyId: string): boolean | undefined {
+    return this.#ptys.get(ptyId)?.printsMarkers;
   }
 
   async execOnSession(

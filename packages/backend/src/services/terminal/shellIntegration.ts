@@ -7,6 +7,8 @@ import { buildBashStartFile, buildZshStartFiles } from './shellIntegrationScript
 export interface ShellIntegration {
   args: string[];
   envOverrides: Record<string, string>;
+  /** Whether the shell reports the end of every command in its output. */
+  printsMarkers: boolean;
   /** A directory made for this one shell, to be removed when it has ended. */
   tmpPath?: string;
 }
@@ -19,7 +21,7 @@ export function buildShellIntegration(
   const shell = basename(shellPath).toLowerCase();
   if (shell.includes('zsh')) return integrateZsh(environment.ZDOTDIR);
   if (shell.includes('bash')) return integrateBash();
-  return { args: [], envOverrides: {} };
+  return { args: [], envOverrides: {}, printsMarkers: false };
 }
 
 function integrateZsh(userZdotdir: string | undefined): ShellIntegration {
@@ -27,12 +29,17 @@ function integrateZsh(userZdotdir: string | undefined): ShellIntegration {
   for (const [name, text] of Object.entries(buildZshStartFiles(tmpPath, userZdotdir))) {
     writeFileSync(join(tmpPath, name), text);
   }
-  return { args: ['-l', '-i'], envOverrides: { ZDOTDIR: tmpPath }, tmpPath };
+  return { args: ['-l', '-i'], envOverrides: { ZDOTDIR: tmpPath }, printsMarkers: true, tmpPath };
 }
 
 function integrateBash(): ShellIntegration {
   const tmpPath = mkdtempSync(join(tmpdir(), 'korvash-bash-'));
   const startFile = join(tmpPath, 'bashrc');
   writeFileSync(startFile, buildBashStartFile());
-  return { args: ['--noprofile', '--rcfile', startFile, '-i'], envOverrides: {}, tmpPath };
+  return {
+    args: ['--noprofile', '--rcfile', startFile, '-i'],
+    envOverrides: {},
+    printsMarkers: true,
+    tmpPath,
+  };
 }
