@@ -1,4 +1,4 @@
-import { mkdirSync, realpathSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdirSync, realpathSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 
 export interface ReplaceFileOptions {
@@ -17,6 +17,8 @@ export function replaceFileSync(path: string, text: string, options: ReplaceFile
   const draft = `${target}.tmp-${process.pid}-${Date.now()}`;
   try {
     writeFileSync(draft, text, { flush: options.flush, mode });
+    // The process's mask may have taken rights away that the file had.
+    if (mode !== undefined) chmodSync(draft, mode);
     renameSync(draft, target);
   } catch (error) {
     rmSync(draft, { force: true });

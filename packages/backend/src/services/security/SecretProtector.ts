@@ -1,6 +1,6 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
 import { linkSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 
 const KEY_FILE_NAME = 'credentials.key';
 const KEY_BYTES = 32;
@@ -66,7 +66,7 @@ export class SecretProtector {
   }
 
   #createKey(): Buffer {
-    mkdirSync(join(this.#keyPath, '..'), { recursive: true });
+    mkdirSync(dirname(this.#keyPath), { recursive: true });
     const draft = `${this.#keyPath}.tmp-${process.pid}`;
     writeFileSync(draft, randomBytes(KEY_BYTES), { mode: 0o600, flush: true });
     try {
