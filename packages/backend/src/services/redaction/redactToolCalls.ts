@@ -1,5 +1,5 @@
 import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
-import { RAW_RESPONSE_KEY } from '../AgentHelper/utils/chatModel.ts';
+import { RAW_RESPONSE_KEY } from '../AgentHelper/utils/rawResponse.ts';
 import { redactionMarker } from './redactText.ts';
 
 const SECRET_FIELDS: ReadonlySet<string> = new Set(['password', 'privateKey', 'passphrase']);

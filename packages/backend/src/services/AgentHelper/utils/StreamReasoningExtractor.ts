@@ -1,7 +1,7 @@
 import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
 import { isPlainObject } from '@tovrel/shared/plainObject.ts';
-import { choicesOf, type RawChunk } from './finishReasons.ts';
 import { extractText } from './messageText.ts';
+import { choicesOf, type RawChunk } from './rawResponse.ts';
 
 /** A tag that opens or, with a slash, closes a thinking section. */
 export const THINKING_TAG_SCAN_RE = /<\s*(\/\s*)?(?:think|thinking|thought|antthinking)\s*>/gi;

@@ -6,13 +6,11 @@ import { abortIfNeeded, createAbortError } from '../../../util/abort.ts';
 import { createFunctionTool, type FunctionTool, toProviderSchema } from './functionTool.ts';
 import { toModelRequestError } from './ModelRequestError.ts';
 import { toProviderMessages } from './providerMessages.ts';
+import { RAW_RESPONSE_KEY } from './rawResponse.ts';
 import { ToolCallAssembler, type ToolCallFragment } from './toolCallAssembler.ts';
 
 /** The provider's public endpoint, for model entries without a base URL. */
 export const DEFAULT_OPENAI_BASE_URL = 'https://api.openai.com/v1';
-
-/** The key in `additional_kwargs` under which an answer, or a piece of one, carries what the provider sent. */
-export const RAW_RESPONSE_KEY = '__raw_response';
 
 export interface TokenUsage {
   input_tokens?: number;

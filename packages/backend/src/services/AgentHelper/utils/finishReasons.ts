@@ -1,16 +1,6 @@
 import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
 import { isPlainObject } from '@tovrel/shared/plainObject.ts';
-
-/** What the provider sent for one frame, or for a whole answer that was not streamed. */
-export type RawChunk = unknown;
-
-export interface RawChoice {
-  delta?: unknown;
-  message?: unknown;
-  tool_calls?: unknown;
-  finish_reason?: unknown;
-  finishReason?: unknown;
-}
+import { choicesOf, type RawChunk } from './rawResponse.ts';
 
 const KNOWN_FINISH_REASONS = ['stop', 'length', 'tool_calls', 'content_filter', 'function_call', 'error'];
 /** How often a provider was seen to write one reason in a row. */
@@ -48,9 +38,4 @@ export function describeStreamedResponseFinish(
 
 export function hasToolCallFinishReason(response: ChatMessage, rawChunks: readonly RawChunk[]): boolean {
   return getFinishReasons(response, rawChunks).some((reason) => reason.includes('tool_calls'));
-}
-
-export function choicesOf(rawChunk: RawChunk): RawChoice[] {
-  if (!isPlainObject(rawChunk) || !Array.isArray(rawChunk.choices)) return [];
-  return rawChunk.choices.filter(isPlainObject);
 }

@@ -1,6 +1,6 @@
 import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
 import { isPlainObject, type PlainObject } from '@tovrel/shared/plainObject.ts';
-import type { RawChunk } from './finishReasons.ts';
+import type { RawChunk } from './rawResponse.ts';
 
 const TOTAL_FIELDS = ['total_tokens', 'totalTokens', 'total', 'token_count', 'tokenCount'];
 

@@ -1,8 +1,9 @@
 import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
 import { isPlainObject } from '@tovrel/shared/plainObject.ts';
-import { type ChatMessageChunk, RAW_RESPONSE_KEY } from './chatModel.ts';
-import { choicesOf, hasToolCallFinishReason, type RawChunk } from './finishReasons.ts';
+import type { ChatMessageChunk } from './chatModel.ts';
+import { hasToolCallFinishReason } from './finishReasons.ts';
 import { extractText } from './messageText.ts';
+import { choicesOf, RAW_RESPONSE_KEY, type RawChunk } from './rawResponse.ts';
 
 export const SKIPPED_EMPTY_GENERIC_CHUNKS_KEY = '_korvashSkippedEmptyGenericChunks';
 export const EMPTY_MALFORMED_TOOL_CALL_FINISH_KEY = '_korvashEmptyMalformedToolCallFinish';
