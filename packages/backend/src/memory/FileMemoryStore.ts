@@ -1,0 +1,68 @@
+import { existsSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
+import type { MemorySnapshot } from '@tovrel/shared/memory.ts';
+import { replaceFileSync } from '../util/replaceFile.ts';
+import { TurnQueue } from '../util/TurnQueue.ts';
+
+export const DEFAULT_MEMORY_CONTENT = '# Memory\n\n- Add durable cross-session notes here.\n';
+
+export interface FileMemoryStoreOptions {
+  getMemoryFilePath: () => string | Promise<string>;
+  /** The text of a new file. */
+  defaultContent?: string;
+}
+
+/** One memory file, created on first use. Its operations take turns, so that none undoes another. */
+export class FileMemoryStore {
+  readonly #options: FileMemoryStoreOptions;
+  readonly #turns = new TurnQueue();
+
+  constructor(options: FileMemoryStoreOptions) {
+    this.#options = options;
+  }
+
+  async getMemoryFilePath(): Promise<string> {
+    return this.#options.getMemoryFilePath();
+  }
+
+  async ensureMemoryFile(): Promise<string> {
+    const filePath = await this.getMemoryFilePath();
+    if (!existsSync(filePath))
+      replaceFileSync(filePath, this.#options.defaultContent ?? DEFAULT_MEMORY_CONTENT);
+    return filePath;
+  }
+
+  async readMemory(): Promise<string> {
+    return (await this.getMemorySnapshot()).content;
+  }
+
+  getMemorySnapshot(): Promise<MemorySnapshot> {
+    return this.#turns.run(() => this.#read());
+  }
+
+  writeMemory(content: string): Promise<MemorySnapshot> {
+    return this.changeMemory(() => content);
+  }
+
+  /** Adds the text at the end, on a line of its own. */
+  appendMemory(chunk: string): Promise<MemorySnapshot> {
+    return this.changeMemory((content) =>
+      content === '' || content.endsWith('\n') ? content + chunk : `${content}\n${chunk}`,
+    );
+  }
+
+  /** Replaces the text by what `change` makes of it; nobody else writes in between. */
+  changeMemory(change: (content: string) => string): Promise<MemorySnapshot> {
+    return this.#turns.run(async () => {
+      const { filePath, content } = await this.#read();
+      const changed = change(content);
+      replaceFileSync(filePath, changed);
+      return { filePath, content: changed };
+    });
+  }
+
+  async #read(): Promise<MemorySnapshot> {
+    const filePath = await this.ensureMemoryFile();
+    return { filePath, content: await readFile(filePath, 'utf8') };
+  }
+}

@@ -1,0 +1,69 @@
+import { resolve } from 'node:path';
+import { normalizeAgentSettingProfileId } from '@tovrel/shared/agentSettingSlots.ts';
+import type { MemorySnapshot } from '@tovrel/shared/memory.ts';
+import { TurnQueue } from '../util/TurnQueue.ts';
+import { appendMemoryNote } from './appendMemoryNote.ts';
+import { FileMemoryStore } from './FileMemoryStore.ts';
+
+/**
+ * The agent's memory: the main file and one file for each agent-setting slot. Only the id of a slot selects its file;
+ * any other id means the main one, so that no id ever names a path.
+ */
+export class ProfileMemory {
+  readonly #getDirectory: () => string;
+  readonly #turns = new TurnQueue();
+
+  /** `getDirectory` is asked by every operation. */
+  constructor(getDirectory: () => string) {
+    this.#getDirectory = getDirectory;
+  }
+
+  getMemoryFilePath(profileId?: string | null): Promise<string> {
+    return this.#storeOf(profileId).getMemoryFilePath();
+  }
+
+  ensureMemoryFile(profileId?: string | null): Promise<string> {
+    return this.#storeOf(profileId).ensureMemoryFile();
+  }
+
+  getMemorySnapshot(profileId?: string | null): Promise<MemorySnapshot> {
+    return this.#turns.run(() => this.#storeOf(profileId).getMemorySnapshot());
+  }
+
+  async readMemory(profileId?: string | null): Promise<string> {
+    return (await this.getMemorySnapshot(profileId)).content;
+  }
+
+  writeMemory(content: string, profileId?: string | null): Promise<MemorySnapshot> {
+    return this.#turns.run(() => this.#storeOf(profileId).writeMemory(content));
+  }
+
+  appendMemory(chunk: string, profileId?: string | null): Promise<MemorySnapshot> {
+    return this.#turns.run(() => this.#storeOf(profileId).appendMemory(chunk));
+  }
+
+  /** Adds a one-line note and drops what it repeats or, in a file that grows too long, what is oldest. */
+  appendNote(note: string, profileId?: string | null): Promise<MemorySnapshot> {
+    return this.#turns.run(() =>
+      this.#storeOf(profileId).changeMemory((content) => appendMemoryNote(content, note)),
+    );
+  }
+
+  copyMemory(
+    sourceProfileId: string | null | undefined,
+    targetProfileId: string | null | undefined,
+  ): Promise<MemorySnapshot> {
+    return this.#turns.run(async () => {
+      const { content } = await this.#storeOf(sourceProfileId).getMemorySnapshot();
+      return this.#storeOf(targetProfileId).writeMemory(content);
+    });
+  }
+
+  #storeOf(profileId: string | null | undefined): FileMemoryStore {
+    const slotId = normalizeAgentSettingProfileId(profileId);
+    const slotPath = slotId === null ? [] : ['agent-settings', slotId];
+    return new FileMemoryStore({
+      getMemoryFilePath: () => resolve(this.#getDirectory(), ...slotPath, 'memory.md'),
+    });
+  }
+}
