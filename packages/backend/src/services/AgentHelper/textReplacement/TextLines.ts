@@ -1,0 +1,79 @@
+import type { TimeSlice } from '../../../util/TimeSlice.ts';
+
+const LINES_PER_STEP = 4096;
+
+/** A text and the places of its lines; a carriage return belongs to its line, a line feed to none. */
+export class TextLines {
+  readonly text: string;
+  readonly #starts: readonly number[];
+
+  private constructor(text: string, starts: readonly number[]) {
+    this.text = text;
+    this.#starts = starts;
+  }
+
+  static async index(text: string, slice: TimeSlice): Promise<TextLines> {
+    const starts = [0];
+    for (let end = text.indexOf('\n'); end !== -1; end = text.indexOf('\n', end + 1)) {
+      starts.push(end + 1);
+      if (starts.length % LINES_PER_STEP === 0) await slice.yieldIfUsedUp();
+    }
+    return new TextLines(text, starts);
+  }
+
+  get count(): number {
+    return this.#starts.length;
+  }
+
+  /** The line's text from its first to its last character. */
+  at(index: number): string {
+    return this.run(index, 1);
+  }
+
+  /** `count` lines as they stand in the text, without the line feed behind the last. */
+  run(from: number, count: number): string {
+    return this.text.slice(this.#starts[from], this.#end(from + count - 1));
+  }
+
+  isBlank(index: number): boolean {
+    return this.firstInk(index) === -1;
+  }
+
+  /** The place of the line's first character that is not white space, or -1. */
+  firstInk(index: number): number {
+    const end = this.#end(index);
+    for (let place = this.#starts[index]; place < end; place++) {
+      if (!isWhiteSpace(this.text, place)) return place;
+    }
+    return -1;
+  }
+
+  /** The line that holds a place of the text. */
+  lineOf(place: number): number {
+    let low = 0;
+    let high = this.count - 1;
+    while (low < high) {
+      const middle = (low + high + 1) >>> 1;
+      if (this.#starts[middle] <= place) low = middle;
+      else high = middle - 1;
+    }
+    return low;
+  }
+
+  /** True when only white space follows on the line of `place`. */
+  isBlankFrom(place: number): boolean {
+    let next = place;
+    while (next < this.text.length && this.text[next] !== '\n' && isWhiteSpace(this.text, next)) next++;
+    return next === this.text.length || this.text[next] === '\n';
+  }
+
+  #end(index: number): number {
+    return index + 1 < this.count ? this.#starts[index + 1] - 1 : this.text.length;
+  }
+}
+
+function isWhiteSpace(text: string, place: number): boolean {
+  const code = text.charCodeAt(place);
+  if (code < 0x80) return code === 0x20 || (code >= 0x09 && code <= 0x0d);
+  return text[place].trim() === '';
+}

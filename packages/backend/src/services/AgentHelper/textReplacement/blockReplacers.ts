@@ -1,0 +1,128 @@
+import { EditDistance } from './editDistance.ts';
+import { LINES_PER_STEP } from './lineRuns.ts';
+import { quotedLines, type Replacer } from './replacers.ts';
+import type { TextLines } from './TextLines.ts';
+
+/** How much alike the inner lines of a block and of the quote must be when more than one block could be meant. */
+const MULTIPLE_CANDIDATES_SIMILARITY_THRESHOLD = 0.3;
+/** The share of equal inner lines that a block of the quote's length needs. */
+const EQUAL_LINES_SHARE = 0.5;
+
+interface Block {
+  start: number;
+  /** Lines, the first and the last included. */
+  length: number;
+}
+
+/** A block whose first and last lines are the quote's, although the model misremembers what stands between. */
+export const BlockAnchorReplacer: Replacer = function* (lines, find) {
+  const quote = quotedLines(find).map((line) => line.trim());
+  if (quote.length < 3) return;
+  const blocks: Block[] = [];
+  for (const block of findAnchoredBlocks(lines, quote)) {
+    if (block) blocks.push(block);
+    else yield;
+  }
+  const chosen =
+    blocks.length === 1
+      ? yield* checkOnlyBlock(lines, blocks[0], quote)
+      : yield* chooseMostSimilarBlock(lines, blocks, quote);
+  if (chosen) yield lines.run(chosen.start, chosen.length);
+};
+
+/** A block that begins, ends and measures as the quote does, with at least half of the lines between equal. */
+export const ContextAwareReplacer: Replacer = function* (lines, find) {
+  const quote = quotedLines(find).map((line) => line.trim());
+  if (quote.length < 3) return;
+  for (const block of findAnchoredBlocks(lines, quote)) {
+    if (block?.length !== quote.length) {
+      yield;
+      continue;
+    }
+    let compared = 0;
+    let equal = 0;
+    for (let inner = 1; inner < quote.length - 1; inner++) {
+      const line = lines.at(block.start + inner).trim();
+      if (line === '' && quote[inner] === '') continue;
+      compared++;
+      if (line === quote[inner]) equal++;
+    }
+    if (equal >= compared * EQUAL_LINES_SHARE) yield lines.run(block.start, block.length);
+  }
+};
+
+/** For every line equal to the quote's first, the block up to the nearest line equal to its last. */
+function* findAnchoredBlocks(lines: TextLines, quote: readonly string[]): Generator<Block | undefined> {
+  const firstAnchor = quote[0];
+  const lastAnchor = quote[quote.length - 1];
+  /** Lines equal to the first anchor that still wait for their end. */
+  let starts: number[] = [];
+  for (let index = 0; index < lines.count; index++) {
+    const line = lines.at(index).trim();
+    if (line === lastAnchor) {
+      const waiting = starts.filter((start) => start > index - 2);
+      for (const start of starts) {
+        if (start <= index - 2) yield { start, length: index - start + 1 };
+      }
+      starts = waiting;
+    }
+    if (line === firstAnchor) starts.push(index);
+    if (index % LINES_PER_STEP === 0) yield;
+  }
+}
+
+/**
+ * The only block that could be meant is taken whatever its inner lines hold, unless it is longer than the quote and
+ * hardly like it: then lines would go that nobody quoted.
+ */
+function* checkOnlyBlock(
+  lines: TextLines,
+  block: Block,
+  quote: readonly string[],
+): Generator<undefined, Block | undefined> {
+  const innerLines = block.length - 2;
+  if (block.length <= quote.length) return block;
+  let alike = 0;
+  for (let inner = 1; inner < quote.length - 1; inner++) {
+    const line = lines.at(block.start + inner).trim();
+    const similarity =
+      line === quote[inner] ? 1 : yield* lineSimilarity(line, new EditDistance(quote[inner]));
+    if (similarity >= MULTIPLE_CANDIDATES_SIMILARITY_THRESHOLD) alike++;
+  }
+  return alike / innerLines >= MULTIPLE_CANDIDATES_SIMILARITY_THRESHOLD ? block : undefined;
+}
+
+function* chooseMostSimilarBlock(
+  lines: TextLines,
+  blocks: readonly Block[],
+  quote: readonly string[],
+): Generator<undefined, Block | undefined> {
+  if (blocks.length === 0) return undefined;
+  const quoted = quote.map((line) => new EditDistance(line));
+  // Blocks with one end overlap, so a line may be compared with every line of the quote.
+  const trimmed: string[] = [];
+  let chosen: Block | undefined;
+  let highest = 0;
+  for (const block of blocks) {
+    const compared = Math.min(quote.length, block.length) - 2;
+    const needed = Math.max(highest, MULTIPLE_CANDIDATES_SIMILARITY_THRESHOLD) * compared;
+    let sum = 0;
+    for (let inner = 1; inner <= compared && sum + compared - inner + 1 >= needed; inner++) {
+      const index = block.start + inner;
+      trimmed[index] ??= lines.at(index).trim();
+      sum += yield* lineSimilarity(trimmed[index], quoted[inner]);
+    }
+    if (sum >= needed && sum > highest * compared) {
+      highest = sum / compared;
+      chosen = block;
+    }
+    yield;
+  }
+  return chosen;
+}
+
+/** 1 for equal lines, 0 for lines without a common character; two empty lines say nothing and count 0. */
+function* lineSimilarity(line: string, quoted: EditDistance): Generator<undefined, number> {
+  const length = Math.max(line.length, quoted.text.length);
+  return length === 0 ? 0 : 1 - (yield* quoted.to(line)) / length;
+}

@@ -1,0 +1,58 @@
+import type { TextLines } from './TextLines.ts';
+
+/** Lines looked at between two pauses. */
+export const LINES_PER_STEP = 512;
+
+/**
+ * Finds every run of lines whose keys are `pattern`, in order, in one pass (Knuth, Morris and Pratt); undefined
+ * between them marks a moment for a pause.
+ */
+export function* findLineRuns(
+  lines: TextLines,
+  pattern: readonly string[],
+  keyOf: (line: string) => string,
+): Generator<number | undefined> {
+  if (pattern.length === 0) return;
+  const fallbacks = fallbackTable(pattern);
+  let matched = 0;
+  for (let index = 0; index < lines.count; index++) {
+    const key = keyOf(lines.at(index));
+    while (matched > 0 && key !== pattern[matched]) matched = fallbacks[matched - 1];
+    if (key === pattern[matched]) matched++;
+    if (matched === pattern.length) {
+      yield index - matched + 1;
+      matched = fallbacks[matched - 1];
+    }
+    if (index % LINES_PER_STEP === 0) yield;
+  }
+}
+
+/** For every beginning of the pattern, the length of the longest shorter beginning that also ends it. */
+function fallbackTable(pattern: readonly string[]): number[] {
+  const table = [0];
+  let length = 0;
+  for (let index = 1; index < pattern.length; index++) {
+    while (length > 0 && pattern[index] !== pattern[length]) length = table[length - 1];
+    if (pattern[index] === pattern[length]) length++;
+    table.push(length);
+  }
+  return table;
+}
+
+/** Every run of `count` lines that holds the lines `first` to `last` and otherwise only blank ones, in order. */
+export function* runsAround(
+  lines: TextLines,
+  first: number,
+  last: number,
+  count: number,
+): Generator<string | undefined> {
+  let from = first;
+  while (from > 0 && last - from + 1 < count && lines.isBlank(from - 1)) from--;
+  for (; from <= first; from++) {
+    const end = from + count - 1;
+    if (end >= lines.count) return;
+    if (end < last) continue;
+    for (let line = last + 1; line <= end; line++) if (!lines.isBlank(line)) return;
+    yield lines.run(from, count);
+  }
+}
