@@ -23,14 +23,17 @@ export function flushOnExit(flush: () => void): () => void {
 function hookSignal(signal: NodeJS.Signals): void {
   if (hookedSignals.has(signal)) return;
   hookedSignals.add(signal);
-  // In front of the host's own handlers, which may end the process at once.
-  process.prependOnceListener(signal, () => {
+  const onSignal = () => {
     flushAll();
+    // Only now: without a listener, a second signal would end the process in the middle of the writing.
+    process.removeListener(signal, onSignal);
     // A later service hooks the signal again.
     hookedSignals.delete(signal);
-    // With no handler left the signal would end the process, had this listener not caught it.
+    // With no other handler, the signal would have ended the process.
     if (process.listenerCount(signal) === 0) process.kill(process.pid, signal);
-  });
+  };
+  // In front of the host's own handlers, which may end the process at once.
+  process.prependListener(signal, onSignal);
 }
 
 function flushAll(): void {

@@ -1,0 +1,26 @@
+// Streams an answer into the history database named on the command line until the process is ended from outside.
+// Each line it prints names how many words the service has recorded and how many it has flushed.
+import { writeSync } from 'node:fs';
+import { setImmediate } from 'node:timers/promises';
+import { ChatHistoryService } from '../ChatHistoryService.ts';
+import { UIHistoryService } from '../UIHistoryService.ts';
+import { HistorySqliteStore } from './HistorySqliteStore.ts';
+
+const store = new HistorySqliteStore({ filePath: process.argv[2] });
+const views = new UIHistoryService({ store });
+const chats = new ChatHistoryService({ store });
+const session = { id: 's', title: 'New Session', messages: new Map(), lastCheckpointOffset: 0 };
+
+views.recordEvent('s', { type: 'user_input', messageId: 'question', content: 'Count', inputKind: 'normal' });
+let flushed = 0;
+for (let recorded = 1; ; recorded++) {
+  views.recordEvent('s', { type: 'say', messageId: 'answer', content: `${recorded} ` });
+  if (recorded % 50 === 0) {
+    session.messages.set(`m${recorded}`, { type: 'ai', data: { content: `up to ${recorded}` } });
+    chats.saveSession(session);
+    views.flush('s');
+    flushed = recorded;
+  }
+  if (recorded % 7 === 0) writeSync(1, `${recorded} ${flushed}\n`);
+  await setImmediate();
+}
