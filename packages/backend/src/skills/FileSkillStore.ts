@@ -1,0 +1,186 @@
+import { lstat, mkdir, readFile, realpath, unlink, writeFile } from 'node:fs/promises';
+import { join, resolve, sep } from 'node:path';
+import type { SkillInfo } from '@tovrel/shared/skills.ts';
+import { parseSkillText } from './frontmatter.ts';
+import { distinctPaths } from './scanRoots.ts';
+import { NESTED_SKILL_FILE, type SkillLogger, scanSkills } from './scanSkills.ts';
+import { skillTemplate } from './skillTemplate.ts';
+
+export interface FileSkillStoreOptions {
+  getScanRoots: () => string[] | Promise<string[]>;
+  /** The directory where new skills are written. */
+  getPrimaryRoot: () => string | Promise<string>;
+  /** Only false disables a skill. */
+  getSkillEnabledMap?: () => Record<string, boolean> | undefined;
+  /** Opens a path with the system; absent where the host cannot. */
+  openPath?: (path: string) => Promise<unknown>;
+  logger?: SkillLogger;
+}
+
+/** Finds skill files in the host's directories and creates, reads and deletes them. */
+export class FileSkillStore {
+  readonly #options: FileSkillStoreOptions;
+  #cache: SkillInfo[] = [];
+  #startedScans = 0;
+  #cachedScan = 0;
+
+  constructor(options: FileSkillStoreOptions) {
+    this.#options = options;
+  }
+
+  /** Scans all directories anew and answers the skills by name. */
+  async reload(): Promise<SkillInfo[]> {
+    const scan = ++this.#startedScans;
+    await this.ensureSkillsDir();
+    const skills = await scanSkills(await this.resolveRoots(), this.#options.logger ?? console);
+    // A slow scan that began earlier does not know the newest files.
+    if (scan > this.#cachedScan) {
+      this.#cachedScan = scan;
+      this.#cache = skills;
+    }
+    return skills;
+  }
+
+  async getAll(): Promise<SkillInfo[]> {
+    return this.#cache.length > 0 ? this.#cache : this.reload();
+  }
+
+  async getEnabledSkills(): Promise<SkillInfo[]> {
+    const skills = await this.getAll();
+    const enabled = this.#options.getSkillEnabledMap?.() ?? {};
+    return skills.filter(({ name }) => enabled[name] !== false);
+  }
+
+  /** The skill's instructions, with the paths of the files that come with them. */
+  async readSkillContentByName(name: string): Promise<{ info: SkillInfo; content: string }> {
+    const info = (await this.getAll()).find((skill) => skill.name === name);
+    if (!info) throw new Error(`Skill "${name}" not found`);
+    const body = parseSkillText(await readFile(info.filePath, 'utf8')).body.trim();
+    if (!info.supportingFiles?.length) return { info, content: body };
+    const files = info.supportingFiles.map((file) => `- ${join(info.baseDir, file)}`).join('\n');
+    const parts = [body, '## Supporting Files', `Skill directory: ${info.baseDir}`, files];
+    return { info, content: parts.join('\n\n') };
+  }
+
+  async createSkill(name: string, description: string, content: string): Promise<{ skill: SkillInfo }> {
+    const skillName = toOneLine(name);
+    const skills = await this.reload();
+    if (skills.some((skill) => skill.name === skillName)) {
+      throw new Error(`Skill "${skillName}" already exists. Please use a different name.`);
+    }
+    const text = [
+      '---',
+      `name: ${skillName}`,
+      `description: ${toOneLine(description)}`,
+      '---',
+      '',
+      content,
+    ].join('\n');
+    const stem = toFileStem(skillName);
+    const filePath =
+      (await this.#writeNew(`${stem}.md`, text)) ??
+      (await this.#writeAtFreeTime((time) => ({ fileName: `${stem}-${time.getTime()}.md`, text })));
+    const skill = (await this.reload()).find((found) => found.filePath === filePath);
+    if (!skill) throw new Error('Skill file created but metadata cache lookup failed');
+    return { skill };
+  }
+
+  async createSkillFromTemplate(): Promise<SkillInfo> {
+    await this.ensureSkillsDir();
+    const filePath = await this.#writeAtFreeTime((time) => ({
+      fileName: `skill-${time.getTime()}.md`,
+      text: skillTemplate(time),
+    }));
+    const skill = (await this.reload()).find((found) => found.filePath === filePath);
+    if (!skill) throw new Error('Skill creation succeeded but metadata cache lookup failed');
+    return skill;
+  }
+
+  async deleteSkillFile(fileName: string): Promise<void> {
+    // Every nested skill has this file name, so it names none of them.
+    const filePath = fileName === NESTED_SKILL_FILE ? undefined : await this.#findFile(fileName);
+    if (filePath === undefined) throw new Error(`Skill file "${fileName}" not found`);
+    await unlink(filePath);
+    await this.reload();
+  }
+
+  async openSkillFile(fileName: string): Promise<void> {
+    const openPath = this.#requireOpenPath();
+    const filePath = await this.#findFile(fileName);
+    if (filePath === undefined) throw new Error(`Skill file "${fileName}" not found in any skill directory`);
+    await openPath(filePath);
+  }
+
+  async openSkillsFolder(): Promise<void> {
+    const openPath = this.#requireOpenPath();
+    await this.ensureSkillsDir();
+    await openPath(await this.resolvePrimaryRoot());
+  }
+
+  /** Creates the directory for new skills. A failure shows where it matters: when a skill is written. */
+  async ensureSkillsDir(): Promise<void> {
+    await mkdir(await this.resolvePrimaryRoot(), { recursive: true }).catch(() => undefined);
+  }
+
+  async resolveRoots(): Promise<string[]> {
+    return distinctPaths([...(await this.#options.getScanRoots()), await this.#options.getPrimaryRoot()]);
+  }
+
+  async resolvePrimaryRoot(): Promise<string> {
+    return resolve(await this.#options.getPrimaryRoot());
+  }
+
+  #requireOpenPath(): (path: string) => Promise<unknown> {
+    const { openPath } = this.#options;
+    if (!openPath) throw new Error('Open operation is not supported in this runtime');
+    return openPath;
+  }
+
+  /** The first regular file of that name that really lies inside a root. */
+  async #findFile(fileName: string): Promise<string | undefined> {
+    for (const root of await this.resolveRoots()) {
+      const filePath = join(root, fileName);
+      try {
+        const isInside = (await realpath(filePath)).startsWith((await realpath(root)) + sep);
+        if (isInside && (await lstat(filePath)).isFile()) return filePath;
+      } catch {
+        // Not in this root.
+      }
+    }
+    return undefined;
+  }
+
+  /** Writes a file into the primary root; answers nothing when the name is taken. */
+  async #writeNew(fileName: string, text: string): Promise<string | undefined> {
+    const filePath = join(await this.resolvePrimaryRoot(), fileName);
+    try {
+      await writeFile(filePath, text, { flag: 'wx' });
+      return filePath;
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code === 'EEXIST') return undefined;
+      throw error;
+    }
+  }
+
+  /** Writes a file whose name carries the time, or the next millisecond that no file carries yet. */
+  async #writeAtFreeTime(compose: (time: Date) => { fileName: string; text: string }): Promise<string> {
+    for (let time = Date.now(); ; time++) {
+      const { fileName, text } = compose(new Date(time));
+      const filePath = await this.#writeNew(fileName, text);
+      if (filePath !== undefined) return filePath;
+    }
+  }
+}
+
+/** A line break would end the field in the skill file. */
+function toOneLine(text: string): string {
+  return text.replace(/[\r\n]+/g, ' ');
+}
+
+function toFileStem(name: string): string {
+  const stem = name
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, '-')
+    .replace(/^-|-$/g, '');
+  return stem || 'skill';
+}
