@@ -9,19 +9,29 @@ import { utf8Locale } from '../util/utf8Locale.ts';
 import { runLocalCommand } from './terminal/localCommand.ts';
 import { localFiles } from './terminal/localFiles.ts';
 import { keepUnreadOutput } from './terminal/localUnreadOutput.ts';
-import { buildShellIntegration } from './terminal/shellIntegration.ts';
+import { buildShellIntegration, type ShellIntegration } from './terminal/shellIntegration.ts';
 import {
   consumeOscMarkers,
   normalizeReportedDirectory,
+  type ReportedDirectories,
   stripReadyMarker,
 } from './terminal/shellIntegrationMarkers.ts';
+import { ReadinessHold } from './terminal/shellIntegrationReadiness.ts';
 import type {
+  CommandTrackingToken,
+  CommandTrackingUpdate,
   ExecOnSessionOptions,
   ExecOnSessionResult,
   TerminalBackend,
   TerminalFileSystemBackend,
 } from './terminal/TerminalBackend.ts';
+import { WindowsPowerShellTrackingChannel } from './terminal/windowsPowerShellTrackingChannel.ts';
+import {
+  cleanupStaleWindowsSidecarTempDirs,
+  localTrackingFiles,
+} from './terminal/windowsPowerShellTrackingLocal.ts';
 
+const IS_WINDOWS = process.platform === 'win32';
 const TERMINAL_TYPE = 'xterm-256color';
 
 /** One running shell and everything that is known of it. */
@@ -32,6 +42,8 @@ interface LocalPtyInstance {
   /** The beginning of a marker whose end has not arrived. */
   oscBuffer: string;
   printsMarkers: boolean;
+  /** Present for a PowerShell that reports through files. */
+  tracking?: WindowsPowerShellTrackingChannel;
   tmpPath?: string;
   cwd?: string;
   homeDir?: string;
@@ -40,6 +52,8 @@ interface LocalPtyInstance {
 /** Runs the user's shell in pseudo-terminals of this machine. */
 export class NodePtyBackend implements TerminalBackend, TerminalFileSystemBackend {
   readonly #ptys = new Map<string, LocalPtyInstance>();
+  /** Runs once, for the first shell that reports through files. */
+  #sweep: Promise<void> | undefined;
 
   readonly readFile = localFiles.readFile;
   readonly writeFile = localFiles.writeFile;
@@ -61,26 +75,24 @@ export class NodePtyBackend implements TerminalBackend, TerminalFileSystemBacken
     const locale = await utf8Locale();
 
     const shell = pickShell(config.shell);
-    const { args, envOverrides, printsMarkers, tmpPath } = buildShellIntegration(shell);
-    const environment = {
-      TERM: TERMINAL_TYPE,
-      ...childEnvironment(),
-      LC_ALL: locale,
-      LANG: locale,
-      ...envOverrides,
-    };
-
+    const integration = buildShellIntegration(shell);
     let pty: IPty;
     try {
-      pty = spawn(shell, args, {
+      pty = spawn(shell, integration.args, {
         name: TERMINAL_TYPE,
         cols: config.cols || 80,
         rows: config.rows || 24,
         cwd: startDirectory(config),
-        env: environment,
+        env: {
+          TERM: TERMINAL_TYPE,
+          ...childEnvironment(),
+          LC_ALL: locale,
+          LANG: locale,
+          ...integration.envOverrides,
+        },
       });
     } catch (error) {
-      removeTemporaryDirectory(tmpPath);
+      removeTemporaryDirectory(integration.tmpPath);
       throw error;
     }
 
@@ -90,12 +102,17 @@ export class NodePtyBackend implements TerminalBackend, TerminalFileSystemBacken
       dataCallbacks: new Set(),
       exitCallbacks: new Set(),
       oscBuffer: '',
-      printsMarkers,
-      tmpPath,
+      printsMarkers: integration.printsMarkers,
+      tmpPath: integration.tmpPath,
     };
+    instance.tracking = this.#openTrackingChannel(instance, integration);
     this.#ptys.set(config.id, instance);
-    pty.onData((chunk) => this.#deliver(instance, stripReadyMarker(chunk)));
+
+    const deliver = (text: string) => this.#deliver(instance, text);
+    const hold = IS_WINDOWS && integration.announcesReadiness ? new ReadinessHold(deliver) : undefined;
+    pty.onData((chunk) => (hold ? hold.push(chunk) : deliver(stripReadyMarker(chunk))));
     pty.onExit(({ exitCode }) => {
+      hold?.release();
       for (const callback of instance.exitCallbacks) callback(exitCode);
       this.#forget(config.id, instance);
     });
@@ -147,7 +164,7 @@ export class NodePtyBackend implements TerminalBackend, TerminalFileSystemBacken
   }
 
   getRemoteOs(): RemoteOs {
-    return process.platform === 'win32' ? 'windows' : 'unix';
+    return IS_WINDOWS ? 'windows' : 'unix';
   }
 
   async getSystemInfo(): Promise<TerminalSystemInfo> {
@@ -175,12 +192,36 @@ export class NodePtyBackend implements TerminalBackend, TerminalFileSystemBacken
     return runLocalCommand(command, timeoutMs, options.stdin).catch(() => null);
   }
 
+  async prepareCommandTracking(ptyId: string): Promise<CommandTrackingToken | undefined> {
+    return this.#ptys.get(ptyId)?.tracking?.prepare();
+  }
+
+  async pollCommandTracking(
+    ptyId: string,
+    token: CommandTrackingToken,
+  ): Promise<CommandTrackingUpdate | undefined> {
+    return this.#ptys.get(ptyId)?.tracking?.poll(token);
+  }
+
+  async refreshSessionState(ptyId: string): Promise<void> {
+    await this.#ptys.get(ptyId)?.tracking?.refresh();
+  }
+
+  #openTrackingChannel(
+    instance: LocalPtyInstance,
+    { promptMarkerPath, commandRequestPath, commandOutputPath }: ShellIntegration,
+  ): WindowsPowerShellTrackingChannel | undefined {
+    if (!promptMarkerPath) return undefined;
+    this.#sweep ??= cleanupStaleWindowsSidecarTempDirs();
+    const files = localTrackingFiles({ promptMarkerPath, commandRequestPath, commandOutputPath });
+    return new WindowsPowerShellTrackingChannel(files, (reported) => noteDirectories(instance, reported));
+  }
+
   #deliver(instance: LocalPtyInstance, text: string): void {
     if (!text) return;
-    instance.oscBuffer = consumeOscMarkers(instance.oscBuffer, text, (reported) => {
-      instance.cwd = normalizeReportedDirectory(reported.cwd, isAbsolute) ?? instance.cwd;
-      instance.homeDir = normalizeReportedDirectory(reported.homeDir, isAbsolute) ?? instance.homeDir;
-    });
+    instance.oscBuffer = consumeOscMarkers(instance.oscBuffer, text, (reported) =>
+      noteDirectories(instance, reported),
+    );
     for (const callback of instance.dataCallbacks) callback(text);
   }
 
@@ -189,6 +230,11 @@ export class NodePtyBackend implements TerminalBackend, TerminalFileSystemBacken
     if (this.#ptys.get(ptyId) === instance) this.#ptys.delete(ptyId);
     removeTemporaryDirectory(instance.tmpPath);
   }
+}
+
+function noteDirectories(instance: LocalPtyInstance, { cwd, homeDir }: ReportedDirectories): void {
+  instance.cwd = normalizeReportedDirectory(cwd, isAbsolute) ?? instance.cwd;
+  instance.homeDir = normalizeReportedDirectory(homeDir, isAbsolute) ?? instance.homeDir;
 }
 
 /** Loaded at the first local tab, so that a host without the native module still serves the other tab kinds. */
@@ -207,7 +253,7 @@ async function loadPty(): Promise<typeof import('node-pty')> {
 
 function getDefaultShell(): string {
   if (process.env.SHELL) return process.env.SHELL;
-  if (process.platform === 'win32') return 'powershell.exe';
+  if (IS_WINDOWS) return 'powershell.exe';
   return process.platform === 'darwin' ? '/bin/zsh' : '/bin/bash';
 }
 

@@ -1,0 +1,41 @@
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, test } from 'node:test';
+import { buildShellIntegration } from './shellIntegration.ts';
+
+const home = mkdtempSync(join(tmpdir(), 'tovrel-home-'));
+after(() => rmSync(home, { recursive: true }));
+process.env.TMPDIR = home;
+
+function run(shell: string, command: string, environment: NodeJS.ProcessEnv = {}): string {
+  const { args, envOverrides } = buildShellIntegration(shell, environment);
+  const env = { PATH: process.env.PATH, HOME: home, ...environment, ...envOverrides };
+  return execFileSync(shell, [...args, '-c', command], {
+    env,
+    encoding: 'utf8',
+    stdio: ['ignore', 'pipe', 'ignore'],
+  });
+}
+
+test('zsh keeps its history beside the files of the user, not of the tab', () => {
+  // Some systems place the history in the directory of the start files before the user's file runs.
+  const zdotdir = join(home, "user's files");
+  mkdirSync(zdotdir);
+  const show = 'print -r -- "[$ZDOTDIR] $HISTFILE"';
+  writeFileSync(join(home, '.zprofile'), 'HISTFILE=$(print $HOME/korvash-zsh-*)/.zsh_history\n');
+  assert.equal(run('/bin/zsh', show), `[] ${home}/.zsh_history\n`);
+
+  rmSync(join(home, '.zprofile'));
+  assert.equal(run('/bin/zsh', show, { ZDOTDIR: zdotdir }), `[${zdotdir}] \n`);
+});
+
+test('a shell without integration starts bare', () => {
+  assert.deepEqual(buildShellIntegration('/usr/bin/fish'), {
+    args: [],
+    envOverrides: {},
+    printsMarkers: false,
+  });
+});
