@@ -115,18 +115,14 @@ export function listenForSkip({ waitForFeedback, messageId }: ToolExecutionConte
 export type WaitOutcome = 'finished' | 'skipped' | 'timed-out' | 'session-ended';
 
 /**
- * Why the wait for a command ended. Only the terminal service's own answers count: a command may print and return
- * whatever it likes.
+ * Why the wait for a command ended. Only the terminal service's own answers count, and those have no capture status:
+ * a command may print and return whatever it likes.
  */
-export function outcomeOf(
-  result: TerminalCommandResult,
-  { terminalService }: ToolExecutionContext,
-  terminalId: string,
-): WaitOutcome {
-  const task = terminalService.getCommandTask(terminalId, result.history_command_match_id);
-  if (task?.status === 'aborted') return 'session-ended';
-  if (result.captureStatus !== undefined) return 'finished';
-  if (result.exitCode === -3) return 'skipped';
-  if (result.exitCode === -1) return 'timed-out';
-  return 'finished';
+export function outcomeOf({ captureStatus, exitCode, stdoutDelta }: TerminalCommandResult): WaitOutcome {
+  if (captureStatus !== undefined) return 'finished';
+  if (stdoutDelta === 'USER_SKIPPED_WAIT') return 'skipped';
+  if (exitCode === -1 && stdoutDelta.startsWith('Command timed out')) return 'timed-out';
+  // Shown like a finished command: the model that would read it has been stopped.
+  if (exitCode === -2 && stdoutDelta === 'Command aborted by user.') return 'finished';
+  return 'session-ended';
 }

@@ -73,7 +73,7 @@ export async function runCommand(
       onFinished: (finished) => background.finish(finished),
     });
     const id = result.history_command_match_id;
-    switch (outcomeOf(result, context, tab.id)) {
+    switch (outcomeOf(result)) {
       case 'skipped': {
         background.register(id);
         const reason = options.getSkipWaitReason?.()?.trim() ?? '';

@@ -1,0 +1,253 @@
+import type { AgentEvent } from '@tovrel/shared/agentEvents.ts';
+import { z } from 'zod';
+import { abortIfNeeded } from '../../../util/abort.ts';
+import type { TerminalService } from '../../TerminalService.ts';
+import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
+import { parseTerminalScopedFilePath } from '../terminalScopedFilePath.ts';
+import { replace } from '../textReplacement/replace.ts';
+import {
+  EDIT_FILE_TOOL_NAME,
+  type FileMutationToolName,
+  LEGACY_CREATE_OR_EDIT_TOOL_NAME,
+  WRITE_FILE_TOOL_NAME,
+} from '../tool_capabilities.ts';
+import { checkFilesystemForTool, resolveTerminalForTool } from './terminal_runtime_guard.ts';
+import { reportToolCall } from './toolEvents.ts';
+import { createUnifiedDiff, trimDiff } from './unifiedDiff.ts';
+
+/** The old content is held whole while a file is edited or compared. */
+const MAX_OLD_FILE_BYTES = 10 * 1024 * 1024;
+const BYTE_ORDER_MARK = '\uFEFF';
+
+const EMPTY_OLD_STRING = 'oldString must not be empty; use write_file to create or overwrite full files.';
+const PATH_RULE =
+  'Use an absolute path when possible; a relative path resolves from the working directory of the terminal tab.';
+const tabIdOrName = z.string().describe('The ID or Name of the terminal tab');
+
+export const writeFileSchema = z.object({
+  tabIdOrName,
+  filePath: z.string().describe(`The file to write. ${PATH_RULE}`),
+  content: z.string().describe('The full content to write. It overwrites the existing content.'),
+});
+
+export const editFileSchema = z.object({
+  tabIdOrName,
+  filePath: z.string().describe(`The file to edit. ${PATH_RULE}`),
+  oldString: z
+    .string()
+    .min(1, EMPTY_OLD_STRING)
+    .describe(
+      'The exact text to replace. It must match the file precisely, including indentation and line breaks, with enough surrounding context to be unique.',
+    ),
+  newString: z
+    .string()
+    .describe('The replacement text. It must differ from oldString; keep the indentation consistent.'),
+  replaceAll: z
+    .boolean()
+    .optional()
+    .describe('Replace all occurrences of oldString (default false), for safe bulk renames.'),
+});
+
+/** The former combined tool, which is carried out but no longer offered. */
+export const writeAndEditSchema = z
+  .object({
+    tabIdOrName,
+    filePath: z.string().describe(`The file to edit or write. ${PATH_RULE}`),
+    content: z.string().optional().describe('Full content to write (write mode)'),
+    oldString: z.string().optional().describe('Exact text to replace (edit mode)'),
+    newString: z.string().optional().describe('Replacement text (edit mode)'),
+    replaceAll: z.boolean().optional().describe('Replace all occurrences in edit mode'),
+  })
+  .superRefine(({ content, oldString, newString }, check) => {
+    const refuse = (message: string) => check.addIssue({ code: 'custom', message });
+    if (content && (oldString || newString)) {
+      refuse('Provide either content (write) OR oldString/newString (edit), not both.');
+    } else if (!content && (oldString === undefined) !== (newString === undefined)) {
+      refuse('Both oldString and newString are required for edit mode.');
+    } else if (content === undefined && oldString === undefined) {
+      refuse('Provide content for write mode or oldString/newString for edit mode.');
+    }
+  });
+
+type WriteFileArgs = z.infer<typeof writeFileSchema>;
+type EditFileArgs = z.infer<typeof editFileSchema>;
+type WriteAndEditArgs = z.infer<typeof writeAndEditSchema>;
+
+/** Creates a file or replaces its whole content. */
+export function writeFile(
+  args: WriteFileArgs,
+  context: ToolExecutionContext,
+  toolName: FileMutationToolName = WRITE_FILE_TOOL_NAME,
+): Promise<string> {
+  return runFileMutationTool(args, context, toolName, 'write files through this terminal', (target) =>
+    runWriteTool(target, args.content),
+  );
+}
+
+/** Replaces one piece of text in a file, or every occurrence of it. */
+export function editFile(
+  args: EditFileArgs,
+  context: ToolExecutionContext,
+  toolName: FileMutationToolName = EDIT_FILE_TOOL_NAME,
+): Promise<string> {
+  return runFileMutationTool(args, context, toolName, 'edit files through this terminal', (target) =>
+    runEditTool(target, args),
+  );
+}
+
+export async function writeAndEdit(args: WriteAndEditArgs, context: ToolExecutionContext): Promise<string> {
+  const call = normalizeLegacyWriteAndEditArgs(args);
+  return call.mode === 'write'
+    ? writeFile(call.args, context, LEGACY_CREATE_OR_EDIT_TOOL_NAME)
+    : editFile(call.args, context, LEGACY_CREATE_OR_EDIT_TOOL_NAME);
+}
+
+function normalizeLegacyWriteAndEditArgs({
+  content,
+  oldString,
+  newString,
+  replaceAll,
+  ...file
+}: WriteAndEditArgs): { mode: 'write'; args: WriteFileArgs } | { mode: 'edit'; args: EditFileArgs } {
+  if (content !== undefined && !oldString && !newString) return { mode: 'write', args: { ...file, content } };
+  if (oldString === undefined || newString === undefined) {
+    throw new Error('Provide content for write mode or oldString/newString for edit mode.');
+  }
+  if (oldString) return { mode: 'edit', args: { ...file, oldString, newString, replaceAll } };
+  if (!newString) {
+    throw new Error('Provide content for write mode or a non-empty oldString for edit mode.');
+  }
+  return { mode: 'write', args: { ...file, content: newString } };
+}
+
+interface FileTarget {
+  terminalService: TerminalService;
+  terminalId: string;
+  filePath: string;
+  signal?: AbortSignal;
+}
+
+interface FileMutationResult {
+  output: string;
+  diff: string;
+  action: 'created' | 'edited';
+}
+
+/** Finds the tab, runs the change, and reports it once, whatever came of it. */
+async function runFileMutationTool(
+  args: { tabIdOrName: string; filePath: string },
+  context: ToolExecutionContext,
+  toolName: FileMutationToolName,
+  unavailableOperation: string,
+  change: (target: FileTarget) => Promise<FileMutationResult>,
+): Promise<string> {
+  const { sessionId, messageId, sendEvent, signal, terminalService } = context;
+  const scoped = parseTerminalScopedFilePath(args.filePath);
+  const filePath = scoped?.filePath ?? args.filePath;
+  abortIfNeeded(signal);
+  const resolution = resolveTerminalForTool(context, scoped?.terminalId ?? args.tabIdOrName);
+  if (!resolution.ok) {
+    reportToolCall(context, toolName, args, resolution.message);
+    return resolution.message;
+  }
+
+  type FileEdit = Omit<
+    Extract<AgentEvent, { type: 'file_edit' }>,
+    'type' | 'messageId' | 'toolName' | 'filePath'
+  >;
+  const report = (edit: FileEdit) => {
+    sendEvent(sessionId, { type: 'file_edit', messageId, toolName, filePath, ...edit });
+    return edit.output;
+  };
+  const unavailable = checkFilesystemForTool(resolution, unavailableOperation);
+  if (unavailable) return report({ output: unavailable, action: 'error', diff: '' });
+  try {
+    const result = await change({ terminalService, terminalId: resolution.terminal.id, filePath, signal });
+    return report({ ...result, output: formatFileMutationOutput(filePath, result) });
+  } catch (error) {
+    const message = error instanceof Error ? error.message : String(error);
+    return report({ output: message, action: 'error', diff: '' });
+  }
+}
+
+function formatFileMutationOutput(filePath: string, { output, diff, action }: FileMutationResult): string {
+  const headline = `${action === 'created' ? 'Created' : 'Edited'} file: ${filePath}\n${output}`;
+  return diff ? `${headline}\n\n${diff}` : headline;
+}
+
+async function runWriteTool(target: FileTarget, content: string): Promise<FileMutationResult> {
+  const { terminalService, terminalId, filePath, signal } = target;
+  const { exists, size = 0 } = await statTarget(target);
+  const isComparable = size <= MAX_OLD_FILE_BYTES;
+  const oldText =
+    exists && isComparable
+      ? Buffer.from(await terminalService.readFile(terminalId, filePath)).toString('utf8')
+      : '';
+  const diff = isComparable ? trimDiff(createUnifiedDiff(filePath, oldText, content)) : '';
+  abortIfNeeded(signal);
+  await terminalService.writeFile(terminalId, filePath, content);
+  return { output: 'Wrote file successfully.', diff, action: exists ? 'edited' : 'created' };
+}
+
+async function runEditTool(
+  target: FileTarget,
+  { oldString, newString, replaceAll = false }: Pick<EditFileArgs, 'oldString' | 'newString' | 'replaceAll'>,
+): Promise<FileMutationResult> {
+  const { terminalService, terminalId, filePath, signal } = target;
+  if (!filePath) throw new Error('filePath is required');
+  if (!oldString) throw new Error(EMPTY_OLD_STRING);
+  if (oldString === newString) throw new Error('oldString and newString must be different');
+  const { exists, size = 0 } = await statTarget(target);
+  if (!exists) throw new Error(`File not found: ${filePath}`);
+  if (size > MAX_OLD_FILE_BYTES) {
+    throw new Error(
+      `File is too large to edit: ${filePath} has ${size} bytes, and edit_file takes at most ${MAX_OLD_FILE_BYTES}. The file was not changed.`,
+    );
+  }
+  const oldText = decodeForEditing(await terminalService.readFile(terminalId, filePath), filePath);
+  abortIfNeeded(signal);
+
+  // A byte order mark is no part of the first line, so no edit may take it away.
+  const mark = oldText.startsWith(BYTE_ORDER_MARK) ? BYTE_ORDER_MARK : '';
+  const newText = mark + (await replace(oldText.slice(mark.length), oldString, newString, replaceAll));
+  abortIfNeeded(signal);
+  await terminalService.writeFile(terminalId, filePath, newText);
+  const storedText = await readBack(target, newText);
+  const diff = createUnifiedDiff(filePath, normalizeLineEndings(oldText), normalizeLineEndings(storedText));
+  return { output: 'Edit applied successfully.', diff: trimDiff(diff), action: 'edited' };
+}
+
+async function statTarget({ terminalService, terminalId, filePath, signal }: FileTarget) {
+  if (!filePath) throw new Error('filePath is required');
+  const stat = await terminalService.statFile(terminalId, filePath);
+  abortIfNeeded(signal);
+  if (stat.isDirectory) throw new Error(`Path is a directory, not a file: ${filePath}`);
+  return stat;
+}
+
+/** Refuses what would not come back byte for byte where the edit does not touch it. */
+function decodeForEditing(bytes: Uint8Array, filePath: string): string {
+  try {
+    return new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytes);
+  } catch {
+    throw new Error(
+      `File is not valid UTF-8 text: ${filePath}. edit_file would change bytes outside the replaced text, so the file was not changed.`,
+    );
+  }
+}
+
+/** What the file holds after the write; the edit has succeeded whether or not that can be seen. */
+async function readBack(
+  { terminalService, terminalId, filePath }: FileTarget,
+  writtenText: string,
+): Promise<string> {
+  try {
+    return Buffer.from(await terminalService.readFile(terminalId, filePath)).toString('utf8');
+  } catch {
+    return writtenText;
+  }
+}
+
+function normalizeLineEndings(text: string): string {
+  return text.replaceAll('\r\n', '\n');
+}

@@ -1,0 +1,173 @@
+import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
+import { z } from 'zod';
+import { abortIfNeeded, isAbortError } from '../../../util/abort.ts';
+import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
+import { parseTerminalScopedFilePath } from '../terminalScopedFilePath.ts';
+import type { ReadFileSupport } from '../utils/modelConfig.ts';
+import { detectFileKind, isBinaryFile, readImageFile } from './fileKinds.ts';
+import { DEFAULT_WINDOW_LINES, toLineNumber } from './LineWindow.ts';
+import { readTextWindow } from './readTextWindow.ts';
+import { checkFilesystemForTool, resolveTerminalForTool } from './terminal_runtime_guard.ts';
+
+const CHUNK_BYTES = 1024 * 1024;
+/** PDFs and images are held whole, and grow by a third on their way to the model. */
+const MAX_WHOLE_FILE_BYTES = 100 * 1024 * 1024;
+/** Files of the kernel report no size and end where reading them ends. */
+const UNKNOWN_SIZE = Number.MAX_SAFE_INTEGER;
+
+export const readFileSchema = z.object({
+  tabIdOrName: z.string().describe('The ID or Name of the terminal tab'),
+  filePath: z
+    .string()
+    .describe(
+      'The path to read: absolute, relative to the working directory of the tab, or home-relative (starting with "~").',
+    ),
+  offset: z.number().optional().describe('The line number to start reading from (0-based).'),
+  limit: z.number().optional().describe('The number of lines to read (defaults to 2000).'),
+});
+
+export interface ReadFileToolResult {
+  resultText: string;
+  /** An image follows the tool result as user input, behind an assistant message that completes the tool's turn. */
+  imageMessage?: ChatMessage;
+  meaningLessAIMessage?: ChatMessage;
+}
+
+interface FileSource {
+  context: ToolExecutionContext;
+  terminalId: string;
+  filePath: string;
+  size: number;
+}
+
+/** Reads one file of a tab's machine. */
+export async function runReadFile(
+  args: z.infer<typeof readFileSchema>,
+  context: ToolExecutionContext,
+  readFileSupport: ReadFileSupport,
+): Promise<ReadFileToolResult> {
+  const scoped = parseTerminalScopedFilePath(args.filePath);
+  const filePath = scoped?.filePath ?? (args.filePath || 'unknown file');
+  let result: ReadFileToolResult = { resultText: '' };
+  let level: 'info' | 'warning' = 'warning';
+  try {
+    const source = await findFile(scoped?.terminalId ?? args.tabIdOrName, filePath, args, context);
+    if (typeof source === 'string') result = { resultText: source };
+    else {
+      result = await readFoundFile(source, args, readFileSupport);
+      level = 'info';
+    }
+  } catch (error) {
+    if (isAbortError(error)) throw error;
+    result = { resultText: error instanceof Error ? error.message : String(error) };
+  } finally {
+    context.sendEvent(context.sessionId, {
+      type: 'file_read',
+      messageId: context.messageId,
+      level,
+      filePath,
+      input: JSON.stringify(args ?? {}),
+      output: result.resultText,
+    });
+  }
+  return result;
+}
+
+/** The file to read, or the answer that says why there is none. */
+async function findFile(
+  tabIdOrName: string,
+  filePath: string,
+  args: { filePath: string },
+  context: ToolExecutionContext,
+): Promise<FileSource | string> {
+  const resolution = resolveTerminalForTool(context, tabIdOrName);
+  if (!resolution.ok) return resolution.message;
+  const unavailable = checkFilesystemForTool(resolution, 'read files through this terminal');
+  if (unavailable) return unavailable;
+  if (!args.filePath) return `File not found: ${filePath}`;
+  abortIfNeeded(context.signal);
+  const terminalId = resolution.terminal.id;
+  const stat = await context.terminalService.statFile(terminalId, filePath);
+  abortIfNeeded(context.signal);
+  if (!stat.exists) return `File not found: ${filePath}`;
+  if (stat.isDirectory) return `Path is a directory, not a file: ${filePath}`;
+  return { context, terminalId, filePath, size: stat.size || UNKNOWN_SIZE };
+}
+
+async function readFoundFile(
+  source: FileSource,
+  args: { offset?: number; limit?: number },
+  readFileSupport: ReadFileSupport,
+): Promise<ReadFileToolResult> {
+  const { filePath } = source;
+  const head = await readChunk(source, 0);
+  switch (detectFileKind(filePath, head)) {
+    case 'pdf':
+      return { resultText: await readPdfFile(await readWhole(source), source) };
+    case 'image':
+      if (!readFileSupport.image) throw new Error('Current model does not support image input.');
+      return createImageResult(await readWhole(source), filePath);
+    default: {
+      if (isBinaryFile(filePath, head)) throw new Error(`Cannot read binary file: ${filePath}`);
+      const offset = Math.max(0, toLineNumber(args.offset, 0));
+      const limit = Math.max(0, toLineNumber(args.limit, DEFAULT_WINDOW_LINES));
+      return { resultText: await readTextWindow(chunksFrom(source, head), offset, limit) };
+    }
+  }
+}
+
+async function readChunk(source: FileSource, offset: number): Promise<Uint8Array> {
+  const { context, terminalId, filePath, size } = source;
+  const { chunk } = await context.terminalService.readFileChunk(terminalId, filePath, offset, CHUNK_BYTES, {
+    totalSizeHint: size,
+  });
+  abortIfNeeded(context.signal);
+  return chunk;
+}
+
+async function* chunksFrom(source: FileSource, head: Uint8Array): AsyncGenerator<Uint8Array> {
+  let chunk = head;
+  let offset = 0;
+  while (chunk.length > 0) {
+    yield chunk;
+    offset += chunk.length;
+    if (offset >= source.size) return;
+    chunk = await readChunk(source, offset);
+  }
+}
+
+async function readWhole({ context, terminalId, filePath, size }: FileSource): Promise<Uint8Array> {
+  if (size !== UNKNOWN_SIZE && size > MAX_WHOLE_FILE_BYTES) {
+    throw new Error(
+      `File is too large to read whole: ${filePath} has ${size} bytes, and read_file takes PDFs and images of at most ${MAX_WHOLE_FILE_BYTES}.`,
+    );
+  }
+  const bytes = await context.terminalService.readFile(terminalId, filePath);
+  abortIfNeeded(context.signal);
+  return bytes;
+}
+
+async function readPdfFile(bytes: Uint8Array, { context, filePath }: FileSource): Promise<string> {
+  // Large, and most runs never read a PDF.
+  const { extractText } = await import('unpdf');
+  const { text } = await extractText(new Uint8Array(bytes), { mergePages: true });
+  abortIfNeeded(context.signal);
+  return text.trim() || `No extractable text found in PDF: ${filePath}`;
+}
+
+function createImageResult(bytes: Uint8Array, filePath: string): ReadFileToolResult {
+  const { base64, mimeType } = readImageFile({ bytes, filePath });
+  return {
+    resultText: 'Image read successfully.',
+    meaningLessAIMessage: { type: 'ai', data: { content: 'let me see' } },
+    imageMessage: {
+      type: 'human',
+      data: {
+        content: [
+          { type: 'text', text: 'This is the image of the file that was read. Please Continue.' },
+          { type: 'image_url', image_url: { url: `data:${mimeType};base64,${base64}` } },
+        ],
+      },
+    },
+  };
+}
