@@ -1,0 +1,31 @@
+import type { z } from 'zod';
+import type { ToolExecutionContext } from './ToolExecutionContext.ts';
+import * as terminal from './tools/terminal_tools.ts';
+import * as waiting from './tools/wait_tools.ts';
+
+/** A tool that the runtime calls by its name alone: arguments and context in, the result text for the model out. */
+export interface BuiltInTool {
+  schema: z.ZodType;
+  /** Takes what the schema yields; a tool that also runs in batches or graphs must bear unvalidated arguments. */
+  run(args: unknown, context: ToolExecutionContext): Promise<string>;
+}
+
+/**
+ * Every tool that is built, by the name that the model calls. A new tool needs one entry here, and the model is
+ * offered it at its place in the list. Commands, files and skills run in steps of their own and are not here.
+ */
+export const toolImplementations: Readonly<Record<string, BuiltInTool>> = {
+  read_terminal_tab: implement(terminal.readTerminalTabSchema, terminal.readTerminalTab),
+  read_command_output: implement(terminal.readCommandOutputSchema, terminal.readCommandOutput),
+  write_stdin: implement(terminal.writeStdinSchema, terminal.writeStdin),
+  wait: implement(waiting.waitSchema, waiting.wait),
+  wait_terminal_idle: implement(waiting.waitTerminalIdleSchema, waiting.waitTerminalIdle),
+};
+
+/** Ties a tool to its schema, whose output is exactly what the tool takes. */
+function implement<Schema extends z.ZodType>(
+  schema: Schema,
+  run: (args: z.output<Schema>, context: ToolExecutionContext) => Promise<string>,
+): BuiltInTool {
+  return { schema, run: run as BuiltInTool['run'] };
+}
