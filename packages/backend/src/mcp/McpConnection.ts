@@ -1,0 +1,142 @@
+import { Client } from '@modelcontextprotocol/sdk/client/index.js';
+import { SSEClientTransport } from '@modelcontextprotocol/sdk/client/sse.js';
+import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js';
+import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
+import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
+import type { CallToolResult, Tool } from '@modelcontextprotocol/sdk/types.js';
+import type { FunctionTool } from '../services/AgentHelper/utils/functionTool.ts';
+import { abortIfNeeded } from '../util/abort.ts';
+import { type McpServerConfig, textValues } from './mcpConfig.ts';
+import { buildServerEnvironment, resolveServerCwd } from './serverEnvironment.ts';
+
+/** A tool of a connected server under the name by which the agent knows it. */
+export interface McpTool {
+  definition: FunctionTool;
+  invoke(args: unknown, signal?: AbortSignal): Promise<unknown>;
+}
+
+/** How much of a starting server's last words an error shows. */
+const STDERR_TAIL_CHARS = 4000;
+
+/** Closing takes as long as the process takes to end, also for whoever closes it a second time. */
+class ProcessTransport extends StdioClientTransport {
+  #closing: Promise<void> | undefined;
+
+  override close(): Promise<void> {
+    this.#closing ??= super.close();
+    return this.#closing;
+  }
+}
+
+/** One connection to one MCP server. It is opened once, and whoever opened it closes it. */
+export class McpConnection {
+  tools: McpTool[] = [];
+  /** Called when the connection ends by itself after it was opened. */
+  onEnd: (() => void) | undefined;
+
+  readonly #name: string;
+  readonly #config: McpServerConfig;
+  readonly #client: Client;
+  #transport: Transport | undefined;
+  #isClosed = false;
+
+  constructor(name: string, config: McpServerConfig) {
+    this.#name = name;
+    this.#config = config;
+    this.#client = new Client({ name: `korvash-mcp-${name}`, version: '1.0.0' }, { capabilities: {} });
+  }
+
+  /** Connects and loads the server's tools; after a failure nothing is left open. */
+  async open(): Promise<void> {
+    let lastWords = '';
+    const listen = (chunk: string) => {
+      lastWords = (lastWords + chunk).slice(-STDERR_TAIL_CHARS);
+    };
+    let stderr: NodeJS.ReadableStream | null = null;
+    try {
+      this.#transport = createTransport(this.#config);
+      if (this.#transport instanceof ProcessTransport)
+        stderr = this.#transport.stderr as NodeJS.ReadableStream;
+      stderr?.setEncoding('utf8').on('data', listen);
+      await this.#client.connect(this.#transport);
+      this.tools = await this.#loadTools();
+      this.#client.onclose = () => {
+        if (!this.#isClosed) this.onEnd?.();
+      };
+    } catch (error) {
+      await this.close();
+      const message = error instanceof Error ? error.message : String(error);
+      const trimmed = lastWords.trim();
+      throw new Error(trimmed ? `${message}\n[stderr] ${trimmed}` : message, { cause: error });
+    } finally {
+      // Unread output would in time bring the server to a halt.
+      stderr?.off('data', listen).resume();
+    }
+  }
+
+  async close(): Promise<void> {
+    this.#isClosed = true;
+    // Whatever fails here, the connection is gone.
+    await this.#client.close().catch(() => undefined);
+    await this.#transport?.close().catch(() => undefined);
+  }
+
+  async #loadTools(): Promise<McpTool[]> {
+    if (!this.#client.getServerCapabilities()?.tools) return [];
+    const tools: Tool[] = [];
+    let cursor: string | undefined;
+    do {
+      const page = await this.#client.listTools({ cursor });
+      tools.push(...page.tools);
+      cursor = page.nextCursor;
+    } while (cursor !== undefined);
+    return tools.map((tool) => this.#toMcpTool(tool));
+  }
+
+  #toMcpTool({ name, description, inputSchema }: Tool): McpTool {
+    const { $schema, ...schema } = inputSchema;
+    return {
+      definition: {
+        type: 'function',
+        function: {
+          name: `${this.#name}__${name || 'tool'}`,
+          ...(description !== undefined && { description: `[${this.#name}] ${description}` }),
+          // Some providers refuse an object without the list of its members.
+          parameters: { ...schema, properties: schema.properties ?? {} },
+        },
+      },
+      invoke: async (args, signal) => {
+        // What the model sent goes out as it is: the server knows best what to say about it.
+        const params = { name, arguments: args as Record<string, unknown> };
+        try {
+          const options = { signal, onprogress: () => {}, resetTimeoutOnProgress: true };
+          return toAnswer((await this.#client.callTool(params, undefined, options)) as CallToolResult);
+        } catch (error) {
+          abortIfNeeded(signal);
+          throw error;
+        }
+      },
+    };
+  }
+}
+
+function createTransport(config: McpServerConfig): Transport {
+  const requestInit = { headers: textValues(config.headers) };
+  if (config.serverUrl) return new SSEClientTransport(new URL(config.serverUrl), { requestInit });
+  if (config.url) return new StreamableHTTPClientTransport(new URL(config.url), { requestInit });
+  return new ProcessTransport({
+    command: config.command ?? '',
+    args: config.args ?? [],
+    env: buildServerEnvironment(config),
+    cwd: resolveServerCwd(config.cwd),
+    stderr: 'pipe',
+  });
+}
+
+/** A text for an answer of texts, else its parts as they are. */
+function toAnswer({ content, structuredContent, isError }: CallToolResult): unknown {
+  const texts = content.flatMap((part) => (part.type === 'text' ? [part.text] : []));
+  const answer = texts.length === content.length ? texts.join('\n') : content;
+  if (isError) throw new Error(typeof answer === 'string' ? answer : JSON.stringify(answer));
+  return content.length === 0 && structuredContent ? structuredContent : answer;
+}

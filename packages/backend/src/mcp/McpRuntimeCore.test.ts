@@ -1,0 +1,218 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { fileURLToPath } from 'node:url';
+import { SSEServerTransport } from '@modelcontextprotocol/sdk/server/sse.js';
+import { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/streamableHttp.js';
+import type { McpServerSummary } from '@tovrel/shared/mcpServers.ts';
+import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
+import { McpRuntimeCore } from './McpRuntimeCore.ts';
+import { buildServerEnvironment } from './serverEnvironment.ts';
+import { createTestServer } from './testServer.ts';
+
+const program = { command: process.execPath, args: [fileURLToPath(import.meta.resolve('./testServer.ts'))] };
+/** Runs and never says a word. */
+const silent = { command: process.execPath, args: ['-e', 'setInterval(() => {}, 1000)'] };
+
+function createRuntime(t: TestContext, mcpServers?: Record<string, object>) {
+  const filePath = join(temporaryDirectory(t), 'mcp.json');
+  if (mcpServers) writeFileSync(filePath, JSON.stringify({ mcpServers }));
+  const warnings: string[] = [];
+  const runtime = new McpRuntimeCore({
+    getConfigPath: () => filePath,
+    logger: { info: () => {}, warn: (message: string) => warnings.push(message), error: () => {} },
+  });
+  t.after(() => runtime.stopAll());
+  return { runtime, filePath, warnings };
+}
+
+const statuses = (summaries: McpServerSummary[]) => summaries.map(({ name, status }) => `${name} ${status}`);
+
+async function readProcess(runtime: McpRuntimeCore, server: string) {
+  const answer = await runtime.invokeTool(`${server}__process`, {});
+  return JSON.parse(answer as string) as {
+    pid: number;
+    env: Record<string, string>;
+    headers: Record<string, string>;
+  };
+}
+
+function isRunning(pid: number): boolean {
+  try {
+    return process.kill(pid, 0);
+  } catch {
+    return false;
+  }
+}
+
+test('a program offers its tools until it is switched off, and then is gone', async (t) => {
+  process.env.TOVREL_SECRETS_MASTER_KEY = 'secret';
+  t.after(() => delete process.env.TOVREL_SECRETS_MASTER_KEY);
+  const { runtime, filePath } = createRuntime(t, {
+    docs: { ...program, env: { MINE: 'yes', NUMBER: 1 }, enable: true },
+    docs__v2: { ...program, enable: true },
+    off: { ...program, unknown: 1 },
+  });
+  assert.deepEqual(await runtime.reloadAll(), [
+    { name: 'docs', enabled: true, status: 'connected', toolCount: 5 },
+    { name: 'docs__v2', enabled: true, status: 'connected', toolCount: 5 },
+    { name: 'off', enabled: false, status: 'disabled', toolCount: 0 },
+  ]);
+  assert.deepEqual(JSON.parse(readFileSync(filePath, 'utf8')).mcpServers.off, { ...program, enable: false });
+
+  const [echo] = runtime.getActiveTools();
+  assert.equal(echo?.function.name, 'docs__echo');
+  assert.equal(echo?.function.description, '[docs] Says it again.');
+  assert.deepEqual(echo?.function.parameters?.required, ['text']);
+  assert.equal(await runtime.invokeTool('docs__echo', { text: 'hello' }), 'hello');
+  assert.deepEqual(await runtime.invokeTool('docs__image', {}), [
+    { type: 'image', data: 'AA==', mimeType: 'image/png' },
+  ]);
+  await assert.rejects(runtime.invokeTool('docs__fail', {}), { message: 'It broke.' });
+  const stop = new AbortController();
+  const waiting = runtime.invokeTool('docs__wait', {}, stop.signal);
+  stop.abort();
+  await assert.rejects(waiting, { name: 'AbortError' });
+
+  const { pid, env } = await readProcess(runtime, 'docs');
+  assert.deepEqual([env.MINE, env.NUMBER, env.TOVREL_SECRETS_MASTER_KEY], ['yes', undefined, undefined]);
+  await runtime.setServerEnabled('docs', false);
+  assert.equal(isRunning(pid), false);
+  await assert.rejects(runtime.invokeTool('docs__echo', {}), { message: 'MCP tool "docs__echo" not found' });
+  assert.equal(await runtime.invokeTool('docs__v2__echo', { text: 'still here' }), 'still here');
+});
+
+test('no process outlives a restart, a reload during its start, or its own death', async (t) => {
+  const pidFile = join(temporaryDirectory(t), 'pids');
+  const { runtime, warnings } = createRuntime(t, {
+    a: { ...program, env: { PID_FILE: pidFile }, enable: true },
+  });
+  await runtime.reloadAll();
+  await runtime.setServerEnabled('a', true);
+
+  const summaries = await Promise.all([
+    runtime.reloadAll(),
+    runtime.setServerEnabled('a', true),
+    runtime.reloadAll(),
+  ]);
+  assert.deepEqual(statuses(summaries[2]), ['a connected']);
+  const last = await readProcess(runtime, 'a');
+  const pids = readFileSync(pidFile, 'utf8').trim().split('\n').map(Number);
+  assert.ok(pids.length >= 3);
+  assert.deepEqual(pids.filter(isRunning), [last.pid]);
+
+  const updated = once(runtime, 'updated');
+  process.kill(last.pid);
+  assert.deepEqual(statuses((await updated)[0]), ['a error']);
+  assert.equal(runtime.isMcpToolName('a__echo'), false);
+  assert.deepEqual(warnings, ['[McpRuntimeCore] MCP server a has ended.']);
+});
+
+test('a server that never answers holds up neither the others nor its own end', async (t) => {
+  const { runtime } = createRuntime(t, {
+    silent: { ...silent, enable: true },
+    quick: { ...program, enable: true },
+  });
+  const reloaded = runtime.reloadAll();
+  const [summaries] = await once(runtime, 'updated');
+  assert.deepEqual(statuses(summaries), ['silent connecting', 'quick connected']);
+  assert.equal(await runtime.invokeTool('quick__echo', { text: 'hello' }), 'hello');
+  assert.deepEqual(statuses(await runtime.setServerEnabled('silent', false)), [
+    'silent disabled',
+    'quick connected',
+  ]);
+  await reloaded;
+});
+
+test('servers are reached over HTTP with their headers', async (t) => {
+  const events = new Map<string, SSEServerTransport>();
+  const http = createServer(async (request, response) => {
+    const url = new URL(request.url ?? '', 'http://localhost');
+    if (url.pathname === '/events') {
+      const transport = new SSEServerTransport('/messages', response);
+      events.set(transport.sessionId, transport);
+      await createTestServer(request.headers).connect(transport);
+    } else if (url.pathname === '/messages') {
+      await events.get(url.searchParams.get('sessionId') ?? '')?.handlePostMessage(request, response);
+    } else {
+      const transport = new StreamableHTTPServerTransport({ sessionIdGenerator: undefined });
+      await createTestServer(request.headers).connect(transport);
+      await transport.handleRequest(request, response);
+    }
+  });
+  http.listen(0, '127.0.0.1');
+  await once(http, 'listening');
+  t.after(() => {
+    http.close();
+    http.closeAllConnections();
+  });
+  const origin = `http://127.0.0.1:${(http.address() as AddressInfo).port}`;
+  const headers = { 'X-Key': 'k' };
+  const { runtime } = createRuntime(t, {
+    streamed: { url: `${origin}/mcp`, headers, enable: true },
+    events: { url: 'http://127.0.0.1:1', serverUrl: `${origin}/events`, headers, enable: true },
+  });
+  assert.deepEqual(statuses(await runtime.reloadAll()), ['streamed connected', 'events connected']);
+  for (const name of ['streamed', 'events']) {
+    assert.equal((await readProcess(runtime, name)).headers['x-key'], 'k');
+  }
+});
+
+test('a failed start says what the program said last', async (t) => {
+  const script = `process.stderr.write('x'.repeat(5000) + 'No licence.\\n', () => process.exit(1))`;
+  const { runtime } = createRuntime(t, {
+    wordy: { command: process.execPath, args: ['-e', script], enable: true },
+    missing: { command: '/no/such/program', enable: true },
+    empty: { enable: true },
+    url: { url: 'no address', enable: true },
+  });
+  const [wordy, ...others] = await runtime.reloadAll();
+  assert.match(wordy?.error ?? '', /^.+\n\[stderr\] x{3988}No licence\.$/);
+  assert.deepEqual(statuses(others), ['missing error', 'empty error', 'url error']);
+  assert.match(others[0]?.error ?? '', /ENOENT/);
+});
+
+test('a broken file has no servers and stays as it is; a missing one is created', async (t) => {
+  const { runtime, filePath } = createRuntime(t);
+  assert.deepEqual(await runtime.reloadAll(), []);
+  assert.ok(existsSync(filePath));
+  writeFileSync(filePath, '{"mcpServers": {');
+  assert.deepEqual(await runtime.reloadAll(), []);
+  await assert.rejects(runtime.setServerEnabled('a', true), {
+    message: 'MCP server "a" not found in config',
+  });
+  assert.equal(readFileSync(filePath, 'utf8'), '{"mcpServers": {');
+});
+
+test('a batch changes only what differs, and nothing without a difference', async (t) => {
+  const { runtime, filePath } = createRuntime(t, { a: { enable: false }, b: { ...program, enable: false } });
+  await runtime.reloadAll();
+  let updates = 0;
+  runtime.on('updated', () => updates++);
+  const before = readFileSync(filePath, 'utf8');
+  await runtime.setServerEnabledBatch({ a: false, none: true, b: 'yes' as never, toString: true });
+  assert.deepEqual([updates, readFileSync(filePath, 'utf8')], [0, before]);
+  assert.deepEqual(statuses(await runtime.setServerEnabledBatch({ a: false, b: true })), [
+    'a disabled',
+    'b connected',
+  ]);
+  assert.equal(updates, 1);
+});
+
+test('programs are found in the usual places, after those of the host', () => {
+  const host = { PATH: '/usr/bin: /mine :/usr/bin', KORBACKEND_API_KEY: 'secret' };
+  const environment = buildServerEnvironment({ command: '/opt/tools/bin/server' }, host, 'linux');
+  assert.deepEqual(environment, {
+    PATH: '/usr/bin:/mine:/opt/tools/bin:/usr/local/bin:/opt/homebrew/bin:/bin:/usr/sbin:/sbin',
+  });
+  const windows = buildServerEnvironment(
+    { command: 'C:\\Tools\\a.exe' },
+    { Path: 'c:\\tools;D:\\x' },
+    'win32',
+  );
+  assert.deepEqual(windows, { PATH: 'c:\\tools;D:\\x', Path: 'c:\\tools;D:\\x' });
+});

@@ -1,0 +1,217 @@
+import { EventEmitter } from 'node:events';
+import type { McpServerStatus, McpServerSummary } from '@tovrel/shared/mcpServers.ts';
+import type { PlainObject } from '@tovrel/shared/plainObject.ts';
+import type { FunctionTool } from '../services/AgentHelper/utils/functionTool.ts';
+import { present } from '../util/present.ts';
+import { TurnQueue } from '../util/TurnQueue.ts';
+import { McpConnection, type McpTool } from './McpConnection.ts';
+import {
+  emptyMcpConfig,
+  ensureMcpConfigFile,
+  loadMcpConfig,
+  type McpConfig,
+  type McpServerConfig,
+  writeMcpConfig,
+} from './mcpConfig.ts';
+
+export interface McpRuntimeOptions {
+  getConfigPath: () => string;
+  /** Opens a path with the system; absent where the host cannot. */
+  openPath?: (path: string) => Promise<unknown>;
+  /** The first content of a new configuration file. */
+  readTemplateConfig?: () => Promise<PlainObject | undefined>;
+  logger?: Pick<Console, 'info' | 'warn' | 'error'>;
+}
+
+interface McpServerState {
+  status: McpServerStatus;
+  /** From the start of an attempt until the server is stopped or has failed. */
+  connection?: McpConnection;
+  error?: string;
+}
+
+/**
+ * Connects to the MCP servers of the configuration file and offers their tools. Changes of the file and of the set of
+ * servers take turns; a server's start does not hold its turn, so that a server that never answers can be reloaded or
+ * switched off, and keeps no other waiting.
+ */
+export class McpRuntimeCore extends EventEmitter<{ updated: [McpServerSummary[]] }> {
+  readonly #options: McpRuntimeOptions;
+  readonly #changes = new TurnQueue();
+  readonly #servers = new Map<string, McpServerState>();
+  #config: McpConfig = emptyMcpConfig();
+  #toolsByName = new Map<string, McpTool>();
+
+  constructor(options: McpRuntimeOptions) {
+    super();
+    this.#options = options;
+  }
+
+  getConfigPath(): string {
+    return this.#options.getConfigPath();
+  }
+
+  async openConfigFile(): Promise<void> {
+    const { openPath, readTemplateConfig } = this.#options;
+    if (!openPath) throw new Error('Open operation is not supported in this runtime');
+    await ensureMcpConfigFile(this.getConfigPath(), readTemplateConfig);
+    await openPath(this.getConfigPath());
+  }
+
+  /** Reads the file anew and restarts every server; settles when each one is connected or has failed. */
+  async reloadAll(): Promise<McpServerSummary[]> {
+    const starts = await this.#changes.run(async () => {
+      this.#config = await this.#load();
+      await this.#closeAll();
+      const servers = Object.entries(this.#config.mcpServers);
+      for (const [name] of servers) this.#servers.set(name, { status: 'disabled' });
+      return servers.filter(([, { enable }]) => enable).map(([name, server]) => this.#start(name, server));
+    });
+    return this.#settle(starts);
+  }
+
+  /** One summary for each server of the file, in its order. */
+  getSummaries(): McpServerSummary[] {
+    return Object.entries(this.#config.mcpServers).map(([name, { enable }]) => {
+      const server = this.#servers.get(name);
+      if (!server) return { name, enabled: enable, status: enable ? 'connecting' : 'disabled' };
+      const { status, error, connection } = server;
+      const toolCount = status === 'connected' ? (connection?.tools.length ?? 0) : 0;
+      return present({ name, enabled: enable, status, error, toolCount });
+    });
+  }
+
+  async setServerEnabled(name: string, enabled: boolean): Promise<McpServerSummary[]> {
+    const starts = await this.#changes.run(async () => {
+      const config = await this.#load();
+      if (!Object.hasOwn(config.mcpServers, name))
+        throw new Error(`MCP server "${name}" not found in config`);
+      return this.#switch(config, new Map([[name, enabled]]));
+    });
+    return this.#settle(starts);
+  }
+
+  /** Switches those servers that the file has and that are not yet as wanted. */
+  async setServerEnabledBatch(enabledByName: Record<string, boolean>): Promise<McpServerSummary[]> {
+    const starts = await this.#changes.run(async () => {
+      const config = await this.#load();
+      const changes = Object.entries(enabledByName).filter(
+        ([name, enabled]) =>
+          typeof enabled === 'boolean' &&
+          Object.hasOwn(config.mcpServers, name) &&
+          config.mcpServers[name]!.enable !== enabled,
+      );
+      return changes.length > 0 ? this.#switch(config, new Map(changes)) : undefined;
+    });
+    return starts ? this.#settle(starts) : this.getSummaries();
+  }
+
+  isMcpToolName(toolName: string): boolean {
+    return this.#toolsByName.has(toolName);
+  }
+
+  /** The tools of every connected server, as they are offered to a model. */
+  getActiveTools(): FunctionTool[] {
+    return this.#connectedTools().map(({ definition }) => definition);
+  }
+
+  /** Calls the tool and answers a text, or the parts of an answer that is more than text. */
+  async invokeTool(toolName: string, args: unknown, signal?: AbortSignal): Promise<unknown> {
+    const tool = this.#toolsByName.get(toolName);
+    if (!tool) throw new Error(`MCP tool "${toolName}" not found`);
+    return tool.invoke(args, signal);
+  }
+
+  /** Ends every connection and every process behind one, for the end of the host. */
+  stopAll(): Promise<void> {
+    return this.#changes.run(() => this.#closeAll());
+  }
+
+  async #load(): Promise<McpConfig> {
+    await ensureMcpConfigFile(this.getConfigPath(), this.#options.readTemplateConfig);
+    return loadMcpConfig(this.getConfigPath());
+  }
+
+  /** Writes the switches into the file and answers the starts that follow from them. */
+  async #switch(config: McpConfig, enabledByName: ReadonlyMap<string, boolean>): Promise<Promise<void>[]> {
+    for (const [name, enabled] of enabledByName) config.mcpServers[name]!.enable = enabled;
+    writeMcpConfig(this.getConfigPath(), config);
+    this.#config = config;
+    // A server that runs ends before it is started anew.
+    await Promise.all([...enabledByName.keys()].map((name) => this.#stop(name)));
+    return [...enabledByName]
+      .filter(([, enabled]) => enabled)
+      .map(([name]) => this.#start(name, config.mcpServers[name]!));
+  }
+
+  /** Connects to a server; a failure shows in the server's summary. */
+  async #start(name: string, config: McpServerConfig): Promise<void> {
+    const connection = new McpConnection(name, config);
+    const server: McpServerState = { status: 'connecting', connection };
+    this.#servers.set(name, server);
+    connection.onEnd = () => {
+      this.#fail(name, server, `MCP server ${name} has ended`, new Error('The server has ended.'));
+      this.#announce();
+    };
+    try {
+      await connection.open();
+      server.status = 'connected';
+      this.#indexTools();
+    } catch (error) {
+      this.#fail(name, server, `Failed to start MCP server ${name}`, error);
+    }
+  }
+
+  #fail(name: string, server: McpServerState, what: string, error: unknown): void {
+    // Whoever has stopped or restarted the server meanwhile has closed this connection.
+    if (this.#servers.get(name) !== server) return;
+    this.#servers.set(name, {
+      status: 'error',
+      error: error instanceof Error ? error.message : String(error),
+    });
+    this.#indexTools();
+    (this.#options.logger ?? console).warn(`[McpRuntimeCore] ${what}.`, error);
+  }
+
+  async #stop(name: string): Promise<void> {
+    const server = this.#servers.get(name);
+    if (!server) return;
+    this.#servers.set(name, { status: 'disabled' });
+    this.#indexTools();
+    await server.connection?.close();
+  }
+
+  async #closeAll(): Promise<void> {
+    const servers = [...this.#servers.values()];
+    this.#servers.clear();
+    this.#indexTools();
+    await Promise.all(servers.map(({ connection }) => connection?.close()));
+  }
+
+  /** Waits for the starts and shows each server as soon as it is settled, however long the others take. */
+  async #settle(starts: readonly Promise<void>[]): Promise<McpServerSummary[]> {
+    let pending = starts.length;
+    const settle = async (start: Promise<void>) => {
+      await start;
+      pending--;
+      if (pending > 0) this.#announce();
+    };
+    await Promise.all(starts.map(settle));
+    return this.#announce();
+  }
+
+  #announce(): McpServerSummary[] {
+    const summaries = this.getSummaries();
+    this.emit('updated', summaries);
+    return summaries;
+  }
+
+  #connectedTools(): McpTool[] {
+    const connected = [...this.#servers.values()].filter(({ status }) => status === 'connected');
+    return connected.flatMap(({ connection }) => connection?.tools ?? []);
+  }
+
+  #indexTools(): void {
+    this.#toolsByName = new Map(this.#connectedTools().map((tool) => [tool.definition.function.name, tool]));
+  }
+}

@@ -1,0 +1,91 @@
+import { existsSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
+import { isPlainObject, type PlainObject } from '@tovrel/shared/plainObject.ts';
+import { present } from '../util/present.ts';
+import { replaceFileSync } from '../util/replaceFile.ts';
+
+/** One server of the configuration file. `serverUrl` means SSE, else `url` streamable HTTP, else `command` a program. */
+export interface McpServerConfig {
+  command?: string;
+  args?: string[];
+  env?: PlainObject;
+  cwd?: string;
+  url?: string;
+  serverUrl?: string;
+  headers?: PlainObject;
+  enable: boolean;
+}
+
+export interface McpConfig {
+  mcpServers: Record<string, McpServerConfig>;
+}
+
+export function emptyMcpConfig(): McpConfig {
+  return { mcpServers: {} };
+}
+
+export function writeMcpConfig(path: string, config: PlainObject | McpConfig): void {
+  replaceFileSync(path, JSON.stringify(config, null, 2));
+}
+
+export async function ensureMcpConfigFile(
+  path: string,
+  readTemplate?: () => Promise<PlainObject | undefined>,
+): Promise<void> {
+  if (existsSync(path)) return;
+  const template = await readTemplate?.();
+  writeMcpConfig(path, template ?? emptyMcpConfig());
+}
+
+/** Reads the file; one that cannot be read holds no servers and stays as it is. */
+export async function loadMcpConfig(path: string): Promise<McpConfig> {
+  try {
+    const text = await readFile(path, 'utf8');
+    const { config, isIncomplete } = normalizeMcpConfig(JSON.parse(text.replace(/^\ufeff/, '')));
+    if (isIncomplete) writeMcpConfig(path, config);
+    return config;
+  } catch {
+    return emptyMcpConfig();
+  }
+}
+
+/** Takes what the runtime knows of the document; it is incomplete when a server's switch is missing. */
+export function normalizeMcpConfig(document: unknown): { config: McpConfig; isIncomplete: boolean } {
+  const servers = isPlainObject(document) && isPlainObject(document.mcpServers) ? document.mcpServers : {};
+  const entries = Object.entries(servers).filter((entry): entry is [string, PlainObject] =>
+    isPlainObject(entry[1]),
+  );
+  return {
+    config: {
+      mcpServers: Object.fromEntries(entries.map(([name, server]) => [name, normalizeServer(server)])),
+    },
+    isIncomplete: entries.some(([, server]) => server.enable === undefined),
+  };
+}
+
+function normalizeServer(server: PlainObject): McpServerConfig {
+  return {
+    ...present({
+      command: textOf(server.command),
+      args: Array.isArray(server.args) ? server.args.map(String) : undefined,
+      env: isPlainObject(server.env) ? server.env : undefined,
+      cwd: textOf(server.cwd),
+      url: textOf(server.url),
+      serverUrl: textOf(server.serverUrl),
+      headers: isPlainObject(server.headers) ? server.headers : undefined,
+    }),
+    enable: server.enable === true,
+  };
+}
+
+function textOf(value: unknown): string | undefined {
+  return typeof value === 'string' ? value : undefined;
+}
+
+/** The members of a hand-written map that hold text. */
+export function textValues(map: PlainObject | undefined): Record<string, string> {
+  const entries = Object.entries(map ?? {}).filter(
+    (entry): entry is [string, string] => typeof entry[1] === 'string',
+  );
+  return Object.fromEntries(entries);
+}
