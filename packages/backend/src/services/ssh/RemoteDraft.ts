@@ -1,0 +1,91 @@
+import { randomUUID } from 'node:crypto';
+import type { SFTPWrapper, Stats } from 'ssh2';
+import type { CopyTarget } from './parallelCopy.ts';
+import {
+  closeQuietly,
+  SFTP_OPEN,
+  sftpClose,
+  sftpFsetstat,
+  sftpFstat,
+  sftpOpen,
+  sftpRealpath,
+  sftpReplace,
+  sftpStat,
+  sftpUnlink,
+  sftpWrite,
+} from './sftpRequests.ts';
+
+/**
+ * A remote file that is being sent. A new file grows under its own name; an earlier one is replaced only when the
+ * copy is complete.
+ */
+export class RemoteDraft implements CopyTarget {
+  readonly #sftp: SFTPWrapper;
+  readonly #handle: Buffer;
+  readonly #draftPath: string;
+  readonly #path: string;
+
+  private constructor(sftp: SFTPWrapper, handle: Buffer, draftPath: string, path: string) {
+    this.#sftp = sftp;
+    this.#handle = handle;
+    this.#draftPath = draftPath;
+    this.#path = path;
+  }
+
+  static async create(sftp: SFTPWrapper, path: string): Promise<RemoteDraft> {
+    try {
+      return new RemoteDraft(sftp, await sftpOpen(sftp, path, SFTP_OPEN.createNew), path, path);
+    } catch (error) {
+      const [existing, realPath] = await Promise.all([
+        sftpStat(sftp, path).catch(() => undefined),
+        sftpRealpath(sftp, path).catch(() => path),
+      ]);
+      if (!existing) throw error;
+      const draftPath = `${realPath}.${randomUUID().slice(0, 8)}.part`;
+      const handle = existing.isFile() ? await createBeside(sftp, draftPath, existing) : undefined;
+      if (handle) return new RemoteDraft(sftp, handle, draftPath, realPath);
+      return new RemoteDraft(sftp, await sftpOpen(sftp, path, SFTP_OPEN.truncate), path, path);
+    }
+  }
+
+  write(bytes: Buffer, position: number): Promise<void> {
+    return sftpWrite(this.#sftp, this.#handle, bytes, 0, bytes.length, position);
+  }
+
+  async commit(): Promise<void> {
+    await sftpClose(this.#sftp, this.#handle);
+    if (this.#draftPath !== this.#path) await sftpReplace(this.#sftp, this.#draftPath, this.#path);
+  }
+
+  /** Removes what was written beside an earlier file, on a channel that still works. */
+  async discard(sftp: SFTPWrapper): Promise<void> {
+    if (this.#draftPath !== this.#path) await sftpUnlink(sftp, this.#draftPath).catch(() => {});
+  }
+}
+
+/**
+ * Opens an empty file with the owner and access rights of the earlier one. Answers nothing where that or replacing a
+ * file is not possible, as in a directory that only others may write to.
+ */
+async function createBeside(
+  sftp: SFTPWrapper,
+  draftPath: string,
+  { uid, gid, mode }: Stats,
+): Promise<Buffer | undefined> {
+  const handle = await sftpOpen(sftp, draftPath, SFTP_OPEN.createNew).catch(() => undefined);
+  if (!handle) return undefined;
+  try {
+    const [own] = await Promise.all([
+      sftpFstat(sftp, handle),
+      // Replacing a file by itself changes nothing and shows whether the server can replace files.
+      sftpReplace(sftp, draftPath, draftPath),
+    ]);
+    if (own.uid !== uid || own.gid !== gid) await sftpFsetstat(sftp, handle, { uid, gid });
+    if (own.mode !== mode) await sftpFsetstat(sftp, handle, { mode: mode & 0o7777 });
+    return handle;
+  } catch {
+    await closeQuietly(sftp, handle);
+    await sftpUnlink(sftp, draftPath).catch(() => {});
+    return undefined;
+  }
+}

@@ -1,0 +1,164 @@
+import type { SshConnectionConfig } from '@tovrel/shared/connectionConfigs.ts';
+import type { RemoteOs } from '@tovrel/shared/terminals.ts';
+import type { Client, ClientChannel } from 'ssh2';
+import {
+  consumeOscMarkers,
+  normalizeReportedDirectory,
+  type ReportedDirectories,
+  stripReadyMarker,
+} from '../terminal/shellIntegrationMarkers.ts';
+import { normalizeTerminalResizeTarget, type TerminalSize } from '../terminal/terminalRuntimeConfig.ts';
+import { isAbsoluteRemotePath, normalizeRemotePath } from './remotePaths.ts';
+import { SharedSftp } from './SharedSftp.ts';
+import { SystemInfoQuery } from './SystemInfoQuery.ts';
+import { sftpRealpath } from './sftpRequests.ts';
+import { TransferChannels } from './TransferChannels.ts';
+
+/** One SSH tab from its first attempt to connect to its end. A session that has ended neither says nor does anything. */
+export class SshSession {
+  readonly config: SshConnectionConfig;
+  readonly dataCallbacks = new Set<(text: string) => void>();
+  readonly exitCallbacks = new Set<(code: number) => void>();
+  /** Closes everything that was opened for the session, the latest first. */
+  readonly resources = new DisposableStack();
+  readonly sftp: SharedSftp;
+  readonly transferChannels = new TransferChannels();
+  readonly systemInfo: SystemInfoQuery;
+
+  initializationState: 'initializing' | 'ready' | 'failed' = 'initializing';
+  /** Whether the shell reports the end of its commands; unknown until it is ready. */
+  hasShellIntegration: boolean | undefined;
+  /** The authenticated connection. */
+  client: Client | undefined;
+  cwd: string | undefined;
+  homeDir: string | undefined;
+
+  readonly #onEnd: () => void;
+  readonly #remoteOsKnown = Promise.withResolvers<RemoteOs>();
+  #remoteOs: RemoteOs | undefined;
+  #channel: ClientChannel | undefined;
+  #size: TerminalSize;
+  #isOutputPaused = false;
+  #oscBuffer = '';
+
+  constructor(config: SshConnectionConfig, onEnd: () => void) {
+    this.config = config;
+    this.sftp = new SharedSftp(config.id);
+    this.#size = normalizeTerminalResizeTarget(config.cols, config.rows) ?? { cols: 80, rows: 24 };
+    this.#onEnd = onEnd;
+    this.systemInfo = new SystemInfoQuery(this);
+  }
+
+  get hasEnded(): boolean {
+    return this.resources.disposed;
+  }
+
+  get size(): TerminalSize {
+    return this.#size;
+  }
+
+  get remoteOs(): RemoteOs | undefined {
+    return this.#remoteOs;
+  }
+
+  set remoteOs(remoteOs: RemoteOs) {
+    this.#remoteOs = remoteOs;
+    this.#remoteOsKnown.resolve(remoteOs);
+  }
+
+  /** The remote OS as soon as it is known; a session that ends before leaves the promise open. */
+  get remoteOsKnown(): Promise<RemoteOs> {
+    return this.#remoteOsKnown.promise;
+  }
+
+  emit(text: string): void {
+    if (this.hasEnded || !text) return;
+    for (const callback of this.dataCallbacks) callback(text);
+  }
+
+  /** Takes output of the running shell. */
+  receive(chunk: string): void {
+    const text = stripReadyMarker(chunk);
+    this.#oscBuffer = consumeOscMarkers(this.#oscBuffer, text, (directories) => {
+      this.hasShellIntegration = true;
+      this.learnDirectories(directories);
+    });
+    this.emit(text);
+  }
+
+  learnDirectories({ cwd, homeDir }: ReportedDirectories): void {
+    this.cwd = normalizeReportedDirectory(cwd, isAbsolute) ?? this.cwd;
+    this.homeDir = normalizeReportedDirectory(homeDir, isAbsolute) ?? this.homeDir;
+  }
+
+  /** The home directory as the shell reported it, else the directory in which file operations start. */
+  async getHomeDir(): Promise<string | undefined> {
+    if (this.homeDir) return this.homeDir;
+    try {
+      const start = await sftpRealpath(await this.sftp.get(), '.');
+      this.homeDir ??= start;
+      this.cwd ??= start;
+    } catch {
+      // The shell may yet report it.
+    }
+    return this.homeDir;
+  }
+
+  /** Connects the shell's channel to the tab. */
+  attachChannel(channel: ClientChannel): void {
+    this.#channel = channel;
+    this.#applySize();
+    if (this.#isOutputPaused) channel.pause();
+  }
+
+  write(text: string): void {
+    if (this.#channel?.writable) this.#channel.write(text);
+  }
+
+  resize(cols: number, rows: number): void {
+    const size = normalizeTerminalResizeTarget(cols, rows);
+    if (!size) return;
+    this.#size = size;
+    this.#applySize();
+  }
+
+  #applySize(): void {
+    this.#channel?.setWindow(this.#size.rows, this.#size.cols, 0, 0);
+  }
+
+  /** While nobody reads, the server stops sending and the remote program waits. */
+  setOutputPaused(isPaused: boolean): void {
+    this.#isOutputPaused = isPaused;
+    if (isPaused) this.#channel?.pause();
+    else this.#channel?.resume();
+  }
+
+  /** Ends the session and reports it, once. */
+  end(code: number): void {
+    if (this.hasEnded) return;
+    if (this.initializationState === 'initializing') this.initializationState = 'failed';
+    this.close();
+    for (const callback of this.exitCallbacks) {
+      try {
+        callback(code);
+      } catch (error) {
+        console.error('[SSH] An exit callback failed:', error);
+      }
+    }
+  }
+
+  /** Ends the session without a word. */
+  close(): void {
+    if (this.hasEnded) return;
+    this.#onEnd();
+    try {
+      this.resources.dispose();
+    } catch {
+      // What could not be closed was gone already, as after a lost connection.
+    }
+  }
+}
+
+function isAbsolute(path: string): boolean {
+  return isAbsoluteRemotePath(normalizeRemotePath(path));
+}

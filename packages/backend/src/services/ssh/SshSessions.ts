@@ -1,0 +1,46 @@
+import type { SFTPWrapper } from 'ssh2';
+import type { SshSession } from './SshSession.ts';
+import type { DedicatedChannel } from './TransferChannels.ts';
+
+/** The live sessions by tab id, and what file operations need of them. */
+export class SshSessions {
+  readonly #sessions = new Map<string, SshSession>();
+
+  get(ptyId: string): SshSession | undefined {
+    return this.#sessions.get(ptyId);
+  }
+
+  /** Adds a session in the place of an earlier one with its id, which ends. */
+  add(session: SshSession): void {
+    const { id } = session.config;
+    this.#sessions.get(id)?.close();
+    this.#sessions.set(id, session);
+  }
+
+  remove(session: SshSession): void {
+    const { id } = session.config;
+    if (this.#sessions.get(id) === session) this.#sessions.delete(id);
+  }
+
+  /** The channel that all file operations of the tab share. */
+  async getSftp(ptyId: string): Promise<SFTPWrapper> {
+    const session = this.#sessions.get(ptyId);
+    if (!session) throw new Error(`SSH session ${ptyId} not found`);
+    return session.sftp.get();
+  }
+
+  /** A channel for one copy alone; it does not depend on the shared one. */
+  async createDedicatedSftp(ptyId: string): Promise<DedicatedChannel> {
+    const session = this.#sessions.get(ptyId);
+    if (!session?.client) throw new Error(`No SSH session found for ${ptyId}`);
+    return session.transferChannels.lend(session.client);
+  }
+
+  /** The login that transfers learn for: all tabs of one user on one server share it. */
+  getTransferEndpointKey(ptyId: string): string {
+    const config = this.#sessions.get(ptyId)?.config;
+    if (!config) return `pty:${ptyId}`;
+    const port = Number.isFinite(config.port) ? config.port : 22;
+    return `${config.username || 'unknown-user'}@${config.host || 'unknown-host'}:${port}`;
+  }
+}

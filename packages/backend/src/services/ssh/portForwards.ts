@@ -1,0 +1,111 @@
+import { once } from 'node:events';
+import { connect, createServer, type Server, type Socket } from 'node:net';
+import type { SshTunnelConfig } from '@tovrel/shared/connectionConfigs.ts';
+import type { Client, ClientChannel } from 'ssh2';
+import { acceptSocks5Request, SOCKS5_REPLY } from './socks5Server.ts';
+import { openForwardChannel } from './sshTransport.ts';
+
+/** A forward without an address serves this machine only: it is a door into the network behind it. */
+const LOOPBACK = '127.0.0.1';
+
+/** What is closed when the session ends. */
+interface ForwardOwner {
+  readonly resources: DisposableStack;
+}
+
+interface RemoteForward {
+  host: string;
+  port: number;
+  tunnel: SshTunnelConfig;
+}
+
+/** Opens the forwards one after the other. The first that cannot be opened ends it; the ones before stay open. */
+export async function setupPortForwards(
+  owner: ForwardOwner,
+  client: Client,
+  tunnels: readonly SshTunnelConfig[],
+): Promise<void> {
+  const remoteForwards: RemoteForward[] = [];
+  if (tunnels.some(({ type }) => type === 'Remote')) serveRemoteForwards(client, remoteForwards);
+
+  for (const tunnel of tunnels) {
+    const host = tunnel.host || LOOPBACK;
+    if (tunnel.type === 'Local') {
+      await listen(owner, host, tunnel.port, (socket) => forwardLocal(client, socket, tunnel));
+    } else if (tunnel.type === 'Dynamic') {
+      await listen(owner, host, tunnel.port, (socket) => forwardDynamic(client, socket));
+    } else if (tunnel.type === 'Remote') {
+      const port = await requestRemoteForward(client, host, tunnel.port);
+      remoteForwards.push({ host, port, tunnel });
+      // The server stops listening with the connection; asking it first frees the port at once.
+      owner.resources.defer(() => client.unforwardIn(host, port));
+    }
+  }
+}
+
+async function listen(
+  owner: ForwardOwner,
+  host: string,
+  port: number,
+  serve: (socket: Socket) => Promise<void>,
+): Promise<void> {
+  const server: Server = createServer({ allowHalfOpen: true, noDelay: true }, (socket) => {
+    socket.on('error', () => {});
+    serve(socket).catch(() => socket.destroy());
+  });
+  owner.resources.defer(() => server.close());
+  server.listen(port, host);
+  await once(server, 'listening');
+  // A machine out of file handles refuses single connections, not the forward.
+  server.on('error', (error) => console.warn(`[SSH] The forward on port ${port}: ${error.message}`));
+}
+
+async function forwardLocal(client: Client, socket: Socket, tunnel: SshTunnelConfig): Promise<void> {
+  const { targetAddress = LOOPBACK, targetPort = 0 } = tunnel;
+  relay(socket, await openChannelFor(client, socket, targetAddress, targetPort));
+}
+
+async function forwardDynamic(client: Client, socket: Socket): Promise<void> {
+  const destination = await acceptSocks5Request(socket);
+  if (!destination) return;
+  let channel: ClientChannel;
+  try {
+    channel = await openChannelFor(client, socket, destination.host, destination.port);
+  } catch {
+    socket.end(SOCKS5_REPLY.refused);
+    return;
+  }
+  socket.write(SOCKS5_REPLY.connected);
+  relay(socket, channel);
+}
+
+function openChannelFor(client: Client, socket: Socket, host: string, port: number): Promise<ClientChannel> {
+  return openForwardChannel(client, host, port, socket.remoteAddress ?? LOOPBACK, socket.remotePort ?? 0);
+}
+
+/** Answers the port on which the server listens. */
+function requestRemoteForward(client: Client, host: string, port: number): Promise<number> {
+  return new Promise((resolve, reject) => {
+    client.forwardIn(host, port, (error, grantedPort) => (error ? reject(error) : resolve(grantedPort)));
+  });
+}
+
+function serveRemoteForwards(client: Client, forwards: readonly RemoteForward[]): void {
+  client.on('tcp connection', ({ destIP, destPort }, accept, reject) => {
+    const forward = forwards.find(({ host, port }) => host === destIP && port === destPort);
+    const { targetAddress, targetPort } = forward?.tunnel ?? {};
+    if (!targetAddress || !targetPort) return reject();
+    const socket = connect({ host: targetAddress, port: targetPort, allowHalfOpen: true, noDelay: true });
+    socket.on('error', () => {});
+    relay(socket, accept());
+  });
+}
+
+/** Passes bytes both ways, each side waiting while the other cannot take more, until both have ended. */
+function relay(socket: Socket, channel: ClientChannel): void {
+  socket.pipe(channel).pipe(socket);
+  channel.on('error', () => {});
+  // What the socket has not yet sent still belongs to its client.
+  channel.on('close', () => socket.destroySoon());
+  socket.on('close', () => channel.close());
+}

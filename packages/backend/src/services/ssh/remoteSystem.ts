@@ -1,0 +1,92 @@
+import type { RemoteOs, TerminalSystemInfo } from '@tovrel/shared/terminals.ts';
+import type { Client } from 'ssh2';
+import { encodePowerShellCommand } from '../terminal/windowsPowerShellTracking.ts';
+import { execCollect } from './sshExec.ts';
+
+const UNIX_QUERY_LIMIT_MS = 8000;
+const WINDOWS_QUERY_LIMIT_MS = 10_000;
+
+const OS_RELEASE_COMMAND = 'cat /etc/os-release 2>/dev/null || cat /usr/lib/os-release 2>/dev/null';
+
+const WINDOWS_QUERY = [
+  '$utf8 = New-Object System.Text.UTF8Encoding $false',
+  '[Console]::OutputEncoding = $utf8',
+  '$OutputEncoding = $utf8',
+  '$os = Get-CimInstance Win32_OperatingSystem',
+  "$arch = if ([Environment]::Is64BitOperatingSystem) { 'x64' } else { 'x86' }",
+  '$json = @{ Version = $os.Version; CSName = $os.CSName; Arch = $arch } | ConvertTo-Json -Compress',
+  '$bytes = $utf8.GetBytes($json)',
+  '[Console]::OpenStandardOutput().Write($bytes, 0, $bytes.Length)',
+].join('; ');
+
+/** Runs a script in a PowerShell beside the tab's own. */
+export function buildPowerShellCommand(script: string): string {
+  return `powershell.exe -NoLogo -NoProfile -NonInteractive -EncodedCommand ${encodePowerShellCommand(script)}`;
+}
+
+/** Asks a machine of which kind it is; one that says neither counts as Unix. */
+export async function detectRemoteOs(client: Client): Promise<RemoteOs> {
+  if (/linux|darwin/i.test(await answerTo(client, 'uname -s'))) return 'unix';
+  return /windows/i.test(await answerTo(client, 'cmd.exe /c ver')) ? 'windows' : 'unix';
+}
+
+async function answerTo(client: Client, command: string): Promise<string> {
+  try {
+    const { stdout, stderr } = await execCollect(client, command);
+    return stdout || stderr;
+  } catch {
+    return '';
+  }
+}
+
+export function querySystemInfo(client: Client, remoteOs: RemoteOs): Promise<TerminalSystemInfo> {
+  return remoteOs === 'windows' ? queryWindows(client) : queryUnix(client);
+}
+
+async function queryWindows(client: Client): Promise<TerminalSystemInfo> {
+  const { stdout } = await execCollect(client, buildPowerShellCommand(WINDOWS_QUERY), WINDOWS_QUERY_LIMIT_MS);
+  return describeWindows(JSON.parse(stdout || '{}'));
+}
+
+/** What a query on Windows has answered, as system information. */
+export function describeWindows(answer: {
+  Version?: string;
+  CSName?: string;
+  Arch?: string;
+}): TerminalSystemInfo {
+  return {
+    os: 'Windows',
+    platform: 'win32',
+    release: answer.Version?.trim() ?? '',
+    arch: answer.Arch?.trim() ?? '',
+    hostname: answer.CSName?.trim() ?? '',
+    isRemote: true,
+    shell: 'powershell.exe',
+  };
+}
+
+async function queryUnix(client: Client): Promise<TerminalSystemInfo> {
+  const [uname, osRelease, hostname] = await Promise.all(
+    ['uname -a', OS_RELEASE_COMMAND, 'hostname'].map(
+      async (command) => (await execCollect(client, command, UNIX_QUERY_LIMIT_MS)).stdout,
+    ),
+  );
+  return describeUnix(uname ?? '', osRelease ?? '', hostname ?? '');
+}
+
+/** The answers of `uname -a`, os-release and `hostname`, as system information. */
+export function describeUnix(uname: string, osRelease: string, hostname: string): TerminalSystemInfo {
+  const words = uname.trim().split(' ');
+  const kernel = (words[0] ?? '').toLowerCase();
+  const id = /^ID=(.*)$/m.exec(osRelease)?.[1]?.replaceAll('"', '').trim();
+  return {
+    os: id || kernel || 'unix',
+    platform: ['darwin', 'linux'].find((name) => kernel.includes(name)) ?? 'unix',
+    release: words[2] ?? '',
+    // Linux ends the line with the name of the system, macOS with the architecture.
+    arch: words.at(kernel.includes('darwin') ? -1 : -2) ?? '',
+    hostname: hostname.trim() || words[1] || '',
+    isRemote: true,
+    shell: '/bin/sh',
+  };
+}

@@ -1,0 +1,164 @@
+import type { FileEntry, SFTPWrapper, Stats } from 'ssh2';
+import { normalizeRemotePath } from './remotePaths.ts';
+
+/** Open flags of SFTP version 3, combined as this backend uses them. */
+export const SFTP_OPEN = {
+  read: 0x01,
+  /** Keeps the content and creates nothing. */
+  readWrite: 0x01 | 0x02,
+  /** Creates the file or drops its content. */
+  truncate: 0x02 | 0x08 | 0x10,
+  /** Fails when anything exists at the path. */
+  createNew: 0x02 | 0x08 | 0x20,
+} as const;
+
+const STATUS_EOF = 1;
+const STATUS_NO_SUCH_FILE = 2;
+
+/** How many parts of one directory are asked for at once; each costs a round trip, and most directories are one. */
+const LISTING_REQUESTS_AT_ONCE = 8;
+
+type Done<T> = (error: Error | null | undefined, result: T) => void;
+
+function request<T>(start: (done: Done<T>) => void): Promise<T> {
+  return new Promise((resolve, reject) => {
+    start((error, result) => (error ? reject(error) : resolve(result)));
+  });
+}
+
+async function requestValue<T>(start: (done: Done<T>) => void, failure: string): Promise<NonNullable<T>> {
+  const result = await request(start);
+  if (!result) throw new Error(failure);
+  return result;
+}
+
+export function sftpOpen(sftp: SFTPWrapper, path: string, flags: number): Promise<Buffer> {
+  return requestValue((done) => sftp.open(path, flags, done), `Failed to open path: ${path}`);
+}
+
+export function sftpClose(sftp: SFTPWrapper, handle: Buffer): Promise<void> {
+  return request<void>((done) => sftp.close(handle, (error) => done(error)));
+}
+
+/** Answers the bytes read: fewer at the end of the file, none past it. */
+export function sftpReadDirect(
+  sftp: SFTPWrapper,
+  handle: Buffer,
+  buffer: Buffer,
+  offset: number,
+  length: number,
+  position: number,
+): Promise<number> {
+  return request((done) => sftp.read(handle, buffer, offset, length, position, done));
+}
+
+export function sftpWrite(
+  sftp: SFTPWrapper,
+  handle: Buffer,
+  buffer: Buffer,
+  offset: number,
+  length: number,
+  position: number,
+): Promise<void> {
+  return request<void>((done) =>
+    sftp.write(handle, buffer, offset, length, position, (error) => done(error)),
+  );
+}
+
+export function sftpStat(sftp: SFTPWrapper, path: string): Promise<Stats> {
+  return requestValue((done) => sftp.stat(path, done), `Failed to stat path: ${path}`);
+}
+
+export function sftpLstat(sftp: SFTPWrapper, path: string): Promise<Stats> {
+  return requestValue((done) => sftp.lstat(path, done), `Failed to lstat path: ${path}`);
+}
+
+/** Every item of a directory, "." and ".." included. */
+export async function sftpReaddir(sftp: SFTPWrapper, path: string): Promise<FileEntry[]> {
+  const directory = await requestValue<Buffer>(
+    (done) => sftp.opendir(path, done),
+    `Failed to read directory: ${path}`,
+  );
+  const items: FileEntry[] = [];
+  try {
+    for (let isComplete = false; !isComplete; ) {
+      const parts = await Promise.all(
+        Array.from({ length: LISTING_REQUESTS_AT_ONCE }, () => readPart(sftp, directory)),
+      );
+      for (const part of parts) items.push(...(part ?? []));
+      isComplete = parts.includes(undefined);
+    }
+  } finally {
+    closeQuietly(sftp, directory);
+  }
+  return items;
+}
+
+/** Nothing once the whole directory has been read. */
+async function readPart(sftp: SFTPWrapper, directory: Buffer): Promise<FileEntry[] | undefined> {
+  try {
+    return await request((done) => sftp.readdir(directory, done));
+  } catch (error) {
+    if ((error as { code?: unknown }).code === STATUS_EOF) return undefined;
+    throw error;
+  }
+}
+
+export async function sftpRealpath(sftp: SFTPWrapper, path: string): Promise<string> {
+  const resolved = await requestValue<string>(
+    (done) => sftp.realpath(path, done),
+    `Failed to resolve remote path: ${path}`,
+  );
+  return normalizeRemotePath(resolved);
+}
+
+export function sftpMkdir(sftp: SFTPWrapper, path: string): Promise<void> {
+  return request<void>((done) => sftp.mkdir(path, (error) => done(error)));
+}
+
+export function sftpRmdir(sftp: SFTPWrapper, path: string): Promise<void> {
+  return request<void>((done) => sftp.rmdir(path, (error) => done(error)));
+}
+
+export function sftpUnlink(sftp: SFTPWrapper, path: string): Promise<void> {
+  return request<void>((done) => sftp.unlink(path, (error) => done(error)));
+}
+
+export function sftpRename(sftp: SFTPWrapper, source: string, target: string): Promise<void> {
+  return request<void>((done) => sftp.rename(source, target, (error) => done(error)));
+}
+
+export function sftpFstat(sftp: SFTPWrapper, handle: Buffer): Promise<Stats> {
+  return requestValue((done) => sftp.fstat(handle, done), 'Failed to stat an open file.');
+}
+
+export function sftpFsetstat(
+  sftp: SFTPWrapper,
+  handle: Buffer,
+  attributes: { mode?: number; uid?: number; gid?: number },
+): Promise<void> {
+  return request<void>((done) => sftp.fsetstat(handle, attributes, (error) => done(error)));
+}
+
+/** Puts `source` in the place of `target` in one step; only servers with the extension of OpenSSH can. */
+export function sftpReplace(sftp: SFTPWrapper, source: string, target: string): Promise<void> {
+  return request<void>((done) => sftp.ext_openssh_rename(source, target, (error) => done(error)));
+}
+
+/** Closes a handle whose work is done or lost, so that a failure has nothing left to tell. */
+export async function closeQuietly(sftp: SFTPWrapper, handle: Buffer): Promise<void> {
+  await sftpClose(sftp, handle).catch(() => {});
+}
+
+export function isNoSuchFile(error: unknown): boolean {
+  const code = (error as { code?: unknown } | undefined)?.code;
+  return code === STATUS_NO_SUCH_FILE || code === 'ENOENT';
+}
+
+export function formatSftpError(error: unknown): string {
+  if (error instanceof Error && error.message.trim()) {
+    const { code } = error as { code?: unknown };
+    return code === undefined ? error.message : `${error.message} (code: ${code})`;
+  }
+  return typeof error === 'string' && error.trim() ? error : 'Unknown SFTP error';
+}

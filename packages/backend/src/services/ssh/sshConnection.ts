@@ -1,0 +1,101 @@
+import type { Duplex } from 'node:stream';
+import type { SshEndpointConfig } from '@tovrel/shared/connectionConfigs.ts';
+import type ssh2 from 'ssh2';
+import type { Client, ConnectConfig } from 'ssh2';
+import { type KnownHosts, knownHostAddress } from './KnownHosts.ts';
+import { resolveSshAlgorithms } from './sshAlgorithms.ts';
+import { offerCredentials, type SshCredentials } from './sshCredentials.ts';
+import { SSH_KEEPALIVE_COUNT_MAX, type SshTiming } from './sshTiming.ts';
+
+/** What every connection of the backend shares. */
+export interface SshContext {
+  ssh2: typeof ssh2;
+  knownHosts: KnownHosts;
+  timing: SshTiming;
+}
+
+/** How long a server may take over a polite goodbye before the connection is cut. */
+const GOODBYE_LIMIT_MS = 2000;
+
+/** The client options of one hop; `stream` is a ready transport to its host in place of a new TCP connection. */
+export function buildBaseConnectConfig(
+  { host, port, username, readyTimeout, algorithmsPreset }: SshEndpointConfig,
+  timing: SshTiming,
+  stream?: Duplex,
+): ConnectConfig {
+  const algorithms = resolveSshAlgorithms(algorithmsPreset);
+  return {
+    host,
+    port,
+    username,
+    readyTimeout: typeof readyTimeout === 'number' && readyTimeout > 0 ? readyTimeout : timing.readyTimeoutMs,
+    keepaliveInterval: timing.keepaliveIntervalMs,
+    keepaliveCountMax: SSH_KEEPALIVE_COUNT_MAX,
+    ...(algorithms && { algorithms }),
+    ...(stream && { sock: stream }),
+  };
+}
+
+/**
+ * Starts connecting to one hop and verifies its host key before anything secret is sent. The caller listens to the
+ * client's events in the same turn. Fails at once when the private key cannot be used.
+ */
+export function connectHop(
+  { ssh2, knownHosts, timing }: SshContext,
+  endpoint: SshEndpointConfig,
+  credentials: SshCredentials,
+  stream?: Duplex,
+): Client {
+  const client = new ssh2.Client();
+  const address = knownHostAddress(endpoint);
+  let firstKey: Buffer | undefined;
+
+  client.on('keyboard-interactive', (_name, _instructions, _language, prompts, answer) => {
+    // A dialogue that asks for more than a password needs a person.
+    const asksForPassword = prompts.length === 1 && !prompts[0]?.echo;
+    answer(asksForPassword ? [credentials.password ?? ''] : []);
+  });
+  // The server has proved that it owns the key, which an impostor cannot, so it is worth remembering.
+  client.on('handshake', () => firstKey && remember(knownHosts, address, [firstKey]));
+  // A server tells all its keys to those who trust one of them; that way it can change its algorithms later.
+  client.on('hostkeys', (keys) => {
+    remember(
+      knownHosts,
+      address,
+      keys.map((key) => key.getPublicSSH()),
+    );
+  });
+  client.connect({
+    ...buildBaseConnectConfig(endpoint, timing, stream),
+    ...credentials,
+    tryKeyboard: credentials.password !== undefined,
+    authHandler: offerCredentials(credentials),
+    hostVerifier: (key: Buffer) => {
+      try {
+        if (!knownHosts.check(address, key)) firstKey = key;
+        return true;
+      } catch (error) {
+        client.emit('error', error);
+        return false;
+      }
+    },
+  });
+  // Keystrokes and requests are small, and each of them is waited for.
+  client.setNoDelay(true);
+  return client;
+}
+
+function remember(knownHosts: KnownHosts, address: string, keys: Buffer[]): void {
+  try {
+    knownHosts.remember(address, keys);
+  } catch (error) {
+    console.warn(`[SSH] The host key of ${address} could not be saved:`, error);
+  }
+}
+
+/** Ends a connection; one whose line is dead is cut. */
+export function closeClient(client: Client): void {
+  const timer = setTimeout(() => client.destroy(), GOODBYE_LIMIT_MS).unref();
+  client.once('close', () => clearTimeout(timer));
+  client.end();
+}

@@ -1,0 +1,38 @@
+import { readFile } from 'node:fs/promises';
+import type { SshEndpointConfig } from '@tovrel/shared/connectionConfigs.ts';
+import type { AuthenticationType, AuthHandlerMiddleware, ConnectConfig } from 'ssh2';
+
+/** What one hop shows the server to be let in. */
+export type SshCredentials = Pick<ConnectConfig, 'password' | 'privateKey' | 'passphrase'>;
+
+/** The credentials of the hop's method. Fails when its key file cannot be read. */
+export async function readCredentials(endpoint: SshEndpointConfig): Promise<SshCredentials> {
+  if (authenticationMethod(endpoint) === 'password') return { password: endpoint.password };
+  return {
+    privateKey: endpoint.privateKey || (endpoint.privateKeyPath && (await readFile(endpoint.privateKeyPath))),
+    passphrase: endpoint.passphrase || undefined,
+  };
+}
+
+function authenticationMethod(endpoint: SshEndpointConfig): SshEndpointConfig['authMethod'] {
+  const { authMethod, privateKey, privateKeyPath } = endpoint;
+  if (authMethod === 'password' || authMethod === 'privateKey') return authMethod;
+  return privateKey || privateKeyPath ? 'privateKey' : 'password';
+}
+
+/** Tells ssh2 that nothing is left to offer; its documentation knows the value, its types do not. */
+const NOTHING_LEFT = false as unknown as AuthenticationType;
+
+/**
+ * Offers the one thing that the user has configured, without asking for the server's methods first. Many servers
+ * ask for the password in a dialogue only; they get it there.
+ */
+export function offerCredentials({ password, privateKey }: SshCredentials): AuthHandlerMiddleware {
+  const offers: AuthenticationType[] = privateKey ? ['publickey'] : password ? ['password'] : ['none'];
+  return (methodsLeft, _partialSuccess, next) => {
+    const offer = offers.shift();
+    if (offer === 'password') offers.push('keyboard-interactive');
+    const isRefusedPassword = offer === 'keyboard-interactive' && methodsLeft?.includes('password');
+    next(offer && !isRefusedPassword ? offer : NOTHING_LEFT);
+  };
+}

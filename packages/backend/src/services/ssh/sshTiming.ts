@@ -1,0 +1,22 @@
+/** The time limits and intervals of an SSH session, in milliseconds; tests shorten some of them. */
+export const SSH_TIMING = {
+  /** Handshake limit of a connection that names none. */
+  readyTimeoutMs: 60_000,
+  keepaliveIntervalMs: 30_000,
+  /** Between the answer of `spawn` and the first sign of life, so that the caller can register its callbacks. */
+  startDelayMs: 50,
+  /** A server that never answers the request for SFTP must not keep the user from the shell. */
+  sftpStartMs: 10_000,
+  /** How long a starting shell is given before a standing prompt counts as one that missed the hook line. */
+  firstInjectionMs: 1000,
+  /** From the interrupt that clears the command line to the hook line. */
+  interruptSettleMs: 500,
+  shellInitRetryMs: 8000,
+  /** PowerShell takes its time to start. */
+  windowsShellInitRetryMs: 20_000,
+};
+
+export type SshTiming = typeof SSH_TIMING;
+
+/** Unanswered keep-alive requests after which a connection counts as lost. */
+export const SSH_KEEPALIVE_COUNT_MAX = 3;

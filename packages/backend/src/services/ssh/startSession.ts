@@ -1,0 +1,126 @@
+import { StringDecoder } from 'node:string_decoder';
+import { setTimeout as delay } from 'node:timers/promises';
+import type { Client, ClientChannel } from 'ssh2';
+import { withTimeLimit } from '../../util/withTimeLimit.ts';
+import { openShellChannel } from './openShellChannel.ts';
+import { setupPortForwards } from './portForwards.ts';
+import { detectRemoteOs } from './remoteSystem.ts';
+import { ShellStart } from './ShellStart.ts';
+import type { SshSession } from './SshSession.ts';
+import { isRawShellPreset } from './sshAlgorithms.ts';
+import { errorText } from './sshClient.ts';
+import { closeClient, connectHop, type SshContext } from './sshConnection.ts';
+import { readCredentials, type SshCredentials } from './sshCredentials.ts';
+import { buildConnectSocketIfNeeded } from './sshTransport.ts';
+import { CLEAR_SCREEN, statusLine } from './statusLines.ts';
+
+const DEFAULT_TERMINAL_TYPE = 'xterm-256color';
+
+/** Connects a new session and opens its shell; every outcome shows up as output and as the session's end. */
+export async function startSession(session: SshSession, context: SshContext): Promise<void> {
+  await delay(context.timing.startDelayMs);
+  if (session.hasEnded) return;
+  const { config } = session;
+
+  const credentials = await readCredentials(config).catch((error): SshCredentials => {
+    session.emit(statusLine('failure', `Failed to read private key: ${errorText(error)}`));
+    return {};
+  });
+  session.emit(statusLine('step', `Connecting to ${config.host}:${config.port}...`));
+  let client: Client;
+  try {
+    const transport = await buildConnectSocketIfNeeded(config, session, context);
+    if (session.hasEnded) return;
+    if (transport) {
+      session.emit(statusLine('step', '[Final] Using tunnel socket for target connection...'));
+    }
+    client = connectHop(context, config, credentials, transport);
+  } catch (error) {
+    fail(session, `Connection failed: ${errorText(error)}`);
+    return;
+  }
+  session.resources.defer(() => closeClient(client));
+  client.on('error', (error) => fail(session, `SSH Error: ${error.message}`));
+  client.on('end', () => session.end(-1));
+  client.on('close', () => session.end(-1));
+  client.on('ready', () => openTab(session, client, context));
+}
+
+function fail(session: SshSession, message: string): void {
+  if (session.hasEnded) return;
+  session.initializationState = 'failed';
+  session.emit(statusLine('failure', message));
+  session.end(-1);
+}
+
+async function openTab(session: SshSession, client: Client, context: SshContext): Promise<void> {
+  const { config } = session;
+  session.client = client;
+  session.emit(CLEAR_SCREEN + statusLine('success', 'Connection established.'));
+  session.emit(statusLine('step', 'Setting up port forwards...'));
+  await setupPortForwards(session, client, config.tunnels ?? []).catch((error) => {
+    session.emit(statusLine('failure', `Port forward failed: ${errorText(error)}`));
+  });
+  if (session.hasEnded) return;
+
+  const isRaw = isRawShellPreset(config.algorithmsPreset);
+  // The shell starts while the machine is examined; each round trip saved is time that the user does not wait.
+  const opening = openShellChannel(client, {
+    termType: config.termType || DEFAULT_TERMINAL_TYPE,
+    size: session.size,
+    withoutEnvironment: isRaw,
+  });
+  opening.catch(() => {});
+  if (isRaw) session.remoteOs = 'unix';
+  else await examineMachine(session, client, context);
+  if (session.hasEnded) return;
+
+  session.emit(statusLine('step', 'Opening interactive shell...'));
+  try {
+    serveShell(session, await opening, context, isRaw);
+  } catch (error) {
+    fail(session, `Failed to open shell: ${errorText(error)}`);
+  }
+}
+
+async function examineMachine(session: SshSession, client: Client, { timing }: SshContext): Promise<void> {
+  const startingSftp = session.sftp.initialize(client);
+  startingSftp.catch(() => {});
+  session.emit(statusLine('step', 'Detecting remote OS...'));
+  session.remoteOs = await detectRemoteOs(client);
+
+  session.emit(statusLine('step', 'Initializing SFTP channel...'));
+  try {
+    await withTimeLimit(startingSftp, timing.sftpStartMs, 'The server did not answer');
+    session.emit(statusLine('success', 'SFTP channel ready.'));
+  } catch (error) {
+    const reason = errorText(error);
+    session.sftp.giveUp(reason);
+    session.emit(statusLine('warning', `SFTP unavailable: ${reason}. File panel features may be limited.`));
+  }
+}
+
+function serveShell(
+  session: SshSession,
+  channel: ClientChannel,
+  { timing }: SshContext,
+  isRaw: boolean,
+): void {
+  const start = new ShellStart(session, timing);
+  // A character may be cut in two by the packets, in each stream on its own.
+  for (const stream of [channel, channel.stderr]) {
+    const decoder = new StringDecoder('utf8');
+    stream.on('data', (chunk: Buffer) => start.receive(decoder.write(chunk)));
+  }
+  channel.on('error', () => {});
+  channel.on('close', (code?: number | null) => session.end(code ?? 0));
+  session.attachChannel(channel);
+  if (isRaw) {
+    session.initializationState = 'ready';
+    session.hasShellIntegration = false;
+    session.emit(statusLine('success', 'Shell ready.'));
+    return;
+  }
+  session.emit(statusLine('step', 'Initializing shell integration...'));
+  start.begin();
+}

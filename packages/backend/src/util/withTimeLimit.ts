@@ -1,0 +1,10 @@
+/** The promise's outcome, or a failure with `message` when it takes longer than `ms`. */
+export async function withTimeLimit<T>(promise: Promise<T>, ms: number, message: string): Promise<T> {
+  const limit = Promise.withResolvers<never>();
+  const timer = setTimeout(() => limit.reject(new Error(message)), ms);
+  try {
+    return await Promise.race([promise, limit.promise]);
+  } finally {
+    clearTimeout(timer);
+  }
+}

@@ -1,0 +1,221 @@
+import { type ChildProcess, execFile, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { chmodSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+
+const run = promisify(execFile);
+
+export type HostKeyType = 'ed25519' | 'rsa' | 'ecdsa';
+
+export interface SshServerOptions {
+  /** The login shell of each user; one user `alice` with bash when absent. */
+  users?: Record<string, string>;
+  hostKeys?: HostKeyType[];
+  /** Further lines for the server's configuration; they win over the built-in ones. */
+  config?: string[];
+  /** Above 0 to serve on a known port. */
+  port?: number;
+}
+
+/**
+ * A real OpenSSH server on a loopback port with host keys, users, passwords and home directories of its own. The
+ * users exist only inside the server process (libnss-wrapper answers its questions about users), so that nothing of
+ * this machine is touched; their sessions run under the account that runs the test.
+ */
+export interface SshServer {
+  readonly host: string;
+  readonly port: number;
+  /** The password of every user. */
+  readonly password: string;
+  /** A key file that every user may log in with. */
+  readonly keyPath: string;
+  /** The same with a passphrase. */
+  readonly lockedKeyPath: string;
+  readonly passphrase: string;
+  homeOf(user: string): string;
+  /** What the server has logged since it was first started. */
+  log(): string;
+  /** Ends the server and every connection at once, as a crash would. */
+  crash(): Promise<void>;
+  /** Serves again on the same port after a crash. */
+  restart(): Promise<void>;
+  /** Gives the machine new host keys, from the next restart on. */
+  renewHostKeys(): Promise<void>;
+  /** Ends the server and removes all its files. */
+  close(): Promise<void>;
+}
+
+const PASSWORD = 'correct horse, übers Maß';
+const PASSPHRASE = 'open sesame';
+const HOST = '127.0.0.1';
+/** Where sshd, when run by root, locks up its unprivileged half; the path is built into it. */
+const PRIVILEGE_SEPARATION_DIRECTORY = '/run/sshd';
+
+export async function startSshServer(options: SshServerOptions = {}): Promise<SshServer> {
+  const directory = mkdtempSync(join(tmpdir(), 'tovrel-sshd-'));
+  const users = options.users ?? { alice: '/bin/bash' };
+  const hostKeys = options.hostKeys ?? ['ed25519'];
+  const port = options.port || (await findFreePort());
+  const file = (name: string) => join(directory, name);
+  const homeOf = (user: string) => file(`home-${user}`);
+
+  const makeHostKeys = async () => {
+    for (const type of hostKeys) {
+      rmSync(file(`host-${type}`), { force: true });
+      await run('ssh-keygen', ['-q', '-t', type, '-N', '', '-f', file(`host-${type}`)]);
+    }
+  };
+  await makeHostKeys();
+  await run('ssh-keygen', ['-q', '-t', 'ed25519', '-N', '', '-f', file('key')]);
+  await run('ssh-keygen', ['-q', '-t', 'ed25519', '-N', PASSPHRASE, '-f', file('locked-key')]);
+  writeFileSync(
+    file('authorized-keys'),
+    readFileSync(file('key.pub'), 'utf8') + readFileSync(file('locked-key.pub'), 'utf8'),
+  );
+  for (const user of Object.keys(users)) mkdirSync(homeOf(user));
+  await writeUserTables(file, users, homeOf);
+  writeFileSync(
+    file('config'),
+    [
+      // Of two lines for one setting sshd takes the first.
+      ...(options.config ?? []),
+      `ListenAddress ${HOST}`,
+      `Port ${port}`,
+      ...hostKeys.map((type) => `HostKey ${file(`host-${type}`)}`),
+      `AuthorizedKeysFile ${file('authorized-keys')}`,
+      'PidFile none',
+      'StrictModes no',
+      'UsePAM no',
+      'PasswordAuthentication yes',
+      'PermitRootLogin yes',
+      'AcceptEnv LANG LC_*',
+      'PrintMotd no',
+      'MaxStartups 100',
+      'Subsystem sftp internal-sftp',
+      'LogLevel VERBOSE',
+    ].join('\n'),
+  );
+  if (process.getuid?.() === 0) mkdirSync(PRIVILEGE_SEPARATION_DIRECTORY, { recursive: true, mode: 0o755 });
+
+  let log = '';
+  let server: ChildProcess | undefined;
+  const start = async () => {
+    const started = spawn('/usr/sbin/sshd', ['-D', '-e', '-f', file('config')], {
+      stdio: ['ignore', 'ignore', 'pipe'],
+      env: {
+        ...process.env,
+        LD_PRELOAD: 'libnss_wrapper.so',
+        NSS_WRAPPER_PASSWD: file('passwd'),
+        NSS_WRAPPER_GROUP: file('group'),
+        NSS_WRAPPER_SHADOW: file('shadow'),
+      },
+    });
+    server = started;
+    const listening = Promise.withResolvers<void>();
+    started.stderr.setEncoding('utf8').on('data', (text: string) => {
+      log += text;
+      if (log.includes(`Server listening on ${HOST} port ${port}`)) listening.resolve();
+    });
+    started.on('error', listening.reject);
+    started.on('exit', () => listening.reject(new Error(`sshd did not start:\n${log}`)));
+    await listening.promise;
+  };
+  const crash = async () => {
+    if (!server || server.exitCode !== null || server.signalCode !== null) return;
+    const ended = once(server, 'exit');
+    for (const pid of [server.pid!, ...descendantsOf(server.pid!)]) endProcess(pid);
+    await ended;
+  };
+  await start();
+
+  return {
+    host: HOST,
+    port,
+    password: PASSWORD,
+    keyPath: file('key'),
+    lockedKeyPath: file('locked-key'),
+    passphrase: PASSPHRASE,
+    homeOf,
+    log: () => log,
+    crash,
+    restart: async () => {
+      log = log.replaceAll('Server listening', 'Server listened');
+      await start();
+    },
+    renewHostKeys: makeHostKeys,
+    close: async () => {
+      await crash();
+      rmSync(directory, { recursive: true, force: true, maxRetries: 3 });
+    },
+  };
+}
+
+async function writeUserTables(
+  file: (name: string) => string,
+  users: Record<string, string>,
+  homeOf: (user: string) => string,
+): Promise<void> {
+  const uid = process.getuid?.() ?? 0;
+  const gid = process.getgid?.() ?? 0;
+  const { stdout } = await run('openssl', ['passwd', '-6', PASSWORD]);
+  const names = Object.keys(users);
+  writeFileSync(
+    file('passwd'),
+    [
+      ...names.map((name) => `${name}:x:${uid}:${gid}::${homeOf(name)}:${users[name]}`),
+      // sshd gives its unprivileged half to this account.
+      'sshd:x:65533:65534::/run/sshd:/usr/sbin/nologin\n',
+    ].join('\n'),
+  );
+  writeFileSync(file('group'), `users:x:${gid}:\n`);
+  writeFileSync(
+    file('shadow'),
+    names.map((name) => `${name}:${stdout.trim()}:19000:0:99999:7:::\n`).join(''),
+  );
+  chmodSync(file('shadow'), 0o600);
+}
+
+export async function findFreePort(): Promise<number> {
+  const server = createServer().listen(0, HOST);
+  await once(server, 'listening');
+  const address = server.address();
+  server.close();
+  await once(server, 'close');
+  if (address === null || typeof address === 'string') throw new Error('No free port was found.');
+  return address.port;
+}
+
+/** Each connection of an sshd runs in a process group of its own, so its end does not end them. */
+function descendantsOf(ancestor: number): number[] {
+  const children = new Map<number, number[]>();
+  for (const name of readdirSync('/proc')) {
+    const pid = Number(name);
+    if (!Number.isInteger(pid)) continue;
+    const parent = parentOf(pid);
+    if (parent !== undefined) children.set(parent, [...(children.get(parent) ?? []), pid]);
+  }
+  const found = [...(children.get(ancestor) ?? [])];
+  for (const pid of found) found.push(...(children.get(pid) ?? []));
+  return found;
+}
+
+function parentOf(pid: number): number | undefined {
+  try {
+    const status = readFileSync(`/proc/${pid}/stat`, 'utf8');
+    // The program's name stands in parentheses and may hold anything.
+    return Number(status.slice(status.lastIndexOf(')') + 2).split(' ')[1]);
+  } catch {
+    return undefined;
+  }
+}
+
+function endProcess(pid: number): void {
+  try {
+    process.kill(pid, 'SIGKILL');
+  } catch {
+    // It has ended already.
+  }
+}
