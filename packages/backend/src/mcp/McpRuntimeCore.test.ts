@@ -18,12 +18,13 @@ const program = { command: process.execPath, args: [fileURLToPath(import.meta.re
 /** Runs and never says a word. */
 const silent = { command: process.execPath, args: ['-e', 'setInterval(() => {}, 1000)'] };
 
-function createRuntime(t: TestContext, mcpServers?: Record<string, object>) {
+function createRuntime(t: TestContext, mcpServers?: Record<string, object>, startWaitMs?: number) {
   const filePath = join(temporaryDirectory(t), 'mcp.json');
   if (mcpServers) writeFileSync(filePath, JSON.stringify({ mcpServers }));
   const warnings: string[] = [];
   const runtime = new McpRuntimeCore({
     getConfigPath: () => filePath,
+    startWaitMs,
     logger: { info: () => {}, warn: (message: string) => warnings.push(message), error: () => {} },
   });
   t.after(() => runtime.stopAll());
@@ -126,6 +127,12 @@ test('a server that never answers holds up neither the others nor its own end', 
     'quick connected',
   ]);
   await reloaded;
+});
+
+test('an operation answers without the servers that are slow, and shows them later', async (t) => {
+  const { runtime } = createRuntime(t, { slow: { ...program, enable: true } }, 0);
+  assert.deepEqual(statuses(await runtime.reloadAll()), ['slow connecting']);
+  assert.deepEqual(statuses((await once(runtime, 'updated'))[0]), ['slow connected']);
 });
 
 test('servers are reached over HTTP with their headers', async (t) => {

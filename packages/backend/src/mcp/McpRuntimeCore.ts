@@ -1,4 +1,5 @@
 import { EventEmitter } from 'node:events';
+import { setTimeout } from 'node:timers/promises';
 import type { McpServerStatus, McpServerSummary } from '@tovrel/shared/mcpServers.ts';
 import type { PlainObject } from '@tovrel/shared/plainObject.ts';
 import type { FunctionTool } from '../services/AgentHelper/utils/functionTool.ts';
@@ -14,6 +15,9 @@ import {
   writeMcpConfig,
 } from './mcpConfig.ts';
 
+/** A host waits for its servers at start-up; one that installs itself first, or never answers, must not hold it up. */
+const START_WAIT_MS = 10_000;
+
 export interface McpRuntimeOptions {
   getConfigPath: () => string;
   /** Opens a path with the system; absent where the host cannot. */
@@ -21,6 +25,7 @@ export interface McpRuntimeOptions {
   /** The first content of a new configuration file. */
   readTemplateConfig?: () => Promise<PlainObject | undefined>;
   logger?: Pick<Console, 'info' | 'warn' | 'error'>;
+  startWaitMs?: number;
 }
 
 interface McpServerState {
@@ -58,7 +63,7 @@ export class McpRuntimeCore extends EventEmitter<{ updated: [McpServerSummary[]]
     await openPath(this.getConfigPath());
   }
 
-  /** Reads the file anew and restarts every server; settles when each one is connected or has failed. */
+  /** Reads the file anew and restarts every server; answers when each one is connected or has failed, or is slow. */
   async reloadAll(): Promise<McpServerSummary[]> {
     const starts = await this.#changes.run(async () => {
       this.#config = await this.#load();
@@ -84,8 +89,9 @@ export class McpRuntimeCore extends EventEmitter<{ updated: [McpServerSummary[]]
   async setServerEnabled(name: string, enabled: boolean): Promise<McpServerSummary[]> {
     const starts = await this.#changes.run(async () => {
       const config = await this.#load();
-      if (!Object.hasOwn(config.mcpServers, name))
+      if (!Object.hasOwn(config.mcpServers, name)) {
         throw new Error(`MCP server "${name}" not found in config`);
+      }
       return this.#switch(config, new Map([[name, enabled]]));
     });
     return this.#settle(starts);
@@ -188,15 +194,18 @@ export class McpRuntimeCore extends EventEmitter<{ updated: [McpServerSummary[]]
     await Promise.all(servers.map(({ connection }) => connection?.close()));
   }
 
-  /** Waits for the starts and shows each server as soon as it is settled, however long the others take. */
+  /** Waits for the starts, though not for ever, and shows each server as soon as it is settled. */
   async #settle(starts: readonly Promise<void>[]): Promise<McpServerSummary[]> {
     let pending = starts.length;
+    let isAnswered = false;
     const settle = async (start: Promise<void>) => {
       await start;
       pending--;
-      if (pending > 0) this.#announce();
+      if (pending > 0 || isAnswered) this.#announce();
     };
-    await Promise.all(starts.map(settle));
+    const lapse = setTimeout(this.#options.startWaitMs ?? START_WAIT_MS, undefined, { ref: false });
+    await Promise.race([Promise.all(starts.map(settle)), lapse]);
+    isAnswered = true;
     return this.#announce();
   }
 
