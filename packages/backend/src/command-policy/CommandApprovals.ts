@@ -42,8 +42,9 @@ export class CommandApprovals {
   #remember(messageId: string, question: Promise<unknown>): void {
     this.#questions.delete(messageId);
     this.#questions.set(messageId, question);
-    if (this.#questions.size > REMEMBERED_MESSAGES)
+    if (this.#questions.size > REMEMBERED_MESSAGES) {
       this.#questions.delete(this.#questions.keys().next().value!);
+    }
   }
 }
 
@@ -73,6 +74,7 @@ function untilAborted<T>(work: Promise<T>, signal: AbortSignal | undefined): Pro
   if (!signal) return work;
   const { promise, resolve, reject } = Promise.withResolvers<T>();
   const onAbort = () => reject(createAbortError());
+  if (signal.aborted) onAbort();
   signal.addEventListener('abort', onAbort, { once: true });
   work.then(resolve, reject).finally(() => signal.removeEventListener('abort', onAbort));
   return promise;

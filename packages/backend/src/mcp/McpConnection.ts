@@ -55,8 +55,9 @@ export class McpConnection {
     let stderr: NodeJS.ReadableStream | null = null;
     try {
       this.#transport = createTransport(this.#config);
-      if (this.#transport instanceof ProcessTransport)
+      if (this.#transport instanceof ProcessTransport) {
         stderr = this.#transport.stderr as NodeJS.ReadableStream;
+      }
       stderr?.setEncoding('utf8').on('data', listen);
       await this.#client.connect(this.#transport);
       this.tools = await this.#loadTools();

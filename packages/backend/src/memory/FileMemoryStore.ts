@@ -27,8 +27,9 @@ export class FileMemoryStore {
 
   async ensureMemoryFile(): Promise<string> {
     const filePath = await this.getMemoryFilePath();
-    if (!existsSync(filePath))
+    if (!existsSync(filePath)) {
       replaceFileSync(filePath, this.#options.defaultContent ?? DEFAULT_MEMORY_CONTENT);
+    }
     return filePath;
   }
 
