@@ -1,10 +1,5 @@
 import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
-import type {
-  ChatSession,
-  ChatSessionSummary,
-  StoredChatMessage,
-  StoredChatSession,
-} from '@tovrel/shared/chatSessions.ts';
+import type { ChatSession, ChatSessionSummary, StoredChatSession } from '@tovrel/shared/chatSessions.ts';
 import { type ChatSessionMeta, HistorySqliteStore } from './history/HistorySqliteStore.ts';
 
 /** A run may still be finishing its newest records in place, so they are always compared with what is stored. */
@@ -23,7 +18,8 @@ export interface RunMarker {
 /** The messages of a session as the database held them at its update time `updatedAt`. */
 interface StoredState {
   updatedAt: number;
-  messages: StoredChatMessage[];
+  ids: string[];
+  records: ChatMessage[];
 }
 
 /** The agent's door to its stored conversations and to the markers of interrupted runs. */
@@ -45,22 +41,25 @@ export class ChatHistoryService {
     const lastUpdate = this.#store.getChatSessionUpdatedAt(session.id) ?? 0;
     // Always later than the last one, so that the time also tells whether somebody else has written since.
     const updatedAt = Math.max(Date.now(), lastUpdate + 1);
+    const state = createStoredState(updatedAt, session.messages);
     const known = this.#storedStates.get(session);
-    const knownMessages = known?.updatedAt === lastUpdate ? known.messages : [];
-    const { messages, unchangedCount } = listMessages(session.messages, knownMessages);
+    const unchangedCount = known?.updatedAt === lastUpdate ? countCommonHead(known, state) : 0;
+    const from = Math.max(0, unchangedCount - RECHECKED_MESSAGES);
     this.#store.saveChatSession(
       {
         id: session.id,
         title: stored?.title ?? session.title,
-        messages,
+        messages: state.records.slice(from).map((data, index) => {
+          return { id: state.ids[from + index]!, type: data.type ?? 'unknown', data };
+        }),
         lastCheckpointOffset: session.lastCheckpointOffset,
         lastProfileMaxTokens: session.lastProfileMaxTokens,
         createdAt: stored?.createdAt || updatedAt,
         updatedAt,
       },
-      Math.max(0, unchangedCount - RECHECKED_MESSAGES),
+      from,
     );
-    this.#storedStates.set(session, { updatedAt, messages });
+    this.#storedStates.set(session, state);
   }
 
   loadSession(sessionId: string): ChatSession | null {
@@ -73,7 +72,7 @@ export class ChatHistoryService {
       lastCheckpointOffset: stored.lastCheckpointOffset,
       ...(stored.lastProfileMaxTokens !== undefined && { lastProfileMaxTokens: stored.lastProfileMaxTokens }),
     };
-    this.#storedStates.set(session, { updatedAt: stored.updatedAt, messages: stored.messages });
+    this.#storedStates.set(session, createStoredState(stored.updatedAt, session.messages));
     return session;
   }
 
@@ -138,18 +137,15 @@ function runMarkerKey(sessionId: string): string {
   return `run-marker:${sessionId}`;
 }
 
-/** Lists the messages for the store; the first `unchangedCount` of them are the entries of `known` themselves. */
-function listMessages(messages: Map<string, ChatMessage>, known: StoredChatMessage[]) {
-  const listed: StoredChatMessage[] = [];
-  let unchangedCount = 0;
-  for (const [id, data] of messages) {
-    const entry = known[unchangedCount];
-    if (unchangedCount === listed.length && entry?.id === id && entry.data === data) {
-      listed.push(entry);
-      unchangedCount++;
-    } else {
-      listed.push({ id, type: data.type ?? 'unknown', data });
-    }
-  }
-  return { messages: listed, unchangedCount };
+function createStoredState(updatedAt: number, messages: Map<string, ChatMessage>): StoredState {
+  return { updatedAt, ids: [...messages.keys()], records: [...messages.values()] };
+}
+
+/** How many leading messages are the same in both. */
+function countCommonHead(before: StoredState, { ids, records }: StoredState): number {
+  const { ids: knownIds, records: knownRecords } = before;
+  const limit = Math.min(ids.length, knownIds.length);
+  let count = 0;
+  while (count < limit && records[count] === knownRecords[count] && ids[count] === knownIds[count]) count++;
+  return count;
 }

@@ -69,19 +69,16 @@ export class ChatSessionTables {
     return this.#statements.selectMessages.all(sessionId, from, -1);
   }
 
-  /**
-   * Writes the session row and those messages that are new or changed. The caller may vouch for the first
-   * `unchangedCount` messages: they are neither read nor compared.
-   */
-  save(session: StoredChatSession, unchangedCount = 0): void {
+  /** Writes the session row and, of the messages from position `from` on, those that are new or changed. */
+  save(session: StoredChatSession, from = 0): void {
     this.#statements.upsertSession.run(...sessionValues(session));
-    const rows = session.messages.slice(unchangedCount).map((message, index) => ({
+    const rows = session.messages.map((message, index) => ({
       id: message.id,
       type: message.type,
-      position: unchangedCount + index,
+      position: from + index,
       jsonText: JSON.stringify(message.data),
     }));
-    this.#writeMessages(session.id, rows, this.loadMessageTexts(session.id, unchangedCount));
+    this.#writeMessages(session.id, rows, this.loadMessageTexts(session.id, from));
   }
 
   /** Adds a session that is not stored yet, as a part of the caller's transaction. */
@@ -170,12 +167,13 @@ function prepareStatements(database: SqliteDatabase) {
     VALUES (?, ?, ?, ?, ?)`;
   return {
     selectSession: database.prepare<SessionRow>('SELECT * FROM chat_sessions WHERE id = ?'),
+    // Positions have no gaps, so the last one tells the count without a walk over all messages.
     selectSummaries: database.prepare<SessionRow & { messages_count: number }>(`
-      SELECT chat_sessions.*, COUNT(chat_session_messages.position) AS messages_count
+      SELECT *, COALESCE(
+        (SELECT MAX(position) + 1 FROM chat_session_messages WHERE session_id = chat_sessions.id), 0
+      ) AS messages_count
       FROM chat_sessions
-      LEFT JOIN chat_session_messages ON chat_session_messages.session_id = chat_sessions.id
-      GROUP BY chat_sessions.id
-      ORDER BY chat_sessions.updated_at DESC`),
+      ORDER BY updated_at DESC`),
     // A negative limit is none.
     selectMessages: database.prepare<StoredMessageText>(`
       SELECT message_id AS id, message_type AS type, position, message_data_json AS jsonText

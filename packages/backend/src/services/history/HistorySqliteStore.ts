@@ -18,6 +18,8 @@ export interface ChatSessionMeta {
  * ("chat sessions") and what the chat view shows of them ("UI sessions"); neither follows the other's changes.
  */
 export class HistorySqliteStore {
+  static readonly initializeDatabase = initializeHistoryDatabase;
+
   readonly #filePath: string;
   readonly #database: SqliteDatabase;
   readonly #chats: ChatSessionTables;
@@ -30,10 +32,6 @@ export class HistorySqliteStore {
     HistorySqliteStore.initializeDatabase(this.#database);
     this.#chats = new ChatSessionTables(this.#database);
     this.#views = new UiSessionTables(this.#database);
-  }
-
-  static initializeDatabase(database: SqliteDatabase): void {
-    initializeHistoryDatabase(database);
   }
 
   /** Whether the file is a history database; looks without creating or changing anything. */
@@ -110,11 +108,12 @@ export class HistorySqliteStore {
   }
 
   /**
-   * Writes the session row and those messages that are new or changed. The caller may vouch for the first
-   * `unchangedCount` messages, so that a save after a turn costs the turn and not the whole conversation.
+   * Writes the session row and those messages that are new or changed. A caller who knows that the messages before
+   * position `from` are stored as they are leaves them out: a save after a turn then costs the turn, not the whole
+   * conversation.
    */
-  saveChatSession(session: StoredChatSession, unchangedCount = 0): void {
-    this.#chats.save(session, unchangedCount);
+  saveChatSession(session: StoredChatSession, from = 0): void {
+    this.#chats.save(session, from);
   }
 
   deleteChatSessions(sessionIds: readonly string[]): void {

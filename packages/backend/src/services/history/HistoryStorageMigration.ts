@@ -5,7 +5,7 @@ import type { UiSession } from '@tovrel/shared/chatView.ts';
 import type { HistoryMigrationState } from '@tovrel/shared/historyMigration.ts';
 import { ChatSessionTables } from './ChatSessionTables.ts';
 import { explainFailure } from './explainFailure.ts';
-import { initializeHistoryDatabase } from './historySchema.ts';
+import { HistorySqliteStore } from './HistorySqliteStore.ts';
 import { backUpLegacyFile, readLegacyChatSessions, readLegacyUiSessions } from './legacyHistoryFiles.ts';
 import { openSqliteDatabase, type SqliteDatabase } from './openSqliteDatabase.ts';
 import {
@@ -162,7 +162,7 @@ export class HistoryStorageMigration {
     chatSessions: StoredChatSession[],
     uiSessions: UiSession[],
   ): Promise<void> {
-    initializeHistoryDatabase(database);
+    HistorySqliteStore.initializeDatabase(database);
     const chats = new ChatSessionTables(database);
     await this.#import(database, {
       phase: 'migrating-backend',
