@@ -145,6 +145,7 @@ export class UIHistoryService {
 
     const copies = source.messages
       .slice(0, target + 1)
+      .filter(isStored)
       .map((message) => ({ ...message, id: randomUUID(), streaming: false }));
     const branch: UiSession = {
       id: branchSessionId,
