@@ -1,0 +1,56 @@
+import { EventEmitter } from 'node:events';
+
+export interface GatewayRequest {
+  /** Absent for a notification, which is never answered. */
+  id?: string;
+  method: string;
+  params: unknown;
+}
+
+/** What a running request may know of the client behind it, and how it pushes frames of its own to it. */
+export class GatewayConnection {
+  readonly isSameMachine: boolean;
+  /** What the connection's token may call; empty means everything. */
+  readonly scopes: readonly string[];
+  readonly #send: (frame: unknown) => void;
+  readonly #events = new EventEmitter();
+  #isClosed = false;
+
+  constructor(options: {
+    isSameMachine: boolean;
+    scopes: readonly string[];
+    send: (frame: unknown) => void;
+  }) {
+    this.isSameMachine = options.isSameMachine;
+    this.scopes = options.scopes;
+    this.#send = options.send;
+  }
+
+  /** A connection without a client: it knows nothing and drops what is sent to it. */
+  static inert(): GatewayConnection {
+    return new GatewayConnection({ isSameMachine: false, scopes: [], send: () => {} });
+  }
+
+  get isClosed(): boolean {
+    return this.#isClosed;
+  }
+
+  send(frame: unknown): void {
+    if (!this.#isClosed) this.#send(frame);
+  }
+
+  /** Calls the listener once the connection has closed, at once when it has already. */
+  onClose(listener: () => void): void {
+    if (this.#isClosed) listener();
+    else this.#events.once('close', listener);
+  }
+
+  close(): void {
+    if (this.#isClosed) return;
+    this.#isClosed = true;
+    this.#events.emit('close');
+  }
+}
+
+/** Runs one gateway method for a connection; it answers the result and never writes the response itself. */
+export type RequestExecutor = (request: GatewayRequest, connection: GatewayConnection) => Promise<unknown>;

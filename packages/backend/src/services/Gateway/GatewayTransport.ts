@@ -1,0 +1,41 @@
+import type { AgentEvent } from '@tovrel/shared/agentEvents.ts';
+import type { UiUpdateAction } from '@tovrel/shared/chatView.ts';
+
+/** An agent event as it leaves for the clients. */
+export interface GatewayEvent {
+  type: 'agent:event';
+  sessionId: string;
+  payload: AgentEvent;
+  id: string;
+  timestamp: number;
+}
+
+/** What the gateway pushes to network clients. */
+export type GatewayPushFrame =
+  | { type: 'gateway:raw'; channel: string; payload: unknown }
+  | { type: 'gateway:event'; payload: GatewayEvent }
+  | { type: 'gateway:ui-update'; payload: UiUpdateAction };
+
+/** A push in its network form, serialised at most once however many clients receive it. */
+export class SharedFrame {
+  readonly #frame: GatewayPushFrame;
+  #text: string | undefined;
+
+  constructor(frame: GatewayPushFrame) {
+    this.#frame = frame;
+  }
+
+  get text(): string {
+    this.#text ??= JSON.stringify(this.#frame);
+    return this.#text;
+  }
+}
+
+/** A destination of gateway pushes; it keeps its own failures to itself. */
+export interface GatewayTransport {
+  readonly id: string;
+  readonly type: string;
+  send(channel: string, data: unknown, frame: SharedFrame): void;
+  emitEvent(event: GatewayEvent, frame: SharedFrame): void;
+  sendUIUpdate(action: UiUpdateAction, frame: SharedFrame): void;
+}

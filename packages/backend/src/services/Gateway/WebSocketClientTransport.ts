@@ -1,0 +1,50 @@
+import { randomUUID } from 'node:crypto';
+import type { UiUpdateAction } from '@tovrel/shared/chatView.ts';
+import type { GatewayEvent, GatewayTransport, SharedFrame } from './GatewayTransport.ts';
+import type { GatewayLogger, GatewaySocket } from './gatewayServer.ts';
+
+/**
+ * Unsent text, in bytes, at which a client counts as no longer reading. Its connection is ended: it connects
+ * again and catches up by offset, where a longer queue would only cost memory.
+ */
+export const MAX_CLIENT_BACKLOG_BYTES = 32 * 1024 * 1024;
+
+export class WebSocketClientTransport implements GatewayTransport {
+  readonly id = `ws-${randomUUID()}`;
+  readonly type = 'websocket';
+  readonly #socket: GatewaySocket;
+  readonly #logger: GatewayLogger;
+
+  constructor(socket: GatewaySocket, logger: GatewayLogger = console) {
+    this.#socket = socket;
+    this.#logger = logger;
+  }
+
+  send(_channel: string, _data: unknown, frame: SharedFrame): void {
+    this.#safeSend(frame);
+  }
+
+  emitEvent(_event: GatewayEvent, frame: SharedFrame): void {
+    this.#safeSend(frame);
+  }
+
+  sendUIUpdate(_action: UiUpdateAction, frame: SharedFrame): void {
+    this.#safeSend(frame);
+  }
+
+  #safeSend(frame: SharedFrame): void {
+    if (this.#socket.readyState !== this.#socket.OPEN) return;
+    if (this.#socket.bufferedAmount > MAX_CLIENT_BACKLOG_BYTES) {
+      this.#logger.warn(
+        `[WebSocketClientTransport] Client ${this.id} has stopped reading; ending its connection.`,
+      );
+      this.#socket.terminate();
+      return;
+    }
+    try {
+      this.#socket.send(frame.text);
+    } catch (error) {
+      this.#logger.warn(`[WebSocketClientTransport] Failed to send payload on transport ${this.id}.`, error);
+    }
+  }
+}
