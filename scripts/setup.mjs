@@ -8,6 +8,9 @@ const root = join(import.meta.dirname ?? new URL('.', import.meta.url).pathname,
 
 /** Programs that tests start, with the Debian package that brings each. */
 const TEST_PROGRAMS = {
+  socat: 'socat',
+  sshd: 'openssh-server',
+  ssh: 'openssh-client',
   zsh: 'zsh',
 };
 
