@@ -141,11 +141,20 @@ function createStoredState(updatedAt: number, messages: Map<string, ChatMessage>
   return { updatedAt, ids: [...messages.keys()], records: [...messages.values()] };
 }
 
-/** How many leading messages are the same in both. */
+/**
+ * How many leading messages are the same in both. `Object.is` compares the references alone, where `===` reads every
+ * object first: several times slower over a long history.
+ */
 function countCommonHead(before: StoredState, { ids, records }: StoredState): number {
   const { ids: knownIds, records: knownRecords } = before;
   const limit = Math.min(ids.length, knownIds.length);
   let count = 0;
-  while (count < limit && records[count] === knownRecords[count] && ids[count] === knownIds[count]) count++;
+  while (
+    count < limit &&
+    Object.is(records[count], knownRecords[count]) &&
+    Object.is(ids[count], knownIds[count])
+  ) {
+    count++;
+  }
   return count;
 }
