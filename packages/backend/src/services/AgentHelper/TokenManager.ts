@@ -1,0 +1,160 @@
+import type { ChatContent, ChatMessage } from '@tovrel/shared/chatMessages.ts';
+
+const CHARS_PER_TOKEN = 4;
+/** Tokens that must be hidden at once before a label is written, so that small gains do not rewrite the history. */
+const PRUNE_MINIMUM = 20_000;
+/** Tokens kept free for the model's answer. */
+const OUTPUT_RESERVE = 10_000;
+const PRUNE_PROTECTED_TOOLS: readonly string[] = ['skill'];
+const RECENT_TOOL_MESSAGES_TO_PROTECT = 10;
+const PRUNE_FLAG_KEY = '_korvashPrune';
+const LAST_COMPACTION_FLAG_KEY = 'last_compaction';
+const PRUNED_CONTENT_PLACEHOLDER = '[Content Pruned by TokenManager]';
+
+export interface PruneResult {
+  /** The very list that was given when nothing was labelled. */
+  messages: readonly ChatMessage[];
+  newlyTaggedCount: number;
+  /** Labelled messages in the returned list. */
+  totalTaggedCount: number;
+  /** The size of what this call found to hide, also when it was too little to do so. */
+  estimatedPrunedTokens: number;
+  changed: boolean;
+}
+
+export interface MessagePatch {
+  content?: ChatContent;
+  /** Takes the place of the whole record. */
+  additionalKwargs?: Record<string, unknown>;
+}
+
+/**
+ * Keeps conversations inside a model's context window by estimates from text lengths. It only labels old tool
+ * results; the request view shows a placeholder for them, and the history keeps their full text.
+ */
+export const TokenManager = {
+  CHARS_PER_TOKEN,
+  PRUNE_MINIMUM,
+  OUTPUT_RESERVE,
+  PRUNE_PROTECTED_TOOLS,
+  RECENT_TOOL_MESSAGES_TO_PROTECT,
+  PRUNE_FLAG_KEY,
+  LAST_COMPACTION_FLAG_KEY,
+  PRUNED_CONTENT_PLACEHOLDER,
+
+  estimate(text: string | undefined): number {
+    return estimateLength(text?.length ?? 0);
+  },
+
+  estimateContent(content: ChatContent): number {
+    return estimateLength(measureContent(content));
+  },
+
+  estimateMessages(messages: readonly ChatMessage[]): number {
+    return messages.reduce((sum, { data }) => sum + TokenManager.estimateContent(data.content), 0);
+  },
+
+  /** An unknown limit, given as 0, never overflows. */
+  isOverflow(currentTokens: number, maxTokens: number): boolean {
+    return maxTokens > 0 && currentTokens > maxTokens - OUTPUT_RESERVE;
+  },
+
+  hasPruneLabel(message: ChatMessage | undefined): boolean {
+    return message?.data?.additional_kwargs?.[PRUNE_FLAG_KEY] === true;
+  },
+
+  /** Whether the message is the summary that a compaction has put in place of older history. */
+  hasLastCompactionFlag(message: ChatMessage | undefined): boolean {
+    return message?.data?.additional_kwargs?.[LAST_COMPACTION_FLAG_KEY] === true;
+  },
+
+  countLeadingSystemMessages(messages: readonly ChatMessage[]): number {
+    const index = messages.findIndex(({ type }) => type !== 'system');
+    return index === -1 ? messages.length : index;
+  },
+
+  /** Where the part of the history begins that a model still sees, behind the leading system messages. */
+  getPruneWindowStartIndex(messages: readonly ChatMessage[]): number {
+    return Math.max(
+      messages.findLastIndex(TokenManager.hasLastCompactionFlag),
+      TokenManager.countLeadingSystemMessages(messages),
+    );
+  },
+
+  /** Labels the older tool results when that frees enough. */
+  applyPruneLabels(messages: readonly ChatMessage[]): PruneResult {
+    const alreadyTaggedCount = TokenManager.countTaggedMessages(messages);
+    const candidates = findPruneCandidates(messages);
+    const estimatedPrunedTokens = TokenManager.estimateMessages(candidates.map((index) => messages[index]!));
+    if (estimatedPrunedTokens <= PRUNE_MINIMUM) {
+      return {
+        messages,
+        newlyTaggedCount: 0,
+        totalTaggedCount: alreadyTaggedCount,
+        estimatedPrunedTokens,
+        changed: false,
+      };
+    }
+    const labelled = [...messages];
+    for (const index of candidates) {
+      const message = messages[index]!;
+      const additionalKwargs = { ...message.data.additional_kwargs, [PRUNE_FLAG_KEY]: true };
+      labelled[index] = TokenManager.cloneMessageWithPatch(message, { additionalKwargs });
+    }
+    return {
+      messages: labelled,
+      newlyTaggedCount: candidates.length,
+      totalTaggedCount: alreadyTaggedCount + candidates.length,
+      estimatedPrunedTokens,
+      changed: true,
+    };
+  },
+
+  countTaggedMessages(messages: readonly ChatMessage[]): number {
+    return messages.filter(TokenManager.hasPruneLabel).length;
+  },
+
+  /** The way to another content or other marks: messages themselves never change. */
+  cloneMessageWithPatch(message: ChatMessage, patch: MessagePatch): ChatMessage {
+    const { content = message.data.content, additionalKwargs = message.data.additional_kwargs } = patch;
+    return {
+      ...message,
+      data: { ...message.data, content, ...(additionalKwargs && { additional_kwargs: additionalKwargs }) },
+    };
+  },
+};
+
+function estimateLength(length: number): number {
+  return Math.round(length / CHARS_PER_TOKEN);
+}
+
+/** Characters of a content's texts. A picture counts by its part without the data, whose length says nothing. */
+function measureContent(content: ChatContent): number {
+  if (typeof content === 'string') return content.length;
+  let length = 0;
+  for (const part of content as readonly unknown[]) length += measurePart(part);
+  return length;
+}
+
+function measurePart(part: unknown): number {
+  if (typeof part === 'string') return part.length;
+  if (typeof part !== 'object' || part === null) return 0;
+  if ('text' in part && typeof part.text === 'string') return part.text.length;
+  if (!('image_url' in part)) return 0;
+  const { image_url: _, ...description } = part;
+  return JSON.stringify(description).length;
+}
+
+/** The unlabelled tool results behind the newest ones, newest first. */
+function findPruneCandidates(messages: readonly ChatMessage[]): number[] {
+  const start = TokenManager.getPruneWindowStartIndex(messages);
+  const candidates: number[] = [];
+  let toolMessageCount = 0;
+  for (let index = messages.length - 1; index >= start; index--) {
+    const message = messages[index]!;
+    if (message.type !== 'tool' || ++toolMessageCount <= RECENT_TOOL_MESSAGES_TO_PROTECT) continue;
+    const isProtected = PRUNE_PROTECTED_TOOLS.includes(message.data.name ?? '');
+    if (!isProtected && !TokenManager.hasPruneLabel(message)) candidates.push(index);
+  }
+  return candidates;
+}
