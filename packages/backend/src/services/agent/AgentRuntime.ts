@@ -1,0 +1,101 @@
+import type { ImageAttachmentRef } from '@tovrel/shared/agentEvents.ts';
+import type { MemorySnapshot } from '@tovrel/shared/memory.ts';
+import type { BackendSettings } from '@tovrel/shared/settings.ts';
+import type { SkillInfo } from '@tovrel/shared/skills.ts';
+import type { AgentHelpers } from '../AgentHelper/helpers.ts';
+import type { CommandPolicy, ProbeRecords } from '../AgentHelper/ToolExecutionContext.ts';
+import type { SkillLibrary } from '../AgentHelper/tools/skill_tools.ts';
+import type { FunctionTool } from '../AgentHelper/utils/functionTool.ts';
+import type { ModelCallTrace } from '../AgentHelper/utils/modelCallTrace.ts';
+import type { SelfCorrectionRuntimeManager } from '../AgentHelper/utils/SelfCorrectionRuntimeManager.ts';
+import type { AgentRunLedger } from '../agentRunLedger.ts';
+import type { ChatHistoryService } from '../ChatHistoryService.ts';
+import type { ConnectionManager } from '../ConnectionManager.ts';
+import type { TerminalService } from '../TerminalService.ts';
+import type { UIHistoryService } from '../UIHistoryService.ts';
+import type { GatewayHooks } from './GatewayHooks.ts';
+import type { PluginTools } from './PluginTools.ts';
+import type { SessionModelBindings } from './SessionModelBindings.ts';
+
+export interface McpTools {
+  isMcpToolName(toolName: string): boolean;
+  getActiveTools(): FunctionTool[];
+  invokeTool(toolName: string, args: unknown, signal?: AbortSignal): Promise<unknown>;
+}
+
+export interface SkillService extends SkillLibrary {
+  reload(): Promise<unknown>;
+  getEnabledSkills(): Promise<SkillInfo[]>;
+}
+
+export interface MemoryService {
+  getMemorySnapshot(profileId?: string | null): Promise<MemorySnapshot>;
+  appendMemory(chunk: string, profileId?: string | null): Promise<unknown>;
+}
+
+export interface ImageAttachments {
+  /** Nothing when the reference names no stored image; no bytes when its file is gone. */
+  loadImageBytes(
+    ref: ImageAttachmentRef,
+  ): Promise<{ attachment: ImageAttachmentRef; bytes: Uint8Array } | null | undefined>;
+}
+
+/** What every host has when it builds the agent. */
+export interface AgentServices {
+  readonly terminalService: TerminalService;
+  readonly commandPolicyService: CommandPolicy;
+  readonly mcpToolService: McpTools;
+  readonly skillService: SkillService;
+  readonly memoryService: MemoryService;
+  readonly uiHistoryService: UIHistoryService;
+  readonly chatHistoryService: ChatHistoryService;
+  readonly imageAttachmentService?: ImageAttachments;
+  readonly fileTransferService?: object;
+}
+
+/** A stored lesson with the number of runs that taught it. */
+export interface RecordedLesson {
+  fingerprint: string;
+  occurrences: number;
+}
+
+export interface SessionGoal {
+  text: string;
+  status: string;
+  /** What keeps a blocked goal from being reached. */
+  blockedBy?: string;
+}
+
+/** What the agent itself asks of the learning store; tools see the whole store. */
+export interface CompoundingRecords extends ProbeRecords {
+  recordLessons(lessons: readonly object[], runId: string): RecordedLesson[];
+  /** What earlier runs taught, for the system prompt. */
+  promptBlock(maxChars: number): string;
+  listGoals(sessionId: string): SessionGoal[];
+}
+
+/** Services that a host wires later, under the names by which tools find them in their context. */
+export interface AgentCollaborators {
+  connectionManager?: ConnectionManager;
+  automationManager?: object;
+  agentRunLedger?: AgentRunLedger;
+  compoundingStore?: CompoundingRecords;
+  opsService?: object;
+  changeLedger?: object;
+  triggerEngine?: { reloadFrom(triggers: readonly object[]): unknown };
+  observability?: { llmTrace?: ModelCallTrace };
+  sessionLogger?: object;
+}
+
+/** What the modules of the agent share. What is absent only disables what needs it. */
+export interface AgentRuntime {
+  readonly services: AgentServices;
+  readonly collaborators: AgentCollaborators;
+  readonly hooks: GatewayHooks;
+  readonly helpers: AgentHelpers;
+  readonly pluginTools: PluginTools;
+  readonly modelBindings: SessionModelBindings;
+  readonly selfCorrection: SelfCorrectionRuntimeManager;
+  /** Null until the host pushes the first settings. */
+  settings: BackendSettings | null;
+}

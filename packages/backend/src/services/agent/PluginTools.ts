@@ -1,0 +1,63 @@
+import { isPlainObject } from '@tovrel/shared/plainObject.ts';
+import type { FunctionTool } from '../AgentHelper/utils/functionTool.ts';
+
+export type PluginToolHandler = (args: unknown, signal?: AbortSignal) => unknown;
+
+/** An agent tool as a plugin declares it. */
+export interface PluginTool {
+  name: string;
+  description?: string;
+  /** A JSON schema, or a map from argument name to the schema of the argument. */
+  params?: unknown;
+  handler: PluginToolHandler;
+  plugin?: string;
+}
+
+export interface PluginToolInfo {
+  name: string;
+  description: string;
+  plugin: string;
+}
+
+/** The tools that plugins add; each installation replaces all of the one before. */
+export class PluginTools {
+  #handlers = new Map<string, PluginToolHandler>();
+  #schemas: FunctionTool[] = [];
+  #infos: PluginToolInfo[] = [];
+
+  /** Of two tools with one name the later one counts. */
+  install(installed: readonly PluginTool[]): void {
+    const tools = [...new Map(installed.map((tool) => [tool.name, tool])).values()];
+    this.#handlers = new Map(tools.map(({ name, handler }) => [name, handler]));
+    this.#schemas = tools.map(({ name, description, params }) => ({
+      type: 'function',
+      function: { name, description: description || name, parameters: toSchema(params) },
+    }));
+    this.#infos = tools.map(({ name, description, plugin }) => ({
+      name,
+      description: description || name,
+      plugin: plugin || 'plugin',
+    }));
+  }
+
+  getHandler(name: string): PluginToolHandler | undefined {
+    return this.#handlers.get(name);
+  }
+
+  getSchemas(): FunctionTool[] {
+    return this.#schemas;
+  }
+
+  list(): (PluginToolInfo & { enabled: true })[] {
+    return this.#infos.map((info) => ({ ...info, enabled: true }));
+  }
+}
+
+function toSchema(params: unknown): Record<string, unknown> {
+  if (isPlainObject(params) && typeof params.type === 'string') return params;
+  return {
+    type: 'object',
+    properties: isPlainObject(params) ? params : {},
+    additionalProperties: true,
+  };
+}

@@ -1,0 +1,28 @@
+import type { ChatSessionSummary } from '@tovrel/shared/chatSessions.ts';
+import type { AgentServices } from './AgentRuntime.ts';
+
+type Histories = Pick<AgentServices, 'chatHistoryService' | 'uiHistoryService'>;
+
+/** A stored conversation as the history list shows it. */
+export interface ChatHistoryEntry extends ChatSessionSummary {
+  lastMessagePreview: string;
+}
+
+/** The stored conversations under the titles, counts and previews that the chat view gives them. */
+export function getAllChatHistory({ chatHistoryService, uiHistoryService }: Histories): ChatHistoryEntry[] {
+  const views = new Map(uiHistoryService.getAllSessionSummaries().map((view) => [view.id, view]));
+  return chatHistoryService.getAllSessionSummaries().map((stored) => {
+    const view = views.get(stored.id);
+    return {
+      ...stored,
+      title: view?.title || stored.title,
+      messagesCount: view?.messagesCount ?? 0,
+      lastMessagePreview: view?.lastMessagePreview ?? '',
+    };
+  });
+}
+
+export function renameChatSession(histories: Histories, sessionId: string, title: string): void {
+  histories.chatHistoryService.renameSession(sessionId, title);
+  histories.uiHistoryService.renameSession(sessionId, title);
+}
