@@ -1,8 +1,9 @@
 import type { KnownTerminalConnectionType } from '@tovrel/shared/terminalConnections.ts';
 import { NodePtyBackend } from '../NodePtyBackend.ts';
+import { SerialBackend } from '../SerialBackend.ts';
 import type { TerminalBackend } from './TerminalBackend.ts';
 
 /** One backend a connection type. */
 export function createDefaultBackends(): Partial<Record<KnownTerminalConnectionType, TerminalBackend>> {
-  return { local: new NodePtyBackend() };
+  return { local: new NodePtyBackend(), serial: new SerialBackend() };
 }
