@@ -1,0 +1,18 @@
+import { randomUUID } from 'node:crypto';
+import { rename, rm, writeFile } from 'node:fs/promises';
+
+/** Puts a new file in the place of whatever has that name, a link included; nobody meets it half-written. */
+export async function writeWholeFile(
+  path: string,
+  content: string | Uint8Array,
+  mode = 0o666,
+): Promise<void> {
+  const draft = `${path}.tmp-${randomUUID()}`;
+  try {
+    await writeFile(draft, content, { mode, flag: 'wx' });
+    await rename(draft, path);
+  } catch (error) {
+    await rm(draft, { force: true });
+    throw error;
+  }
+}

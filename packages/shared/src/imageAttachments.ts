@@ -1,0 +1,9 @@
+/** An image that a client hands to its host to keep. */
+export interface SaveImageAttachmentPayload {
+  /** The image in Base64, or as a data URL. */
+  dataBase64: string;
+  fileName?: string;
+  mimeType?: string;
+  /** Comes back in the reference and is not stored. */
+  previewDataUrl?: string;
+}
