@@ -1,0 +1,69 @@
+import type { ImageAttachmentRef } from '@tovrel/shared/agentEvents.ts';
+import { detectFileKind, detectImageMime, readImageFile } from '../tools/fileKinds.ts';
+
+/** Larger images are named in the transcript and not sent to the model. */
+const MAX_MODEL_IMAGE_BYTES = 8 * 1024 * 1024;
+
+export interface ModelImage {
+  mimeType: string;
+  dataUrl: string;
+}
+
+export interface InputImageStore {
+  /** Nothing when the reference names no image; no bytes when its file is gone. */
+  loadImageBytes(
+    ref: ImageAttachmentRef,
+  ): Promise<{ attachment: ImageAttachmentRef; bytes: Uint8Array } | null | undefined>;
+}
+
+export interface ImageInputOptions {
+  modelSupportsImage?: boolean;
+  /** All when absent. */
+  maxImageAttachments?: number;
+  /** Without it no image is considered. */
+  imageAttachmentService?: InputImageStore;
+}
+
+interface PreparedImages {
+  /** For the transcript, those whose file is gone included. */
+  inputImages: ImageAttachmentRef[];
+  modelImages: ModelImage[];
+}
+
+export async function prepareImagesForInput(
+  images: readonly ImageAttachmentRef[],
+  { modelSupportsImage = false, maxImageAttachments, imageAttachmentService }: ImageInputOptions,
+): Promise<PreparedImages> {
+  const prepared: PreparedImages = { inputImages: [], modelImages: [] };
+  // One after another: each may be large.
+  for (const image of images.slice(0, maxImageAttachments)) {
+    const loaded = await imageAttachmentService?.loadImageBytes(image);
+    if (!loaded) continue;
+    const { attachment, bytes } = loaded;
+    if (attachment.status === 'missing') {
+      prepared.inputImages.push(attachment);
+      continue;
+    }
+    const fileName = attachment.fileName || attachment.attachmentId || 'image';
+    if (detectFileKind(fileName, bytes) !== 'image') continue;
+    const mimeType = attachment.mimeType || detectImageMime(bytes, fileName);
+    prepared.inputImages.push({
+      ...attachment,
+      fileName,
+      mimeType,
+      sizeBytes: bytes.length,
+      status: 'ready',
+    });
+    if (!modelSupportsImage) continue;
+    if (bytes.length > MAX_MODEL_IMAGE_BYTES) {
+      console.warn(
+        `[InputParseHelper] Skipped oversized image attachment (> ${MAX_MODEL_IMAGE_BYTES} bytes): ${attachment.attachmentId}`,
+      );
+      continue;
+    }
+    const content = readImageFile({ bytes, filePath: fileName });
+    const dataUrl = `data:${content.mimeType};base64,${content.base64}`;
+    prepared.modelImages.push({ mimeType, dataUrl });
+  }
+  return prepared;
+}

@@ -1,0 +1,137 @@
+import type { TerminalService } from '../../TerminalService.ts';
+import {
+  FILE_CONTENT_TAG,
+  PASS_CHAT_HISTORY_TAG,
+  TERMINAL_CONTENT_TAG,
+  USEFUL_SKILL_TAG,
+} from '../messageTags.ts';
+import { parseTerminalScopedFilePath } from '../terminalScopedFilePath.ts';
+import type { SkillLibrary } from '../tools/skill_tools.ts';
+import { formatTerminalStatusHeader, frameTerminalContent } from '../tools/terminal_runtime_guard.ts';
+import {
+  type FileTerminals,
+  readSmallTextFileViaLocalPath,
+  readSmallTextFileViaTerminal,
+} from './readSmallTextFile.ts';
+
+const SKILL_REGEX = /\[MENTION_SKILL:#(.+?)#\]/g;
+const TAB_REGEX = /\[MENTION_TAB:#.+?##(.+?)#\]/g;
+const FILE_REGEX = /\[MENTION_FILE:#(.+?)(?:##.+?)?#\]/g;
+const PASS_CHAT_REGEX = /\[MENTION_PASS_CHAT:#(.+?)(?:##(.+?))?#\]/g;
+
+export type SkillReader = Pick<SkillLibrary, 'readSkillContentByName'>;
+
+export type MentionedTerminals = FileTerminals &
+  Pick<TerminalService, 'getDisplayTerminals' | 'getRecentOutput' | 'getTerminalRuntimeSnapshot'>;
+
+/** Another chat that the user points at. */
+export interface PassChatReference {
+  sessionId: string;
+  title?: string;
+}
+
+export interface MentionResolvers {
+  /** Answers the blocks that tell the model of these chats; without it chat mentions stay plain text. */
+  passChatMentionResolver?: (references: PassChatReference[]) => Promise<string>;
+}
+
+/** What the text's mentions point at, in blocks for the model; what cannot be fetched only lacks its block. */
+export async function describeMentions(
+  text: string,
+  skillService: SkillReader,
+  terminalService: MentionedTerminals,
+  { passChatMentionResolver }: MentionResolvers,
+): Promise<string> {
+  const blocks: string[] = [];
+  for (const name of collect(text, SKILL_REGEX)) blocks.push(await describeSkill(name, skillService));
+  for (const id of collect(text, TAB_REGEX)) blocks.push(describeTab(id, terminalService));
+  for (const file of collectFiles(text)) blocks.push(await describeFile(file, terminalService));
+  blocks.push(await describeChats(collectChats(text), passChatMentionResolver));
+  return blocks.join('');
+}
+
+/** What the first group found, each once, in order of appearance. */
+function collect(text: string, pattern: RegExp): string[] {
+  return [...new Set(Array.from(text.matchAll(pattern), (match) => match[1]!))];
+}
+
+async function describeSkill(name: string, skillService: SkillReader): Promise<string> {
+  try {
+    const { info, content } = await skillService.readSkillContentByName(name);
+    return `${USEFUL_SKILL_TAG}Skill Name: ${name}\nSkill Path: ${info.filePath}\nContent:\n${content}\n\n`;
+  } catch (error) {
+    console.warn(`[InputParseHelper] Failed to fetch skill: ${name}`, error);
+    return '';
+  }
+}
+
+function describeTab(id: string, terminalService: MentionedTerminals): string {
+  try {
+    const terminal = terminalService.getDisplayTerminals().find((candidate) => candidate.id === id);
+    if (!terminal) return '';
+    const snapshot = terminalService.getTerminalRuntimeSnapshot(id);
+    const status = snapshot ? `${formatTerminalStatusHeader(snapshot)}\n` : '';
+    const content = frameTerminalContent(terminalService.getRecentOutput(id));
+    return `${TERMINAL_CONTENT_TAG}${status}Terminal Tab: ${terminal.title} (ID: ${id})\n${content}\n\n`;
+  } catch (error) {
+    console.warn(`[InputParseHelper] Failed to fetch terminal output: ${id}`, error);
+    return '';
+  }
+}
+
+interface MentionedFile {
+  /** Absent for a file of the host that runs the agent. */
+  terminalId?: string;
+  filePath: string;
+}
+
+function collectFiles(text: string): MentionedFile[] {
+  const files = new Map<string, MentionedFile>();
+  for (const path of collect(text, FILE_REGEX)) {
+    const file = parseTerminalScopedFilePath(path) ?? { filePath: path.trim() };
+    if (file.filePath) files.set(JSON.stringify(file), file);
+  }
+  return [...files.values()];
+}
+
+async function describeFile(
+  { terminalId, filePath }: MentionedFile,
+  terminalService: MentionedTerminals,
+): Promise<string> {
+  const text =
+    terminalId === undefined
+      ? await readSmallTextFileViaLocalPath(filePath)
+      : await readSmallTextFileViaTerminal(terminalService, { terminalId, filePath });
+  return text === undefined ? '' : `${FILE_CONTENT_TAG}<${filePath}>\n${text}\n\n`;
+}
+
+function collectChats(text: string): PassChatReference[] {
+  const references = new Map<string, PassChatReference>();
+  for (const [, id, title] of text.matchAll(PASS_CHAT_REGEX)) {
+    const sessionId = id!.trim();
+    if (!sessionId || references.has(sessionId)) continue;
+    references.set(sessionId, { sessionId, ...(title && { title: decodeMentionComponent(title) }) });
+  }
+  return [...references.values()];
+}
+
+function decodeMentionComponent(text: string): string {
+  try {
+    return decodeURIComponent(text);
+  } catch {
+    return text;
+  }
+}
+
+async function describeChats(
+  references: PassChatReference[],
+  resolve: MentionResolvers['passChatMentionResolver'],
+): Promise<string> {
+  if (references.length === 0 || !resolve) return '';
+  try {
+    return await resolve(references);
+  } catch (error) {
+    console.warn('[InputParseHelper] Failed to resolve pass-chat mention:', error);
+    return `${PASS_CHAT_HISTORY_TAG}Failed to prepare referenced chat history. The raw mention label remains in the user request.\n\n`;
+  }
+}
