@@ -89,7 +89,7 @@ export type AgentEvent =
   | {
       type: 'compaction_boundary';
       messageId: string;
-      boundaryTargetMessageId: string;
+      boundaryTargetMessageId?: string;
       boundaryPreviousMessageId?: string;
       summaryMessageId: string;
       protectedNormalRounds: number;

@@ -12,12 +12,12 @@ import { USER_INSERTED_INPUT_TAG } from './messageTags.ts';
 const MIB = 1024 * 1024;
 
 const TAB = { id: 'tab-1', title: 'db-primary' } as TerminalRecord;
-const SNAPSHOT = {
+const SNAPSHOT: Partial<TerminalRuntimeSnapshot> = {
   ...TAB,
   type: 'ssh',
   runtimeState: 'ready',
   reconnectable: true,
-} as TerminalRuntimeSnapshot;
+};
 
 const terminalService = {
   getDisplayTerminals: () => [TAB],
