@@ -1,0 +1,75 @@
+import { NEW_CHAT_TITLE } from '@tovrel/shared/chatTitles.ts';
+import type { UiMessage, UiSession, UiSessionSummary } from '@tovrel/shared/chatView.ts';
+import type { GatewaySessionContext } from './GatewaySessionContext.ts';
+
+const PREVIEW_LENGTH = 160;
+/** A conversation whose title is lost. */
+const UNTITLED = 'Recovered Session';
+
+export interface GatewaySessionSummary {
+  id: string;
+  title: string;
+  updatedAt: number;
+  messagesCount: number;
+  lastMessagePreview: string;
+  isBusy: boolean;
+  /** Set while the session is busy. */
+  lockedProfileId: string | null;
+}
+
+export interface GatewaySessionSnapshot
+  extends Omit<GatewaySessionSummary, 'messagesCount' | 'lastMessagePreview'> {
+  messages: UiMessage[];
+}
+
+/** What the stores and the gateway know of one session; at least one of the three is there. */
+interface SessionSources {
+  view?: Pick<UiSession, 'id' | 'title' | 'updatedAt'> | null;
+  stored?: { id: string; title: string; updatedAt: number } | null;
+  context?: GatewaySessionContext;
+}
+
+interface SummarySources {
+  views: readonly UiSessionSummary[];
+  stored: readonly { id: string; title: string; updatedAt: number; messagesCount: number }[];
+  contexts: ReadonlyMap<string, GatewaySessionContext>;
+}
+
+/** Every session that anybody knows, latest update first. */
+export function buildSessionSummaries({ views, stored, contexts }: SummarySources): GatewaySessionSummary[] {
+  const viewsById = new Map(views.map((view) => [view.id, view]));
+  const storedById = new Map(stored.map((session) => [session.id, session]));
+  const ids = new Set([...viewsById.keys(), ...storedById.keys(), ...contexts.keys()]);
+  return [...ids]
+    .map((id) => {
+      const view = viewsById.get(id);
+      const session = storedById.get(id);
+      const head = describeSession({ view, stored: session, context: contexts.get(id) });
+      return {
+        id,
+        ...head,
+        messagesCount: view?.messagesCount ?? session?.messagesCount ?? 0,
+        lastMessagePreview: toPreview(view?.lastMessagePreview ?? ''),
+      };
+    })
+    .sort((a, b) => b.updatedAt - a.updatedAt);
+}
+
+export function describeSession({
+  view,
+  stored,
+  context,
+}: SessionSources): Omit<GatewaySessionSnapshot, 'id' | 'messages'> {
+  const title = [view?.title, stored?.title].find((candidate) => candidate?.trim());
+  const isBusy = context !== undefined && context.status !== 'idle';
+  return {
+    title: title ?? (context ? NEW_CHAT_TITLE : UNTITLED),
+    updatedAt: view?.updatedAt ?? stored?.updatedAt ?? context?.metadata.createdAt ?? Date.now(),
+    isBusy,
+    lockedProfileId: isBusy ? context.lockedProfileId : null,
+  };
+}
+
+function toPreview(text: string): string {
+  return text.replace(/\s+/g, ' ').trim().slice(0, PREVIEW_LENGTH);
+}
