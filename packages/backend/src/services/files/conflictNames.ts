@@ -1,0 +1,39 @@
+import { extname } from 'node:path';
+import type { ConflictStrategy } from '@tovrel/shared/fileTransfers.ts';
+
+const DUPLICATE_NAME_SEARCH_LIMIT = 10_000;
+
+/** From here on an index could grow past the whole numbers that can be told apart. */
+const MAX_SAFE_DUPLICATE_START_INDEX = Number.MAX_SAFE_INTEGER - DUPLICATE_NAME_SEARCH_LIMIT;
+
+const STRATEGIES: readonly unknown[] = ['error', 'overwrite', 'rename'] satisfies ConflictStrategy[];
+
+export function resolveConflictStrategy(strategy: unknown, overwrite: unknown): ConflictStrategy {
+  if (STRATEGIES.includes(strategy)) return strategy as ConflictStrategy;
+  return overwrite === true ? 'overwrite' : 'error';
+}
+
+export interface DuplicateNameParts {
+  baseName: string;
+  extension: string;
+  nextIndex: number;
+}
+
+/** Takes a name apart so that the next number of its row can be put in. */
+export function parseDuplicateName(name: string): DuplicateNameParts {
+  const extension = extname(name);
+  const stem = name.slice(0, name.length - extension.length);
+  const numbered = /^(.+) \((\d+)\)$/s.exec(stem);
+  if (!numbered) return { baseName: stem, extension, nextIndex: 1 };
+  const index = Number(numbered[2]);
+  const isUsable = index >= 1 && index < MAX_SAFE_DUPLICATE_START_INDEX;
+  return { baseName: numbered[1]!, extension, nextIndex: isUsable ? index + 1 : 1 };
+}
+
+/** The names under which an entry may stand beside others of its name, in the order to be tried. */
+export function* duplicateNames(name: string): Generator<string> {
+  const { baseName, extension, nextIndex } = parseDuplicateName(name);
+  for (let index = nextIndex; index < nextIndex + DUPLICATE_NAME_SEARCH_LIMIT; index++) {
+    yield `${baseName} (${index})${extension}`;
+  }
+}

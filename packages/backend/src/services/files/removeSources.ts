@@ -1,0 +1,64 @@
+import { mapConcurrently } from '../../util/mapConcurrently.ts';
+import type { TerminalService } from '../TerminalService.ts';
+import { type PlanOptions, scanOptions, type TransferRootPlan } from './planTransfer.ts';
+import { buildTransferNode, type TransferNode } from './scanTree.ts';
+import { isSeenTwice } from './sourceProtection.ts';
+import { siblingPath } from './transferSides.ts';
+
+const REMOVALS_AT_ONCE = 8;
+
+/** Ends a move. Nothing is removed when any source is no longer what was copied. */
+export async function removeSources(roots: readonly TransferRootPlan[], options: PlanOptions): Promise<void> {
+  const { terminals, source, target, relation, cancellation } = options;
+  for (const root of roots) {
+    const { sourcePath } = root.node;
+    const { root: current } = await buildTransferNode(sourcePath, scanOptions(options));
+    if (!isUnchanged(root.node, current)) {
+      throw new Error(`Everything was copied, but the sources were kept, for this changed: ${sourcePath}`);
+    }
+    if (relation !== 'none' && root.targetAlreadyExisted) {
+      if (await isSeenTwice(terminals, root, source, target)) {
+        throw new Error(`Source and target are identical: ${sourcePath}`);
+      }
+    }
+  }
+  cancellation.check();
+  for (const { node } of roots) await removeRoot(terminals, source.terminalId, node);
+}
+
+function isUnchanged(before: TransferNode, now: TransferNode): boolean {
+  return (
+    before.name === now.name &&
+    before.isDirectory === now.isDirectory &&
+    before.size === now.size &&
+    before.modifiedAt === now.modifiedAt &&
+    before.children.length === now.children.length &&
+    before.children.every((child, index) => isUnchanged(child, now.children[index]!))
+  );
+}
+
+async function removeRoot(terminals: TerminalService, terminalId: string, node: TransferNode): Promise<void> {
+  if (await isRealDirectory(terminals, terminalId, node)) await removeTree(terminals, terminalId, node);
+  else await terminals.deletePath(terminalId, node.sourcePath, { recursive: true });
+}
+
+/** A source may be a link to a directory, whose content belongs to others. */
+async function isRealDirectory(
+  terminals: TerminalService,
+  terminalId: string,
+  { isDirectory, sourcePath, name }: TransferNode,
+): Promise<boolean> {
+  if (!isDirectory) return false;
+  const { entries } = await terminals.listDirectory(terminalId, siblingPath(sourcePath, '') || '.');
+  return entries.some((entry) => entry.name === name && entry.isDirectory);
+}
+
+/** Removes what was copied and nothing else: a directory that holds more stays, and the move fails. */
+async function removeTree(terminals: TerminalService, terminalId: string, node: TransferNode): Promise<void> {
+  const files = node.children.filter((child) => !child.isDirectory);
+  await mapConcurrently(files, REMOVALS_AT_ONCE, (file) => terminals.deletePath(terminalId, file.sourcePath));
+  for (const child of node.children) {
+    if (child.isDirectory) await removeTree(terminals, terminalId, child);
+  }
+  await terminals.deletePath(terminalId, node.sourcePath);
+}

@@ -1,0 +1,16 @@
+import type { TerminalService } from '../TerminalService.ts';
+import { TransferCancellation } from './transferCancellation.ts';
+
+/** The size of a file whose status does not tell it. */
+export async function resolveFileSize(
+  terminals: TerminalService,
+  terminalId: string,
+  path: string,
+  cancellation = new TransferCancellation(),
+): Promise<number> {
+  const { totalSize } = await cancellation.awaitWithCancellation(() =>
+    terminals.readFileChunk(terminalId, path, 0, 1),
+  );
+  cancellation.check();
+  return Math.max(0, totalSize);
+}

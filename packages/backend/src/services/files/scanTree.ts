@@ -1,0 +1,124 @@
+import type { FileSystemEntry } from '@tovrel/shared/terminals.ts';
+import { mapConcurrently } from '../../util/mapConcurrently.ts';
+import type { TerminalService } from '../TerminalService.ts';
+import { basenamePathForOs } from './osPaths.ts';
+import { resolveFileSize } from './resolveFileSize.ts';
+import type { TransferCancellation } from './transferCancellation.ts';
+import type { TransferSide } from './transferSides.ts';
+
+/** How many requests of one scan run together, so that a distant machine is not asked one by one. */
+const DIRECTORIES_AT_ONCE = 8;
+const LINKS_AT_ONCE = 8;
+
+/** One entry of a source tree as the scan found it. */
+export interface TransferNode {
+  sourcePath: string;
+  name: string;
+  isDirectory: boolean;
+  /** Bytes of the file, or of all files below the directory. */
+  size: number;
+  fileCount: number;
+  children: TransferNode[];
+  /** Known of files below a directory. */
+  modifiedAt?: string;
+}
+
+export interface ScannedTree {
+  root: TransferNode;
+  /** Links below the root that lead to a directory or to nothing. */
+  omittedLinks: string[];
+}
+
+export interface ScanOptions {
+  terminals: TerminalService;
+  source: TransferSide;
+  cancellation: TransferCancellation;
+  /** Whether an entry of this name can stand as one entry in the target directory. */
+  isValidName: (name: string) => boolean;
+}
+
+/** Lists a tree with the sizes of its files. Links to files count as those files. */
+export async function buildTransferNode(path: string, options: ScanOptions): Promise<ScannedTree> {
+  const { terminals, source, cancellation } = options;
+  const status = await cancellation.awaitWithCancellation(() => terminals.statFile(source.terminalId, path));
+  if (!status.exists) throw new Error(`Source path not found: ${path}`);
+  const name = checkedName(basenamePathForOs(path, source.os), path, options);
+  if (!status.isDirectory) {
+    const size = status.size ?? (await resolveFileSize(terminals, source.terminalId, path, cancellation));
+    return { root: fileNode({ path, name, size }), omittedLinks: [] };
+  }
+
+  const root = directoryNode({ path, name });
+  const directories = [root];
+  const omittedLinks: string[] = [];
+  for (let level = [root]; level.length > 0; ) {
+    const below = await mapConcurrently(level, DIRECTORIES_AT_ONCE, async (directory) => {
+      directory.children = await listChildren(directory.sourcePath, options, omittedLinks);
+      return directory.children.filter((child) => child.isDirectory);
+    });
+    level = below.flat();
+    directories.push(...level);
+  }
+  // Each directory stands behind the one that holds it.
+  for (const directory of directories.reverse()) {
+    for (const child of directory.children) {
+      directory.size += child.size;
+      directory.fileCount += child.fileCount;
+    }
+  }
+  return { root, omittedLinks };
+}
+
+async function listChildren(
+  directory: string,
+  options: ScanOptions,
+  omittedLinks: string[],
+): Promise<TransferNode[]> {
+  const { terminals, source, cancellation } = options;
+  const { entries } = await cancellation.awaitWithCancellation(() =>
+    terminals.listDirectory(source.terminalId, exactPath(directory)),
+  );
+  const children = await mapConcurrently(entries, LINKS_AT_ONCE, async (entry) => {
+    checkedName(entry.name, entry.path, options);
+    if (entry.isDirectory) return directoryNode(entry);
+    if (!entry.isSymbolicLink) return fileNode(entry);
+    const status = await cancellation.awaitWithCancellation(() =>
+      terminals.statFile(source.terminalId, entry.path),
+    );
+    if (status.exists && !status.isDirectory) return fileNode({ ...entry, size: status.size ?? 0 });
+    omittedLinks.push(entry.path);
+    return undefined;
+  });
+  return children.filter((child) => child !== undefined);
+}
+
+/** A listing drops blanks around the path that it is asked for, but they may belong to a name. */
+function exactPath(directory: string): string {
+  return /\s$/.test(directory) ? `${directory}/` : directory;
+}
+
+function checkedName(name: string, path: string, { isValidName }: ScanOptions): string {
+  if (!isValidName(name)) throw new Error(`Invalid source path: ${path}`);
+  return name;
+}
+
+function fileNode({
+  path,
+  name,
+  size,
+  modifiedAt,
+}: Pick<FileSystemEntry, 'path' | 'name' | 'size' | 'modifiedAt'>): TransferNode {
+  return {
+    sourcePath: path,
+    name,
+    isDirectory: false,
+    size: size > 0 ? size : 0,
+    fileCount: 1,
+    children: [],
+    ...(modifiedAt !== undefined && { modifiedAt }),
+  };
+}
+
+function directoryNode({ path, name }: Pick<FileSystemEntry, 'path' | 'name'>): TransferNode {
+  return { sourcePath: path, name, isDirectory: true, size: 0, fileCount: 0, children: [] };
+}

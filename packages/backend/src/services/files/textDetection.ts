@@ -1,0 +1,66 @@
+import { extname } from 'node:path';
+
+const BINARY_EXTENSIONS: ReadonlySet<string> = new Set(
+  '.png .jpg .jpeg .gif .webp .bmp .ico .svg .avif .pdf .zip .tar .gz .7z .exe .bin'.split(' '),
+);
+
+const BINARY_SAMPLE_BYTES = 4096;
+const MAX_CONTROL_BYTES_SHARE = 0.3;
+const UTF16_SAMPLE_BYTES = 512;
+
+export type Utf16Encoding = 'utf16le' | 'utf16be';
+
+/** Whether a file is not to be opened as text: by its name, else by its first bytes. */
+export function isLikelyBinary(path: string, bytes: Uint8Array): boolean {
+  if (BINARY_EXTENSIONS.has(extname(path).toLowerCase())) return true;
+  // Every other byte of plain UTF-16 text is zero, so this comes before the search for zeros.
+  if (detectUtf16Encoding(bytes)) return false;
+  if (bytes.length === 0) return false;
+  const sample = bytes.subarray(0, BINARY_SAMPLE_BYTES);
+  if (sample.includes(0)) return true;
+  const controlBytes = sample.reduce((count, byte) => count + Number(isControlByte(byte)), 0);
+  return controlBytes / sample.length > MAX_CONTROL_BYTES_SHARE;
+}
+
+/** The UTF-16 form of a text, by its byte-order mark or by where its zero bytes stand. */
+export function detectUtf16Encoding(bytes: Uint8Array): Utf16Encoding | undefined {
+  if (startsWith(bytes, [0xff, 0xfe])) return 'utf16le';
+  if (startsWith(bytes, [0xfe, 0xff])) return 'utf16be';
+
+  const length = Math.min(UTF16_SAMPLE_BYTES, bytes.length - (bytes.length % 2));
+  if (length < 4) return undefined;
+  const even = { zeros: 0, letters: 0 };
+  const odd = { zeros: 0, letters: 0 };
+  for (let index = 0; index < length; index++) {
+    const byte = bytes[index]!;
+    const position = index % 2 === 0 ? even : odd;
+    if (byte === 0) position.zeros++;
+    if (isAsciiTextLikeByte(byte)) position.letters++;
+  }
+  const pairs = length / 2;
+  const isText = (high: typeof even, low: typeof even) =>
+    high.zeros / pairs > 0.3 && low.zeros / pairs < 0.1 && low.letters / pairs > 0.6;
+  if (isText(odd, even)) return 'utf16le';
+  if (isText(even, odd)) return 'utf16be';
+  return undefined;
+}
+
+/** The text of a file in UTF-8 or UTF-16, without its byte-order mark. */
+export function decodeTextBytes(bytes: Uint8Array): string {
+  const encoding = detectUtf16Encoding(bytes);
+  // A last odd byte is half a character that will never be whole.
+  const decodable = encoding ? bytes.subarray(0, bytes.length - (bytes.length % 2)) : bytes;
+  return new TextDecoder(encoding && (encoding === 'utf16be' ? 'utf-16be' : 'utf-16le')).decode(decodable);
+}
+
+export function isAsciiTextLikeByte(byte: number): boolean {
+  return byte === 9 || byte === 10 || byte === 13 || (byte >= 32 && byte <= 126);
+}
+
+function isControlByte(byte: number): boolean {
+  return byte < 9 || (byte > 13 && byte < 32);
+}
+
+function startsWith(bytes: Uint8Array, mark: readonly number[]): boolean {
+  return mark.every((byte, index) => bytes[index] === byte);
+}

@@ -1,0 +1,100 @@
+import type { FileTransferResult } from '@tovrel/shared/fileTransfers.ts';
+import { present } from '../../util/present.ts';
+import type { FileTransferOptions } from '../FileSystemService.ts';
+import type { TerminalService } from '../TerminalService.ts';
+import { normalizeChunkSize } from './byteLimits.ts';
+import { resolveConflictStrategy } from './conflictNames.ts';
+import { FileCopier } from './FileCopier.ts';
+import { type PlanOptions, planTransfer } from './planTransfer.ts';
+import { removeSources } from './removeSources.ts';
+import { TransferProgress } from './TransferProgress.ts';
+import { TreeCopier } from './TreeCopier.ts';
+import {
+  createTransferCancelledError,
+  isAbortLikeError,
+  isFileSystemTransferCancelledError,
+  TransferCancellation,
+} from './transferCancellation.ts';
+import { describeSide, relateFileSystems } from './transferSides.ts';
+
+export interface TransferPlaces {
+  sourceTerminalId: string;
+  sourcePaths: readonly string[];
+  targetTerminalId: string;
+  targetDirPath: string;
+}
+
+type Connection = Omit<PlanOptions, 'mode' | 'strategy'>;
+
+/** Plans the whole batch, copies entry after entry, and for a move then removes the sources. */
+export async function transferEntries(
+  terminals: TerminalService,
+  places: TransferPlaces,
+  options: FileTransferOptions,
+): Promise<FileTransferResult> {
+  const mode = options.mode === 'move' ? 'move' : 'copy';
+  const cancellation = new TransferCancellation(options.signal);
+  const sourcePaths = places.sourcePaths.filter((path) => typeof path === 'string' && path.trim() !== '');
+  if (sourcePaths.length === 0) throw new Error('sourcePaths must contain at least one path.');
+
+  const planOptions: PlanOptions = {
+    ...(await connect(terminals, places, cancellation)),
+    mode,
+    strategy: resolveConflictStrategy(options.conflictStrategy, options.overwrite),
+  };
+  const { roots, omittedLinks } = await planTransfer(sourcePaths, planOptions);
+  if (roots.length === 0) return { mode, totalBytes: 0, transferredFiles: 0, totalFiles: 0 };
+
+  const progress = new TransferProgress(
+    {
+      transferId: options.transferId,
+      mode,
+      totalBytes: roots.reduce((sum, { node }) => sum + node.size, 0),
+      totalFiles: roots.reduce((sum, { node }) => sum + node.fileCount, 0),
+    },
+    options.onProgress,
+  );
+  try {
+    progress.report();
+    const files = new FileCopier({ ...planOptions, chunkSize: normalizeChunkSize(options.chunkSize) });
+    const trees = new TreeCopier(planOptions, files, progress);
+    for (const { node, targetPath, targetAlreadyExisted } of roots) {
+      await trees.copyTransferNode(node, targetPath, targetAlreadyExisted);
+    }
+    if (mode === 'move') await removeSources(roots, planOptions);
+    progress.report(true);
+    return present({ ...progress.result, notice: describeOmittedLinks(omittedLinks) });
+  } catch (error) {
+    const isCancelled =
+      options.signal?.aborted || isAbortLikeError(error) || isFileSystemTransferCancelledError(error);
+    throw isCancelled ? createTransferCancelledError() : error;
+  }
+}
+
+async function connect(
+  terminals: TerminalService,
+  { sourceTerminalId, targetTerminalId, targetDirPath }: TransferPlaces,
+  cancellation: TransferCancellation,
+): Promise<Connection> {
+  const isDirectory = async (terminalId: string, path: string) =>
+    (await cancellation.awaitWithCancellation(() => terminals.statFile(terminalId, path))).isDirectory;
+  if (!(await isDirectory(targetTerminalId, targetDirPath))) {
+    throw new Error(`Target directory does not exist: ${targetDirPath}`);
+  }
+  const targetDirectory = await cancellation.awaitWithCancellation(() =>
+    terminals.resolvePathForFileSystem(targetTerminalId, targetDirPath),
+  );
+  const source = describeSide(terminals, sourceTerminalId);
+  const target = describeSide(terminals, targetTerminalId);
+  let relation = relateFileSystems(terminals, sourceTerminalId, targetTerminalId);
+  if (relation === 'possible' && !(await isDirectory(sourceTerminalId, targetDirectory))) relation = 'none';
+  return { terminals, source, target, targetDirectory, relation, cancellation };
+}
+
+const NAMED_LINKS = 5;
+
+function describeOmittedLinks(links: readonly string[]): string | undefined {
+  if (links.length === 0) return undefined;
+  const names = links.slice(0, NAMED_LINKS).join(', ') + (links.length > NAMED_LINKS ? ', …' : '');
+  return `Left out ${links.length} link${links.length === 1 ? '' : 's'} to a directory or to nothing: ${names}`;
+}
