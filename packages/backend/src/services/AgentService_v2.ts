@@ -7,8 +7,10 @@ import type { FunctionTool } from './AgentHelper/utils/functionTool.ts';
 import { SafeMemorySaver } from './AgentHelper/utils/SafeMemorySaver.ts';
 import { SelfCorrectionRuntimeManager } from './AgentHelper/utils/SelfCorrectionRuntimeManager.ts';
 import type { AgentCollaborators, AgentRuntime, AgentServices } from './agent/AgentRuntime.ts';
+import { getActiveMemoryProfileId } from './agent/activeMemoryProfile.ts';
 import type { GatewayHooks } from './agent/GatewayHooks.ts';
 import { type PluginTool, type PluginToolInfo, PluginTools } from './agent/PluginTools.ts';
+import { runAgent } from './agent/runAgent.ts';
 import type { AgentRunContext, UserInputPayload } from './agent/runInput.ts';
 import {
   getEffectiveMaxTokensFromBinding,
@@ -16,6 +18,7 @@ import {
   SessionModelBindings,
 } from './agent/SessionModelBindings.ts';
 import { type ChatHistoryEntry, getAllChatHistory, renameChatSession } from './agent/storedSessions.ts';
+import { PassChatTempExportService } from './PassChatTempExportService.ts';
 import type { BranchResult } from './UIHistoryService.ts';
 
 export interface RollbackResult {
@@ -30,8 +33,6 @@ export interface RollbackResult {
 export class AgentService_v2 {
   readonly #runtime: AgentRuntime;
   readonly #checkpointer = new SafeMemorySaver();
-  /** The gateway runs that have told their clients of their end, until the gateway asks. */
-  readonly #doneEmittedForRunIds = new Set<string>();
 
   constructor(
     terminalService: AgentServices['terminalService'],
@@ -62,23 +63,25 @@ export class AgentService_v2 {
       pluginTools: new PluginTools(),
       modelBindings: new SessionModelBindings(),
       selfCorrection: new SelfCorrectionRuntimeManager(),
+      passChatTempExportService: new PassChatTempExportService(),
+      doneEmittedForRunIds: new Set(),
       settings: null,
     };
   }
 
   /** Carries out one task; settles when the run has really ended. Fails with the run's failure, never for a stop. */
-  async run(
-    _context: AgentRunContext,
-    _input: UserInputPayload,
-    _signal: AbortSignal,
-    _startMode: StartMode = 'normal',
+  run(
+    context: AgentRunContext,
+    input: UserInputPayload,
+    signal: AbortSignal,
+    startMode: StartMode = 'normal',
   ): Promise<void> {
-    throw new Error('Runs are not wired yet.');
+    return runAgent(this.#runtime, this.#checkpointer, { context, input, signal, startMode });
   }
 
   /** Whether the run itself has published its "done" or "error"; true once for each run. */
   emittedDoneForRun(runId: string | undefined): boolean {
-    return runId !== undefined && this.#doneEmittedForRunIds.delete(runId);
+    return runId !== undefined && this.#runtime.doneEmittedForRunIds.delete(runId);
   }
 
   isAbortError(error: unknown): boolean {
@@ -144,7 +147,7 @@ export class AgentService_v2 {
 
   /** The agent-setting profile whose memory file the agent uses. */
   getActiveMemoryProfileId(): string | null {
-    return this.#runtime.settings?.agentSettings?.activeProfileId || null;
+    return getActiveMemoryProfileId(this.#runtime.settings);
   }
 
   // Stored conversations

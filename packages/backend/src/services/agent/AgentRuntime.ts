@@ -1,8 +1,8 @@
-import type { ImageAttachmentRef } from '@tovrel/shared/agentEvents.ts';
 import type { MemorySnapshot } from '@tovrel/shared/memory.ts';
 import type { BackendSettings } from '@tovrel/shared/settings.ts';
 import type { SkillInfo } from '@tovrel/shared/skills.ts';
 import type { AgentHelpers } from '../AgentHelper/helpers.ts';
+import type { InputImageStore } from '../AgentHelper/input/inputImages.ts';
 import type { CommandPolicy, ProbeRecords } from '../AgentHelper/ToolExecutionContext.ts';
 import type { SkillLibrary } from '../AgentHelper/tools/skill_tools.ts';
 import type { FunctionTool } from '../AgentHelper/utils/functionTool.ts';
@@ -11,6 +11,7 @@ import type { SelfCorrectionRuntimeManager } from '../AgentHelper/utils/SelfCorr
 import type { AgentRunLedger } from '../agentRunLedger.ts';
 import type { ChatHistoryService } from '../ChatHistoryService.ts';
 import type { ConnectionManager } from '../ConnectionManager.ts';
+import type { PassChatTempExportService } from '../PassChatTempExportService.ts';
 import type { TerminalService } from '../TerminalService.ts';
 import type { UIHistoryService } from '../UIHistoryService.ts';
 import type { GatewayHooks } from './GatewayHooks.ts';
@@ -33,13 +34,6 @@ export interface MemoryService {
   appendMemory(chunk: string, profileId?: string | null): Promise<unknown>;
 }
 
-export interface ImageAttachments {
-  /** Nothing when the reference names no stored image; no bytes when its file is gone. */
-  loadImageBytes(
-    ref: ImageAttachmentRef,
-  ): Promise<{ attachment: ImageAttachmentRef; bytes: Uint8Array } | null | undefined>;
-}
-
 /** What every host has when it builds the agent. */
 export interface AgentServices {
   readonly terminalService: TerminalService;
@@ -49,7 +43,7 @@ export interface AgentServices {
   readonly memoryService: MemoryService;
   readonly uiHistoryService: UIHistoryService;
   readonly chatHistoryService: ChatHistoryService;
-  readonly imageAttachmentService?: ImageAttachments;
+  readonly imageAttachmentService?: InputImageStore;
   readonly fileTransferService?: object;
 }
 
@@ -96,6 +90,10 @@ export interface AgentRuntime {
   readonly pluginTools: PluginTools;
   readonly modelBindings: SessionModelBindings;
   readonly selfCorrection: SelfCorrectionRuntimeManager;
+  /** Exports the chats that users point at. */
+  readonly passChatTempExportService: PassChatTempExportService;
+  /** The gateway runs that have told their clients of their end, until the gateway asks. */
+  readonly doneEmittedForRunIds: Set<string>;
   /** Null until the host pushes the first settings. */
   settings: BackendSettings | null;
 }

@@ -1,7 +1,7 @@
 import { isPlainObject } from '@tovrel/shared/plainObject.ts';
 import type { FunctionTool } from '../AgentHelper/utils/functionTool.ts';
 
-export type PluginToolHandler = (args: unknown, signal?: AbortSignal) => unknown;
+export type PluginToolHandler = (args: unknown) => unknown;
 
 /** An agent tool as a plugin declares it. */
 export interface PluginTool {

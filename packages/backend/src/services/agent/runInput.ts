@@ -14,7 +14,6 @@ export interface AgentRunContext {
     runId?: unknown;
     /** The id of the logical run, which a restart for an inserted message keeps. */
     agentRunId?: unknown;
-    [key: string]: unknown;
   };
 }
 

@@ -1,0 +1,24 @@
+import { TokenManager } from '../../AgentHelper/TokenManager.ts';
+import { buildDynamicRequestHistory } from '../../AgentHelper/utils/requestHistory.ts';
+import type { AgentRun } from '../AgentRun.ts';
+import type { AgentState, AgentStateUpdate } from '../AgentState.ts';
+import { tryCompactHistory } from '../historyCompaction.ts';
+import { ackQueuedInsertionMessagesInState } from '../queuedInsertions.ts';
+
+/** Keeps the next request within the models' context: hides old tool results, or sums the older history up. */
+export async function manageTokens(state: AgentState, run: AgentRun): Promise<AgentStateUpdate> {
+  const { messages, token_state: tokens } = state;
+  ackQueuedInsertionMessagesInState(run, messages);
+  const estimate = TokenManager.estimateMessages(buildDynamicRequestHistory(messages));
+  if (!TokenManager.isOverflow(Math.max(tokens.current_tokens, estimate), tokens.max_tokens)) return {};
+
+  const pruned = TokenManager.applyPruneLabels(messages);
+  if (pruned.changed) {
+    console.log(
+      `[TokenManager] Labeled ${pruned.newlyTaggedCount} messages for dynamic pruning (~${pruned.estimatedPrunedTokens} tokens, sessionId=${run.sessionId})`,
+    );
+    return { messages: pruned.messages };
+  }
+  const compacted = await tryCompactHistory(run, messages);
+  return compacted.changed ? { messages: compacted.messages } : {};
+}

@@ -1,0 +1,32 @@
+import { randomUUID } from 'node:crypto';
+import {
+  hasEmptyMalformedToolCallFinishFlag,
+  isEmptyMalformedToolCallFinish,
+} from '../../AgentHelper/utils/streamedResponse.ts';
+import type { AgentRun } from '../AgentRun.ts';
+import type { AgentState, AgentStateUpdate } from '../AgentState.ts';
+import { ackQueuedInsertionMessagesInState } from '../queuedInsertions.ts';
+import { chooseToolCalls } from '../toolBatches.ts';
+import { cleanupModelToolCallMetadata } from '../toolMessages.ts';
+
+/** Decides which calls of the model's answer run; the history keeps no trace of the others. */
+export function prepareToolBatch({ messages }: AgentState, run: AgentRun): AgentStateUpdate {
+  ackQueuedInsertionMessagesInState(run, messages);
+  const answer = messages.at(-1);
+  if (answer?.type !== 'ai') return { pendingToolCalls: [] };
+  if (hasEmptyMalformedToolCallFinishFlag(answer) || isEmptyMalformedToolCallFinish(answer, [])) {
+    run.publish({
+      type: 'alert',
+      messageId: `malformed-tool-call-finish-${randomUUID()}`,
+      message:
+        'The model ended with a tool-call finish signal but did not provide tool-call payload or assistant text. Korvash stopped this turn after a non-stream fallback also failed to produce a usable response.',
+      level: 'warning',
+    });
+    return { pendingToolCalls: [] };
+  }
+  // Calls whose arguments are cut off or misspelt run without any, so that the model learns of its mistake.
+  const { tool_calls = [], invalid_tool_calls = [] } = answer.data;
+  const pendingToolCalls = chooseToolCalls([...tool_calls, ...invalid_tool_calls]);
+  cleanupModelToolCallMetadata(answer, pendingToolCalls);
+  return { pendingToolCalls };
+}

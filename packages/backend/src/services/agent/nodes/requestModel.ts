@@ -1,0 +1,230 @@
+import { randomUUID } from 'node:crypto';
+import { type ChatMessage, MESSAGE_ID_KEY } from '@tovrel/shared/chatMessages.ts';
+import { SELF_CORRECTION_INPUT_TAG } from '../../AgentHelper/messageTags.ts';
+import { buildSkillToolDescription } from '../../AgentHelper/tools/skill_tools.ts';
+import { dedupeToolsByName, getEnabledBuiltInTools } from '../../AgentHelper/utils/boundTools.ts';
+import type { ChatModel } from '../../AgentHelper/utils/chatModel.ts';
+import { markEphemeral } from '../../AgentHelper/utils/ephemeralMessages.ts';
+import { describeStreamedResponseFinish } from '../../AgentHelper/utils/finishReasons.ts';
+import type { FunctionTool } from '../../AgentHelper/utils/functionTool.ts';
+import {
+  buildFailoverChain,
+  type FailoverAttempt,
+  type FailoverCandidate,
+  withModelFailover,
+} from '../../AgentHelper/utils/modelFailover.ts';
+import { MODEL_RETRY_DELAYS_MS, MODEL_RETRY_MAX } from '../../AgentHelper/utils/modelRetry.ts';
+import { RAW_RESPONSE_KEY } from '../../AgentHelper/utils/rawResponse.ts';
+import { buildDynamicRequestHistory } from '../../AgentHelper/utils/requestHistory.ts';
+import {
+  extractStreamedResponseUsage,
+  getStreamedResponseModelName,
+} from '../../AgentHelper/utils/responseUsage.ts';
+import { invokeWithRetryAndSanitizedInput } from '../../AgentHelper/utils/sanitizedModelCall.ts';
+import {
+  buildDebugRawResponse,
+  EMPTY_MALFORMED_TOOL_CALL_FINISH_KEY,
+  isEmptyMalformedToolCallFinish,
+} from '../../AgentHelper/utils/streamedResponse.ts';
+import { extractUsageTokenBreakdown } from '../../agentRunLedger.ts';
+import type { AgentRun } from '../AgentRun.ts';
+import type { AgentState, AgentStateUpdate } from '../AgentState.ts';
+import { ackQueuedInsertionMessagesInState, consumeQueuedInsertionMessages } from '../queuedInsertions.ts';
+import {
+  GLOBAL_MODEL_TEMPERATURE,
+  resolveFallbackModelItem,
+  THINKING_MODEL_TEMPERATURE,
+} from '../SessionModelBindings.ts';
+import { spawnSelfCorrectionAudit } from '../selfCorrectionAudit.ts';
+import { createHumanMessage } from '../toolMessages.ts';
+import { type ModelAnswer, streamAnswer } from './streamAnswer.ts';
+
+/** Model passes between two audits of the run's direction. */
+const SELF_CORRECTION_INTERVAL = 8;
+
+/** One turn of the model. */
+interface ModelTurn {
+  /** The id of the answer, through all attempts to get it. */
+  id: string;
+  run: AgentRun;
+  /** What the model sees of the history. */
+  view: readonly ChatMessage[];
+  tools: FunctionTool[];
+  /** The first turn of a run may be the thinking model's. */
+  isThinking: boolean;
+}
+
+/** Asks the model for its next answer and adds it to the history. */
+export async function requestModel(state: AgentState, run: AgentRun): Promise<AgentStateUpdate> {
+  const { binding, flags } = run;
+  ackQueuedInsertionMessagesInState(run, state.messages);
+  const messages = [...state.messages, ...takeCorrection(run), ...consumeQueuedInsertionMessages(run)];
+  const passCount = state.modelRequestPassCount + 1;
+  if (flags.runtimeThinkingCorrectionEnabled && passCount % SELF_CORRECTION_INTERVAL === 0) {
+    spawnSelfCorrectionAudit(run, messages, passCount);
+  }
+  const turn: ModelTurn = {
+    id: randomUUID(),
+    run,
+    view: buildDynamicRequestHistory(messages, { modelSupportsImage: binding.readFileSupport.image }),
+    tools: await listTools(run),
+    isThinking: passCount === 1 && flags.firstTurnThinkingModelEnabled,
+  };
+  const startedAt = performance.now();
+  const model = turn.isThinking ? binding.thinkingModel : binding.model;
+  const answer = await askWithFailover(turn, model);
+  const modelName = getStreamedResponseModelName(answer.response, answer.rawChunks) ?? model.model;
+  const totalTokens = recordModelCall(turn, answer, modelName, performance.now() - startedAt);
+  if (totalTokens !== undefined) {
+    const maxTokens = state.token_state.max_tokens;
+    run.publish({ type: 'tokens_count', modelName, totalTokens, maxTokens });
+  }
+  return {
+    messages: [...messages, finishAnswer(turn, answer)],
+    token_state: totalTokens === undefined ? {} : { current_tokens: totalTokens },
+    pendingToolCalls: [],
+    modelRequestPassCount: passCount,
+  };
+}
+
+/** The instruction of a finished audit; it is gone afterwards, also when the run does not want it. */
+function takeCorrection({ runtime, sessionId, flags }: AgentRun): ChatMessage[] {
+  const pending = runtime.selfCorrection.consumePendingInstruction(sessionId);
+  if (!pending || !flags.runtimeThinkingCorrectionEnabled) return [];
+  const text = SELF_CORRECTION_INPUT_TAG + pending.instruction;
+  return [createHumanMessage(text, { input_kind: 'self_correction' })];
+}
+
+async function listTools({ runtime, binding }: AgentRun): Promise<FunctionTool[]> {
+  const { services, pluginTools, settings } = runtime;
+  const builtIn = getEnabledBuiltInTools(binding.toolsForModel, settings?.tools?.builtIn);
+  const skillTool = builtIn.find((tool) => tool.function.name === 'skill');
+  if (skillTool) {
+    // Users write skills while the agent works.
+    await services.skillService.reload();
+    const description = buildSkillToolDescription(await services.skillService.getEnabledSkills());
+    builtIn[builtIn.indexOf(skillTool)] = {
+      ...skillTool,
+      function: { ...skillTool.function, description },
+    };
+  }
+  return dedupeToolsByName([
+    ...builtIn,
+    ...services.mcpToolService.getActiveTools(),
+    ...pluginTools.getSchemas(),
+  ]);
+}
+
+async function askWithFailover(turn: ModelTurn, primary: ChatModel): Promise<ModelAnswer> {
+  const chain = buildFailoverChain({ model: primary.model }, turn.run.binding.fallbackModels);
+  const askCandidate = (candidate: FailoverCandidate) => {
+    const model = candidate.model === primary.model ? primary : switchToFallback(turn, candidate);
+    return ask(turn, model.bindTools(turn.tools));
+  };
+  const onAttempt = (attempt: FailoverAttempt) => logFailover(attempt, primary.model);
+  const result = await withModelFailover(chain, askCandidate, { onAttempt });
+  if (result.usedModel === undefined) throw result.error;
+  return result.value;
+}
+
+/** Only the entry's own parameters go with it: those of the profile were chosen for its own models. */
+function switchToFallback(
+  { id, run, isThinking }: ModelTurn,
+  { model, label }: FailoverCandidate,
+): ChatModel {
+  const { settings, helpers } = run.runtime;
+  const item = resolveFallbackModelItem(model, settings);
+  if (!item?.apiKey) throw new Error(`fallback model "${model}" is not configured or has no API key`);
+  run.publish({
+    type: 'alert',
+    messageId: `failover-${id}-${model}`,
+    message: `Primary model failed — failing over to ${label || model}`,
+    level: 'warning',
+  });
+  return helpers.createChatModel(
+    item,
+    isThinking ? THINKING_MODEL_TEMPERATURE : GLOBAL_MODEL_TEMPERATURE,
+    null,
+  );
+}
+
+function ask({ id, run, view }: ModelTurn, model: ChatModel): Promise<ModelAnswer> {
+  return invokeWithRetryAndSanitizedInput({
+    helpers: run.runtime.helpers,
+    messages: view,
+    modelSupportsImage: run.binding.readFileSupport.image,
+    signal: run.signal,
+    maxRetries: MODEL_RETRY_MAX,
+    delaysMs: MODEL_RETRY_DELAYS_MS,
+    onRetry: (attempt) => {
+      run.publish({
+        type: 'alert',
+        messageId: `retry-${id}-${attempt}`,
+        message: `Retrying (${attempt}/${MODEL_RETRY_MAX})...`,
+        level: 'info',
+      });
+    },
+    operation: (messages) => streamAnswer(run, model, messages, id),
+  });
+}
+
+function logFailover({ model, ok, reason, durationMs }: FailoverAttempt, primary: string): void {
+  if (!ok) {
+    console.warn(`[AgentService_v2] model failover: ${model} failed (${reason}) after ${durationMs}ms`);
+  } else if (model !== primary) {
+    console.warn(`[AgentService_v2] model failover: succeeded on ${model} after ${durationMs}ms`);
+  }
+}
+
+/** The answer as the history keeps it. */
+function finishAnswer({ id, run }: ModelTurn, { response, rawChunks, reasoning }: ModelAnswer): ChatMessage {
+  const { [RAW_RESPONSE_KEY]: _, ...marks } = response.data.additional_kwargs ?? {};
+  const isMalformed = isEmptyMalformedToolCallFinish(response, rawChunks);
+  const rawResponse = run.runtime.settings?.debugMode === true && buildDebugRawResponse(rawChunks);
+  const message: ChatMessage = {
+    type: 'ai',
+    data: {
+      ...response.data,
+      additional_kwargs: {
+        ...marks,
+        [MESSAGE_ID_KEY]: id,
+        ...(reasoning && { reasoning_content: reasoning }),
+        ...(isMalformed && { [EMPTY_MALFORMED_TOOL_CALL_FINISH_KEY]: true }),
+        ...(rawResponse && { [RAW_RESPONSE_KEY]: rawResponse }),
+      },
+    },
+  };
+  return isMalformed ? markEphemeral(message) : message;
+}
+
+/** Books what the turn has cost; answers its total when the provider reported one. */
+function recordModelCall(
+  { run, isThinking }: ModelTurn,
+  { response, rawChunks }: ModelAnswer,
+  model: string,
+  durationMs: number,
+): number | undefined {
+  const { sessionId, runId, ledgerRunId, runtime } = run;
+  const { observability, agentRunLedger } = runtime.collaborators;
+  const found = extractStreamedResponseUsage(response, rawChunks);
+  const tokens = found && extractUsageTokenBreakdown(found.usage);
+  const totalTokens = found?.totalTokens;
+  try {
+    observability?.llmTrace?.record(
+      { sessionId, operation: isThinking ? 'thinking' : 'chat', model, ...(runId && { runId }) },
+      {
+        durationMs: Math.round(durationMs),
+        ...(tokens && {
+          inputTokens: tokens.promptTokens,
+          outputTokens: tokens.completionTokens,
+          totalTokens,
+        }),
+        finishReason: describeStreamedResponseFinish(response, rawChunks),
+      },
+    );
+  } catch {
+    // An answer is worth more than its trace.
+  }
+  if (tokens) agentRunLedger?.recordUsage(ledgerRunId, { model, ...tokens, totalTokens });
+  return totalTokens;
+}

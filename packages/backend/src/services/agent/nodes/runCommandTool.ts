@@ -1,0 +1,113 @@
+import { randomUUID } from 'node:crypto';
+import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
+import { z } from 'zod';
+import { isAbortError } from '../../../util/abort.ts';
+import {
+  COMMAND_POLICY_DECISION_SCHEMA,
+  createCommandPolicyUserPrompt,
+} from '../../AgentHelper/decisionPrompts.ts';
+import type { ToolExecutionContext } from '../../AgentHelper/ToolExecutionContext.ts';
+import {
+  formatTerminalUnavailableForTool,
+  resolveTerminalForTool,
+} from '../../AgentHelper/tools/terminal_runtime_guard.ts';
+import { execCommandSchema, runCommand, runCommandNowait } from '../../AgentHelper/tools/terminal_tools.ts';
+import type { AgentRun } from '../AgentRun.ts';
+import type { AgentState, AgentStateUpdate } from '../AgentState.ts';
+import { createExecutionContext } from '../createExecutionContext.ts';
+import { normalizeLogReason } from '../logReason.ts';
+import { askActionModel } from '../sideDecisions.ts';
+import { createToolMessage } from '../toolMessages.ts';
+
+const LOG_PREFIX = '[AgentService_v2][exec_command_guard]';
+
+/** Runs "exec_command", the next call of the batch. */
+export async function runCommandTool(state: AgentState, run: AgentRun): Promise<AgentStateUpdate> {
+  const [call, ...pendingToolCalls] = state.pendingToolCalls;
+  if (call?.name !== 'exec_command') return {};
+  const messageId = randomUUID();
+  const context = createExecutionContext(run, messageId);
+  const result = await execute(call.args, context, run, state.messages);
+  return { messages: createToolMessage(call, messageId, result), pendingToolCalls };
+}
+
+async function execute(
+  args: unknown,
+  context: ToolExecutionContext,
+  run: AgentRun,
+  history: readonly ChatMessage[],
+): Promise<string> {
+  const parsed = execCommandSchema.safeParse(args);
+  if (!parsed.success) {
+    return `Parameter validation error for exec_command: ${z.prettifyError(parsed.error)}`;
+  }
+  const resolution = resolveTerminalForTool(context, parsed.data.tabIdOrName);
+  if (!resolution.ok) return resolution.message;
+  const { terminal, snapshot } = resolution;
+  if (!snapshot.canRunCommand) {
+    return formatTerminalUnavailableForTool(snapshot, 'run commands in this terminal');
+  }
+  if (parsed.data.waitMode === 'nowait') {
+    const started = await runCommandNowait(parsed.data, context);
+    return `${started}\nThis command may hang, so it is run asynchronously. Please use read_terminal_tab to check the result/status!`;
+  }
+  if (!run.flags.execCommandActionModelEnabled) return runCommand(parsed.data, context);
+
+  const question = createCommandPolicyUserPrompt({
+    tabTitle: terminal.title,
+    tabId: terminal.id,
+    tabType: terminal.type,
+    command: parsed.data.command,
+    recentOutput: context.terminalService.getRecentOutput(terminal.id) || '',
+  });
+  const audit = new WaitAudit(run, history, question);
+  try {
+    return await runCommand(parsed.data, context, {
+      shouldSkipWait: () => audit.skipReason !== undefined,
+      getSkipWaitReason: () => audit.skipReason,
+    });
+  } finally {
+    await audit.end();
+  }
+}
+
+/** Asks the action model, beside the running command, whether it is worth waiting for. */
+class WaitAudit {
+  /** Set once the model has decided against waiting. */
+  skipReason: string | undefined;
+  readonly #end = new AbortController();
+  readonly #done: Promise<void>;
+
+  constructor(run: AgentRun, history: readonly ChatMessage[], question: ChatMessage) {
+    this.#done = this.#audit(run, history, question);
+  }
+
+  async end(): Promise<void> {
+    this.#end.abort();
+    await this.#done;
+  }
+
+  async #audit(run: AgentRun, history: readonly ChatMessage[], question: ChatMessage): Promise<void> {
+    const signal = AbortSignal.any([run.signal, this.#end.signal]);
+    try {
+      const { decision, reason } = await askActionModel(
+        run,
+        history,
+        question,
+        COMMAND_POLICY_DECISION_SCHEMA,
+        'exec_command_parallel_audit',
+        signal,
+      );
+      const change = decision === 'nowait' ? 'Triggered nowait switch.' : 'Decision kept wait mode.';
+      console.log(`${LOG_PREFIX} ${change} reason=${normalizeLogReason(reason)}`);
+      if (decision === 'nowait' && !signal.aborted) {
+        this.skipReason = reason.trim() || 'action model decided this command should not block';
+      }
+    } catch (error) {
+      const isStopped = signal.aborted || isAbortError(error);
+      console.log(
+        `${LOG_PREFIX} ${isStopped ? 'Abort trigger received. keep wait mode.' : 'Decision skipped, keep wait mode.'}`,
+      );
+    }
+  }
+}

@@ -1,0 +1,24 @@
+import { randomUUID } from 'node:crypto';
+import { isAbortError } from '../../../util/abort.ts';
+import { reportToolCall } from '../../AgentHelper/tools/toolEvents.ts';
+import type { AgentRun } from '../AgentRun.ts';
+import type { AgentState, AgentStateUpdate } from '../AgentState.ts';
+import { createExecutionContext } from '../createExecutionContext.ts';
+import { createToolMessage } from '../toolMessages.ts';
+import { messageOf, stringifyToolResult } from '../toolResultText.ts';
+
+/** Runs a tool of an MCP server, the next call of the batch. */
+export async function runMcpTool(state: AgentState, run: AgentRun): Promise<AgentStateUpdate> {
+  const [call, ...pendingToolCalls] = state.pendingToolCalls;
+  const { mcpToolService } = run.runtime.services;
+  if (!call || !mcpToolService.isMcpToolName(call.name)) return {};
+  const messageId = randomUUID();
+  const result = await mcpToolService
+    .invokeTool(call.name, call.args, run.signal)
+    .then(stringifyToolResult, (error) => {
+      if (run.signal.aborted || isAbortError(error)) throw error;
+      return messageOf(error);
+    });
+  reportToolCall(createExecutionContext(run, messageId), call.name, call.args, result);
+  return { messages: createToolMessage(call, messageId, result), pendingToolCalls };
+}

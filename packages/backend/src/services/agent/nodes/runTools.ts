@@ -1,0 +1,97 @@
+import { randomUUID } from 'node:crypto';
+import type { ChatMessage, ChatToolCall } from '@tovrel/shared/chatMessages.ts';
+import type { ToolExecutionContext } from '../../AgentHelper/ToolExecutionContext.ts';
+import { toolImplementations } from '../../AgentHelper/toolImplementations.ts';
+import type { AgentRun } from '../AgentRun.ts';
+import type { AgentState, AgentStateUpdate } from '../AgentState.ts';
+import { createExecutionContext } from '../createExecutionContext.ts';
+import { executeToolByName, isDispatchedByName, withGraphToolExecutor } from '../executeToolByName.ts';
+import { canRunInParallel, countFleetToolsInBatch } from '../toolBatches.ts';
+import { createToolMessage, trimInterruptedToolCallHistory } from '../toolMessages.ts';
+import { messageOf, stringifyToolResult } from '../toolResultText.ts';
+import { validateToolArguments } from '../validateToolArguments.ts';
+import { auditWriteStdin } from './auditWriteStdin.ts';
+import { runCreateSkillCall, runSkillCall } from './skillCalls.ts';
+
+/** Runs the next call that has no step of its own, or the whole batch when its calls only read. */
+export async function runTools(state: AgentState, run: AgentRun): Promise<AgentStateUpdate> {
+  const { messages, pendingToolCalls } = state;
+  if (isParallelBatch(pendingToolCalls, run)) {
+    const results = await Promise.all(pendingToolCalls.map((call) => runBesideOthers(call, run)));
+    return { messages: [...messages, ...results], pendingToolCalls: [] };
+  }
+  const [call, ...rest] = pendingToolCalls;
+  if (!call) return {};
+
+  let isInterrupted = false;
+  const messageId = randomUUID();
+  const context = createExecutionContext(run, messageId);
+  if (call.name === 'wait') {
+    context.markWaitInterruptedByQueuedInsertion = () => {
+      isInterrupted = true;
+    };
+  }
+  const result = await runToolCall(call, context, run, messages);
+  // The notice that ended the wait may change what the model wants of the other calls.
+  if (isInterrupted) trimInterruptedToolCallHistory(messages, call);
+  return {
+    messages: createToolMessage(call, messageId, result),
+    pendingToolCalls: isInterrupted ? [] : rest,
+  };
+}
+
+function isParallelBatch(toolCalls: readonly ChatToolCall[], { runtime }: AgentRun): boolean {
+  return (
+    canRunInParallel(toolCalls) &&
+    countFleetToolsInBatch(toolCalls) <= 1 &&
+    toolCalls.every((call) => isDispatchedByName(call, runtime.pluginTools))
+  );
+}
+
+async function runBesideOthers(call: ChatToolCall, run: AgentRun): Promise<ChatMessage> {
+  const messageId = randomUUID();
+  const context = createExecutionContext(run, messageId);
+  const result = await executeToolByName(call, context, run.runtime.pluginTools).catch(
+    (error) => `Parallel execution error for ${call.name}: ${messageOf(error)}`,
+  );
+  return createToolMessage(call, messageId, result);
+}
+
+async function runToolCall(
+  call: ChatToolCall,
+  context: ToolExecutionContext,
+  run: AgentRun,
+  history: readonly ChatMessage[],
+): Promise<string> {
+  const { name, args } = call;
+  if (name === 'skill') return runSkillCall(args, context, run.runtime.services.skillService);
+  if (name === 'create_skill') return runCreateSkillCall(args, context, run.runtime.services.skillService);
+  const tool = toolImplementations[name];
+  if (!tool) return runPluginTool(call, run);
+
+  try {
+    const validArgs = validateToolArguments(tool.schema, args);
+    if (name === 'write_stdin') {
+      const refusal = await auditWriteStdin(validArgs, context, run, history);
+      if (refusal !== undefined) return refusal;
+    }
+    const { pluginTools } = run.runtime;
+    return await tool.run(
+      validArgs,
+      name === 'run_graph' ? withGraphToolExecutor(context, pluginTools) : context,
+    );
+  } catch (error) {
+    // Also a stop of the run, which sees it by its signal.
+    return `Parameter validation error for ${name}: ${messageOf(error)}`;
+  }
+}
+
+async function runPluginTool({ name, args }: ChatToolCall, { runtime }: AgentRun): Promise<string> {
+  const handler = runtime.pluginTools.getHandler(name);
+  if (!handler) return `Tool "${name}" is not supported.`;
+  try {
+    return stringifyToolResult(await handler(args));
+  } catch (error) {
+    return `Plugin tool "${name}" error: ${messageOf(error)}`;
+  }
+}

@@ -1,0 +1,123 @@
+import { randomUUID } from 'node:crypto';
+import { type ChatMessage, MESSAGE_ID_KEY } from '@tovrel/shared/chatMessages.ts';
+import type { ChatMessageChunk, ChatModel } from '../../AgentHelper/utils/chatModel.ts';
+import { describeStreamedResponseFinish } from '../../AgentHelper/utils/finishReasons.ts';
+import { extractText } from '../../AgentHelper/utils/messageText.ts';
+import type { RawChunk } from '../../AgentHelper/utils/rawResponse.ts';
+import { createStreamReasoningExtractor } from '../../AgentHelper/utils/StreamReasoningExtractor.ts';
+import {
+  appendStreamedModelResponseChunk,
+  captureRawResponseChunk,
+  isEmptyMalformedToolCallFinish,
+  isEmptyUnusableModelResponse,
+  SKIPPED_EMPTY_GENERIC_CHUNKS_KEY,
+} from '../../AgentHelper/utils/streamedResponse.ts';
+import type { AgentRun } from '../AgentRun.ts';
+
+export interface ModelAnswer {
+  response: ChatMessage;
+  /** What the provider sent, frame by frame. */
+  rawChunks: RawChunk[];
+  reasoning: string;
+}
+
+/**
+ * Streams one answer into the chat view. What a broken or stopped stream has brought is kept with the run, until an
+ * answer is complete.
+ */
+export async function streamAnswer(
+  run: AgentRun,
+  model: ChatModel,
+  messages: readonly ChatMessage[],
+  turnId: string,
+): Promise<ModelAnswer> {
+  const { signal, publish } = run;
+  const extractor = createStreamReasoningExtractor();
+  const reasoningBlock = new ReasoningBlock(run);
+  const say = (content: string) => {
+    if (content) publish({ type: 'say', messageId: turnId, content });
+  };
+  const rawChunks: RawChunk[] = [];
+  let response: ChatMessageChunk | undefined;
+  let skippedChunks = 0;
+  let text = '';
+  try {
+    for await (const chunk of model.stream(messages, signal)) {
+      const rawChunk = captureRawResponseChunk(chunk, rawChunks);
+      const piece = extractor.processChunk(chunk, rawChunk);
+      const merged = appendStreamedModelResponseChunk(response, chunk, rawChunk);
+      response = merged.response;
+      if (merged.skippedEmptyGenericChunk) skippedChunks++;
+      text += extractText(chunk.data.content);
+      if (piece.reasoning) reasoningBlock.append(piece.reasoning);
+      else reasoningBlock.close();
+      say(piece.content);
+    }
+    say(extractor.flushPendingContent());
+  } catch (error) {
+    if (text.trim() !== '') {
+      run.partialAnswer = createPartialAnswer(text, turnId);
+      console.log('[AgentService_v2] Kept the part of an answer whose stream broke off.');
+    }
+    throw error;
+  } finally {
+    reasoningBlock.close();
+  }
+  if (!response) throw new Error('Model stream ended without a usable response.');
+  if (skippedChunks > 0) mark(response, SKIPPED_EMPTY_GENERIC_CHUNKS_KEY, skippedChunks);
+
+  let answer: ChatMessage = response;
+  if (isEmptyMalformedToolCallFinish(response, rawChunks)) {
+    console.warn(
+      `[AgentService_v2] Stream ended with malformed empty tool-call finish; retrying same request with non-stream invoke (sessionId=${run.sessionId}).`,
+    );
+    const repeated = await model.invoke(messages, signal);
+    captureRawResponseChunk(repeated, rawChunks);
+    if (!isEmptyMalformedToolCallFinish(repeated, rawChunks)) {
+      answer = repeated;
+      say(extractText(repeated.data.content));
+    }
+  }
+  if (isEmptyUnusableModelResponse(answer, rawChunks)) {
+    const reasons = describeStreamedResponseFinish(answer, rawChunks);
+    throw new Error(`Model stream ended with an empty unusable response (finish_reason=${reasons}).`);
+  }
+  run.partialAnswer = undefined;
+  return { response: answer, rawChunks, reasoning: extractor.getReasoningContent() };
+}
+
+function createPartialAnswer(content: string, turnId: string): ChatMessage {
+  return {
+    type: 'ai',
+    data: { content, additional_kwargs: { [MESSAGE_ID_KEY]: turnId, _korvashAborted: true } },
+  };
+}
+
+function mark({ data }: ChatMessage, key: string, value: unknown): void {
+  data.additional_kwargs = { ...data.additional_kwargs, [key]: value };
+}
+
+/** Shows the model's reasoning as long as nothing else comes from it. */
+class ReasoningBlock {
+  readonly #run: AgentRun;
+  #messageId: string | undefined;
+
+  constructor(run: AgentRun) {
+    this.#run = run;
+  }
+
+  append(outputDelta: string): void {
+    if (!this.#messageId) {
+      this.#messageId = randomUUID();
+      const title = 'Reasoning...';
+      this.#run.publish({ type: 'sub_tool_started', messageId: this.#messageId, title, hint: '' });
+    }
+    this.#run.publish({ type: 'sub_tool_delta', messageId: this.#messageId, outputDelta });
+  }
+
+  close(): void {
+    if (!this.#messageId) return;
+    this.#run.publish({ type: 'sub_tool_finished', messageId: this.#messageId });
+    this.#messageId = undefined;
+  }
+}

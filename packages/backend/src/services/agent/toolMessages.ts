@@ -1,0 +1,69 @@
+import { randomUUID } from 'node:crypto';
+import {
+  type ChatMessage,
+  type ChatToolCall,
+  getMessageId,
+  MESSAGE_ID_KEY,
+} from '@tovrel/shared/chatMessages.ts';
+
+/** The answer to a tool call, under the id that the call's events carry. */
+export function createToolMessage(toolCall: ChatToolCall, messageId: string, content: string): ChatMessage {
+  return {
+    type: 'tool',
+    data: {
+      content,
+      tool_call_id: toolCall.id ?? '',
+      name: toolCall.name,
+      additional_kwargs: { [MESSAGE_ID_KEY]: messageId },
+    },
+  };
+}
+
+/** A message that the runtime itself puts before the model. */
+export function createHumanMessage(
+  content: ChatMessage['data']['content'],
+  marks: Record<string, unknown>,
+): ChatMessage {
+  return {
+    type: 'human',
+    data: { content, additional_kwargs: { [MESSAGE_ID_KEY]: randomUUID(), ...marks } },
+  };
+}
+
+/** The message with an id by which events, saves and branches find it again. */
+export function withMessageId(message: ChatMessage, id: string = randomUUID()): ChatMessage {
+  if (getMessageId(message)) return message;
+  const marks = { ...message.data.additional_kwargs, [MESSAGE_ID_KEY]: id };
+  return { ...message, data: { ...message.data, additional_kwargs: marks } };
+}
+
+/**
+ * Leaves an answer of the model with exactly the calls that get a result. Changes the message in its place: it was made
+ * by this run, and whoever keeps an earlier state of it must have copied it.
+ */
+export function cleanupModelToolCallMetadata(
+  { data }: ChatMessage,
+  keepToolCalls: readonly ChatToolCall[],
+): void {
+  if (data.tool_calls || keepToolCalls.length > 0) data.tool_calls = [...keepToolCalls];
+  if (data.invalid_tool_calls) data.invalid_tool_calls = [];
+  if (data.tool_call_chunks) data.tool_call_chunks = [];
+  if (data.additional_kwargs?.tool_calls) {
+    const { tool_calls: _, ...marks } = data.additional_kwargs;
+    data.additional_kwargs = marks;
+  }
+}
+
+/** After a batch that ended early: the model's answer keeps the calls that have a result, and the one just executed. */
+export function trimInterruptedToolCallHistory(
+  messages: readonly ChatMessage[],
+  executedToolCall: ChatToolCall,
+): void {
+  const index = messages.findLastIndex(({ type }) => type === 'ai');
+  const message = messages[index];
+  if (!message) return;
+  const answeredIds = new Set(messages.slice(index + 1).map(({ data }) => data.tool_call_id));
+  answeredIds.add(executedToolCall.id ?? '');
+  const kept = (message.data.tool_calls ?? []).filter(({ id = '' }) => answeredIds.has(id));
+  cleanupModelToolCallMetadata(message, kept);
+}
