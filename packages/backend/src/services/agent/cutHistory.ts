@@ -1,0 +1,47 @@
+import { type ChatMessage, getMessageId } from '@tovrel/shared/chatMessages.ts';
+import type { BackendSettings } from '@tovrel/shared/settings.ts';
+import { sanitizeCompressionAfterRollback } from '../AgentHelper/utils/rollbackRepair.ts';
+import { sanitizeStoredMessagesForChatRuntime } from '../AgentHelper/utils/storedMessages.ts';
+import type { AgentServices } from './AgentRuntime.ts';
+import { COMPACTION_PROTECTED_NORMAL_USER_ROUNDS } from './historyCompaction.ts';
+
+/** Tool results whose full text the model sees again at the new end of a history. */
+const UNPRUNED_TOOL_WINDOW = 10;
+
+/** A stored message under the key by which it is stored. */
+export type StoredEntry = readonly [key: string, message: ChatMessage];
+
+/** What cutting a conversation needs of the agent. */
+export interface Histories {
+  readonly services: Pick<AgentServices, 'chatHistoryService' | 'uiHistoryService'>;
+  readonly settings: Pick<BackendSettings, 'debugMode'> | null;
+}
+
+/** The ids by which a stored message is known; a damaged record has only its key. */
+export function idsOf([key, message]: StoredEntry): string[] {
+  return [key, (message?.data && getMessageId(message)) || key];
+}
+
+export function findStoredMessageIndex(entries: readonly StoredEntry[], messageId: string): number {
+  return entries.findIndex((entry) => idsOf(entry).includes(messageId));
+}
+
+/** What stays of a conversation that ends before `cutIndex`, ready for its next run. */
+export function prepareMessagesBeforeCutIndex(
+  entries: readonly StoredEntry[],
+  cutIndex: number,
+  sessionId: string,
+): readonly ChatMessage[] {
+  const valid = sanitizeStoredMessagesForChatRuntime(
+    entries.slice(0, cutIndex).map(([, message]) => message),
+  );
+  if (valid.removedCount > 0) {
+    console.warn(
+      `[AgentService_v2] Dropped ${valid.removedCount} invalid stored message(s) while preparing branch/rollback history (sessionId=${sessionId}).`,
+    );
+  }
+  return sanitizeCompressionAfterRollback(valid.messages, {
+    pruneToolWindow: UNPRUNED_TOOL_WINDOW,
+    protectedNormalRounds: COMPACTION_PROTECTED_NORMAL_USER_ROUNDS,
+  }).messages;
+}
