@@ -8,16 +8,12 @@ import {
 import { parseTerminalScopedFilePath } from '../terminalScopedFilePath.ts';
 import type { SkillLibrary } from '../tools/skill_tools.ts';
 import { formatTerminalStatusHeader, frameTerminalContent } from '../tools/terminal_runtime_guard.ts';
+import { findMentions } from './findMentions.ts';
 import {
   type FileTerminals,
   readSmallTextFileViaLocalPath,
   readSmallTextFileViaTerminal,
 } from './readSmallTextFile.ts';
-
-const SKILL_REGEX = /\[MENTION_SKILL:#(.+?)#\]/g;
-const TAB_REGEX = /\[MENTION_TAB:#.+?##(.+?)#\]/g;
-const FILE_REGEX = /\[MENTION_FILE:#(.+?)(?:##.+?)?#\]/g;
-const PASS_CHAT_REGEX = /\[MENTION_PASS_CHAT:#(.+?)(?:##(.+?))?#\]/g;
 
 export type SkillReader = Pick<SkillLibrary, 'readSkillContentByName'>;
 
@@ -43,16 +39,13 @@ export async function describeMentions(
   { passChatMentionResolver }: MentionResolvers,
 ): Promise<string> {
   const blocks: string[] = [];
-  for (const name of collect(text, SKILL_REGEX)) blocks.push(await describeSkill(name, skillService));
-  for (const id of collect(text, TAB_REGEX)) blocks.push(describeTab(id, terminalService));
+  const skillNames = new Set(findMentions(text, 'SKILL').map(([name]) => name));
+  for (const name of skillNames) blocks.push(await describeSkill(name, skillService));
+  const tabIds = new Set(findMentions(text, 'TAB').map(([, id = '']) => id));
+  for (const id of tabIds) blocks.push(describeTab(id, terminalService));
   for (const file of collectFiles(text)) blocks.push(await describeFile(file, terminalService));
   blocks.push(await describeChats(collectChats(text), passChatMentionResolver));
   return blocks.join('');
-}
-
-/** What the first group found, each once, in order of appearance. */
-function collect(text: string, pattern: RegExp): string[] {
-  return [...new Set(Array.from(text.matchAll(pattern), (match) => match[1]!))];
 }
 
 async function describeSkill(name: string, skillService: SkillReader): Promise<string> {
@@ -87,7 +80,7 @@ interface MentionedFile {
 
 function collectFiles(text: string): MentionedFile[] {
   const files = new Map<string, MentionedFile>();
-  for (const path of collect(text, FILE_REGEX)) {
+  for (const [path] of findMentions(text, 'FILE')) {
     const file = parseTerminalScopedFilePath(path) ?? { filePath: path.trim() };
     if (file.filePath) files.set(JSON.stringify(file), file);
   }
@@ -107,8 +100,8 @@ async function describeFile(
 
 function collectChats(text: string): PassChatReference[] {
   const references = new Map<string, PassChatReference>();
-  for (const [, id, title] of text.matchAll(PASS_CHAT_REGEX)) {
-    const sessionId = id!.trim();
+  for (const [id, title] of findMentions(text, 'PASS_CHAT')) {
+    const sessionId = id.trim();
     if (!sessionId || references.has(sessionId)) continue;
     references.set(sessionId, { sessionId, ...(title && { title: decodeMentionComponent(title) }) });
   }
