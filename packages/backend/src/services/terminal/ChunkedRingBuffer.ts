@@ -17,6 +17,8 @@ export class ChunkedRingBuffer {
   readonly #chunkSize: number;
   #chunks: string[] = [];
   #retained = 0;
+  /** The units of the first piece that have left the buffer. Cutting them off would copy the piece each time. */
+  #evicted = 0;
   #offset = 0;
 
   constructor({ maxSize = DEFAULT_MAX, chunkSize = DEFAULT_CHUNK }: ChunkedRingBufferOptions = {}) {
@@ -46,33 +48,30 @@ export class ChunkedRingBuffer {
   }
 
   #evict(): void {
+    this.#evicted += Math.max(0, this.#retained - this.#maxSize);
+    this.#retained = Math.min(this.#retained, this.#maxSize);
     let dropped = 0;
-    while (this.#retained > this.#maxSize) {
-      const first = this.#chunks[dropped]!;
-      const excess = this.#retained - this.#maxSize;
-      if (excess < first.length) {
-        this.#chunks[dropped] = first.slice(excess);
-        this.#retained -= excess;
-        break;
-      }
-      this.#retained -= first.length;
-      dropped++;
+    while (this.#evicted > 0 && this.#evicted >= this.#chunks[dropped]!.length) {
+      this.#evicted -= this.#chunks[dropped++]!.length;
     }
     if (dropped > 0) this.#chunks.splice(0, dropped);
   }
 
   content(): string {
-    return this.#chunks.join('');
+    return this.contentFrom(0);
   }
 
   /** The kept text from an absolute offset on; joins only the pieces that hold it. */
   contentFrom(offset: number): string {
-    let wanted = Math.min(this.#retained, this.#offset - offset);
+    const wanted = Math.min(this.#retained, this.#offset - offset);
     if (wanted <= 0) return '';
     let index = this.#chunks.length;
-    while (wanted > 0) wanted -= this.#chunks[--index]!.length;
-    const first = this.#chunks[index]!.slice(-wanted);
-    return first + this.#chunks.slice(index + 1).join('');
+    let length = 0;
+    while (length < wanted) length += this.#chunks[--index]!.length;
+    return this.#chunks
+      .slice(index)
+      .join('')
+      .slice(length - wanted);
   }
 
   size(): number {
@@ -86,6 +85,7 @@ export class ChunkedRingBuffer {
   clear(): void {
     this.#chunks = [];
     this.#retained = 0;
+    this.#evicted = 0;
     this.#offset = 0;
   }
 }

@@ -1,4 +1,5 @@
 import xterm from '@xterm/headless';
+import { takeTurns, type WaitingScreen } from './emulatorTurns.ts';
 import { ScreenCapture } from './ScreenCapture.ts';
 import type { TerminalSize } from './terminalRuntimeConfig.ts';
 
@@ -8,6 +9,10 @@ export const SCROLLBACK_SIZE = 5000;
 /** Output that waits for the emulator: its source is paused above the first length and resumed below the second. */
 const PAUSE_ABOVE = 1_000_000;
 const RESUME_BELOW = 250_000;
+/** Where a source that cannot be paused runs so far ahead, the screen shows what comes later instead. */
+const DISCARD_ABOVE = 32_000_000;
+/** The output that the emulator takes at once, about half a millisecond of work. */
+const PIECE_LENGTH = 32_768;
 
 /** Shells switch it on while they edit a line, and off when the line is accepted. */
 const BRACKETED_PASTE_MODE = 2004;
@@ -20,12 +25,14 @@ export interface ScreenMark {
 }
 
 /** A tab's screen and scrollback as the user sees them, without a window. */
-export class HeadlessScreen {
+export class HeadlessScreen implements WaitingScreen {
   readonly #terminal: xterm.Terminal;
   readonly #onBacklog: (isBacklogged: boolean) => void;
   /** Called whenever output has reached the screen. */
   readonly #observers = new Set<() => void>();
-  #waiting = 0;
+  /** Output that waits for the emulator, and who waits for that output. */
+  readonly #queue: (string | (() => void))[] = [];
+  #waitingLength = 0;
   #isBacklogged = false;
   #capture: ScreenCapture | undefined;
   #hasLineEditor = false;
@@ -57,20 +64,39 @@ export class HeadlessScreen {
   }
 
   write(data: string): void {
-    try {
-      this.#terminal.write(data, () => this.#written(data.length));
-    } catch {
-      // A source that cannot be paused has run far ahead. The emulator refuses the text and goes on with what follows.
-      return;
-    }
-    this.#waiting += data.length;
-    if (this.#waiting > PAUSE_ABOVE) this.#setBacklogged(true);
+    if (this.#waitingLength > DISCARD_ABOVE) return;
+    this.#queue.push(data);
+    this.#waitingLength += data.length;
+    if (this.#waitingLength > PAUSE_ABOVE) this.#setBacklogged(true);
+    takeTurns(this);
   }
 
-  #written(length: number): void {
-    this.#waiting -= length;
-    if (this.#waiting < RESUME_BELOW) this.#setBacklogged(false);
+  showNext(): void {
+    if (this.#queue.length === 0) return;
+    const text = this.#takePiece();
+    // The emulator parses at once what follows a key press. Its own timer would cost a millisecond for every piece.
+    this.#terminal.input('', true);
+    this.#terminal.write(text, () => this.#shown(text.length));
+  }
+
+  /** Joins small chunks, but never across a place at which somebody waits. */
+  #takePiece(): string {
+    let piece = '';
+    while (piece.length < PIECE_LENGTH) {
+      const next = this.#queue[0];
+      if (typeof next !== 'string') break;
+      piece += next;
+      this.#queue.shift();
+    }
+    return piece;
+  }
+
+  #shown(length: number): void {
+    this.#waitingLength -= length;
+    if (this.#waitingLength < RESUME_BELOW) this.#setBacklogged(false);
+    while (typeof this.#queue[0] === 'function') (this.#queue.shift() as () => void)();
     for (const observe of this.#observers) observe();
+    if (this.#queue.length > 0) takeTurns(this);
   }
 
   #setBacklogged(isBacklogged: boolean): void {
@@ -81,8 +107,8 @@ export class HeadlessScreen {
 
   /** Calls back once everything written so far is on the screen; at once when it is. */
   afterWrites(callback: () => void): void {
-    if (this.#waiting === 0) callback();
-    else this.#terminal.write('', callback);
+    if (this.#waitingLength === 0) callback();
+    else this.#queue.push(callback);
   }
 
   /** Resolves when the condition holds after some output, or when the time is up. */
@@ -107,6 +133,7 @@ export class HeadlessScreen {
   }
 
   dispose(): void {
+    this.#queue.length = 0;
     this.#terminal.dispose();
   }
 

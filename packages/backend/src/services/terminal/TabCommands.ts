@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { TerminalRecord } from '@tovrel/shared/terminals.ts';
+import type { RingBufferView } from './ChunkedRingBuffer.ts';
 import { type CommandOutput, resolveCommandOutput } from './commandOutput.ts';
 import type { RunCommandOptions, TerminalCommandResult, TerminalCommandTask } from './commandTasks.ts';
 import { COMMAND_TRACKING_FAILURE_MESSAGE, followCommand } from './commandTracking.ts';
@@ -14,8 +15,6 @@ const START_UP_LIMIT_MS = 10_000;
 /** How long a command waits for the prompt of a shell that may be busy with something else. */
 const PROMPT_LIMIT_MS = 500;
 
-/** The tail of a running command's output that is kept, in UTF-16 code units. */
-const MAX_STREAMED_LENGTH = 200_000;
 /** Ended commands that stay readable, by number and by the length of their outputs together. */
 const MAX_ENDED_TASKS = 500;
 const MAX_ENDED_LENGTH = 10_000_000;
@@ -31,6 +30,10 @@ interface TrackedCommand {
   /** Only a shell that has taken the typed line can report the command's end. */
   progress: 'waiting' | 'typed' | 'accepted';
   capture?: ScreenCapture;
+  /** The offset at which the command's output begins. */
+  streamStart: number;
+  /** The last output before the shell has taken the line; its answer may be split between two chunks. */
+  echoEnd: string;
   /** An end that the shell has reported while the screen still lagged behind. */
   reportedEnd?: { exitCode: number | undefined };
 }
@@ -40,7 +43,7 @@ export class TabCommands {
   readonly #record: Readonly<TerminalRecord>;
   readonly #backend: TerminalBackend;
   readonly #screen: HeadlessScreen;
-  readonly #outputOffset: () => number;
+  readonly #ring: RingBufferView;
   readonly #onDirectoriesReported: () => void;
   /** In the order in which they started. */
   readonly #commands = new Map<string, TrackedCommand>();
@@ -52,15 +55,13 @@ export class TabCommands {
     record: Readonly<TerminalRecord>,
     backend: TerminalBackend,
     screen: HeadlessScreen,
-    {
-      outputOffset,
-      onDirectoriesReported,
-    }: { outputOffset: () => number; onDirectoriesReported: () => void },
+    ring: RingBufferView,
+    onDirectoriesReported: () => void,
   ) {
     this.#record = record;
     this.#backend = backend;
     this.#screen = screen;
-    this.#outputOffset = outputOffset;
+    this.#ring = ring;
     this.#onDirectoriesReported = onDirectoriesReported;
   }
 
@@ -96,20 +97,42 @@ export class TabCommands {
           'previous command, use write_stdin to end it, otherwise wait until it finishes.',
       );
     }
-    const task: TerminalCommandTask = {
+    const tracked: TrackedCommand = {
+      task: this.#createTask(command, type, () => this.#ring.contentFrom(tracked.streamStart)),
+      onFinished,
+      ended: new AbortController(),
+      progress: 'waiting',
+      streamStart: this.#ring.offset,
+      echoEnd: '',
+    };
+    const { task } = tracked;
+    this.#commands.set(task.id, tracked);
+    this.#active = tracked;
+    return { id: task.id, dispatched: this.#dispatch(tracked) };
+  }
+
+  /** A running command's output is read from what the tab keeps anyway, so that following a flood costs nothing. */
+  #createTask(
+    command: string,
+    type: TerminalCommandTask['type'],
+    readStreamed: () => string,
+  ): TerminalCommandTask {
+    let finalOutput: string | undefined;
+    return {
       id: randomUUID(),
       command,
       wireCommand: command,
       type,
       status: 'running',
-      startOffset: this.#outputOffset(),
+      startOffset: this.#ring.offset,
       startTime: Date.now(),
-      output: '',
+      get output() {
+        return finalOutput ?? readStreamed();
+      },
+      set output(text) {
+        finalOutput = text;
+      },
     };
-    const tracked: TrackedCommand = { task, onFinished, ended: new AbortController(), progress: 'waiting' };
-    this.#commands.set(task.id, tracked);
-    this.#active = tracked;
-    return { id: task.id, dispatched: this.#dispatch(tracked) };
   }
 
   async #dispatch(command: TrackedCommand): Promise<void> {
@@ -159,7 +182,8 @@ export class TabCommands {
     command.progress = this.#screen.hasLineEditor ? 'typed' : 'accepted';
     task.wireCommand = wireCommand;
     task.startAbsLine = command.capture.startLine;
-    task.startOffset = this.#outputOffset();
+    task.startOffset = this.#ring.offset;
+    command.streamStart = this.#ring.offset;
     this.#backend.write(this.#record.ptyId, keys + (this.#record.remoteOs === 'windows' ? '\r' : '\n'));
     if (token) {
       task.completionTracking = Object.assign(token, { dispatchedAtMs: Date.now() });
@@ -195,22 +219,21 @@ export class TabCommands {
 
   // What the tab's output says
 
-  /** Takes in output as users see it. */
-  hear(text: string): void {
+  /** Takes note of output as users see it, which ends at the given offset. */
+  hear(text: string, endOffset: number): void {
     const command = this.#active;
     if (!command || command.progress === 'waiting') return;
-    const { task } = command;
-    const heardLength = task.output.length;
-    task.output += text;
-    task.lastOutputAtMs = Date.now();
-    if (command.progress === 'typed') {
-      const accepted = task.output.indexOf(LINE_ACCEPTED, Math.max(0, heardLength - LINE_ACCEPTED.length));
-      if (accepted >= 0) {
-        command.progress = 'accepted';
-        if (!command.capture?.isGroup) task.output = task.output.slice(accepted + LINE_ACCEPTED.length);
-      }
+    command.task.lastOutputAtMs = Date.now();
+    if (command.progress === 'accepted') return;
+    const recent = command.echoEnd + text;
+    const accepted = recent.indexOf(LINE_ACCEPTED);
+    if (accepted < 0) {
+      command.echoEnd = recent.slice(1 - LINE_ACCEPTED.length);
+      return;
     }
-    if (task.output.length > 2 * MAX_STREAMED_LENGTH) task.output = task.output.slice(-MAX_STREAMED_LENGTH);
+    command.progress = 'accepted';
+    if (command.capture?.isGroup) return;
+    command.streamStart = endOffset - (recent.length - accepted - LINE_ACCEPTED.length);
   }
 
   /** The shell is about to prompt, with the exit code of what it ran last. */
@@ -259,6 +282,8 @@ export class TabCommands {
 
   #end(command: TrackedCommand, status: 'finished' | 'aborted', exitCode: number | undefined): void {
     const { task } = command;
+    // Reading it once more keeps what a running command has printed so far.
+    task.output = String(task.output);
     task.status = status;
     task.endTime = Date.now();
     if (exitCode !== undefined) task.exitCode = exitCode;

@@ -1,13 +1,10 @@
 import type { TerminalRecord } from '@tovrel/shared/terminals.ts';
-import { makeRingBuffer } from './ChunkedRingBuffer.ts';
+import type { RingBufferView } from './ChunkedRingBuffer.ts';
 import type { HeadlessScreen } from './HeadlessScreen.ts';
 import { MarkerScanner } from './MarkerScanner.ts';
 import { stripKorvashTextMarkers } from './outputText.ts';
 import type { TabCommands } from './TabCommands.ts';
 import type { TerminalEvents } from './TerminalEvents.ts';
-
-/** The output of a tab that stays readable, in UTF-16 code units. */
-export const MAX_BUFFER_SIZE = 200_000;
 
 /** How long visible text that may begin a marker is kept back when nothing follows it. */
 const HELD_TEXT_QUIET_MS = 30;
@@ -18,7 +15,7 @@ export class TabOutput {
   readonly #screen: HeadlessScreen;
   readonly #commands: TabCommands;
   readonly #events: TerminalEvents;
-  readonly #ring = makeRingBuffer(MAX_BUFFER_SIZE);
+  readonly #ring: RingBufferView;
   readonly #scanner: MarkerScanner;
   #cleaned = '';
   #quietTimer: NodeJS.Timeout | undefined;
@@ -26,17 +23,19 @@ export class TabOutput {
   constructor(
     record: Readonly<TerminalRecord>,
     screen: HeadlessScreen,
+    ring: RingBufferView,
     commands: TabCommands,
     events: TerminalEvents,
   ) {
     this.#record = record;
     this.#screen = screen;
+    this.#ring = ring;
     this.#commands = commands;
     this.#events = events;
     this.#scanner = new MarkerScanner({
       text: (text) => {
         this.#cleaned += text;
-        commands.hear(text);
+        commands.hear(text, ring.offset + this.#cleaned.length);
       },
       commandEnded: (exitCode) => commands.shellReported(exitCode),
       taskFinished: (taskId, exitCode) => commands.taskReported(taskId, exitCode),

@@ -3,6 +3,7 @@ import { resolveTerminalConnectionCapabilities } from '@tovrel/shared/terminalCo
 import type { RenderableTerminal, TerminalRecord, TerminalRuntimeState } from '@tovrel/shared/terminals.ts';
 import { AutoReconnect } from './AutoReconnect.ts';
 import { BANNER } from './banner.ts';
+import { makeRingBuffer } from './ChunkedRingBuffer.ts';
 import type { TabStateStorage } from './collaborators.ts';
 import { HeadlessScreen } from './HeadlessScreen.ts';
 import type { OutputFeeds } from './OutputFeeds.ts';
@@ -23,6 +24,9 @@ import {
   resolveUniqueTerminalTitle,
   type TerminalSize,
 } from './terminalRuntimeConfig.ts';
+
+/** The output of a tab that stays readable, in UTF-16 code units. */
+const MAX_BUFFER_SIZE = 200_000;
 
 const BANNER_DELAY_MS = 500;
 const MAX_RECONNECT_ATTEMPTS = 10;
@@ -208,11 +212,9 @@ export class TerminalTabs {
     const screen = new HeadlessScreen(config, (isBacklogged) => {
       backend.setOutputPaused?.(record.ptyId, isBacklogged);
     });
-    const commands = new TabCommands(record, backend, screen, {
-      outputOffset: () => output.offset,
-      onDirectoriesReported: () => this.refreshMetadata(tab),
-    });
-    const output = new TabOutput(record, screen, commands, this.#events);
+    const ring = makeRingBuffer(MAX_BUFFER_SIZE);
+    const commands = new TabCommands(record, backend, screen, ring, () => this.refreshMetadata(tab));
+    const output = new TabOutput(record, screen, ring, commands, this.#events);
     const input = new TabInput(record, backend, this.#events);
     const tab: TerminalTab = {
       record,
