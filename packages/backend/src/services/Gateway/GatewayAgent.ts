@@ -1,14 +1,12 @@
-import type { AgentEventSender, ImageAttachmentRef, StartMode } from '@tovrel/shared/agentEvents.ts';
+import type { AgentEventSender, StartMode } from '@tovrel/shared/agentEvents.ts';
 import type { ChatSessionSummary, StoredChatSession } from '@tovrel/shared/chatSessions.ts';
 import type { GatewayHooks } from '../agent/GatewayHooks.ts';
+import type { UserInputPayload } from '../agent/runInput.ts';
 import type { BranchResult } from '../UIHistoryService.ts';
 import type { GatewaySessionContext } from './GatewaySessionContext.ts';
 
 type Awaitable<T> = T | Promise<T>;
 type Hook<Name extends keyof GatewayHooks> = NonNullable<GatewayHooks[Name]>;
-
-/** What a user sends to the agent: a text, or a text with images that are stored already. */
-export type UserInputPayload = string | { text: string; images?: ImageAttachmentRef[] };
 
 export interface RollbackResult {
   ok: boolean;

@@ -1,5 +1,9 @@
 import type { UiUpdateAction } from '@tovrel/shared/chatView.ts';
 import { type GatewayEvent, type GatewayTransport, SharedFrame } from './GatewayTransport.ts';
+import { maskSettingsSecrets } from './secretMask.ts';
+
+/** Carries the settings document, whose credentials no network client sees. */
+const SETTINGS_UPDATED = 'settings:updated';
 
 /** Hands every push to all registered transports, in the order of their registration. */
 export class TransportHub {
@@ -14,7 +18,8 @@ export class TransportHub {
   }
 
   send(channel: string, data: unknown): void {
-    const frame = new SharedFrame({ type: 'gateway:raw', channel, payload: data });
+    const payload = channel === SETTINGS_UPDATED ? maskSettingsSecrets(data) : data;
+    const frame = new SharedFrame({ type: 'gateway:raw', channel, payload });
     for (const transport of this.transports.values()) transport.send(channel, data, frame);
   }
 

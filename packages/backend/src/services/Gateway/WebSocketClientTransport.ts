@@ -9,6 +9,14 @@ import type { GatewayLogger, GatewaySocket } from './gatewayServer.ts';
  */
 export const MAX_CLIENT_BACKLOG_BYTES = 32 * 1024 * 1024;
 
+/** Ends the connection of a client that no longer reads; true when it did. */
+export function endStalledClient(socket: GatewaySocket, logger: GatewayLogger): boolean {
+  if (socket.bufferedAmount <= MAX_CLIENT_BACKLOG_BYTES) return false;
+  logger.warn('[WebSocketClientTransport] A client has stopped reading; its connection ends.');
+  socket.terminate();
+  return true;
+}
+
 export class WebSocketClientTransport implements GatewayTransport {
   readonly id = `ws-${randomUUID()}`;
   readonly type = 'websocket';
@@ -34,13 +42,7 @@ export class WebSocketClientTransport implements GatewayTransport {
 
   #safeSend(frame: SharedFrame): void {
     if (this.#socket.readyState !== this.#socket.OPEN) return;
-    if (this.#socket.bufferedAmount > MAX_CLIENT_BACKLOG_BYTES) {
-      this.#logger.warn(
-        `[WebSocketClientTransport] Client ${this.id} has stopped reading; ending its connection.`,
-      );
-      this.#socket.terminate();
-      return;
-    }
+    if (endStalledClient(this.#socket, this.#logger)) return;
     try {
       this.#socket.send(frame.text);
     } catch (error) {

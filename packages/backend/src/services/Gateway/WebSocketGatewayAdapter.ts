@@ -20,7 +20,7 @@ import {
 } from './gatewayServer.ts';
 import { isLoopbackAddress } from './remoteAddress.ts';
 import { extractAccessToken } from './requestToken.ts';
-import { WebSocketClientTransport } from './WebSocketClientTransport.ts';
+import { endStalledClient, WebSocketClientTransport } from './WebSocketClientTransport.ts';
 import { WebSocketRpcError } from './WebSocketRpcError.ts';
 
 export interface WebSocketGatewayAdapterOptions {
@@ -221,6 +221,7 @@ export class WebSocketGatewayAdapter {
   }
 
   #safeSocketSend(socket: GatewaySocket, frame: unknown): void {
+    if (endStalledClient(socket, this.#logger)) return;
     try {
       socket.send(JSON.stringify(frame));
     } catch (error) {

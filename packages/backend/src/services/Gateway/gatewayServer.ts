@@ -24,8 +24,8 @@ export interface GatewayServer {
 
 export type GatewayServerFactory = (address: { host: string; port: number }) => GatewayServer;
 
-/** The largest message that a client may send; whole files travel in chunks. */
-const MAX_MESSAGE_BYTES = 32 * 1024 * 1024;
+/** The largest message that a client may send: a file of 32 MiB in Base64, with room for the rest of its request. */
+const MAX_MESSAGE_BYTES = 48 * 1024 * 1024;
 
 /** Whether a route's pattern covers the path; "/base/*" also covers "/base" itself. */
 export function httpRouteMatches(pattern: string, pathname: string): boolean {

@@ -1,0 +1,87 @@
+import type { BackendSettings, SettingsPatch } from '@tovrel/shared/settings.ts';
+import type { FileCommandPolicyStore } from '../../../command-policy/FileCommandPolicyStore.ts';
+import type { McpRuntimeCore } from '../../../mcp/McpRuntimeCore.ts';
+import type { ProfileMemory } from '../../../memory/ProfileMemory.ts';
+import type { FileSkillStore } from '../../../skills/FileSkillStore.ts';
+import type { AgentService_v2 } from '../../AgentService_v2.ts';
+import type { AgentSettingProfileService } from '../../AgentSettingProfileService.ts';
+import type { FileSystemService } from '../../FileSystemService.ts';
+import type { FileTransferService } from '../../FileTransferService.ts';
+import type { GatewayService } from '../../GatewayService.ts';
+import type { HistorySqliteStore } from '../../history/HistorySqliteStore.ts';
+import type { ImageAttachmentService } from '../../ImageAttachmentService.ts';
+import type { ModelCapabilityService } from '../../ModelCapabilityService.ts';
+import type { SettingsBackupService } from '../../settings/SettingsBackupService.ts';
+import type { TerminalCommandDraftService } from '../../TerminalCommandDraftService.ts';
+import type { TerminalService } from '../../TerminalService.ts';
+import type { UIHistoryService } from '../../UIHistoryService.ts';
+import type { ServiceBridges } from '../serviceBridges.ts';
+import {
+  createAgentSettingsBridge,
+  createLiveSettings,
+  createMemoryBridge,
+  createProfileBridge,
+  createSettingsBridge,
+  createSkillBridge,
+  createToolsBridge,
+} from './configurationBridges.ts';
+import { createAgentBridge } from './createAgentBridge.ts';
+import { createFilesystemBridge } from './createFilesystemBridge.ts';
+import { createHistoryBridge } from './createHistoryBridge.ts';
+import { createTerminalBridge } from './createTerminalBridge.ts';
+
+/** The services of a host; remote clients cannot use what rests on an absent one. */
+export interface BridgedServices {
+  gatewayService: GatewayService;
+  agentService: AgentService_v2;
+  terminalService: TerminalService;
+  terminalCommandDraftService: TerminalCommandDraftService;
+  uiHistoryService: UIHistoryService;
+  settingsService: { getSettings(): BackendSettings; setSettings(patch: SettingsPatch): void };
+  modelCapabilityService: ModelCapabilityService;
+  agentSettingProfileService: AgentSettingProfileService;
+  skillService: FileSkillStore;
+  memoryService: ProfileMemory;
+  mcpToolService: McpRuntimeCore;
+  commandPolicyService: FileCommandPolicyStore;
+  imageAttachmentService?: ImageAttachmentService;
+  fileSystemService?: FileSystemService;
+  fileTransferService?: FileTransferService;
+  historyStore?: HistorySqliteStore;
+  settingsBackups?: SettingsBackupService;
+}
+
+/** Offers a host's services to the gateway's methods. */
+export function createServiceBridges(services: BridgedServices): ServiceBridges {
+  const {
+    gatewayService: gateway,
+    agentService: agent,
+    commandPolicyService: policy,
+    imageAttachmentService: images,
+    fileSystemService: files,
+    fileTransferService: transfers,
+    historyStore,
+  } = services;
+  const publish = (channel: string, data: unknown) => gateway.broadcastRaw(channel, data);
+  const settings = createLiveSettings(services.settingsService, agent);
+  return {
+    terminalBridge: createTerminalBridge(services.terminalService, services.terminalCommandDraftService),
+    profileBridge: createProfileBridge(settings, services.modelCapabilityService),
+    agentBridge: createAgentBridge(gateway, agent, services.uiHistoryService),
+    skillBridge: createSkillBridge(services.skillService, settings, publish),
+    memoryBridge: createMemoryBridge(services.memoryService, settings, publish),
+    agentSettingsBridge: createAgentSettingsBridge(services.agentSettingProfileService, publish),
+    settingsBridge: createSettingsBridge(settings, services.settingsBackups),
+    toolsBridge: createToolsBridge(services.mcpToolService, settings, publish, () => agent.listPluginTools()),
+    commandPolicyBridge: {
+      getLists: () => policy.getLists(),
+      addRule: (listName, rule) => policy.addRule(listName, rule),
+      deleteRule: (listName, rule) => policy.deleteRule(listName, rule),
+    },
+    ...(images && {
+      systemBridge: { saveImageAttachment: (payload) => images.saveImageAttachment(payload) },
+    }),
+    ...(files && transfers && { filesystemBridge: createFilesystemBridge(files, transfers) }),
+    ...(historyStore && { historyBridge: createHistoryBridge(historyStore) }),
+  };
+}

@@ -1,0 +1,64 @@
+import { present } from '../../../util/present.ts';
+import type { CommandDraftRequest } from '../../TerminalCommandDraftService.ts';
+import type { TerminalService } from '../../TerminalService.ts';
+import { createAutoTerminalConfig } from '../../terminal/terminalConnectionSupport.ts';
+import type { TerminalBridge } from '../serviceBridges.ts';
+
+interface CommandDrafts {
+  generateCommandDraft(request: CommandDraftRequest): Promise<{ command: string }>;
+}
+
+export function createTerminalBridge(
+  terminals: TerminalService,
+  commandDrafts: CommandDrafts,
+): TerminalBridge {
+  /** Tabs that are being opened: not listed yet, but their generated ids are taken. */
+  const opening = new Set<{ id: string; type: string }>();
+
+  return {
+    listTerminals: () =>
+      terminals.getDisplayTerminals().map(({ id, title, type, cols, rows, runtimeState, lastExitCode }) =>
+        present({
+          id,
+          title,
+          type,
+          cols,
+          rows,
+          runtimeState,
+          lastExitCode,
+          monitorIdentity: terminals.getMonitorIdentity(id) ?? undefined,
+        }),
+      ),
+    async createTab(partial) {
+      const config = createAutoTerminalConfig([...terminals.getDisplayTerminals(), ...opening], partial);
+      opening.add(config);
+      try {
+        const { id } = await terminals.createTerminal(config);
+        return { id };
+      } finally {
+        opening.delete(config);
+      }
+    },
+    kill(terminalId) {
+      if (terminals.getDisplayTerminals().length <= 1) {
+        throw new Error('Cannot close the last terminal tab.');
+      }
+      terminals.kill(terminalId);
+    },
+    async reconnect(terminalId) {
+      const { id } = await terminals.reconnectTerminal(terminalId);
+      return { id };
+    },
+    getBufferDelta: (terminalId, fromOffset) => ({
+      data: terminals.getBufferDelta(terminalId, fromOffset),
+      offset: terminals.getCurrentOffset(terminalId),
+    }),
+    write: (terminalId, data) => terminals.write(terminalId, data),
+    writePaths: (terminalId, paths) => terminals.writePaths(terminalId, paths),
+    resize: (terminalId, cols, rows) => terminals.resize(terminalId, cols, rows),
+    setTitle: (terminalId, title) => terminals.setTitle(terminalId, title),
+    setSelection: (terminalId, selectionText) => terminals.setSelection(terminalId, selectionText),
+    generateCommandDraft: (terminalId, prompt, profileId) =>
+      commandDrafts.generateCommandDraft({ terminalId, prompt, profileId }),
+  };
+}

@@ -1,0 +1,76 @@
+import {
+  type RequestParameters,
+  readAnyStringParam,
+  readIntegerParam,
+  readObjectParam,
+  readStringListParam,
+  readStringParam,
+} from '../requestParameters.ts';
+import { restoreConnectionSecrets } from '../secretMask.ts';
+import type { ServiceBridges } from '../serviceBridges.ts';
+import { methodsOf, ok } from './GatewayMethod.ts';
+
+const MAX_TERMINAL_SIZE = 1000;
+
+const terminal = methodsOf('terminalBridge');
+
+const terminalId = (params: RequestParameters) => readStringParam(params, 'terminalId');
+
+export const terminalMethods = {
+  'terminal:list': terminal('listTerminals', () => [], {
+    answer: (terminals) => ({ terminals }),
+    refusal: 'Terminal listing is not available on this websocket gateway.',
+  }),
+  'terminal:createTab': terminal('createTab', (params, bridges) => [readTabConfig(params, bridges)], {
+    answer: ({ id }) => ({ id }),
+    refusal: 'Terminal creation is not available on this websocket gateway.',
+  }),
+  'terminal:write': terminal('write', (params) => [terminalId(params), readStringParam(params, 'data')], {
+    answer: ok,
+    refusal: 'Terminal write is not available on this websocket gateway.',
+  }),
+  'terminal:writePaths': terminal(
+    'writePaths',
+    (params) => [terminalId(params), readStringListParam(params, 'paths', 'paths must be string array.')],
+    { answer: ok },
+  ),
+  'terminal:resize': terminal(
+    'resize',
+    (params) => [
+      terminalId(params),
+      readIntegerParam(params, 'cols', 1, MAX_TERMINAL_SIZE),
+      readIntegerParam(params, 'rows', 1, MAX_TERMINAL_SIZE),
+    ],
+    { answer: ok, refusal: 'Terminal resize is not available on this websocket gateway.' },
+  ),
+  'terminal:kill': terminal('kill', (params) => [terminalId(params)], {
+    answer: ok,
+    refusal: 'Terminal close is not available on this websocket gateway.',
+  }),
+  'terminal:setTitle': terminal(
+    'setTitle',
+    (params) => [terminalId(params), readStringParam(params, 'title')],
+    { answer: ok, refusal: 'Terminal rename is not available on this websocket gateway.' },
+  ),
+  'terminal:reconnect': terminal('reconnect', (params) => [terminalId(params)]),
+  'terminal:setSelection': terminal(
+    'setSelection',
+    (params) => [terminalId(params), readAnyStringParam(params, 'selectionText')],
+    { answer: ok },
+  ),
+  'terminal:getBufferDelta': terminal('getBufferDelta', (params) => [
+    terminalId(params),
+    readIntegerParam(params, 'fromOffset', 0, Number.MAX_SAFE_INTEGER),
+  ]),
+  'terminal:generateCommandDraft': terminal('generateCommandDraft', (params) => [
+    terminalId(params),
+    readStringParam(params, 'prompt'),
+    readStringParam(params, 'profileId'),
+  ]),
+};
+
+function readTabConfig(params: RequestParameters, { settingsBridge }: ServiceBridges) {
+  const config = readObjectParam(params, 'config');
+  const settings = settingsBridge?.getSettings?.();
+  return settings ? restoreConnectionSecrets(config, settings.connections) : config;
+}
