@@ -4,35 +4,41 @@ import { dirname } from 'node:path';
 import { writeFully } from '../terminal/localFileHandles.ts';
 import type { CopyTarget } from './parallelCopy.ts';
 
-/** A file on this machine that is being received. It takes the place of an earlier one only when it is complete. */
+/**
+ * A file on this machine that is being received. A new file grows under its own name; an earlier one is replaced only
+ * when the copy is complete.
+ */
 export class LocalDraft implements CopyTarget {
   readonly #file: FileHandle;
-  readonly #draftPath: string;
   readonly #path: string;
+  /** What the copy has created; nothing when it writes into something that was there. */
+  readonly #createdPath: string | undefined;
   readonly #writes = new Set<Promise<void>>();
 
-  private constructor(file: FileHandle, draftPath: string, path: string) {
+  private constructor(file: FileHandle, path: string, createdPath?: string) {
     this.#file = file;
-    this.#draftPath = draftPath;
     this.#path = path;
+    this.#createdPath = createdPath;
   }
 
-  static async create(requestedPath: string): Promise<LocalDraft> {
-    await mkdir(dirname(requestedPath), { recursive: true });
-    const existing = await stat(requestedPath).catch(() => undefined);
-    const path = existing ? await realpath(requestedPath) : requestedPath;
-    if (!existing || existing.isFile()) {
-      const draftPath = `${path}.${randomUUID().slice(0, 8)}.part`;
-      try {
-        const file = await open(draftPath, 'wx');
-        if (existing) await file.chmod(existing.mode & 0o777);
-        return new LocalDraft(file, draftPath, path);
-      } catch (error) {
-        // A file may be open to writers where its directory is not.
-        if (!existing) throw error;
+  static async create(path: string): Promise<LocalDraft> {
+    try {
+      return new LocalDraft(await createFile(path), path, path);
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
+    }
+    const existing = await stat(path).catch(() => undefined);
+    if (existing?.isFile()) {
+      const realPath = await realpath(path);
+      const draftPath = `${realPath}.${randomUUID().slice(0, 8)}.part`;
+      // A file may be open to writers where its directory is not; it is then written in place.
+      const file = await open(draftPath, 'wx').catch(() => undefined);
+      if (file) {
+        await file.chmod(existing.mode & 0o777);
+        return new LocalDraft(file, realPath, draftPath);
       }
     }
-    return new LocalDraft(await open(path, 'w'), path, path);
+    return new LocalDraft(await open(path, 'w'), path);
   }
 
   async write(bytes: Buffer, position: number): Promise<void> {
@@ -44,17 +50,27 @@ export class LocalDraft implements CopyTarget {
   /** Drops what has been written, so that another attempt can begin. */
   async restart(): Promise<void> {
     await Promise.allSettled(this.#writes);
-    if (this.#draftPath !== this.#path) await this.#file.truncate();
+    if (this.#createdPath) await this.#file.truncate();
   }
 
   async commit(): Promise<void> {
     await this.#file.close();
-    if (this.#draftPath !== this.#path) await rename(this.#draftPath, this.#path);
+    if (this.#createdPath && this.#createdPath !== this.#path) await rename(this.#createdPath, this.#path);
   }
 
   async discard(): Promise<void> {
     await Promise.allSettled(this.#writes);
     await this.#file.close().catch(() => {});
-    if (this.#draftPath !== this.#path) await unlink(this.#draftPath).catch(() => {});
+    if (this.#createdPath) await unlink(this.#createdPath).catch(() => {});
+  }
+}
+
+async function createFile(path: string): Promise<FileHandle> {
+  try {
+    return await open(path, 'wx');
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
+    await mkdir(dirname(path), { recursive: true });
+    return open(path, 'wx');
   }
 }

@@ -24,13 +24,17 @@ export class TransferChannels {
     if (this.#lent < MAX_CHANNELS) this.#lent++;
     else await new Promise<void>((resolve) => this.#waiting.push(resolve));
     try {
-      const sftp =
-        this.#takeIdle() ?? (await openSftpChannel(client, 'Failed to open dedicated SFTP channel.'));
+      const sftp = this.#takeIdle() ?? (await this.#open(client));
       return { sftp, giveBack: (isSound) => this.#giveBack(sftp, isSound) };
     } catch (error) {
       this.#passOn();
       throw error;
     }
+  }
+
+  async #open(client: Client): Promise<SFTPWrapper> {
+    const channel = await openSftpChannel(client, 'Failed to open dedicated SFTP channel.');
+    return channel.once('close', () => this.#forgetIdle(channel));
   }
 
   #takeIdle(): SFTPWrapper | undefined {
@@ -46,7 +50,6 @@ export class TransferChannels {
         channel.end();
       }, IDLE_LIMIT_MS);
       this.#idle.set(channel, timer.unref());
-      channel.once('close', () => this.#forgetIdle(channel));
     } else {
       channel.end();
     }

@@ -93,6 +93,26 @@ function remember(knownHosts: KnownHosts, address: string, keys: Buffer[]): void
   }
 }
 
+/** Long enough for the host keys to follow the login on a busy server; others than OpenSSH tell none. */
+const HOST_KEYS_LIMIT_MS = 20;
+
+/**
+ * Calls back once the login has succeeded and the server has told its host keys. A request that left before them
+ * would be answered late: the server's system holds small packets back until the one before is acknowledged, and an
+ * acknowledgement with nothing to say takes 40 ms.
+ */
+export function onceUsable(client: Client, callback: () => void): void {
+  client.once('ready', () => {
+    const timer = setTimeout(proceed, HOST_KEYS_LIMIT_MS);
+    client.once('hostkeys', proceed);
+    function proceed() {
+      clearTimeout(timer);
+      client.off('hostkeys', proceed);
+      callback();
+    }
+  });
+}
+
 /** Ends a connection; one whose line is dead is cut. */
 export function closeClient(client: Client): void {
   const timer = setTimeout(() => client.destroy(), GOODBYE_LIMIT_MS).unref();

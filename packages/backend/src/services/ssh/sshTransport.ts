@@ -3,7 +3,7 @@ import type { SshEndpointConfig } from '@tovrel/shared/connectionConfigs.ts';
 import type { Client, ClientChannel } from 'ssh2';
 import { connectViaHttpProxy, connectViaSocks5Proxy, type ProxyRoute } from './proxySockets.ts';
 import { errorText } from './sshClient.ts';
-import { closeClient, connectHop, type SshContext } from './sshConnection.ts';
+import { closeClient, connectHop, onceUsable, type SshContext } from './sshConnection.ts';
 import { readCredentials } from './sshCredentials.ts';
 import { statusLine } from './statusLines.ts';
 
@@ -57,7 +57,7 @@ async function connectThroughJumpHost(
 
   const client = connectHop(context, jumpHost, credentials, transport);
   owner.resources.defer(() => closeClient(client));
-  await untilReady(client);
+  await untilUsable(client);
   client.on('error', (error) => console.warn(`[SSH] ${label} ${error.message}`));
   owner.emit(
     statusLine('success', `${label} Jump host ready. Requesting forward to target ${host}:${port}...`),
@@ -72,9 +72,9 @@ async function connectThroughJumpHost(
   }
 }
 
-function untilReady(client: Client): Promise<void> {
+function untilUsable(client: Client): Promise<void> {
   return new Promise((resolve, reject) => {
-    client.once('ready', resolve);
+    onceUsable(client, resolve);
     client.on('error', reject);
     client.once('close', () => reject(new Error('The connection was closed.')));
   });

@@ -9,7 +9,7 @@ import { ShellStart } from './ShellStart.ts';
 import type { SshSession } from './SshSession.ts';
 import { isRawShellPreset } from './sshAlgorithms.ts';
 import { errorText } from './sshClient.ts';
-import { closeClient, connectHop, type SshContext } from './sshConnection.ts';
+import { closeClient, connectHop, onceUsable, type SshContext } from './sshConnection.ts';
 import { readCredentials, type SshCredentials } from './sshCredentials.ts';
 import { buildConnectSocketIfNeeded } from './sshTransport.ts';
 import { CLEAR_SCREEN, statusLine } from './statusLines.ts';
@@ -43,7 +43,7 @@ export async function startSession(session: SshSession, context: SshContext): Pr
   client.on('error', (error) => fail(session, `SSH Error: ${error.message}`));
   client.on('end', () => session.end(-1));
   client.on('close', () => session.end(-1));
-  client.on('ready', () => openTab(session, client, context));
+  onceUsable(client, () => openTab(session, client, context));
 }
 
 function fail(session: SshSession, message: string): void {

@@ -1,0 +1,201 @@
+/**
+ * An SSH tab against the machine's own `ssh` and `sftp` clients, on one server on loopback: time to the first prompt,
+ * a command's round trip, throughput for one large file and for many small ones.
+ */
+import { execFileSync } from 'node:child_process';
+import { randomBytes } from 'node:crypto';
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { SSHBackend } from '@tovrel/backend/services/SSHBackend.ts';
+import { mapConcurrently } from '@tovrel/backend/util/mapConcurrently.ts';
+import { startSshServer } from '@tovrel/testing/sshServer.ts';
+import { spawn } from 'node-pty';
+
+const ROUNDS = 10;
+const LARGE_FILE_MIB = 512;
+const SMALL_FILES = 2000;
+const SMALL_FILE_BYTES = 4096;
+/** The prompt of the server's shell; the echo of a typed line never contains it. */
+const PROMPT = 'ready> ';
+
+const server = await startSshServer();
+const directory = mkdtempSync(join(tmpdir(), 'tovrel-bench-'));
+const path = (name: string) => join(directory, name);
+writeFileSync(join(server.homeOf('alice'), '.bash_profile'), `PS1='${PROMPT}'\n`);
+
+/** A shell on the server as a person uses it, whoever carries it there. */
+interface Shell {
+  /** Resolves when `text` has been printed since the last call. */
+  until(text: string): Promise<void>;
+  type(line: string): void;
+  end(): void;
+}
+
+const clientOptions = [
+  ...['-F', 'none', '-i', server.keyPath, '-o', 'LogLevel=ERROR', '-o', 'StrictHostKeyChecking=no'],
+  ...['-o', `UserKnownHostsFile=${path('known-hosts')}`],
+];
+
+function watchOutput(): { receive(text: string): void; until(text: string): Promise<void> } {
+  let unread = '';
+  let wake = () => {};
+  return {
+    receive: (text) => {
+      unread += text;
+      wake();
+    },
+    until: async (text) => {
+      while (!unread.includes(text)) {
+        await new Promise<void>((resolve) => {
+          wake = resolve;
+        });
+      }
+      unread = unread.slice(unread.indexOf(text) + text.length);
+    },
+  };
+}
+
+const backend = new SSHBackend();
+let tabs = 0;
+
+async function openTab(): Promise<Shell & { id: string }> {
+  const id = await backend.spawn({
+    type: 'ssh',
+    id: `ssh-${++tabs}`,
+    title: 'SSH',
+    cols: 120,
+    rows: 32,
+    host: server.host,
+    port: server.port,
+    username: 'alice',
+    authMethod: 'privateKey',
+    privateKeyPath: server.keyPath,
+  });
+  const output = watchOutput();
+  backend.onData(id, output.receive);
+  return {
+    id,
+    until: output.until,
+    type: (line) => backend.write(id, line),
+    end: () => backend.kill(id),
+  };
+}
+
+async function openClient(): Promise<Shell> {
+  const client = spawn('ssh', ['-tt', ...clientOptions, '-p', `${server.port}`, `alice@${server.host}`], {
+    cols: 120,
+    rows: 32,
+  });
+  const output = watchOutput();
+  client.onData(output.receive);
+  return { until: output.until, type: (line) => client.write(line), end: () => client.kill() };
+}
+
+async function timeToPrompt(open: () => Promise<Shell>): Promise<number> {
+  const startedAt = performance.now();
+  const shell = await open();
+  await shell.until(PROMPT);
+  const elapsed = performance.now() - startedAt;
+  shell.end();
+  return elapsed;
+}
+
+async function timeRoundTrips(shell: Shell): Promise<number[]> {
+  const times: number[] = [];
+  for (let round = 0; round < 200; round++) {
+    const startedAt = performance.now();
+    shell.type(`echo $((${round}+1000000))\n`);
+    await shell.until(`${round + 1000000}`);
+    await shell.until(PROMPT);
+    times.push(performance.now() - startedAt);
+  }
+  return times;
+}
+
+function median(values: number[]): number {
+  return values.sort((a, b) => a - b)[Math.floor(values.length / 2)]!;
+}
+
+function report(what: string, unit: string, tab: number, client: number): void {
+  const figures = [tab, client].map((value) => `${value.toFixed(unit === 'ms' ? 2 : 0).padStart(8)} ${unit}`);
+  console.log(`${what.padEnd(28)} tab ${figures[0]}   client ${figures[1]}`);
+}
+
+/** Runs the machine's sftp client with one command. */
+function sftp(command: string): void {
+  const args = ['-q', ...clientOptions, '-P', `${server.port}`, '-b', '-', `alice@${server.host}`];
+  execFileSync('sftp', args, { input: `${command}\n`, stdio: ['pipe', 'ignore', 'inherit'] });
+}
+
+async function perSecond(amount: number, task: () => void | Promise<unknown>): Promise<number> {
+  const startedAt = performance.now();
+  await task();
+  return (amount * 1000) / (performance.now() - startedAt);
+}
+
+const prompts = { tab: [] as number[], client: [] as number[] };
+for (let round = 0; round < ROUNDS; round++) {
+  prompts.client.push(await timeToPrompt(openClient));
+  prompts.tab.push(await timeToPrompt(openTab));
+}
+report('first prompt', 'ms', median(prompts.tab), median(prompts.client));
+
+const tab = await openTab();
+await tab.until(PROMPT);
+const client = await openClient();
+await client.until(PROMPT);
+report('command round trip', 'ms', median(await timeRoundTrips(tab)), median(await timeRoundTrips(client)));
+client.end();
+
+const large = path('large');
+writeFileSync(large, randomBytes(LARGE_FILE_MIB * 1024 * 1024));
+const speeds = { down: [0, 0], up: [0, 0] };
+for (let round = 0; round < 3; round++) {
+  const measured = {
+    down: [
+      await perSecond(LARGE_FILE_MIB, () => backend.downloadFileToLocalPath(tab.id, large, path('tab-down'))),
+      await perSecond(LARGE_FILE_MIB, () => sftp(`get ${large} ${path('client-down')}`)),
+    ],
+    up: [
+      await perSecond(LARGE_FILE_MIB, () => backend.uploadFileFromLocalPath(tab.id, large, path('tab-up'))),
+      await perSecond(LARGE_FILE_MIB, () => sftp(`put ${large} ${path('client-up')}`)),
+    ],
+  };
+  for (const way of ['down', 'up'] as const) {
+    speeds[way] = speeds[way].map((best, index) => Math.max(best, measured[way][index]!));
+  }
+  for (const name of ['tab-down', 'client-down', 'tab-up', 'client-up']) rmSync(path(name));
+}
+report('large file down', 'MB/s', speeds.down[0]!, speeds.down[1]!);
+report('large file up', 'MB/s', speeds.up[0]!, speeds.up[1]!);
+
+const small = path('small');
+mkdirSync(small);
+for (let index = 0; index < SMALL_FILES; index++) {
+  writeFileSync(join(small, `file-${index}`), randomBytes(SMALL_FILE_BYTES));
+}
+const names = readdirSync(small);
+for (const name of ['tab-files-down', 'tab-files-up']) mkdirSync(path(name));
+const copy = (task: (name: string) => Promise<unknown>) => mapConcurrently(names, 4, task);
+report(
+  'small files down',
+  '/s',
+  await perSecond(SMALL_FILES, () =>
+    copy((name) => backend.downloadFileToLocalPath(tab.id, join(small, name), join(path('tab-files-down'), name))),
+  ),
+  await perSecond(SMALL_FILES, () => sftp(`get -r ${small} ${path('client-files-down')}`)),
+);
+report(
+  'small files up',
+  '/s',
+  await perSecond(SMALL_FILES, () =>
+    copy((name) => backend.uploadFileFromLocalPath(tab.id, join(small, name), join(path('tab-files-up'), name))),
+  ),
+  await perSecond(SMALL_FILES, () => sftp(`put -r ${small} ${path('client-files-up')}`)),
+);
+
+tab.end();
+await server.close();
+rmSync(directory, { recursive: true });
+process.exit(0);
