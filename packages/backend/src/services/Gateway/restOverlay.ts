@@ -1,4 +1,5 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
+import type { Readable } from 'node:stream';
 import { isPlainObject, type PlainObject } from '@tovrel/shared/plainObject.ts';
 import { buildOpenApiDocument } from './openApiDocument.ts';
 import {
@@ -109,7 +110,7 @@ function statusOf(message: string): number {
 }
 
 /** The object in the body, an empty one without a body, or nothing when the body holds none or is too long. */
-export async function readJsonBody(request: IncomingMessage): Promise<PlainObject | undefined> {
+export async function readJsonBody(request: Readable): Promise<PlainObject | undefined> {
   request.setEncoding('utf8');
   let text = '';
   let isTooLong = false;

@@ -57,11 +57,11 @@ export function restoreConnectionSecrets(config: PlainObject, saved: SavedConnec
   const restore = (value: unknown): unknown => {
     if (Array.isArray(value)) return value.map(restore);
     if (!isPlainObject(value)) return value;
-    const endpoint = endpoints.find((known) => isSameEndpoint(known, value));
+    const known = endpoints.filter((endpoint) => isSameEndpoint(endpoint, value));
     return Object.fromEntries(
       Object.entries(value).map(([name, member]) => [
         name,
-        member === SECRET_MASK ? (endpoint?.[name] ?? '') : restore(member),
+        member === SECRET_MASK ? (known.find((endpoint) => endpoint[name])?.[name] ?? '') : restore(member),
       ]),
     );
   };
