@@ -39,7 +39,7 @@ import { canUseFilesystem, canWrite, isReconnectable, runtimeSnapshot } from './
 export interface TerminalServiceOptions {
   /** Without it no tab outlives the process. */
   terminalStateStore?: TabStateStorage;
-  /** By connection type; the real ones when absent. */
+  /** By connection type, in place of or beside the default ones. */
   backends?: Readonly<Record<string, TerminalBackend>>;
 }
 
@@ -54,7 +54,7 @@ export class TerminalService {
   readonly #files: TerminalFiles;
 
   constructor(options: TerminalServiceOptions = {}) {
-    const backends = new Map(Object.entries(options.backends ?? createDefaultBackends()));
+    const backends = new Map(Object.entries({ ...createDefaultBackends(), ...options.backends }));
     this.#tabs = new TerminalTabs(backends, this.#events, this.#feeds, options.terminalStateStore);
     this.#files = new TerminalFiles(this.#tabs);
   }

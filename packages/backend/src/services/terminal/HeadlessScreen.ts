@@ -111,12 +111,13 @@ export class HeadlessScreen implements WaitingScreen {
     else this.#queue.push(callback);
   }
 
-  /** Resolves when the condition holds after some output, or when the time is up. */
-  until(condition: () => boolean, limitMs: number): Promise<void> {
-    if (condition()) return Promise.resolve();
+  /** Resolves when the condition holds after some output, when the time is up or when the signal fires. */
+  until(condition: () => boolean, limitMs: number, signal?: AbortSignal): Promise<void> {
+    if (condition() || signal?.aborted) return Promise.resolve();
     return new Promise((resolve) => {
       const end = () => {
         clearTimeout(timer);
+        signal?.removeEventListener('abort', end);
         this.#observers.delete(observe);
         resolve();
       };
@@ -124,6 +125,7 @@ export class HeadlessScreen implements WaitingScreen {
         if (condition()) end();
       };
       const timer = setTimeout(end, limitMs);
+      signal?.addEventListener('abort', end);
       this.#observers.add(observe);
     });
   }
@@ -151,6 +153,11 @@ export class HeadlessScreen implements WaitingScreen {
   /** Whether a line editor waits for input, and so would take a pasted text as one piece. */
   get isEditingLine(): boolean {
     return this.#terminal.modes.bracketedPasteMode;
+  }
+
+  /** Whether old lines have begun to fall off the scrollback. */
+  get isFull(): boolean {
+    return this.#terminal.buffer.normal.baseY >= SCROLLBACK_SIZE;
   }
 
   /** The cursor's line, counted from the oldest kept one. */

@@ -50,7 +50,12 @@ export class ScreenCapture {
       end && end.line >= 0
         ? this.#screen.textBetween(Math.max(0, first), end.line, this.#end?.column)
         : this.#screen.textBetween(Math.max(0, first), this.#screen.cursorLine);
-    return { text: text.trimEnd(), hasEcho: this.#hasEcho && first >= 0, isTruncated: first < 0 };
+    return {
+      text: text.trimEnd(),
+      hasEcho: this.#hasEcho && first >= 0,
+      // A screen that has been cleared loses the first line too, but nothing that anyone wants back.
+      isTruncated: first < 0 && this.#screen.isFull,
+    };
   }
 
   dispose(): void {

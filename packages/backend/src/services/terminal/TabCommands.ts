@@ -1,13 +1,12 @@
-import { randomUUID } from 'node:crypto';
 import type { TerminalRecord } from '@tovrel/shared/terminals.ts';
 import type { RingBufferView } from './ChunkedRingBuffer.ts';
-import { type CommandOutput, resolveCommandOutput } from './commandOutput.ts';
+import { type CommandOutput, wholeOutput } from './commandOutput.ts';
 import type { RunCommandOptions, TerminalCommandResult, TerminalCommandTask } from './commandTasks.ts';
-import { COMMAND_TRACKING_FAILURE_MESSAGE, followCommand } from './commandTracking.ts';
+import { followCommand, withTrackingFailure } from './commandTracking.ts';
 import { WAIT_LIMIT_MS, waitForCommandEnd } from './commandWait.ts';
 import type { HeadlessScreen } from './HeadlessScreen.ts';
-import type { ScreenCapture } from './ScreenCapture.ts';
 import type { CommandTrackingToken, TerminalBackend } from './TerminalBackend.ts';
+import { TrackedCommand } from './TrackedCommand.ts';
 import { typeCommand } from './typedCommand.ts';
 
 /** How long a command waits for a shell that is still running its start files. */
@@ -19,24 +18,7 @@ const PROMPT_LIMIT_MS = 500;
 const MAX_ENDED_TASKS = 500;
 const MAX_ENDED_LENGTH = 10_000_000;
 
-/** What a shell prints when its line editor has taken a line. */
-const LINE_ACCEPTED = '\x1b[?2004l';
-
-interface TrackedCommand {
-  readonly task: TerminalCommandTask;
-  readonly onFinished: ((result: TerminalCommandResult) => void) | undefined;
-  /** Fires when the command has ended, in whatever way. */
-  readonly ended: AbortController;
-  /** Only a shell that has taken the typed line can report the command's end. */
-  progress: 'waiting' | 'typed' | 'accepted';
-  capture?: ScreenCapture;
-  /** The offset at which the command's output begins. */
-  streamStart: number;
-  /** The last output before the shell has taken the line; its answer may be split between two chunks. */
-  echoEnd: string;
-  /** An end that the shell has reported while the screen still lagged behind. */
-  reportedEnd?: { exitCode: number | undefined };
-}
+type FinishCallback = (result: TerminalCommandResult) => void;
 
 /** The commands that the system runs in one tab, one at a time, each with its true end, output and exit code. */
 export class TabCommands {
@@ -47,9 +29,15 @@ export class TabCommands {
   readonly #onDirectoriesReported: () => void;
   /** In the order in which they started. */
   readonly #commands = new Map<string, TrackedCommand>();
+  readonly #finishCallbacks = new WeakMap<TrackedCommand, FinishCallback>();
   #active: TrackedCommand | undefined;
+  #isClosed = false;
+  /** Whether the tab has a shell or connection now. */
   #hasSession = false;
+  /** Whether that has reported the end of anything yet. */
   #hasPrompted = false;
+  /** Whether a command has been typed into it. */
+  #isTried = false;
 
   constructor(
     record: Readonly<TerminalRecord>,
@@ -71,7 +59,7 @@ export class TabCommands {
 
   /** Whether the tab shows a transcript of the running command in place of what its machine sends. */
   get hidesOutput(): boolean {
-    return this.#active?.task.displayMode === 'synthetic-transcript';
+    return this.active?.displayMode === 'synthetic-transcript';
   }
 
   /** Newest first. */
@@ -85,123 +73,89 @@ export class TabCommands {
   start(
     command: string,
     type: TerminalCommandTask['type'],
-    onFinished?: (result: TerminalCommandResult) => void,
+    onFinished?: FinishCallback,
   ): { id: string; dispatched: Promise<void> } {
     const { id, title, runtimeState } = this.#record;
     if (runtimeState !== 'ready') {
       throw new Error(`Terminal ${title || id} is not ready (state=${runtimeState}).`);
     }
-    if (this.#active) {
+    if (this.active) {
       throw new Error(
-        `There is a running exec_command in the terminal tab: "${this.#active.task.command}". If you need to end the ` +
+        `There is a running exec_command in the terminal tab: "${this.active.command}". If you need to end the ` +
           'previous command, use write_stdin to end it, otherwise wait until it finishes.',
       );
     }
-    const tracked: TrackedCommand = {
-      task: this.#createTask(command, type, () => this.#ring.contentFrom(tracked.streamStart)),
-      onFinished,
-      ended: new AbortController(),
-      progress: 'waiting',
-      streamStart: this.#ring.offset,
-      echoEnd: '',
-    };
-    const { task } = tracked;
-    this.#commands.set(task.id, tracked);
+    const tracked = new TrackedCommand(command, type, this.#ring);
+    this.#commands.set(tracked.task.id, tracked);
+    if (onFinished) this.#finishCallbacks.set(tracked, onFinished);
     this.#active = tracked;
-    return { id: task.id, dispatched: this.#dispatch(tracked) };
+    return { id: tracked.task.id, dispatched: this.#dispatch(tracked) };
   }
 
-  /** A running command's output is read from what the tab keeps anyway, so that following a flood costs nothing. */
-  #createTask(
-    command: string,
-    type: TerminalCommandTask['type'],
-    readStreamed: () => string,
-  ): TerminalCommandTask {
-    let finalOutput: string | undefined;
-    return {
-      id: randomUUID(),
-      command,
-      wireCommand: command,
-      type,
-      status: 'running',
-      startOffset: this.#ring.offset,
-      startTime: Date.now(),
-      get output() {
-        return finalOutput ?? readStreamed();
-      },
-      set output(text) {
-        finalOutput = text;
-      },
-    };
-  }
-
+  /** Never rejects: a command that cannot go out ends with the reason as its output. */
   async #dispatch(command: TrackedCommand): Promise<void> {
     if (this.#backend.executeCommand) {
-      this.#runInBackend(command, this.#backend.executeCommand(this.#record.ptyId, command.task.command));
+      this.#runInBackend(command);
       return;
     }
     try {
-      await this.#shellListens();
-      // Nothing to track means that the end shows in the output.
+      await this.#shellListens(command.ended);
+      // Without a hidden channel the end shows in the output.
       const token = await this.#backend.prepareCommandTracking?.(this.#record.ptyId).catch(() => undefined);
-      if (!command.ended.signal.aborted) this.#type(command, token);
+      if (!command.ended.aborted) this.#type(command, token);
     } catch (error) {
       this.#finish(command, -1, failureOutput(error));
     }
   }
 
-  async #runInBackend(
-    command: TrackedCommand,
-    execution: Promise<{ exitCode: number; stdout: string; stderr: string }>,
-  ): Promise<void> {
+  async #runInBackend(command: TrackedCommand): Promise<void> {
     try {
-      const { exitCode, stdout, stderr } = await execution;
+      const result = await this.#backend.executeCommand?.(this.#record.ptyId, command.task.command);
+      if (!result) return;
+      const { exitCode, stdout, stderr } = result;
       this.#finish(command, exitCode, wholeOutput(stderr ? `${stdout}\n${stderr}` : stdout));
     } catch (error) {
       this.#finish(command, -1, failureOutput(error));
     }
   }
 
-  /** What is typed while a shell starts or runs something else would be echoed twice, or read by the wrong program. */
-  async #shellListens(): Promise<void> {
-    const hasStarted = () =>
-      this.#hasSession &&
-      (this.#hasPrompted || this.#backend.hasShellIntegration?.(this.#record.ptyId) !== true);
-    await this.#screen.until(hasStarted, START_UP_LIMIT_MS);
-    if (this.#screen.hasLineEditor)
-      await this.#screen.until(() => this.#screen.isEditingLine, PROMPT_LIMIT_MS);
+  /** What is typed while a shell starts or runs something else is echoed twice, or read by the wrong program. */
+  async #shellListens(ended: AbortSignal): Promise<void> {
+    const hasStarted = () => this.#hasSession && (this.#hasPrompted || !this.#hasShellIntegration);
+    await this.#screen.until(hasStarted, START_UP_LIMIT_MS, ended);
+    // Right after its first report a shell may not have shown yet that it has a line editor.
+    const mayHaveLineEditor = this.#screen.hasLineEditor || (this.#hasPrompted && !this.#isTried);
+    if (mayHaveLineEditor) await this.#screen.until(() => this.#screen.isEditingLine, PROMPT_LIMIT_MS, ended);
+  }
+
+  get #hasShellIntegration(): boolean {
+    return this.#backend.hasShellIntegration?.(this.#record.ptyId) === true;
   }
 
   #type(command: TrackedCommand, token: CommandTrackingToken | undefined): void {
-    const { task } = command;
-    const { keys, wireCommand, isGroup } = typeCommand(task.command, {
+    const { ptyId, remoteOs } = this.#record;
+    const { keys, wireCommand, isGroup } = typeCommand(command.task.command, {
       takesPaste: this.#screen.isEditingLine,
-      isPosixShell: this.#hasPrompted && this.#record.remoteOs !== 'windows',
+      isPosixShell: this.#hasPrompted && remoteOs !== 'windows',
     });
-    command.capture = this.#screen.captureNextLine({ isGroup });
-    command.progress = this.#screen.hasLineEditor ? 'typed' : 'accepted';
-    task.wireCommand = wireCommand;
-    task.startAbsLine = command.capture.startLine;
-    task.startOffset = this.#ring.offset;
-    command.streamStart = this.#ring.offset;
-    this.#backend.write(this.#record.ptyId, keys + (this.#record.remoteOs === 'windows' ? '\r' : '\n'));
+    this.#isTried = true;
+    command.typed(wireCommand, this.#screen.captureNextLine({ isGroup }), this.#screen.hasLineEditor);
+    this.#backend.write(ptyId, keys + (remoteOs === 'windows' ? '\r' : '\n'));
     if (token) {
-      task.completionTracking = Object.assign(token, { dispatchedAtMs: Date.now() });
+      token.dispatchedAtMs = Date.now();
+      command.task.completionTracking = token;
       this.#follow(command, token);
     } else {
-      this.#giveUpInSilentTab(command);
+      const limit = setTimeout(() => this.#giveUpIfSilent(command), WAIT_LIMIT_MS).unref();
+      command.ended.addEventListener('abort', () => clearTimeout(limit));
     }
   }
 
   async #follow(command: TrackedCommand, token: CommandTrackingToken): Promise<void> {
-    const update = await followCommand(this.#backend, this.#record.ptyId, token, command.ended.signal);
-    if (!update || command.ended.signal.aborted) return;
+    const update = await followCommand(this.#backend, this.#record.ptyId, token, command.ended);
+    if (!update || command.ended.aborted) return;
     if (update === 'lost') {
-      const { output } = this.#resolveOutput(command);
-      const message = output
-        ? `${output}\n\n${COMMAND_TRACKING_FAILURE_MESSAGE}`
-        : COMMAND_TRACKING_FAILURE_MESSAGE;
-      this.#finish(command, -1, wholeOutput(message));
+      this.#finish(command, -1, withTrackingFailure(command.readOutput().output));
       return;
     }
     if (update.output !== undefined) command.task.capturedOutput = update.output;
@@ -209,36 +163,22 @@ export class TabCommands {
     this.#finish(command, update.exitCode);
   }
 
-  /** A tab that never reports the end of a command would be busy with its first one for ever. */
-  #giveUpInSilentTab(command: TrackedCommand): void {
-    const limit = setTimeout(() => {
-      if (!this.#hasPrompted) this.#finish(command, undefined);
-    }, WAIT_LIMIT_MS).unref();
-    command.ended.signal.addEventListener('abort', () => clearTimeout(limit));
+  /** A tab that never reports the end of anything would be busy with its first command for ever. */
+  #giveUpIfSilent(command: TrackedCommand): void {
+    const isSilent = command.isTyped && !command.task.completionTracking && !this.#hasPrompted;
+    if (isSilent) this.#finish(command, undefined);
   }
 
   // What the tab's output says
 
   /** Takes note of output as users see it, which ends at the given offset. */
   hear(text: string, endOffset: number): void {
-    const command = this.#active;
-    if (!command || command.progress === 'waiting') return;
-    command.task.lastOutputAtMs = Date.now();
-    if (command.progress === 'accepted') return;
-    const recent = command.echoEnd + text;
-    const accepted = recent.indexOf(LINE_ACCEPTED);
-    if (accepted < 0) {
-      command.echoEnd = recent.slice(1 - LINE_ACCEPTED.length);
-      return;
-    }
-    command.progress = 'accepted';
-    if (command.capture?.isGroup) return;
-    command.streamStart = endOffset - (recent.length - accepted - LINE_ACCEPTED.length);
+    this.#active?.hear(text, endOffset);
   }
 
   /** The shell is about to prompt, with the exit code of what it ran last. */
   shellReported(exitCode: number | undefined): void {
-    const isStartUp = !this.#hasPrompted && this.#backend.hasShellIntegration?.(this.#record.ptyId) === true;
+    const isStartUp = !this.#hasPrompted && this.#hasShellIntegration;
     this.#hasPrompted = true;
     if (!isStartUp) this.#reportEnd(exitCode);
   }
@@ -251,7 +191,7 @@ export class TabCommands {
   /** Ends the running command once the screen shows everything that came before the report. */
   #reportEnd(exitCode: number | undefined): void {
     const command = this.#active;
-    if (command?.progress !== 'accepted') return;
+    if (!command?.isAccepted) return;
     const report = { exitCode };
     command.reportedEnd = report;
     this.#screen.afterWrites(() => {
@@ -261,70 +201,60 @@ export class TabCommands {
 
   // Ending
 
-  #resolveOutput({ task, capture }: TrackedCommand): CommandOutput {
-    return resolveCommandOutput(task, capture?.read());
-  }
-
+  /** The first of all reports of a command's end counts. */
   #finish(command: TrackedCommand, exitCode: number | undefined, given?: CommandOutput): void {
-    if (command.ended.signal.aborted) return;
-    const { output, captureStatus } = given ?? this.#resolveOutput(command);
-    const { task, onFinished } = command;
-    task.output = output;
-    task.captureStatus = captureStatus;
-    this.#end(command, 'finished', exitCode);
-    if (task.suppressFinishCallback || !onFinished) return;
+    if (command.ended.aborted) return;
+    const { task } = command;
+    this.#end(command, 'finished', exitCode, given ?? command.readOutput());
+    if (task.suppressFinishCallback) return;
     try {
-      onFinished(resultOf(task));
+      this.#finishCallbacks.get(command)?.(resultOf(task));
     } catch (error) {
       console.warn(`[TerminalService] The finish callback of command ${task.id} failed:`, error);
     }
   }
 
-  #end(command: TrackedCommand, status: 'finished' | 'aborted', exitCode: number | undefined): void {
-    const { task } = command;
-    // Reading it once more keeps what a running command has printed so far.
-    task.output = String(task.output);
-    task.status = status;
-    task.endTime = Date.now();
-    if (exitCode !== undefined) task.exitCode = exitCode;
-    task.endOffset = task.startOffset + task.output.length;
+  #end(
+    command: TrackedCommand,
+    status: 'finished' | 'aborted',
+    exitCode: number | undefined,
+    output: Partial<CommandOutput> = {},
+  ): void {
     if (this.#active === command) this.#active = undefined;
-    command.capture?.dispose();
-    command.capture = undefined;
-    this.#forgetOldest();
-    command.ended.abort();
+    command.end(status, exitCode, output);
+    this.#forgetOldest(command);
   }
 
-  #forgetOldest(): void {
-    let excess = 0;
-    for (const { task } of this.#commands.values()) excess += task.output.length;
-    excess -= MAX_ENDED_LENGTH;
-    for (const [id, { task }] of this.#commands) {
-      if (excess <= 0 && this.#commands.size <= MAX_ENDED_TASKS) return;
-      if (task.status === 'running') continue;
+  #forgetOldest(latest: TrackedCommand): void {
+    let length = 0;
+    for (const { task } of this.#commands.values()) length += task.output.length;
+    for (const [id, command] of this.#commands) {
+      if (command === latest || (length <= MAX_ENDED_LENGTH && this.#commands.size <= MAX_ENDED_TASKS))
+        return;
       this.#commands.delete(id);
-      excess -= task.output.length;
+      length -= command.task.output.length;
     }
   }
 
   sessionStarted(): void {
     this.#hasSession = true;
+    this.#hasPrompted = false;
+    this.#isTried = false;
   }
 
   /** The running command ends with its session, without a call to its finish callback. */
   sessionEnded(exitCode: number): void {
     this.#hasSession = false;
-    this.#hasPrompted = false;
     this.#screen.leaveLineEditor();
     if (this.#active) this.#end(this.#active, 'aborted', exitCode);
   }
 
   /** The tab is gone, and its commands with it. */
   dispose(): void {
-    const active = this.#active;
+    this.#isClosed = true;
     this.#commands.clear();
+    this.#active?.close();
     this.#active = undefined;
-    active?.ended.abort();
   }
 
   // Waiting
@@ -334,21 +264,23 @@ export class TabCommands {
     const command = this.#commands.get(taskId);
     if (!command) throw new Error(`Task ${taskId} not found.`);
     const { task, ended } = command;
-    if (options.suppressFinishCallback && task.status === 'running') task.suppressFinishCallback = true;
+    const suppresses = options.suppressFinishCallback && !ended.aborted;
+    if (suppresses) task.suppressFinishCallback = true;
 
-    const reason = await waitForCommandEnd(ended.signal, options);
-    if (reason === 'ended') {
-      if (this.#commands.get(taskId) !== command) throw new Error(`Task ${taskId} not found.`);
+    const reason = await waitForCommandEnd(ended, options);
+    if (reason === 'timed-out') this.#giveUpIfSilent(command);
+    if (ended.aborted) {
+      if (this.#isClosed) throw new Error(`Task ${taskId} not found.`);
       return resultOf(task);
     }
-    if (options.suppressFinishCallback) delete task.suppressFinishCallback;
+    if (suppresses) delete task.suppressFinishCallback;
     switch (reason) {
       case 'aborted':
         this.#abort(command, options.interruptOnAbort ?? true);
         return unfinished(task, 'Command aborted by user.', -2);
       case 'skipped':
         return unfinished(task, 'USER_SKIPPED_WAIT', -3);
-      case 'timed-out':
+      default:
         return unfinished(
           task,
           'Command timed out (120s). The process is still running in the background.',
@@ -358,16 +290,11 @@ export class TabCommands {
   }
 
   #abort(command: TrackedCommand, interrupts: boolean): void {
-    // A command that has not been typed yet must not be typed after its caller has given it up.
-    const isTyped = command.progress !== 'waiting';
-    if (isTyped && !interrupts) return;
-    if (isTyped) this.#backend.write(this.#record.ptyId, '\x03');
-    if (!command.ended.signal.aborted) this.#end(command, 'aborted', -2);
+    if (command.isTyped && !interrupts) return;
+    if (command.isTyped) this.#backend.write(this.#record.ptyId, '\x03');
+    // A command that is still to be typed goes with its caller: nobody would expect it to start later.
+    this.#end(command, 'aborted', -2);
   }
-}
-
-function wholeOutput(output: string): CommandOutput {
-  return { output, captureStatus: output.length > 200_000 ? 'display-truncated' : 'complete' };
 }
 
 function failureOutput(error: unknown): CommandOutput {

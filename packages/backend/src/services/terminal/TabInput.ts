@@ -13,6 +13,7 @@ export class TabInput {
   readonly #events: TerminalEvents;
   #held: string[] = [];
   #heldLength = 0;
+  #isPaused = false;
 
   constructor(record: Readonly<TerminalRecord>, backend: TerminalBackend, events: TerminalEvents) {
     this.#record = record;
@@ -21,7 +22,7 @@ export class TabInput {
   }
 
   write(data: string): void {
-    if (canWrite(this.#record)) {
+    if (canWrite(this.#record) && !this.#isPaused) {
       this.#backend.write(this.#record.ptyId, data);
       this.#events.data.notify(this.#record.id);
     } else if (this.#record.runtimeState !== 'exited') {
@@ -41,8 +42,15 @@ export class TabInput {
     this.#backend.write(this.#record.ptyId, '\x03');
   }
 
-  /** Sends what was held; for the moment in which the tab turns ready. */
+  /** Keeps what comes until `release`; for the time between two shells. */
+  pause(): void {
+    this.#isPaused = true;
+  }
+
+  /** Sends what was held, as soon as the tab can take it. */
   release(): void {
+    this.#isPaused = false;
+    if (!canWrite(this.#record)) return;
     const held = this.#held.join('');
     this.discard();
     if (held) this.#backend.write(this.#record.ptyId, held);

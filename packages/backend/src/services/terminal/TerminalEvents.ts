@@ -45,7 +45,15 @@ export class TerminalEvents {
   });
 
   send(channel: string, data: unknown): void {
-    if (this.publisher) this.publisher(channel, data);
-    else console.warn(`[TerminalService] Missing rawEventPublisher, dropped event: ${channel}`);
+    if (!this.publisher) {
+      console.warn(`[TerminalService] Missing rawEventPublisher, dropped event: ${channel}`);
+      return;
+    }
+    try {
+      this.publisher(channel, data);
+    } catch (error) {
+      // The tab goes on, whatever happens to those who watch it.
+      console.warn(`[TerminalService] Publishing ${channel} failed:`, error);
+    }
   }
 }

@@ -296,6 +296,7 @@ export class TerminalTabs {
       if (tab.session === session) this.#receive(tab, data);
     });
     backend.onExit(record.ptyId, (code) => this.#sessionEnded(tab, session, code));
+    tab.input.release();
     this.#metadata.refresh(tab);
   }
 
@@ -351,6 +352,7 @@ export class TerminalTabs {
     tab.quickEnds = isQuickEnd ? tab.quickEnds + 1 : 0;
     if (tab.quickEnds >= MAX_QUICK_ENDS) return false;
     tab.session = undefined;
+    tab.input.pause();
     setState(tab, startState(tab));
     this.#announce();
 

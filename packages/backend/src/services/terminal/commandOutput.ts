@@ -14,19 +14,23 @@ export interface CommandOutput {
   captureStatus: CommandCaptureStatus;
 }
 
+/** An output that is known as a whole. */
+export function wholeOutput(output: string): CommandOutput {
+  return { output, captureStatus: output.length > LONG_OUTPUT ? 'display-truncated' : 'complete' };
+}
+
 /**
- * What a finished command has printed: the text on the screen, which programs may have overwritten and repainted,
- * or the streamed text when they have left nothing there.
+ * What a command has printed: the text on the screen, which programs may have overwritten and repainted, or the
+ * streamed text when they have left nothing there.
  */
 export function resolveCommandOutput(
   task: TerminalCommandTask,
   captured: CapturedText | undefined,
 ): CommandOutput {
-  const rendered = captured && stripMarkers(captured.text);
-  const shown = rendered && captured?.hasEcho ? stripEchoedCommand(rendered, task.wireCommand) : rendered;
-  const output = shown?.trim() ? shown : streamedOutput(task, captured?.hasEcho ?? true);
-  const isTruncated = captured?.isTruncated || output.length > LONG_OUTPUT;
-  return { output, captureStatus: isTruncated ? 'display-truncated' : 'complete' };
+  const rendered = stripMarkers(captured?.text ?? '');
+  const shown = captured?.hasEcho ? stripEchoedCommand(rendered, task.wireCommand) : rendered;
+  const result = wholeOutput(shown.trim() ? shown : streamedOutput(task, captured?.hasEcho ?? true));
+  return captured?.isTruncated ? { ...result, captureStatus: 'display-truncated' } : result;
 }
 
 function streamedOutput(task: TerminalCommandTask, hasEcho: boolean): string {

@@ -1,11 +1,12 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import { type CommandOutput, wholeOutput } from './commandOutput.ts';
 import type { CommandTrackingToken, CommandTrackingUpdate, TerminalBackend } from './TerminalBackend.ts';
 
 const POLL_INTERVAL_MS = 250;
 /** So many failed polls in a row mean that the channel is lost. */
 const MAX_CONSECUTIVE_ERRORS = 8;
 
-export const COMMAND_TRACKING_FAILURE_MESSAGE =
+const COMMAND_TRACKING_FAILURE_MESSAGE =
   '[Korvash] Hidden command-tracking channel failed; the command may still be running in the terminal.';
 
 /**
@@ -30,4 +31,9 @@ export async function followCommand(
     await sleep(POLL_INTERVAL_MS, undefined, { signal: ended, ref: false }).catch(() => {});
   }
   return undefined;
+}
+
+/** The output of a command whose hidden channel is lost. */
+export function withTrackingFailure(output: string): CommandOutput {
+  return wholeOutput([output, COMMAND_TRACKING_FAILURE_MESSAGE].filter(Boolean).join('\n\n'));
 }

@@ -1,9 +1,10 @@
 import type { KnownTerminalConnectionType } from '@tovrel/shared/terminalConnections.ts';
 import { NodePtyBackend } from '../NodePtyBackend.ts';
 import { SerialBackend } from '../SerialBackend.ts';
+import { SSHBackend } from '../SSHBackend.ts';
 import type { TerminalBackend } from './TerminalBackend.ts';
 
 /** One backend a connection type. */
 export function createDefaultBackends(): Partial<Record<KnownTerminalConnectionType, TerminalBackend>> {
-  return { local: new NodePtyBackend(), serial: new SerialBackend() };
+  return { local: new NodePtyBackend(), ssh: new SSHBackend(), serial: new SerialBackend() };
 }
