@@ -195,6 +195,19 @@ export class HeadlessScreen implements WaitingScreen {
     return text;
   }
 
+  /** Whether the last visible character of the text that ends in a line is shown in inverse colours. */
+  endsInverse(lastLine: number): boolean {
+    const buffer = this.#terminal.buffer.active;
+    for (let index = lastLine; index >= 0; index--) {
+      const line = buffer.getLine(index);
+      for (let column = this.#terminal.cols - 1; column >= 0; column--) {
+        const cell = line?.getCell(column);
+        if (cell?.getChars().trim()) return cell.isInverse() !== 0;
+      }
+    }
+    return false;
+  }
+
   /** The last rows, blank ones below the cursor included. */
   lastRows(count: number): string[] {
     const buffer = this.#terminal.buffer.active;

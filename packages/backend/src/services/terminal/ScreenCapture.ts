@@ -45,17 +45,20 @@ export class ScreenCapture {
 
   read(): CapturedText {
     const first = this.#start?.line ?? this.startLine;
-    const end = this.#end?.mark;
-    const text =
-      end && end.line >= 0
-        ? this.#screen.textBetween(Math.max(0, first), end.line, this.#end?.column)
-        : this.#screen.textBetween(Math.max(0, first), this.#screen.cursorLine);
     return {
-      text: text.trimEnd(),
+      text: this.#readText(Math.max(0, first)),
       hasEcho: this.#hasEcho && first >= 0,
       // A screen that has been cleared loses the first line too, but nothing that anyone wants back.
       isTruncated: first < 0 && this.#screen.isFull,
     };
+  }
+
+  #readText(firstLine: number): string {
+    const lastLine = this.#end?.mark?.line ?? -1;
+    if (lastLine < 0) return this.#screen.textBetween(firstLine, this.#screen.cursorLine).trimEnd();
+    const text = this.#screen.textBetween(firstLine, lastLine, this.#end?.column).trimEnd();
+    // Before its prompt zsh marks an output that does not end in a line break.
+    return /[%#]$/.test(text) && this.#screen.endsInverse(lastLine - 1) ? text.slice(0, -1) : text;
   }
 
   dispose(): void {

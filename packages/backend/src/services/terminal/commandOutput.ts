@@ -20,22 +20,21 @@ export function wholeOutput(output: string): CommandOutput {
 }
 
 /**
- * What a command has printed: the text on the screen, which programs may have overwritten and repainted, or the
- * streamed text when they have left nothing there.
+ * What a command has printed: the text on the screen, which programs may have overwritten and repainted. Where its
+ * place there is not known exactly and seems empty, the streamed text counts.
  */
 export function resolveCommandOutput(
   task: TerminalCommandTask,
   captured: CapturedText | undefined,
 ): CommandOutput {
   const rendered = stripMarkers(captured?.text ?? '');
-  const shown = captured?.hasEcho ? stripEchoedCommand(rendered, task.wireCommand) : rendered;
-  const result = wholeOutput(shown.trim() ? shown : streamedOutput(task, captured?.hasEcho ?? true));
-  return captured?.isTruncated ? { ...result, captureStatus: 'display-truncated' } : result;
-}
-
-function streamedOutput(task: TerminalCommandTask, hasEcho: boolean): string {
-  const text = stripTerminalControlSequences(stripMarkers(task.output));
-  return hasEcho ? stripEchoedCommand(text, task.wireCommand) : text.trimEnd();
+  if (captured && !captured.hasEcho) {
+    const result = wholeOutput(rendered);
+    return captured.isTruncated ? { ...result, captureStatus: 'display-truncated' } : result;
+  }
+  const shown = stripEchoedCommand(rendered, task.wireCommand);
+  const streamed = () => stripTerminalControlSequences(stripMarkers(task.output));
+  return wholeOutput(shown.trim() ? shown : stripEchoedCommand(streamed(), task.wireCommand));
 }
 
 function stripMarkers(text: string): string {
