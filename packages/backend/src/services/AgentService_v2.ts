@@ -8,8 +8,11 @@ import { SafeMemorySaver } from './AgentHelper/utils/SafeMemorySaver.ts';
 import { SelfCorrectionRuntimeManager } from './AgentHelper/utils/SelfCorrectionRuntimeManager.ts';
 import type { AgentCollaborators, AgentRuntime, AgentServices } from './agent/AgentRuntime.ts';
 import { getActiveMemoryProfileId } from './agent/activeMemoryProfile.ts';
+import { branchFromMessage } from './agent/branchFromMessage.ts';
+import { getFallbackCompactionHistoryExportService } from './agent/fallbackExports.ts';
 import type { GatewayHooks } from './agent/GatewayHooks.ts';
 import { type PluginTool, type PluginToolInfo, PluginTools } from './agent/PluginTools.ts';
+import { type RollbackResult, rollbackToMessage } from './agent/rollbackToMessage.ts';
 import { runAgent } from './agent/runAgent.ts';
 import type { AgentRunContext, UserInputPayload } from './agent/runInput.ts';
 import {
@@ -20,11 +23,6 @@ import {
 import { type ChatHistoryEntry, getAllChatHistory, renameChatSession } from './agent/storedSessions.ts';
 import { PassChatTempExportService } from './PassChatTempExportService.ts';
 import type { BranchResult } from './UIHistoryService.ts';
-
-export interface RollbackResult {
-  ok: boolean;
-  removedCount: number;
-}
 
 /**
  * The agent of a host: it turns the messages of every chat session into runs and keeps their conversations. Only the
@@ -183,19 +181,21 @@ export class AgentService_v2 {
   deleteChatSessions(sessionIds: readonly string[]): void {
     const ids = [...new Set(sessionIds.filter((id) => id.trim() !== ''))];
     if (ids.length === 0) return;
+    const exports = getFallbackCompactionHistoryExportService();
     for (const id of ids) this.releaseSessionModelBinding(id);
+    for (const id of ids) exports.deleteExportsForSession(id);
     this.#runtime.services.chatHistoryService.deleteSessions(ids);
     this.#runtime.services.uiHistoryService.deleteSessions(ids);
   }
 
   /** Copies a conversation up to and including a message into a new session. */
-  branchFromMessage(_sourceSessionId: string, _messageId: string, _branchSessionId: string): BranchResult {
-    throw new Error('Branches are not wired yet.');
+  branchFromMessage(sourceSessionId: string, messageId: string, branchSessionId: string): BranchResult {
+    return branchFromMessage(this.#runtime, sourceSessionId, messageId, branchSessionId);
   }
 
   /** Removes a message and everything after it from the stored conversation. */
-  rollbackToMessage(_sessionId: string, _messageId: string): RollbackResult {
-    throw new Error('Rollbacks are not wired yet.');
+  rollbackToMessage(sessionId: string, messageId: string): RollbackResult {
+    return rollbackToMessage(this.#runtime, sessionId, messageId);
   }
 
   async clearCheckpoint(sessionId: string): Promise<void> {

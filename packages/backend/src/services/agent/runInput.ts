@@ -2,7 +2,7 @@ import type { ImageAttachmentRef } from '@tovrel/shared/agentEvents.ts';
 import type { RunExperimentalFlags } from '../AgentHelper/utils/runExperimentalFlags.ts';
 
 /** What a user sends to start a run. */
-export type UserInputPayload = string | { text?: string; images?: ImageAttachmentRef[] };
+export type UserInputPayload = string | { text: string; images?: ImageAttachmentRef[] };
 
 /** What a run reads of its session's context at the gateway. */
 export interface AgentRunContext {
@@ -18,6 +18,5 @@ export interface AgentRunContext {
 }
 
 export function textOfInput(input: UserInputPayload): string {
-  const text = typeof input === 'string' ? input : input.text;
-  return typeof text === 'string' ? text : '';
+  return typeof input === 'string' ? input : input.text;
 }

@@ -121,7 +121,9 @@ async function askWithFailover(turn: ModelTurn, primary: ChatModel): Promise<Mod
     const model = candidate.model === primary.model ? primary : switchToFallback(turn, candidate);
     return ask(turn, model.bindTools(turn.tools));
   };
-  const onAttempt = (attempt: FailoverAttempt) => logFailover(attempt, primary.model);
+  const onAttempt = (attempt: FailoverAttempt) => {
+    if (!turn.run.signal.aborted) logFailover(attempt, primary.model);
+  };
   const result = await withModelFailover(chain, askCandidate, { onAttempt });
   if (result.usedModel === undefined) throw result.error;
   return result.value;

@@ -1,0 +1,187 @@
+import type { TestContext } from 'node:test';
+import { NodeCommandPolicyService } from '@tovrel/backend/adapters/node/NodeCommandPolicyService.ts';
+import { NodeMcpToolService } from '@tovrel/backend/adapters/node/NodeMcpToolService.ts';
+import { NodeMemoryService } from '@tovrel/backend/adapters/node/NodeMemoryService.ts';
+import { NodeSettingsService } from '@tovrel/backend/adapters/node/NodeSettingsService.ts';
+import { NodeSkillService } from '@tovrel/backend/adapters/node/NodeSkillService.ts';
+import { AgentService_v2 } from '@tovrel/backend/services/AgentService_v2.ts';
+import { AgentRunLedger } from '@tovrel/backend/services/agentRunLedger.ts';
+import { ChatHistoryService } from '@tovrel/backend/services/ChatHistoryService.ts';
+import { GatewayService } from '@tovrel/backend/services/GatewayService.ts';
+import { HistorySqliteStore } from '@tovrel/backend/services/history/HistorySqliteStore.ts';
+import { ImageAttachmentService } from '@tovrel/backend/services/ImageAttachmentService.ts';
+import { TerminalService } from '@tovrel/backend/services/TerminalService.ts';
+import { UIHistoryService } from '@tovrel/backend/services/UIHistoryService.ts';
+import type { AgentEvent } from '@tovrel/shared/agentEvents.ts';
+import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
+import type { BackendSettings, ModelItem, ModelProfile, SettingsPatch } from '@tovrel/shared/settings.ts';
+import { type ScriptedModel, type ScriptedModelOptions, startScriptedModel } from './scriptedModel.ts';
+import { temporaryDirectory } from './temporaryDirectory.ts';
+
+export interface AgentHostOptions {
+  /** Holds everything that the host stores. */
+  directory: string;
+  baseUrl: string;
+  apiKey: string;
+  /** Further model entries, or changes to "main", by their ids. */
+  models?: Record<string, Partial<ModelItem>>;
+  profile?: Partial<ModelProfile>;
+  settings?: SettingsPatch;
+}
+
+/** The services of a headless server around the agent, without a network: a gateway with one client in the process. */
+export class AgentHost {
+  readonly terminalService = new TerminalService();
+  readonly settingsService: NodeSettingsService;
+  readonly mcpToolService: NodeMcpToolService;
+  readonly chatHistory: ChatHistoryService;
+  readonly uiHistory: UIHistoryService;
+  readonly ledger: AgentRunLedger;
+  readonly agent: AgentService_v2;
+  readonly gateway: GatewayService;
+  /** What the client has seen, in order. */
+  readonly events: { sessionId: string; event: AgentEvent }[] = [];
+  readonly #store: HistorySqliteStore;
+  readonly #watchers = new Set<() => void>();
+
+  constructor({ directory, baseUrl, apiKey, models = {}, profile, settings = {} }: AgentHostOptions) {
+    // As every host does: exports and databases lie where it says.
+    process.env.KORVASH_STORE_DIR = directory;
+    this.#store = new HistorySqliteStore();
+    this.chatHistory = new ChatHistoryService({ store: this.#store });
+    this.uiHistory = new UIHistoryService({ store: this.#store });
+    this.ledger = new AgentRunLedger();
+    this.settingsService = new NodeSettingsService(directory);
+    this.settingsService.setSettings({
+      ...settings,
+      models: {
+        items: Object.entries({ main: {}, ...models }).map(([id, changes]) =>
+          createModelItem({ id, name: id, model: id, baseUrl, apiKey, ...changes }),
+        ),
+        profiles: [{ id: 'profile', name: 'Profile', globalModelId: 'main', ...profile }],
+        activeProfileId: 'profile',
+      },
+    });
+    const commandPolicy = new NodeCommandPolicyService(directory);
+    this.mcpToolService = new NodeMcpToolService(directory);
+    this.agent = new AgentService_v2(
+      this.terminalService,
+      commandPolicy,
+      this.mcpToolService,
+      new NodeSkillService(directory, this.settingsService),
+      new NodeMemoryService(directory),
+      this.uiHistory,
+      this.chatHistory,
+      new ImageAttachmentService(directory),
+    );
+    this.gateway = new GatewayService(
+      this.terminalService,
+      this.agent,
+      this.uiHistory,
+      commandPolicy,
+      this.settingsService,
+      this.mcpToolService,
+    );
+    this.gateway.registerTransport({
+      id: 'client',
+      type: 'test',
+      send() {},
+      sendUIUpdate() {},
+      emitEvent: ({ sessionId, payload: event }) => {
+        this.events.push({ sessionId, event });
+        for (const look of this.#watchers) look();
+      },
+    });
+    this.agent.updateSettings(this.settingsService.getSettings());
+    this.agent.setAgentRunLedger(this.ledger);
+  }
+
+  /** Writes the settings as a user would, and lets the agent know. */
+  changeSettings(patch: SettingsPatch<BackendSettings>): void {
+    this.settingsService.setSettings(patch);
+    this.agent.updateSettings(this.settingsService.getSettings());
+  }
+
+  /** Opens a bash tab called "Local" in `directory`, which is also its home. */
+  async openTab(directory: string): Promise<string> {
+    process.env.HOME = directory;
+    const { id } = await this.terminalService.createTerminal({
+      type: 'local',
+      id: 'local-1',
+      title: 'Local',
+      cols: 100,
+      rows: 30,
+      shell: '/bin/bash',
+      cwd: directory,
+    });
+    return id;
+  }
+
+  /** The session's events of one type, oldest first. */
+  eventsOf<Type extends AgentEvent['type']>(
+    sessionId: string,
+    type: Type,
+  ): Extract<AgentEvent, { type: Type }>[] {
+    return this.events
+      .filter((entry) => entry.sessionId === sessionId && entry.event.type === type)
+      .map(({ event }) => event as Extract<AgentEvent, { type: Type }>);
+  }
+
+  /** Resolves with the first event of the type that the session's client sees from now on. */
+  nextEvent<Type extends AgentEvent['type']>(
+    sessionId: string,
+    type: Type,
+  ): Promise<Extract<AgentEvent, { type: Type }>> {
+    const seen = this.eventsOf(sessionId, type).length;
+    return new Promise((resolve) => {
+      const look = () => {
+        const event = this.eventsOf(sessionId, type)[seen];
+        if (!event) return;
+        this.#watchers.delete(look);
+        resolve(event);
+      };
+      this.#watchers.add(look);
+    });
+  }
+
+  storedMessages(sessionId: string): ChatMessage[] {
+    return [...(this.chatHistory.loadSession(sessionId)?.messages.values() ?? [])];
+  }
+
+  async close(): Promise<void> {
+    await this.gateway.shutdown();
+    for (const { id } of this.terminalService.getAllTerminals()) this.terminalService.kill(id);
+    await this.mcpToolService.stopAll();
+    this.uiHistory.dispose();
+    this.#store.close();
+    this.ledger.close();
+  }
+}
+
+function createModelItem(
+  members: Pick<ModelItem, 'id' | 'name' | 'model' | 'baseUrl' | 'apiKey'>,
+): ModelItem {
+  return {
+    maxTokens: 200_000,
+    structuredOutputMode: 'auto',
+    supportsStructuredOutput: false,
+    supportsObjectToolChoice: false,
+    ...members,
+  };
+}
+
+/** A host whose model is scripted by the test; both end with it, and a faulty request fails it. */
+export async function startAgentHost(
+  t: TestContext,
+  options: Partial<AgentHostOptions> & { model?: ScriptedModelOptions } = {},
+): Promise<{ host: AgentHost; model: ScriptedModel; directory: string }> {
+  const directory = options.directory ?? temporaryDirectory(t);
+  const model = await startScriptedModel(options.model);
+  const { baseUrl, apiKey } = model;
+  const host = new AgentHost({ baseUrl, apiKey, ...options, directory });
+  t.after(async () => {
+    await host.close();
+    await model.close();
+  });
+  return { host, model, directory };
+}
