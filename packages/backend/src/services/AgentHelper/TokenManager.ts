@@ -33,25 +33,16 @@ export interface MessagePatch {
  * results; the request view shows a placeholder for them, and the history keeps their full text.
  */
 export const TokenManager = {
-  CHARS_PER_TOKEN,
-  PRUNE_MINIMUM,
-  OUTPUT_RESERVE,
-  PRUNE_PROTECTED_TOOLS,
-  RECENT_TOOL_MESSAGES_TO_PROTECT,
   PRUNE_FLAG_KEY,
   LAST_COMPACTION_FLAG_KEY,
   PRUNED_CONTENT_PLACEHOLDER,
 
-  estimate(text: string | undefined): number {
-    return estimateLength(text?.length ?? 0);
-  },
-
-  estimateContent(content: ChatContent): number {
-    return estimateLength(measureContent(content));
+  estimate(content: ChatContent): number {
+    return Math.round(measureContent(content) / CHARS_PER_TOKEN);
   },
 
   estimateMessages(messages: readonly ChatMessage[]): number {
-    return messages.reduce((sum, { data }) => sum + TokenManager.estimateContent(data.content), 0);
+    return messages.reduce((sum, { data }) => sum + TokenManager.estimate(data.content), 0);
   },
 
   /** An unknown limit, given as 0, never overflows. */
@@ -123,10 +114,6 @@ export const TokenManager = {
     };
   },
 };
-
-function estimateLength(length: number): number {
-  return Math.round(length / CHARS_PER_TOKEN);
-}
 
 /** Characters of a content's texts. A picture counts by its part without the data, whose length says nothing. */
 function measureContent(content: ChatContent): number {

@@ -21,7 +21,7 @@ export function buildDynamicRequestHistory(
 }
 
 /** Leaves out what the newest compaction summary stands for. */
-export function applyCompactionBoundary(messages: readonly ChatMessage[]): readonly ChatMessage[] {
+function applyCompactionBoundary(messages: readonly ChatMessage[]): readonly ChatMessage[] {
   const systemMessageCount = TokenManager.countLeadingSystemMessages(messages);
   const start = TokenManager.getPruneWindowStartIndex(messages);
   if (start === systemMessageCount) return messages;
@@ -29,10 +29,10 @@ export function applyCompactionBoundary(messages: readonly ChatMessage[]): reado
 }
 
 /** Puts a placeholder in place of each labelled tool result. */
-export function applyPruneMaterialization(messages: readonly ChatMessage[]): readonly ChatMessage[] {
+function applyPruneMaterialization(messages: readonly ChatMessage[]): readonly ChatMessage[] {
   return mapChanged(messages, (message) => {
     if (!TokenManager.hasPruneLabel(message)) return message;
-    const tokens = TokenManager.estimateContent(message.data.content);
+    const tokens = TokenManager.estimate(message.data.content);
     const content = `${TokenManager.PRUNED_CONTENT_PLACEHOLDER} Original length: ~${tokens} tokens.`;
     return TokenManager.cloneMessageWithPatch(message, { content });
   });

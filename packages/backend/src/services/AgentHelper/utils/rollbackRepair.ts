@@ -24,7 +24,7 @@ export function sanitizeCompressionAfterRollback(
   return { messages: repaired.messages, changed: unpruned.changed || repaired.changed };
 }
 
-export function clearPruneFlagsInTailToolMessages(
+function clearPruneFlagsInTailToolMessages(
   messages: readonly ChatMessage[],
   toolWindow: number,
 ): RepairedHistory {
@@ -51,7 +51,7 @@ function cloneWithoutPruneFlag(message: ChatMessage): ChatMessage {
  * Removes the newest summaries as long as too few rounds follow them: the model sees again what they stood for, and an
  * older summary that still holds becomes the beginning of its view.
  */
-export function removeInvalidTailCompactionMarkers(
+function removeInvalidTailCompactionMarkers(
   messages: readonly ChatMessage[],
   protectedNormalRounds: number,
 ): RepairedHistory {

@@ -28,12 +28,12 @@ export function removeUnmatchedToolCallsFromHistory(messages: readonly ChatMessa
   return { messages: repaired, removedToolCallCount };
 }
 
-export function collectToolResponseIds(messages: readonly ChatMessage[]): Set<string> {
+function collectToolResponseIds(messages: readonly ChatMessage[]): Set<string> {
   const ids = messages.map(({ type, data }) => (type === 'tool' ? readId(data.tool_call_id) : ''));
   return new Set(ids.filter((id) => id !== ''));
 }
 
-export function keepMatchedToolCalls<Call>(
+function keepMatchedToolCalls<Call>(
   toolCalls: readonly Call[],
   answeredIds: ReadonlySet<string>,
 ): { kept: Call[]; removed: number } {
