@@ -10,6 +10,7 @@ import {
 } from '@tovrel/shared/fileTransfers.ts';
 import type { FileSystemService } from './FileSystemService.ts';
 import { createTransferSnapshot } from './files/createTransferSnapshot.ts';
+import { ReportBudget } from './files/ReportBudget.ts';
 import { isFileSystemTransferCancelledError } from './files/transferCancellation.ts';
 import { describeProgress, describeSuccess } from './files/transferMessages.ts';
 import type { TerminalService } from './TerminalService.ts';
@@ -29,6 +30,7 @@ interface FileTransferTaskEntry {
   snapshot: FileTransferTaskSnapshot;
   readonly controller: AbortController;
   readonly request: FileTransferTaskRequest;
+  readonly reports: ReportBudget;
   holdsRunSlot: boolean;
   isSettled: boolean;
 }
@@ -71,6 +73,7 @@ export class FileTransferService extends EventEmitter<FileTransferEvents> {
       snapshot,
       controller: new AbortController(),
       request: { ...request, sourcePaths: [...request.sourcePaths] },
+      reports: new ReportBudget(request.sourcePaths.length),
       holdsRunSlot: false,
       isSettled: false,
     };
@@ -179,8 +182,8 @@ export class FileTransferService extends EventEmitter<FileTransferEvents> {
 
   #showProgress(task: FileTransferTaskEntry, progress: FileTransferProgress): void {
     if (task.isSettled) return;
-    const { bytesTransferred, totalBytes, transferredFiles, totalFiles } = progress;
-    this.#updateTask(task, {
+    const { bytesTransferred, totalBytes, transferredFiles, totalFiles, eof } = progress;
+    this.#changeTask(task, {
       status: 'running',
       bytesDone: bytesTransferred,
       totalBytes,
@@ -188,6 +191,7 @@ export class FileTransferService extends EventEmitter<FileTransferEvents> {
       totalFiles,
       ...describeProgress(progress),
     });
+    if (task.reports.spend() || eof) this.#publish(task);
   }
 
   #handleTerminalClosed(terminalId: string): void {
@@ -242,8 +246,12 @@ export class FileTransferService extends EventEmitter<FileTransferEvents> {
   }
 
   #updateTask(task: FileTransferTaskEntry, changes: Partial<FileTransferTaskSnapshot>): void {
-    task.snapshot = { ...task.snapshot, ...changes, updatedAt: Date.now() };
+    this.#changeTask(task, changes);
     this.#publish(task);
+  }
+
+  #changeTask(task: FileTransferTaskEntry, changes: Partial<FileTransferTaskSnapshot>): void {
+    task.snapshot = { ...task.snapshot, ...changes, updatedAt: Date.now() };
   }
 
   #publish(task: FileTransferTaskEntry): void {

@@ -1,4 +1,4 @@
-import { mapConcurrently } from '../../util/mapConcurrently.ts';
+import { forEachUntilFailure } from '../../util/forEachUntilFailure.ts';
 import type { TerminalService } from '../TerminalService.ts';
 import { type PlanOptions, scanOptions, type TransferRootPlan } from './planTransfer.ts';
 import { buildTransferNode, type TransferNode } from './scanTree.ts';
@@ -12,14 +12,13 @@ export async function removeSources(roots: readonly TransferRootPlan[], options:
   const { terminals, source, target, relation, cancellation } = options;
   for (const root of roots) {
     const { sourcePath } = root.node;
+    const mayBeItsTarget = relation !== 'none' && root.targetAlreadyExisted;
+    if (mayBeItsTarget && (await isSeenTwice(terminals, root, source, target))) {
+      throw new Error(`Source and target are identical: ${sourcePath}`);
+    }
     const { root: current } = await buildTransferNode(sourcePath, scanOptions(options));
     if (!isUnchanged(root.node, current)) {
-      throw new Error(`Everything was copied, but the sources were kept, for this changed: ${sourcePath}`);
-    }
-    if (relation !== 'none' && root.targetAlreadyExisted) {
-      if (await isSeenTwice(terminals, root, source, target)) {
-        throw new Error(`Source and target are identical: ${sourcePath}`);
-      }
+      throw new Error(`Everything was copied, but the sources were kept, because one changed: ${sourcePath}`);
     }
   }
   cancellation.check();
@@ -56,7 +55,9 @@ async function isRealDirectory(
 /** Removes what was copied and nothing else: a directory that holds more stays, and the move fails. */
 async function removeTree(terminals: TerminalService, terminalId: string, node: TransferNode): Promise<void> {
   const files = node.children.filter((child) => !child.isDirectory);
-  await mapConcurrently(files, REMOVALS_AT_ONCE, (file) => terminals.deletePath(terminalId, file.sourcePath));
+  await forEachUntilFailure(files, REMOVALS_AT_ONCE, (file) =>
+    terminals.deletePath(terminalId, file.sourcePath),
+  );
   for (const child of node.children) {
     if (child.isDirectory) await removeTree(terminals, terminalId, child);
   }

@@ -1,4 +1,5 @@
 import type { FileSystemEntry } from '@tovrel/shared/terminals.ts';
+import { forEachUntilFailure } from '../../util/forEachUntilFailure.ts';
 import { mapConcurrently } from '../../util/mapConcurrently.ts';
 import type { TerminalService } from '../TerminalService.ts';
 import { basenamePathForOs } from './osPaths.ts';
@@ -52,12 +53,11 @@ export async function buildTransferNode(path: string, options: ScanOptions): Pro
   const directories = [root];
   const omittedLinks: string[] = [];
   for (let level = [root]; level.length > 0; ) {
-    const below = await mapConcurrently(level, DIRECTORIES_AT_ONCE, async (directory) => {
+    await forEachUntilFailure(level, DIRECTORIES_AT_ONCE, async (directory) => {
       directory.children = await listChildren(directory.sourcePath, options, omittedLinks);
-      return directory.children.filter((child) => child.isDirectory);
     });
-    level = below.flat();
-    directories.push(...level);
+    level = level.flatMap(({ children }) => children.filter((child) => child.isDirectory));
+    for (const directory of level) directories.push(directory);
   }
   // Each directory stands behind the one that holds it.
   for (const directory of directories.reverse()) {

@@ -4,11 +4,11 @@ import type { FileTransferOptions } from '../FileSystemService.ts';
 import type { TerminalService } from '../TerminalService.ts';
 import { normalizeChunkSize } from './byteLimits.ts';
 import { resolveConflictStrategy } from './conflictNames.ts';
+import { copyTrees } from './copyTrees.ts';
 import { FileCopier } from './FileCopier.ts';
 import { type PlanOptions, planTransfer } from './planTransfer.ts';
 import { removeSources } from './removeSources.ts';
 import { TransferProgress } from './TransferProgress.ts';
-import { TreeCopier } from './TreeCopier.ts';
 import {
   createTransferCancelledError,
   isAbortLikeError,
@@ -56,11 +56,8 @@ export async function transferEntries(
   );
   try {
     progress.report();
-    const files = new FileCopier({ ...planOptions, chunkSize: normalizeChunkSize(options.chunkSize) });
-    const trees = new TreeCopier(planOptions, files, progress);
-    for (const { node, targetPath, targetAlreadyExisted } of roots) {
-      await trees.copyTransferNode(node, targetPath, targetAlreadyExisted);
-    }
+    const copier = new FileCopier({ ...planOptions, chunkSize: normalizeChunkSize(options.chunkSize) });
+    await copyTrees(roots, planOptions, copier, progress);
     if (mode === 'move') await removeSources(roots, planOptions);
     progress.report(true);
     return present({ ...progress.result, notice: describeOmittedLinks(omittedLinks) });

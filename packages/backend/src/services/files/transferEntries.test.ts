@@ -1,0 +1,234 @@
+import assert from 'node:assert/strict';
+import { appendFileSync, symlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import { after, before, describe, test } from 'node:test';
+import type { ConflictStrategy, FileTransferProgress } from '@tovrel/shared/fileTransfers.ts';
+import { FileSystemService } from '../FileSystemService.ts';
+import { openTestTabs, type TestTabs } from './testTabs.ts';
+import { makePlaces, readTree, type Tree } from './testTrees.ts';
+
+const HARD_NAMES: Tree = {
+  'a b/': '',
+  'a b/ blanks around ': 'blanks',
+  "a b/it's": 'quote',
+  'a b/"double"': 'double quote',
+  'a b/line\nbreak': 'line break',
+  'a b/ends in a break\n/': '',
+  'a b/ends in a break\n/inside': 'below a line break',
+  'a b/-rf': 'hyphen',
+  'a b/~': 'tilde',
+  'a b/$(touch x)`;': 'shell',
+  'a b/üñí ☃': 'not ASCII',
+  'a b/empty': '',
+  'a b/nothing here/': '',
+  [`a b/${'n'.repeat(250)}`]: 'long name',
+  'a b/large': 'x'.repeat(3 * 1024 * 1024 + 7),
+};
+
+const ROADS = [
+  ['local', 'local'],
+  ['local', 'alice'],
+  ['alice', 'local'],
+  ['alice', 'bob'],
+  ['alice', 'alice'],
+] as const;
+
+const CONFLICTS: {
+  title: string;
+  strategy?: ConflictStrategy;
+  source: Tree;
+  paths: string[];
+  target: Tree;
+  /** What the target holds in the end, or the failure that leaves it as it was. */
+  expected: Tree | string;
+}[] = [
+  {
+    title: 'a taken name is refused unless told otherwise',
+    source: { 'report.txt': 'new' },
+    paths: ['report.txt'],
+    target: { 'report.txt': 'old' },
+    expected: 'Target path already exists: TO/report.txt',
+  },
+  {
+    title: 'overwriting merges directories and replaces what has another kind',
+    strategy: 'overwrite',
+    source: { 'd/same': 'new', 'd/file': 'now a file', 'd/dir/inside': 'now a directory', 'd/void': '' },
+    paths: ['d'],
+    target: { 'd/same': 'old, longer', 'd/file/x': 'x', 'd/dir': 'x', 'd/void/x': 'x', 'd/other': 'kept' },
+    expected: {
+      'd/': '',
+      'd/same': 'new',
+      'd/file': 'now a file',
+      'd/dir/': '',
+      'd/dir/inside': 'now a directory',
+      'd/void': '',
+      'd/other': 'kept',
+    },
+  },
+  {
+    title: 'renaming takes the first free number, also beside names of the same batch',
+    strategy: 'rename',
+    source: { 'report.txt': 'new', 'sub/report.txt': 'second', 'photos.d/x': 'x' },
+    paths: ['report.txt', 'sub/report.txt', 'photos.d', 'report.txt'],
+    target: { 'report.txt': 'old', 'report (1).txt': 'older', 'photos.d': 'file' },
+    expected: {
+      'report.txt': 'old',
+      'report (1).txt': 'older',
+      'report (2).txt': 'new',
+      'report (3).txt': 'second',
+      'photos.d': 'file',
+      'photos (1).d/': '',
+      'photos (1).d/x': 'x',
+    },
+  },
+  {
+    title: 'two sources for one name are refused',
+    strategy: 'overwrite',
+    source: { 'report.txt': 'new', 'sub/report.txt': 'second' },
+    paths: ['report.txt', 'sub/report.txt'],
+    target: {},
+    expected: 'Duplicate target path in transfer batch: TO/report.txt',
+  },
+  {
+    title: 'nothing is copied when one source is missing',
+    source: { 'report.txt': 'new' },
+    paths: ['report.txt', 'gone'],
+    target: {},
+    expected: 'Source path not found: FROM/gone',
+  },
+  {
+    title: 'a name that would leave the target directory is refused',
+    source: { 'sub/x': 'x' },
+    paths: ['sub/..'],
+    target: {},
+    expected: 'Invalid source path: FROM/sub/..',
+  },
+];
+
+describe('transfers between tabs', () => {
+  let tabs: TestTabs;
+  let files: FileSystemService;
+  before(async () => {
+    tabs = await openTestTabs();
+    files = new FileSystemService(tabs.terminals);
+  });
+  after(() => tabs.close());
+
+  for (const [source, target] of ROADS) {
+    test(`a tree keeps every name and byte from ${source} to ${target}`, async (t) => {
+      const { from, to } = makePlaces(t, HARD_NAMES);
+      const reports: FileTransferProgress[] = [];
+      const result = await files.transferEntries(source, [join(from, 'a b')], target, to, {
+        transferId: 'one',
+        onProgress: (progress) => reports.push(progress),
+      });
+
+      assert.deepEqual(readTree(to), readTree(from));
+      const contents = Object.entries(HARD_NAMES).filter(([path]) => !path.endsWith('/'));
+      const totalBytes = contents.reduce((sum, [, content]) => sum + Buffer.byteLength(content, 'latin1'), 0);
+      const totalFiles = contents.length;
+      assert.deepEqual(result, { mode: 'copy', totalBytes, transferredFiles: totalFiles, totalFiles });
+
+      const common = { transferId: 'one', mode: 'copy', totalBytes, totalFiles };
+      const start = { ...common, bytesTransferred: 0, transferredFiles: 0, eof: false };
+      const end = { ...common, bytesTransferred: totalBytes, transferredFiles: totalFiles, eof: true };
+      assert.deepEqual([reports[0], reports.at(-1)], [start, end]);
+      assert.equal(reports.filter(({ eof }) => eof).length, 1);
+    });
+  }
+
+  for (const { title, strategy: conflictStrategy, source, paths, target, expected } of CONFLICTS) {
+    test(title, async (t) => {
+      for (const [sourceTab, targetTab] of ROADS) {
+        const { from, to } = makePlaces(t, source, target);
+        const sourcePaths = paths.map((path) => `${from}/${path}`);
+        const transfer = files.transferEntries(sourceTab, sourcePaths, targetTab, to, { conflictStrategy });
+        const road = `${sourceTab} to ${targetTab}`;
+        if (typeof expected === 'string') {
+          const message = expected.replace('TO', to).replace('FROM', from);
+          await assert.rejects(transfer, { message }, road);
+          assert.deepEqual(readTree(to), readTree(makePlaces(t, target).from), road);
+        } else {
+          await transfer;
+          assert.deepEqual(readTree(to), expected, road);
+        }
+      }
+    });
+  }
+
+  test('a backslash is part of a name only between local tabs', async (t) => {
+    const { from, to } = makePlaces(t, { 'd/a\\b': 'x' });
+    await files.transferEntries('local', [join(from, 'd')], 'local', to);
+    assert.deepEqual(readTree(to), { 'd/': '', 'd/a\\b': 'x' });
+    await assert.rejects(files.transferEntries('local', [join(from, 'd')], 'alice', to), {
+      message: `Invalid source path: ${from}/d/a\\b`,
+    });
+  });
+
+  test('a move leaves nothing behind but what a link leads to', async (t) => {
+    for (const [source, target] of ROADS) {
+      const { from, to } = makePlaces(t, { 'd/e/f': 'f', 'd/empty/': '', file: 'x', 'elsewhere/y': 'y' });
+      symlinkSync('elsewhere', join(from, 'link'));
+      symlinkSync('../file', join(from, 'd/to-file'));
+      const paths = ['d', 'link'].map((name) => join(from, name));
+      await files.transferEntries(source, paths, target, to, { mode: 'move' });
+      assert.deepEqual(readTree(from), { file: 'x', 'elsewhere/': '', 'elsewhere/y': 'y' });
+      assert.deepEqual(readTree(to), {
+        'd/': '',
+        'd/e/': '',
+        'd/e/f': 'f',
+        'd/empty/': '',
+        'd/to-file': 'x',
+        'link/': '',
+        'link/y': 'y',
+      });
+    }
+  });
+
+  test('a link to no file is left out of a copy and stops a move', async (t) => {
+    const { from, to } = makePlaces(t, { 'd/x': 'x' });
+    symlinkSync('/nowhere', join(from, 'd/dangling'));
+    const { notice } = await files.transferEntries('alice', [join(from, 'd')], 'local', to);
+    assert.equal(notice, `Left out 1 link to a directory or to nothing: ${from}/d/dangling`);
+    assert.deepEqual(readTree(to), { 'd/': '', 'd/x': 'x' });
+    await assert.rejects(files.transferEntries('alice', [join(from, 'd')], 'local', to, { mode: 'move' }), {
+      message: `Cannot move a link that leads to a directory or to nothing: ${from}/d/dangling`,
+    });
+  });
+
+  test('a move keeps sources that change while they are copied', async (t) => {
+    const { from, to } = makePlaces(t, { 'd/log': 'first line\n', other: 'x' });
+    const paths = [join(from, 'd'), join(from, 'other')];
+    const move = files.transferEntries('alice', paths, 'local', to, {
+      mode: 'move',
+      onProgress: ({ transferredFiles }) => {
+        if (transferredFiles === 2) appendFileSync(join(from, 'd/log'), 'second line\n');
+      },
+    });
+    await assert.rejects(move, /the sources were kept/);
+    assert.deepEqual(readTree(from), { 'd/': '', 'd/log': 'first line\nsecond line\n', other: 'x' });
+  });
+
+  // The server is this machine, which the addresses of the tabs suggest but cannot prove.
+  for (const [source, target] of ROADS) {
+    test(`no transfer from ${source} to ${target} destroys its own sources`, async (t) => {
+      const { from } = makePlaces(t, { 'a/a': 'x', 'a/b/b/y': 'y', 'c/d/z': 'z' });
+      const before = readTree(from);
+      const alias = join(from, '../alias');
+      symlinkSync(join(from, 'c'), alias);
+      const attempts: [mode: 'copy' | 'move', path: string, directory: string, failure: RegExp][] = [
+        ['copy', 'a/a', join(from, 'a'), /^Source and target are identical/],
+        ['copy', 'a/a', from, /^Cannot replace a source/],
+        ['move', 'a/a', from, /^Cannot replace a source/],
+        ['move', 'a', join(from, 'a/b'), /^Cannot move directory into itself/],
+        ['move', 'c/d', alias, /identical|the same file/],
+      ];
+      for (const [mode, path, directory, message] of attempts) {
+        const options = { mode, overwrite: true };
+        const transfer = files.transferEntries(source, [join(from, path)], target, directory, options);
+        await assert.rejects(transfer, { message }, `${mode} ${path}`);
+        assert.deepEqual(readTree(from), before, `${mode} ${path}`);
+      }
+    });
+  }
+});
