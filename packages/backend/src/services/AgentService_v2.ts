@@ -9,6 +9,7 @@ import { SelfCorrectionRuntimeManager } from './AgentHelper/utils/SelfCorrection
 import type { AgentCollaborators, AgentRuntime, AgentServices } from './agent/AgentRuntime.ts';
 import { getActiveMemoryProfileId } from './agent/activeMemoryProfile.ts';
 import { branchFromMessage } from './agent/branchFromMessage.ts';
+import { EnabledSkills } from './agent/EnabledSkills.ts';
 import { getFallbackCompactionHistoryExportService } from './agent/fallbackExports.ts';
 import type { GatewayHooks } from './agent/GatewayHooks.ts';
 import { type PluginTool, type PluginToolInfo, PluginTools } from './agent/PluginTools.ts';
@@ -60,6 +61,7 @@ export class AgentService_v2 {
       helpers: new AgentHelpers(),
       pluginTools: new PluginTools(),
       modelBindings: new SessionModelBindings(),
+      enabledSkills: new EnabledSkills(skillService),
       selfCorrection: new SelfCorrectionRuntimeManager(),
       passChatTempExportService: new PassChatTempExportService(),
       doneEmittedForRunIds: new Set(),

@@ -14,6 +14,7 @@ import type { ConnectionManager } from '../ConnectionManager.ts';
 import type { PassChatTempExportService } from '../PassChatTempExportService.ts';
 import type { TerminalService } from '../TerminalService.ts';
 import type { UIHistoryService } from '../UIHistoryService.ts';
+import type { EnabledSkills } from './EnabledSkills.ts';
 import type { GatewayHooks } from './GatewayHooks.ts';
 import type { PluginTools } from './PluginTools.ts';
 import type { SessionModelBindings } from './SessionModelBindings.ts';
@@ -89,6 +90,7 @@ export interface AgentRuntime {
   readonly helpers: AgentHelpers;
   readonly pluginTools: PluginTools;
   readonly modelBindings: SessionModelBindings;
+  readonly enabledSkills: EnabledSkills;
   readonly selfCorrection: SelfCorrectionRuntimeManager;
   /** Exports the chats that users point at. */
   readonly passChatTempExportService: PassChatTempExportService;

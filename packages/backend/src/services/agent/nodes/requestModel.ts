@@ -96,13 +96,11 @@ function takeCorrection({ runtime, sessionId, flags }: AgentRun): ChatMessage[] 
 }
 
 async function listTools({ runtime, binding }: AgentRun): Promise<FunctionTool[]> {
-  const { services, pluginTools, settings } = runtime;
+  const { services, pluginTools, enabledSkills, settings } = runtime;
   const builtIn = getEnabledBuiltInTools(binding.toolsForModel, settings?.tools?.builtIn);
   const skillTool = builtIn.find((tool) => tool.function.name === 'skill');
   if (skillTool) {
-    // Users write skills while the agent works.
-    await services.skillService.reload();
-    const description = buildSkillToolDescription(await services.skillService.getEnabledSkills());
+    const description = buildSkillToolDescription(await enabledSkills.list());
     builtIn[builtIn.indexOf(skillTool)] = {
       ...skillTool,
       function: { ...skillTool.function, description },

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { isAbortError } from '../../../util/abort.ts';
 import { reportToolCall } from '../../AgentHelper/tools/toolEvents.ts';
+import { omitCredentials } from '../../redaction/omitCredentials.ts';
 import type { AgentRun } from '../AgentRun.ts';
 import type { AgentState, AgentStateUpdate } from '../AgentState.ts';
 import { createExecutionContext } from '../createExecutionContext.ts';
@@ -19,6 +20,6 @@ export async function runMcpTool(state: AgentState, run: AgentRun): Promise<Agen
       if (run.signal.aborted || isAbortError(error)) throw error;
       return messageOf(error);
     });
-  reportToolCall(createExecutionContext(run, messageId), call.name, call.args, result);
+  reportToolCall(createExecutionContext(run, messageId), call.name, omitCredentials(call.args), result);
   return { messages: createToolMessage(call, messageId, result), pendingToolCalls };
 }
