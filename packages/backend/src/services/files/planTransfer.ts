@@ -3,7 +3,7 @@ import type { TerminalService } from '../TerminalService.ts';
 import { duplicateNames } from './conflictNames.ts';
 import { isSameOrDescendantPath, joinPathForOs, normalizePathForCompare, pathsEqual } from './osPaths.ts';
 import { buildTransferNode, type ScanOptions, type TransferNode } from './scanTree.ts';
-import { refuseToReplaceSources } from './sourceProtection.ts';
+import { refuseLinkedTargets, refuseToReplaceSources } from './sourceProtection.ts';
 import type { TransferCancellation } from './transferCancellation.ts';
 import type { FileSystemRelation, TransferSide } from './transferSides.ts';
 
@@ -81,6 +81,9 @@ export async function planTransfer(
   }
   if (relation !== 'none' && strategy === 'overwrite') {
     refuseToReplaceSources(plan.roots, options.targetDirectory, compareOs);
+    for (const { node, targetPath, targetAlreadyExisted } of mode === 'move' ? plan.roots : []) {
+      if (targetAlreadyExisted) await refuseLinkedTargets(terminals, target, node, targetPath);
+    }
   }
   return plan;
 }

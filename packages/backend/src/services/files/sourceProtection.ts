@@ -50,6 +50,27 @@ function* ancestorsOf(path: string): Generator<string> {
 }
 
 /**
+ * Fails when a directory that a move merges into holds a link in the place of an entry. The link may lead to the source
+ * itself, which would be gone after the move.
+ */
+export async function refuseLinkedTargets(
+  terminals: TerminalService,
+  target: TransferSide,
+  node: TransferNode,
+  targetPath: string,
+): Promise<void> {
+  if (!node.isDirectory) return;
+  const { entries } = await terminals.listDirectory(target.terminalId, targetPath);
+  const existing = new Map(entries.map((entry) => [entry.name, entry]));
+  for (const child of node.children) {
+    const entry = existing.get(child.name);
+    const path = joinPathForOs(targetPath, child.name, target.os);
+    if (entry?.isSymbolicLink) throw new Error(`Cannot move an entry onto a link: ${path}`);
+    if (entry?.isDirectory) await refuseLinkedTargets(terminals, target, child, path);
+  }
+}
+
+/**
  * Whether the source and its copy are one entry seen under two paths, as through a link to a directory: then the copy
  * goes away together with the source.
  */

@@ -212,16 +212,18 @@ describe('transfers between tabs', () => {
   // The server is this machine, which the addresses of the tabs suggest but cannot prove.
   for (const [source, target] of ROADS) {
     test(`no transfer from ${source} to ${target} destroys its own sources`, async (t) => {
-      const { from } = makePlaces(t, { 'a/a': 'x', 'a/b/b/y': 'y', 'c/d/z': 'z' });
+      const { from, to } = makePlaces(t, { 'a/a': 'x', 'a/b/b/y': 'y', 'c/d/z': 'z' }, { 'd/': '' });
       const before = readTree(from);
       const alias = join(from, '../alias');
       symlinkSync(join(from, 'c'), alias);
+      symlinkSync(join(from, 'c/d/z'), join(to, 'd/z'));
       const attempts: [mode: 'copy' | 'move', path: string, directory: string, failure: RegExp][] = [
         ['copy', 'a/a', join(from, 'a'), /^Source and target are identical/],
         ['copy', 'a/a', from, /^Cannot replace a source/],
         ['move', 'a/a', from, /^Cannot replace a source/],
         ['move', 'a', join(from, 'a/b'), /^Cannot move directory into itself/],
         ['move', 'c/d', alias, /identical|the same file/],
+        ['move', 'c/d', to, /^Cannot move an entry onto a link/],
       ];
       for (const [mode, path, directory, message] of attempts) {
         const options = { mode, overwrite: true };

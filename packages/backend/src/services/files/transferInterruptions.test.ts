@@ -1,0 +1,75 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { readdirSync, truncateSync } from 'node:fs';
+import { join } from 'node:path';
+import { after, before, describe, test } from 'node:test';
+import { setTimeout } from 'node:timers/promises';
+import { FileSystemService } from '../FileSystemService.ts';
+import { FileTransferService } from '../FileTransferService.ts';
+import { openTestTabs, type TestTabs } from './testTabs.ts';
+import { makePlaces } from './testTrees.ts';
+
+const MIB = 1024 * 1024;
+const LARGE_FILE_BYTES = 256 * MIB;
+
+describe('a transfer that ends in the middle of a file', () => {
+  let tabs: TestTabs;
+  let files: FileSystemService;
+  before(async () => {
+    tabs = await openTestTabs();
+    files = new FileSystemService(tabs.terminals);
+  });
+  after(() => tabs.close());
+
+  for (const [source, target] of [
+    ['local', 'local'],
+    ['local', 'alice'],
+    ['alice', 'local'],
+    ['alice', 'bob'],
+  ] as const) {
+    test(`from ${source} to ${target}, when cancelled, leaves whole files and all sources`, async (t) => {
+      const { from, to } = makePlaces(t, { 'd/small': 'x', 'd/large': '' });
+      truncateSync(join(from, 'd/large'), LARGE_FILE_BYTES);
+      const controller = new AbortController();
+      const transfer = files.transferEntries(source, [join(from, 'd')], target, to, {
+        mode: 'move',
+        signal: controller.signal,
+        onProgress: ({ bytesTransferred }) => {
+          if (bytesTransferred > MIB) controller.abort();
+        },
+      });
+      await assert.rejects(transfer, {
+        message: 'Transfer cancelled by user.',
+        code: 'KORVASH_FS_TRANSFER_CANCELLED',
+      });
+      assert.deepEqual(readdirSync(join(to, 'd')), ['small']);
+      assert.deepEqual(readdirSync(join(from, 'd')), ['large', 'small']);
+    });
+  }
+
+  test('from a tab that is closed fails at once, and its remainder goes away', async (t) => {
+    const { from, to } = makePlaces(t, { 'd/small': 'x', 'd/large': '' });
+    truncateSync(join(from, 'd/large'), LARGE_FILE_BYTES);
+    const transfers = new FileTransferService(files, tabs.terminals);
+    transfers.on('updated', ({ bytesDone, status }) => {
+      if (status === 'running' && bytesDone > MIB) tabs.terminals.kill('bob');
+    });
+    transfers.startTransfer({
+      origin: 'user',
+      mode: 'move',
+      sourceTerminalId: 'bob',
+      sourcePaths: [join(from, 'd')],
+      targetTerminalId: 'alice',
+      targetDirPath: to,
+    });
+    const [{ status, message }] = await once(transfers, 'settled');
+    assert.deepEqual(
+      [status, message],
+      ['error', 'File transfer failed because the source terminal tab was closed: Server of bob.'],
+    );
+    assert.ok(!readdirSync(join(to, 'd')).includes('large'));
+    while (readdirSync(join(to, 'd')).length > 1) await setTimeout(10);
+    assert.deepEqual(readdirSync(join(to, 'd')), ['small']);
+    assert.deepEqual(readdirSync(join(from, 'd')), ['large', 'small']);
+  });
+});
