@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { canRunInParallel, chooseToolCalls, type RawToolCall } from './toolBatches.ts';
 
-const call = (name: string, args: unknown = {}, id = crypto.randomUUID()): RawToolCall => ({
+const call = (name: string, args: unknown = {}, id: string = crypto.randomUUID()): RawToolCall => ({
   id,
   name,
   args,
