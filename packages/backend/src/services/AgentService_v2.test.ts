@@ -158,7 +158,7 @@ test('a run that cannot start says why', async (t) => {
   await host.gateway.dispatchTask(SESSION, 'Answer');
   assert.deepEqual(
     host.events.map(({ event }) => event.type),
-    ['error'],
+    ['user_input', 'error'],
   );
   assert.match(host.eventsOf(SESSION, 'error')[0]!.message, /Cannot initialize session model binding/);
   host.changeSettings({ models: { profiles: [], activeProfileId: '' } });
@@ -206,6 +206,16 @@ test('a stop keeps what was done and said, in every phase of a run', async (t) =
     assert.equal(host.ledger.listRuns({ sessionId: phase })[0]?.status, 'aborted', phase);
     await assertGoesOn(started, phase);
   }
+});
+
+test('a request is kept although its run was stopped before it looked at it', async (t) => {
+  const started = await startAgentHost(t);
+  const { host } = started;
+  const context = { sessionId: SESSION, lockedProfileId: 'profile' };
+  await host.agent.run(context, 'Begin', AbortSignal.abort());
+  assert.deepEqual(transcript(host), ['user: Begin']);
+  assert.equal(host.eventsOf(SESSION, 'user_input')[0]?.content, 'Begin');
+  await assertGoesOn(started);
 });
 
 test('a second message takes over from the running one', async (t) => {

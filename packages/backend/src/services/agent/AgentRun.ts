@@ -23,7 +23,7 @@ export interface AgentRun {
   readonly signal: AbortSignal;
   /** Tells the model that the run before this one was cut off. */
   readonly interruptionNotice?: ChatMessage;
-  /** Shows an event to the session's users; does nothing once the run has left a step behind that ignored its stop. */
+  /** Shows an event to the session's users, as long as the run is not over. */
   readonly publish: (event: AgentEvent) => void;
   /** The whole history, as the last finished step left it. */
   messages: readonly ChatMessage[];

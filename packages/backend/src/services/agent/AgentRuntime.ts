@@ -48,12 +48,6 @@ export interface AgentServices {
   readonly fileTransferService?: object;
 }
 
-/** A stored lesson with the number of runs that taught it. */
-export interface RecordedLesson {
-  fingerprint: string;
-  occurrences: number;
-}
-
 export interface SessionGoal {
   text: string;
   status: string;
@@ -63,7 +57,6 @@ export interface SessionGoal {
 
 /** What the agent itself asks of the learning store; tools see the whole store. */
 export interface CompoundingRecords extends ProbeRecords {
-  recordLessons(lessons: readonly object[], runId: string): RecordedLesson[];
   /** What earlier runs taught, for the system prompt. */
   promptBlock(maxChars: number): string;
   listGoals(sessionId: string): SessionGoal[];

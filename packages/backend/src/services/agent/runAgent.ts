@@ -1,20 +1,16 @@
 import type { StartMode } from '@tovrel/shared/agentEvents.ts';
-import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
-import type { ChatSession } from '@tovrel/shared/chatSessions.ts';
 import { isAbortError } from '../../util/abort.ts';
 import { createRecordId } from '../../util/createRecordId.ts';
 import type { MemorySaver } from '../AgentHelper/utils/MemorySaver.ts';
 import { resolveRunExperimentalFlags } from '../AgentHelper/utils/runExperimentalFlags.ts';
-import { sanitizeStoredMessagesForChatRuntime } from '../AgentHelper/utils/storedMessages.ts';
 import type { AgentRun } from './AgentRun.ts';
 import type { AgentRuntime } from './AgentRuntime.ts';
-import { createInterruptionNotice } from './interruptionNotice.ts';
+import { RunEvents } from './RunEvents.ts';
+import { RunHistory } from './RunHistory.ts';
 import { runGraph } from './runGraph.ts';
 import { type AgentRunContext, textOfInput, type UserInputPayload } from './runInput.ts';
 import { getEffectiveMaxTokensFromBinding } from './SessionModelBindings.ts';
-import { withMessageId } from './toolMessages.ts';
 import { messageOf } from './toolResultText.ts';
-import { updateSessionFromMessages } from './updateSessionFromMessages.ts';
 
 /** Steps of a run when the settings name no limit. */
 const DEFAULT_STEP_LIMIT = 200;
@@ -45,43 +41,27 @@ export async function runAgent(
   checkpointer: MemorySaver,
   task: AgentTask,
 ): Promise<void> {
-  const { context, signal } = task;
+  const { context, input, signal, startMode } = task;
   const ids = readRunIds(context);
-  const { sessionId, ledgerRunId } = ids;
-  if (!context.lockedProfileId) {
-    const error = new Error(`Missing locked profile for session ${sessionId}`);
-    reportFailure(runtime, ids, error);
-    throw error;
-  }
-  const ledger = runtime.collaborators.agentRunLedger;
-  ledger?.startRun({
-    runId: ledgerRunId,
-    sessionId,
-    profileId: context.lockedProfileId,
-    inputPreview: textOfInput(task.input),
-  });
-  runtime.selfCorrection.clearSession(sessionId);
+  const { sessionId, runId } = ids;
+  const events = new RunEvents(runtime, sessionId, runId);
   let failure: unknown;
-  let status: 'completed' | 'aborted' | 'failed' = 'completed';
+  let isStopped = false;
   try {
-    await carryOut(runtime, checkpointer, task, ids);
+    if (!context.lockedProfileId) throw new Error(`Missing locked profile for session ${sessionId}`);
+    await keepLedger(runtime, ids, task, () => carryOut(runtime, checkpointer, task, ids, events));
   } catch (error) {
-    // Whatever a stopped run fails with, it fails because of the stop.
-    status = signal.aborted || isAbortError(error) ? 'aborted' : 'failed';
     failure = error;
+    isStopped = isStop(error, signal);
   }
-  runtime.selfCorrection.clearSession(sessionId);
-  ledger?.finishRun(ledgerRunId, status, status === 'failed' ? messageOf(failure) : undefined);
-  await checkpointer.deleteThread(sessionId).catch(() => undefined);
   // Nobody asks how a stopped run has told its end.
-  if (signal.aborted && ids.runId) runtime.doneEmittedForRunIds.delete(ids.runId);
-  if (status === 'aborted') {
-    console.log(`[AgentService_v2] Run abort trigger received (sessionId=${sessionId}).`);
-  } else if (status === 'failed') {
-    console.error(`[AgentService_v2] Run task failed (sessionId=${sessionId}):`, failure);
-    reportFailure(runtime, ids, failure);
-    throw failure;
-  }
+  if (signal.aborted && runId) runtime.doneEmittedForRunIds.delete(runId);
+  if (isStopped) console.log(`[AgentService_v2] Run abort trigger received (sessionId=${sessionId}).`);
+  if (isStopped || failure === undefined) return;
+  console.error(`[AgentService_v2] Run task failed (sessionId=${sessionId}):`, failure);
+  events.showRequest(input, startMode);
+  events.tellFailure(failure);
+  throw failure;
 }
 
 function readRunIds({ sessionId, metadata }: AgentRunContext): RunIds {
@@ -94,16 +74,27 @@ function readText(value: unknown): string | undefined {
   return typeof value === 'string' && value !== '' ? value : undefined;
 }
 
-function reportFailure(runtime: AgentRuntime, { sessionId, runId }: RunIds, error: unknown): void {
+/** Whatever a stopped run fails with, it fails because of the stop. */
+function isStop(error: unknown, signal: AbortSignal): boolean {
+  return signal.aborted || isAbortError(error);
+}
+
+async function keepLedger(
+  { collaborators }: AgentRuntime,
+  { ledgerRunId: runId, sessionId }: RunIds,
+  { context, input, signal }: AgentTask,
+  work: () => Promise<void>,
+): Promise<void> {
+  const ledger = collaborators.agentRunLedger;
+  const profileId = context.lockedProfileId ?? undefined;
+  ledger?.startRun({ runId, sessionId, profileId, inputPreview: textOfInput(input) });
   try {
-    runtime.helpers.sendEvent(sessionId, {
-      type: 'error',
-      message: messageOf(error),
-      details: runtime.helpers.extractErrorDetails(error),
-    });
-    if (runId) runtime.doneEmittedForRunIds.add(runId);
-  } catch (failure) {
-    console.warn('[AgentService_v2] Failed to tell the user of a failed run:', failure);
+    await work();
+    ledger?.finishRun(runId, 'completed');
+  } catch (error) {
+    if (isStop(error, signal)) ledger?.finishRun(runId, 'aborted');
+    else ledger?.finishRun(runId, 'failed', messageOf(error));
+    throw error;
   }
 }
 
@@ -112,16 +103,13 @@ async function carryOut(
   checkpointer: MemorySaver,
   { context, input, signal, startMode }: AgentTask,
   ids: RunIds,
+  events: RunEvents,
 ): Promise<void> {
   const { sessionId, ledgerRunId } = ids;
-  const { services, settings, modelBindings } = runtime;
-  const history = services.chatHistoryService;
-  const binding = modelBindings.ensure(sessionId, context.lockedProfileId!, settings);
+  const { settings } = runtime;
+  const binding = runtime.modelBindings.ensure(sessionId, context.lockedProfileId!, settings);
   const maxTokens = getEffectiveMaxTokensFromBinding(binding);
-  const stored = history.loadSession(sessionId);
-  const session = stored ?? createSession(sessionId, maxTokens);
-
-  let isSilenced = false;
+  const history = new RunHistory(runtime, sessionId, maxTokens);
   const run: AgentRun = {
     ...ids,
     runtime,
@@ -131,84 +119,27 @@ async function carryOut(
     binding,
     maxTokens,
     signal,
-    interruptionNotice: stored ? takeInterruptionNotice(runtime, sessionId) : undefined,
-    publish: (event) => {
-      if (!isSilenced) runtime.helpers.sendEvent(sessionId, event);
-    },
-    messages: restoreMessages(session),
+    interruptionNotice: history.interruptionNotice,
+    publish: events.publish,
+    messages: history.messages,
   };
   const inputPreview = textOfInput(input).slice(0, INPUT_PREVIEW_LENGTH);
-  history.setRunMarker(sessionId, { runId: ledgerRunId, startedAt: Date.now(), inputPreview });
+  history.setMarker({ runId: ledgerRunId, startedAt: Date.now(), inputPreview });
+  // An audit of an earlier run must not correct this one.
+  runtime.selfCorrection.clearSession(sessionId);
   try {
-    await runGraph(run, {
-      stepLimit: settings?.recursionLimit ?? DEFAULT_STEP_LIMIT,
-      checkpointer,
-      onLeftBehind: () => {
-        isSilenced = true;
-      },
-    });
-    save(run, session, run.messages);
+    const stepLimit = settings?.recursionLimit ?? DEFAULT_STEP_LIMIT;
+    await runGraph(run, { stepLimit, checkpointer, onLeftBehind: () => events.silence() });
+    history.save(run.messages);
   } catch (error) {
-    saveUnfinished(run, session);
+    const request = events.showRequest(input, startMode);
+    history.saveUnfinished(
+      [...run.messages, request, run.partialAnswer].filter((message) => message !== undefined),
+    );
     throw error;
   } finally {
-    clearRunMarker(run);
-  }
-}
-
-function clearRunMarker({ runtime, sessionId }: AgentRun): void {
-  try {
-    runtime.services.chatHistoryService.clearRunMarker(sessionId);
-  } catch (error) {
-    console.warn(`[AgentService_v2] Failed to clear the run marker of session ${sessionId}:`, error);
-  }
-}
-
-function createSession(id: string, lastProfileMaxTokens: number): ChatSession {
-  return { id, title: 'New Session', messages: new Map(), lastCheckpointOffset: 0, lastProfileMaxTokens };
-}
-
-function restoreMessages(session: ChatSession): readonly ChatMessage[] {
-  const { messages, removedCount } = sanitizeStoredMessagesForChatRuntime([...session.messages.values()]);
-  if (removedCount > 0) {
-    console.warn(
-      `[AgentService_v2] Dropped ${removedCount} invalid stored message(s) before restoring session history (sessionId=${session.id}).`,
-    );
-  }
-  const usable = new Set(messages);
-  // Old conversations name some messages only here, and the chat view knows them by these names.
-  return [...session.messages].flatMap(([id, message]) =>
-    usable.has(message) ? withMessageId(message, id) : [],
-  );
-}
-
-/** What the model must know when the process ended during the session's last run. */
-function takeInterruptionNotice({ services }: AgentRuntime, sessionId: string): ChatMessage | undefined {
-  const marker = services.chatHistoryService.getRunMarker(sessionId);
-  if (!marker) return undefined;
-  services.chatHistoryService.clearRunMarker(sessionId);
-  console.warn(
-    `[AgentService_v2] Restored session ${sessionId} after an interrupted run (${marker.runId}); injected interruption notice into context.`,
-  );
-  return createInterruptionNotice(marker);
-}
-
-function save(run: AgentRun, session: ChatSession, messages: readonly ChatMessage[]): void {
-  const { services, settings } = run.runtime;
-  updateSessionFromMessages(session, messages, run.maxTokens, {
-    keepRawResponses: settings?.debugMode === true,
-  });
-  services.chatHistoryService.saveSession(session);
-}
-
-/** Stores what a stopped or failed run has done up to its last finished step, and the answer it was writing. */
-function saveUnfinished(run: AgentRun, session: ChatSession): void {
-  const messages = run.partialAnswer ? [...run.messages, run.partialAnswer] : run.messages;
-  if (messages.length === 0) return;
-  try {
-    session.lastCheckpointOffset = messages.length;
-    save(run, session, messages);
-  } catch (error) {
-    console.warn('[AgentService_v2] Failed to save session from checkpoint:', error);
+    runtime.selfCorrection.clearSession(sessionId);
+    history.clearMarker();
+    await checkpointer.deleteThread(sessionId).catch(() => undefined);
   }
 }

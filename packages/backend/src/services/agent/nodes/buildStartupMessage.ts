@@ -28,7 +28,9 @@ export async function buildStartupMessage(
   run: AgentRun,
 ): Promise<AgentStateUpdate> {
   const parsed = await parseInput(run);
+  const systemPrompt = await buildSystemPrompt(run, parsed.displayContent);
   const request = createRequestMessage(run, parsed);
+  // Only now, when nothing can come between what the user sees and what the history holds.
   run.publish({
     type: 'user_input',
     messageId: getMessageId(request)!,
@@ -36,7 +38,6 @@ export async function buildStartupMessage(
     inputKind: run.startMode,
     ...(parsed.inputImages.length > 0 && { inputImages: parsed.inputImages }),
   });
-  const systemPrompt = await buildSystemPrompt(run, parsed.displayContent);
   const history = upsertSingleSystemMessageByText(messages, systemPrompt).map((message) =>
     withMessageId(message),
   );
