@@ -7,6 +7,7 @@ import type {
   SavedTunnel,
   SavedWinrmConnection,
 } from '@tovrel/shared/settings.ts';
+import type { FileTransferService } from '../FileTransferService.ts';
 import type { TerminalService } from '../TerminalService.ts';
 
 export interface CommandApprovalRequest {
@@ -91,6 +92,7 @@ export interface ToolExecutionContext {
   commandPolicyService: CommandPolicy;
   commandPolicyMode: CommandPolicyMode;
   compoundingStore?: ProbeRecords;
+  fileTransferService?: FileTransferService;
   agentRunId?: string;
   /** The saved connections as they stand when the call starts. */
   savedSshConnections: readonly SavedSshConnection[];

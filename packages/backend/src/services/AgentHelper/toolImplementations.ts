@@ -1,5 +1,6 @@
 import type { z } from 'zod';
 import type { ToolExecutionContext } from './ToolExecutionContext.ts';
+import * as transfer from './tools/file_transfer_tools.ts';
 import * as terminal from './tools/terminal_tools.ts';
 import * as waiting from './tools/wait_tools.ts';
 
@@ -20,6 +21,11 @@ export const toolImplementations: Readonly<Record<string, BuiltInTool>> = {
   write_stdin: implement(terminal.writeStdinSchema, terminal.writeStdin),
   wait: implement(waiting.waitSchema, waiting.wait),
   wait_terminal_idle: implement(waiting.waitTerminalIdleSchema, waiting.waitTerminalIdle),
+  copy_between_tabs: implement(transfer.copyBetweenTabsSchema, transfer.copyBetweenTabs),
+  read_file_transfer_status: implement(
+    transfer.readFileTransferStatusSchema,
+    transfer.readFileTransferStatus,
+  ),
 };
 
 /** Ties a tool to its schema, whose output is exactly what the tool takes. */

@@ -9,11 +9,11 @@ const REMOVALS_AT_ONCE = 8;
 
 /** Ends a move. Nothing is removed when any source is no longer what was copied. */
 export async function removeSources(roots: readonly TransferRootPlan[], options: PlanOptions): Promise<void> {
-  const { terminals, source, target, relation, cancellation } = options;
+  const { terminals, source, target, cancellation } = options;
   for (const root of roots) {
     const { sourcePath } = root.node;
-    const mayBeItsTarget = relation !== 'none' && root.targetAlreadyExisted;
-    if (mayBeItsTarget && (await isSeenTwice(terminals, root, source, target))) {
+    // The addresses of two tabs never prove that they lead to different machines.
+    if (root.targetAlreadyExisted && (await isSeenTwice(terminals, root, source, target))) {
       throw new Error(`Source and target are identical: ${sourcePath}`);
     }
     const { root: current } = await buildTransferNode(sourcePath, scanOptions(options));

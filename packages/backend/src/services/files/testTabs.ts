@@ -3,8 +3,11 @@ import { NodePtyBackend } from '../NodePtyBackend.ts';
 import { SSHBackend } from '../SSHBackend.ts';
 import { TerminalService } from '../TerminalService.ts';
 
-/** The tabs between which transfers are tried: this machine, and two users of one server on loopback. */
-export const TEST_TABS = ['local', 'alice', 'bob'] as const;
+/**
+ * The tabs between which transfers are tried: this machine, two users of a server on it, and the first of them again
+ * under an address that does not show where it leads.
+ */
+export const TEST_TABS = ['local', 'alice', 'bob', 'elsewhere'] as const;
 
 export interface TestTabs {
   terminals: TerminalService;
@@ -26,13 +29,17 @@ export async function openTestTabs(): Promise<TestTabs> {
   });
   const screen = { cols: 80, rows: 24 };
   await terminals.createTerminal({ type: 'local', id: 'local', title: 'This machine', ...screen });
-  for (const username of ['alice', 'bob']) {
+  for (const [id, username, address] of [
+    ['alice', 'alice', host],
+    ['bob', 'bob', host],
+    ['elsewhere', 'alice', '127.1'],
+  ] as const) {
     await terminals.createTerminal({
       type: 'ssh',
-      id: username,
-      title: `Server of ${username}`,
+      id,
+      title: `Tab ${id}`,
       username,
-      host,
+      host: address,
       port,
       authMethod: 'privateKey',
       privateKeyPath: keyPath,

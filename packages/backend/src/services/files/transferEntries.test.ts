@@ -233,4 +233,15 @@ describe('transfers between tabs', () => {
       }
     });
   }
+
+  test('a move onto itself is noticed on a machine that was not known to be the same', async (t) => {
+    const { from } = makePlaces(t, { 'd/x': 'x', file: 'y' });
+    const before = readTree(from);
+    for (const name of ['d', 'file']) {
+      const options = { mode: 'move', overwrite: true };
+      const move = files.transferEntries('local', [join(from, name)], 'elsewhere', from, options);
+      await assert.rejects(move, { message: `Source and target are identical: ${from}/${name}` });
+      assert.deepEqual(readTree(from), before);
+    }
+  });
 });

@@ -65,7 +65,7 @@ describe('a transfer that ends in the middle of a file', () => {
     const [{ status, message }] = await once(transfers, 'settled');
     assert.deepEqual(
       [status, message],
-      ['error', 'File transfer failed because the source terminal tab was closed: Server of bob.'],
+      ['error', 'File transfer failed because the source terminal tab was closed: Tab bob.'],
     );
     assert.ok(!readdirSync(join(to, 'd')).includes('large'));
     while (readdirSync(join(to, 'd')).length > 1) await setTimeout(10);
