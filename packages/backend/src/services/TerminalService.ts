@@ -258,7 +258,7 @@ export class TerminalService {
     return terminalIds.filter((id) => {
       const tab = this.#tabs.get(id);
       if (!tab || !canWrite(tab.record)) return false;
-      tab.backend.write(tab.record.ptyId, data);
+      tab.input.send(data);
       return true;
     });
   }
@@ -266,13 +266,12 @@ export class TerminalService {
   /** Types dropped paths, each as one word of the tab's shell. */
   writePaths(terminalId: string, paths: readonly string[]): void {
     const text = escapeShellPathList(paths, this.getRemoteOs(terminalId));
-    const tab = this.#tabs.get(terminalId);
-    if (text) tab?.backend.write(tab.record.ptyId, text);
+    if (text) this.#tabs.get(terminalId)?.input.send(text);
   }
 
   /** Types Ctrl-C. */
   interrupt(terminalId: string): void {
-    this.#tabs.get(terminalId)?.input.interrupt();
+    this.#tabs.get(terminalId)?.input.send('\x03');
   }
 
   /** Remembers the selection that a window reports, also for a tab that is not there yet. */

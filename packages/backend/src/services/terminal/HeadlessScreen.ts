@@ -36,6 +36,8 @@ export class HeadlessScreen implements WaitingScreen {
   #isBacklogged = false;
   #capture: ScreenCapture | undefined;
   #hasLineEditor = false;
+  /** Lines that the user has typed and the shell has not taken yet. */
+  #typedLines = 0;
 
   constructor({ cols, rows }: TerminalSize, onBacklog: (isBacklogged: boolean) => void) {
     this.#terminal = new xterm.Terminal({ cols, rows, scrollback: SCROLLBACK_SIZE, allowProposedApi: true });
@@ -45,7 +47,7 @@ export class HeadlessScreen implements WaitingScreen {
       return false;
     });
     this.#terminal.parser.registerCsiHandler({ prefix: '?', final: 'l' }, (modes) => {
-      if (modes.includes(BRACKETED_PASTE_MODE)) this.#capture?.lineAccepted();
+      if (modes.includes(BRACKETED_PASTE_MODE)) this.#lineAccepted();
       return false;
     });
     this.#terminal.parser.registerOscHandler(1337, (data) => {
@@ -142,6 +144,23 @@ export class HeadlessScreen implements WaitingScreen {
   /** Whether the tab's shell tells when it edits a line and when it takes it. */
   get hasLineEditor(): boolean {
     return this.#hasLineEditor;
+  }
+
+  #lineAccepted(): void {
+    if (this.#typedLines > 0) this.#typedLines--;
+    this.#capture?.lineAccepted();
+  }
+
+  /** Takes note of the user's input: the shell runs a whole line before it listens again. */
+  noteInput(input: string): void {
+    this.#typedLines += input.match(/[\r\n]/g)?.length ?? 0;
+  }
+
+  /** Resolves when the shell's line editor waits for a new line, or when it has not for a while. */
+  async untilEditingLine(limitMs: number, signal: AbortSignal): Promise<void> {
+    await this.until(() => this.isEditingLine && this.#typedLines === 0, limitMs, signal);
+    // Some other program has read them.
+    this.#typedLines = 0;
   }
 
   /** The shell has ended, perhaps in the middle of a line. */

@@ -125,7 +125,7 @@ export class TabCommands {
     await this.#screen.until(hasStarted, START_UP_LIMIT_MS, ended);
     // Right after its first report a shell may not have shown yet that it has a line editor.
     const mayHaveLineEditor = this.#screen.hasLineEditor || (this.#hasPrompted && !this.#isTried);
-    if (mayHaveLineEditor) await this.#screen.until(() => this.#screen.isEditingLine, PROMPT_LIMIT_MS, ended);
+    if (mayHaveLineEditor) await this.#screen.untilEditingLine(PROMPT_LIMIT_MS, ended);
   }
 
   get #hasShellIntegration(): boolean {

@@ -1,4 +1,5 @@
 import type { TerminalRecord } from '@tovrel/shared/terminals.ts';
+import type { HeadlessScreen } from './HeadlessScreen.ts';
 import type { TerminalBackend } from './TerminalBackend.ts';
 import type { TerminalEvents } from './TerminalEvents.ts';
 import { canWrite } from './tabReadiness.ts';
@@ -10,24 +11,37 @@ const MAX_HELD_LENGTH = 262_144;
 export class TabInput {
   readonly #record: Readonly<TerminalRecord>;
   readonly #backend: TerminalBackend;
+  readonly #screen: HeadlessScreen;
   readonly #events: TerminalEvents;
   #held: string[] = [];
   #heldLength = 0;
   #isPaused = false;
 
-  constructor(record: Readonly<TerminalRecord>, backend: TerminalBackend, events: TerminalEvents) {
+  constructor(
+    record: Readonly<TerminalRecord>,
+    backend: TerminalBackend,
+    screen: HeadlessScreen,
+    events: TerminalEvents,
+  ) {
     this.#record = record;
     this.#backend = backend;
+    this.#screen = screen;
     this.#events = events;
   }
 
   write(data: string): void {
     if (canWrite(this.#record) && !this.#isPaused) {
-      this.#backend.write(this.#record.ptyId, data);
+      this.send(data);
       this.#events.data.notify(this.#record.id);
     } else if (this.#record.runtimeState !== 'exited') {
       this.#hold(data);
     }
+  }
+
+  /** Types at once, whatever the tab's state. */
+  send(data: string): void {
+    this.#screen.noteInput(data);
+    this.#backend.write(this.#record.ptyId, data);
   }
 
   /** Once too much waits, all of it goes, and what follows too: the rest of a command line is another command. */
@@ -35,11 +49,6 @@ export class TabInput {
     this.#heldLength += data.length;
     if (this.#heldLength > MAX_HELD_LENGTH) this.#held = [];
     else this.#held.push(data);
-  }
-
-  /** Types Ctrl-C, whatever else is on its way. */
-  interrupt(): void {
-    this.#backend.write(this.#record.ptyId, '\x03');
   }
 
   /** Keeps what comes until `release`; for the time between two shells. */
@@ -53,7 +62,7 @@ export class TabInput {
     if (!canWrite(this.#record)) return;
     const held = this.#held.join('');
     this.discard();
-    if (held) this.#backend.write(this.#record.ptyId, held);
+    if (held) this.send(held);
   }
 
   /** Drops what was held. */

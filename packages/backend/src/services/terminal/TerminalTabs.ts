@@ -215,7 +215,7 @@ export class TerminalTabs {
     const ring = makeRingBuffer(MAX_BUFFER_SIZE);
     const commands = new TabCommands(record, backend, screen, ring, () => this.refreshMetadata(tab));
     const output = new TabOutput(record, screen, ring, commands, this.#events);
-    const input = new TabInput(record, backend, this.#events);
+    const input = new TabInput(record, backend, screen, this.#events);
     const tab: TerminalTab = {
       record,
       config,
