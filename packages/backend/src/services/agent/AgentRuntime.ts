@@ -11,6 +11,7 @@ import type { SelfCorrectionRuntimeManager } from '../AgentHelper/utils/SelfCorr
 import type { AgentRunLedger } from '../agentRunLedger.ts';
 import type { ChatHistoryService } from '../ChatHistoryService.ts';
 import type { ConnectionManager } from '../ConnectionManager.ts';
+import type { FileTransferService } from '../FileTransferService.ts';
 import type { PassChatTempExportService } from '../PassChatTempExportService.ts';
 import type { TerminalService } from '../TerminalService.ts';
 import type { UIHistoryService } from '../UIHistoryService.ts';
@@ -45,7 +46,7 @@ export interface AgentServices {
   readonly uiHistoryService: UIHistoryService;
   readonly chatHistoryService: ChatHistoryService;
   readonly imageAttachmentService?: InputImageStore;
-  readonly fileTransferService?: object;
+  readonly fileTransferService?: FileTransferService;
 }
 
 export interface SessionGoal {

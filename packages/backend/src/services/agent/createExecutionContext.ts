@@ -20,7 +20,7 @@ export function createExecutionContext(run: AgentRun, messageId: string): ToolEx
     sessionId,
     messageId,
     terminalService: services.terminalService,
-    ...(services.fileTransferService && { fileTransferService: services.fileTransferService }),
+    fileTransferService: services.fileTransferService,
     sendEvent: (_sessionId, event) => run.publish(event),
     waitForFeedback: hooks.waitForFeedback,
     commandPolicyService: services.commandPolicyService,

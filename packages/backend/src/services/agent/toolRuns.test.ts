@@ -1,0 +1,111 @@
+import assert from 'node:assert/strict';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { type AgentHost, startAgentHost } from '@tovrel/testing/agentHost.ts';
+import type { AnswerPart } from '@tovrel/testing/scriptedModel.ts';
+
+const SESSION = 'chat';
+const PIXEL = Buffer.from(
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
+  'base64',
+);
+
+/** The results that the model has read, by tool name. */
+function resultsOf(host: AgentHost): [string | undefined, string][] {
+  return host
+    .storedMessages(SESSION)
+    .filter(({ type }) => type === 'tool')
+    .map(({ data }) => [data.name, String(data.content)]);
+}
+
+test('side models keep odd input from a tab and long commands from the run', async (t) => {
+  const { host, model, directory } = await startAgentHost(t);
+  const tabIdOrName = await host.openTab(directory);
+  model.decide('write_stdin', { decision: 'block', reason: 'use ETX' });
+  model.decide('exec_command_parallel_audit', { decision: 'nowait', reason: 'it never ends' });
+  model.expect([{ call: 'write_stdin', args: { tabIdOrName, sequence: ['touch typed', '^C'] } }]);
+  model.expect([{ call: 'exec_command', args: { tabIdOrName, command: 'read -t 60 line' } }]);
+  model.expect('Started.').expect('It still runs.');
+  await host.gateway.dispatchTask(SESSION, 'Start it');
+  const [typed, command] = resultsOf(host);
+  assert.match(typed![1], /^This call was blocked because the auditor found issues: use ETX\n/);
+  assert.match(command![1], /^This command has been switched to nowait mode because it never ends\./);
+  assert.doesNotMatch(host.terminalService.getRecentOutput(tabIdOrName), /touch/);
+});
+
+test('a notice ends a wait, and the calls behind it do not run', async (t) => {
+  const { host, model, directory } = await startAgentHost(t);
+  const tabIdOrName = await host.openTab(directory);
+  const command: AnswerPart = {
+    call: 'exec_command',
+    args: { tabIdOrName, command: 'sleep 0.3', waitMode: 'nowait' },
+  };
+  const read: AnswerPart = { call: 'read_terminal_tab', args: { tabIdOrName } };
+  model.expect([command]);
+  model.expect([
+    read,
+    { call: 'wait', args: { seconds: 120 } },
+    { ...read, args: { tabIdOrName, lines: 5 } },
+  ]);
+  model.expect('It has ended.');
+  await host.gateway.dispatchTask(SESSION, 'Sleep a little');
+  assert.deepEqual(
+    resultsOf(host).map(([name]) => name),
+    ['exec_command', 'read_terminal_tab', 'wait'],
+  );
+  const { messages } = model.mainRequests[2]!.body;
+  assert.deepEqual(
+    messages.at(-4)?.tool_calls?.map((call) => call.function.name),
+    ['read_terminal_tab', 'wait'],
+  );
+  assert.match(String(messages.at(-1)?.content), /^AGENT_NOTIFICATION:/);
+});
+
+test('a picture that the model opens is shown to it', async (t) => {
+  const { host, model, directory } = await startAgentHost(t);
+  const tabIdOrName = await host.openTab(directory);
+  writeFileSync(join(directory, 'pixel.png'), PIXEL);
+  model.expect([{ call: 'read_file', args: { tabIdOrName, filePath: 'pixel.png' } }]).expect('One pixel.');
+  await host.gateway.dispatchTask(SESSION, 'What is in it?');
+  const { messages } = model.mainRequests[1]!.body;
+  assert.deepEqual(
+    messages.slice(-3).map(({ role }) => role),
+    ['tool', 'assistant', 'user'],
+  );
+  assert.match(JSON.stringify(messages.at(-1)), new RegExp(PIXEL.toString('base64').slice(0, 20)));
+});
+
+test('tools that only read run side by side, and their results keep the order of the calls', async (t) => {
+  const { host, model, directory } = await startAgentHost(t);
+  const tabIdOrName = await host.openTab(directory);
+  model.expect([
+    { call: 'read_command_output', args: { tabIdOrName, history_command_match_id: 'none' } },
+    { call: 'read_terminal_tab', args: { tabIdOrName } },
+  ]);
+  model.expect('Nothing.');
+  await host.gateway.dispatchTask(SESSION, 'Look');
+  const results = resultsOf(host);
+  assert.match(results[0]![1], /"none" not found/);
+  assert.match(results[1]![1], /current visible state/);
+});
+
+test('a mentioned chat reaches the model as a file that it can read', async (t) => {
+  const { host, model, directory } = await startAgentHost(t);
+  await host.openTab(directory);
+  model.expect('The port is 4242.');
+  await host.gateway.dispatchTask('other', 'Which port?');
+  model.expect('I see.');
+  await host.gateway.dispatchTask(
+    SESSION,
+    'As in [MENTION_PASS_CHAT:#other##Ports#] and [MENTION_PASS_CHAT:#gone#]',
+  );
+  const request = String(model.mainRequests[1]!.body.messages.at(-1)?.content);
+  const path = /Markdown Export Path: (.*)/.exec(request)?.[1];
+  assert.ok(path);
+  assert.match(request, /Recommended read_file args: tabIdOrName="local-1"/);
+  assert.match(request, /Chat Session ID: gone\nStatus: not found/);
+  model.expect([{ call: 'read_file', args: { tabIdOrName: 'local-1', filePath: path } }]).expect('4242.');
+  await host.gateway.dispatchTask(SESSION, 'Read it');
+  assert.match(resultsOf(host)[0]![1], /The port is 4242/);
+});
