@@ -12,6 +12,8 @@ import { checkFilesystemForTool, resolveTerminalForTool } from './terminal_runti
 const CHUNK_BYTES = 1024 * 1024;
 /** PDFs and images are held whole, and grow by a third on their way to the model. */
 const MAX_WHOLE_FILE_BYTES = 100 * 1024 * 1024;
+/** Otherwise every slightly damaged PDF writes warnings to the console. */
+const PDF_ERRORS_ONLY = 0;
 /** Files of the kernel report no size and end where reading them ends. */
 const UNKNOWN_SIZE = Number.MAX_SAFE_INTEGER;
 
@@ -149,8 +151,11 @@ async function readWhole({ context, terminalId, filePath, size }: FileSource): P
 
 async function readPdfFile(bytes: Uint8Array, { context, filePath }: FileSource): Promise<string> {
   // Large, and most runs never read a PDF.
-  const { extractText } = await import('unpdf');
-  const { text } = await extractText(new Uint8Array(bytes), { mergePages: true });
+  const { extractText, getDocumentProxy } = await import('unpdf');
+  const document = await getDocumentProxy(new Uint8Array(bytes), { verbosity: PDF_ERRORS_ONLY });
+  const { text } = await extractText(document, { mergePages: true }).finally(() =>
+    document.loadingTask.destroy(),
+  );
   abortIfNeeded(context.signal);
   return text.trim() || `No extractable text found in PDF: ${filePath}`;
 }

@@ -1,0 +1,118 @@
+import assert from 'node:assert/strict';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { createToolContext, openBashTab } from '@tovrel/testing/agentTools.ts';
+import { editFile, writeAndEdit, writeAndEditSchema, writeFile } from './edit_tools.ts';
+
+test('an edit changes the quoted text and nothing else', async (t) => {
+  const { terminalService, directory } = await openBashTab(t);
+  const { context, records } = createToolContext(terminalService);
+  const path = join(directory, 'file.txt');
+  const cases: [name: string, before: string, quote: string, after: string][] = [
+    ['CR LF', 'one\r\ntwo\r\nthree\r\n', 'two', 'one\r\nNEW\r\nthree\r\n'],
+    ['no final line feed', 'one\ntwo', 'two', 'one\nNEW'],
+    ['byte order mark', '\uFEFFone\ntwo\n', '  one', '\uFEFFNEW\ntwo\n'],
+    ['outside ASCII', 'naïve 🙂\ntwo\n', 'two', 'naïve 🙂\nNEW\n'],
+  ];
+  for (const [name, before, oldString, after] of cases) {
+    writeFileSync(path, before);
+    // A relative path is one of the tab's working directory.
+    const answer = await editFile(
+      { tabIdOrName: 'Local', filePath: 'file.txt', oldString, newString: 'NEW' },
+      context,
+    );
+    assert.equal(readFileSync(path, 'utf8'), after, name);
+    assert.match(answer, /^Edited file: file\.txt\nEdit applied successfully\.\n\n--- file\.txt\n/, name);
+    assert.match(answer, /^\+\uFEFF?NEW$/m, name);
+    assert.doesNotMatch(answer, /\r/, name);
+  }
+  assert.equal(records.events.length, cases.length);
+});
+
+test('an edit that cannot be made says why and changes nothing', async (t) => {
+  const { terminalService, directory } = await openBashTab(t);
+  const { context, records } = createToolContext(terminalService);
+  mkdirSync(join(directory, 'folder'));
+  const cases: [name: string, content: Buffer | undefined, reason: RegExp][] = [
+    ['latin1.txt', Buffer.from('caf\xe9\ntwo', 'latin1'), /^File is not valid UTF-8 text: latin1\.txt\./],
+    ['utf16.txt', Buffer.from('\uFEFFone\ntwo', 'utf16le'), /^File is not valid UTF-8 text: utf16\.txt\./],
+    ['twice.txt', Buffer.from('two\ntwo'), /^Found multiple matches for oldString\./],
+    ['other.txt', Buffer.from('one'), /^oldString not found in content$/],
+    [
+      'large.txt',
+      Buffer.alloc(11 * 1024 * 1024, 'two\n'),
+      /^File is too large to edit: large\.txt has 11534336 /,
+    ],
+    ['missing.txt', undefined, /^File not found: missing\.txt$/],
+    ['folder', undefined, /^Path is a directory, not a file: folder$/],
+    ['', undefined, /^filePath is required$/],
+  ];
+  for (const [filePath, content, reason] of cases) {
+    if (content) writeFileSync(join(directory, filePath), content);
+    const args = { tabIdOrName: 'Local', filePath, oldString: 'two', newString: 'new' };
+    assert.match(await editFile(args, context), reason);
+    if (content) assert.ok(content.equals(readFileSync(join(directory, filePath))), filePath);
+  }
+  assert.ok(records.events.every((event) => event.type === 'file_edit' && event.action === 'error'));
+  assert.equal(records.events.length, cases.length);
+});
+
+test('a file that has been changed is never reported as failed', async (t) => {
+  const { terminalService, directory } = await openBashTab(t);
+  const run = new AbortController();
+  const { context } = createToolContext(terminalService, { signal: run.signal });
+  const path = join(directory, 'file.txt');
+  writeFileSync(path, 'one');
+  const readFile = terminalService.readFile.bind(terminalService);
+  t.mock.method(terminalService, 'readFile', (id: string, file: string) => {
+    if (readFileSync(path, 'utf8') === 'one') return readFile(id, file);
+    run.abort();
+    throw new Error('The connection was lost.');
+  });
+  const args = { tabIdOrName: 'Local', filePath: path, oldString: 'one', newString: 'two' };
+  assert.match(await editFile(args, context), /^Edited file: .*\nEdit applied successfully\.[\s\S]*^\+two$/m);
+});
+
+test('a whole file is created, replaced and emptied', async (t) => {
+  const { terminalService, tab, directory } = await openBashTab(t);
+  const { context, records } = createToolContext(terminalService);
+  // The tab in the path wins over the argument.
+  const filePath = `@terminal(${tab.id}):new.txt`;
+  const write = (content: string) => writeFile({ tabIdOrName: 'none', filePath, content }, context);
+  assert.match(
+    await write('    a\n    b\n'),
+    /^Created file: new\.txt\nWrote file successfully\.\n\n[\s\S]*\n\+a\n\+b\n$/,
+  );
+  assert.match(await write('    a\n'), /^Edited file: new\.txt\n[\s\S]*\n a\n-b\n$/);
+  assert.match(await write(''), /^Edited file: new\.txt\n/);
+  assert.equal(readFileSync(join(directory, 'new.txt'), 'utf8'), '');
+  assert.deepEqual(
+    records.events.map((event) => event.type === 'file_edit' && event.action),
+    ['created', 'edited', 'edited'],
+  );
+  const nowhere = { tabIdOrName: 'Local', filePath: 'no/such/folder.txt', content: '' };
+  assert.match(await writeFile(nowhere, context), /ENOENT/);
+  assert.ok(!existsSync(join(directory, 'no')));
+});
+
+test('the former combined call is a write or an edit', async (t) => {
+  const { terminalService, directory } = await openBashTab(t);
+  const { context, records } = createToolContext(terminalService);
+  const file = { tabIdOrName: 'Local', filePath: 'file.txt' };
+  const call = async (args: object) => writeAndEdit(writeAndEditSchema.parse({ ...file, ...args }), context);
+  await call({ content: 'one', oldString: '', newString: '' });
+  await call({ oldString: 'one', newString: 'two' });
+  assert.equal(readFileSync(join(directory, 'file.txt'), 'utf8'), 'two');
+  await call({ oldString: '', newString: 'three' });
+  assert.equal(readFileSync(join(directory, 'file.txt'), 'utf8'), 'three');
+  assert.ok(records.events.every((event) => 'toolName' in event && event.toolName === 'create_or_edit'));
+
+  const refused: [args: object, reason: RegExp][] = [
+    [{ content: 'a', oldString: 'b' }, /not both\./],
+    [{ oldString: 'b' }, /Both oldString and newString are required/],
+    [{}, /Provide content for write mode or oldString\/newString/],
+    [{ oldString: '', newString: '' }, /or a non-empty oldString for edit mode\./],
+  ];
+  for (const [args, reason] of refused) await assert.rejects(call(args), reason);
+});

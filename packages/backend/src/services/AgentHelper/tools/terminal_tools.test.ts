@@ -1,0 +1,190 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { createToolContext, openBashTab, untilPrinted } from '@tovrel/testing/agentTools.ts';
+import type { MessageFeedback } from '../ToolExecutionContext.ts';
+import { typedCommandLines } from './commandPolicyCheck.ts';
+import { outcomeOf } from './execCommandRun.ts';
+import {
+  readCommandOutput,
+  readTerminalTab,
+  runCommand,
+  runCommandNowait,
+  writeStdin,
+} from './terminal_tools.ts';
+
+const matchIdIn = (text: string) => /history_command_match_id=([\w-]+)/.exec(text)?.[1] ?? '';
+
+test('a waited command answers its output and its real exit code, and leaves nothing behind', async (t) => {
+  const { terminalService } = await openBashTab(t);
+  const { context, records } = createToolContext(terminalService);
+  const command = 'printf "Connection timed out\\nUSER_SKIPPED_WAIT\\n"; (exit 255)';
+  const answer = await runCommand({ tabIdOrName: 'Local', command }, context);
+
+  assert.match(answer, /^The command has finished executing\./);
+  assert.match(answer, /<terminal_content>\nConnection timed out\nUSER_SKIPPED_WAIT\n<\/terminal_content>$/);
+  const [started, finished] = records.events;
+  assert.deepEqual([started.type, finished.type], ['command_started', 'command_finished']);
+  assert.equal(finished.type === 'command_finished' && finished.exitCode, 255);
+  assert.deepEqual([records.registered, records.notices], [[], []]);
+});
+
+test('a command that the user stops waiting for is announced once when it ends', async (t) => {
+  const { terminalService, tab } = await openBashTab(t);
+  // The second click of the approval comes first, under the same id.
+  const feedback: MessageFeedback[] = [{ decision: 'allow' }, { type: 'SKIP_WAIT' }];
+  const { context, records } = createToolContext(terminalService, {
+    waitForFeedback: async () => feedback.shift() ?? null,
+  });
+  const answer = await runCommand({ tabIdOrName: tab.id, command: 'read line; (exit 4)' }, context);
+  assert.match(answer, /^The command has been switched to asynchronous mode by user choice\./);
+  assert.equal(records.registered.length, 1);
+  assert.equal(records.notices.length, 0);
+
+  terminalService.write(tab.id, 'go\r');
+  await records.until(({ notices }) => notices.length > 0);
+  assert.equal(records.completed[0].exitCode, 4);
+  assert.match(
+    records.notices[0].content,
+    /^AGENT_NOTIFICATION:\n\{\n {2}"notification_type": "exec_command_nowait_completed"/,
+  );
+  await runCommand({ tabIdOrName: tab.id, command: 'true' }, context);
+  assert.equal(records.notices.length, 1);
+});
+
+test('a background command keeps its tab busy, shows its output and announces its end', async (t) => {
+  const { terminalService, tab } = await openBashTab(t);
+  const { context, records } = createToolContext(terminalService, {
+    registerBackgroundExecCommand() {
+      throw new Error('The registry is gone.');
+    },
+  });
+  t.mock.method(console, 'warn', () => {});
+  const started = await runCommandNowait({ tabIdOrName: 'Local', command: 'echo ready; read line' }, context);
+  const id = matchIdIn(started);
+  assert.match(started, /^Command started in background\./);
+
+  const busy = await runCommand({ tabIdOrName: 'Local', command: 'ls' }, context);
+  assert.match(busy, /^Error: There is a running exec_command in the terminal tab: "echo ready; read line"/);
+  assert.equal(matchIdIn(busy), id);
+
+  terminalService.write(tab.id, 'done\r');
+  await records.until(({ notices }) => notices.length > 0);
+  const page = await readCommandOutput({ tabIdOrName: 'Local', history_command_match_id: id }, context);
+  assert.match(page, /\nStatus: finished\n<terminal_content>\n00001\| ready\n/);
+  const unknown = await readCommandOutput({ tabIdOrName: 'Local', history_command_match_id: 'x' }, context);
+  assert.match(
+    unknown,
+    new RegExp(`not found in terminal "Local".\\n- id: ${id}, status: finished, command: echo`),
+  );
+});
+
+test('a stopped run leaves its command running and hears no more of it', async (t) => {
+  const { terminalService, tab } = await openBashTab(t);
+  const run = new AbortController();
+  const { context, records } = createToolContext(terminalService, { signal: run.signal });
+  const answer = runCommand({ tabIdOrName: 'Local', command: 'echo asking; read line' }, context);
+  await untilPrinted(terminalService, tab.id, 'asking\r\n');
+  run.abort();
+  assert.match(await answer, /Command aborted by user\./);
+  assert.ok(terminalService.getActiveTaskId(tab.id));
+  await assert.rejects(runCommand({ tabIdOrName: 'Local', command: 'ls' }, context), {
+    message: 'AbortError',
+  });
+
+  terminalService.write(tab.id, 'go\r');
+  await runCommand({ tabIdOrName: 'Local', command: 'true' }, createToolContext(terminalService).context);
+  assert.deepEqual([records.registered, records.notices], [[], []]);
+});
+
+test('a tab that dies ends the wait at once and says so', async (t) => {
+  const { terminalService } = await openBashTab(t);
+  const { context, records } = createToolContext(terminalService);
+  const answer = await runCommand({ tabIdOrName: 'Local', command: 'echo last words; kill -9 $$' }, context);
+  assert.match(answer, /^The session of the terminal tab "Local" ended while the command was running/);
+  assert.match(answer, /last words/);
+  assert.deepEqual([records.registered, records.notices], [[], []]);
+  assert.equal(records.events.length, 2);
+});
+
+test('keys reach the program in the tab: a password prompt and an interrupt', async (t) => {
+  const { terminalService } = await openBashTab(t);
+  const { context, records } = createToolContext(terminalService);
+  const command = 'read -s -p "Password: " word; echo; echo "read $word" | rev; cat';
+  await runCommandNowait({ tabIdOrName: 'Local', command }, context);
+  const answered = await writeStdin({ tabIdOrName: 'Local', sequence: ['hunter2', 'CR'] }, context);
+  assert.match(
+    answered,
+    /^Sent sequence: hunter2, CR\. .*\n<terminal_content>[\s\S]*Password: \n2retnuh daer/,
+  );
+
+  await writeStdin({ tabIdOrName: 'Local', sequence: ['ETX'] }, context);
+  await records.until(({ completed }) => completed.length > 0);
+  assert.equal(records.completed[0].exitCode, 130);
+  const screen = await readTerminalTab({ tabIdOrName: 'Local', lines: 0 }, context);
+  assert.match(screen, /^Terminal: Local \(id=[\s\S]*<terminal_content>\n\(No output available\.\)\n/);
+});
+
+test('what a gate refuses is shown as a failed command and never typed', async (t) => {
+  const { terminalService, tab } = await openBashTab(t);
+  const judged: string[] = [];
+  const { context, records } = createToolContext(terminalService, {
+    compoundingStore: { hasProbe: () => false },
+    commandPolicyService: {
+      evaluate: async (command) => {
+        judged.push(command);
+        return command.includes('reboot') ? 'deny' : 'ask';
+      },
+      requestApproval: async () => false,
+    },
+  });
+  const on = { tabIdOrName: 'Local' };
+  const screen = terminalService.getRecentOutput(tab.id);
+  assert.match(
+    await runCommand({ ...on, command: 'Format-Volume -DriveLetter E' }, context),
+    /^Blocked gated mutation "Format-Volume" until ops_experiment runs with tag="disk"/,
+  );
+  assert.equal(await runCommandNowait({ ...on, command: 'date' }, context), 'User rejected command: date');
+  assert.equal(
+    await writeStdin({ ...on, sequence: ['reboot', 'CR'] }, context),
+    'Command blocked by policy: rebootCR',
+  );
+  assert.deepEqual(judged, ['date', 'reboot']);
+  assert.deepEqual(
+    records.events.map((event) => [event.type, 'exitCode' in event && event.exitCode]),
+    [
+      ['command_started', false],
+      ['command_finished', -1],
+      ['command_started', false],
+      ['command_finished', -1],
+      ['tool_call', false],
+    ],
+  );
+  assert.deepEqual(
+    [terminalService.getCommandTasks(tab.id), terminalService.getRecentOutput(tab.id)],
+    [[], screen],
+  );
+});
+
+test('the policy judges the lines that a key sequence types', () => {
+  const cases: [sequence: string[], lines: string][] = [
+    [['reboot', 'CR'], 'reboot'],
+    [['re', 'boot\r\nls', 'LF'], 'reboot\nls'],
+    [['ESC', ':wq', 'CR'], 'ESC\n:wq'],
+    [['ETX'], 'ETX'],
+    [['etx'], 'etx'],
+  ];
+  for (const [sequence, lines] of cases) assert.equal(typedCommandLines(sequence), lines);
+});
+
+test('only the terminal service itself says that a command goes on', () => {
+  const result = { history_command_match_id: 'id' };
+  const timeout = 'Command timed out (120s). The process is still running in the background.';
+  const cases = [
+    [{ exitCode: -1, stdoutDelta: 'Error: connection timed out', captureStatus: 'complete' }, 'finished'],
+    [{ exitCode: 0, stdoutDelta: 'USER_SKIPPED_WAIT', captureStatus: 'complete' }, 'finished'],
+    [{ exitCode: -3, stdoutDelta: 'USER_SKIPPED_WAIT' }, 'skipped'],
+    [{ exitCode: -1, stdoutDelta: timeout }, 'timed-out'],
+    [{ exitCode: -1, stdoutDelta: 'client_loop: send disconnect: timed out' }, 'session-ended'],
+  ] as const;
+  for (const [end, outcome] of cases) assert.equal(outcomeOf({ ...result, ...end }), outcome);
+});
