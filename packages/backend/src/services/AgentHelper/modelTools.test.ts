@@ -1,0 +1,42 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { BUILTIN_TOOL_INFO, getBuiltInToolDescription } from './builtInToolInfo.ts';
+import { buildToolsForModel } from './modelTools.ts';
+import { isBuiltInToolEnabled } from './tool_capabilities.ts';
+import { toolImplementations } from './toolImplementations.ts';
+
+test('the model is offered every tool that is built, as the catalogue describes it', () => {
+  const tools = buildToolsForModel({ image: false });
+  const names = tools.map((tool) => tool.function.name);
+  const catalogue = BUILTIN_TOOL_INFO.map(({ name }) => name);
+  assert.equal(new Set(catalogue).size, catalogue.length);
+  assert.equal(new Set(names).size, names.length);
+  assert.deepEqual(names.slice(0, 5), [
+    'exec_command',
+    'read_terminal_tab',
+    'read_command_output',
+    'read_file',
+    'write_stdin',
+  ]);
+  for (const name of Object.keys(toolImplementations)) assert.ok(names.includes(name), name);
+  for (const { name, description, parameters } of tools.map((tool) => tool.function)) {
+    assert.equal(parameters?.type, 'object', name);
+    if (name === 'read_file') assert.match(description ?? '', /\nImage: Not supported$/);
+    else if (name === 'skill') assert.match(description ?? '', /\n<available_skills>\n<\/available_skills>$/);
+    else assert.equal(description, getBuiltInToolDescription(name) || 'missing', name);
+  }
+  tools[0].function.description = 'changed';
+  assert.notEqual(buildToolsForModel({ image: false })[0].function.description, 'changed');
+});
+
+test('one switch governs both file tools, and only false switches off', () => {
+  const switches = { create_or_edit: false, write_file: true, wait: false };
+  const cases: [tool: string, enabled: boolean][] = [
+    ['write_file', false],
+    ['edit_file', false],
+    ['wait', false],
+    ['read_file', true],
+  ];
+  for (const [tool, enabled] of cases) assert.equal(isBuiltInToolEnabled(tool, switches), enabled, tool);
+  assert.equal(isBuiltInToolEnabled('edit_file', { edit_file: false }), true);
+});
