@@ -182,7 +182,9 @@ report(
   'small files down',
   '/s',
   await perSecond(SMALL_FILES, () =>
-    copy((name) => backend.downloadFileToLocalPath(tab.id, join(small, name), join(path('tab-files-down'), name))),
+    copy((name) =>
+      backend.downloadFileToLocalPath(tab.id, join(small, name), join(path('tab-files-down'), name)),
+    ),
   ),
   await perSecond(SMALL_FILES, () => sftp(`get -r ${small} ${path('client-files-down')}`)),
 );
@@ -190,7 +192,9 @@ report(
   'small files up',
   '/s',
   await perSecond(SMALL_FILES, () =>
-    copy((name) => backend.uploadFileFromLocalPath(tab.id, join(small, name), join(path('tab-files-up'), name))),
+    copy((name) =>
+      backend.uploadFileFromLocalPath(tab.id, join(small, name), join(path('tab-files-up'), name)),
+    ),
   ),
   await perSecond(SMALL_FILES, () => sftp(`put -r ${small} ${path('client-files-up')}`)),
 );

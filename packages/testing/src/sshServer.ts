@@ -1,6 +1,15 @@
 import { type ChildProcess, execFile, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { chmodSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  chownSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -16,8 +25,8 @@ export interface SshServerOptions {
   hostKeys?: HostKeyType[];
   /** Further lines for the server's configuration; they win over the built-in ones. */
   config?: string[];
-  /** Above 0 to serve on a known port. */
-  port?: number;
+  /** Gives sessions an account without rights where the tests run as root, for whom sshd does some things otherwise. */
+  unprivileged?: boolean;
 }
 
 /**
@@ -38,6 +47,8 @@ export interface SshServer {
   homeOf(user: string): string;
   /** What the server has logged since it was first started. */
   log(): string;
+  /** Resolves once the server has logged something that matches. */
+  logged(pattern: RegExp): Promise<void>;
   /** Ends the server and every connection at once, as a crash would. */
   crash(): Promise<void>;
   /** Serves again on the same port after a crash. */
@@ -51,6 +62,7 @@ export interface SshServer {
 const PASSWORD = 'correct horse, übers Maß';
 const PASSPHRASE = 'open sesame';
 const HOST = '127.0.0.1';
+const NOBODY = 65534;
 /** Where sshd, when run by root, locks up its unprivileged half; the path is built into it. */
 const PRIVILEGE_SEPARATION_DIRECTORY = '/run/sshd';
 
@@ -58,7 +70,7 @@ export async function startSshServer(options: SshServerOptions = {}): Promise<Ss
   const directory = mkdtempSync(join(tmpdir(), 'tovrel-sshd-'));
   const users = options.users ?? { alice: '/bin/bash' };
   const hostKeys = options.hostKeys ?? ['ed25519'];
-  const port = options.port || (await findFreePort());
+  const port = await findFreePort();
   const file = (name: string) => join(directory, name);
   const homeOf = (user: string) => file(`home-${user}`);
 
@@ -75,8 +87,16 @@ export async function startSshServer(options: SshServerOptions = {}): Promise<Ss
     file('authorized-keys'),
     readFileSync(file('key.pub'), 'utf8') + readFileSync(file('locked-key.pub'), 'utf8'),
   );
-  for (const user of Object.keys(users)) mkdirSync(homeOf(user));
-  await writeUserTables(file, users, homeOf);
+  const account = { uid: process.getuid?.() ?? 0, gid: process.getgid?.() ?? 0 };
+  if (options.unprivileged && account.uid === 0) {
+    account.uid = account.gid = NOBODY;
+    chmodSync(directory, 0o755);
+  }
+  for (const user of Object.keys(users)) {
+    mkdirSync(homeOf(user));
+    chownSync(homeOf(user), account.uid, account.gid);
+  }
+  await writeUserTables(file, users, homeOf, account);
   writeFileSync(
     file('config'),
     [
@@ -101,6 +121,7 @@ export async function startSshServer(options: SshServerOptions = {}): Promise<Ss
   if (process.getuid?.() === 0) mkdirSync(PRIVILEGE_SEPARATION_DIRECTORY, { recursive: true, mode: 0o755 });
 
   let log = '';
+  const logWatchers = new Set<() => void>();
   let server: ChildProcess | undefined;
   const start = async () => {
     const started = spawn('/usr/sbin/sshd', ['-D', '-e', '-f', file('config')], {
@@ -117,6 +138,7 @@ export async function startSshServer(options: SshServerOptions = {}): Promise<Ss
     const listening = Promise.withResolvers<void>();
     started.stderr.setEncoding('utf8').on('data', (text: string) => {
       log += text;
+      for (const watcher of logWatchers) watcher();
       if (log.includes(`Server listening on ${HOST} port ${port}`)) listening.resolve();
     });
     started.on('error', listening.reject);
@@ -140,6 +162,16 @@ export async function startSshServer(options: SshServerOptions = {}): Promise<Ss
     passphrase: PASSPHRASE,
     homeOf,
     log: () => log,
+    logged: (pattern) =>
+      new Promise((resolve) => {
+        const check = () => {
+          if (!pattern.test(log)) return;
+          logWatchers.delete(check);
+          resolve();
+        };
+        logWatchers.add(check);
+        check();
+      }),
     crash,
     restart: async () => {
       log = log.replaceAll('Server listening', 'Server listened');
@@ -157,9 +189,8 @@ async function writeUserTables(
   file: (name: string) => string,
   users: Record<string, string>,
   homeOf: (user: string) => string,
+  { uid, gid }: { uid: number; gid: number },
 ): Promise<void> {
-  const uid = process.getuid?.() ?? 0;
-  const gid = process.getgid?.() ?? 0;
   const { stdout } = await run('openssl', ['passwd', '-6', PASSWORD]);
   const names = Object.keys(users);
   writeFileSync(

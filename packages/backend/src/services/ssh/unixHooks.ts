@@ -8,15 +8,17 @@ const PREEXEC_FORMAT = `${OSC_PREEXEC_PREFIX}\\007`.replace('\x1b', '\\033');
 const PRECMD_FORMAT = `${OSC_PRECMD_PREFIX};ec=%s;%s\\007`.replace('\x1b', '\\033');
 
 /**
- * The hooks for bash and zsh; a second run changes nothing. It holds no single quotes, and every byte counts twice
- * against the line limit below.
+ * What bash, zsh and plain shells run once; a second run changes nothing. It holds no single quotes, and every byte
+ * counts twice against the line limit below.
  *
+ * Small machines lack the locale that the session asks for, and without any in UTF-8 a shell garbles typed letters.
  * Encoding a directory starts several programs, so it happens only when the directory has changed. In bash the hook
  * stands left of `&&` so that the status which it hands on to the user's own prompt command neither fires an ERR
  * trap nor ends a shell with `set -e`, and a nested shell must not inherit its name without the function. Where bash
  * keeps lines with leading blanks in its history, the line that brought the hooks is taken out again.
  */
-const HOOKS = `if [ "\${ZSH_VERSION-}\${BASH_VERSION-}" ]&&[ -z "\${__korvash_at+x}" ];then
+const HOOKS = `[ "$(locale charmap 2>/dev/null)" = UTF-8 ]||export LC_ALL=C.UTF-8 LANG=C.UTF-8
+if [ "\${ZSH_VERSION-}\${BASH_VERSION-}" ]&&[ -z "\${__korvash_at+x}" ];then
 __korvash_at=
 __korvash_b64(){ printf %s "$1"|command base64|command tr -d "\\r\\n";}
 __korvash_preexec(){ printf "${PREEXEC_FORMAT}";}
