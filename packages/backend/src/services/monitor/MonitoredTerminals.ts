@@ -1,0 +1,7 @@
+import type { TerminalService } from '../TerminalService.ts';
+
+/** What the monitor needs of the terminal service. */
+export type MonitoredTerminals = Pick<
+  TerminalService,
+  'getTerminalById' | 'getMonitorIdentity' | 'execOnTerminal'
+>;

@@ -1,0 +1,26 @@
+import type { MonitorCpuInfo } from '@tovrel/shared/resourceMonitor.ts';
+import { present } from '../../../util/present.ts';
+import { asNumber, roundToTenth } from '../looseValues.ts';
+import type { DarwinHardware } from './darwinHardware.ts';
+
+/** Reads the line in which `top` sums up how busy the processors are. */
+export function parseDarwinCpu(
+  text: string,
+  { logicalCoreCount, modelName }: DarwinHardware,
+): MonitorCpuInfo | undefined {
+  const line = text.split('\n').find((candidate) => candidate.trim().startsWith('CPU usage')) ?? '';
+  const labeledPercent = (pattern: RegExp) => {
+    const share = asNumber(pattern.exec(line)?.[1]);
+    return share && roundToTenth(share);
+  };
+  const idlePercent = labeledPercent(/([\d.]+)%\s+idle/i);
+  if (idlePercent === undefined) return undefined;
+  return present({
+    usagePercent: Math.max(0, roundToTenth(100 - idlePercent)),
+    logicalCoreCount,
+    userPercent: labeledPercent(/([\d.]+)%\s+user/i),
+    systemPercent: labeledPercent(/([\d.]+)%\s+sys/i),
+    idlePercent,
+    modelName,
+  });
+}

@@ -1,0 +1,58 @@
+import { present } from '../../../util/present.ts';
+import { parseDfOutput } from '../diskTable.ts';
+import { LINUX_GPU_COMMAND, parseLinuxGpuOutput } from '../gpus/linuxGpus.ts';
+import { parseLoadAvg, parseUptime } from '../loadAndUptime.ts';
+import { unlessEmpty } from '../looseValues.ts';
+import type { MonitorSample, SampleRequest } from '../MonitorSample.ts';
+import { measureNetworkRates } from '../networkRates.ts';
+import { buildProcessCommand, parseUnixProcessOutput } from '../processList.ts';
+import { readSections } from '../sectionedCommand.ts';
+import { aggregateSocketEntries } from '../sockets/aggregateSocketEntries.ts';
+import { LINUX_SOCKET_COMMAND, parseLinuxSocketEntries } from '../sockets/linuxSockets.ts';
+import { parseUnixSystemSection } from '../unixSystem.ts';
+import { parseLinuxMeminfo } from './procMeminfo.ts';
+import { parseLinuxNetDev } from './procNetDev.ts';
+import { parseProcStatForCpu } from './procStat.ts';
+
+/** One line whatever the file holds, also when there is none: the lines after it are told apart by their order. */
+const OS_NAME_COMMAND =
+  `(awk -F= '/^(PRETTY_NAME|ID)=/{gsub(/"/,"",$2); print $2; found=1; exit} END{exit !found}' ` +
+  '/etc/os-release 2>/dev/null || echo Linux)';
+
+const LINUX_SECTIONS = {
+  system:
+    `(hostname || uname -n); ${OS_NAME_COMMAND}; uname -r; uname -m; ` +
+    `printf '%s\\n' "\${SHELL:-/bin/sh}"`,
+  cpu: 'cat /proc/stat',
+  memory: 'cat /proc/meminfo',
+  disks: 'df -P -k',
+  gpu: LINUX_GPU_COMMAND,
+  network: 'cat /proc/net/dev',
+  load: 'cat /proc/loadavg',
+  uptime: 'cat /proc/uptime',
+  processes: buildProcessCommand('--sort=-%cpu'),
+  sockets: LINUX_SOCKET_COMMAND,
+};
+
+export async function collectLinuxSnapshot(request: SampleRequest): Promise<MonitorSample> {
+  const section = await readSections(request, LINUX_SECTIONS);
+  if (!section) return { error: 'Failed to execute Linux monitor command' };
+  const { session, startedAt } = request;
+  const network = section('network');
+  return present({
+    system: parseUnixSystemSection(section('system')),
+    loadAverage: parseLoadAvg(section('load')),
+    cpu: parseProcStatForCpu(section('cpu'), session),
+    memory: parseLinuxMeminfo(section('memory')),
+    disks: unlessEmpty(parseDfOutput(section('disks'))),
+    gpus: unlessEmpty(parseLinuxGpuOutput(section('gpu'))),
+    network: network
+      ? unlessEmpty(measureNetworkRates(parseLinuxNetDev(network), startedAt, session))
+      : undefined,
+    processes: unlessEmpty(parseUnixProcessOutput(section('processes'))),
+    uptimeSeconds: parseUptime(section('uptime')),
+    networkConnections: unlessEmpty(
+      await aggregateSocketEntries(await parseLinuxSocketEntries(section('sockets'))),
+    ),
+  });
+}

@@ -1,0 +1,66 @@
+import type { MonitorPlatform } from '@tovrel/shared/resourceMonitor.ts';
+import type { TerminalRecord, TerminalSystemInfo } from '@tovrel/shared/terminals.ts';
+import type { MonitoredTerminals } from './MonitoredTerminals.ts';
+import type { MonitorSession } from './MonitorSession.ts';
+
+const DETECTION_COMMAND = 'uname -s 2>/dev/null ; sw_vers -productName 2>/dev/null ; cmd.exe /c ver 2>&1';
+const DETECTION_TIMEOUT_MS = 4000;
+
+/** In this order, because Windows machines may offer Linux tools too. */
+const PLATFORM_WORDS: readonly (readonly [MonitorPlatform, readonly string[]])[] = [
+  ['windows', ['win32', 'windows', 'mingw', 'msys']],
+  ['darwin', ['darwin', 'mac', 'osx']],
+  [
+    'linux',
+    [
+      'linux',
+      'ubuntu',
+      'debian',
+      'fedora',
+      'centos',
+      'red hat',
+      'rhel',
+      'rocky',
+      'alma',
+      'arch',
+      'suse',
+      'alpine',
+    ],
+  ],
+];
+
+/** Reads a platform out of any text that names one. */
+export function normalizePlatform(text: string): MonitorPlatform {
+  const name = text.toLowerCase();
+  const match = PLATFORM_WORDS.find(([, words]) => words.some((word) => name.includes(word)));
+  return match ? match[0] : 'unknown';
+}
+
+export function reportedPlatform({ platform, os }: TerminalSystemInfo): MonitorPlatform {
+  return normalizePlatform(platform || os);
+}
+
+/** The platform behind a tab, remembered in the session once it is known. */
+export async function resolveTargetPlatform(
+  terminals: MonitoredTerminals,
+  terminal: TerminalRecord,
+  session: MonitorSession | undefined,
+): Promise<MonitorPlatform> {
+  const cached = session?.targetPlatform;
+  if (cached && cached !== 'unknown') return cached;
+  const platform = knownPlatform(terminal) ?? (await detectPlatform(terminals, terminal.id));
+  if (session) session.targetPlatform = platform;
+  return platform;
+}
+
+function knownPlatform({ type, systemInfo, remoteOs }: TerminalRecord): MonitorPlatform | undefined {
+  if (type === 'local') return normalizePlatform(process.platform);
+  const reported = systemInfo ? reportedPlatform(systemInfo) : 'unknown';
+  if (reported !== 'unknown') return reported;
+  return remoteOs === 'windows' ? 'windows' : undefined;
+}
+
+async function detectPlatform(terminals: MonitoredTerminals, terminalId: string): Promise<MonitorPlatform> {
+  const output = await terminals.execOnTerminal(terminalId, DETECTION_COMMAND, DETECTION_TIMEOUT_MS);
+  return normalizePlatform(output ? `${output.stdout}\n${output.stderr}` : '');
+}

@@ -1,0 +1,43 @@
+import type { MonitorProcessInfo } from '@tovrel/shared/resourceMonitor.ts';
+import { present } from '../../util/present.ts';
+import { asNumber, roundToTenth } from './looseValues.ts';
+
+/** How many processes a sample holds; the machine itself cuts its list. */
+export const MAX_TOP_PROCESSES = 16;
+
+/** The busiest processes; `sorting` is the option by which the machine's `ps` puts them first. */
+export function buildProcessCommand(sorting: string): string {
+  return `ps -Ao pid=,user=,state=,%cpu=,rss=,comm=,args= ${sorting} | sed -n '1,${MAX_TOP_PROCESSES}p'`;
+}
+
+/**
+ * Pid, user, state, processor share, memory, name and command line. A name may hold blanks. Linux prints it in a
+ * column of 15 letters, so that either padding follows it or, after a full column, mostly the program's path.
+ */
+const PROCESS_LINE =
+  /^\s*(\d+)\s+(\S+)\s+(\S+)\s+([\d.]+)\s+(\d+)\s+(\S.{0,13}?(?=\s{2})|\S.{14}(?= \/)|\S+)(.*)$/;
+
+export function parseUnixProcessOutput(text: string): MonitorProcessInfo[] {
+  return text.split('\n').flatMap((line) => {
+    const match = PROCESS_LINE.exec(line);
+    if (!match) return [];
+    const [, pid, user, state, share, memoryKiB, name = '', rest = ''] = match;
+    const command = rest.trim() || name;
+    const cpuPercent = asNumber(share);
+    return present({
+      pid: Number(pid),
+      name,
+      user,
+      cpuPercent: cpuPercent && roundToTenth(cpuPercent),
+      memoryBytes: Number(memoryKiB) * 1024,
+      command,
+      path: extractExecutablePath(command),
+      state,
+    });
+  });
+}
+
+/** The program's file, when the command line begins with a whole path. */
+function extractExecutablePath(command: string): string | undefined {
+  return /^(?:\/|[a-z]:[\\/])\S*/i.exec(command)?.[0];
+}

@@ -1,0 +1,48 @@
+import type { SampleRequest } from './MonitorSample.ts';
+
+const SECTION_MARKER = '__KORVASH_MONITOR_SECTION__::';
+const UNIX_MONITOR_LOCALE_EXPORT = "LC_ALL='en_US.UTF-8'; LANG='en_US.UTF-8'; export LC_ALL LANG";
+const SNAPSHOT_COMMAND_TIMEOUT_MS = 10_000;
+
+/** One command line that runs every section's command, each announced by a line of its own. */
+export function buildSectionedCommand(sections: Readonly<Record<string, string>>): string {
+  return Object.entries(sections)
+    .flatMap(([name, command]) => [
+      `printf '%s\\n' '${SECTION_MARKER}${name}'`,
+      `{ ${UNIX_MONITOR_LOCALE_EXPORT}; ${command}; } 2>/dev/null`,
+      "printf '\\n'",
+    ])
+    .join('; ');
+}
+
+/** Runs such a command; answers what each section has printed, or nothing when the machine cannot be asked. */
+export async function readSections<Name extends string>(
+  { terminals, terminalId }: SampleRequest,
+  sections: Readonly<Record<Name, string>>,
+): Promise<((name: Name) => string) | undefined> {
+  const command = buildSectionedCommand(sections);
+  const output = await terminals.execOnTerminal(terminalId, command, SNAPSHOT_COMMAND_TIMEOUT_MS);
+  if (!output) return undefined;
+  const texts = parseSectionedOutput(output.stdout);
+  return (name) => texts.get(name) ?? '';
+}
+
+function parseSectionedOutput(output: string): Map<string, string> {
+  const texts = new Map<string, string>();
+  let name: string | undefined;
+  let lines: string[] = [];
+  const close = () => {
+    if (name !== undefined) texts.set(name, lines.join('\n').trim());
+  };
+  for (const line of output.split(/\r?\n/)) {
+    if (line.startsWith(SECTION_MARKER)) {
+      close();
+      name = line.slice(SECTION_MARKER.length).trim();
+      lines = [];
+    } else {
+      lines.push(line);
+    }
+  }
+  close();
+  return texts;
+}
