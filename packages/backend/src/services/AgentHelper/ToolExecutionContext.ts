@@ -1,5 +1,6 @@
 import type { AgentEventSender } from '@tovrel/shared/agentEvents.ts';
 import type { CommandPolicyDecision, CommandPolicyMode } from '@tovrel/shared/commandPolicy.ts';
+import type { FileTransferStatus } from '@tovrel/shared/fileTransfers.ts';
 import type {
   SavedProxy,
   SavedSerialConnection,
@@ -53,8 +54,6 @@ export interface BackgroundExecCommandInput {
   exitCode?: number;
   originAgentRunId?: string;
 }
-
-export type FileTransferStatus = 'queued' | 'scanning' | 'running' | 'success' | 'error' | 'cancelled';
 
 /** A file transfer that goes on after its tool call has been answered. */
 export interface BackgroundFileTransferInput {

@@ -2,10 +2,11 @@ import { randomUUID } from 'node:crypto';
 import { withTimeLimit } from '../../util/withTimeLimit.ts';
 import type { TerminalService } from '../TerminalService.ts';
 import type { FileCopyProgress, FileStat } from '../terminal/TerminalBackend.ts';
+import { siblingPathForOs } from './osPaths.ts';
 import { readByCommand } from './readByCommand.ts';
 import type { TransferNode } from './scanTree.ts';
 import type { TransferCancellation } from './transferCancellation.ts';
-import { siblingPath, type TransferSide } from './transferSides.ts';
+import type { TransferSide } from './transferSides.ts';
 
 /** How long a failed copy waits for its remainder to be gone; on a dead line the removal goes on alone. */
 const REMOVAL_WAIT_MS = 1000;
@@ -39,7 +40,7 @@ export class FileCopier {
     const replacesFile = existing.exists && !existing.isDirectory;
     if (replacesFile && (await this.#copyWhole(file, targetPath, onBytes))) return;
 
-    const draftPath = siblingPath(targetPath, `.${randomUUID().slice(0, 8)}.part`);
+    const draftPath = siblingPathForOs(targetPath, `.${randomUUID().slice(0, 8)}.part`, target.os);
     try {
       if (replacesFile || !(await this.#copyWhole(file, draftPath, onBytes))) {
         const isCopied = await this.#tryDirectSshToSshTransfer(file, draftPath, onBytes);

@@ -1,7 +1,13 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { RemoteOs } from '@tovrel/shared/terminals.ts';
-import { basenamePathForOs, isSameOrDescendantPath, joinPathForOs, pathsEqual } from './osPaths.ts';
+import {
+  basenamePathForOs,
+  isSameOrDescendantPath,
+  joinPathForOs,
+  pathsEqual,
+  siblingPathForOs,
+} from './osPaths.ts';
 
 type Os = RemoteOs | undefined;
 
@@ -27,6 +33,15 @@ test('a root has no last name', () => {
     ['X:\\', 'windows', ''],
   ];
   for (const [path, os, name] of cases) assert.equal(basenamePathForOs(path, os), name);
+});
+
+test('a sibling stands in the same directory', () => {
+  const cases: [path: string, os: Os, sibling: string][] = [
+    ['/a/b\\c/', 'unix', '/a/x'],
+    ['b', 'unix', 'x'],
+    ['X:\\a/b\\', 'windows', 'X:\\a/x'],
+  ];
+  for (const [path, os, sibling] of cases) assert.equal(siblingPathForOs(path, 'x', os), sibling);
 });
 
 test('paths are compared as their machine reads them', () => {

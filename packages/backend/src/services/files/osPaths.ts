@@ -21,6 +21,11 @@ export function basenamePathForOs(path: string, os?: RemoteOs): string {
   return /^[a-z]:$/i.test(name) ? '' : name;
 }
 
+/** The place of another entry in the directory that holds `path`; the directory itself for an empty name. */
+export function siblingPathForOs(path: string, name: string, os?: RemoteOs): string {
+  return path.replace(os === 'windows' ? /[^/\\]*[/\\]*$/ : /[^/]*\/*$/, '') + name;
+}
+
 /** The form in which two paths of one machine are equal exactly when they name the same place. */
 export function normalizePathForCompare(path: string, os?: RemoteOs): string {
   if (isWindowsPath(path, os)) return path.replaceAll('/', BACKSLASH).replace(/\\+$/, '').toLowerCase();

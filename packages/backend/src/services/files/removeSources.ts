@@ -1,9 +1,10 @@
 import { forEachUntilFailure } from '../../util/forEachUntilFailure.ts';
 import type { TerminalService } from '../TerminalService.ts';
+import { siblingPathForOs } from './osPaths.ts';
 import { type PlanOptions, scanOptions, type TransferRootPlan } from './planTransfer.ts';
 import { buildTransferNode, type TransferNode } from './scanTree.ts';
 import { isSeenTwice } from './sourceProtection.ts';
-import { siblingPath } from './transferSides.ts';
+import type { TransferSide } from './transferSides.ts';
 
 const REMOVALS_AT_ONCE = 8;
 
@@ -22,7 +23,7 @@ export async function removeSources(roots: readonly TransferRootPlan[], options:
     }
   }
   cancellation.check();
-  for (const { node } of roots) await removeRoot(terminals, source.terminalId, node);
+  for (const { node } of roots) await removeRoot(terminals, source, node);
 }
 
 function isUnchanged(before: TransferNode, now: TransferNode): boolean {
@@ -36,19 +37,24 @@ function isUnchanged(before: TransferNode, now: TransferNode): boolean {
   );
 }
 
-async function removeRoot(terminals: TerminalService, terminalId: string, node: TransferNode): Promise<void> {
-  if (await isRealDirectory(terminals, terminalId, node)) await removeTree(terminals, terminalId, node);
-  else await terminals.deletePath(terminalId, node.sourcePath, { recursive: true });
+async function removeRoot(
+  terminals: TerminalService,
+  source: TransferSide,
+  node: TransferNode,
+): Promise<void> {
+  if (await isRealDirectory(terminals, source, node)) await removeTree(terminals, source.terminalId, node);
+  else await terminals.deletePath(source.terminalId, node.sourcePath, { recursive: true });
 }
 
 /** A source may be a link to a directory, whose content belongs to others. */
 async function isRealDirectory(
   terminals: TerminalService,
-  terminalId: string,
+  { terminalId, os }: TransferSide,
   { isDirectory, sourcePath, name }: TransferNode,
 ): Promise<boolean> {
   if (!isDirectory) return false;
-  const { entries } = await terminals.listDirectory(terminalId, siblingPath(sourcePath, '') || '.');
+  const parent = siblingPathForOs(sourcePath, '', os) || '.';
+  const { entries } = await terminals.listDirectory(terminalId, parent);
   return entries.some((entry) => entry.name === name && entry.isDirectory);
 }
 

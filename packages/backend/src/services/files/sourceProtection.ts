@@ -1,10 +1,15 @@
 import { randomUUID } from 'node:crypto';
 import type { RemoteOs } from '@tovrel/shared/terminals.ts';
 import type { TerminalService } from '../TerminalService.ts';
-import { isSameOrDescendantPath, joinPathForOs, normalizePathForCompare } from './osPaths.ts';
+import {
+  isSameOrDescendantPath,
+  joinPathForOs,
+  normalizePathForCompare,
+  siblingPathForOs,
+} from './osPaths.ts';
 import type { TransferRootPlan } from './planTransfer.ts';
 import type { TransferNode } from './scanTree.ts';
-import { siblingPath, type TransferSide } from './transferSides.ts';
+import type { TransferSide } from './transferSides.ts';
 
 /**
  * Fails when overwriting would replace a file or a directory that the same batch still has to read. Directories that
@@ -80,11 +85,13 @@ export async function isSeenTwice(
   source: TransferSide,
   target: TransferSide,
 ): Promise<boolean> {
-  const aside = siblingPath(node.sourcePath, `.${randomUUID().slice(0, 8)}.moving`);
-  await terminals.renamePath(source.terminalId, node.sourcePath, aside);
+  const beside = (name: string) => siblingPathForOs(node.sourcePath, name, source.os);
+  const place = beside(node.name);
+  const aside = beside(`.${randomUUID().slice(0, 8)}.moving`);
+  await terminals.renamePath(source.terminalId, place, aside);
   try {
     return !(await terminals.statFile(target.terminalId, targetPath)).exists;
   } finally {
-    await terminals.renamePath(source.terminalId, aside, node.sourcePath);
+    await terminals.renamePath(source.terminalId, aside, place);
   }
 }

@@ -157,12 +157,13 @@ describe('transfers between tabs', () => {
   }
 
   test('a backslash is part of a name only between local tabs', async (t) => {
-    const { from, to } = makePlaces(t, { 'd/a\\b': 'x' });
-    await files.transferEntries('local', [join(from, 'd')], 'local', to);
-    assert.deepEqual(readTree(to), { 'd/': '', 'd/a\\b': 'x' });
-    await assert.rejects(files.transferEntries('local', [join(from, 'd')], 'alice', to), {
-      message: `Invalid source path: ${from}/d/a\\b`,
+    const { from, to } = makePlaces(t, { 'd\\e/a\\b': 'x' });
+    const source = [`${from}/d\\e`];
+    await assert.rejects(files.transferEntries('local', source, 'alice', to), {
+      message: `Invalid source path: ${from}/d\\e`,
     });
+    await files.transferEntries('local', source, 'local', to, { mode: 'move' });
+    assert.deepEqual([readTree(from), readTree(to)], [{}, { 'd\\e/': '', 'd\\e/a\\b': 'x' }]);
   });
 
   test('a move leaves nothing behind but what a link leads to', async (t) => {

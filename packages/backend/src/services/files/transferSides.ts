@@ -30,8 +30,3 @@ export function relateFileSystems(
   if (areEqual((id) => terminals.getFileSystemIdentity(id))) return 'same';
   return areEqual((id) => terminals.getTransferMachineIdentity(id)) ? 'possible' : 'none';
 }
-
-/** A short name beside `path`: the name of the entry itself may already be as long as its machine allows. */
-export function siblingPath(path: string, name: string): string {
-  return path.replace(/[^/\\]*[/\\]*$/, '') + name;
-}
