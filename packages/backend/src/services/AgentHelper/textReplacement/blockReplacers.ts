@@ -85,9 +85,10 @@ function* checkOnlyBlock(
   let alike = 0;
   for (let inner = 1; inner < quote.length - 1; inner++) {
     const line = lines.at(block.start + inner).trim();
-    const similarity =
-      line === quote[inner] ? 1 : yield* lineSimilarity(line, new EditDistance(quote[inner]));
-    if (similarity >= MULTIPLE_CANDIDATES_SIMILARITY_THRESHOLD) alike++;
+    const distance = new EditDistance(quote[inner]);
+    distance.start(line);
+    while (!distance.advance()) yield;
+    if (line === quote[inner] || distance.similarity >= MULTIPLE_CANDIDATES_SIMILARITY_THRESHOLD) alike++;
   }
   return alike / innerLines >= MULTIPLE_CANDIDATES_SIMILARITY_THRESHOLD ? block : undefined;
 }
@@ -110,7 +111,10 @@ function* chooseMostSimilarBlock(
     for (let inner = 1; inner <= compared && sum + compared - inner + 1 >= needed; inner++) {
       const index = block.start + inner;
       trimmed[index] ??= lines.at(index).trim();
-      sum += yield* lineSimilarity(trimmed[index], quoted[inner]);
+      const distance = quoted[inner];
+      distance.start(trimmed[index]);
+      while (!distance.advance()) yield;
+      sum += distance.similarity;
     }
     if (sum >= needed && sum > highest * compared) {
       highest = sum / compared;
@@ -119,10 +123,4 @@ function* chooseMostSimilarBlock(
     yield;
   }
   return chosen;
-}
-
-/** 1 for equal lines, 0 for lines without a common character; two empty lines say nothing and count 0. */
-function* lineSimilarity(line: string, quoted: EditDistance): Generator<undefined, number> {
-  const length = Math.max(line.length, quoted.text.length);
-  return length === 0 ? 0 : 1 - (yield* quoted.to(line)) / length;
 }

@@ -1,6 +1,6 @@
 const WORD_BITS = 32;
 const ASCII_CODES = 128;
-/** Words computed between two pauses: well below a millisecond. */
+/** Words computed in one step: well below a millisecond. */
 const WORDS_PER_STEP = 100_000;
 
 /**
@@ -16,6 +16,9 @@ export class EditDistance {
   readonly #noRows: Int32Array;
   readonly #increases: Int32Array;
   readonly #decreases: Int32Array;
+  #other = '';
+  #nextColumn = 0;
+  #distance = 0;
 
   constructor(text: string) {
     this.text = text;
@@ -36,51 +39,64 @@ export class EditDistance {
     }
   }
 
-  /** Pauses now and then, since two long lines take a while. One measurement at a time. */
-  *to(other: string): Generator<undefined, number> {
-    if (this.#words === 0) return other.length;
+  /** Begins to measure; `advance` does the work. */
+  start(other: string): void {
+    this.#other = other;
+    this.#nextColumn = 0;
+    this.#distance = this.text.length;
     this.#increases.fill(-1);
     this.#decreases.fill(0);
-    const step = Math.ceil(WORDS_PER_STEP / this.#words);
-    let distance = this.text.length;
-    for (let column = 0; column < other.length; column += step) {
-      if (column > 0) yield;
-      distance += this.#readColumns(other, column, Math.min(column + step, other.length));
-    }
-    return distance;
+  }
+
+  /** Answers whether the distance is known; two long lines take several steps. */
+  advance(): boolean {
+    const from = this.#nextColumn;
+    const to = Math.min(from + Math.ceil(WORDS_PER_STEP / Math.max(this.#words, 1)), this.#other.length);
+    this.#distance += this.#words === 0 ? to - from : this.#readColumns(this.#other, from, to);
+    this.#nextColumn = to;
+    return to === this.#other.length;
+  }
+
+  /** 1 for equal texts, 0 for texts without a common character, and for two empty ones, which say nothing. */
+  get similarity(): number {
+    const length = Math.max(this.text.length, this.#other.length);
+    return length === 0 ? 0 : 1 - this.#distance / length;
   }
 
   /** Goes on with some characters of the other text; answers by how much they change the distance. */
   #readColumns(other: string, from: number, to: number): number {
     const words = this.#words;
+    const asciiRows = this.#asciiRows;
     const increases = this.#increases;
     const decreases = this.#decreases;
-    const lastRow = 1 << ((this.text.length - 1) & 31);
+    const lastWord = words - 1;
+    const lastRow = (this.text.length - 1) & 31;
     let change = 0;
     for (let column = from; column < to; column++) {
       const code = other.charCodeAt(column);
       const isAscii = code < ASCII_CODES;
-      const rows = isAscii ? this.#asciiRows : (this.#otherRows.get(code) ?? this.#noRows);
+      const rows = isAscii ? asciiRows : (this.#otherRows.get(code) ?? this.#noRows);
       const base = isAscii ? code * words : 0;
-      // How the value changes from the last column to this one, at the row above the current word.
-      let carry = 1;
+      // How this column differs from the one before it, at the row above the current word.
+      let plusCarry = 1;
+      let minusCarry = 0;
       for (let word = 0; word < words; word++) {
         const same = rows[base + word];
         const up = increases[word];
         const down = decreases[word];
-        const vertical = same | down;
-        const equal = carry < 0 ? same | 1 : same;
+        const equal = same | minusCarry;
         const horizontal = ((((equal & up) + up) | 0) ^ up) | equal;
         const plus = down | ~(horizontal | up);
         const minus = up & horizontal;
-        const lastBit = word === words - 1 ? lastRow : 1 << 31;
-        const shiftedPlus = (plus << 1) | (carry > 0 ? 1 : 0);
-        const shiftedMinus = (minus << 1) | (carry < 0 ? 1 : 0);
-        increases[word] = shiftedMinus | ~(vertical | shiftedPlus);
+        const shiftedPlus = (plus << 1) | plusCarry;
+        const vertical = same | down;
+        increases[word] = (minus << 1) | minusCarry | ~(vertical | shiftedPlus);
         decreases[word] = shiftedPlus & vertical;
-        carry = (plus & lastBit) !== 0 ? 1 : (minus & lastBit) !== 0 ? -1 : 0;
+        const row = word === lastWord ? lastRow : 31;
+        plusCarry = (plus >>> row) & 1;
+        minusCarry = (minus >>> row) & 1;
       }
-      change += carry;
+      change += plusCarry - minusCarry;
     }
     return change;
   }
