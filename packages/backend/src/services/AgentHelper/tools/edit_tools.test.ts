@@ -56,6 +56,10 @@ test('an edit that cannot be made says why and changes nothing', async (t) => {
   }
   assert.ok(records.events.every((event) => event.type === 'file_edit' && event.action === 'error'));
   assert.equal(records.events.length, cases.length);
+
+  // Too large to compare, it can still be replaced.
+  const large = { tabIdOrName: 'Local', filePath: 'large.txt', content: 'new' };
+  assert.equal(await writeFile(large, context), 'Edited file: large.txt\nWrote file successfully.');
 });
 
 test('a file that has been changed is never reported as failed', async (t) => {
