@@ -7,6 +7,8 @@ import type { TextLines } from './TextLines.ts';
 const MULTIPLE_CANDIDATES_SIMILARITY_THRESHOLD = 0.3;
 /** The share of equal inner lines that a block of the quote's length needs. */
 const EQUAL_LINES_SHARE = 0.5;
+/** More than the error of adding up a few thousand similarities. */
+const ROUNDING = 1e-9;
 
 interface Block {
   start: number;
@@ -107,14 +109,21 @@ function* chooseMostSimilarBlock(
   for (const block of blocks) {
     const compared = Math.min(quote.length, block.length) - 2;
     const needed = Math.max(highest, MULTIPLE_CANDIDATES_SIMILARITY_THRESHOLD) * compared;
-    let sum = 0;
-    for (let inner = 1; inner <= compared && sum + compared - inner + 1 >= needed; inner++) {
+    /** What the lines not compared yet can add at most, by their lengths alone. */
+    let possible = 0;
+    for (let inner = 1; inner <= compared; inner++) {
       const index = block.start + inner;
       trimmed[index] ??= lines.at(index).trim();
+      possible += highestSimilarity(trimmed[index], quote[inner]);
+    }
+    let sum = 0;
+    for (let inner = 1; inner <= compared && sum + possible >= needed - ROUNDING; inner++) {
+      const line = trimmed[block.start + inner];
       const distance = quoted[inner];
-      distance.start(trimmed[index]);
+      distance.start(line);
       while (!distance.advance()) yield;
       sum += distance.similarity;
+      possible -= highestSimilarity(line, quote[inner]);
     }
     if (sum >= needed && sum > highest * compared) {
       highest = sum / compared;
@@ -123,4 +132,8 @@ function* chooseMostSimilarBlock(
     yield;
   }
   return chosen;
+}
+
+function highestSimilarity(a: string, b: string): number {
+  return Math.min(a.length, b.length) / Math.max(a.length, b.length, 1);
 }
