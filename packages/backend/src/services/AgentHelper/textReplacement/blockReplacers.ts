@@ -7,7 +7,7 @@ import type { TextLines } from './TextLines.ts';
 const MULTIPLE_CANDIDATES_SIMILARITY_THRESHOLD = 0.3;
 /** The share of equal inner lines that a block of the quote's length needs. */
 const EQUAL_LINES_SHARE = 0.5;
-/** More than the error of adding up a few thousand similarities. */
+/** More than the error of adding up a few thousand similarities, which must not decide between equal blocks. */
 const ROUNDING = 1e-9;
 
 interface Block {
@@ -125,7 +125,7 @@ function* chooseMostSimilarBlock(
       sum += distance.similarity;
       possible -= highestSimilarity(line, quote[inner]);
     }
-    if (sum >= needed && sum > highest * compared) {
+    if (sum >= needed - ROUNDING && sum > highest * compared + ROUNDING) {
       highest = sum / compared;
       chosen = block;
     }
