@@ -1,6 +1,7 @@
 import type { StartMode } from '@tovrel/shared/agentEvents.ts';
 import { isAbortError } from '../../util/abort.ts';
 import { createRecordId } from '../../util/createRecordId.ts';
+import { normalizeInputPayload } from '../AgentHelper/input/normalizeInputPayload.ts';
 import type { MemorySaver } from '../AgentHelper/utils/MemorySaver.ts';
 import { resolveRunExperimentalFlags } from '../AgentHelper/utils/runExperimentalFlags.ts';
 import type { AgentRun } from './AgentRun.ts';
@@ -8,7 +9,7 @@ import type { AgentRuntime } from './AgentRuntime.ts';
 import { RunEvents } from './RunEvents.ts';
 import { RunHistory } from './RunHistory.ts';
 import { runGraph } from './runGraph.ts';
-import { type AgentRunContext, textOfInput, type UserInputPayload } from './runInput.ts';
+import type { AgentRunContext, UserInputPayload } from './runInput.ts';
 import { getEffectiveMaxTokensFromBinding } from './SessionModelBindings.ts';
 import { messageOf } from './toolResultText.ts';
 
@@ -45,23 +46,22 @@ export async function runAgent(
   const ids = readRunIds(context);
   const { sessionId, runId } = ids;
   const events = new RunEvents(runtime, sessionId, runId);
-  let failure: unknown;
-  let isStopped = false;
   try {
     if (!context.lockedProfileId) throw new Error(`Missing locked profile for session ${sessionId}`);
     await keepLedger(runtime, ids, task, () => carryOut(runtime, checkpointer, task, ids, events));
   } catch (error) {
-    failure = error;
-    isStopped = isStop(error, signal);
+    if (isStop(error, signal)) {
+      console.log(`[AgentService_v2] Run abort trigger received (sessionId=${sessionId}).`);
+      return;
+    }
+    console.error(`[AgentService_v2] Run task failed (sessionId=${sessionId}):`, error);
+    events.showRequest(input, startMode);
+    events.tellFailure(error);
+    throw error;
+  } finally {
+    // Nobody asks how a stopped run has told its end.
+    if (signal.aborted && runId) runtime.doneEmittedForRunIds.delete(runId);
   }
-  // Nobody asks how a stopped run has told its end.
-  if (signal.aborted && runId) runtime.doneEmittedForRunIds.delete(runId);
-  if (isStopped) console.log(`[AgentService_v2] Run abort trigger received (sessionId=${sessionId}).`);
-  if (isStopped || failure === undefined) return;
-  console.error(`[AgentService_v2] Run task failed (sessionId=${sessionId}):`, failure);
-  events.showRequest(input, startMode);
-  events.tellFailure(failure);
-  throw failure;
 }
 
 function readRunIds({ sessionId, metadata }: AgentRunContext): RunIds {
@@ -87,7 +87,7 @@ async function keepLedger(
 ): Promise<void> {
   const ledger = collaborators.agentRunLedger;
   const profileId = context.lockedProfileId ?? undefined;
-  ledger?.startRun({ runId, sessionId, profileId, inputPreview: textOfInput(input) });
+  ledger?.startRun({ runId, sessionId, profileId, inputPreview: normalizeInputPayload(input).text });
   try {
     await work();
     ledger?.finishRun(runId, 'completed');
@@ -123,7 +123,7 @@ async function carryOut(
     publish: events.publish,
     messages: history.messages,
   };
-  const inputPreview = textOfInput(input).slice(0, INPUT_PREVIEW_LENGTH);
+  const inputPreview = normalizeInputPayload(input).text.slice(0, INPUT_PREVIEW_LENGTH);
   history.setMarker({ runId: ledgerRunId, startedAt: Date.now(), inputPreview });
   // An audit of an earlier run must not correct this one.
   runtime.selfCorrection.clearSession(sessionId);

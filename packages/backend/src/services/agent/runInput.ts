@@ -16,7 +16,3 @@ export interface AgentRunContext {
     agentRunId?: unknown;
   };
 }
-
-export function textOfInput(input: UserInputPayload): string {
-  return typeof input === 'string' ? input : input.text;
-}

@@ -1,5 +1,4 @@
-import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
-import { getMessageId } from '@tovrel/shared/chatMessages.ts';
+import { type ChatMessage, getMessageId } from '@tovrel/shared/chatMessages.ts';
 import { isPlainObject } from '@tovrel/shared/plainObject.ts';
 import {
   createBaseSystemPromptText,
