@@ -1,0 +1,190 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { MonitoredMachine, sectionsOutput, shellWithTools } from '../MonitoredMachine.fixture.ts';
+import type { MonitorSession } from '../MonitorSession.ts';
+import { collectLinuxSnapshot } from './collectLinuxSnapshot.ts';
+
+const startedAt = 1_700_000_000_000;
+const terminalId = 'server';
+const newSession = () => ({}) as Partial<MonitorSession> as MonitorSession;
+
+/** Takes a sample of each machine state in turn, two seconds apart. */
+async function sampleInTurn(session: MonitorSession, states: readonly Record<string, string>[]) {
+  const terminals = new MonitoredMachine(async () => sectionsOutput(states[turn]!));
+  const samples = [];
+  let turn = 0;
+  for (; turn < states.length; turn++) {
+    const request = { terminals, terminalId, startedAt: startedAt + turn * 2000, session };
+    samples.push(await collectLinuxSnapshot(request));
+    session.previousSampleTime = request.startedAt;
+  }
+  return samples;
+}
+
+test('processor shares cover the time since the previous sample with as many processors', async () => {
+  const samples = await sampleInTurn(newSession(), [
+    // Old kernels do not tell stolen time.
+    { cpu: 'cpu  100 0 100 700 100 0 0\ncpu0 100 0 100 700 100 0 0\nintr 5 1 1 1 1 1 1 1' },
+    { cpu: 'cpu  150 10 120 760 140 10 10 0 9 9\ncpu0 150 10 120 760 140 10 10 0 9 9' },
+    { cpu: 'cpu  150 10 120 860 140 10 10 100\ncpu0 150 10 120 860 140 10 10 100' },
+    // Restarted behind a living session.
+    { cpu: 'cpu  1 0 1 2 0 0 0 0\ncpu0 1 0 1 2 0 0 0 0' },
+    { cpu: 'cpu  1 0 1 2 0 0 0 0\ncpu0 1 0 0 1 0 0 0 0\ncpu1 0 0 1 1 0 0 0 0' },
+    { cpu: '' },
+  ]);
+  const shares = samples.map(({ cpu }) =>
+    cpu ? [cpu.usagePercent, cpu.userPercent, cpu.systemPercent, cpu.idlePercent, ...cpu.corePercents!] : [],
+  );
+  assert.deepEqual(shares, [
+    [20, 10, 10, 80, 20],
+    [50, 30, 20, 50, 50],
+    [50, 0, 0, 50, 50],
+    [0, 0, 0, 0, 0],
+    [50, 25, 25, 50, 50, 50],
+    [],
+  ]);
+});
+
+test('network rates cover the time since the previous sample', async () => {
+  const table = (...rows: string[]) => ({
+    network: ['Inter-|   Receive', ' face |bytes', ...rows].join('\n'),
+  });
+  const samples = await sampleInTurn(newSession(), [
+    table('lo: 9 0 0 0 0 0 0 0 9 0', '  eth0: 1000 0 0 0 0 0 0 0 500 0', 'eth1:7 0 0 0 0 0 0 0 7 0'),
+    table('lo: 99 0 0 0 0 0 0 0 99 0', '  eth0: 5000 0 0 0 0 0 0 0 501 0', 'wg0: 1 0 0 0 0 0 0 0 1 0'),
+    table('  eth0: 10 0 0 0 0 0 0 0 10 0', 'wg0: 9 0 0 0 0 0 0 0 1 0'),
+  ]);
+  const rates = samples.map(({ network }) =>
+    network!.map(({ interface: name, rxBytesPerSec, txBytesPerSec }) => [name, rxBytesPerSec, txBytesPerSec]),
+  );
+  assert.deepEqual(rates, [
+    [
+      ['eth0', 0, 0],
+      ['eth1', 0, 0],
+    ],
+    [
+      ['eth0', 2000, 1],
+      ['wg0', 0, 0],
+    ],
+    [
+      ['wg0', 4, 0],
+      ['eth0', 0, 0],
+    ],
+  ]);
+});
+
+test('reads machines that tell less, and process names with blanks', async () => {
+  const [sample] = await sampleInTurn(newSession(), [
+    {
+      system: 'db1\r\nDebian GNU/Linux 12\r\nunknown\r\nx86_64\r\n/bin/bash\r',
+      memory: 'MemTotal:  1000 kB\nMemFree:  250 kB\nSwapTotal:  0 kB\nSwapFree:  0 kB',
+      disks: `Filesystem 1024-blocks Used Available Capacity Mounted on
+tmpfs 100 1 99 1% /run
+/dev/sda1 1000 250 700 27% /
+/dev/sdb1 2000 500 1500 25% /mnt/old  disk`,
+      processes: `  812 ops      S 12.3  2048 tmux: server    tmux new -s main
+  901 ops      R  8.0  4096 Isolated Web Co /usr/lib/firefox/firefox -contentproc
+  17 root     I  0.0     0 kworker/u32:9-i [kworker/u32:9-iou_exit]`,
+    },
+  ]);
+  assert.deepEqual(sample!.system, {
+    hostname: 'db1',
+    osName: 'Debian GNU/Linux 12',
+    arch: 'x86_64',
+    shell: '/bin/bash',
+  });
+  assert.deepEqual(sample!.memory, {
+    totalBytes: 1_024_000,
+    usedBytes: 768_000,
+    availableBytes: 256_000,
+    freeBytes: 256_000,
+    usagePercent: 75,
+  });
+  assert.deepEqual(
+    sample!.disks?.map(({ mountPoint, usagePercent }) => [mountPoint, usagePercent]),
+    [
+      ['/mnt/old disk', 25],
+      ['/', 25],
+    ],
+  );
+  assert.deepEqual(
+    sample!.processes?.map(({ name, command, path }) => [name, command, path]),
+    [
+      ['tmux: server', 'tmux new -s main', undefined],
+      ['Isolated Web Co', '/usr/lib/firefox/firefox -contentproc', '/usr/lib/firefox/firefox'],
+      ['kworker/u32:9-i', '[kworker/u32:9-iou_exit]', undefined],
+    ],
+  );
+});
+
+test('lists the cards of both vendors, also where one tool needs an administrator', async (t) => {
+  const report = `DEV ID 0
+  Dev Name      : ECU X100
+  Mem Size      : 16 GiB
+  Mem Usage     : 100 MiB
+  Cur Power     : 80.26 W
+  Power Capa    : 300 W
+  En Power Capa : 250 W
+  Dpm Level     : Sleep
+  Mem CLK       : N/A
+DEV ID 10
+  Mem Size      : 3000 MiB
+  Mem Usage     : 1000 MiB
+  ECU Temp      : 41 C
+  Dpm Level     : unknown`;
+  const table = `Dev  Pwr  DTemp  DUsed  -  -  -  Mem  MemTotal  -  MClk  -
+ 0   95.5  55   77.7   0  0  0  50   16384  0  1600  0
+ 2   10    30   1      0  0  0  0    16384  0  -     0`;
+  const terminals = new MonitoredMachine(
+    shellWithTools(t, {
+      'nvidia-smi': `printf 'A100, 35, 1000, 4000, 12, 50\\nT4, [N/A], 1, 2, 3, 4\\nOld, 5, 0, 0\\n'`,
+      ersmi:
+        '[ "$AS_ROOT" ] || exit 1; case $1 in -q) cat <<END\n' +
+        `${report}\nEND\n;; *) cat <<END\n${table}\nEND\n;; esac`,
+      sudo: '[ "$1" = -n ] && shift && AS_ROOT=1 "$@"',
+    }),
+  );
+  const { gpus } = await collectLinuxSnapshot({ terminals, terminalId, startedAt });
+  const card = { utilizationPercent: 0, memoryUsedMiB: 0, memoryTotalMiB: 0 };
+  assert.deepEqual(gpus, [
+    {
+      name: 'A100',
+      utilizationPercent: 35,
+      memoryUsedMiB: 1000,
+      memoryTotalMiB: 4000,
+      memoryUsagePercent: 25,
+      memoryUtilizationPercent: 12,
+      temperatureC: 50,
+    },
+    { ...card, name: 'Old', utilizationPercent: 5 },
+    {
+      name: 'ECU X100',
+      utilizationPercent: 77.7,
+      memoryUsedMiB: 8192,
+      memoryTotalMiB: 16_384,
+      memoryUsagePercent: 50,
+      temperatureC: 55,
+      powerUsageWatts: 95.5,
+      powerLimitWatts: 250,
+      powerState: 'Sleep',
+      memoryClockMHz: 1600,
+    },
+    {
+      ...card,
+      name: 'Enrigin ECU 2',
+      utilizationPercent: 1,
+      memoryTotalMiB: 16_384,
+      memoryUsagePercent: 0,
+      temperatureC: 30,
+      powerUsageWatts: 10,
+    },
+    {
+      ...card,
+      name: 'Enrigin ECU 10',
+      memoryUsedMiB: 999,
+      memoryTotalMiB: 3000,
+      memoryUsagePercent: 33.3,
+      temperatureC: 41,
+    },
+  ]);
+});
