@@ -1,0 +1,38 @@
+import { resolve } from 'node:path';
+import {
+  DEFAULT_GATEWAY_PORT,
+  parsePort,
+  resolveWsGatewayAccessFromHost,
+  resolveWsGatewayPolicyFromEnv,
+  type WsGatewayPolicy,
+} from '@tovrel/backend/services/Gateway/gatewayPolicy.ts';
+
+/** The folder that holds everything the server keeps. */
+export function resolveDataDir(env = process.env): string {
+  return resolve(env.KORBACKEND_DATA_DIR?.trim() || '.korbackend-data');
+}
+
+/** On only for the usual spellings of yes; an empty variable counts as unset. */
+export function boolFromEnv(name: string, fallback: boolean, env = process.env): boolean {
+  const value = env[name];
+  return value ? ['1', 'true', 'yes', 'on'].includes(value.toLowerCase()) : fallback;
+}
+
+/** A limit or rate; what is no positive number gives the default. */
+export function positiveFromEnv(name: string, fallback: number, env = process.env): number {
+  const value = Number(env[name]);
+  return value > 0 && Number.isFinite(value) ? value : fallback;
+}
+
+/** Everybody with a token may connect, unless the environment names a loopback host or switches the gateway off. */
+export function gatewayPolicyFromEnv(env = process.env): WsGatewayPolicy {
+  const host = env.KORBACKEND_WS_HOST?.trim() || '0.0.0.0';
+  const port = parsePort(env.KORBACKEND_WS_PORT, DEFAULT_GATEWAY_PORT);
+  return resolveWsGatewayPolicyFromEnv({
+    env,
+    defaultPolicy: { access: resolveWsGatewayAccessFromHost(host), port },
+    hostVarName: 'KORBACKEND_WS_HOST',
+    portVarName: 'KORBACKEND_WS_PORT',
+    enableVarName: 'KORBACKEND_WS_ENABLE',
+  });
+}
