@@ -5,7 +5,7 @@ import { isSameOrDescendantPath, joinPathForOs, normalizePathForCompare, pathsEq
 import { buildTransferNode, type ScanOptions, type TransferNode } from './scanTree.ts';
 import { refuseLinkedTargets, refuseToReplaceSources } from './sourceProtection.ts';
 import type { TransferCancellation } from './transferCancellation.ts';
-import type { FileSystemRelation, TransferSide } from './transferSides.ts';
+import type { TransferSide } from './transferSides.ts';
 
 /** One source with the place that it will take. */
 export interface TransferRootPlan {
@@ -26,7 +26,8 @@ export interface PlanOptions {
   target: TransferSide;
   /** Resolved for the target tab. */
   targetDirectory: string;
-  relation: FileSystemRelation;
+  /** Whether both tabs see the same files under the same paths. */
+  isShared: boolean;
   mode: FileTransferMode;
   strategy: ConflictStrategy;
   cancellation: TransferCancellation;
@@ -37,7 +38,7 @@ export async function planTransfer(
   sourcePaths: readonly string[],
   options: PlanOptions,
 ): Promise<TransferPlan> {
-  const { terminals, source, target, mode, relation, strategy, cancellation } = options;
+  const { terminals, source, target, targetDirectory, isShared, mode, strategy, cancellation } = options;
   const scan = scanOptions(options);
   const compareOs = source.os ?? target.os;
   const seen = new Set<string>();
@@ -57,30 +58,23 @@ export async function planTransfer(
       throw new Error(`Cannot move a link that leads to a directory or to nothing: ${omittedLinks[0]}`);
     }
 
-    const initialTarget = childPath(options.targetDirectory, node.name, target);
-    if (relation !== 'none' && pathsEqual(sourcePath, initialTarget, compareOs)) {
-      if (relation === 'same' && mode === 'move') continue;
-      const isThere = relation === 'same' || (await statTarget(initialTarget, options)).exists;
-      if (isThere && strategy !== 'rename') {
-        throw new Error(`Source and target are identical: ${sourcePath}`);
-      }
+    const initialTarget = childPath(targetDirectory, node.name, target);
+    if (isShared && pathsEqual(sourcePath, initialTarget, compareOs)) {
+      if (mode === 'move') continue;
+      if (strategy !== 'rename') throw new Error(`Source and target are identical: ${sourcePath}`);
     }
-    if (
-      relation !== 'none' &&
-      mode === 'move' &&
-      node.isDirectory &&
-      isSameOrDescendantPath(options.targetDirectory, sourcePath, compareOs)
-    ) {
+    const isMovedDirectory = mode === 'move' && node.isDirectory;
+    if (isShared && isMovedDirectory && isSameOrDescendantPath(targetDirectory, sourcePath, compareOs)) {
       throw new Error(`Cannot move directory into itself or a descendant: ${sourcePath}`);
     }
 
     const root = { node, ...(await resolveTransferTargetPath(node.name, initialTarget, reserved, options)) };
     reserved.add(normalizePathForCompare(root.targetPath, target.os));
     plan.roots.push(root);
-    plan.omittedLinks.push(...omittedLinks);
+    plan.omittedLinks = plan.omittedLinks.concat(omittedLinks);
   }
-  if (relation !== 'none' && strategy === 'overwrite') {
-    refuseToReplaceSources(plan.roots, options.targetDirectory, compareOs);
+  if (isShared && strategy === 'overwrite') {
+    refuseToReplaceSources(plan.roots, targetDirectory, compareOs);
     for (const { node, targetPath, targetAlreadyExisted } of mode === 'move' ? plan.roots : []) {
       if (targetAlreadyExisted) await refuseLinkedTargets(terminals, target, node, targetPath);
     }

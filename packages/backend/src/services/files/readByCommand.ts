@@ -15,22 +15,29 @@ export async function* readByCommand(
   const result = await cancellation
     .awaitWithCancellation(() => opening)
     .catch((error) => {
-      void opening.then(stopReading);
+      void opening.then(stopReading).catch(() => {});
       throw error;
     });
   const stdoutStream = result?.stdoutStream;
   if (!stdoutStream) throw new Error(`The content of ${path} cannot be streamed.`);
 
+  const output = stdoutStream[Symbol.asyncIterator]();
   let parts: Uint8Array[] = [];
   let length = 0;
-  for await (const part of stdoutStream) {
-    cancellation.check();
-    parts.push(part);
-    length += part.length;
-    if (length < pieceBytes) continue;
-    yield Buffer.concat(parts, length);
-    parts = [];
-    length = 0;
+  try {
+    while (true) {
+      const { done, value } = await cancellation.awaitWithCancellation(() => output.next());
+      if (done) break;
+      parts.push(value);
+      length += value.length;
+      if (length < pieceBytes) continue;
+      yield Buffer.concat(parts, length);
+      parts = [];
+      length = 0;
+    }
+  } finally {
+    // On a dead line this ends only with the connection.
+    void output.return?.().catch(() => {});
   }
   if (length > 0) yield Buffer.concat(parts, length);
 }

@@ -23,7 +23,14 @@ export async function removeSources(roots: readonly TransferRootPlan[], options:
     }
   }
   cancellation.check();
-  for (const { node } of roots) await removeRoot(terminals, source, node);
+  for (const { node } of roots) {
+    await removeRoot(terminals, source, node).catch((error) => {
+      const reason = error instanceof Error ? error.message : String(error);
+      throw new Error(`Everything was copied, but ${node.sourcePath} could not be removed: ${reason}`, {
+        cause: error,
+      });
+    });
+  }
 }
 
 function isUnchanged(before: TransferNode, now: TransferNode): boolean {

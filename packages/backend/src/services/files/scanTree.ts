@@ -1,6 +1,5 @@
 import type { FileSystemEntry } from '@tovrel/shared/terminals.ts';
 import { forEachUntilFailure } from '../../util/forEachUntilFailure.ts';
-import { mapConcurrently } from '../../util/mapConcurrently.ts';
 import type { TerminalService } from '../TerminalService.ts';
 import { basenamePathForOs } from './osPaths.ts';
 import { resolveFileSize } from './resolveFileSize.ts';
@@ -78,18 +77,24 @@ async function listChildren(
   const { entries } = await cancellation.awaitWithCancellation(() =>
     terminals.listDirectory(source.terminalId, exactPath(directory)),
   );
-  const children = await mapConcurrently(entries, LINKS_AT_ONCE, async (entry) => {
-    checkedName(entry.name, entry.path, options);
-    if (entry.isDirectory) return directoryNode(entry);
-    if (!entry.isSymbolicLink) return fileNode(entry);
+  for (const entry of entries) checkedName(entry.name, entry.path, options);
+
+  const linkedSizes = new Map<FileSystemEntry, number>();
+  const links = entries.filter((entry) => entry.isSymbolicLink);
+  await forEachUntilFailure(links, LINKS_AT_ONCE, async (link) => {
     const status = await cancellation.awaitWithCancellation(() =>
-      terminals.statFile(source.terminalId, entry.path),
+      terminals.statFile(source.terminalId, link.path),
     );
-    if (status.exists && !status.isDirectory) return fileNode({ ...entry, size: status.size ?? 0 });
-    omittedLinks.push(entry.path);
-    return undefined;
+    if (status.exists && !status.isDirectory) linkedSizes.set(link, status.size ?? 0);
+    else omittedLinks.push(link.path);
   });
-  return children.filter((child) => child !== undefined);
+  return entries
+    .filter((entry) => !entry.isSymbolicLink || linkedSizes.has(entry))
+    .map((entry) =>
+      entry.isDirectory
+        ? directoryNode(entry)
+        : fileNode({ ...entry, size: linkedSizes.get(entry) ?? entry.size }),
+    );
 }
 
 /** A listing drops blanks around the path that it is asked for, but they may belong to a name. */

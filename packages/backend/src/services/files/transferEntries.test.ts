@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { appendFileSync, symlinkSync } from 'node:fs';
+import { appendFileSync, rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, describe, test } from 'node:test';
 import type { ConflictStrategy, FileTransferProgress } from '@tovrel/shared/fileTransfers.ts';
@@ -164,6 +164,34 @@ describe('transfers between tabs', () => {
     });
     await files.transferEntries('local', source, 'local', to, { mode: 'move' });
     assert.deepEqual([readTree(from), readTree(to)], [{}, { 'd\\e/': '', 'd\\e/a\\b': 'x' }]);
+  });
+
+  test('a directory is copied below itself as it was', async (t) => {
+    const { from } = makePlaces(t, { 'a/b/x': 'x' });
+    for (const [source, target] of ROADS) {
+      const options = { conflictStrategy: 'overwrite' } as const;
+      await files.transferEntries(source, [join(from, 'a')], target, join(from, 'a/b'), options);
+      assert.deepEqual(readTree(join(from, 'a/b')), { x: 'x', 'a/': '', 'a/b/': '', 'a/b/x': 'x' });
+      rmSync(join(from, 'a/b/a'), { recursive: true });
+    }
+  });
+
+  test('a move onto its own place changes nothing', async (t) => {
+    const { from } = makePlaces(t, { 'a/x': 'x' });
+    for (const [source, target] of ROADS) {
+      const options = { mode: 'move', overwrite: true };
+      const result = await files.transferEntries(source, [join(from, 'a')], target, from, options);
+      assert.deepEqual(result, { mode: 'move', totalBytes: 0, transferredFiles: 0, totalFiles: 0 });
+      assert.deepEqual(readTree(from), { 'a/': '', 'a/x': 'x' });
+    }
+  });
+
+  test('a move removes nothing that it did not copy', async (t) => {
+    // An SSH tab does not list a name that it could not reach.
+    const { from, to } = makePlaces(t, { 'd/a\\b': 'unseen', 'd/x': 'x' });
+    const move = files.transferEntries('alice', [join(from, 'd')], 'local', to, { mode: 'move' });
+    await assert.rejects(move);
+    assert.equal(readTree(from)['d/a\\b'], 'unseen');
   });
 
   test('a move leaves nothing behind but what a link leads to', async (t) => {

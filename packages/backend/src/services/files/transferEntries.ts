@@ -15,7 +15,7 @@ import {
   isFileSystemTransferCancelledError,
   TransferCancellation,
 } from './transferCancellation.ts';
-import { describeSide, relateFileSystems } from './transferSides.ts';
+import { describeSide, sharesFileSystem } from './transferSides.ts';
 
 export interface TransferPlaces {
   sourceTerminalId: string;
@@ -73,19 +73,19 @@ async function connect(
   { sourceTerminalId, targetTerminalId, targetDirPath }: TransferPlaces,
   cancellation: TransferCancellation,
 ): Promise<Connection> {
-  const isDirectory = async (terminalId: string, path: string) =>
-    (await cancellation.awaitWithCancellation(() => terminals.statFile(terminalId, path))).isDirectory;
-  if (!(await isDirectory(targetTerminalId, targetDirPath))) {
-    throw new Error(`Target directory does not exist: ${targetDirPath}`);
-  }
+  const { isDirectory } = await cancellation.awaitWithCancellation(() =>
+    terminals.statFile(targetTerminalId, targetDirPath),
+  );
+  if (!isDirectory) throw new Error(`Target directory does not exist: ${targetDirPath}`);
   const targetDirectory = await cancellation.awaitWithCancellation(() =>
     terminals.resolvePathForFileSystem(targetTerminalId, targetDirPath),
   );
   const source = describeSide(terminals, sourceTerminalId);
   const target = describeSide(terminals, targetTerminalId);
-  let relation = relateFileSystems(terminals, sourceTerminalId, targetTerminalId);
-  if (relation === 'possible' && !(await isDirectory(sourceTerminalId, targetDirectory))) relation = 'none';
-  return { terminals, source, target, targetDirectory, relation, cancellation };
+  const isShared = await cancellation.awaitWithCancellation(() =>
+    sharesFileSystem(terminals, source, target, targetDirectory),
+  );
+  return { terminals, source, target, targetDirectory, isShared, cancellation };
 }
 
 const NAMED_LINKS = 5;
