@@ -40,6 +40,12 @@ export async function startKorBackend(): Promise<void> {
   console.log('[korbackend] Started.');
   printEndpoints(gatewayControl);
   await printFiles(dataDir, services);
+  if (settingsService.getSettings().models.items.length === 0) {
+    console.log(
+      '[korbackend] The agent has no model yet. Set KORBACKEND_MODEL, KORBACKEND_API_KEY and ' +
+        'KORBACKEND_BASE_URL, then start again.',
+    );
+  }
 }
 
 async function restoreTerminals(terminals: TerminalService): Promise<void> {
