@@ -30,7 +30,7 @@ const PLATFORM_WORDS: readonly (readonly [MonitorPlatform, readonly string[]])[]
 ];
 
 /** Reads a platform out of any text that names one. */
-export function normalizePlatform(text: string): MonitorPlatform {
+function normalizePlatform(text: string): MonitorPlatform {
   const name = text.toLowerCase();
   const match = PLATFORM_WORDS.find(([, words]) => words.some((word) => name.includes(word)));
   return match ? match[0] : 'unknown';

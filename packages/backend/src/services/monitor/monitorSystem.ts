@@ -36,14 +36,6 @@ export function buildSystemSnapshot(terminal: TerminalRecord, platform: MonitorP
   };
 }
 
-/** What the sample has found out stands over what the connection has told. */
-export function mergeSystemSnapshot(
-  base: MonitorSystemInfo,
-  collected: CollectedSystemInfo | undefined,
-): MonitorSystemInfo {
-  return { ...base, ...collected };
-}
-
 /** The fields that have a value; other fields are absent. */
 export function sanitizeSystemInfo(fields: Record<keyof CollectedSystemInfo, unknown>): CollectedSystemInfo {
   return present({

@@ -5,7 +5,7 @@ const UNIX_MONITOR_LOCALE_EXPORT = "LC_ALL='en_US.UTF-8'; LANG='en_US.UTF-8'; ex
 const SNAPSHOT_COMMAND_TIMEOUT_MS = 10_000;
 
 /** One command line that runs every section's command, each announced by a line of its own. */
-export function buildSectionedCommand(sections: Readonly<Record<string, string>>): string {
+function buildSectionedCommand(sections: Readonly<Record<string, string>>): string {
   return Object.entries(sections)
     .flatMap(([name, command]) => [
       `printf '%s\\n' '${SECTION_MARKER}${name}'`,

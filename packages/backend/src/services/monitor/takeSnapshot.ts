@@ -4,7 +4,7 @@ import { collectDarwinSnapshot } from './darwin/collectDarwinSnapshot.ts';
 import { collectLinuxSnapshot } from './linux/collectLinuxSnapshot.ts';
 import type { MonitorSample, SampleRequest } from './MonitorSample.ts';
 import { resolveTargetPlatform } from './monitorPlatform.ts';
-import { buildSystemSnapshot, mergeSystemSnapshot } from './monitorSystem.ts';
+import { buildSystemSnapshot } from './monitorSystem.ts';
 import { collectWindowsSnapshot } from './windows/collectWindowsSnapshot.ts';
 
 const COLLECTORS: Record<MonitorPlatform, (request: SampleRequest) => Promise<MonitorSample>> = {
@@ -24,11 +24,8 @@ export async function takeSnapshot(
     const platform = await resolveTargetPlatform(terminals, terminal, session);
     const { system, ...parts } = await COLLECTORS[platform](request);
     if (session && !parts.error && platform !== 'windows') session.previousSampleTime = timestamp;
-    return {
-      timestamp,
-      system: mergeSystemSnapshot(buildSystemSnapshot(terminal, platform), system),
-      ...parts,
-    };
+    // What the machine itself says stands over what the connection has told of it.
+    return { timestamp, system: { ...buildSystemSnapshot(terminal, platform), ...system }, ...parts };
   } catch (error) {
     return { timestamp, error: error instanceof Error ? error.message : String(error) };
   }

@@ -146,6 +146,7 @@ test('finds the record among other lines, in long names, and in the second attem
     '{"cpu":{"usagePercent":"7.5","corePercents":3},"memory":{"t":1},"disks":null,"d":{"m":"C:","t":4}}';
   const { sample, sent } = await collect(null, prints(`WARNING: {profile}\r\n${record}\r\nBye.\r\n`));
   assert.deepEqual(sample, {
+    system: {},
     cpu: { usagePercent: 7.5 },
     disks: [
       { filesystem: 'C:', mountPoint: 'C:', totalBytes: 4, usedBytes: 0, availableBytes: 0, usagePercent: 0 },

@@ -14,23 +14,22 @@ import { type MonitorSocketEntry, normalizeProtocol } from '../sockets/MonitorSo
 import { sanitizeDiskFilesystem } from './sanitizeDiskFilesystem.ts';
 
 /** Reads a member under its long name or, where that says nothing, under its short key. */
-export type MemberReader = (name: string, key: string) => unknown;
+type MemberReader = (name: string, key: string) => unknown;
 
 export function readerOf(value: unknown): MemberReader {
   const record: PlainObject = isPlainObject(value) ? value : {};
   return (name, key) => record[name] ?? record[key];
 }
 
-export function normalizeWindowsSystem(value: unknown): CollectedSystemInfo | undefined {
+export function normalizeWindowsSystem(value: unknown): CollectedSystemInfo {
   const read = readerOf(value);
-  const info = sanitizeSystemInfo({
+  return sanitizeSystemInfo({
     hostname: read('hostname', 'h'),
     osName: read('osName', 'o'),
     release: read('release', 'r'),
     arch: read('arch', 'a'),
     shell: read('shell', 'sh'),
   });
-  return Object.keys(info).length > 0 ? info : undefined;
 }
 
 export function normalizeWindowsCpu(value: unknown): MonitorCpuInfo | undefined {
