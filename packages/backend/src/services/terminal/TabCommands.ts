@@ -8,6 +8,7 @@ import type { HeadlessScreen } from './HeadlessScreen.ts';
 import type { CommandTrackingToken, TerminalBackend } from './TerminalBackend.ts';
 import { TrackedCommand } from './TrackedCommand.ts';
 import { typeCommand } from './typedCommand.ts';
+import { WindowsCommands } from './windowsCommands.ts';
 
 /** How long a command waits for a shell that is still running its start files. */
 const START_UP_LIMIT_MS = 10_000;
@@ -27,6 +28,7 @@ export class TabCommands {
   readonly #screen: HeadlessScreen;
   readonly #ring: RingBufferView;
   readonly #onDirectoriesReported: () => void;
+  readonly #windows: WindowsCommands;
   /** In the order in which they started. */
   readonly #commands = new Map<string, TrackedCommand>();
   readonly #finishCallbacks = new WeakMap<TrackedCommand, FinishCallback>();
@@ -45,12 +47,14 @@ export class TabCommands {
     screen: HeadlessScreen,
     ring: RingBufferView,
     onDirectoriesReported: () => void,
+    display: (text: string) => void,
   ) {
     this.#record = record;
     this.#backend = backend;
     this.#screen = screen;
     this.#ring = ring;
     this.#onDirectoriesReported = onDirectoriesReported;
+    this.#windows = new WindowsCommands(record, backend, screen, ring, display);
   }
 
   get active(): TerminalCommandTask | undefined {
@@ -102,7 +106,13 @@ export class TabCommands {
       await this.#shellListens(command.ended);
       // Without a hidden channel the end shows in the output.
       const token = await this.#backend.prepareCommandTracking?.(this.#record.ptyId).catch(() => undefined);
-      if (!command.ended.aborted) this.#type(command, token);
+      if (command.ended.aborted) return;
+      // Taken before the command goes out, or the report of a quick one would seem older than it.
+      if (token) token.dispatchedAtMs = Date.now();
+      const isRequested = token && (await this.#windows.request(command, token));
+      if (command.ended.aborted) return;
+      if (!isRequested) this.#type(command);
+      this.#awaitEnd(command, token);
     } catch (error) {
       this.#finish(command, -1, failureOutput(error));
     }
@@ -132,7 +142,7 @@ export class TabCommands {
     return this.#backend.hasShellIntegration?.(this.#record.ptyId) === true;
   }
 
-  #type(command: TrackedCommand, token: CommandTrackingToken | undefined): void {
+  #type(command: TrackedCommand): void {
     const { ptyId, remoteOs } = this.#record;
     const { keys, wireCommand, isGroup } = typeCommand(command.task.command, {
       takesPaste: this.#screen.isEditingLine,
@@ -141,8 +151,10 @@ export class TabCommands {
     this.#isTried = true;
     command.typed(wireCommand, this.#screen.captureNextLine({ isGroup }), this.#screen.hasLineEditor);
     this.#backend.write(ptyId, keys + (remoteOs === 'windows' ? '\r' : '\n'));
+  }
+
+  #awaitEnd(command: TrackedCommand, token: CommandTrackingToken | undefined): void {
     if (token) {
-      token.dispatchedAtMs = Date.now();
       command.task.completionTracking = token;
       this.#follow(command, token);
     } else {
@@ -155,11 +167,12 @@ export class TabCommands {
     const update = await followCommand(this.#backend, this.#record.ptyId, token, command.ended);
     if (!update || command.ended.aborted) return;
     if (update === 'lost') {
-      this.#finish(command, -1, withTrackingFailure(command.readOutput().output));
+      this.#finish(command, -1, withTrackingFailure(this.#readOutput(command).output));
       return;
     }
     if (update.output !== undefined) command.task.capturedOutput = update.output;
     if (update.cwd !== undefined || update.homeDir !== undefined) this.#onDirectoriesReported();
+    await this.#windows.settle(command, update);
     this.#finish(command, update.exitCode);
   }
 
@@ -201,11 +214,16 @@ export class TabCommands {
 
   // Ending
 
+  #readOutput(command: TrackedCommand): CommandOutput {
+    return this.#record.remoteOs === 'windows' ? this.#windows.readOutput(command) : command.readOutput();
+  }
+
   /** The first of all reports of a command's end counts. */
   #finish(command: TrackedCommand, exitCode: number | undefined, given?: CommandOutput): void {
     if (command.ended.aborted) return;
     const { task } = command;
-    this.#end(command, 'finished', exitCode, given ?? command.readOutput());
+    this.#end(command, 'finished', exitCode, given ?? this.#readOutput(command));
+    this.#windows.showEnd(task);
     if (task.suppressFinishCallback) return;
     try {
       this.#finishCallbacks.get(command)?.(resultOf(task));

@@ -213,7 +213,14 @@ export class TerminalTabs {
       backend.setOutputPaused?.(record.ptyId, isBacklogged);
     });
     const ring = makeRingBuffer(MAX_BUFFER_SIZE);
-    const commands = new TabCommands(record, backend, screen, ring, () => this.refreshMetadata(tab));
+    const commands = new TabCommands(
+      record,
+      backend,
+      screen,
+      ring,
+      () => this.refreshMetadata(tab),
+      (text) => output.display(text),
+    );
     const output = new TabOutput(record, screen, ring, commands, this.#events);
     const input = new TabInput(record, backend, screen, this.#events);
     const tab: TerminalTab = {

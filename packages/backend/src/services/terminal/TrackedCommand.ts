@@ -2,10 +2,13 @@ import { randomUUID } from 'node:crypto';
 import type { RingBufferView } from './ChunkedRingBuffer.ts';
 import { type CommandOutput, resolveCommandOutput } from './commandOutput.ts';
 import type { TerminalCommandTask } from './commandTasks.ts';
-import type { ScreenCapture } from './ScreenCapture.ts';
+import type { CapturedText, ScreenCapture } from './ScreenCapture.ts';
 
 /** What a shell prints when its line editor has taken a line. */
 const LINE_ACCEPTED = '\x1b[?2004l';
+
+/** The tail of an output that the tab does not show that is kept, in UTF-16 code units. */
+const MAX_HIDDEN_LENGTH = 200_000;
 
 /** One command on its way through a tab. */
 export class TrackedCommand {
@@ -21,13 +24,16 @@ export class TrackedCommand {
   #streamStart: number;
   /** The last of the echo; what follows it may be split between two chunks. */
   #echoEnd = '';
+  /** What the tab has received while it showed a transcript in its place. */
+  #hiddenOutput = '';
 
   constructor(command: string, type: TerminalCommandTask['type'], ring: RingBufferView) {
     this.#ring = ring;
     this.#streamStart = ring.offset;
     // While the command runs, its output is read from what the tab keeps anyway: following a flood costs nothing.
     let finalOutput: string | undefined;
-    const readStreamed = () => ring.contentFrom(this.#streamStart);
+    const readStreamed = () =>
+      this.task.displayMode ? this.#hiddenOutput : ring.contentFrom(this.#streamStart);
     this.task = {
       id: randomUUID(),
       command,
@@ -68,10 +74,19 @@ export class TrackedCommand {
     this.task.startOffset = this.#ring.offset;
   }
 
+  /** The command has gone to the shell by another way than the terminal. */
+  requested(displayMode: TerminalCommandTask['displayMode']): void {
+    this.#progress = 'accepted';
+    this.#streamStart = this.#ring.offset;
+    this.task.startOffset = this.#ring.offset;
+    if (displayMode) this.task.displayMode = displayMode;
+  }
+
   /** Takes note of output as users see it, which ends at the given offset. */
   hear(text: string, endOffset: number): void {
     if (!this.isTyped) return;
     this.task.lastOutputAtMs = Date.now();
+    if (this.task.displayMode) this.#hiddenOutput = (this.#hiddenOutput + text).slice(-MAX_HIDDEN_LENGTH);
     if (this.isAccepted) return;
     const recent = this.#echoEnd + text;
     const accepted = recent.indexOf(LINE_ACCEPTED);
@@ -87,7 +102,12 @@ export class TrackedCommand {
 
   /** What the command has printed so far. */
   readOutput(): CommandOutput {
-    return resolveCommandOutput(this.task, this.#capture?.read());
+    return resolveCommandOutput(this.task, this.readScreen());
+  }
+
+  /** What the command has left on the screen, if it was typed there. */
+  readScreen(): CapturedText | undefined {
+    return this.#capture?.read();
   }
 
   end(

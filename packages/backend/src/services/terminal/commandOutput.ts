@@ -37,7 +37,8 @@ export function resolveCommandOutput(
   return wholeOutput(shown.trim() ? shown : stripEchoedCommand(streamed(), task.wireCommand));
 }
 
-function stripMarkers(text: string): string {
+/** Removes everything that the shell integration has printed. */
+export function stripMarkers(text: string): string {
   return stripKorvashTextMarkers(stripKorvashOscMarkers(text));
 }
 

@@ -54,7 +54,7 @@ export function normalizeWindowsTaskOutput(
   const lines = collapseBlankLines(
     toLines(output)
       .map((line) => stripTerminalControlSequences(line))
-      .filter((line) => line !== '' && !isWindowsSshNoiseLine(stripWindowsPrompt(line.trim()), task)),
+      .filter((line) => !isWindowsSshNoiseLine(stripWindowsPrompt(line.trim()), task)),
   );
   if (endsInPromptOfShell(lines, output, prompt)) lines.pop();
   return withoutBlankEnds(lines).join('\n');
