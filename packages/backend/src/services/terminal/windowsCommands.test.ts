@@ -87,7 +87,7 @@ test('a command that PowerShell takes from a file runs once and reads as if it h
   assert.deepEqual([shell.ran, shell.written], [['Get-Größe |\nSelect x'], ['\r']]);
   assert.equal(
     shown,
-    'PS C:\\srv> \x1b[2K\rPS C:\\srv> Get-Größe |\nSelect x\r\nGröße\r\n\r\n12\r\nPS C:\\srv> ',
+    'PS C:\\srv> \x1b[2K\rPS C:\\srv> Get-Größe |\r\nSelect x\r\nGröße\r\n\r\n12\r\nPS C:\\srv> ',
   );
   service.kill('tab');
 });

@@ -9,7 +9,7 @@ const ERASE_LINE = '\x1b[2K\r';
 
 /** What a tab shows when its command goes out. */
 export function buildSyntheticTaskPrelude(prompt: WindowsPromptContext, command: string): string {
-  return `${prompt.visiblePrompt ? ERASE_LINE : ''}${promptPrefix(prompt)}${command}\r\n`;
+  return `${prompt.visiblePrompt ? ERASE_LINE : ''}${promptPrefix(prompt)}${toLines(command).join('\r\n')}\r\n`;
 }
 
 /** What a tab shows when its command has ended. */
