@@ -258,10 +258,8 @@ function getDefaultShell(): string {
 }
 
 function pickShell(configured: string | undefined): string {
-  const candidates = [configured, getDefaultShell(), '/bin/zsh', '/bin/bash'].filter(
-    (shell) => !!shell,
-  ) as string[];
-  return candidates.find((shell) => existsSync(shell)) ?? (candidates[0] as string);
+  const candidates = [configured || getDefaultShell(), getDefaultShell(), '/bin/zsh', '/bin/bash'] as const;
+  return candidates.find((shell) => existsSync(shell)) ?? candidates[0];
 }
 
 function startDirectory({ cwd }: LocalConnectionConfig): string {
