@@ -8,7 +8,10 @@ const root = join(import.meta.dirname ?? new URL('.', import.meta.url).pathname,
 
 /** Programs that tests start, with the Debian package that brings each. */
 const TEST_PROGRAMS = {
+  ps: 'procps',
+  rsync: 'rsync',
   socat: 'socat',
+  ss: 'iproute2',
   sshd: 'openssh-server',
   ssh: 'openssh-client',
   zsh: 'zsh',

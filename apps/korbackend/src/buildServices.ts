@@ -16,6 +16,7 @@ import { GatewayService } from '@tovrel/backend/services/GatewayService.ts';
 import { HistorySqliteStore } from '@tovrel/backend/services/history/HistorySqliteStore.ts';
 import { ImageAttachmentService } from '@tovrel/backend/services/ImageAttachmentService.ts';
 import { ModelCapabilityService } from '@tovrel/backend/services/ModelCapabilityService.ts';
+import { ResourceMonitorService } from '@tovrel/backend/services/ResourceMonitorService.ts';
 import { SSHBackend } from '@tovrel/backend/services/SSHBackend.ts';
 import { KnownHosts } from '@tovrel/backend/services/ssh/KnownHosts.ts';
 import { TerminalCommandDraftService } from '@tovrel/backend/services/TerminalCommandDraftService.ts';
@@ -93,6 +94,8 @@ export function buildServices(dataDir: string) {
   agentRunLedger.markStaleRunsAborted(Date.now());
   agentService.setAgentRunLedger(agentRunLedger);
 
+  const resourceMonitorService = new ResourceMonitorService(terminalService);
+
   return {
     settingsService,
     commandPolicyService,
@@ -111,5 +114,6 @@ export function buildServices(dataDir: string) {
     agentSettingProfileService,
     gatewayService,
     terminalCommandDraftService,
+    resourceMonitorService,
   };
 }
