@@ -8,6 +8,7 @@ import type {
   SavedTunnel,
   SavedWinrmConnection,
 } from '@tovrel/shared/settings.ts';
+import type { ConnectionManager } from '../ConnectionManager.ts';
 import type { FileTransferService } from '../FileTransferService.ts';
 import type { TerminalService } from '../TerminalService.ts';
 
@@ -76,6 +77,22 @@ export interface ProbeRecords {
   hasProbe(sessionId: string, tag: string): boolean;
 }
 
+/** Runs the nodes of a tool graph. */
+export interface GraphToolExecutor {
+  /** Answers the tool's result text; fails when the tool fails or when it may not run. */
+  executeToolByName(
+    toolCall: { name: string; args: Record<string, unknown> },
+    context: ToolExecutionContext,
+  ): Promise<string>;
+}
+
+/** Runs prompts in chat sessions of their own. */
+export interface SubAgentBridge {
+  createSession(): Promise<{ sessionId: string }>;
+  /** Resolves with the final answer, or with a record that holds it, when the task has ended. */
+  startTask(task: { sessionId: string; userInput: string }): Promise<unknown>;
+}
+
 /**
  * A tool's whole view of the system for one call. An optional service or hook is absent when the host did not
  * wire it; a tool then skips that step or says what is missing.
@@ -92,6 +109,7 @@ export interface ToolExecutionContext {
   commandPolicyMode: CommandPolicyMode;
   compoundingStore?: ProbeRecords;
   fileTransferService?: FileTransferService;
+  connectionManager?: ConnectionManager;
   agentRunId?: string;
   /** The saved connections as they stand when the call starts. */
   savedSshConnections: readonly SavedSshConnection[];
@@ -110,4 +128,8 @@ export interface ToolExecutionContext {
   signal?: AbortSignal;
   /** Present for the wait tool only: a queued notice ended the wait, so the rest of the batch must not run. */
   markWaitInterruptedByQueuedInsertion?: () => void;
+  /** Present for tool graphs only. */
+  __graphToolExecutor?: GraphToolExecutor;
+  /** Present for the sub-agent tool only, where a host can run child sessions. */
+  agentService?: Partial<SubAgentBridge>;
 }

@@ -1,8 +1,12 @@
 import type { z } from 'zod';
 import type { ToolExecutionContext } from './ToolExecutionContext.ts';
+import { manageSshConnection, manageSshConnectionSchema } from './tools/connection_tools.ts';
 import * as transfer from './tools/file_transfer_tools.ts';
+import { manageSerialConnection, manageSerialConnectionSchema } from './tools/serial_connection_tools.ts';
+import * as tabs from './tools/tab_tools.ts';
 import * as terminal from './tools/terminal_tools.ts';
 import * as waiting from './tools/wait_tools.ts';
+import { manageWinrmConnection, manageWinrmConnectionSchema } from './tools/winrm_connection_tools.ts';
 
 /** A tool that the runtime calls by its name alone: arguments and context in, the result text for the model out. */
 export interface BuiltInTool {
@@ -26,6 +30,12 @@ export const toolImplementations: Readonly<Record<string, BuiltInTool>> = {
     transfer.readFileTransferStatusSchema,
     transfer.readFileTransferStatus,
   ),
+  open_terminal_tab: implement(tabs.openTerminalTabSchema, tabs.openTerminalTab),
+  reconnect_terminal_tab: implement(tabs.reconnectTerminalTabSchema, tabs.reconnectTerminalTab),
+  close_terminal_tab: implement(tabs.closeTerminalTabSchema, tabs.closeTerminalTab),
+  manage_ssh_connection: implement(manageSshConnectionSchema, manageSshConnection),
+  manage_winrm_connection: implement(manageWinrmConnectionSchema, manageWinrmConnection),
+  manage_serial_connection: implement(manageSerialConnectionSchema, manageSerialConnection),
 };
 
 /** Ties a tool to its schema, whose output is exactly what the tool takes. */
