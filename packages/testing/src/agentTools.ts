@@ -83,8 +83,8 @@ export async function openBashTab(
     cwd: directory,
   });
   t.after(() => terminalService.kill(tab.id));
-  // Until its first prompt the shell has not said where relative paths begin.
-  await untilOutput(terminalService, () => terminalService.getCwd(tab.id) !== undefined);
+  // A shell that is still starting shows what is typed, but answers nothing yet.
+  await untilOutput(terminalService, () => terminalService.getRecentOutput(tab.id) !== '');
   return { terminalService, tab, directory };
 }
 

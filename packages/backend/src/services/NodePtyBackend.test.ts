@@ -71,6 +71,7 @@ for (const shell of ['bash', 'zsh']) {
     const directory = join(home, `zwölf "Mönche" & ${shell}`);
     mkdirSync(directory);
     const tab = await openShell(t, { shell: `/bin/${shell}`, cwd: join(home, 'missing'), cols: 0, rows: 0 });
+    assert.equal(backend.getCwd(tab.id), home);
     await tab.until(ended(0));
     assert.equal(backend.getCwd(tab.id), home);
     assert.match(await tab.run('stty size'), /24 80\r\n/);

@@ -45,7 +45,7 @@ interface LocalPtyInstance {
   /** Present for a PowerShell that reports through files. */
   tracking?: WindowsPowerShellTrackingChannel;
   tmpPath?: string;
-  cwd?: string;
+  cwd: string;
   homeDir?: string;
 }
 
@@ -75,6 +75,7 @@ export class NodePtyBackend implements TerminalBackend, TerminalFileSystemBacken
     const locale = await utf8Locale();
 
     const shell = pickShell(config.shell);
+    const cwd = startDirectory(config);
     const integration = buildShellIntegration(shell);
     let pty: IPty;
     try {
@@ -82,7 +83,7 @@ export class NodePtyBackend implements TerminalBackend, TerminalFileSystemBacken
         name: TERMINAL_TYPE,
         cols: config.cols || 80,
         rows: config.rows || 24,
-        cwd: startDirectory(config),
+        cwd,
         env: {
           TERM: TERMINAL_TYPE,
           ...childEnvironment(),
@@ -104,6 +105,7 @@ export class NodePtyBackend implements TerminalBackend, TerminalFileSystemBacken
       oscBuffer: '',
       printsMarkers: integration.printsMarkers,
       tmpPath: integration.tmpPath,
+      cwd,
     };
     instance.tracking = this.#openTrackingChannel(instance, integration);
     this.#ptys.set(config.id, instance);
