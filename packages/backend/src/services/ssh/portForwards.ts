@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { connect, createServer, type Server, type Socket } from 'node:net';
 import type { SshTunnelConfig } from '@tovrel/shared/connectionConfigs.ts';
 import type { Client, ClientChannel } from 'ssh2';
-import { acceptSocks5Request, SOCKS5_REPLY } from './socks5Server.ts';
+import { acceptSocks5Request, SOCKS5_REPLY, turnAway } from './socks5Server.ts';
 import { openForwardChannel } from './sshTransport.ts';
 
 /** A forward without an address serves this machine only: it is a door into the network behind it. */
@@ -49,11 +49,17 @@ async function listen(
   port: number,
   serve: (socket: Socket) => Promise<void>,
 ): Promise<void> {
+  const sockets = new Set<Socket>();
   const server: Server = createServer({ allowHalfOpen: true, noDelay: true }, (socket) => {
+    sockets.add(socket);
+    socket.on('close', () => sockets.delete(socket));
     socket.on('error', () => {});
     serve(socket).catch(() => socket.destroy());
   });
-  owner.resources.defer(() => server.close());
+  owner.resources.defer(() => {
+    server.close();
+    for (const socket of sockets) socket.destroySoon();
+  });
   server.listen(port, host);
   await once(server, 'listening');
   // A machine out of file handles refuses single connections, not the forward.
@@ -72,7 +78,7 @@ async function forwardDynamic(client: Client, socket: Socket): Promise<void> {
   try {
     channel = await openChannelFor(client, socket, destination.host, destination.port);
   } catch {
-    socket.end(SOCKS5_REPLY.refused);
+    turnAway(socket, SOCKS5_REPLY.refused);
     return;
   }
   socket.write(SOCKS5_REPLY.connected);

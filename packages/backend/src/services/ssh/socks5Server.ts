@@ -28,19 +28,25 @@ export async function acceptSocks5Request(socket: Socket): Promise<Socks5Destina
   if (greetingVersion !== VERSION) throw new Error('The client does not speak SOCKS5.');
   const methods = await readBytes(socket, methodCount);
   if (!methods.includes(NO_AUTHENTICATION)) {
-    socket.end(SOCKS5_REPLY.noAcceptableMethod);
+    turnAway(socket, SOCKS5_REPLY.noAcceptableMethod);
     return undefined;
   }
   socket.write(Buffer.of(VERSION, NO_AUTHENTICATION));
 
   const [version, command, , addressType = 0] = await readBytes(socket, 4);
   if (version !== VERSION) throw new Error('The client does not speak SOCKS5.');
-  if (command !== CONNECT) {
-    socket.end(SOCKS5_REPLY.commandNotSupported);
-    return undefined;
-  }
   const host = await readAddress(socket, addressType);
-  return { host, port: (await readBytes(socket, 2)).readUInt16BE() };
+  const port = (await readBytes(socket, 2)).readUInt16BE();
+  if (command === CONNECT) return { host, port };
+  // Judged only now: a client that is still sending when the connection closes does not get to read the reply.
+  turnAway(socket, SOCKS5_REPLY.commandNotSupported);
+  return undefined;
+}
+
+/** Sends a last reply and closes. */
+export function turnAway(socket: Socket, reply: Buffer): void {
+  socket.end(reply);
+  socket.destroySoon();
 }
 
 async function readAddress(socket: Socket, type: number): Promise<string> {
