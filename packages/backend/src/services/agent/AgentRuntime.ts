@@ -3,7 +3,7 @@ import type { BackendSettings } from '@tovrel/shared/settings.ts';
 import type { SkillInfo } from '@tovrel/shared/skills.ts';
 import type { AgentHelpers } from '../AgentHelper/helpers.ts';
 import type { InputImageStore } from '../AgentHelper/input/inputImages.ts';
-import type { CommandPolicy, ProbeRecords } from '../AgentHelper/ToolExecutionContext.ts';
+import type { CommandPolicy } from '../AgentHelper/ToolExecutionContext.ts';
 import type { SkillLibrary } from '../AgentHelper/tools/skill_tools.ts';
 import type { FunctionTool } from '../AgentHelper/utils/functionTool.ts';
 import type { ModelCallTrace } from '../AgentHelper/utils/modelCallTrace.ts';
@@ -12,6 +12,7 @@ import type { AgentRunLedger } from '../agentRunLedger.ts';
 import type { ChatHistoryService } from '../ChatHistoryService.ts';
 import type { ConnectionManager } from '../ConnectionManager.ts';
 import type { FileTransferService } from '../FileTransferService.ts';
+import type { CompoundingStore } from '../learning/CompoundingStore.ts';
 import type { PassChatTempExportService } from '../PassChatTempExportService.ts';
 import type { TerminalService } from '../TerminalService.ts';
 import type { UIHistoryService } from '../UIHistoryService.ts';
@@ -49,26 +50,12 @@ export interface AgentServices {
   readonly fileTransferService?: FileTransferService;
 }
 
-export interface SessionGoal {
-  text: string;
-  status: string;
-  /** What keeps a blocked goal from being reached. */
-  blockedBy?: string;
-}
-
-/** What the agent itself asks of the learning store; tools see the whole store. */
-export interface CompoundingRecords extends ProbeRecords {
-  /** What earlier runs taught, for the system prompt. */
-  promptBlock(maxChars: number): string;
-  listGoals(sessionId: string): SessionGoal[];
-}
-
 /** Services that a host wires later, under the names by which tools find them in their context. */
 export interface AgentCollaborators {
   connectionManager?: ConnectionManager;
   automationManager?: object;
   agentRunLedger?: AgentRunLedger;
-  compoundingStore?: CompoundingRecords;
+  compoundingStore?: CompoundingStore;
   opsService?: object;
   changeLedger?: object;
   triggerEngine?: { reloadFrom(triggers: readonly object[]): unknown };

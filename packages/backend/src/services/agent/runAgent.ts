@@ -8,6 +8,7 @@ import type { AgentRun } from './AgentRun.ts';
 import type { AgentRuntime } from './AgentRuntime.ts';
 import { RunEvents } from './RunEvents.ts';
 import { RunHistory } from './RunHistory.ts';
+import { type EndedRun, recordCompoundingLessons } from './recordCompoundingLessons.ts';
 import { runGraph } from './runGraph.ts';
 import type { AgentRunContext, UserInputPayload } from './runInput.ts';
 import { getEffectiveMaxTokensFromBinding } from './SessionModelBindings.ts';
@@ -80,20 +81,24 @@ function isStop(error: unknown, signal: AbortSignal): boolean {
 }
 
 async function keepLedger(
-  { collaborators }: AgentRuntime,
+  runtime: AgentRuntime,
   { ledgerRunId: runId, sessionId }: RunIds,
   { context, input, signal }: AgentTask,
   work: () => Promise<void>,
 ): Promise<void> {
-  const ledger = collaborators.agentRunLedger;
+  const ledger = runtime.collaborators.agentRunLedger;
   const profileId = context.lockedProfileId ?? undefined;
+  const finish = (status: EndedRun['status'], error?: string) => {
+    ledger?.finishRun(runId, status, error);
+    void recordCompoundingLessons(runtime, { runId, status, error });
+  };
   ledger?.startRun({ runId, sessionId, profileId, inputPreview: normalizeInputPayload(input).text });
   try {
     await work();
-    ledger?.finishRun(runId, 'completed');
+    finish('completed');
   } catch (error) {
-    if (isStop(error, signal)) ledger?.finishRun(runId, 'aborted');
-    else ledger?.finishRun(runId, 'failed', messageOf(error));
+    if (isStop(error, signal)) finish('aborted');
+    else finish('failed', messageOf(error));
     throw error;
   }
 }
