@@ -15,6 +15,8 @@ import { FileTransferService } from '@tovrel/backend/services/FileTransferServic
 import { GatewayService } from '@tovrel/backend/services/GatewayService.ts';
 import { HistorySqliteStore } from '@tovrel/backend/services/history/HistorySqliteStore.ts';
 import { ImageAttachmentService } from '@tovrel/backend/services/ImageAttachmentService.ts';
+import { CompoundingStore } from '@tovrel/backend/services/learning/CompoundingStore.ts';
+import { seedEstateFacts } from '@tovrel/backend/services/learning/seedEstateFacts.ts';
 import { ModelCapabilityService } from '@tovrel/backend/services/ModelCapabilityService.ts';
 import { ResourceMonitorService } from '@tovrel/backend/services/ResourceMonitorService.ts';
 import { SSHBackend } from '@tovrel/backend/services/SSHBackend.ts';
@@ -93,6 +95,9 @@ export function buildServices(dataDir: string) {
   const agentRunLedger = new AgentRunLedger();
   agentRunLedger.markStaleRunsAborted(Date.now());
   agentService.setAgentRunLedger(agentRunLedger);
+  const compoundingStore = new CompoundingStore();
+  agentService.setCompoundingStore(compoundingStore);
+  seedEstateFacts(compoundingStore, settingsService.getSettings(), 'korbackend');
 
   const resourceMonitorService = new ResourceMonitorService(terminalService);
 
