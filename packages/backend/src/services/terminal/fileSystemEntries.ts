@@ -1,10 +1,12 @@
 import type { FileSystemEntry } from '@tovrel/shared/terminals.ts';
+import { sortInSlices } from '../../util/sortInSlices.ts';
 
 const NAME_ORDER = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' });
 
-/** Sorts a listing in place: directories first, then by name as a person would count and spell. */
-export function sortFileSystemEntries(entries: FileSystemEntry[]): FileSystemEntry[] {
-  return entries.sort(
+/** Sorts a listing: directories first, then by name as a person would count and spell. */
+export function sortFileSystemEntries(entries: readonly FileSystemEntry[]): Promise<FileSystemEntry[]> {
+  return sortInSlices(
+    entries,
     (a, b) => Number(b.isDirectory) - Number(a.isDirectory) || NAME_ORDER.compare(a.name, b.name),
   );
 }
