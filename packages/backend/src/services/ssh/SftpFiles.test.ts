@@ -1,0 +1,142 @@
+import assert from 'node:assert/strict';
+import { randomBytes } from 'node:crypto';
+import { lstatSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { after, type TestContext, test } from 'node:test';
+import { startSshServer } from '@tovrel/testing/sshServer.ts';
+import { openSshTab } from '@tovrel/testing/sshTab.ts';
+import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
+import { SSHBackend } from '../SSHBackend.ts';
+
+const server = await startSshServer();
+after(() => server.close());
+const backend = new SSHBackend();
+
+/** A tab and an empty directory on its machine. */
+async function open(t: TestContext) {
+  const tab = await openSshTab(t, backend, server);
+  await tab.until(/SFTP channel ready/);
+  const directory = temporaryDirectory(t);
+  return { id: tab.id, path: (name: string) => join(directory, name), directory };
+}
+
+test('a directory is listed with directories first, links as links, by any way of writing its path', async (t) => {
+  const { id, path, directory } = await open(t);
+  for (const name of ['file10', 'File2', 'a', 'back\\slash']) writeFileSync(path(name), name);
+  for (const name of ['b', 'A']) mkdirSync(path(name), { mode: 0o750 });
+  symlinkSync('b', path('link'));
+
+  const entries = await backend.listDirectory(id, `${directory}//`);
+  assert.deepEqual(
+    entries.map(({ name }) => name),
+    ['A', 'b', 'a', 'File2', 'file10', 'link'],
+  );
+  const { modifiedAt, ...first } = entries[0]!;
+  assert.equal(modifiedAt, new Date(Math.floor(lstatSync(path('A')).mtimeMs / 1000) * 1000).toISOString());
+  assert.deepEqual(
+    { ...first, size: 0 },
+    { name: 'A', path: path('A'), isDirectory: true, isSymbolicLink: false, size: 0, mode: '0750' },
+  );
+  assert.equal(entries[3]?.size, 5);
+  assert.deepEqual([entries[5]?.isDirectory, entries[5]?.isSymbolicLink], [false, true]);
+
+  writeFileSync(join(server.homeOf('alice'), 'at-home'), '');
+  const atHome = (await backend.listDirectory(id, '.')).find(({ name }) => name === 'at-home');
+  assert.equal(atHome?.path, join(server.homeOf('alice'), 'at-home'));
+  await assert.rejects(
+    backend.listDirectory(id, path('missing')),
+    new Error(`Failed to list remote directory "${path('missing')}": No such file (code: 2)`),
+  );
+});
+
+test('a directory of thousands is listed whole', async (t) => {
+  const { id, path, directory } = await open(t);
+  for (let index = 0; index < 3000; index++) writeFileSync(path(`file-${index}`), '');
+  assert.equal((await backend.listDirectory(id, directory)).length, 3000);
+});
+
+test('files are read whole, in parts, and where the system makes them up', async (t) => {
+  const { id, path } = await open(t);
+  const content = randomBytes(1_200_000);
+  writeFileSync(path('file'), content);
+  assert.deepEqual(Buffer.from(await backend.readFile(id, path('file'))), content);
+  assert.match(String(await backend.readFile(id, '/proc/cpuinfo')), /processor/);
+
+  const read = async (offset: number, size: number, totalSizeHint?: number) => {
+    const { chunk, ...rest } = await backend.readFileChunk(id, path('file'), offset, size, { totalSizeHint });
+    assert.deepEqual(Buffer.from(chunk), content.subarray(offset, offset + rest.bytesRead));
+    return rest;
+  };
+  const totalSize = content.length;
+  assert.deepEqual(await read(0, 1), { bytesRead: 1, totalSize, nextOffset: 1, eof: false });
+  assert.deepEqual(await read(70_000, 200_000), {
+    bytesRead: 200_000,
+    totalSize,
+    nextOffset: 270_000,
+    eof: false,
+  });
+  assert.equal((await read(0, -5)).bytesRead, 262_144);
+  assert.deepEqual(await read(totalSize, 9), { bytesRead: 0, totalSize, nextOffset: totalSize, eof: true });
+  assert.deepEqual(await read(totalSize - 3, 9, totalSize + 5), {
+    bytesRead: 3,
+    totalSize: totalSize + 5,
+    nextOffset: totalSize,
+    eof: false,
+  });
+  assert.deepEqual(await backend.statFile(id, path('file')), {
+    exists: true,
+    isDirectory: false,
+    size: totalSize,
+  });
+  assert.deepEqual(await backend.statFile(id, path('missing')), { exists: false, isDirectory: false });
+});
+
+test('a file written in parts becomes one file, whatever interrupts the parts', async (t) => {
+  const { id, path } = await open(t);
+  const write = (offset: number, text: string, options = {}) =>
+    backend.writeFileChunk(id, path('file'), offset, text, options);
+  const content = () => readFileSync(path('file'), 'utf8');
+
+  await assert.rejects(write(5, 'late'), { code: 2 });
+  writeFileSync(path('file'), 'something much longer');
+  assert.deepEqual(await write(0, 'größe', { truncate: true }), { writtenBytes: 7, nextOffset: 7 });
+  assert.deepEqual(await write(7, '-', { truncate: true }), { writtenBytes: 1, nextOffset: 8 });
+  await backend.renamePath(id, path('file'), path('moved'));
+  await backend.renamePath(id, path('moved'), path('file'));
+  await write(8, 'end', { close: true });
+  assert.equal(content(), 'größe-end');
+  await write(0, 'G');
+  assert.equal(content(), 'Größe-end');
+
+  const large = randomBytes(1_048_576);
+  await backend.writeFileChunk(id, path('large'), 0, large, { close: true });
+  assert.deepEqual(readFileSync(path('large')), large);
+});
+
+test('creating never overwrites, and deleting never follows a link', async (t) => {
+  const { id, path } = await open(t);
+  await backend.createDirectory(id, path('tree'));
+  await backend.createFile(id, path('tree/file'));
+  symlinkSync('/nowhere', path('dangling'));
+  for (const existing of ['tree/file', 'dangling']) {
+    await assert.rejects(
+      backend.createFile(id, path(existing)),
+      new Error(`Path already exists: ${path(existing)}`),
+    );
+  }
+
+  mkdirSync(path('precious'));
+  writeFileSync(path('precious/file'), 'kept');
+  for (let index = 0; index < 40; index++) {
+    mkdirSync(path(`tree/${index}/deep`), { recursive: true });
+    writeFileSync(path(`tree/${index}/deep/file`), '');
+    symlinkSync(path('precious'), path(`tree/${index}/link`));
+  }
+  symlinkSync('precious', path('link'));
+  await backend.deletePath(id, path('link/'), { recursive: true });
+  await assert.rejects(backend.deletePath(id, path('tree')), { code: 4 });
+  await backend.deletePath(id, path('tree'), { recursive: true });
+  assert.deepEqual(readdirSync(path('')).sort(), ['dangling', 'precious']);
+  assert.equal(readFileSync(path('precious/file'), 'utf8'), 'kept');
+  await assert.rejects(backend.deletePath(id, path('tree')), { code: 2 });
+});
