@@ -11,6 +11,8 @@ import { DEFAULT_EXEC_TIMEOUT_MS, execCollect, execStream } from './ssh/sshExec.
 import { SSH_TIMING, type SshTiming } from './ssh/sshTiming.ts';
 import { startSession } from './ssh/startSession.ts';
 import type {
+  CommandTrackingToken,
+  CommandTrackingUpdate,
   ExecOnSessionOptions,
   ExecOnSessionResult,
   FileChunkRead,
@@ -121,6 +123,21 @@ export class SSHBackend implements TerminalBackend, Required<TerminalFileSystemB
     } catch {
       return null;
     }
+  }
+
+  async prepareCommandTracking(ptyId: string): Promise<CommandTrackingToken | undefined> {
+    return this.#sessions.get(ptyId)?.tracking?.prepare();
+  }
+
+  async pollCommandTracking(
+    ptyId: string,
+    token: CommandTrackingToken,
+  ): Promise<CommandTrackingUpdate | undefined> {
+    return this.#sessions.get(ptyId)?.tracking?.poll(token);
+  }
+
+  async refreshSessionState(ptyId: string): Promise<void> {
+    await this.#sessions.get(ptyId)?.tracking?.refresh();
   }
 
   statFile(ptyId: string, path: string): Promise<FileStat> {

@@ -18,6 +18,7 @@ export class SharedSftp {
   readonly #sessionId: string;
   #opening: Promise<SFTPWrapper> | undefined;
   #client: Client | undefined;
+  #channel: SFTPWrapper | undefined;
   #failure: string | undefined;
 
   constructor(sessionId: string) {
@@ -27,6 +28,11 @@ export class SharedSftp {
   /** Why the channel could not be opened. */
   get failure(): string | undefined {
     return this.#failure;
+  }
+
+  /** The channel while it is open. */
+  get channel(): SFTPWrapper | undefined {
+    return this.#channel;
   }
 
   /** Opens the channel on an authenticated connection, or waits for its opening. A failure is final. */
@@ -40,9 +46,11 @@ export class SharedSftp {
     try {
       const channel = await openSftpChannel(client, 'Failed to initialize SFTP');
       this.#failure = undefined;
+      this.#channel = channel;
       // A server may end the channel alone; the next file operation then opens another.
       channel.once('close', () => {
         this.#opening = undefined;
+        this.#channel = undefined;
       });
       return channel;
     } catch (error) {

@@ -8,6 +8,7 @@ import {
   stripReadyMarker,
 } from '../terminal/shellIntegrationMarkers.ts';
 import { normalizeTerminalResizeTarget, type TerminalSize } from '../terminal/terminalRuntimeConfig.ts';
+import type { WindowsPowerShellTrackingChannel } from '../terminal/windowsPowerShellTrackingChannel.ts';
 import { isAbsoluteRemotePath, normalizeRemotePath } from './remotePaths.ts';
 import { SharedSftp } from './SharedSftp.ts';
 import { SystemInfoQuery } from './SystemInfoQuery.ts';
@@ -28,6 +29,8 @@ export class SshSession {
   initializationState: 'initializing' | 'ready' | 'failed' = 'initializing';
   /** Whether the shell reports the end of its commands; unknown until it is ready. */
   hasShellIntegration: boolean | undefined;
+  /** Present for a PowerShell that reports its commands through files. */
+  tracking: WindowsPowerShellTrackingChannel | undefined;
   /** The authenticated connection. */
   client: Client | undefined;
   cwd: string | undefined;

@@ -1,28 +1,12 @@
 import type { RemoteOs, TerminalSystemInfo } from '@tovrel/shared/terminals.ts';
 import type { Client } from 'ssh2';
-import { encodePowerShellCommand } from '../terminal/windowsPowerShellTracking.ts';
 import { execCollect } from './sshExec.ts';
+import { SYSTEM_INFO_COMMAND } from './windowsScripts.ts';
 
 const UNIX_QUERY_LIMIT_MS = 8000;
-const WINDOWS_QUERY_LIMIT_MS = 10_000;
+export const WINDOWS_QUERY_LIMIT_MS = 10_000;
 
 const OS_RELEASE_COMMAND = 'cat /etc/os-release 2>/dev/null || cat /usr/lib/os-release 2>/dev/null';
-
-const WINDOWS_QUERY = [
-  '$utf8 = New-Object System.Text.UTF8Encoding $false',
-  '[Console]::OutputEncoding = $utf8',
-  '$OutputEncoding = $utf8',
-  '$os = Get-CimInstance Win32_OperatingSystem',
-  "$arch = if ([Environment]::Is64BitOperatingSystem) { 'x64' } else { 'x86' }",
-  '$json = @{ Version = $os.Version; CSName = $os.CSName; Arch = $arch } | ConvertTo-Json -Compress',
-  '$bytes = $utf8.GetBytes($json)',
-  '[Console]::OpenStandardOutput().Write($bytes, 0, $bytes.Length)',
-].join('; ');
-
-/** Runs a script in a PowerShell beside the tab's own. */
-export function buildPowerShellCommand(script: string): string {
-  return `powershell.exe -NoLogo -NoProfile -NonInteractive -EncodedCommand ${encodePowerShellCommand(script)}`;
-}
 
 /** Asks a machine of which kind it is; one that says neither counts as Unix. */
 export async function detectRemoteOs(client: Client): Promise<RemoteOs> {
@@ -44,7 +28,7 @@ export function querySystemInfo(client: Client, remoteOs: RemoteOs): Promise<Ter
 }
 
 async function queryWindows(client: Client): Promise<TerminalSystemInfo> {
-  const { stdout } = await execCollect(client, buildPowerShellCommand(WINDOWS_QUERY), WINDOWS_QUERY_LIMIT_MS);
+  const { stdout } = await execCollect(client, SYSTEM_INFO_COMMAND, WINDOWS_QUERY_LIMIT_MS);
   return describeWindows(JSON.parse(stdout || '{}'));
 }
 

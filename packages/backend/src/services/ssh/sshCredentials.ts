@@ -1,17 +1,18 @@
 import { readFile } from 'node:fs/promises';
 import type { SshEndpointConfig } from '@tovrel/shared/connectionConfigs.ts';
 import type { AuthenticationType, AuthHandlerMiddleware, ConnectConfig } from 'ssh2';
+import { unlockPrivateKey } from './unlockPrivateKey.ts';
 
 /** What one hop shows the server to be let in. */
 export type SshCredentials = Pick<ConnectConfig, 'password' | 'privateKey' | 'passphrase'>;
 
-/** The credentials of the hop's method. Fails when its key file cannot be read. */
+/** The credentials of the hop's method. Fails when its key cannot be read. */
 export async function readCredentials(endpoint: SshEndpointConfig): Promise<SshCredentials> {
   if (authenticationMethod(endpoint) === 'password') return { password: endpoint.password };
-  return {
-    privateKey: endpoint.privateKey || (endpoint.privateKeyPath && (await readFile(endpoint.privateKeyPath))),
-    passphrase: endpoint.passphrase || undefined,
-  };
+  const { privateKeyPath, passphrase } = endpoint;
+  const privateKey = endpoint.privateKey || (privateKeyPath && (await readFile(privateKeyPath, 'utf8')));
+  if (!privateKey || !passphrase) return { privateKey };
+  return { privateKey: await unlockPrivateKey(privateKey, passphrase), passphrase };
 }
 
 function authenticationMethod(endpoint: SshEndpointConfig): SshEndpointConfig['authMethod'] {

@@ -13,6 +13,7 @@ import { closeClient, connectHop, onceUsable, type SshContext } from './sshConne
 import { readCredentials, type SshCredentials } from './sshCredentials.ts';
 import { buildConnectSocketIfNeeded } from './sshTransport.ts';
 import { CLEAR_SCREEN, statusLine } from './statusLines.ts';
+import { bootstrapWindowsSession } from './windowsBootstrap.ts';
 
 const DEFAULT_TERMINAL_TYPE = 'xterm-256color';
 
@@ -73,11 +74,15 @@ async function openTab(session: SshSession, client: Client, context: SshContext)
   opening.catch(() => {});
   if (isRaw) session.remoteOs = 'unix';
   else await examineMachine(session, client, context);
+  const powerShellLine =
+    session.remoteOs === 'windows' ? await bootstrapWindowsSession(session, client) : undefined;
   if (session.hasEnded) return;
 
   session.emit(statusLine('step', 'Opening interactive shell...'));
   try {
-    serveShell(session, await opening, context, isRaw);
+    const channel = await opening;
+    if (isRaw) serveRawShell(session, channel);
+    else serveShell(session, channel, new ShellStart(session, context.timing, powerShellLine));
   } catch (error) {
     fail(session, `Failed to open shell: ${errorText(error)}`);
   }
@@ -100,27 +105,26 @@ async function examineMachine(session: SshSession, client: Client, { timing }: S
   }
 }
 
-function serveShell(
-  session: SshSession,
-  channel: ClientChannel,
-  { timing }: SshContext,
-  isRaw: boolean,
-): void {
-  const start = new ShellStart(session, timing);
-  // A character may be cut in two by the packets, in each stream on its own.
+function serveRawShell(session: SshSession, channel: ClientChannel): void {
+  connectChannel(session, channel, (text) => session.receive(text));
+  session.initializationState = 'ready';
+  session.hasShellIntegration = false;
+  session.emit(statusLine('success', 'Shell ready.'));
+}
+
+function serveShell(session: SshSession, channel: ClientChannel, start: ShellStart): void {
+  connectChannel(session, channel, (text) => start.receive(text));
+  session.emit(statusLine('step', 'Initializing shell integration...'));
+  start.begin();
+}
+
+function connectChannel(session: SshSession, channel: ClientChannel, receive: (text: string) => void): void {
   for (const stream of [channel, channel.stderr]) {
+    // A character may be cut in two by the packets, in each stream on its own.
     const decoder = new StringDecoder('utf8');
-    stream.on('data', (chunk: Buffer) => start.receive(decoder.write(chunk)));
+    stream.on('data', (chunk: Buffer) => receive(decoder.write(chunk)));
   }
   channel.on('error', () => {});
   channel.on('close', (code?: number | null) => session.end(code ?? 0));
   session.attachChannel(channel);
-  if (isRaw) {
-    session.initializationState = 'ready';
-    session.hasShellIntegration = false;
-    session.emit(statusLine('success', 'Shell ready.'));
-    return;
-  }
-  session.emit(statusLine('step', 'Initializing shell integration...'));
-  start.begin();
 }

@@ -1,0 +1,109 @@
+import assert from 'node:assert/strict';
+import { chmodSync, existsSync, readdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
+import { startSshServer } from '@tovrel/testing/sshServer.ts';
+import { openSshTab } from '@tovrel/testing/sshTab.ts';
+import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
+import { SSHBackend } from '../SSHBackend.ts';
+
+/**
+ * A login shell that answers as cmd.exe and PowerShell do to what a tab asks of them. The interactive one reports
+ * every line that is typed as a finished command.
+ */
+function windowsShell(build: number, temporary: string): string {
+  return `#!${process.execPath}
+const { mkdirSync, readFileSync, statSync, writeFileSync } = require('node:fs');
+const { dirname } = require('node:path');
+const [flag, command = ''] = process.argv.slice(2);
+const decode = (line) => {
+  const encoded = / -EncodedCommand (\\S+)/.exec(line);
+  return encoded ? Buffer.from(encoded[1], 'base64').toString('utf16le') : '';
+};
+const quoted = (script, name) => script.split(name)[1].split("'")[1].replaceAll('\\\\', '/');
+
+if (flag === '-c') {
+  const script = decode(command);
+  if (command === 'cmd.exe /c ver') console.log('Microsoft Windows [Version 10.0.${build}]');
+  else if (script.includes('TempPath'))
+    console.log(JSON.stringify({ Version: '10.0.${build}', CSName: 'BOX', Arch: 'x64', TempPath: ${JSON.stringify(temporary)} }));
+  else if (script.includes('Get-Content')) {
+    const path = quoted(script, '$path = ');
+    const line = readFileSync(path, 'utf8').trim();
+    if (line) console.log(JSON.stringify({ line, modifiedAtMs: statSync(path).mtimeMs }));
+  }
+  process.exit();
+}
+
+const base64 = (text) => Buffer.from(text).toString('base64');
+let files;
+let sequence = 0;
+process.stdin.setRawMode(true).on('data', (chunk) => {
+  if (!files) {
+    typed += chunk;
+    if (!typed.endsWith('\\r')) return;
+    const script = decode(typed);
+    files = script.includes('__korvash_marker_path')
+      ? { marker: quoted(script, '__korvash_marker_path='), output: quoted(script, '__korvash_output_path=') }
+      : {};
+    console.log('__KORVASH_READY__');
+  }
+  sequence++;
+  const fields = 'ec=' + (sequence - 1) + ';cwd_b64=' + base64('C:\\\\work') + ';home_b64=' + base64('C:\\\\Users\\\\me');
+  if (files.marker) {
+    mkdirSync(dirname(files.marker), { recursive: true });
+    writeFileSync(files.output, '\\ufeffran ' + sequence);
+    writeFileSync(files.marker, '__KORVASH_PROMPT__::seq=' + sequence + ';' + fields + '\\r\\n');
+  } else process.stdout.write('\\x1b]1337;korvash_precmd;' + fields + '\\x07');
+  process.stdout.write('PS C:\\\\work> ');
+});
+let typed = '';
+`;
+}
+
+async function openWindowsTab(t: TestContext, build: number) {
+  const temporary = temporaryDirectory(t);
+  const program = join(temporary, 'shell');
+  writeFileSync(program, windowsShell(build, `${temporary}\\\\`));
+  chmodSync(program, 0o755);
+  const server = await startSshServer({ users: { alice: program } });
+  t.after(() => server.close());
+  const backend = new SSHBackend({ timing: { firstInjectionMs: 0, interruptSettleMs: 0 } });
+  const tab = await openSshTab(t, backend, server);
+  await tab.until(/PS C:\\work> /);
+  assert.equal(backend.getRemoteOs(tab.id), 'windows');
+  assert.equal((await backend.getSystemInfo(tab.id))?.hostname, 'BOX');
+  return { backend, id: tab.id, directory: join(temporary, 'Korvash') };
+}
+
+test('an old Windows reports its commands through files, which vanish with the tab', async (t) => {
+  const { backend, id, directory } = await openWindowsTab(t, 14393);
+  assert.equal(backend.hasShellIntegration(id), false);
+  await backend.refreshSessionState(id);
+  assert.equal(backend.getCwd(id), 'C:\\work');
+  assert.equal(readdirSync(join(directory, 'prompt-markers')).length, 2);
+
+  const token = await backend.prepareCommandTracking(id);
+  assert.equal(token?.commandRequestPath, join(directory, `prompt-markers/korvash-request-${id}.b64`));
+  assert.equal(await backend.pollCommandTracking(id, token), undefined);
+  token.dispatchedAtMs = Date.now();
+  backend.write(id, '\r');
+  let update = await backend.pollCommandTracking(id, token);
+  while (!update) {
+    await pause(20);
+    update = await backend.pollCommandTracking(id, token);
+  }
+  assert.deepEqual([update.exitCode, update.output, update.homeDir], [1, 'ran 2', 'C:\\Users\\me']);
+
+  backend.kill(id);
+  while (existsSync(directory)) await pause(20);
+});
+
+test('a current Windows reports them in its output', async (t) => {
+  const { backend, id, directory } = await openWindowsTab(t, 17763);
+  assert.equal(backend.hasShellIntegration(id), true);
+  assert.equal(backend.getCwd(id), 'C:\\work');
+  assert.equal(await backend.prepareCommandTracking(id), undefined);
+  assert.ok(!existsSync(directory));
+});
