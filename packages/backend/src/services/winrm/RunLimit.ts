@@ -1,0 +1,35 @@
+import { abortIfNeeded } from '../../util/abort.ts';
+
+/** How long one command may take when its caller says nothing else. */
+const DEFAULT_WINRM_TIMEOUT_MS = 120_000;
+
+export interface RunOptions {
+  timeoutMs?: number;
+  signal?: AbortSignal;
+}
+
+/** The time that a run on a Windows host has, from now on. A run that has been given up does not begin. */
+export class RunLimit {
+  readonly timeoutMs: number;
+  readonly signal: AbortSignal | undefined;
+  readonly #end: number;
+
+  constructor({ timeoutMs = DEFAULT_WINRM_TIMEOUT_MS, signal }: RunOptions = {}) {
+    abortIfNeeded(signal);
+    this.timeoutMs = timeoutMs;
+    this.signal = signal;
+    this.#end = performance.now() + timeoutMs;
+  }
+
+  /**
+   * How many seconds the host may take to answer that there is nothing new: less than the connection may stay silent,
+   * and no longer than the run. Fails when the run has to end, with `message` when its time is up.
+   */
+  nextWait(idleLimitMs: number, message: string): number {
+    abortIfNeeded(this.signal);
+    const leftMs = this.#end - performance.now();
+    if (leftMs <= 0) throw new Error(message);
+    const silence = Math.floor((idleLimitMs * 2) / 3 / 1000);
+    return Math.max(1, Math.min(silence, Math.ceil(leftMs / 1000)));
+  }
+}

@@ -1,0 +1,136 @@
+import { randomUUID } from 'node:crypto';
+import { OutputText } from './OutputText.ts';
+import { RunLimit, type RunOptions } from './RunLimit.ts';
+import type { CommandResult } from './WindowsSession.ts';
+import { WinHttpAuth, type WinHttpOptions } from './WinHttpAuth.ts';
+import {
+  ACTIONS,
+  ADDRESSING_NAMESPACE,
+  ANONYMOUS_ROLE,
+  assertOk,
+  extractShellId,
+  isDone,
+  readStreams,
+  SHELL_NAMESPACE,
+  SOAP_NAMESPACE,
+  unlessTimedOut,
+  WSMAN_NAMESPACE,
+} from './wsman.ts';
+import { escapeXml, firstText, parseXml, type XmlElement } from './xml.ts';
+
+const SHELL_URI = `${SHELL_NAMESPACE}/cmd`;
+/** In bytes; what Windows takes without being configured for more. */
+const MAX_ENVELOPE_SIZE = 153_600;
+const OPERATION_TIMEOUT_SECONDS = 60;
+
+const RESOURCE_HEADER = `<w:ResourceURI mustUnderstand="true">${SHELL_URI}</w:ResourceURI>`;
+
+export interface ShellRunOptions extends RunOptions {
+  /** Hears the output while the command runs. */
+  onChunk?: (stream: 'stdout' | 'stderr', text: string) => void;
+}
+
+/** Runs command lines in cmd shells on a Windows host. */
+export class WinRMTransport {
+  readonly #http: WinHttpAuth;
+
+  constructor(options: WinHttpOptions) {
+    this.#http = new WinHttpAuth(options);
+  }
+
+  /** Answers the id of a new shell, which its caller deletes. */
+  async createShell(): Promise<string> {
+    const body =
+      '<rsp:Shell><rsp:InputStreams>stdin</rsp:InputStreams>' +
+      '<rsp:OutputStreams>stdout stderr</rsp:OutputStreams></rsp:Shell>';
+    const shellId = extractShellId(await this.#post('Create', RESOURCE_HEADER, body));
+    if (!shellId) throw new Error('WinRM Create succeeded but no ShellId returned.');
+    return shellId;
+  }
+
+  /** Starts the command line and answers its id. */
+  async sendCommand(shellId: string, command: string): Promise<string> {
+    const body = `<rsp:CommandLine><rsp:Command>${escapeXml(command)}</rsp:Command></rsp:CommandLine>`;
+    const commandId = firstText(await this.#post('Command', shellHeaders(shellId), body), 'CommandId');
+    if (!commandId) throw new Error('WinRM Command succeeded but no CommandId returned.');
+    return commandId;
+  }
+
+  /** Deletes the shell and ends what runs in it. A shell that is gone already is as good. */
+  async deleteShell(shellId: string): Promise<void> {
+    await this.#post('Delete', shellHeaders(shellId), '').catch(() => {});
+  }
+
+  /** Proves that the host takes shells from this user. */
+  async ping(): Promise<void> {
+    await this.deleteShell(await this.createShell());
+  }
+
+  /** Runs the command line in a shell of its own. */
+  async runCommand(command: string, options: RunOptions = {}): Promise<CommandResult> {
+    const shellId = await this.createShell();
+    try {
+      return await this.runCommandOnShell(shellId, command, options);
+    } finally {
+      await this.deleteShell(shellId);
+    }
+  }
+
+  /** Runs the command line in an open shell; when this fails, the command may still be running there. */
+  async runCommandOnShell(
+    shellId: string,
+    command: string,
+    { onChunk, ...options }: ShellRunOptions = {},
+  ): Promise<CommandResult> {
+    const limit = new RunLimit(options);
+    const commandId = await this.sendCommand(shellId, command);
+    const output = { stdout: new OutputText(), stderr: new OutputText() };
+    while (true) {
+      const seconds = limit.nextWait(
+        this.#http.idleLimitMs,
+        `WinRM command timed out after ${limit.timeoutMs}ms`,
+      );
+      const answer = await unlessTimedOut(this.#receive(shellId, commandId, seconds));
+      if (!answer) continue;
+      const chunks = { stdout: '', stderr: '' };
+      for (const { name, data } of readStreams(answer)) {
+        if (name === 'stdout' || name === 'stderr') chunks[name] += output[name].decode(data);
+      }
+      if (chunks.stdout) onChunk?.('stdout', chunks.stdout);
+      if (chunks.stderr) onChunk?.('stderr', chunks.stderr);
+      if (!isDone(answer)) continue;
+      const exitCode = Number.parseInt(firstText(answer, 'ExitCode'), 10) || 0;
+      return { stdout: `${output.stdout}`, stderr: `${output.stderr}`, exitCode };
+    }
+  }
+
+  #receive(shellId: string, commandId: string, seconds: number): Promise<XmlElement> {
+    const stream = `<rsp:DesiredStream CommandId="${commandId}">stdout stderr</rsp:DesiredStream>`;
+    return this.#post('Receive', shellHeaders(shellId), `<rsp:Receive>${stream}</rsp:Receive>`, seconds);
+  }
+
+  async #post(
+    operation: 'Create' | 'Command' | 'Receive' | 'Delete',
+    headers: string,
+    body: string,
+    timeoutSeconds = OPERATION_TIMEOUT_SECONDS,
+  ): Promise<XmlElement> {
+    const envelope =
+      '<?xml version="1.0" encoding="UTF-8"?>' +
+      `<s:Envelope xmlns:s="${SOAP_NAMESPACE}" xmlns:a="${ADDRESSING_NAMESPACE}" xmlns:w="${WSMAN_NAMESPACE}" ` +
+      `xmlns:rsp="${SHELL_NAMESPACE}" xmlns:n="http://schemas.xmlsoap.org/ws/2004/09/enumeration"><s:Header>` +
+      `<a:Action>${ACTIONS[operation]}</a:Action><a:To>${escapeXml(this.#http.endpoint())}</a:To>` +
+      `<a:ReplyTo><a:Address>${ANONYMOUS_ROLE}</a:Address></a:ReplyTo>` +
+      `<a:MessageID>uuid:${randomUUID()}</a:MessageID>` +
+      `<w:MaxEnvelopeSize xmlns:w="${WSMAN_NAMESPACE}" mustUnderstand="true">${MAX_ENVELOPE_SIZE}</w:MaxEnvelopeSize>` +
+      `<w:OperationTimeout>PT${timeoutSeconds}S</w:OperationTimeout>${headers}</s:Header>` +
+      `<s:Body>${body}</s:Body></s:Envelope>`;
+    const response = await this.#http.post(envelope);
+    assertOk('WinRM', operation, response);
+    return parseXml(response.body);
+  }
+}
+
+function shellHeaders(shellId: string): string {
+  return `${RESOURCE_HEADER}<w:SelectorSet><w:Selector Name="ShellId">${shellId}</w:Selector></w:SelectorSet>`;
+}

@@ -1,0 +1,89 @@
+import type { WinHttpResponse } from './WinHttpAuth.ts';
+import { allElements, firstText, parseXml, type XmlElement } from './xml.ts';
+
+// The published names of what a remote Windows shell speaks.
+export const SOAP_NAMESPACE = 'http://www.w3.org/2003/05/soap-envelope';
+export const ADDRESSING_NAMESPACE = 'http://schemas.xmlsoap.org/ws/2004/08/addressing';
+export const WSMAN_NAMESPACE = 'http://schemas.dmtf.org/wbem/wsman/1/wsman.xsd';
+export const SHELL_NAMESPACE = 'http://schemas.microsoft.com/wbem/wsman/1/windows/shell';
+const TRANSFER_NAMESPACE = 'http://schemas.xmlsoap.org/ws/2004/09/transfer';
+
+export const ANONYMOUS_ROLE = `${ADDRESSING_NAMESPACE}/role/anonymous`;
+
+export const ACTIONS = {
+  Create: `${TRANSFER_NAMESPACE}/Create`,
+  Command: `${SHELL_NAMESPACE}/Command`,
+  Receive: `${SHELL_NAMESPACE}/Receive`,
+  Delete: `${TRANSFER_NAMESPACE}/Delete`,
+} as const;
+
+/** An answer in which the host says why it did not do what it was asked. */
+export class WsmanFault extends Error {
+  readonly operation: string;
+  /** The host had nothing to tell in the time that it was given. */
+  readonly isTimeOut: boolean;
+
+  constructor(protocol: string, operation: string, { status, body }: WinHttpResponse) {
+    const answer = parseFault(body);
+    const reason = (answer && (firstText(answer, 'Text') || firstText(answer, 'Reason'))) || '';
+    const code = (answer && (firstText(answer, 'Subcode') || firstText(answer, 'Value'))) || '';
+    const detail = reason || code ? `${code && `(${code}) `}${reason}`.trim() : body.slice(0, 200);
+    super(`${protocol} ${operation} failed: HTTP ${status} — ${detail}`);
+    this.operation = operation;
+    this.isTimeOut = /\bTimedOut\b/.test(code);
+  }
+}
+
+/** True when the host has said that it did not take the command: nothing of it has run. */
+export function isRefusedCommand(error: unknown): boolean {
+  return error instanceof WsmanFault && error.operation === 'Command' && !error.isTimeOut;
+}
+
+/** The answer to a request that waits for news, or nothing when there was none in the time that the host was given. */
+export async function unlessTimedOut<T>(answer: Promise<T>): Promise<T | undefined> {
+  try {
+    return await answer;
+  } catch (error) {
+    if (error instanceof WsmanFault && error.isTimeOut) return undefined;
+    throw error;
+  }
+}
+
+/** Proxies and sign-in pages answer with something else than a fault. */
+function parseFault(body: string): XmlElement | undefined {
+  try {
+    return parseXml(body);
+  } catch {
+    return undefined;
+  }
+}
+
+/** Fails with the host's reason when it did not carry out the operation. */
+export function assertOk(protocol: string, operation: string, response: WinHttpResponse): void {
+  if (response.status !== 200 && response.status !== 201) {
+    throw new WsmanFault(protocol, operation, response);
+  }
+}
+
+/** The id of the shell that the host has created, as it was sent; empty when there is none. */
+export function extractShellId(answer: XmlElement): string {
+  const isShellId = (name: string | undefined) => name?.trim().toLowerCase() === 'shellid';
+  const selectors = [...allElements(answer, 'Selector')];
+  const plain = selectors.find(({ attributes }) => isShellId(attributes.get('Name')));
+  if (plain) return plain.markup.trim();
+  const nested = selectors.find((selector) => isShellId(firstText(selector, 'Name')));
+  return nested ? firstText(nested, 'Value').trim() : '';
+}
+
+/** What the streams of an answer carry, in the order in which they were sent. */
+export function* readStreams(answer: XmlElement): Generator<{ name: string; data: Buffer }> {
+  for (const { attributes, text } of allElements(answer, 'Stream')) {
+    const data = Buffer.from(text, 'base64');
+    if (data.length > 0) yield { name: attributes.get('Name')?.toLowerCase() ?? '', data };
+  }
+}
+
+/** Whether the host says that what was asked for has ended and has nothing more to tell. */
+export function isDone(answer: XmlElement): boolean {
+  return /CommandState\/Done/i.test(answer.markup);
+}
