@@ -82,15 +82,21 @@ function* checkOnlyBlock(
   block: Block,
   quote: readonly string[],
 ): Generator<undefined, Block | undefined> {
-  const innerLines = block.length - 2;
   if (block.length <= quote.length) return block;
+  const innerLines = block.length - 2;
+  // The quote may lack a line, which moves all lines behind it.
+  const unseen = new Set(quote.slice(1, -1));
   let alike = 0;
-  for (let inner = 1; inner < quote.length - 1; inner++) {
+  for (let inner = 1; inner <= innerLines; inner++) {
+    if (inner % LINES_PER_STEP === 0) yield;
     const line = lines.at(block.start + inner).trim();
-    const distance = new EditDistance(quote[inner]);
-    distance.start(line);
-    while (!distance.advance()) yield;
-    if (line === quote[inner] || distance.similarity >= MULTIPLE_CANDIDATES_SIMILARITY_THRESHOLD) alike++;
+    if (unseen.delete(line) || line === quote[inner]) alike++;
+    else if (inner < quote.length - 1) {
+      const distance = new EditDistance(quote[inner]);
+      distance.start(line);
+      while (!distance.advance()) yield;
+      if (distance.similarity >= MULTIPLE_CANDIDATES_SIMILARITY_THRESHOLD) alike++;
+    }
   }
   return alike / innerLines >= MULTIPLE_CANDIDATES_SIMILARITY_THRESHOLD ? block : undefined;
 }

@@ -25,6 +25,11 @@ const found: Record<string, Case> = {
   'other indentation': { content: 'if\n    a\n      b\nend', quote: '  a\n    b', becomes: 'if\n$&\nend' },
   'line feeds for CR LF': { content: 'a\r\nb\r\nc\r\n', quote: 'a\nb', becomes: '$&\nc\r\n' },
   'a stale line between two anchors': { content: '(\nnew\n)\nz', quote: '(\nold\n)', becomes: '$&\nz' },
+  'a block with a line that the quote lacks': {
+    content: 'web:\n  name: x\n  port: 80\n  tls: on\nend',
+    quote: 'web:\n  port: 80\n  tls: on\nend',
+    becomes: '$&',
+  },
   'the more similar of two blocks': {
     content: '{\nzzzzz\n}\n{\napple pie\n}',
     quote: '{\napple tie\n}',
