@@ -52,7 +52,11 @@ export class SSHBackend implements TerminalBackend, Required<TerminalFileSystemB
       this.#sessions.remove(session);
     });
     this.#sessions.add(session);
-    void startSession(session, { ssh2, knownHosts: this.#knownHosts, timing: this.#timing });
+    const context = { ssh2, knownHosts: this.#knownHosts, timing: this.#timing };
+    startSession(session, context).catch((error) => {
+      console.error(`[SSH] ${config.id} could not be started:`, error);
+      session.end(-1);
+    });
     return config.id;
   }
 

@@ -2,7 +2,7 @@ import { stripTerminalControlSequences } from '../terminal/outputText.ts';
 import { KORVASH_READY_MARKER, stripReadyMarker } from '../terminal/shellIntegrationMarkers.ts';
 import type { SshSession } from './SshSession.ts';
 import type { SshTiming } from './sshTiming.ts';
-import { CLEAR_SCREEN, statusLine } from './statusLines.ts';
+import { CLEAR_SCREEN } from './statusLines.ts';
 import { buildHookLine, hasHooks, isHookLineRefused, PLAIN_READY_LINE } from './unixHooks.ts';
 
 const MAX_ATTEMPTS = 3;
@@ -96,7 +96,7 @@ export class ShellStart {
       return;
     }
     const count = `${this.#ticks}/${MAX_ATTEMPTS}`;
-    this.#session.emit(statusLine('warning', `Initialization timeout, retrying (${count})...`));
+    this.#session.report('warning', `Initialization timeout, retrying (${count})...`);
     this.#interruptAndType();
   }
 
@@ -105,7 +105,7 @@ export class ShellStart {
     this.#stopTimers();
     this.#session.initializationState = 'ready';
     this.#session.hasShellIntegration = false;
-    this.#session.emit(statusLine('failure', 'Initialization failed. Entering fallback mode.'));
+    this.#session.report('failure', 'Initialization failed. Entering fallback mode.');
     console.warn(`[SSH] The shell of ${this.#session.config.id} has not taken the shell integration.`);
     this.#session.receive(lastLine(this.#buffer));
     this.#buffer = '';
@@ -117,6 +117,7 @@ export class ShellStart {
   }
 
   #type(): void {
+    console.log(`[SSH] Injection attempt ${this.#ticks + 1}...`);
     const line = this.#powerShellLine?.() ?? buildHookLine();
     for (let start = 0; start < line.length; start += TYPED_SLICE_LENGTH) {
       this.#session.write(line.slice(start, start + TYPED_SLICE_LENGTH));

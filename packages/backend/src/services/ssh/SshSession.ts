@@ -13,6 +13,7 @@ import { isAbsoluteRemotePath, normalizeRemotePath } from './remotePaths.ts';
 import { SharedSftp } from './SharedSftp.ts';
 import { SystemInfoQuery } from './SystemInfoQuery.ts';
 import { sftpRealpath } from './sftpRequests.ts';
+import { type StatusKind, statusLine } from './statusLines.ts';
 import { TransferChannels } from './TransferChannels.ts';
 
 /** One SSH tab from its first attempt to connect to its end. A session that has ended neither says nor does anything. */
@@ -77,6 +78,13 @@ export class SshSession {
   emit(text: string): void {
     if (this.hasEnded || !text) return;
     for (const callback of this.dataCallbacks) callback(text);
+  }
+
+  /** Tells the user, in the tab's own output, how the connection proceeds. */
+  report(kind: StatusKind, text: string): void {
+    if (this.hasEnded) return;
+    console.log(`[SSH] ${text}`);
+    this.emit(statusLine(kind, text));
   }
 
   /** Takes output of the running shell. */

@@ -5,11 +5,11 @@ import { connectViaHttpProxy, connectViaSocks5Proxy, type ProxyRoute } from './p
 import { errorText } from './sshClient.ts';
 import { closeClient, connectHop, onceUsable, type SshContext } from './sshConnection.ts';
 import { readCredentials } from './sshCredentials.ts';
-import { statusLine } from './statusLines.ts';
+import type { StatusKind } from './statusLines.ts';
 
 /** The session for which a chain of connections is built. */
 export interface ChainOwner {
-  emit(text: string): void;
+  report(kind: StatusKind, text: string): void;
   /** Closes everything that was opened for the session, the latest first; disposed when the session ends. */
   readonly resources: DisposableStack;
 }
@@ -37,6 +37,7 @@ export async function buildConnectSocketIfNeeded(
     socket.destroy();
     throw new Error('The session has ended.');
   }
+  owner.resources.defer(() => socket.destroySoon());
   return socket;
 }
 
@@ -47,7 +48,7 @@ async function connectThroughJumpHost(
   context: SshContext,
 ): Promise<Duplex> {
   const label = `[Jump:${jumpHost.host}]`;
-  owner.emit(statusLine('step', `${label} Establishing tunnel via jump host ${jumpHost.host}...`));
+  owner.report('step', `${label} Establishing tunnel via jump host ${jumpHost.host}...`);
   // Read before the transport opens: what a server says first is lost unless the client listens at once.
   const credentials = await readCredentials(jumpHost).catch((error) => {
     throw new Error(`${label} Failed to read private key: ${errorText(error)}`);
@@ -59,9 +60,7 @@ async function connectThroughJumpHost(
   owner.resources.defer(() => closeClient(client));
   await untilUsable(client);
   client.on('error', (error) => console.warn(`[SSH] ${label} ${error.message}`));
-  owner.emit(
-    statusLine('success', `${label} Jump host ready. Requesting forward to target ${host}:${port}...`),
-  );
+  owner.report('success', `${label} Jump host ready. Requesting forward to target ${host}:${port}...`);
   try {
     const channel = await openForwardChannel(client, host, port);
     channel.on('close', () => closeClient(client));

@@ -12,7 +12,7 @@ import { errorText } from './sshClient.ts';
 import { closeClient, connectHop, onceUsable, type SshContext } from './sshConnection.ts';
 import { readCredentials, type SshCredentials } from './sshCredentials.ts';
 import { buildConnectSocketIfNeeded } from './sshTransport.ts';
-import { CLEAR_SCREEN, statusLine } from './statusLines.ts';
+import { CLEAR_SCREEN } from './statusLines.ts';
 import { bootstrapWindowsSession } from './windowsBootstrap.ts';
 
 const DEFAULT_TERMINAL_TYPE = 'xterm-256color';
@@ -24,16 +24,16 @@ export async function startSession(session: SshSession, context: SshContext): Pr
   const { config } = session;
 
   const credentials = await readCredentials(config).catch((error): SshCredentials => {
-    session.emit(statusLine('failure', `Failed to read private key: ${errorText(error)}`));
+    session.report('failure', `Failed to read private key: ${errorText(error)}`);
     return {};
   });
-  session.emit(statusLine('step', `Connecting to ${config.host}:${config.port}...`));
+  session.report('step', `Connecting to ${config.host}:${config.port}...`);
   let client: Client;
   try {
     const transport = await buildConnectSocketIfNeeded(config, session, context);
     if (session.hasEnded) return;
     if (transport) {
-      session.emit(statusLine('step', '[Final] Using tunnel socket for target connection...'));
+      session.report('step', '[Final] Using tunnel socket for target connection...');
     }
     client = connectHop(context, config, credentials, transport);
   } catch (error) {
@@ -44,23 +44,26 @@ export async function startSession(session: SshSession, context: SshContext): Pr
   client.on('error', (error) => fail(session, `SSH Error: ${error.message}`));
   client.on('end', () => session.end(-1));
   client.on('close', () => session.end(-1));
-  onceUsable(client, () => openTab(session, client, context));
+  onceUsable(client, () => {
+    openTab(session, client, context).catch((error) => fail(session, `SSH Error: ${errorText(error)}`));
+  });
 }
 
 function fail(session: SshSession, message: string): void {
   if (session.hasEnded) return;
   session.initializationState = 'failed';
-  session.emit(statusLine('failure', message));
+  session.report('failure', message);
   session.end(-1);
 }
 
 async function openTab(session: SshSession, client: Client, context: SshContext): Promise<void> {
   const { config } = session;
   session.client = client;
-  session.emit(CLEAR_SCREEN + statusLine('success', 'Connection established.'));
-  session.emit(statusLine('step', 'Setting up port forwards...'));
+  session.emit(CLEAR_SCREEN);
+  session.report('success', 'Connection established.');
+  session.report('step', 'Setting up port forwards...');
   await setupPortForwards(session, client, config.tunnels ?? []).catch((error) => {
-    session.emit(statusLine('failure', `Port forward failed: ${errorText(error)}`));
+    session.report('failure', `Port forward failed: ${errorText(error)}`);
   });
   if (session.hasEnded) return;
 
@@ -78,9 +81,10 @@ async function openTab(session: SshSession, client: Client, context: SshContext)
     session.remoteOs === 'windows' ? await bootstrapWindowsSession(session, client) : undefined;
   if (session.hasEnded) return;
 
-  session.emit(statusLine('step', 'Opening interactive shell...'));
+  session.report('step', 'Opening interactive shell...');
   try {
     const channel = await opening;
+    if (session.hasEnded) return;
     if (isRaw) serveRawShell(session, channel);
     else serveShell(session, channel, new ShellStart(session, context.timing, powerShellLine));
   } catch (error) {
@@ -91,17 +95,17 @@ async function openTab(session: SshSession, client: Client, context: SshContext)
 async function examineMachine(session: SshSession, client: Client, { timing }: SshContext): Promise<void> {
   const startingSftp = session.sftp.initialize(client);
   startingSftp.catch(() => {});
-  session.emit(statusLine('step', 'Detecting remote OS...'));
+  session.report('step', 'Detecting remote OS...');
   session.remoteOs = await detectRemoteOs(client);
 
-  session.emit(statusLine('step', 'Initializing SFTP channel...'));
+  session.report('step', 'Initializing SFTP channel...');
   try {
     await withTimeLimit(startingSftp, timing.sftpStartMs, 'The server did not answer');
-    session.emit(statusLine('success', 'SFTP channel ready.'));
+    session.report('success', 'SFTP channel ready.');
   } catch (error) {
     const reason = errorText(error);
     session.sftp.giveUp(reason);
-    session.emit(statusLine('warning', `SFTP unavailable: ${reason}. File panel features may be limited.`));
+    session.report('warning', `SFTP unavailable: ${reason}. File panel features may be limited.`);
   }
 }
 
@@ -109,12 +113,12 @@ function serveRawShell(session: SshSession, channel: ClientChannel): void {
   connectChannel(session, channel, (text) => session.receive(text));
   session.initializationState = 'ready';
   session.hasShellIntegration = false;
-  session.emit(statusLine('success', 'Shell ready.'));
+  session.report('success', 'Shell ready.');
 }
 
 function serveShell(session: SshSession, channel: ClientChannel, start: ShellStart): void {
   connectChannel(session, channel, (text) => start.receive(text));
-  session.emit(statusLine('step', 'Initializing shell integration...'));
+  session.report('step', 'Initializing shell integration...');
   start.begin();
 }
 

@@ -2,10 +2,12 @@ const SGR_COLORS = { step: 36, success: 32, warning: 33, failure: 31 } as const;
 
 const SYMBOLS = { step: '▹', success: '✔', warning: '⚠', failure: '✘' } as const;
 
+export type StatusKind = keyof typeof SYMBOLS;
+
 /** Clears the screen and puts the cursor into its upper left corner. */
 export const CLEAR_SCREEN = '\x1b[2J\x1b[H';
 
 /** A line in which a session reports its progress in the tab's own output. */
-export function statusLine(kind: keyof typeof SYMBOLS, text: string): string {
+export function statusLine(kind: StatusKind, text: string): string {
   return `\x1b[${SGR_COLORS[kind]}m${SYMBOLS[kind]} ${text}\x1b[0m\r\n`;
 }
