@@ -101,8 +101,8 @@ test('a waiter can leave a command alone or interrupt it', async (t) => {
   assert.equal(result.history_command_match_id, skipped.history_command_match_id);
 
   const controller = new AbortController();
-  const aborted = run('sleep 60', { signal: controller.signal });
-  while (service.getCommandTasks(id)[0]?.startAbsLine === undefined) await sleep(5);
+  const aborted = run('sh -c "echo started; exec sleep 60"', { signal: controller.signal });
+  while (!/^started/m.test(service.getCommandTasks(id)[0]?.output ?? '')) await sleep(5);
   controller.abort();
   assert.equal((await aborted).exitCode, -2);
   const next = await run('echo next');
