@@ -19,15 +19,16 @@ export type GatewayPushFrame =
 /** A push in its network form, serialised at most once however many clients receive it. */
 export class SharedFrame {
   readonly #frame: GatewayPushFrame;
-  #text: string | undefined;
+  #bytes: Buffer | undefined;
 
   constructor(frame: GatewayPushFrame) {
     this.#frame = frame;
   }
 
-  get text(): string {
-    this.#text ??= JSON.stringify(this.#frame);
-    return this.#text;
+  /** The frame's JSON text in UTF-8. */
+  get bytes(): Buffer {
+    this.#bytes ??= Buffer.from(JSON.stringify(this.#frame));
+    return this.#bytes;
   }
 }
 

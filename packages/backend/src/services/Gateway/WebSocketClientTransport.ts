@@ -44,7 +44,7 @@ export class WebSocketClientTransport implements GatewayTransport {
     if (this.#socket.readyState !== this.#socket.OPEN) return;
     if (endStalledClient(this.#socket, this.#logger)) return;
     try {
-      this.#socket.send(frame.text);
+      this.#socket.send(frame.bytes, { binary: false });
     } catch (error) {
       this.#logger.warn(`[WebSocketClientTransport] Failed to send payload on transport ${this.id}.`, error);
     }

@@ -32,6 +32,7 @@ const quietLogger = { info: () => {}, warn: () => {}, error: () => {} };
 /** A gateway on a free port over real services in a directory of its own. */
 export async function startGateway(t: TestContext, otherBridges: ServiceBridges = {}) {
   const directory = temporaryDirectory(t);
+  process.env.KORVASH_STORE_DIR = directory;
   const settingsService = new NodeSettingsService(directory);
   const commandPolicyService = new NodeCommandPolicyService(directory);
   const mcpToolService = new NodeMcpToolService(directory);
@@ -115,12 +116,20 @@ export async function startGateway(t: TestContext, otherBridges: ServiceBridges 
   return {
     directory,
     settingsService,
+    agentService,
     terminalService,
     gatewayService,
     chatHistoryService,
     url: `http://127.0.0.1:${port}/api/v1`,
     connect: () => GatewayClient.connect(`ws://127.0.0.1:${port}/`),
   };
+}
+
+interface PushFrame {
+  type: string;
+  channel?: string;
+  payload?: unknown;
+  data?: unknown;
 }
 
 interface ResponseFrame {
@@ -135,7 +144,8 @@ interface ResponseFrame {
 export class GatewayClient {
   readonly #socket: WebSocket;
   readonly #answers = new Map<string, (frame: ResponseFrame) => void>();
-  readonly pushes: { type: string; channel?: string; payload?: unknown; data?: unknown }[] = [];
+  readonly pushes: PushFrame[] = [];
+  readonly #watchers = new Set<() => void>();
   #count = 0;
 
   constructor(socket: WebSocket) {
@@ -144,6 +154,7 @@ export class GatewayClient {
       const frame = JSON.parse(String(data));
       if (frame.type === 'gateway:response') this.#answers.get(frame.id)?.(frame);
       else this.pushes.push(frame);
+      for (const look of this.#watchers) look();
     });
   }
 
@@ -166,6 +177,20 @@ export class GatewayClient {
     const { ok, result, error } = await this.request(method, params);
     if (!ok) throw new Error(`${method}: ${error?.code} ${error?.message}`);
     return result as Result;
+  }
+
+  /** The payload of the first push that the test looks for, whether it came already or is still to come. */
+  push<Payload = unknown>(isWanted: (payload: Payload) => boolean): Promise<Payload> {
+    return new Promise((resolve) => {
+      const look = () => {
+        const found = this.pushes.find(({ payload }) => isWanted(payload as Payload));
+        if (!found) return;
+        this.#watchers.delete(look);
+        resolve(found.payload as Payload);
+      };
+      this.#watchers.add(look);
+      look();
+    });
   }
 
   async close(): Promise<void> {
