@@ -21,6 +21,8 @@ import type {
 import { createDefaultBackends } from './terminal/defaultBackends.ts';
 import * as identity from './terminal/machineIdentity.ts';
 import { OutputFeeds } from './terminal/OutputFeeds.ts';
+import { TabList } from './terminal/TabList.ts';
+import { TabSessions } from './terminal/TabSessions.ts';
 import type {
   ExecOnSessionOptions,
   ExecOnSessionResult,
@@ -50,16 +52,18 @@ export interface TerminalServiceOptions {
 export class TerminalService {
   readonly #events = new TerminalEvents();
   readonly #feeds = new OutputFeeds(this.#events);
+  readonly #list: TabList;
+  readonly #sessions: TabSessions;
   readonly #tabs: TerminalTabs;
   readonly #files: TerminalFiles;
 
   constructor(options: TerminalServiceOptions = {}) {
     const backends = new Map(Object.entries({ ...createDefaultBackends(), ...options.backends }));
-    this.#tabs = new TerminalTabs(backends, this.#events, this.#feeds, options.terminalStateStore);
-    this.#files = new TerminalFiles(this.#tabs);
+    this.#list = new TabList(this.#events, options.terminalStateStore);
+    this.#sessions = new TabSessions(this.#list, this.#events, this.#feeds);
+    this.#tabs = new TerminalTabs(backends, this.#list, this.#sessions, this.#events, this.#feeds);
+    this.#files = new TerminalFiles(this.#list);
   }
-
-  // Wiring
 
   /** The function through which every event leaves; a later publisher may call the one it replaces. */
   get rawEventPublisher(): RawEventPublisher | null {
@@ -93,8 +97,6 @@ export class TerminalService {
     return this.#events.closed.add(listener);
   }
 
-  // Tabs
-
   /** Creates the tab, or applies the configuration to the tab that has its id. */
   createTerminal(config: TerminalConfig): Promise<TerminalRecord> {
     return this.#tabs.create(config);
@@ -107,7 +109,7 @@ export class TerminalService {
 
   /** Reopens an exited SSH tab under its id. */
   reconnectTerminal(terminalId: string): Promise<TerminalRecord> {
-    return this.#tabs.reconnect(terminalId);
+    return this.#sessions.reconnect(terminalId);
   }
 
   kill(terminalId: string): void {
@@ -116,7 +118,7 @@ export class TerminalService {
 
   /** Saves the tab list now; for the end of the process. */
   flushPersistedState(): void {
-    this.#tabs.flush();
+    this.#list.persistence.flush();
   }
 
   /** Renames a tab; the title need not be unique. */
@@ -130,7 +132,7 @@ export class TerminalService {
 
   /** Every tab's record, in tab order. */
   getDisplayTerminals(): TerminalRecord[] {
-    return this.#tabs.all().map((tab) => tab.record);
+    return this.#list.all().map((tab) => tab.record);
   }
 
   /** The records of the tabs that are ready. */
@@ -140,21 +142,21 @@ export class TerminalService {
 
   /** Every tab as clients see it, in tab order. */
   listRenderableTerminals(): RenderableTerminal[] {
-    return this.#tabs.renderable();
+    return this.#list.renderable();
   }
 
   getTerminalById(terminalId: string): TerminalRecord | undefined {
-    return this.#tabs.get(terminalId)?.record;
+    return this.#list.get(terminalId)?.record;
   }
 
   /** Fails with "Terminal ID not found". */
   getTerminalOrThrow(terminalId: string): TerminalRecord {
-    return this.#tabs.getOrThrow(terminalId).record;
+    return this.#list.getOrThrow(terminalId).record;
   }
 
   /** Answers the id when a tab has it; titles are not consulted. */
   findTerminalId(idOrName: string): string | undefined {
-    return this.#tabs.get(idOrName)?.record.id;
+    return this.#list.get(idOrName)?.record.id;
   }
 
   /** The tab with that id, else every tab with exactly that title; `bestMatch` only when there is no doubt. */
@@ -166,7 +168,7 @@ export class TerminalService {
 
   /** The tab's configuration with every connection field, credentials included. */
   getTerminalConfig(terminalId: string): TerminalConfig | null {
-    return this.#tabs.get(terminalId)?.config ?? null;
+    return this.#list.get(terminalId)?.config ?? null;
   }
 
   /** Fails with "Terminal ID not found". */
@@ -175,12 +177,12 @@ export class TerminalService {
   }
 
   getTerminalRuntimeSnapshot(terminalId: string): TerminalRuntimeSnapshot | null {
-    const tab = this.#tabs.get(terminalId);
+    const tab = this.#list.get(terminalId);
     return tab ? runtimeSnapshot(tab) : null;
   }
 
   isTerminalReconnectable(terminalId: string): boolean {
-    const tab = this.#tabs.get(terminalId);
+    const tab = this.#list.get(terminalId);
     return tab !== undefined && isReconnectable(tab);
   }
 
@@ -192,21 +194,19 @@ export class TerminalService {
     return canUseFilesystem(record);
   }
 
-  // The machine behind a tab
-
   /** The working directory as last reported by the tab's shell. */
   getCwd(terminalId: string): string | undefined {
-    const tab = this.#tabs.get(terminalId);
+    const tab = this.#list.get(terminalId);
     return tab?.backend.getCwd(tab.record.ptyId);
   }
 
   async getHomeDir(terminalId: string): Promise<string | undefined> {
-    const tab = this.#tabs.get(terminalId);
+    const tab = this.#list.get(terminalId);
     return tab?.backend.getHomeDir(tab.record.ptyId);
   }
 
   getRemoteOs(terminalId: string): RemoteOs | undefined {
-    const tab = this.#tabs.get(terminalId);
+    const tab = this.#list.get(terminalId);
     if (!tab) return undefined;
     tab.record.remoteOs ??= tab.backend.getRemoteOs(tab.record.ptyId);
     return tab.record.remoteOs;
@@ -219,7 +219,7 @@ export class TerminalService {
     timeoutMs = 6000,
     options?: ExecOnSessionOptions,
   ): Promise<ExecOnSessionResult | null> {
-    const tab = this.#tabs.get(terminalId);
+    const tab = this.#list.get(terminalId);
     return (await tab?.backend.execOnSession?.(tab.record.ptyId, command, timeoutMs, options)) ?? null;
   }
 
@@ -230,33 +230,31 @@ export class TerminalService {
 
   /** Tabs with equal identities share one file system. Fails with "Terminal ID not found". */
   getFileSystemIdentity(terminalId: string): string | null {
-    const { record, config } = this.#tabs.getOrThrow(terminalId);
+    const { record, config } = this.#list.getOrThrow(terminalId);
     return record.capabilities.supportsFilesystem ? identity.sessionMachineIdentity(config) : null;
   }
 
   /** Tabs with equal identities share one resource monitor. Fails with "Terminal ID not found". */
   getMonitorIdentity(terminalId: string): string | null {
-    const { record, config } = this.#tabs.getOrThrow(terminalId);
+    const { record, config } = this.#list.getOrThrow(terminalId);
     return record.capabilities.supportsMonitor ? identity.sessionMachineIdentity(config) : null;
   }
 
   /** Tabs with equal identities reach one machine, as whichever user. */
   getTransferMachineIdentity(terminalId: string): string | null {
-    const tab = this.#tabs.get(terminalId);
+    const tab = this.#list.get(terminalId);
     return tab?.record.capabilities.supportsFilesystem ? identity.transferMachineIdentity(tab.config) : null;
   }
 
-  // Input
-
   /** Types into the tab; what a connecting tab cannot take yet is held and follows when it is ready. */
   write(terminalId: string, data: string): void {
-    this.#tabs.get(terminalId)?.input.write(data);
+    this.#list.get(terminalId)?.input.write(data);
   }
 
   /** Types into every listed tab that can take input now; answers the ids of those. */
   writeBroadcast(terminalIds: readonly string[], data: string): string[] {
     return terminalIds.filter((id) => {
-      const tab = this.#tabs.get(id);
+      const tab = this.#list.get(id);
       if (!tab || !canWrite(tab.record)) return false;
       tab.input.send(data);
       return true;
@@ -266,12 +264,12 @@ export class TerminalService {
   /** Types dropped paths, each as one word of the tab's shell. */
   writePaths(terminalId: string, paths: readonly string[]): void {
     const text = escapeShellPathList(paths, this.getRemoteOs(terminalId));
-    if (text) this.#tabs.get(terminalId)?.input.send(text);
+    if (text) this.#list.get(terminalId)?.input.send(text);
   }
 
   /** Types Ctrl-C. */
   interrupt(terminalId: string): void {
-    this.#tabs.get(terminalId)?.input.send('\x03');
+    this.#list.get(terminalId)?.input.send('\x03');
   }
 
   /** Remembers the selection that a window reports, also for a tab that is not there yet. */
@@ -283,20 +281,18 @@ export class TerminalService {
     return this.#tabs.selections.get(terminalId) ?? '';
   }
 
-  // Output
-
   /** The tab's output from an absolute offset on, as far as it is still kept. */
   getBufferDelta(terminalId: string, fromOffset: number): string {
-    return this.#tabs.get(terminalId)?.output.delta(fromOffset) ?? '';
+    return this.#list.get(terminalId)?.output.delta(fromOffset) ?? '';
   }
 
   getCurrentOffset(terminalId: string): number {
-    return this.#tabs.get(terminalId)?.output.offset ?? 0;
+    return this.#list.get(terminalId)?.output.offset ?? 0;
   }
 
   /** The last lines of the tab's screen and scrollback; as many as the screen has when no count is given. */
   getRecentOutput(terminalId: string, lines?: number): string {
-    return this.#tabs.get(terminalId)?.output.recent(lines) ?? '';
+    return this.#list.get(terminalId)?.output.recent(lines) ?? '';
   }
 
   /** Active recordings: tab id to recording id. */
@@ -318,15 +314,13 @@ export class TerminalService {
     return this.activeRecordings.has(terminalId);
   }
 
-  // Tracked commands
-
   /** Runs a command in the tab and waits for its end, at most 120 seconds; then it goes on in the background. */
   async runCommandAndWait(
     terminalId: string,
     command: string,
     options: RunCommandOptions = {},
   ): Promise<TerminalCommandResult> {
-    const { commands } = this.#tabs.getOrThrow(terminalId);
+    const { commands } = this.#list.getOrThrow(terminalId);
     const { id } = commands.start(command, 'wait', options.onFinished);
     return commands.wait(id, options);
   }
@@ -337,7 +331,7 @@ export class TerminalService {
     command: string,
     onFinished?: (result: TerminalCommandResult) => void,
   ): Promise<string> {
-    const { id, dispatched } = this.#tabs
+    const { id, dispatched } = this.#list
       .getOrThrow(terminalId)
       .commands.start(command, 'nowait', onFinished);
     await dispatched;
@@ -350,7 +344,7 @@ export class TerminalService {
     taskId: string,
     options: RunCommandOptions = {},
   ): Promise<TerminalCommandResult> {
-    const tab = this.#tabs.get(terminalId);
+    const tab = this.#list.get(terminalId);
     if (!tab) throw new Error(`Task ${taskId} not found.`);
     return tab.commands.wait(taskId, options);
   }
@@ -361,15 +355,13 @@ export class TerminalService {
 
   /** The tab's commands, newest first; none while the tab is initialising. */
   getCommandTasks(terminalId: string): TerminalCommandTask[] {
-    const tab = this.#tabs.get(terminalId);
+    const tab = this.#list.get(terminalId);
     return !tab || tab.record.isInitializing ? [] : tab.commands.list();
   }
 
   getActiveTaskId(terminalId: string): string | undefined {
-    return this.#tabs.get(terminalId)?.commands.active?.id;
+    return this.#list.get(terminalId)?.commands.active?.id;
   }
-
-  // Files: paths may be relative to the tab's working directory or start at its home directory
 
   readFile(terminalId: string, path: string): Promise<Uint8Array> {
     return this.#files.on(terminalId, path, (backend, ptyId, target) => backend.readFile(ptyId, target));
@@ -473,18 +465,18 @@ export class TerminalService {
 
   /** The path as the file operations use it. Fails with "Terminal ID not found". */
   async resolvePathForFileSystem(terminalId: string, path: string): Promise<string> {
-    return this.#files.resolve(this.#tabs.getOrThrow(terminalId), path);
+    return this.#files.resolve(this.#list.getOrThrow(terminalId), path);
   }
 
   /** The path as the file operations use it; unchanged for a missing tab. */
   async resolvePath(terminalId: string, path: string): Promise<string> {
-    const tab = this.#tabs.get(terminalId);
+    const tab = this.#list.get(terminalId);
     return tab ? this.#files.resolve(tab, path) : path;
   }
 
   /** Asks the tab's shell for its directories where that takes an effort. */
   async refreshTerminalSessionState(terminalId: string): Promise<void> {
-    const tab = this.#tabs.get(terminalId);
+    const tab = this.#list.get(terminalId);
     if (tab) await this.#files.refresh(tab);
   }
 

@@ -71,8 +71,6 @@ export class TabCommands {
     return Array.from(this.#commands.values(), ({ task }) => task).reverse();
   }
 
-  // Starting
-
   /** Starts a command; `dispatched` resolves when the tab has it. Fails when the tab is not ready or busy. */
   start(
     command: string,
@@ -182,8 +180,6 @@ export class TabCommands {
     if (isSilent) this.#finish(command, undefined);
   }
 
-  // What the tab's output says
-
   /** Takes note of output as users see it, which ends at the given offset. */
   hear(text: string, endOffset: number): void {
     this.#active?.hear(text, endOffset);
@@ -211,8 +207,6 @@ export class TabCommands {
       if (command.reportedEnd === report) this.#finish(command, exitCode);
     });
   }
-
-  // Ending
 
   #readOutput(command: TrackedCommand): CommandOutput {
     return this.#record.remoteOs === 'windows' ? this.#windows.readOutput(command) : command.readOutput();
@@ -274,8 +268,6 @@ export class TabCommands {
     this.#active?.close();
     this.#active = undefined;
   }
-
-  // Waiting
 
   /** Waits for a command's end, its caller's abort or skip, or the time limit, whichever comes first. */
   async wait(taskId: string, options: RunCommandOptions): Promise<TerminalCommandResult> {

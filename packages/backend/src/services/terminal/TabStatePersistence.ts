@@ -9,8 +9,8 @@ export class TabStatePersistence {
   readonly #records: () => PersistedTerminal[];
   #timer: NodeJS.Timeout | undefined;
   #isRestoring = false;
-  /** Before a restore an empty list only says that nothing has been opened yet. */
-  #hasContent = false;
+  /** Whether the stored list is this run's own. Before that, an empty one only says that nothing is open yet. */
+  #isOwnList = false;
 
   constructor(store: TabStateStorage | undefined, records: () => PersistedTerminal[]) {
     this.#store = store;
@@ -19,15 +19,17 @@ export class TabStatePersistence {
 
   schedule(): void {
     if (!this.#store) return;
-    this.#hasContent = true;
     clearTimeout(this.#timer);
     this.#timer = setTimeout(() => this.flush(), PERSIST_FLUSH_DELAY_MS);
   }
 
   flush(): void {
     clearTimeout(this.#timer);
-    if (this.#isRestoring || !this.#hasContent) return;
-    this.#store?.save(this.#records());
+    if (!this.#store || this.#isRestoring) return;
+    const records = this.#records();
+    if (records.length === 0 && !this.#isOwnList) return;
+    this.#isOwnList = true;
+    this.#store.save(records);
   }
 
   /** Hands the stored tabs to `open`, one after the other, and saves what has become of them. */
@@ -40,7 +42,7 @@ export class TabStatePersistence {
     } finally {
       this.#isRestoring = false;
     }
-    this.#hasContent = true;
+    this.#isOwnList = true;
     this.flush();
   }
 }

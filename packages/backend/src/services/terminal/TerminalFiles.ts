@@ -1,12 +1,12 @@
 import { posix, win32 } from 'node:path';
 import type { FileSystemEntry } from '@tovrel/shared/terminals.ts';
+import type { TabList } from './TabList.ts';
 import {
   isTerminalFileSystemBackend,
   type TerminalBackend,
   type TerminalFileSystemBackend,
 } from './TerminalBackend.ts';
 import type { TerminalTab } from './TerminalTab.ts';
-import type { TerminalTabs } from './TerminalTabs.ts';
 
 export interface DirectoryListing {
   /** The directory that was listed. */
@@ -18,10 +18,10 @@ type FileBackend = TerminalBackend & TerminalFileSystemBackend;
 
 /** Reaches the files of a tab's machine by paths as a user of that tab writes them. */
 export class TerminalFiles {
-  readonly #tabs: TerminalTabs;
+  readonly #list: TabList;
 
-  constructor(tabs: TerminalTabs) {
-    this.#tabs = tabs;
+  constructor(list: TabList) {
+    this.#list = list;
   }
 
   /** Runs one file operation with the path resolved. */
@@ -30,20 +30,20 @@ export class TerminalFiles {
     path: string,
     operation: (backend: FileBackend, ptyId: string, path: string) => Promise<T>,
   ): Promise<T> {
-    const tab = this.#tabs.getOrThrow(terminalId);
+    const tab = this.#list.getOrThrow(terminalId);
     const resolved = await this.resolve(tab, path);
     return operation(fileBackend(tab), tab.record.ptyId, resolved);
   }
 
   async rename(terminalId: string, sourcePath: string, targetPath: string): Promise<void> {
-    const tab = this.#tabs.getOrThrow(terminalId);
+    const tab = this.#list.getOrThrow(terminalId);
     const source = await this.resolve(tab, sourcePath);
     const target = await this.resolve(tab, targetPath);
     return fileBackend(tab).renamePath(tab.record.ptyId, source, target);
   }
 
   async listDirectory(terminalId: string, path?: string): Promise<DirectoryListing> {
-    const tab = this.#tabs.getOrThrow(terminalId);
+    const tab = this.#list.getOrThrow(terminalId);
     const backend = fileBackend(tab);
     const list = async (directory: string): Promise<DirectoryListing> => ({
       path: directory,
@@ -101,7 +101,7 @@ export class TerminalFiles {
     if (!tab.backend.refreshSessionState) return;
     // The last known directories serve as well when the machine does not answer.
     await tab.backend.refreshSessionState(tab.record.ptyId).catch(() => {});
-    this.#tabs.refreshMetadata(tab);
+    this.#list.refreshMetadata(tab);
   }
 }
 
