@@ -121,6 +121,19 @@ test('twenty tabs run their commands side by side', async (t) => {
   });
 });
 
+test('files are reached from where the shell stands, or from home when that place is gone', async (t) => {
+  const { service, id, run } = await openShell(t);
+  await run('mkdir -p ~/project/src && cd ~/project');
+  await service.writeFile(id, 'src/größe.txt', 'text');
+  assert.equal((await run('cat ~/project/src/größe.txt')).stdoutDelta, 'text');
+  const { path, entries } = await service.listDirectory(id);
+  assert.deepEqual([path, entries.map(({ name }) => name)], [join(home, 'project'), ['src']]);
+  await service.renamePath(id, 'src', '~/moved');
+  await run('rmdir ~/project');
+  assert.equal((await service.listDirectory(id, ' ')).path, home);
+  await assert.rejects(service.listDirectory(id, '~/project'), { code: 'ENOENT' });
+});
+
 test('a tab that never reports an end is free again when the waiter gives up', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout', 'setInterval'] });
   const backend = new ScriptedBackend();
