@@ -180,7 +180,7 @@ export class GatewayService {
       const isInserted = startMode === 'inserted' && context.activeRunId !== null;
       const agentRunId = (isInserted && metadata.agentRunId) || randomUUID();
       if (context.activeRunId) {
-        await this.stopTask(sessionId, {
+        await this.#stop(context, {
           waitForCompletion: true,
           preserveProfileLock: true,
           preserveAgentRun: isInserted,

@@ -14,6 +14,7 @@ import { BackgroundWorkRegistry } from './BackgroundWorkRegistry.ts';
 /** What waits for one agent run. */
 interface RunRecords {
   sessionId: string;
+  agentRunId: string;
   /** Oldest first. */
   insertions: QueuedInsertion[];
   /** Each settles one wait for an insertion. */
@@ -45,7 +46,7 @@ export class AgentRunNotifications {
       content,
       id: randomUUID(),
       sessionId,
-      agentRunId: insertion.originAgentRunId!,
+      agentRunId: run.agentRunId,
       createdAt: Date.now(),
     });
     for (const settle of run.waiters) settle(true);
@@ -130,7 +131,7 @@ export class AgentRunNotifications {
     if (known) return known;
     const owner = { sessionId, agentRunId };
     const records: RunRecords = {
-      sessionId,
+      ...owner,
       insertions: [],
       waiters: new Set(),
       commands: new BackgroundWorkRegistry(owner, ({ historyCommandMatchId }) => historyCommandMatchId),

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { type TestContext, test } from 'node:test';
+import { setImmediate } from 'node:timers/promises';
 import { WebSocket } from 'ws';
 import { GatewayRateLimiter } from './GatewayRateLimiter.ts';
 import type { GatewayTransport } from './GatewayTransport.ts';
@@ -123,6 +124,25 @@ test('pushes reach every client; stopping closes them and frees the port', async
   );
   assert.equal(hub.transports.size, 0);
   await assert.rejects(fetch(`http://127.0.0.1:${port}/`));
+});
+
+test('a client that stops reading is let go, and the others stay', async (t) => {
+  const { port, hub } = await startAdapter(t);
+  const [stalled, reading] = [0, 1].map(() => new WebSocket(`ws://127.0.0.1:${port}/`)) as [
+    WebSocket,
+    WebSocket,
+  ];
+  stalled.on('error', () => {});
+  await Promise.all([once(stalled, 'open'), once(reading, 'open')]);
+  while (hub.transports.size < 2) await setImmediate();
+  stalled.pause();
+  for (let megabytes = 0; hub.transports.size === 2 && megabytes < 200; megabytes++) {
+    hub.send('terminal:data', 'x'.repeat(1e6));
+    await setImmediate();
+  }
+  assert.equal(hub.transports.size, 1);
+  assert.equal(reading.readyState, WebSocket.OPEN);
+  reading.close();
 });
 
 test('a port that is taken fails the start', async (t) => {
