@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { TerminalConfig, WinrmConnectionConfig } from '@tovrel/shared/connectionConfigs.ts';
 import type { TerminalSystemInfo } from '@tovrel/shared/terminals.ts';
+import { messageOf } from '../util/messageOf.ts';
 import { TurnQueue } from '../util/TurnQueue.ts';
 import { withTimeLimit } from '../util/withTimeLimit.ts';
 import { statusLine } from './ssh/statusLines.ts';
@@ -151,8 +152,7 @@ async function connect(instance: WinRMInstance): Promise<boolean> {
   try {
     await session.connect();
   } catch (error) {
-    const reason = error instanceof Error ? error.message : String(error);
-    instance.onData?.(statusLine('failure', `WinRM connection failed: ${reason}`));
+    instance.onData?.(statusLine('failure', `WinRM connection failed: ${messageOf(error)}`));
     instance.state = 'failed';
     instance.onExit?.(-1);
     return false;

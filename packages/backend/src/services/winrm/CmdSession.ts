@@ -87,10 +87,10 @@ export class CmdSession implements WindowsSession {
   }
 
   async #followDirectory(prefix: string, command: string): Promise<void> {
-    const target = readDirectoryChange(command);
-    this.cwd = target
-      ? await followDirectoryChange(this.cwd, target, () =>
-          this.#askDirectory(`${prefix}cd /d "${target}" & cd`),
+    const change = readDirectoryChange(command);
+    this.cwd = change
+      ? await followDirectoryChange(this.cwd, change, () =>
+          this.#askDirectory(`${prefix}cd /d "${change.target}" & cd`),
         )
       : ((await this.#askDirectory(`${prefix}cd`)) ?? this.cwd);
   }

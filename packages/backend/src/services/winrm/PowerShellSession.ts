@@ -34,8 +34,8 @@ export class PowerShellSession implements WindowsSession {
     });
     if (stdout) this.#print(transcript.stdout(stdout));
     if (stderr) this.#print(transcript.stderr(stderr));
-    const target = hadErrors ? undefined : readDirectoryChange(command);
-    if (target) this.cwd = await followDirectoryChange(this.cwd, target, () => this.#askDirectory());
+    const change = hadErrors ? undefined : readDirectoryChange(command);
+    if (change) this.cwd = await followDirectoryChange(this.cwd, change, () => this.#askDirectory());
     return { stdout, stderr, exitCode: exitCode || (hadErrors ? 1 : 0) };
   }
 

@@ -31,6 +31,8 @@ export interface WinHttpResponse {
   headers: http.IncomingHttpHeaders;
 }
 
+type PostOnce = (authorization: string, body: string) => Promise<WinHttpResponse>;
+
 /** Posts SOAP envelopes to a Windows host and proves for each who sends it. */
 export class WinHttpAuth {
   readonly #options: WinHttpOptions;
@@ -63,7 +65,7 @@ export class WinHttpAuth {
   /** Answers whatever the host says in the end, also that it refuses the user. */
   async post(body: string, extraHeaders: Record<string, string> = {}): Promise<WinHttpResponse> {
     const agent = this.#restingAgents.pop() ?? this.#createAgent();
-    const postOnce = (authorization: string, content: string) =>
+    const postOnce: PostOnce = (authorization, content) =>
       this.#postOnce(agent, content, { Authorization: authorization, ...extraHeaders });
     try {
       if (this.authKind() === 'basic') return await postOnce(this.#basicAuthorization(), body);
@@ -81,11 +83,19 @@ export class WinHttpAuth {
     return `Basic ${Buffer.from(`${user}:${password}`).toString('base64')}`;
   }
 
-  async #postNtlm(
-    postOnce: (authorization: string, content: string) => Promise<WinHttpResponse>,
-    body: string,
-  ): Promise<WinHttpResponse> {
-    const { user, domain } = this.#user;
+  async #postNtlm(postOnce: PostOnce, body: string): Promise<WinHttpResponse> {
+    const { domain } = this.#user;
+    const answer = await this.#shakeHands(postOnce, body, domain);
+    const capitals = domain.toUpperCase();
+    if (answer.status !== 401 || domain === capitals) return answer;
+    // The proof is computed with the domain as the user writes it, but sent beside the domain in capitals; a host that
+    // goes by what it is sent wants capitals in both places.
+    const second = await this.#shakeHands(postOnce, body, capitals);
+    if (second.status !== 401) this.#user.domain = capitals;
+    return second;
+  }
+
+  async #shakeHands(postOnce: PostOnce, body: string, domain: string): Promise<WinHttpResponse> {
     const offer = await postOnce(`Negotiate ${createType1(domain).toString('base64')}`, '');
     if (offer.status !== 401) {
       if (offer.status >= 200 && offer.status < 300 && offer.body) return offer;
@@ -95,7 +105,7 @@ export class WinHttpAuth {
     }
     const challenge = parseType2(readServerToken(offer.headers['www-authenticate']));
     const credentials = {
-      username: user,
+      username: this.#user.user,
       password: this.#options.password,
       domain: domain || challenge.targetName,
     };

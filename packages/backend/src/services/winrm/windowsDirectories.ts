@@ -1,14 +1,22 @@
 import { win32 } from 'node:path';
 
-const DIRECTORY_CHANGE = /^\s*(?:cd|chdir|set-location)(?:\s+|(?=[.\\/]))(?:\/d(?:\s+|$))?(.+)$/is;
+const DIRECTORY_CHANGE = /^\s*(?:cd|chdir|set-location)(?:\s+|(?=[.\\/]))(?!\/d\s*$)(?:\/d\s+)?(.+)$/is;
+const QUOTED = /"[^"]*"|'[^']*'/g;
 /** Everything else can mean something to the shell: a variable, a quote, a home directory, an option. */
 const PLAIN_PATH = /^(?![-~])[\p{L}\p{N}_ .:\\/()-]+$/u;
-/** With one of these the line does more than change the directory. */
-const MORE_THAN_A_PATH = /[&|<>;]/;
 
-/** Where the command wants to go, when changing the directory is what it is for. */
-export function readDirectoryChange(command: string): string | undefined {
-  return DIRECTORY_CHANGE.exec(command)?.[1]?.replaceAll('"', '').trim() || undefined;
+export interface DirectoryChange {
+  /** Without double quotes. */
+  target: string;
+  /** The line goes on after the change, so where it ends is anyone's guess. */
+  isCompound: boolean;
+}
+
+/** What the command says about the directory to go to, when going there is what it begins with. */
+export function readDirectoryChange(command: string): DirectoryChange | undefined {
+  const words = DIRECTORY_CHANGE.exec(command)?.[1] ?? '';
+  const target = words.replaceAll('"', '').trim();
+  return target ? { target, isCompound: /[&|<>;]/.test(words.replaceAll(QUOTED, '')) } : undefined;
 }
 
 /** The directory that a change leads to, or nothing when only the host can say. */
@@ -23,9 +31,9 @@ export function resolveWinCwd(current: string | undefined, target: string): stri
 /** The directory after a change that has succeeded; where it cannot be known, everything stays as it was. */
 export async function followDirectoryChange(
   current: string | undefined,
-  target: string,
+  { target, isCompound }: DirectoryChange,
   askHost: () => Promise<string | undefined>,
 ): Promise<string | undefined> {
-  if (MORE_THAN_A_PATH.test(target)) return current;
+  if (isCompound) return current;
   return resolveWinCwd(current, target) ?? (await askHost()) ?? current;
 }
