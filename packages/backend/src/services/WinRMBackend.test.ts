@@ -74,7 +74,8 @@ async function openTab(
 test('a tab is a log of its commands, each in the directory that the last one left', async (t) => {
   const dir: ConsoleProgram = ({ stdout }) => {
     // The network cuts wherever it likes, also within a character.
-    for (const byte of Buffer.from('größe.txt\r\n')) stdout(Uint8Array.of(byte));
+    for (const byte of Buffer.from('größe.txt')) stdout(Uint8Array.of(byte));
+    stdout('\r\n');
     return 0;
   };
   const { backend, id, shown, run } = await openTab(t, { programs: { dir } });

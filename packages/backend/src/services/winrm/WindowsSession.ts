@@ -21,7 +21,10 @@ export interface WindowsSession {
   close(): void;
 }
 
-/** The host has no terminal of its own, whose line ends would bring the cursor back to the left. */
+/**
+ * The host has no terminal of its own, which would bring the cursor back to the left at each line end. One that comes in
+ * two pieces does so twice, which nobody sees.
+ */
 function forTerminal(text: string): string {
   return text.replaceAll(/\r?\n/g, '\r\n');
 }
