@@ -177,12 +177,14 @@ test('clients that replay the actions, and the store after a flush, hold the lis
   }
 });
 
-test('a process that is ended while an answer streams in leaves what it flushed; asked to end, it leaves all', async (t) => {
+test('a process that is killed while an answer streams in leaves what it flushed; any other end leaves all', async (t) => {
   const endings = [
-    { signal: 'SIGKILL', column: 1 },
-    { signal: 'SIGTERM', column: 0 },
+    { signal: 'SIGKILL', column: 1, end: [null, 'SIGKILL'] },
+    { signal: 'SIGTERM', column: 0, end: [null, 'SIGTERM'] },
+    // Makes the process end itself.
+    { signal: 'SIGUSR2', column: 0, end: [1, null] },
   ] as const;
-  for (const { signal, column } of endings) {
+  for (const { signal, column, end } of endings) {
     const filePath = join(temporaryDirectory(t), 'history.sqlite');
     const fixture = join(import.meta.dirname, 'history', 'streamEvents.fixture.ts');
     const child = spawn(process.execPath, [fixture, filePath], { stdio: ['ignore', 'pipe', 'inherit'] });
@@ -192,7 +194,7 @@ test('a process that is ended while an answer streams in leaves what it flushed;
       lastLine = line.split(' ');
       if (Number(lastLine[1]) >= 500) child.kill(signal);
     }
-    assert.deepEqual(await exited, [null, signal]);
+    assert.deepEqual(await exited, end);
 
     const database = openSqliteDatabase(filePath);
     assert.deepEqual(
@@ -226,19 +228,21 @@ const approval: AgentEvent = { type: 'command_ask', approvalId: 'step', toolName
 test('a pending approval outlives a flush in memory only, and goes with its answer or its run', (t) => {
   const store = openStore(t);
   const service = new UIHistoryService({ store });
-  const endings: AgentEvent[] = [
-    { type: 'command_started', isNowait: false, ...step },
-    { type: 'done' },
-    ask('next', 'Never mind'),
+  const endings: [event: AgentEvent, isUnanswered: boolean][] = [
+    [{ type: 'command_started', isNowait: false, ...step }, false],
+    [{ type: 'done' }, true],
+    [ask('next', 'Never mind'), true],
   ];
-  for (const ending of endings) {
+  for (const [ending, isUnanswered] of endings) {
     const types = () => service.getMessages(ending.type).map((message) => message.type);
     service.recordEvent(ending.type, approval);
     service.flush();
     assert.deepEqual(types(), ['ask']);
     assert.deepEqual(store.loadUiSession(ending.type)!.messages, []);
-    service.recordEvent(ending.type, ending);
+    const actions = service.recordEvent(ending.type, ending);
     assert.ok(!types().includes('ask'), ending.type);
+    // Who answers takes the question away; nobody else would.
+    assert.equal(actions[0]?.type === 'REMOVE_MESSAGE', isUnanswered, ending.type);
   }
   service.dispose();
 });
@@ -256,6 +260,47 @@ test('a failed incremental write is made good by a full one, also for what is st
   service.recordEvent('s', { type: 'done' });
   service.flush();
   assert.equal(store.loadUiSession('s')!.messages[0]!.content, 'half and half');
+  service.dispose();
+});
+
+test('a stream without a pause is written all the same', (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout', 'setInterval'] });
+  const store = openStore(t);
+  const service = new UIHistoryService({ store });
+  for (let second = 0; second < 12; second++) {
+    service.recordEvent('s', say('x'));
+    t.mock.timers.tick(1000);
+  }
+  assert.equal(store.loadUiSession('s')?.messages[0]?.content, 'x'.repeat(10));
+  service.dispose();
+});
+
+test('a session that cannot be written holds up no other, and is written as soon as it can be', (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout', 'setInterval'] });
+  const logged = t.mock.method(console, 'error', () => {});
+  const store = openStore(t);
+  const service = new UIHistoryService({ store });
+  service.recordEvent('bad', say('text'));
+  service.recordEvent('good', say('text'));
+  const { appendUiSessionMessages } = store;
+  const fail = () => {
+    throw new Error('disk I/O error');
+  };
+  const mocks = [
+    t.mock.method(store, 'appendUiSessionMessages', (...args: Parameters<typeof appendUiSessionMessages>) =>
+      args[0] === 'bad' ? fail() : appendUiSessionMessages.apply(store, args),
+    ),
+    t.mock.method(store, 'saveUiSessions', fail),
+  ];
+  t.mock.timers.tick(1500);
+  assert.equal(logged.mock.callCount(), 1);
+  assert.deepEqual(
+    store.listUiSessionSummaries().map(({ id }) => id),
+    ['good'],
+  );
+  for (const { mock } of mocks) mock.restore();
+  t.mock.timers.tick(5000);
+  assert.ok(store.loadUiSession('bad'));
   service.dispose();
 });
 

@@ -17,6 +17,9 @@ import {
 /** Quiet time after the last event before the changes are written. */
 const FLUSH_DEBOUNCE_MS = 1500;
 
+/** How long changes wait for such a pause: in a stream without one, this is all that a crash can cost. */
+const MAX_FLUSH_DELAY_MS = 5000;
+
 /** Sessions kept in memory; beyond that, those that rest longest are left to the store. */
 const MAX_CACHED_SESSIONS = 32;
 
@@ -24,8 +27,8 @@ export type BranchResult =
   { ok: true; sessionId: string; title: string; messageCount: number } | { ok: false; reason: string };
 
 /**
- * What the chat view shows of every conversation. The sessions in memory are the truth; the store trails them by at most
- * one pause between events.
+ * What the chat view shows of every conversation. The sessions in memory are the truth; the store trails them by a few
+ * seconds at most.
  */
 export class UIHistoryService {
   readonly #store: HistorySqliteStore;
@@ -33,7 +36,9 @@ export class UIHistoryService {
   readonly #sessions = new Map<string, LiveUiSession>();
   readonly #summaries: Map<string, UiSessionSummary>;
   readonly #dirtySessions = new Set<string>();
-  #flushTimer: NodeJS.Timeout | undefined;
+  #pauseTimer: NodeJS.Timeout | undefined;
+  /** Runs while there may be changes that are not written. */
+  #limitTimer: NodeJS.Timeout | undefined;
   readonly #stopFlushingOnExit: () => void;
 
   constructor(options: { store?: HistorySqliteStore } = {}) {
@@ -52,26 +57,21 @@ export class UIHistoryService {
     return actions;
   }
 
-  /** Writes the changes of one session, or of all. */
+  /** Writes the changes of one session, or of all; a session that cannot be written holds up no other. */
   flush(sessionId?: string): void {
-    const ids = sessionId === undefined ? [...this.#dirtySessions] : [sessionId];
-    const sessions = ids.flatMap((id) => (this.#dirtySessions.has(id) ? (this.#sessions.get(id) ?? []) : []));
-    if (sessions.length === 0) return;
-    for (const { session } of sessions) restoreLegacyAutoTitleIfTruncated(session);
-    try {
-      for (const live of sessions) this.#writeChanges(live);
-    } catch {
-      // Whatever the incremental write stumbled over, writing the sessions whole puts right, or it tells the reason.
-      this.#store.saveUiSessions(
-        sessions.map((live) => {
-          const session = withoutApprovals(live.session);
-          return { session, summary: buildUiSessionSummary(session) };
-        }),
-      );
-      for (const live of sessions) live.persistedMessageCount = live.messages.length;
+    const failures: unknown[] = [];
+    for (const id of sessionId === undefined ? [...this.#dirtySessions] : [sessionId]) {
+      const live = this.#sessions.get(id);
+      if (!live || !this.#dirtySessions.has(id)) continue;
+      try {
+        this.#write(live);
+        this.#dirtySessions.delete(id);
+      } catch (error) {
+        failures.push(error);
+      }
     }
-    for (const id of ids) this.#dirtySessions.delete(id);
     this.#dropRestingSessions();
+    if (failures.length > 0) throw failures[0];
   }
 
   getMessages(sessionId: string): UiMessage[] {
@@ -179,7 +179,8 @@ export class UIHistoryService {
 
   /** Writes what is left and lets go of the process; the store stays open. */
   dispose(): void {
-    clearTimeout(this.#flushTimer);
+    clearTimeout(this.#pauseTimer);
+    clearInterval(this.#limitTimer);
     this.#stopFlushingOnExit();
     try {
       this.flush();
@@ -211,16 +212,22 @@ export class UIHistoryService {
     return new LiveUiSession(session, countCommonHead(stored.messages, session.messages));
   }
 
-  /** Every event puts the write off; the timer does not keep the process alive. */
+  /** Every event puts the write off, within the limit; the timers do not keep the process alive. */
   #scheduleFlush(): void {
-    clearTimeout(this.#flushTimer);
-    this.#flushTimer = setTimeout(() => {
-      try {
-        this.flush();
-      } catch (error) {
-        console.error('[UIHistory] auto-flush failed:', error);
-      }
-    }, FLUSH_DEBOUNCE_MS).unref();
+    clearTimeout(this.#pauseTimer);
+    this.#pauseTimer = setTimeout(() => this.#flushUnasked(), FLUSH_DEBOUNCE_MS).unref();
+    this.#limitTimer ??= setInterval(() => this.#flushUnasked(), MAX_FLUSH_DELAY_MS).unref();
+  }
+
+  #flushUnasked(): void {
+    try {
+      this.flush();
+      clearInterval(this.#limitTimer);
+      this.#limitTimer = undefined;
+    } catch (error) {
+      // The limit comes round again, and with it the next attempt.
+      console.error('[UIHistory] auto-flush failed:', error);
+    }
   }
 
   #flushNow(sessionId: string): void {
@@ -228,11 +235,17 @@ export class UIHistoryService {
     this.flush(sessionId);
   }
 
-  #writeChanges(live: LiveUiSession): void {
-    const session = withoutApprovals(live.session);
-    const head = live.messages.slice(0, live.persistedMessageCount);
-    const from = head.filter(isStored).length;
-    this.#store.appendUiSessionMessages(session.id, session.messages, from, buildUiSessionSummary(session));
+  #write(live: LiveUiSession): void {
+    restoreLegacyAutoTitleIfTruncated(live.session);
+    const session = { ...live.session, messages: live.messages.filter(isStored) };
+    const summary = buildUiSessionSummary(session);
+    const from = live.messages.slice(0, live.persistedMessageCount).filter(isStored).length;
+    try {
+      this.#store.appendUiSessionMessages(session.id, session.messages, from, summary);
+    } catch {
+      // Whatever the incremental write stumbled over, writing the session whole puts right, or it tells the reason.
+      this.#store.saveUiSessions([{ session, summary }]);
+    }
     live.persistedMessageCount = live.messages.length;
   }
 
@@ -253,8 +266,4 @@ export class UIHistoryService {
 /** A pending approval lives in memory only: after a restart nobody waits for its answer. */
 function isStored(message: UiMessage): boolean {
   return message.type !== 'ask';
-}
-
-function withoutApprovals(session: UiSession): UiSession {
-  return { ...session, messages: session.messages.filter(isStored) };
 }

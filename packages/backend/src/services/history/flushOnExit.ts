@@ -2,17 +2,19 @@ const SIGNALS = ['SIGINT', 'SIGTERM'] as const;
 
 const flushes = new Set<() => void>();
 const hookedSignals = new Set<NodeJS.Signals>();
-let isBeforeExitHooked = false;
+let isExitHooked = false;
 
 /**
- * Calls `flush` when the process is about to end, be it by itself or by a signal; the signal then has its normal effect.
+ * Calls `flush` when the process is about to end, be it by itself, by a failure or by a signal; the signal then has its
+ * normal effect.
  * Returns the function that takes `flush` off the list again.
  */
 export function flushOnExit(flush: () => void): () => void {
   flushes.add(flush);
-  if (!isBeforeExitHooked) {
-    isBeforeExitHooked = true;
-    process.once('beforeExit', flushAll);
+  if (!isExitHooked) {
+    isExitHooked = true;
+    // In front of the host's own listeners, which close the stores.
+    process.prependOnceListener('exit', flushAll);
   }
   for (const signal of SIGNALS) hookSignal(signal);
   return () => {

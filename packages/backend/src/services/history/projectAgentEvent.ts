@@ -61,17 +61,19 @@ const RUN_BOUNDARIES: ReadonlySet<AgentEvent['type']> = new Set(['user_input', '
  * same way.
  */
 export function projectAgentEvent(live: LiveUiSession, event: AgentEvent): UiUpdateAction[] {
-  dropSettledApprovals(live, event);
-  return PROJECTIONS[event.type]?.(live, event) ?? [];
+  return [...dropSettledApprovals(live, event), ...(PROJECTIONS[event.type]?.(live, event) ?? [])];
 }
 
-/** Clients take an approval out themselves when its user answers, so no action tells them. */
-function dropSettledApprovals(live: LiveUiSession, { type, messageId }: AgentEventFields): void {
+/** Clients take an approval out themselves when its user answers; only of one that nobody answered they must hear. */
+function dropSettledApprovals(live: LiveUiSession, { type, messageId }: AgentEventFields): UiUpdateAction[] {
   const endsAll = RUN_BOUNDARIES.has(type);
-  if (!endsAll && !ANSWERING_EVENTS.has(type)) return;
+  if (!endsAll && !ANSWERING_EVENTS.has(type)) return [];
   const isSettled = (message: UiMessage) =>
     message.type === 'ask' && (endsAll || message.backendMessageId === messageId);
-  if (live.messages.some(isSettled)) live.rearrange(live.messages.filter((message) => !isSettled(message)));
+  const settled = live.messages.filter(isSettled);
+  if (settled.length === 0) return [];
+  live.rearrange(live.messages.filter((message) => !isSettled(message)));
+  return endsAll ? settled.map((message) => removal(live, message)) : [];
 }
 
 function addUserInput(live: LiveUiSession, event: AgentEventFields): UiUpdateAction[] {
@@ -149,9 +151,7 @@ function removeAnswer(live: LiveUiSession, { messageId }: AgentEventFields): UiU
   live.rearrange(normalizeCompactionBoundaryMarkers(before.toSpliced(index, 1)));
   // A marker that stood at the message goes with it.
   const remaining = new Set(live.messages.map((message) => message.id));
-  return before
-    .filter((message) => !remaining.has(message.id))
-    .map((message) => ({ type: 'REMOVE_MESSAGE', sessionId: live.session.id, messageId: message.id }));
+  return before.filter((message) => !remaining.has(message.id)).map((message) => removal(live, message));
 }
 
 function rollBack(live: LiveUiSession, { messageId }: AgentEventFields): UiUpdateAction[] {
@@ -231,6 +231,10 @@ function patch(live: LiveUiSession, index: number, changes: Partial<Omit<UiMessa
   live.update(index, changes);
   const { id: messageId } = live.messages[index]!;
   return { type: 'UPDATE_MESSAGE', sessionId: live.session.id, messageId, patch: changes };
+}
+
+function removal(live: LiveUiSession, { id: messageId }: UiMessage): UiUpdateAction {
+  return { type: 'REMOVE_MESSAGE', sessionId: live.session.id, messageId };
 }
 
 function append(live: LiveUiSession, draft: MessageDraft, event: AgentEventFields): UiUpdateAction {

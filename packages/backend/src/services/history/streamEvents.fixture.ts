@@ -1,11 +1,13 @@
 // Streams an answer into the history database named on the command line until the process is ended from outside.
-// Each line it prints names how many words the service has recorded and how many it has flushed.
+// Each line it prints names how many words the service has recorded and how many it has flushed. On SIGUSR2 it exits as a
+// failing program does.
 import { writeSync } from 'node:fs';
 import { setImmediate } from 'node:timers/promises';
 import { ChatHistoryService } from '../ChatHistoryService.ts';
 import { UIHistoryService } from '../UIHistoryService.ts';
 import { HistorySqliteStore } from './HistorySqliteStore.ts';
 
+process.once('SIGUSR2', () => process.exit(1));
 const store = new HistorySqliteStore({ filePath: process.argv[2] });
 const views = new UIHistoryService({ store });
 const chats = new ChatHistoryService({ store });
