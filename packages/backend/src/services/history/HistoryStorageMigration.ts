@@ -3,6 +3,7 @@ import { setImmediate } from 'node:timers/promises';
 import type { StoredChatSession } from '@tovrel/shared/chatSessions.ts';
 import type { UiSession } from '@tovrel/shared/chatView.ts';
 import type { HistoryMigrationState } from '@tovrel/shared/historyMigration.ts';
+import { messageOf } from '../../util/messageOf.ts';
 import { ChatSessionTables } from './ChatSessionTables.ts';
 import { explainFailure } from './explainFailure.ts';
 import { HistorySqliteStore } from './HistorySqliteStore.ts';
@@ -106,6 +107,7 @@ export class HistoryStorageMigration {
     try {
       return await this.#migrate(paths);
     } catch (error) {
+      discardDraft(draftPathOf(paths));
       this.#emit({
         ...this.#state,
         status: 'error',
@@ -113,7 +115,7 @@ export class HistoryStorageMigration {
         phase: 'error',
         title: 'Conversation history migration failed',
         message: 'The legacy chat history could not be migrated automatically.',
-        error: error instanceof Error ? error.message : String(error),
+        error: messageOf(error),
       });
       throw error;
     }
@@ -129,21 +131,18 @@ export class HistoryStorageMigration {
       `Migrating ${chatSessions.length} backend conversation sessions.`,
     );
 
-    const draftPath = `${paths.sqliteDbPath}.migrating`;
+    const draftPath = draftPathOf(paths);
     removeDatabase(draftPath);
+    const database = openSqliteDatabase(draftPath);
     try {
-      const database = openSqliteDatabase(draftPath);
-      try {
-        await this.#fill(database, chatSessions, uiSessions);
-      } finally {
-        database.close();
-      }
-      removeDatabase(paths.sqliteDbPath);
-      renameSync(draftPath, paths.sqliteDbPath);
-    } catch (error) {
-      discardDraft(draftPath);
-      throw error;
+      await this.#fill(database, chatSessions, uiSessions);
+      // Only the main file moves. Closing writes the log into it too, but says nothing when the disk is full.
+      database.pragma('wal_checkpoint(TRUNCATE)');
+    } finally {
+      database.close();
     }
+    removeDatabase(paths.sqliteDbPath);
+    renameSync(draftPath, paths.sqliteDbPath);
     for (const path of [paths.legacyChatHistoryPath, paths.legacyUiHistoryPath]) {
       if (existsSync(path)) backUpLegacyFile(path);
     }
@@ -249,6 +248,11 @@ export class HistoryStorageMigration {
 /** A session counts one unit, and so does each of its messages. */
 function countUnits(sessions: readonly { messages: readonly unknown[] }[]): number {
   return sessions.reduce((sum, session) => sum + 1 + session.messages.length, 0);
+}
+
+/** Where the database is built. */
+function draftPathOf({ sqliteDbPath }: HistoryStoragePaths): string {
+  return `${sqliteDbPath}.migrating`;
 }
 
 /** Removes a database with what SQLite keeps beside it: a log left behind would be replayed into the next file. */

@@ -1,8 +1,10 @@
+import { messageOf } from '../../util/messageOf.ts';
+
 /** Runs `work`; an error that leaves it names the record at which it arose, before what went wrong. */
 export function explainFailure<Result>(record: string, work: () => Result): Result {
   try {
     return work();
   } catch (error) {
-    throw new Error(`${record}: ${error instanceof Error ? error.message : error}`, { cause: error });
+    throw new Error(`${record}: ${messageOf(error)}`, { cause: error });
   }
 }
