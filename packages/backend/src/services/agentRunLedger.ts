@@ -8,6 +8,8 @@ import type {
   AgentRunSummary,
   AgentRunUsageEvent,
 } from '@tovrel/shared/agentRuns.ts';
+import { attempt } from '../util/attempt.ts';
+import { withoutNulls } from '../util/withoutNulls.ts';
 import { openSqliteDatabase, type SqliteDatabase } from './history/openSqliteDatabase.ts';
 import { resolveHistoryStorageDir } from './history/storagePaths.ts';
 
@@ -88,7 +90,7 @@ export class AgentRunLedger {
 
   /** Opens a run; a run id that is known already keeps its record. */
   startRun(run: AgentRunStart): void {
-    attempt('startRun', undefined, () => {
+    attempt('[AgentRunLedger] startRun', undefined, () => {
       this.#database
         .prepare(
           `INSERT INTO runs (run_id, session_id, profile_id, model, input_preview, started_at, status)
@@ -107,7 +109,7 @@ export class AgentRunLedger {
 
   /** Adds the tokens of one model call to its run. */
   recordUsage(runId: string, usage: AgentRunUsage): void {
-    attempt('recordUsage', undefined, () => {
+    attempt('[AgentRunLedger] recordUsage', undefined, () => {
       const prompt = countTokens(usage.promptTokens);
       const completion = countTokens(usage.completionTokens);
       const total = Number.isFinite(usage.totalTokens) ? Math.floor(usage.totalTokens!) : null;
@@ -134,7 +136,7 @@ export class AgentRunLedger {
 
   /** Closes a run that is still running; an ended one keeps its end. */
   finishRun(runId: string, status: Exclude<AgentRunStatus, 'running'>, error?: string): void {
-    attempt('finishRun', undefined, () => {
+    attempt('[AgentRunLedger] finishRun', undefined, () => {
       this.#database
         .prepare(
           `UPDATE runs SET status = ?, ended_at = ?, error = ? WHERE run_id = ? AND status = 'running'`,
@@ -145,7 +147,7 @@ export class AgentRunLedger {
 
   /** The newest start first. */
   listRuns({ sessionId, status, limit = DEFAULT_LIST_LIMIT }: AgentRunFilter = {}): AgentRunRecord[] {
-    return attempt('listRuns', [], () => {
+    return attempt('[AgentRunLedger] listRuns', [], () => {
       const conditions: string[] = [];
       const values: string[] = [];
       if (sessionId) {
@@ -165,7 +167,7 @@ export class AgentRunLedger {
   }
 
   getRun(runId: string): { run: AgentRunRecord; usage: AgentRunUsageEvent[] } | undefined {
-    return attempt('getRun', undefined, () => {
+    return attempt('[AgentRunLedger] getRun', undefined, () => {
       const run = this.#database
         .prepare<AgentRunRecord>(`SELECT ${RUN_COLUMNS} FROM runs WHERE run_id = ?`)
         .get(runId);
@@ -183,7 +185,7 @@ export class AgentRunLedger {
 
   /** Counts and token sums over the runs that started at `sinceMs` or later. */
   summarize({ sinceMs }: { sinceMs?: number } = {}): AgentRunSummary {
-    return attempt('summarize', emptySummary(), () => {
+    return attempt('[AgentRunLedger] summarize', emptySummary(), () => {
       const since = typeof sinceMs === 'number' ? sinceMs : 0;
       const totals = this.#database
         .prepare<Omit<AgentRunSummary, 'byModel'>>(
@@ -212,7 +214,7 @@ export class AgentRunLedger {
   /** Closes what an earlier process left running; answers how many runs that were. */
   markStaleRunsAborted(staleBeforeMs: number): number {
     return attempt(
-      'markStaleRunsAborted',
+      '[AgentRunLedger] markStaleRunsAborted',
       0,
       () =>
         this.#database
@@ -264,18 +266,4 @@ function emptySummary(): AgentRunSummary {
     completionTokens: 0,
     byModel: [],
   };
-}
-
-/** Columns without a value become absent fields. */
-function withoutNulls<Row extends object>(row: Row): Row {
-  return Object.fromEntries(Object.entries(row).filter(([, value]) => value !== null)) as Row;
-}
-
-function attempt<Result>(operation: string, fallback: Result, work: () => Result): Result {
-  try {
-    return work();
-  } catch (error) {
-    console.warn(`[AgentRunLedger] ${operation} failed:`, error);
-    return fallback;
-  }
 }
