@@ -215,11 +215,11 @@ export class UIHistoryService {
   /** Every event puts the write off, within the limit; the timers do not keep the process alive. */
   #scheduleFlush(): void {
     clearTimeout(this.#pauseTimer);
-    this.#pauseTimer = setTimeout(() => this.#flushUnasked(), FLUSH_DEBOUNCE_MS).unref();
-    this.#limitTimer ??= setInterval(() => this.#flushUnasked(), MAX_FLUSH_DELAY_MS).unref();
+    this.#pauseTimer = setTimeout(() => this.#autoFlush(), FLUSH_DEBOUNCE_MS).unref();
+    this.#limitTimer ??= setInterval(() => this.#autoFlush(), MAX_FLUSH_DELAY_MS).unref();
   }
 
-  #flushUnasked(): void {
+  #autoFlush(): void {
     try {
       this.flush();
       clearInterval(this.#limitTimer);

@@ -9,6 +9,7 @@ import { HistorySqliteStore } from './HistorySqliteStore.ts';
 
 process.once('SIGUSR2', () => process.exit(1));
 const store = new HistorySqliteStore({ filePath: process.argv[2] });
+process.once('exit', () => store.close());
 const views = new UIHistoryService({ store });
 const chats = new ChatHistoryService({ store });
 const session = { id: 's', title: 'New Session', messages: new Map(), lastCheckpointOffset: 0 };
