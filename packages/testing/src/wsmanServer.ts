@@ -39,7 +39,7 @@ export interface WsmanServer extends WindowsAccount {
   cutNext(operation: Operation): void;
   /** Ends all shells, as a host does with those that have rested for long. */
   dropShells(): void;
-  /** Resolves once a request of that kind has come. */
+  /** Resolves once the condition holds, which is looked at with every request. */
   until(condition: () => boolean): Promise<void>;
 }
 

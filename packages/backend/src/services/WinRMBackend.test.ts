@@ -159,12 +159,16 @@ for (const transport of TRANSPORTS) {
     await assert.rejects(run('install'), { code: 'ECONNRESET' });
     assert.deepEqual(ranSince(), ['install']);
     await greets();
+    server.refuseNext('Command', { status: 504 });
+    await assert.rejects(run('greet'), /Command failed: HTTP 504/);
+    assert.deepEqual(ranSince(), []);
+    await greets();
     server.cutNext('Receive');
     await assert.rejects(run('greet'), { code: 'ECONNRESET' });
     assert.deepEqual(ranSince(), ['greet']);
     if (transport === 'http') server.refuseNext('Create', { reason: 'Too many shells.' });
     await greets();
-    assert.equal(server.openShells, 4);
+    assert.equal(server.openShells, 5);
 
     const running = run('install');
     const waiting = run('greet');

@@ -19,9 +19,10 @@ export const ACTIONS = {
 
 /** An answer in which the host says why it did not do what it was asked. */
 export class WsmanFault extends Error {
-  readonly operation: string;
   /** The host had nothing to tell in the time that it was given. */
   readonly isTimeOut: boolean;
+  /** Nothing of the command has run. A gateway that fails between here and the host cannot know that. */
+  readonly isRefusedCommand: boolean;
 
   constructor(protocol: string, operation: string, { status, body }: WinHttpResponse) {
     const answer = parseFault(body);
@@ -29,14 +30,15 @@ export class WsmanFault extends Error {
     const code = (answer && (firstText(answer, 'Subcode') || firstText(answer, 'Value'))) || '';
     const detail = reason || code ? `${code && `(${code}) `}${reason}`.trim() : body.slice(0, 200);
     super(`${protocol} ${operation} failed: HTTP ${status} — ${detail}`);
-    this.operation = operation;
     this.isTimeOut = /\bTimedOut\b/.test(code);
+    const isFromHost = Boolean(reason || code) || status < 500;
+    this.isRefusedCommand = operation === 'Command' && isFromHost && !this.isTimeOut;
   }
 }
 
-/** True when the host has said that it did not take the command: nothing of it has run. */
+/** True when the host has said that it did not take the command, so that it can be sent again. */
 export function isRefusedCommand(error: unknown): boolean {
-  return error instanceof WsmanFault && error.operation === 'Command' && !error.isTimeOut;
+  return error instanceof WsmanFault && error.isRefusedCommand;
 }
 
 /** The answer to a request that waits for news, or nothing when there was none in the time that the host was given. */

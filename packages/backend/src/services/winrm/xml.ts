@@ -1,5 +1,5 @@
-/** No host sends longer documents: both kinds of request announce a much smaller limit. */
-const MAX_LENGTH = 8_000_000;
+/** In characters. One value that a script answers can be a whole file. */
+const MAX_LENGTH = 64_000_000;
 const MAX_DEPTH = 100;
 
 /** Comments, instructions and the XML declaration say nothing; a document type is refused, with its entities. */
