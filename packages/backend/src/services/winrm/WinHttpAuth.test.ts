@@ -72,13 +72,13 @@ test('a certificate that nobody has signed is accepted only on request', async (
   assert.equal((await trusting.post(DELETE)).status, LET_IN);
 });
 
-async function serve(t: TestContext, listener: RequestListener): Promise<WinHttpAuth> {
+async function serve(t: TestContext, listener: RequestListener, timeoutMs?: number): Promise<WinHttpAuth> {
   const server = createServer(listener).listen(0, '127.0.0.1');
   await once(server, 'listening');
   t.after(() => server.close().closeAllConnections());
   const { port } = server.address() as AddressInfo;
   const login = { username: 'bob', password: '', auth: 'ntlm' } as const;
-  return new WinHttpAuth({ host: '127.0.0.1', port, transport: 'http', timeoutMs: 2000, ...login });
+  return new WinHttpAuth({ host: '127.0.0.1', port, transport: 'http', timeoutMs, ...login });
 }
 
 test('a host that takes no part in the handshake is quoted', async (t) => {
@@ -96,8 +96,8 @@ test('a host that takes no part in the handshake is quoted', async (t) => {
 });
 
 test('a host that falls silent or never stops talking is given up', async (t) => {
-  const silent = await serve(t, () => {});
-  await assert.rejects(silent.post(DELETE), { message: 'WinRM request timed out after 2000ms' });
+  const silent = await serve(t, () => {}, 500);
+  await assert.rejects(silent.post(DELETE), { message: 'WinRM request timed out after 500ms' });
   const endless = await serve(t, (_request, response) => {
     const talk = () => {
       while (response.write(Buffer.alloc(100_000)));
