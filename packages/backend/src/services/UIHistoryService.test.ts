@@ -179,22 +179,23 @@ test('clients that replay the actions, and the store after a flush, hold the lis
 
 test('a process that is killed while an answer streams in leaves what it flushed; any other end leaves all', async (t) => {
   const endings = [
-    { signal: 'SIGKILL', column: 1, end: [null, 'SIGKILL'] },
-    { signal: 'SIGTERM', column: 0, end: [null, 'SIGTERM'] },
-    // Makes the process end itself.
-    { signal: 'SIGUSR2', column: 0, end: [1, null] },
+    { signal: 'SIGKILL', column: 1 },
+    { signal: 'SIGTERM', column: 0 },
+    { exitAt: 530, column: 0 },
   ] as const;
-  for (const { signal, column, end } of endings) {
+  for (const { signal = null, exitAt = Infinity, column } of endings) {
     const filePath = join(temporaryDirectory(t), 'history.sqlite');
     const fixture = join(import.meta.dirname, 'history', 'streamEvents.fixture.ts');
-    const child = spawn(process.execPath, [fixture, filePath], { stdio: ['ignore', 'pipe', 'inherit'] });
+    const child = spawn(process.execPath, [fixture, filePath, `${exitAt}`], {
+      stdio: ['ignore', 'pipe', 'inherit'],
+    });
     const exited = once(child, 'exit');
     let lastLine: string[] = [];
     for await (const line of createInterface({ input: child.stdout })) {
       lastLine = line.split(' ');
-      if (Number(lastLine[1]) >= 500) child.kill(signal);
+      if (signal && Number(lastLine[1]) >= 500) child.kill(signal);
     }
-    assert.deepEqual(await exited, end);
+    assert.deepEqual(await exited, [signal ? null : 1, signal]);
 
     const database = openSqliteDatabase(filePath);
     assert.deepEqual(

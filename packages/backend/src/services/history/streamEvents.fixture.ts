@@ -1,13 +1,12 @@
-// Streams an answer into the history database named on the command line until the process is ended from outside.
-// Each line it prints names how many words the service has recorded and how many it has flushed. On SIGUSR2 it exits as a
-// failing program does.
+// Streams an answer into the history database named on the command line, until the process is ended from outside or has
+// recorded so many words as the command line says. Each line it prints names how many words the service has recorded and
+// how many it has flushed.
 import { writeSync } from 'node:fs';
 import { setImmediate } from 'node:timers/promises';
 import { ChatHistoryService } from '../ChatHistoryService.ts';
 import { UIHistoryService } from '../UIHistoryService.ts';
 import { HistorySqliteStore } from './HistorySqliteStore.ts';
 
-process.once('SIGUSR2', () => process.exit(1));
 const store = new HistorySqliteStore({ filePath: process.argv[2] });
 process.once('exit', () => store.close());
 const views = new UIHistoryService({ store });
@@ -24,6 +23,7 @@ for (let recorded = 1; ; recorded++) {
     views.flush('s');
     flushed = recorded;
   }
+  if (recorded === Number(process.argv[3])) process.exit(1);
   if (recorded % 7 === 0) writeSync(1, `${recorded} ${flushed}\n`);
   await setImmediate();
 }
