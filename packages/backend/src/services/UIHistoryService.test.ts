@@ -178,11 +178,11 @@ test('clients that replay the actions, and the store after a flush, hold the lis
 });
 
 test('a process that is killed while an answer streams in leaves what it flushed; any other end leaves all', async (t) => {
-  const endings = [
+  const endings: { signal?: NodeJS.Signals; exitAt?: number; column: number }[] = [
     { signal: 'SIGKILL', column: 1 },
     { signal: 'SIGTERM', column: 0 },
     { exitAt: 530, column: 0 },
-  ] as const;
+  ];
   for (const { signal = null, exitAt = Infinity, column } of endings) {
     const filePath = join(temporaryDirectory(t), 'history.sqlite');
     const fixture = join(import.meta.dirname, 'history', 'streamEvents.fixture.ts');
