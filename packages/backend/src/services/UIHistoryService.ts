@@ -52,8 +52,7 @@ export class UIHistoryService {
     const live = this.#load(sessionId) ?? this.#create(sessionId);
     live.session.updatedAt = Date.now();
     const actions = projectAgentEvent(live, event);
-    this.#dirtySessions.add(sessionId);
-    this.#scheduleFlush();
+    this.#scheduleFlush(sessionId);
     return actions;
   }
 
@@ -212,8 +211,9 @@ export class UIHistoryService {
     return new LiveUiSession(session, countCommonHead(stored.messages, session.messages));
   }
 
-  /** Every event puts the write off, within the limit; the timers do not keep the process alive. */
-  #scheduleFlush(): void {
+  /** Every change puts the write off, within the limit; the timers do not keep the process alive. */
+  #scheduleFlush(sessionId: string): void {
+    this.#dirtySessions.add(sessionId);
     clearTimeout(this.#pauseTimer);
     this.#pauseTimer = setTimeout(() => this.#autoFlush(), FLUSH_DEBOUNCE_MS).unref();
     this.#limitTimer ??= setInterval(() => this.#autoFlush(), MAX_FLUSH_DELAY_MS).unref();
@@ -230,8 +230,9 @@ export class UIHistoryService {
     }
   }
 
+  /** Fails when the write does; the change stands, and is written when that is possible again. */
   #flushNow(sessionId: string): void {
-    this.#dirtySessions.add(sessionId);
+    this.#scheduleFlush(sessionId);
     this.flush(sessionId);
   }
 
