@@ -84,7 +84,7 @@ export async function openBashTab(
   });
   t.after(() => terminalService.kill(tab.id));
   // A shell that is still starting shows what is typed, but answers nothing yet.
-  await untilOutput(terminalService, () => terminalService.getRecentOutput(tab.id) !== '');
+  await untilOutput(terminalService, () => terminalService.getBufferDelta(tab.id, 0) !== '');
   return { terminalService, tab, directory };
 }
 

@@ -21,10 +21,11 @@ export function truncateCommandOutput(
 ): string {
   const lines = new Lines(output);
   if (lines.count <= COMMAND_OUTPUT_MAX_LINES) {
-    const whole = output.trimEnd().replaceAll('\r\n', '\n');
-    if (isWithinBytes(whole)) return whole;
     const cut = lines.slice(0, lines.count).map(cutLongLine).join('\n');
-    if (isWithinBytes(cut)) return cut.trimEnd();
+    if (isWithinBytes(cut)) {
+      const whole = output.trimEnd().replaceAll('\r\n', '\n');
+      return isWithinBytes(whole) ? whole : cut.trimEnd();
+    }
   }
 
   const advice = `Use read_command_output to view full output, history_command_match_id=${historyCommandMatchId}, terminalId=${terminalId}`;

@@ -1,6 +1,6 @@
 import { abortIfNeeded } from '../../../util/abort.ts';
 import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
-import { C0_CHAR_BY_NAME } from './controlCharacters.ts';
+import { C0_CHAR_BY_NAME, C0_NAME_BY_CHAR } from './controlCharacters.ts';
 
 export interface CommandPolicyCheckResult {
   allowed: boolean;
@@ -42,12 +42,11 @@ export async function checkCommandPolicy(
  */
 export function typedCommandLines(sequence: readonly string[]): string {
   return sequence
-    .map((item) => {
-      if (item === 'CR' || item === 'LF') return '\n';
-      if (C0_CHAR_BY_NAME.has(item)) return `\n${item}\n`;
-      return item.replaceAll(/\r\n?/g, '\n');
-    })
+    .map((item) => C0_CHAR_BY_NAME.get(item) ?? item)
     .join('')
+    .replaceAll(/[\x00-\x1f\x7f]/g, (character) =>
+      character === '\r' || character === '\n' ? '\n' : `\n${C0_NAME_BY_CHAR.get(character)}\n`,
+    )
     .replaceAll(/\n+/g, '\n')
     .replaceAll(/^\n|\n$/g, '');
 }

@@ -58,3 +58,7 @@ export const C0_NAMES: readonly string[] = CONTROL_CHARACTERS.map(({ name }) => 
 export const C0_CHAR_BY_NAME: ReadonlyMap<string, string> = new Map(
   CONTROL_CHARACTERS.map(({ name, character }) => [name, character]),
 );
+
+export const C0_NAME_BY_CHAR: ReadonlyMap<string, string> = new Map(
+  CONTROL_CHARACTERS.map(({ name, character }) => [character, name]),
+);

@@ -1,6 +1,7 @@
 import type { AgentEvent } from '@tovrel/shared/agentEvents.ts';
 import { z } from 'zod';
 import { abortIfNeeded } from '../../../util/abort.ts';
+import { messageOf } from '../../../util/messageOf.ts';
 import type { TerminalService } from '../../TerminalService.ts';
 import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
 import { parseTerminalScopedFilePath } from '../terminalScopedFilePath.ts';
@@ -165,8 +166,7 @@ async function runFileMutationTool(
     const result = await change({ terminalService, terminalId: resolution.terminal.id, filePath, signal });
     return report({ ...result, output: formatFileMutationOutput(filePath, result) });
   } catch (error) {
-    const message = error instanceof Error ? error.message : String(error);
-    return report({ output: message, action: 'error', diff: '' });
+    return report({ output: messageOf(error), action: 'error', diff: '' });
   }
 }
 

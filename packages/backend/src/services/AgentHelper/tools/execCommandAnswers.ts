@@ -1,7 +1,8 @@
+import { messageOf } from '../../../util/messageOf.ts';
 import type { TerminalService } from '../../TerminalService.ts';
 import type { CommandCaptureStatus, TerminalCommandResult } from '../../terminal/commandTasks.ts';
 import { truncateCommandOutput } from './commandOutput.ts';
-import { frameTerminalContent } from './terminal_runtime_guard.ts';
+import { frameTerminalContent, readScreen } from './terminal_runtime_guard.ts';
 
 export interface CommandTab {
   id: string;
@@ -65,9 +66,9 @@ export function formatCommandFailure(
   tab: CommandTab,
   terminalService: TerminalService,
 ): string {
-  const message = error instanceof Error ? error.message : String(error);
+  const message = messageOf(error);
   if (!message.includes('There is a running exec_command')) return message;
-  const screen = terminalService.getRecentOutput(tab.id) || '(No recent output available)';
+  const screen = readScreen(terminalService, tab.id) || '(No recent output available)';
   const activeId = terminalService.getActiveTaskId(tab.id);
   return [
     `Error: ${message}`,

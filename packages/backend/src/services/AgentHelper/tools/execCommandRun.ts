@@ -60,11 +60,11 @@ export class BackgroundCommand {
     this.#isRegistered = true;
     try {
       this.#context.registerBackgroundExecCommand?.({ ...this.#command, historyCommandMatchId });
+      if (this.#finished) this.#notify(this.#finished);
     } catch (error) {
       // The command runs whether or not the run's registry knows of it.
       console.warn('[AgentService_v2] Failed to register a background command:', error);
     }
-    if (this.#finished) this.#notify(this.#finished);
   }
 
   finish(result: TerminalCommandResult): void {
@@ -120,7 +120,7 @@ export type WaitOutcome = 'finished' | 'skipped' | 'timed-out' | 'session-ended'
  */
 export function outcomeOf({ captureStatus, exitCode, stdoutDelta }: TerminalCommandResult): WaitOutcome {
   if (captureStatus !== undefined) return 'finished';
-  if (stdoutDelta === 'USER_SKIPPED_WAIT') return 'skipped';
+  if (exitCode === -3 && stdoutDelta === 'USER_SKIPPED_WAIT') return 'skipped';
   if (exitCode === -1 && stdoutDelta.startsWith('Command timed out')) return 'timed-out';
   // Shown like a finished command: the model that would read it has been stopped.
   if (exitCode === -2 && stdoutDelta === 'Command aborted by user.') return 'finished';

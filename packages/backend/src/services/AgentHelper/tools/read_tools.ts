@@ -1,6 +1,7 @@
 import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
 import { z } from 'zod';
 import { abortIfNeeded, isAbortError } from '../../../util/abort.ts';
+import { messageOf } from '../../../util/messageOf.ts';
 import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
 import { parseTerminalScopedFilePath } from '../terminalScopedFilePath.ts';
 import type { ReadFileSupport } from '../utils/modelConfig.ts';
@@ -61,7 +62,7 @@ export async function runReadFile(
     }
   } catch (error) {
     if (isAbortError(error)) throw error;
-    result = { resultText: error instanceof Error ? error.message : String(error) };
+    result = { resultText: messageOf(error) };
   } finally {
     context.sendEvent(context.sessionId, {
       type: 'file_read',

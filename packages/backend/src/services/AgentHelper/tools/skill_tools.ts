@@ -1,6 +1,7 @@
 import type { SkillInfo } from '@tovrel/shared/skills.ts';
 import { z } from 'zod';
 import { abortIfNeeded, isAbortError } from '../../../util/abort.ts';
+import { messageOf } from '../../../util/messageOf.ts';
 import { USEFUL_SKILL_TAG } from '../messageTags.ts';
 
 export const skillToolSchema = z.object({
@@ -122,8 +123,4 @@ function formatMissingSkill(name: string, skills: readonly SkillInfo[]): string 
 
 function failure(reason: string): SkillToolOutcome {
   return { kind: 'error', message: `Error: ${reason}` };
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

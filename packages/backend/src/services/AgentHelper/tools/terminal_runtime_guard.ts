@@ -1,4 +1,5 @@
 import type { TerminalRecord, TerminalRuntimeSnapshot } from '@tovrel/shared/terminals.ts';
+import type { TerminalService } from '../../TerminalService.ts';
 import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
 
 export type TerminalToolResolution =
@@ -95,6 +96,16 @@ export function checkFilesystemForTool(
     return formatTerminalUnavailableForTool(snapshot, operation);
   }
   return `Error: ${describeTerminalTab(snapshot, label)} does not support filesystem operations.`;
+}
+
+/** The last lines that a tab shows, or the empty text when there is nothing on them. */
+export function readScreen(
+  terminalService: Pick<TerminalService, 'getRecentOutput'>,
+  terminalId: string,
+  lines?: number,
+): string {
+  const screen = terminalService.getRecentOutput(terminalId, lines);
+  return screen.trim() === '' ? '' : screen;
 }
 
 /** What a tab shows, in the frame by which the model tells it from the tool's own words. */

@@ -120,8 +120,10 @@ test('keys reach the program in the tab: a password prompt and an interrupt', as
   await writeStdin({ tabIdOrName: 'Local', sequence: ['ETX'] }, context);
   await records.until(({ completed }) => completed.length > 0);
   assert.equal(records.completed[0].exitCode, 130);
-  const screen = await readTerminalTab({ tabIdOrName: 'Local', lines: 0 }, context);
-  assert.match(screen, /^Terminal: Local \(id=[\s\S]*<terminal_content>\n\(No output available\.\)\n/);
+  const read = (lines: number) => readTerminalTab({ tabIdOrName: 'Local', lines }, context);
+  assert.match(await read(0), /^Terminal: Local \(id=[\s\S]*<terminal_content>\n\(No output available\.\)\n/);
+  // The lowest line of the screen is still blank.
+  assert.match(await read(1), /2retnuh daer/);
 });
 
 test('what a gate refuses is shown as a failed command and never typed', async (t) => {
@@ -171,6 +173,7 @@ test('the policy judges the lines that a key sequence types', () => {
     [['re', 'boot\r\nls', 'LF'], 'reboot\nls'],
     [['ESC', ':wq', 'CR'], 'ESC\n:wq'],
     [['ETX'], 'ETX'],
+    [['\x15reboot\r'], 'NAK\nreboot'],
     [['etx'], 'etx'],
   ];
   for (const [sequence, lines] of cases) assert.equal(typedCommandLines(sequence), lines);

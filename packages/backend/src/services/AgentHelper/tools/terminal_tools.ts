@@ -12,6 +12,7 @@ import {
   formatTerminalStatusHeader,
   formatTerminalUnavailableForTool,
   frameTerminalContent,
+  readScreen,
   resolveTerminalForTool,
   terminalDisplayName,
 } from './terminal_runtime_guard.ts';
@@ -151,7 +152,8 @@ export async function readTerminalTab(
   if (!resolution.ok) return resolution.message;
   const { terminal, snapshot } = resolution;
   const name = terminalDisplayName(terminal);
-  const lines = args.lines === undefined ? undefined : Math.max(0, toLineNumber(args.lines, 0));
+  const asked = toLineNumber(args.lines, -1);
+  const lines = asked < 0 ? undefined : asked;
 
   sendEvent(sessionId, {
     type: 'sub_tool_started',
@@ -160,7 +162,10 @@ export async function readTerminalTab(
     title: `Read ${name} Tab`,
     hint: lines === undefined ? '' : `last ${lines} lines`,
   });
-  const screen = terminalService.getRecentOutput(terminal.id, lines);
+  // A few lines may all lie below the prompt of a screen that is still half empty.
+  const screen =
+    readScreen(terminalService, terminal.id, lines) ||
+    (lines ? readScreen(terminalService, terminal.id) : '');
   const isEmpty = screen === '' || screen === 'No output available.';
   return finishSubTool(
     context,
@@ -280,7 +285,7 @@ export async function writeStdin(
     if (sequence.length > 1) await waitWithSignal(KEY_PAUSE_MS, signal);
   }
   await waitWithSignal(SETTLE_MS, signal);
-  const screen = terminalService.getRecentOutput(terminal.id) || 'No output available.';
+  const screen = readScreen(terminalService, terminal.id) || 'No output available.';
   return answer(
     `Sent sequence: ${sequence.join(', ')}. The following is the current visible state of the terminal tab ` +
       `"${terminalDisplayName(terminal)}" 1s after the sequence was sent:\n${frameTerminalContent(screen)}`,

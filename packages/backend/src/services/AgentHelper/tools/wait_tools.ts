@@ -4,6 +4,7 @@ import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
 import {
   formatTerminalUnavailableForTool,
   frameTerminalContent,
+  readScreen,
   resolveTerminalForTool,
   terminalDisplayName,
 } from './terminal_runtime_guard.ts';
@@ -98,14 +99,14 @@ export async function waitTerminalIdle(
     finishSubTool(
       context,
       `${finding} The following is the current visible state of the terminal tab "${name}":\n` +
-        frameTerminalContent(terminalService.getRecentOutput(terminal.id)),
+        frameTerminalContent(readScreen(terminalService, terminal.id)),
     );
 
   let lastScreen = '';
   let unchangedReads = 0;
   for (let polls = 0; polls < IDLE_MAX_POLLS; polls++) {
     abortIfNeeded(signal);
-    const screen = terminalService.getRecentOutput(terminal.id);
+    const screen = readScreen(terminalService, terminal.id);
     unchangedReads = screen !== '' && screen === lastScreen ? unchangedReads + 1 : 0;
     lastScreen = screen;
     if (unchangedReads === IDLE_UNCHANGED_READS) return answer('The terminal has stabilized.');
