@@ -2,12 +2,7 @@ import { messageOf } from '../../../util/messageOf.ts';
 import type { TerminalService } from '../../TerminalService.ts';
 import type { CommandCaptureStatus, TerminalCommandResult } from '../../terminal/commandTasks.ts';
 import { truncateCommandOutput } from './commandOutput.ts';
-import { frameTerminalContent, readScreen } from './terminal_runtime_guard.ts';
-
-export interface CommandTab {
-  id: string;
-  name: string;
-}
+import { frameTerminalContent, readScreen, type ToolTab } from './terminal_runtime_guard.ts';
 
 const CAPTURE_NOTES: Partial<Record<CommandCaptureStatus, string>> = {
   partial:
@@ -16,18 +11,18 @@ const CAPTURE_NOTES: Partial<Record<CommandCaptureStatus, string>> = {
     '\n[Note: Output was truncated for display. Use read_command_output to retrieve the full output if needed.]',
 };
 
-function frameOutput(result: TerminalCommandResult, tab: CommandTab): string {
+function frameOutput(result: TerminalCommandResult, tab: ToolTab): string {
   const output = truncateCommandOutput(result.stdoutDelta ?? '', result.history_command_match_id, tab.id);
   const note = result.captureStatus && CAPTURE_NOTES[result.captureStatus];
   return frameTerminalContent(output) + (note ?? '');
 }
 
-export function formatFinishedCommand(result: TerminalCommandResult, tab: CommandTab): string {
+export function formatFinishedCommand(result: TerminalCommandResult, tab: ToolTab): string {
   const id = result.history_command_match_id;
   return `The command has finished executing. The following is the output (history_command_match_id=${id}):\n${frameOutput(result, tab)}`;
 }
 
-export function formatEndedSession(result: TerminalCommandResult, tab: CommandTab): string {
+export function formatEndedSession(result: TerminalCommandResult, tab: ToolTab): string {
   const id = result.history_command_match_id;
   return (
     `The session of the terminal tab "${tab.name}" ended while the command was running, so the command did not report its completion. ` +
@@ -36,7 +31,7 @@ export function formatEndedSession(result: TerminalCommandResult, tab: CommandTa
 }
 
 /** `reason` is the action model's; without one the user chose. */
-export function formatSkippedWait(matchId: string, tab: CommandTab, reason: string): string {
+export function formatSkippedWait(matchId: string, tab: ToolTab, reason: string): string {
   const change = reason
     ? `This command has been switched to nowait mode because ${reason}. The command`
     : 'The command has been switched to asynchronous mode by user choice. It';
@@ -46,14 +41,14 @@ export function formatSkippedWait(matchId: string, tab: CommandTab, reason: stri
   );
 }
 
-export function formatTimedOutWait(matchId: string, tab: CommandTab): string {
+export function formatTimedOutWait(matchId: string, tab: ToolTab): string {
   return (
     'The command has been running for over 120s and has been switched to nowait mode (running in the background). ' +
     `You can use read_command_output to check its progress. history_command_match_id=${matchId}, terminalId=${tab.id}`
   );
 }
 
-export function formatStartedInBackground(matchId: string, tab: CommandTab): string {
+export function formatStartedInBackground(matchId: string, tab: ToolTab): string {
   return (
     'Command started in background. Use read_command_output to view output and check status (finished or running). ' +
     `history_command_match_id=${matchId}, terminalId=${tab.id}.`
@@ -61,11 +56,7 @@ export function formatStartedInBackground(matchId: string, tab: CommandTab): str
 }
 
 /** A tab that is busy with another command shows its screen, so that the model can decide what to do about it. */
-export function formatCommandFailure(
-  error: unknown,
-  tab: CommandTab,
-  terminalService: TerminalService,
-): string {
+export function formatCommandFailure(error: unknown, tab: ToolTab, terminalService: TerminalService): string {
   const message = messageOf(error);
   if (!message.includes('There is a running exec_command')) return message;
   const screen = readScreen(terminalService, tab.id) || '(No recent output available)';

@@ -2,7 +2,7 @@ import { abortIfNeeded, isAbortError } from '../../../util/abort.ts';
 import type { TerminalCommandResult } from '../../terminal/commandTasks.ts';
 import { buildExecCommandNowaitCompletedInsertion } from '../backgroundWorkNotices.ts';
 import type { BackgroundExecCommandInput, ToolExecutionContext } from '../ToolExecutionContext.ts';
-import type { CommandTab } from './execCommandAnswers.ts';
+import type { ToolTab } from './terminal_runtime_guard.ts';
 
 /** What the chat view learns of one command: a start, and an end unless the command was sent to the background. */
 export class CommandReport {
@@ -51,7 +51,7 @@ export class BackgroundCommand {
   #isRegistered = false;
   #finished: TerminalCommandResult | undefined;
 
-  constructor(context: ToolExecutionContext, tab: CommandTab, command: string) {
+  constructor(context: ToolExecutionContext, tab: ToolTab, command: string) {
     this.#context = context;
     this.#command = { terminalId: tab.id, terminalName: tab.name, command };
   }

@@ -23,6 +23,27 @@ export function resolveTerminalForTool(
   return { ok: true, terminal, snapshot };
 }
 
+/** A tab as the tools that type into it know it. */
+export interface ToolTab {
+  id: string;
+  /** The name by which texts and events call it. */
+  name: string;
+}
+
+/** The tab that a call names, or the answer that says why the tool cannot do `operation` there. */
+export function findTabForTool(
+  context: Pick<ToolExecutionContext, 'terminalService'>,
+  tabIdOrName: string,
+  need: 'canRunCommand' | 'canWrite',
+  operation: string,
+): ToolTab | string {
+  const resolution = resolveTerminalForTool(context, tabIdOrName);
+  if (!resolution.ok) return resolution.message;
+  const { terminal, snapshot } = resolution;
+  if (!snapshot[need]) return formatTerminalUnavailableForTool(snapshot, operation);
+  return { id: terminal.id, name: terminalDisplayName(terminal) };
+}
+
 export function formatTerminalReferenceError(
   label: string,
   tabIdOrName: string,

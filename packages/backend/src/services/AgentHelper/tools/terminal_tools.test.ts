@@ -167,6 +167,21 @@ test('what a gate refuses is shown as a failed command and never typed', async (
   );
 });
 
+test('keys for a tab that was closed while the user thought about them are not called sent', async (t) => {
+  const { terminalService, tab } = await openBashTab(t);
+  const { context } = createToolContext(terminalService, {
+    commandPolicyService: {
+      evaluate: async () => 'ask',
+      async requestApproval() {
+        terminalService.kill(tab.id);
+        return true;
+      },
+    },
+  });
+  const answer = await writeStdin({ tabIdOrName: 'Local', sequence: ['y'] }, context);
+  assert.match(answer, /^Error: Terminal tab ".*" not found\./);
+});
+
 test('the policy judges the lines that a key sequence types', () => {
   const cases: [sequence: string[], lines: string][] = [
     [['reboot', 'CR'], 'reboot'],

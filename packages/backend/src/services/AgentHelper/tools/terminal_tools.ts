@@ -9,11 +9,12 @@ import * as answers from './execCommandAnswers.ts';
 import { BackgroundCommand, CommandReport, listenForSkip, outcomeOf } from './execCommandRun.ts';
 import { DEFAULT_WINDOW_LINES, toLineNumber } from './LineWindow.ts';
 import {
+  findTabForTool,
   formatTerminalStatusHeader,
-  formatTerminalUnavailableForTool,
   frameTerminalContent,
   readScreen,
   resolveTerminalForTool,
+  type ToolTab,
   terminalDisplayName,
 } from './terminal_runtime_guard.ts';
 import { finishSubTool, reportToolCall } from './toolEvents.ts';
@@ -121,19 +122,9 @@ export async function runCommandNowait(
   }
 }
 
-/** The tab to run in, or the answer that says why there is none. */
-function findCommandTab(
-  { tabIdOrName }: ExecCommandArgs,
-  context: ToolExecutionContext,
-): answers.CommandTab | string {
+function findCommandTab({ tabIdOrName }: ExecCommandArgs, context: ToolExecutionContext): ToolTab | string {
   abortIfNeeded(context.signal);
-  const resolution = resolveTerminalForTool(context, tabIdOrName);
-  if (!resolution.ok) return resolution.message;
-  const { terminal, snapshot } = resolution;
-  if (!snapshot.canRunCommand) {
-    return formatTerminalUnavailableForTool(snapshot, 'run commands in this terminal');
-  }
-  return { id: terminal.id, name: terminalDisplayName(terminal) };
+  return findTabForTool(context, tabIdOrName, 'canRunCommand', 'run commands in this terminal');
 }
 
 export const readTerminalTabSchema = z.object({
@@ -264,12 +255,10 @@ export async function writeStdin(
     return result;
   };
   abortIfNeeded(signal);
-  const resolution = resolveTerminalForTool(context, args.tabIdOrName);
-  if (!resolution.ok) return answer(resolution.message);
-  const { terminal, snapshot } = resolution;
-  if (!snapshot.canWrite) {
-    return answer(formatTerminalUnavailableForTool(snapshot, 'send input to this terminal'));
-  }
+  const find = (idOrName: string) =>
+    findTabForTool(context, idOrName, 'canWrite', 'send input to this terminal');
+  const tab = find(args.tabIdOrName);
+  if (typeof tab === 'string') return answer(tab);
   const policy = await checkCommandPolicy(
     typedCommandLines(sequence),
     'write_stdin',
@@ -278,16 +267,19 @@ export async function writeStdin(
   );
   abortIfNeeded(signal);
   if (!policy.allowed) return answer(policy.message);
+  // The tab may be gone when the user has taken a while to allow it.
+  const current = find(tab.id);
+  if (typeof current === 'string') return answer(current);
 
   for (const item of sequence) {
     abortIfNeeded(signal);
-    terminalService.write(terminal.id, C0_CHAR_BY_NAME.get(item) ?? item);
+    terminalService.write(tab.id, C0_CHAR_BY_NAME.get(item) ?? item);
     if (sequence.length > 1) await waitWithSignal(KEY_PAUSE_MS, signal);
   }
   await waitWithSignal(SETTLE_MS, signal);
-  const screen = readScreen(terminalService, terminal.id) || 'No output available.';
+  const screen = readScreen(terminalService, tab.id) || 'No output available.';
   return answer(
     `Sent sequence: ${sequence.join(', ')}. The following is the current visible state of the terminal tab ` +
-      `"${terminalDisplayName(terminal)}" 1s after the sequence was sent:\n${frameTerminalContent(screen)}`,
+      `"${tab.name}" 1s after the sequence was sent:\n${frameTerminalContent(screen)}`,
   );
 }

@@ -3,8 +3,8 @@ import { FILE_HEADERS_ONLY, formatPatch, type StructuredPatch, structuredPatch }
 const CONTEXT_LINES = 3;
 /** Characters between the first and the last change, old and new, that are compared without holding up others. */
 const MAX_COMPARED_LENGTH = 4 * 1024 * 1024;
-/** A longer diff would only fill the model's context. */
-const MAX_DIFF_LENGTH = 1024 * 1024;
+/** A longer diff would fill the context of most models. */
+const MAX_DIFF_LENGTH = 256 * 1024;
 /** Beyond it the search for the smallest diff takes too long; a plain replacement is as true. */
 const MAX_EDIT_LENGTH = 2000;
 /** Characters compared in one go by the engine, which is far faster than one by one. */

@@ -1,13 +1,7 @@
 import { z } from 'zod';
 import { abortIfNeeded, createAbortError, waitWithSignal } from '../../../util/abort.ts';
 import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
-import {
-  formatTerminalUnavailableForTool,
-  frameTerminalContent,
-  readScreen,
-  resolveTerminalForTool,
-  terminalDisplayName,
-} from './terminal_runtime_guard.ts';
+import { findTabForTool, frameTerminalContent, readScreen } from './terminal_runtime_guard.ts';
 import { finishSubTool } from './toolEvents.ts';
 
 export const waitSchema = z.object({
@@ -81,32 +75,32 @@ export async function waitTerminalIdle(
 ): Promise<string> {
   const { sessionId, messageId, sendEvent, signal, terminalService } = context;
   abortIfNeeded(signal);
-  const resolution = resolveTerminalForTool(context, args.tabIdOrName);
-  if (!resolution.ok) return resolution.message;
-  const { terminal, snapshot } = resolution;
-  if (!snapshot.canRunCommand) {
-    return formatTerminalUnavailableForTool(snapshot, 'wait for this terminal to become idle');
-  }
-  const name = terminalDisplayName(terminal);
+  const tab = findTabForTool(
+    context,
+    args.tabIdOrName,
+    'canRunCommand',
+    'wait for this terminal to become idle',
+  );
+  if (typeof tab === 'string') return tab;
   sendEvent(sessionId, {
     type: 'sub_tool_started',
     messageId,
     toolName: 'wait_terminal_idle',
-    title: `Waiting on ${name}`,
+    title: `Waiting on ${tab.name}`,
     hint: '',
   });
   const answer = (finding: string) =>
     finishSubTool(
       context,
-      `${finding} The following is the current visible state of the terminal tab "${name}":\n` +
-        frameTerminalContent(readScreen(terminalService, terminal.id)),
+      `${finding} The following is the current visible state of the terminal tab "${tab.name}":\n` +
+        frameTerminalContent(readScreen(terminalService, tab.id)),
     );
 
   let lastScreen = '';
   let unchangedReads = 0;
   for (let polls = 0; polls < IDLE_MAX_POLLS; polls++) {
     abortIfNeeded(signal);
-    const screen = readScreen(terminalService, terminal.id);
+    const screen = readScreen(terminalService, tab.id);
     unchangedReads = screen !== '' && screen === lastScreen ? unchangedReads + 1 : 0;
     lastScreen = screen;
     if (unchangedReads === IDLE_UNCHANGED_READS) return answer('The terminal has stabilized.');
