@@ -113,9 +113,11 @@ export class NodePtyBackend implements TerminalBackend, TerminalFileSystemBacken
     const deliver = (text: string) => this.#deliver(instance, text);
     const hold = IS_WINDOWS && integration.announcesReadiness ? new ReadinessHold(deliver) : undefined;
     pty.onData((chunk) => (hold ? hold.push(chunk) : deliver(stripReadyMarker(chunk))));
-    pty.onExit(({ exitCode }) => {
+    pty.onExit(({ exitCode, signal }) => {
       hold?.release();
-      for (const callback of instance.exitCallbacks) callback(exitCode);
+      // A killed shell has no code of its own and must not look like one that went well.
+      const code = signal ? 128 + signal : exitCode;
+      for (const callback of instance.exitCallbacks) callback(code);
       this.#forget(config.id, instance);
     });
     return config.id;

@@ -103,7 +103,8 @@ test('a tab that dies ends the wait at once and says so', async (t) => {
   assert.match(answer, /^The session of the terminal tab "Local" ended while the command was running/);
   assert.match(answer, /last words/);
   assert.deepEqual([records.registered, records.notices], [[], []]);
-  assert.equal(records.events.length, 2);
+  const [, finished] = records.events;
+  assert.equal(finished.type === 'command_finished' && finished.exitCode, 137);
 });
 
 test('keys reach the program in the tab: a password prompt and an interrupt', async (t) => {
