@@ -2,6 +2,8 @@ import type { z } from 'zod';
 import type { ToolExecutionContext } from './ToolExecutionContext.ts';
 import { manageSshConnection, manageSshConnectionSchema } from './tools/connection_tools.ts';
 import * as transfer from './tools/file_transfer_tools.ts';
+import * as fleet from './tools/fleet_tools.ts';
+import { probeConnectivity, probeConnectivitySchema } from './tools/probeConnectivity.ts';
 import { manageSerialConnection, manageSerialConnectionSchema } from './tools/serial_connection_tools.ts';
 import * as tabs from './tools/tab_tools.ts';
 import * as terminal from './tools/terminal_tools.ts';
@@ -33,6 +35,9 @@ export const toolImplementations: Readonly<Record<string, BuiltInTool>> = {
   open_terminal_tab: implement(tabs.openTerminalTabSchema, tabs.openTerminalTab),
   reconnect_terminal_tab: implement(tabs.reconnectTerminalTabSchema, tabs.reconnectTerminalTab),
   close_terminal_tab: implement(tabs.closeTerminalTabSchema, tabs.closeTerminalTab),
+  run_fleet_command: implement(fleet.runFleetCommandSchema, fleet.runFleetCommand),
+  collect_facts: implement(fleet.collectFactsSchema, fleet.collectFacts),
+  probe_connectivity: implement(probeConnectivitySchema, probeConnectivity),
   manage_ssh_connection: implement(manageSshConnectionSchema, manageSshConnection),
   manage_winrm_connection: implement(manageWinrmConnectionSchema, manageWinrmConnection),
   manage_serial_connection: implement(manageSerialConnectionSchema, manageSerialConnection),
