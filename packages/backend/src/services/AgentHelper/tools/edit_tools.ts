@@ -12,7 +12,7 @@ import {
   LEGACY_CREATE_OR_EDIT_TOOL_NAME,
   WRITE_FILE_TOOL_NAME,
 } from '../tool_capabilities.ts';
-import { checkFilesystemForTool, resolveTerminalForTool } from './terminal_runtime_guard.ts';
+import { checkFilesystemForTool, resolveTerminalForTool, tabArgument } from './terminal_runtime_guard.ts';
 import { reportToolCall } from './toolEvents.ts';
 import { createUnifiedDiff, trimDiff } from './unifiedDiff.ts';
 
@@ -23,16 +23,15 @@ const BYTE_ORDER_MARK = '\uFEFF';
 const EMPTY_OLD_STRING = 'oldString must not be empty; use write_file to create or overwrite full files.';
 const PATH_RULE =
   'Use an absolute path when possible; a relative path resolves from the working directory of the terminal tab.';
-const tabIdOrName = z.string().describe('The ID or Name of the terminal tab');
 
 export const writeFileSchema = z.object({
-  tabIdOrName,
+  tabIdOrName: tabArgument,
   filePath: z.string().describe(`The file to write. ${PATH_RULE}`),
   content: z.string().describe('The full content to write. It overwrites the existing content.'),
 });
 
 export const editFileSchema = z.object({
-  tabIdOrName,
+  tabIdOrName: tabArgument,
   filePath: z.string().describe(`The file to edit. ${PATH_RULE}`),
   oldString: z
     .string()
@@ -52,7 +51,7 @@ export const editFileSchema = z.object({
 /** The former combined tool, which is carried out but no longer offered. */
 export const writeAndEditSchema = z
   .object({
-    tabIdOrName,
+    tabIdOrName: tabArgument,
     filePath: z.string().describe(`The file to edit or write. ${PATH_RULE}`),
     content: z.string().optional().describe('Full content to write (write mode)'),
     oldString: z.string().optional().describe('Exact text to replace (edit mode)'),

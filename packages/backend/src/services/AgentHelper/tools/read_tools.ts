@@ -8,7 +8,7 @@ import type { ReadFileSupport } from '../utils/modelConfig.ts';
 import { detectFileKind, isBinaryFile, readImageFile } from './fileKinds.ts';
 import { DEFAULT_WINDOW_LINES, toLineNumber } from './LineWindow.ts';
 import { readTextWindow } from './readTextWindow.ts';
-import { checkFilesystemForTool, resolveTerminalForTool } from './terminal_runtime_guard.ts';
+import { checkFilesystemForTool, resolveTerminalForTool, tabArgument } from './terminal_runtime_guard.ts';
 
 const CHUNK_BYTES = 1024 * 1024;
 /** PDFs and images are held whole, and grow by a third on their way to the model. */
@@ -19,7 +19,7 @@ const PDF_ERRORS_ONLY = 0;
 const UNKNOWN_SIZE = Number.MAX_SAFE_INTEGER;
 
 export const readFileSchema = z.object({
-  tabIdOrName: z.string().describe('The ID or Name of the terminal tab'),
+  tabIdOrName: tabArgument,
   filePath: z
     .string()
     .describe(

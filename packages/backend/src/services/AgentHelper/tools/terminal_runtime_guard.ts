@@ -1,6 +1,10 @@
 import type { TerminalRecord, TerminalRuntimeSnapshot } from '@tovrel/shared/terminals.ts';
+import { z } from 'zod';
 import type { TerminalService } from '../../TerminalService.ts';
 import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
+
+/** The argument by which most tools take their tab. */
+export const tabArgument = z.string().describe('The ID or Name of the terminal tab');
 
 export type TerminalToolResolution =
   { ok: true; terminal: TerminalRecord; snapshot: TerminalRuntimeSnapshot } | { ok: false; message: string };

@@ -15,14 +15,13 @@ import {
   readScreen,
   resolveTerminalForTool,
   type ToolTab,
+  tabArgument,
   terminalDisplayName,
 } from './terminal_runtime_guard.ts';
 import { finishSubTool, reportToolCall } from './toolEvents.ts';
 
-const tabIdOrName = z.string().describe('The ID or Name of the terminal tab');
-
 export const execCommandSchema = z.object({
-  tabIdOrName,
+  tabIdOrName: tabArgument,
   command: z.string().describe('The shell command to execute'),
   waitMode: z
     .enum(['wait', 'nowait'])
@@ -128,7 +127,7 @@ function findCommandTab({ tabIdOrName }: ExecCommandArgs, context: ToolExecution
 }
 
 export const readTerminalTabSchema = z.object({
-  tabIdOrName,
+  tabIdOrName: tabArgument,
   lines: z.number().default(100).describe('Number of lines to read'),
 });
 
@@ -169,7 +168,7 @@ export async function readTerminalTab(
 }
 
 export const readCommandOutputSchema = z.object({
-  tabIdOrName,
+  tabIdOrName: tabArgument,
   history_command_match_id: z.string().describe('The unique command ID to read output from'),
   offset: z.number().optional().describe('The line number to start reading from (0-based).'),
   limit: z.number().optional().describe('The number of lines to read (defaults to 2000).'),
@@ -228,7 +227,7 @@ function findCommandOutput(
 
 export const writeStdinSchema = z
   .object({
-    tabIdOrName,
+    tabIdOrName: tabArgument,
     sequence: z
       .array(z.string())
       .optional()
