@@ -1,6 +1,6 @@
 import type { TerminalRuntimeSnapshot } from '@tovrel/shared/terminals.ts';
 import { z } from 'zod';
-import { abortIfNeeded, isAbortError } from '../../../util/abort.ts';
+import { abortIfNeeded, isAbortError, waitWithSignal } from '../../../util/abort.ts';
 import { messageOf } from '../../../util/messageOf.ts';
 import type { TerminalService } from '../../TerminalService.ts';
 import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
@@ -19,6 +19,8 @@ import { finishSubTool } from './toolEvents.ts';
 import { waitForTabState } from './waitForTabState.ts';
 
 const PROBE_READY_TIMEOUT_MS = 30_000;
+/** What a machine greets with comes right after the start of its session. */
+const BANNER_SETTLE_MS = 200;
 const MAX_BANNER_LENGTH = 1500;
 
 export const probeConnectivitySchema = z.object({
@@ -74,6 +76,7 @@ async function probe(
     isSettled: (tab) => tab.runtimeState === 'exited' || isConnected(tab, terminalService),
   });
   if (!snapshot) return `Tab for "${name}" disappeared before becoming ready.`;
+  await waitWithSignal(BANNER_SETTLE_MS, signal);
 
   const target = describeTarget(connection) + (connection.kind === 'serial' ? ' baud' : '');
   const targetClass = classifyTarget(terminalService, terminalId, defaultClass);
