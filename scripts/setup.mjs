@@ -8,6 +8,8 @@ const root = join(import.meta.dirname ?? new URL('.', import.meta.url).pathname,
 
 /** Programs that tests start, with the Debian package that brings each. */
 const TEST_PROGRAMS = {
+  curl: 'curl',
+  openssl: 'openssl',
   ps: 'procps',
   rsync: 'rsync',
   socat: 'socat',
