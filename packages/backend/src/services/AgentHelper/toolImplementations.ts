@@ -3,8 +3,10 @@ import type { ToolExecutionContext } from './ToolExecutionContext.ts';
 import { manageSshConnection, manageSshConnectionSchema } from './tools/connection_tools.ts';
 import * as transfer from './tools/file_transfer_tools.ts';
 import * as fleet from './tools/fleet_tools.ts';
+import * as graph from './tools/graph_tools.ts';
 import { probeConnectivity, probeConnectivitySchema } from './tools/probeConnectivity.ts';
 import { manageSerialConnection, manageSerialConnectionSchema } from './tools/serial_connection_tools.ts';
+import { spawnSubAgents, spawnSubAgentsSchema } from './tools/subAgent_tools.ts';
 import * as tabs from './tools/tab_tools.ts';
 import * as terminal from './tools/terminal_tools.ts';
 import * as waiting from './tools/wait_tools.ts';
@@ -38,6 +40,9 @@ export const toolImplementations: Readonly<Record<string, BuiltInTool>> = {
   run_fleet_command: implement(fleet.runFleetCommandSchema, fleet.runFleetCommand),
   collect_facts: implement(fleet.collectFactsSchema, fleet.collectFacts),
   probe_connectivity: implement(probeConnectivitySchema, probeConnectivity),
+  plan_graph: implement(graph.planGraphSchema, graph.planGraphTool),
+  run_graph: implement(graph.runGraphSchema, graph.runGraphTool),
+  spawn_subagents: implement(spawnSubAgentsSchema, spawnSubAgents),
   manage_ssh_connection: implement(manageSshConnectionSchema, manageSshConnection),
   manage_winrm_connection: implement(manageWinrmConnectionSchema, manageWinrmConnection),
   manage_serial_connection: implement(manageSerialConnectionSchema, manageSerialConnection),

@@ -1,0 +1,135 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { createToolContext } from '@tovrel/testing/agentTools.ts';
+import { TerminalService } from '../../TerminalService.ts';
+import type { GraphToolExecutor, ToolExecutionContext } from '../ToolExecutionContext.ts';
+import { planGraphTool, runGraphTool } from './graph_tools.ts';
+import type { GraphNode } from './planGraph.ts';
+
+const node = (id: string, dependsOn?: string[], more: Partial<GraphNode> = {}): GraphNode => ({
+  id,
+  tool: 'say',
+  args: { text: id },
+  ...(dependsOn && { dependsOn }),
+  ...more,
+});
+
+function open(execute: GraphToolExecutor['executeToolByName'], overrides?: Partial<ToolExecutionContext>) {
+  const __graphToolExecutor = { executeToolByName: execute };
+  return createToolContext(new TerminalService(), { __graphToolExecutor, ...overrides }).context;
+}
+
+/** Answers its text, or fails with it when it ends in "!". */
+const say: GraphToolExecutor['executeToolByName'] = async ({ args }) => {
+  const text = String(args.text);
+  if (text.endsWith('!')) throw new Error(text);
+  return text;
+};
+const statusesIn = (report: string) => Array.from(report.matchAll(/^### (.*)$/gm), ([, heading]) => heading);
+
+test('a plan shows the batches, and a graph that cannot run says why', async () => {
+  const diamond = [node('a'), node('b', ['a']), node('c', ['a']), node('d', ['b', 'c'])];
+  const plan = await planGraphTool({ nodes: diamond });
+  assert.match(
+    plan,
+    /^Graph plan \(validated, 4 nodes\):\n {2}batch 0: a\n {2}batch 1: b, c\n {2}batch 2: d\nroots: a\njoins \(fan-in\): d\nmax parallel: 5\n\n/,
+  );
+  const context = open(say);
+  assert.equal(await runGraphTool({ nodes: diamond, dryRun: true }, context), plan);
+
+  const cases: [nodes: GraphNode[], planned: string, run: string][] = [
+    [
+      [node('a'), node('x'), node('x')],
+      'Graph rejected: duplicate node id "x".',
+      'Graph rejected: duplicate node id "x".',
+    ],
+    [
+      [node('a', ['x'])],
+      'Graph invalid: Step "a" depends on unknown step id "x".\nFix the nodes/dependsOn and re-plan.',
+      'Graph invalid: Node "a" depends on unknown step id "x".\nNothing was executed.',
+    ],
+    [
+      [node('a', ['b']), node('b', ['a'])],
+      'Graph invalid: Dependency cycle detected in playbook steps: a, b.\nFix the nodes/dependsOn and re-plan.',
+      'Graph invalid: Dependency cycle detected in playbook steps: a, b.\nNothing was executed.',
+    ],
+  ];
+  for (const [nodes, planned, run] of cases) {
+    assert.equal(await planGraphTool({ nodes }), planned);
+    assert.equal(await runGraphTool({ nodes }, context), run);
+  }
+});
+
+test('results go into later calls as they are, and a failure takes only its dependents along', async () => {
+  const nodes = [
+    node('price', undefined, { args: { text: "$& $1 $'" } }),
+    node('bad', undefined, { args: { text: 'out of order!' } }),
+    node('buy', ['price'], { args: { text: 'pay {{price}}, not {{bad}} or {{none}}', list: ['{{price}}'] } }),
+    node('repair', ['bad']),
+    node('paint', ['repair', 'price']),
+    node('long', undefined, { args: { text: 'x'.repeat(1600) } }),
+  ];
+  const report = await runGraphTool(
+    { nodes },
+    open(async (call, context) => {
+      if (call.args.list) assert.deepEqual(call.args.list, ['{{price}}']);
+      return say(call, context);
+    }),
+  );
+  assert.equal(
+    report,
+    [
+      '<graph_results nodes="6" ok="3" failed="1" skipped="2">',
+      ["### price [OK]\n$& $1 $'", '### bad [FAILED]\nout of order!'].join('\n\n'),
+      `\n### long [OK]\n${'x'.repeat(1500)}…[truncated 100 chars]`,
+      '\n### repair [SKIPPED]\nA dependency failed or was skipped.',
+      "\n### buy [OK]\npay $& $1 $', not {{bad}} or {{none}}",
+      '\n### paint [SKIPPED]\nA dependency failed or was skipped.',
+      '</graph_results>',
+      '\nGraph finished: 3 ok, 1 failed, 2 skipped. Node results are addressable as {{nodeId}} in subsequent calls.',
+    ].join('\n'),
+  );
+});
+
+test('after a critical failure nothing starts any more', async () => {
+  const nodes = [
+    node('gate', undefined, { args: { text: 'closed!' }, critical: true }),
+    ...['beside', 'later', 'last'].map((id) => node(id)),
+    node('never', ['beside']),
+  ];
+  const report = await runGraphTool({ nodes, maxParallel: 2 }, open(say));
+  assert.deepEqual(statusesIn(report), ['gate [FAILED]', 'beside [OK]']);
+  assert.match(
+    report,
+    /^<graph_results nodes="2" ok="1" failed="1" skipped="0" aborted="critical-node-failed">\n/,
+  );
+  assert.match(report, /skipped — ABORTED because a critical node failed; remaining nodes were not run\.$/);
+});
+
+test('a stopped run starts no further group', async () => {
+  const run = new AbortController();
+  const started: string[] = [];
+  const context = open(
+    async (call, stepContext) => {
+      started.push(String(call.args.text));
+      run.abort();
+      return say(call, stepContext);
+    },
+    { signal: run.signal },
+  );
+  const nodes = ['a', 'b', 'c'].map((id) => node(id));
+  await assert.rejects(runGraphTool({ nodes, maxParallel: 2 }, context), { message: 'AbortError' });
+  assert.deepEqual(started, ['a', 'b']);
+});
+
+test('a node that hangs fails after its time, and the others are not held up', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const context = open((call, stepContext) =>
+    call.args.text === 'stuck' ? new Promise(() => {}) : say(call, stepContext),
+  );
+  const report = runGraphTool({ nodes: [node('stuck'), node('fine')] }, context);
+  await new Promise(setImmediate);
+  t.mock.timers.tick(120_000);
+  assert.deepEqual(statusesIn(await report), ['stuck [FAILED]', 'fine [OK]']);
+  assert.match(await report, /\nnode timeout 120000ms\n/);
+});

@@ -1,0 +1,36 @@
+export interface DagStep {
+  id: string;
+  name?: string;
+  /** The steps to wait for; without a list a step waits for the one before it. */
+  dependsOn?: readonly string[];
+}
+
+/** Orders steps into waves of positions: each wave holds every step whose dependencies stand in earlier ones. */
+export function planDag(steps: readonly DagStep[]): { batches: number[][] } {
+  const positions = new Map(steps.map(({ id }, position) => [id, position]));
+  const dependencies = steps.map((step, position) => {
+    if (!step.dependsOn) return position > 0 ? [position - 1] : [];
+    return step.dependsOn.map((id) => {
+      const dependency = positions.get(id);
+      if (dependency !== undefined) return dependency;
+      throw new Error(`Step "${step.name || step.id}" depends on unknown step id "${id}".`);
+    });
+  });
+
+  const batches: number[][] = [];
+  const planned = new Set<number>();
+  let waiting = [...steps.keys()];
+  while (waiting.length > 0) {
+    const batch = waiting.filter((position) =>
+      dependencies[position]!.every((dependency) => planned.has(dependency)),
+    );
+    if (batch.length === 0) {
+      const names = waiting.map((position) => steps[position]!.name || steps[position]!.id).filter(Boolean);
+      throw new Error(`Dependency cycle detected in playbook steps: ${names.join(', ')}.`);
+    }
+    for (const position of batch) planned.add(position);
+    waiting = waiting.filter((position) => !planned.has(position));
+    batches.push(batch);
+  }
+  return { batches };
+}
