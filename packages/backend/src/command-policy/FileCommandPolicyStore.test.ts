@@ -64,10 +64,14 @@ test('a ban meets what the shell would run, however it is written', async (t) =>
     `cat <<END\n$(rm x)\nEND`,
     'cat <<END\n`rm x`\nEND',
     'cat <<END | rm x\ntext\nEND',
+    'cat <<END; rm x\ntext\nEND',
+    'cat <<END\n  $(rm x)\nEND',
+    `echo \${PWD#$(rm x)/}`,
     'rm > /dev/null -rf /',
     'A=1 rm x',
     'sudo -u root rm x',
     'sudo env A=1 nohup rm x',
+    'ls | xargs -n 1 timeout -k 9 5s rm',
     `"rm" x`,
     String.raw`\rm x`,
     String.raw`$'\x72m' x`,
@@ -83,6 +87,7 @@ test('a ban meets what the shell would run, however it is written', async (t) =>
     'echo rm x # rm x',
     'command -v rm',
     'sudo -u rm ls',
+    `cat <<'END'; ls\n  $(rm x)\nrm x\nEND`,
   ];
   for (const line of harmless) assert.equal(await store.evaluate(line, 'smart'), 'allow', line);
 });

@@ -14,12 +14,18 @@ const WRAPPERS: ReadonlyMap<string, RegExp> = new Map([
   ['builtin', /^$/],
   ['nohup', /^$/],
   ['time', /^-[^-fo]*[fo]$/],
+  ['nice', /^(-[^-n]*n|--adjustment)$/],
+  ['timeout', /^(-[^-ks]*[ks]|--(kill-after|signal))$/],
+  ['xargs', /^(-[^-adEILnPs]*[adEILnPs]|--(arg-file|delimiter|max-args|max-chars|max-procs))$/],
 ]);
 
 /** `command -v NAME` only tells where NAME is. */
 const LOOK_UP = /^-p*[vV]/;
 
 const ASSIGNMENT = /^[A-Za-z_][A-Za-z0-9_]*\+?=/;
+
+/** The time limit of `timeout`. */
+const DURATION = /^[\d.]+[smhd]?$/;
 
 /** The words that `sudo`, `env` and their like go on to run; nothing for any other command. */
 export function wrappedCommand(words: readonly string[]): string[] | undefined {
@@ -30,7 +36,7 @@ export function wrappedCommand(words: readonly string[]): string[] | undefined {
   for (; start < words.length; start++) {
     const word = words[start]!;
     if (takesNextWord.test(word)) start++;
-    else if (!word.startsWith('-') && !ASSIGNMENT.test(word)) break;
+    else if (!word.startsWith('-') && !ASSIGNMENT.test(word) && !DURATION.test(word)) break;
   }
   return start < words.length ? words.slice(start) : undefined;
 }

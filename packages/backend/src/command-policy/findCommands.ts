@@ -1,0 +1,123 @@
+import type { Node, Parser } from 'web-tree-sitter';
+
+/** `export`, `unset` and their like have node kinds of their own, yet they are commands to whoever writes a rule. */
+const COMMAND_KINDS = ['command', 'declaration_command', 'unset_command'];
+
+const TOKEN_KINDS: ReadonlySet<string> = new Set([
+  'command_name',
+  'word',
+  'number',
+  'string',
+  'raw_string',
+  'ansi_c_string',
+  'translated_string',
+  'brace_expression',
+  'concatenation',
+]);
+
+const DECLARATION_TOKEN_KINDS: ReadonlySet<string> = new Set([
+  ...TOKEN_KINDS,
+  ...['declare', 'typeset', 'export', 'readonly', 'local', 'unset', 'unsetenv'],
+  ...['variable_name', 'variable_assignment'],
+]);
+
+/**
+ * The tokens of every command that the shell would run, as they are written and in the order of the text: also of
+ * those that the grammar loses or takes for text.
+ */
+export function findCommands(parser: Parser, line: string): string[][] {
+  // The grammar passes over a substitution that begins an indented line of a here-document.
+  const source = line.includes('<<') ? line.replace(/\n[ \t]+(?=\$)/g, '\n') : line;
+  const tree = parser.parse(source);
+  if (!tree) throw new Error('Failed to parse command');
+  try {
+    const commands: string[][] = [];
+    const misplaced = new Map<number, Node[]>();
+    for (const node of tree.rootNode.descendantsOfType([
+      ...COMMAND_KINDS,
+      ...['redirected_statement', 'heredoc_redirect', 'expansion', 'regex'],
+    ])) {
+      if (COMMAND_KINDS.includes(node.type)) {
+        commands.push(readTokens([...node.children, ...(misplaced.get(node.id) ?? [])], node.type, source));
+      } else if (node.type === 'redirected_statement') {
+        const body = redirectedCommand(node);
+        if (body) misplaced.set(body.id, argumentsAmongRedirects(node));
+      } else {
+        for (const hidden of hiddenLines(node)) commands.push(...findCommands(parser, hidden));
+      }
+    }
+    if (tree.rootNode.hasError) {
+      // It also loses the commands after `cat <<END;` on the same line, but not without the document.
+      const bare = withoutHereDocuments(source);
+      if (bare !== source) commands.push(...findCommands(parser, bare));
+    }
+    return commands;
+  } finally {
+    // The tree lies in the parser's own memory, which the garbage collector frees too late for a burst of commands.
+    tree.delete();
+  }
+}
+
+function readTokens(nodes: readonly Node[], kind: string, source: string): string[] {
+  const kinds = kind === 'command' ? TOKEN_KINDS : DECLARATION_TOKEN_KINDS;
+  const tokens: string[] = [];
+  let end = -1;
+  for (const node of nodes) {
+    if (!kinds.has(node.type)) continue;
+    const text = source.slice(node.startIndex, node.endIndex);
+    // The grammar ends a word at a continued line; the shell reads on.
+    if (end >= 0 && /^(\\\n)+$/.test(source.slice(end, node.startIndex))) tokens.push(tokens.pop() + text);
+    else tokens.push(text);
+    end = node.endIndex;
+  }
+  return tokens;
+}
+
+function redirectedCommand(statement: Node): Node | null {
+  let body = statement.childForFieldName('body');
+  while (body?.type === 'negated_command') body = body.lastNamedChild;
+  return body;
+}
+
+/** The grammar counts every word after `> file` to the redirection; the shell takes only the first as its target. */
+function argumentsAmongRedirects(statement: Node): Node[] {
+  return statement.childrenForFieldName('redirect').flatMap((redirect) => {
+    if (redirect.type === 'heredoc_redirect') {
+      return [...redirect.childrenForFieldName('argument'), ...argumentsAmongRedirects(redirect)];
+    }
+    const closesDescriptor = redirect.children.some(({ type }) => type === '>&-' || type === '<&-');
+    return redirect.childrenForFieldName('destination').slice(closesDescriptor ? 0 : 1);
+  });
+}
+
+/**
+ * Command lines where the grammar sees only text: in backquotes of an unquoted here-document or of `${...}`, and in
+ * the pattern of `${name#pattern}`.
+ */
+function hiddenLines(node: Node): string[] {
+  if (node.type === 'regex') return node.text.includes('$(') ? [`pattern=${node.text}`] : [];
+  const isQuoted = node.type === 'heredoc_redirect' && /['"\\]/.test(node.firstNamedChild?.text ?? '');
+  const text =
+    node.type === 'expansion' ? node : node.namedChildren.find(({ type }) => type === 'heredoc_body');
+  if (isQuoted || !text) return [];
+  return [...text.text.matchAll(/\\.|`((?:[^`\\]|\\.)*)`/gs)].flatMap(([, line]) =>
+    line === undefined ? [] : [line.replace(/\\([`$\\])/g, '$1')],
+  );
+}
+
+function withoutHereDocuments(source: string): string {
+  const ends: string[] = [];
+  return source
+    .split('\n')
+    .flatMap((line) => {
+      if (ends.length === 0) {
+        return line.replace(/(?<!<)<<-?[ \t]*(?:\\|(['"]?))([\w.-]+)\1/g, (_start, _quote, end) => {
+          ends.push(end);
+          return '';
+        });
+      }
+      if (line.trimStart() === ends[0]) ends.shift();
+      return [];
+    })
+    .join('\n');
+}
