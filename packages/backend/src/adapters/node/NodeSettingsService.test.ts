@@ -118,11 +118,14 @@ test('the environment seeds a first model, which the document then owns', (t) =>
       else process.env[name] = value;
     }
   });
+  delete process.env.KORBACKEND_MODEL;
+  assert.deepEqual(new NodeSettingsService(directory).getSettings().models.items, []);
   Object.assign(process.env, {
     KORBACKEND_MODEL: ' first ',
     KORBACKEND_API_KEY: 'k',
     KORBACKEND_BASE_URL: 'u',
   });
+  // Whoever starts without a model names it at the next start.
   const { model, apiKey, baseUrl, models } = new NodeSettingsService(directory).getSettings();
   assert.deepEqual([model, apiKey, baseUrl, models.activeProfileId], ['first', 'k', 'u', 'default-profile']);
 

@@ -132,5 +132,6 @@ export function parseBackupName(name: string): Date | null {
   if (!match) return null;
   const [, year, month, day, hour, minute, second] = match;
   const at = new Date(`${year}-${month}-${day}T${hour}:${minute}:${second}Z`);
-  return Number.isNaN(at.getTime()) ? null : at;
+  // A day that its month lacks would count as one of the next month.
+  return !Number.isNaN(at.getTime()) && backupNameFor(at) === name ? at : null;
 }

@@ -1,4 +1,4 @@
-import { isPlainObject } from '@tovrel/shared/plainObject.ts';
+import { isPlainObject, type PlainObject } from '@tovrel/shared/plainObject.ts';
 import type { BackendSettings, SettingsPatch } from '@tovrel/shared/settings.ts';
 import { SecretMembers } from '../security/SecretMembers.ts';
 import type { SecretProtector } from '../security/SecretProtector.ts';
@@ -58,7 +58,7 @@ export class SettingsStore {
   /** Puts another stored document, as a backup or an export holds it, in the place of this one. */
   replaceDocument(text: string): void {
     const secrets = new SecretMembers(this.#protector, SETTINGS_SECRETS);
-    const document = this.#normalize(secrets.reveal(parseDocument(text)));
+    const document = this.#adopt(text, secrets);
     this.#storage.write(this.#serialize(document, secrets));
     this.#secrets = secrets;
     this.#held = document;
@@ -80,12 +80,16 @@ export class SettingsStore {
     let stored: string | undefined;
     try {
       stored = this.#storage.read();
-      if (stored !== undefined) this.#held = this.#normalize(this.#secrets.reveal(parseDocument(stored)));
+      if (stored !== undefined) this.#held = this.#adopt(stored, this.#secrets);
     } catch (error) {
       this.#storage.setAside(error);
     }
     const text = this.#serialize(this.#held, this.#secrets);
     if (text !== stored) this.#storage.write(text);
+  }
+
+  #adopt(text: string, secrets: SecretMembers): BackendSettings {
+    return this.#normalize(withoutEmptyModels(secrets.reveal(parseDocument(text))));
   }
 
   #normalize(document: unknown): BackendSettings {
@@ -108,7 +112,14 @@ function applyPatch(settings: BackendSettings, patch: SettingsPatch): BackendSet
   return deepMerge(base, patch);
 }
 
-function parseDocument(text: string): unknown {
+/** A document that names no model yet leaves the first one to the seed. */
+function withoutEmptyModels(document: PlainObject): PlainObject {
+  const { models, ...rest } = document;
+  const { items, profiles } = asRecord(models);
+  return [items, profiles].every((list) => Array.isArray(list) && list.length === 0) ? rest : document;
+}
+
+function parseDocument(text: string): PlainObject {
   // Some editors put a byte-order mark before the text.
   const document: unknown = JSON.parse(text.replace(/^\uFEFF/, ''));
   if (!isPlainObject(document)) throw new Error('The settings document is not a JSON object.');
