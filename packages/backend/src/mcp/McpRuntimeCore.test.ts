@@ -184,11 +184,13 @@ test('a failed start says what the program said last', async (t) => {
 });
 
 test('a broken file has no servers and stays as it is; a missing one is created', async (t) => {
-  const { runtime, filePath } = createRuntime(t);
+  const { runtime, filePath, warnings } = createRuntime(t);
   assert.deepEqual(await runtime.reloadAll(), []);
   assert.ok(existsSync(filePath));
+  assert.deepEqual(warnings, []);
   writeFileSync(filePath, '{"mcpServers": {');
   assert.deepEqual(await runtime.reloadAll(), []);
+  assert.match(warnings[0] ?? '', /mcp\.json cannot be read/);
   await assert.rejects(runtime.setServerEnabled('a', true), {
     message: 'MCP server "a" not found in config',
   });

@@ -133,9 +133,16 @@ export class McpRuntimeCore extends EventEmitter<{ updated: [McpServerSummary[]]
     return this.#changes.run(() => this.#closeAll());
   }
 
+  /** A file that cannot be read holds no servers and stays as it is. */
   async #load(): Promise<McpConfig> {
-    await ensureMcpConfigFile(this.getConfigPath(), this.#options.readTemplateConfig);
-    return loadMcpConfig(this.getConfigPath());
+    const path = this.getConfigPath();
+    await ensureMcpConfigFile(path, this.#options.readTemplateConfig);
+    try {
+      return await loadMcpConfig(path);
+    } catch (error) {
+      this.#warn(`${path} cannot be read, so that it counts as empty.`, error);
+      return emptyMcpConfig();
+    }
   }
 
   /** Writes the switches into the file and answers the starts that follow from them. */
@@ -176,7 +183,11 @@ export class McpRuntimeCore extends EventEmitter<{ updated: [McpServerSummary[]]
       error: error instanceof Error ? error.message : String(error),
     });
     this.#indexTools();
-    (this.#options.logger ?? console).warn(`[McpRuntimeCore] ${what}.`, error);
+    this.#warn(`${what}.`, error);
+  }
+
+  #warn(message: string, error: unknown): void {
+    (this.#options.logger ?? console).warn(`[McpRuntimeCore] ${message}`, error);
   }
 
   async #stop(name: string): Promise<void> {

@@ -37,16 +37,12 @@ export async function ensureMcpConfigFile(
   writeMcpConfig(path, template ?? emptyMcpConfig());
 }
 
-/** Reads the file; one that cannot be read holds no servers and stays as it is. */
+/** Reads the file, and completes it where a server lacks its switch. */
 export async function loadMcpConfig(path: string): Promise<McpConfig> {
-  try {
-    const text = await readFile(path, 'utf8');
-    const { config, isIncomplete } = normalizeMcpConfig(JSON.parse(text.replace(/^\ufeff/, '')));
-    if (isIncomplete) writeMcpConfig(path, config);
-    return config;
-  } catch {
-    return emptyMcpConfig();
-  }
+  const text = await readFile(path, 'utf8');
+  const { config, isIncomplete } = normalizeMcpConfig(JSON.parse(text.replace(/^\ufeff/, '')));
+  if (isIncomplete) writeMcpConfig(path, config);
+  return config;
 }
 
 /** Takes what the runtime knows of the document; it is incomplete when a server's switch is missing. */
