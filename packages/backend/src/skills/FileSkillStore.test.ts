@@ -95,15 +95,19 @@ test('a created skill keeps its whole text, whatever its name', async (t) => {
     '---\nname: My Skill!\ndescription: Two lines\n---\n\nBody\n---\nmore',
   );
   assert.equal((await store.readSkillContentByName('My Skill!')).content, 'Body\n---\nmore');
-  await assert.rejects(store.createSkill('My\nSkill!', 'x', 'x'), {
-    message: 'Skill "My Skill!" already exists. Please use a different name.',
-  });
+  const first = store.createSkill('twin', 'x', 'x');
+  for (const name of ['My\nSkill!', 'twin']) {
+    await assert.rejects(store.createSkill(name, 'x', 'x'), {
+      message: `Skill "${name.replace('\n', ' ')}" already exists. Please use a different name.`,
+    });
+  }
+  await first;
   assert.match((await store.createSkill('my skill', 'x', 'x')).skill.fileName, /^my-skill-\d+\.md$/);
   assert.equal((await store.createSkill('技能', 'x', 'x')).skill.fileName, 'skill.md');
 
   const templates = await Promise.all([store.createSkillFromTemplate(), store.createSkillFromTemplate()]);
   for (const { name, fileName } of templates) assert.equal(name, `my-${fileName.replace('.md', '')}`);
-  assert.equal(new Set([...readdirSync(primary)]).size, 5);
+  assert.equal(readdirSync(primary).length, 6);
 });
 
 test('only a regular file inside a root is ever deleted', async (t) => {

@@ -1,6 +1,7 @@
 import { lstat, mkdir, readFile, realpath, unlink, writeFile } from 'node:fs/promises';
 import { join, resolve, sep } from 'node:path';
 import type { SkillInfo } from '@tovrel/shared/skills.ts';
+import { TurnQueue } from '../util/TurnQueue.ts';
 import { parseSkillText } from './frontmatter.ts';
 import { distinctPaths } from './scanRoots.ts';
 import { NESTED_SKILL_FILE, type SkillLogger, scanSkills } from './scanSkills.ts';
@@ -20,6 +21,7 @@ export interface FileSkillStoreOptions {
 /** Finds skill files in the host's directories and creates, reads and deletes them. */
 export class FileSkillStore {
   readonly #options: FileSkillStoreOptions;
+  readonly #creations = new TurnQueue();
   #cache: SkillInfo[] = [];
   #startedScans = 0;
   #cachedScan = 0;
@@ -62,20 +64,17 @@ export class FileSkillStore {
     return { info, content: parts.join('\n\n') };
   }
 
-  async createSkill(name: string, description: string, content: string): Promise<{ skill: SkillInfo }> {
-    const skillName = toOneLine(name);
+  createSkill(name: string, description: string, content: string): Promise<{ skill: SkillInfo }> {
+    // Of two creations of one name at the same time, the second must see the first.
+    return this.#creations.run(() => this.#createSkill(toOneLine(name), toOneLine(description), content));
+  }
+
+  async #createSkill(skillName: string, description: string, content: string): Promise<{ skill: SkillInfo }> {
     const skills = await this.reload();
     if (skills.some((skill) => skill.name === skillName)) {
       throw new Error(`Skill "${skillName}" already exists. Please use a different name.`);
     }
-    const text = [
-      '---',
-      `name: ${skillName}`,
-      `description: ${toOneLine(description)}`,
-      '---',
-      '',
-      content,
-    ].join('\n');
+    const text = ['---', `name: ${skillName}`, `description: ${description}`, '---', '', content].join('\n');
     const stem = toFileStem(skillName);
     const filePath =
       (await this.#writeNew(`${stem}.md`, text)) ??
