@@ -8,6 +8,7 @@ import type {
 } from '@tovrel/shared/settings.ts';
 import { createRecordId } from '../util/createRecordId.ts';
 import { present } from '../util/present.ts';
+import { DEFAULT_BACKEND_SETTINGS } from './settings/defaultSettings.ts';
 
 export interface ConnectionManagerOptions {
   getSettings(): BackendSettings;
@@ -90,8 +91,13 @@ export class ConnectionManager {
     return this.#delete('serial', id);
   }
 
+  /** Every list, also those that the settings lack. */
+  get #lists(): SavedConnections {
+    return { ...DEFAULT_BACKEND_SETTINGS.connections, ...this.#options.getSettings().connections };
+  }
+
   #list<K extends keyof ManagedLists>(kind: K): ManagedLists[K][] {
-    return this.#options.getSettings().connections[kind] as ManagedLists[K][];
+    return this.#lists[kind] as ManagedLists[K][];
   }
 
   #create<K extends keyof ManagedLists>(kind: K, entry: NewConnection<ManagedLists[K]>): ManagedLists[K] {
@@ -121,8 +127,7 @@ export class ConnectionManager {
   }
 
   #commit<K extends keyof ManagedLists>(kind: K, list: ManagedLists[K][]): void {
-    const connections: Partial<SavedConnections> = { [kind]: list };
-    this.#options.setSettings({ connections });
+    this.#options.setSettings({ connections: { ...this.#lists, [kind]: list } });
     const settings = this.#options.getSettings();
     this.#options.onSettingsChanged?.(settings);
     this.#options.broadcastSettings?.(settings);
