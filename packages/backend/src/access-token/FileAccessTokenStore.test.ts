@@ -71,3 +71,19 @@ test('broken records are passed over, a broken file is refused and left alone', 
   await assert.rejects(store.verify('kors_at_x'), refused);
   assert.equal(readFileSync(filePath, 'utf8'), '{broken');
 });
+
+test('a flood of wrong tokens does not keep a right one waiting', async (t) => {
+  const { store, filePath } = createStore(t);
+  const { token } = await store.create('phone');
+  // Another process has not seen the token yet.
+  const restarted = new FileAccessTokenStore(filePath);
+  let refused = 0;
+  const flood = Array.from({ length: 20 }, async (_, index) => {
+    assert.equal(await restarted.verify(`wrong ${index}`), false);
+    refused++;
+  });
+  await Promise.race(flood);
+  assert.equal(await restarted.verify(token), true);
+  assert.ok(refused < 10, `${refused} wrong tokens went first`);
+  await Promise.all(flood);
+});
