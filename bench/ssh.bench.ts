@@ -1,15 +1,17 @@
 /**
- * An SSH tab against the machine's own `ssh` and `sftp` clients, on one server on loopback: time to the first prompt,
- * a command's round trip, throughput for one large file and for many small ones.
+ * Is an SSH tab as fast as the machine's own `ssh` and `sftp` clients? On one server on loopback: time to the first
+ * prompt, a command's round trip, one large file and many small ones; then over a line with 20 ms of delay each way.
  */
-import { execFileSync } from 'node:child_process';
+import { spawn as spawnProcess } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
+import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { SSHBackend } from '@tovrel/backend/services/SSHBackend.ts';
 import { mapConcurrently } from '@tovrel/backend/util/mapConcurrently.ts';
 import { startSshServer } from '@tovrel/testing/sshServer.ts';
+import { startTcpRelay } from '@tovrel/testing/tcpRelay.ts';
 import { spawn } from 'node-pty';
 
 const ROUNDS = 10;
@@ -59,7 +61,7 @@ function watchOutput(): { receive(text: string): void; until(text: string): Prom
 const backend = new SSHBackend();
 let tabs = 0;
 
-async function openTab(): Promise<Shell & { id: string }> {
+async function openTab(port = server.port): Promise<Shell & { id: string }> {
   const id = await backend.spawn({
     type: 'ssh',
     id: `ssh-${++tabs}`,
@@ -67,7 +69,7 @@ async function openTab(): Promise<Shell & { id: string }> {
     cols: 120,
     rows: 32,
     host: server.host,
-    port: server.port,
+    port,
     username: 'alice',
     authMethod: 'privateKey',
     privateKeyPath: server.keyPath,
@@ -82,8 +84,8 @@ async function openTab(): Promise<Shell & { id: string }> {
   };
 }
 
-async function openClient(): Promise<Shell> {
-  const client = spawn('ssh', ['-tt', ...clientOptions, '-p', `${server.port}`, `alice@${server.host}`], {
+async function openClient(port = server.port): Promise<Shell> {
+  const client = spawn('ssh', ['-tt', ...clientOptions, '-p', `${port}`, `alice@${server.host}`], {
     cols: 120,
     rows: 32,
   });
@@ -92,9 +94,9 @@ async function openClient(): Promise<Shell> {
   return { until: output.until, type: (line) => client.write(line), end: () => client.kill() };
 }
 
-async function timeToPrompt(open: () => Promise<Shell>): Promise<number> {
+async function timeToPrompt(open: typeof openClient, port?: number): Promise<number> {
   const startedAt = performance.now();
-  const shell = await open();
+  const shell = await open(port);
   await shell.until(PROMPT);
   const elapsed = performance.now() - startedAt;
   shell.end();
@@ -123,12 +125,15 @@ function report(what: string, unit: string, tab: number, client: number): void {
 }
 
 /** Runs the machine's sftp client with one command. */
-function sftp(command: string): void {
-  const args = ['-q', ...clientOptions, '-P', `${server.port}`, '-b', '-', `alice@${server.host}`];
-  execFileSync('sftp', args, { input: `${command}\n`, stdio: ['pipe', 'ignore', 'inherit'] });
+async function sftp(command: string, port = server.port): Promise<void> {
+  const args = ['-q', ...clientOptions, '-P', `${port}`, '-b', '-', `alice@${server.host}`];
+  const client = spawnProcess('sftp', args, { stdio: ['pipe', 'ignore', 'inherit'] });
+  client.stdin.end(`${command}\n`);
+  const [code] = await once(client, 'exit');
+  if (code !== 0) throw new Error(`sftp could not: ${command}`);
 }
 
-async function perSecond(amount: number, task: () => void | Promise<unknown>): Promise<number> {
+async function perSecond(amount: number, task: () => Promise<unknown>): Promise<number> {
   const startedAt = performance.now();
   await task();
   return (amount * 1000) / (performance.now() - startedAt);
@@ -200,6 +205,39 @@ report(
 );
 
 tab.end();
+
+const line = await startTcpRelay(server.port, { delayMs: 20 });
+const far = { tab: [] as number[], client: [] as number[] };
+for (let round = 0; round < 5; round++) {
+  far.client.push(await timeToPrompt(openClient, line.port));
+  far.tab.push(await timeToPrompt(openTab, line.port));
+}
+report('far: first prompt', 'ms', median(far.tab), median(far.client));
+
+const farTab = await openTab(line.port);
+await farTab.until(PROMPT);
+const FAR_MIB = 32;
+writeFileSync(large, randomBytes(FAR_MIB * 1024 * 1024));
+report(
+  'far: large file down',
+  'MB/s',
+  await perSecond(FAR_MIB, () => backend.downloadFileToLocalPath(farTab.id, large, path('far-tab'))),
+  await perSecond(FAR_MIB, () => sftp(`get ${large} ${path('far-client')}`, line.port)),
+);
+const chunks = await perSecond(FAR_MIB, async () => {
+  for (let offset = 0; offset < FAR_MIB * 1024 * 1024; ) {
+    ({ nextOffset: offset } = await backend.readFileChunk(farTab.id, large, offset, 256 * 1024, {
+      totalSizeHint: FAR_MIB * 1024 * 1024,
+    }));
+  }
+});
+const removals = await perSecond(SMALL_FILES, () =>
+  backend.deletePath(farTab.id, path('tab-files-up'), { recursive: true }),
+);
+console.log(`far: read in parts of 256 KiB  ${chunks.toFixed(1)} MB/s`);
+console.log(`far: recursive delete          ${removals.toFixed(0)} files/s`);
+
+await line.close();
 await server.close();
 rmSync(directory, { recursive: true });
 process.exit(0);

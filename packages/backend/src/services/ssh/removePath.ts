@@ -4,7 +4,7 @@ import { joinRemotePath } from './remotePaths.ts';
 import { sftpLstat, sftpReaddir, sftpRmdir, sftpUnlink } from './sftpRequests.ts';
 
 const DIRECTORIES_AT_ONCE = 8;
-const ITEMS_AT_ONCE = 16;
+const ITEMS_AT_ONCE = 64;
 
 export function isDirectoryItem(item: FileEntry): boolean {
   return isOfType(item, constants.S_IFDIR, 'd');

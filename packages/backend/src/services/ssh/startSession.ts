@@ -1,5 +1,6 @@
+import type { Duplex } from 'node:stream';
 import { StringDecoder } from 'node:string_decoder';
-import { setTimeout as delay } from 'node:timers/promises';
+import { setTimeout as delay, setImmediate as nextTurn } from 'node:timers/promises';
 import type { Client, ClientChannel } from 'ssh2';
 import { withTimeLimit } from '../../util/withTimeLimit.ts';
 import { openShellChannel } from './openShellChannel.ts';
@@ -19,34 +20,54 @@ const DEFAULT_TERMINAL_TYPE = 'xterm-256color';
 
 /** Connects a new session and opens its shell; every outcome shows up as output and as the session's end. */
 export async function startSession(session: SshSession, context: SshContext): Promise<void> {
-  await delay(context.timing.startDelayMs);
-  if (session.hasEnded) return;
   const { config } = session;
-
+  // Nothing is reported before the caller has had the time to listen, but the server can be called already.
+  let isHeard = false;
+  const callerListens = delay(context.timing.startDelayMs).then(() => {
+    isHeard = true;
+  });
+  const whenHeard = (task: () => void) => {
+    if (isHeard) task();
+    else void callerListens.then(task);
+  };
+  await nextTurn();
   const credentials = await readCredentials(config).catch((error): SshCredentials => {
-    session.report('failure', `Failed to read private key: ${errorText(error)}`);
+    whenHeard(() => session.report('failure', `Failed to read private key: ${errorText(error)}`));
     return {};
   });
-  session.report('step', `Connecting to ${config.host}:${config.port}...`);
+  whenHeard(() => session.report('step', `Connecting to ${config.host}:${config.port}...`));
   let client: Client;
   try {
-    const transport = await buildConnectSocketIfNeeded(config, session, context);
+    const transport = await openTransport(session, context, callerListens);
     if (session.hasEnded) return;
-    if (transport) {
-      session.report('step', '[Final] Using tunnel socket for target connection...');
-    }
     client = connectHop(context, config, credentials, transport);
   } catch (error) {
+    await callerListens;
     fail(session, `Connection failed: ${errorText(error)}`);
     return;
   }
   session.resources.defer(() => closeClient(client));
-  client.on('error', (error) => fail(session, `SSH Error: ${error.message}`));
-  client.on('end', () => session.end(-1));
-  client.on('close', () => session.end(-1));
+  client.on('error', (error) => whenHeard(() => fail(session, `SSH Error: ${error.message}`)));
+  client.on('end', () => whenHeard(() => session.end(-1)));
+  client.on('close', () => whenHeard(() => session.end(-1)));
   onceUsable(client, () => {
-    openTab(session, client, context).catch((error) => fail(session, `SSH Error: ${errorText(error)}`));
+    whenHeard(() => {
+      openTab(session, client, context).catch((error) => fail(session, `SSH Error: ${errorText(error)}`));
+    });
   });
+}
+
+async function openTransport(
+  session: SshSession,
+  context: SshContext,
+  callerListens: Promise<void>,
+): Promise<Duplex | undefined> {
+  const { config } = session;
+  if (!config.jumpHost && !config.proxy) return undefined;
+  await callerListens;
+  const transport = await buildConnectSocketIfNeeded(config, session, context);
+  if (transport) session.report('step', '[Final] Using tunnel socket for target connection...');
+  return transport;
 }
 
 function fail(session: SshSession, message: string): void {
