@@ -53,8 +53,7 @@ export class FileCommandPolicyStore implements CommandPolicy {
   }
 
   async getLists(): Promise<CommandPolicyLists> {
-    await this.#read();
-    return normalizeLists(this.#content);
+    return normalizeLists(await this.#read());
   }
 
   /** Adds the trimmed rule and sorts its list; a blank rule changes nothing. */
@@ -81,8 +80,7 @@ export class FileCommandPolicyStore implements CommandPolicy {
   }
 
   async evaluate(command: string, mode: CommandPolicyMode): Promise<CommandPolicyDecision> {
-    await this.#read();
-    const lists = normalizeLists(this.#content);
+    const lists = normalizeLists(await this.#read());
     const fallback = this.#decideUnnamed(mode);
     const entries = await this.#resolveEntries(command);
     if (entries.length === 0) return fallback;
@@ -121,18 +119,19 @@ export class FileCommandPolicyStore implements CommandPolicy {
 
   #change(change: (lists: CommandPolicyLists) => CommandPolicyLists): Promise<CommandPolicyLists> {
     return this.#changes.run(async () => {
-      await this.#read();
+      const content = await this.#read();
       const { filePath } = this.#options;
       if (this.#isBroken) {
         await copyFile(filePath, `${filePath}.corrupt-${Date.now()}`, constants.COPYFILE_EXCL);
       }
-      const lists = change(normalizeLists(this.#content));
-      this.#write(this.#content ?? {}, lists);
+      const lists = change(normalizeLists(content));
+      this.#write(content ?? {}, lists);
       return lists;
     });
   }
 
-  async #read(): Promise<void> {
+  /** The file as it stands or, while it is broken, as it was last read. */
+  async #read(): Promise<PlainObject | undefined> {
     await this.ensurePolicyFile();
     const { filePath } = this.#options;
     try {
@@ -150,6 +149,7 @@ export class FileCommandPolicyStore implements CommandPolicy {
       }
       this.#isBroken = true;
     }
+    return this.#content;
   }
 
   #write(content: PlainObject, lists: Readonly<CommandPolicyLists>): void {
