@@ -26,19 +26,26 @@ export interface Fleet {
 /** What sshd can listen on, less the one address that a test server always takes. */
 const ADDRESSES_PER_SERVER = 15;
 
-/** Opens a tab for each host and resolves when every one has come as far as it ever will. */
-export async function openFleet(kinds: readonly FleetHostKind[]): Promise<Fleet> {
+/**
+ * Opens a tab for each host and resolves when every one has come as far as it ever will. The hosts are as many machines
+ * unless `machines` says otherwise.
+ */
+export async function openFleet(
+  kinds: readonly FleetHostKind[],
+  machines: number = kinds.length,
+): Promise<Fleet> {
   // The whole loopback network leads here, so each of its addresses may stand for a machine.
-  const addresses = kinds.map((_, index) => `127.0.1.${index + 1}`);
+  const addresses = Array.from({ length: machines }, (_, index) => `127.0.1.${index + 1}`);
   const servers: SshServer[] = [];
   for (let start = 0; start < addresses.length; start += ADDRESSES_PER_SERVER) {
     const listened = addresses.slice(start, start + ADDRESSES_PER_SERVER);
     servers.push(await startSshServer({ config: listened.map((address) => `ListenAddress ${address}`) }));
   }
   const muteServer = await startMuteServer();
-  const hosts = addresses.map((address, index): FleetHost => {
-    const kind = kinds[index]!;
-    const server = servers[Math.floor(index / ADDRESSES_PER_SERVER)]!;
+  const hosts = kinds.map((kind, index): FleetHost => {
+    const machine = index % machines;
+    const address = addresses[machine]!;
+    const server = servers[Math.floor(machine / ADDRESSES_PER_SERVER)]!;
     const ports: Partial<Record<FleetHostKind, number>> = { mute: muteServer.port, dead: 1 };
     const port = ports[kind] ?? server.port;
     return { name: `host-${index + 1}`, address, port, keyPath: server.keyPath, kind };
