@@ -5,14 +5,14 @@ import {
   ACTIONS,
   ADDRESSING_NAMESPACE,
   ANONYMOUS_ROLE,
-  assertOk,
   extractShellId,
+  readAnswer,
   SHELL_NAMESPACE,
   SOAP_NAMESPACE,
   unlessTimedOut,
   WSMAN_NAMESPACE,
 } from './wsman.ts';
-import { escapeXml, firstText, parseXml, type XmlElement } from './xml.ts';
+import { escapeXml, firstText, type XmlElement } from './xml.ts';
 
 const POWERSHELL_NAMESPACE = 'http://schemas.microsoft.com/powershell';
 /** The session configuration that every Windows host has. */
@@ -107,9 +107,7 @@ export class PSRPRequests {
       `<wsa:To>${escapeXml(this.#http.endpoint())}</wsa:To>`,
       `${headers}</s:Header><s:Body>${body}</s:Body></s:Envelope>`,
     ].join('');
-    const response = await this.#http.post(envelope);
-    assertOk('PSRP', operation, response);
-    return parseXml(response.body);
+    return readAnswer('PSRP', operation, await this.#http.post(envelope));
   }
 }
 

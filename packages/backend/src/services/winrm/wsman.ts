@@ -25,13 +25,13 @@ export class WsmanFault extends Error {
   readonly isRefusedCommand: boolean;
 
   constructor(protocol: string, operation: string, { status, body }: WinHttpResponse) {
-    const answer = parseFault(body);
+    const answer = tryToParse(body);
     const reason = (answer && (firstText(answer, 'Text') || firstText(answer, 'Reason'))) || '';
     const code = (answer && (firstText(answer, 'Subcode') || firstText(answer, 'Value'))) || '';
     const detail = reason || code ? `${code && `(${code}) `}${reason}`.trim() : body.slice(0, 200);
     super(`${protocol} ${operation} failed: HTTP ${status} — ${detail}`);
     this.isTimeOut = /\bTimedOut\b/.test(code);
-    const isFromHost = Boolean(reason || code) || status < 500;
+    const isFromHost = Boolean(reason || code) || (status >= 300 && status < 500);
     this.isRefusedCommand = operation === 'Command' && isFromHost && !this.isTimeOut;
   }
 }
@@ -51,8 +51,8 @@ export async function unlessTimedOut<T>(answer: Promise<T>): Promise<T | undefin
   }
 }
 
-/** Proxies and sign-in pages answer with something else than a fault. */
-function parseFault(body: string): XmlElement | undefined {
+/** Proxies and sign-in pages answer with something else than XML. */
+function tryToParse(body: string): XmlElement | undefined {
   try {
     return parseXml(body);
   } catch {
@@ -60,11 +60,12 @@ function parseFault(body: string): XmlElement | undefined {
   }
 }
 
-/** Fails with the host's reason when it did not carry out the operation. */
-export function assertOk(protocol: string, operation: string, response: WinHttpResponse): void {
-  if (response.status !== 200 && response.status !== 201) {
-    throw new WsmanFault(protocol, operation, response);
-  }
+/** What the host answers to an operation that it has carried out; fails with its reason when it has not. */
+export function readAnswer(protocol: string, operation: string, response: WinHttpResponse): XmlElement {
+  const { status, body } = response;
+  const answer = status === 200 || status === 201 ? tryToParse(body) : undefined;
+  if (!answer) throw new WsmanFault(protocol, operation, response);
+  return answer;
 }
 
 /** The id of the shell that the host has created, as it was sent; empty when there is none. */
