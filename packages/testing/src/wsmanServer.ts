@@ -177,9 +177,13 @@ class Endpoint {
       const poolId = element?.attributes.get('ShellId') ?? '';
       const data = Buffer.from(creation, 'base64');
       const pool = new PowerShellPool(this.#machine, this.#statements, poolId, data);
-      this.#shells.set(id, new Shell(id, this.#machine, pool));
+      this.#shells.set(id, new Shell(id, this.#machine, 'utf8', pool));
     } else {
-      this.#shells.set(id, new Shell(id, this.#machine));
+      const options = [...allElements(envelope, 'Option')];
+      const isUtf8 = options.some(
+        ({ attributes, text }) => attributes.get('Name') === 'WINRS_CODEPAGE' && text === '65001',
+      );
+      this.#shells.set(id, new Shell(id, this.#machine, isUtf8 ? 'utf8' : 'latin1'));
     }
     return {
       content:

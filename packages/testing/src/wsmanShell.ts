@@ -34,6 +34,7 @@ export function fault({ status = 500, code, reason }: Refusal): Answer {
 export class Shell {
   readonly id: string;
   readonly #machine: WindowsMachine;
+  readonly #encoding: BufferEncoding;
   readonly #pool: PowerShellPool | undefined;
   /** By command id; that of the pool itself is empty. */
   readonly #outputs = new Map<string, Output>();
@@ -41,9 +42,10 @@ export class Shell {
   /** The pool's one runspace takes one script at a time. */
   #lastScript: Promise<void> = Promise.resolve();
 
-  constructor(id: string, machine: WindowsMachine, pool?: PowerShellPool) {
+  constructor(id: string, machine: WindowsMachine, encoding: BufferEncoding, pool?: PowerShellPool) {
     this.id = id;
     this.#machine = machine;
+    this.#encoding = encoding;
     this.#pool = pool;
     const output = this.#openOutput('');
     pool?.open((data) => output.write('stdout', data));
@@ -61,11 +63,9 @@ export class Shell {
     if (!this.#pool) {
       const commandId = randomUUID().toUpperCase();
       const output = this.#openOutput(commandId);
-      const io = {
-        stdout: (data: string | Uint8Array) => output.write('stdout', data),
-        stderr: (data: string) => output.write('stderr', data),
-        ended,
-      };
+      const print = (stream: string) => (data: string | Uint8Array) =>
+        output.write(stream, typeof data === 'string' ? Buffer.from(data, this.#encoding) : data);
+      const io = { stdout: print('stdout'), stderr: print('stderr'), ended };
       runCommandLine(this.#machine, command?.text ?? '', io).then((exitCode) => output.end(exitCode));
       return commandId;
     }
@@ -108,7 +108,7 @@ class Output {
   #exitCode: number | undefined;
   #wake = () => {};
 
-  write(stream: string, data: string | Uint8Array): void {
+  write(stream: string, data: Uint8Array): void {
     this.#pieces.push({ stream, data: Buffer.from(data) });
     this.#wake();
   }

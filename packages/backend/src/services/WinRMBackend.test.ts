@@ -73,12 +73,13 @@ async function openTab(
 
 test('a tab is a log of its commands, each in the directory that the last one left', async (t) => {
   const dir: ConsoleProgram = ({ stdout }) => {
+    stdout('für\r\n');
     // The network cuts wherever it likes, also within a character.
     for (const byte of Buffer.from('größe.txt')) stdout(Uint8Array.of(byte));
     stdout('\r\n');
     return 0;
   };
-  const { backend, id, shown, run } = await openTab(t, { programs: { dir } });
+  const { server, backend, id, shown, run } = await openTab(t, { programs: { dir } });
   const address = /\d+\.\d+\.\d+\.\d+:\d+/;
   assert.equal(
     shown.join('').replace(address, 'HOST'),
@@ -88,15 +89,17 @@ test('a tab is a log of its commands, each in the directory that the last one le
   );
   shown.length = 0;
   const [listed, failed] = await Promise.all([run('dir'), run('nope')]);
-  assert.deepEqual(listed, { stdout: 'größe.txt\r\n', stderr: '', exitCode: 0 });
+  assert.deepEqual(listed, { stdout: 'für\r\ngröße.txt\r\n', stderr: '', exitCode: 0 });
   assert.equal(failed.exitCode, 9009);
   assert.equal(
     shown.join(''),
-    '\r\n\x1b[36m❯ dir\x1b[0m\r\ngröße.txt\r\n\r\n\x1b[2m[exit 0]\x1b[0m\r\n' +
+    '\r\n\x1b[36m❯ dir\x1b[0m\r\nfür\r\ngröße.txt\r\n\r\n\x1b[2m[exit 0]\x1b[0m\r\n' +
       "\r\n\x1b[36m❯ nope\x1b[0m\r\n\x1b[33m'nope' is not recognized as an internal or external command.\r\n" +
       '\x1b[0m\r\n\x1b[2m[exit 9009]\x1b[0m\r\n',
   );
   assert.equal(backend.getCwd(id), 'C:\\Users\\alice');
+  await assert.rejects(run('dir\ndir'), /one command line at a time/);
+  assert.deepEqual(server.ran, ['dir', 'nope']);
 });
 
 for (const transport of TRANSPORTS) {
@@ -159,16 +162,19 @@ for (const transport of TRANSPORTS) {
     await assert.rejects(run('install'), { code: 'ECONNRESET' });
     assert.deepEqual(ranSince(), ['install']);
     await greets();
-    server.refuseNext('Command', { status: 504 });
-    await assert.rejects(run('greet'), /Command failed: HTTP 504/);
-    assert.deepEqual(ranSince(), []);
-    await greets();
+    // A gateway that gives up or answers nonsense may have passed the command on.
+    for (const status of [504, 200]) {
+      server.refuseNext('Command', { status });
+      await assert.rejects(run('greet'), new RegExp(`Command failed: HTTP ${status}`));
+      assert.deepEqual(ranSince(), []);
+      await greets();
+    }
     server.cutNext('Receive');
     await assert.rejects(run('greet'), { code: 'ECONNRESET' });
     assert.deepEqual(ranSince(), ['greet']);
     if (transport === 'http') server.refuseNext('Create', { reason: 'Too many shells.' });
     await greets();
-    assert.equal(server.openShells, 5);
+    assert.equal(server.openShells, 6);
 
     const running = run('install');
     const waiting = run('greet');

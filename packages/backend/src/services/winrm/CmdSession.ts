@@ -30,6 +30,10 @@ export class CmdSession implements WindowsSession {
   }
 
   async run(command: string, { timeoutMs, signal }: RunOptions = {}): Promise<CommandResult> {
+    // The shell would run the first line, drop the others and report success.
+    if (/[\r\n]/.test(command.trim())) {
+      throw new Error('This tab runs one command line at a time. Join the lines with " & ".');
+    }
     this.#print(transcript.command(command));
     // Each command starts in the shell's first directory.
     const prefix = this.cwd ? `cd /d "${this.cwd}" & ` : '';

@@ -7,16 +7,16 @@ import {
   ACTIONS,
   ADDRESSING_NAMESPACE,
   ANONYMOUS_ROLE,
-  assertOk,
   extractShellId,
   isDone,
+  readAnswer,
   readStreams,
   SHELL_NAMESPACE,
   SOAP_NAMESPACE,
   unlessTimedOut,
   WSMAN_NAMESPACE,
 } from './wsman.ts';
-import { escapeXml, firstText, parseXml, type XmlElement } from './xml.ts';
+import { escapeXml, firstText, type XmlElement } from './xml.ts';
 
 const SHELL_URI = `${SHELL_NAMESPACE}/cmd`;
 /** In bytes; what Windows takes without being configured for more. */
@@ -24,6 +24,8 @@ const MAX_ENVELOPE_SIZE = 153_600;
 const OPERATION_TIMEOUT_SECONDS = 60;
 
 const RESOURCE_HEADER = `<w:ResourceURI mustUnderstand="true">${SHELL_URI}</w:ResourceURI>`;
+/** A shell prints in the code page of its host's country unless it is told to print UTF-8. */
+const UTF8_HEADER = '<w:OptionSet><w:Option Name="WINRS_CODEPAGE">65001</w:Option></w:OptionSet>';
 
 export interface ShellRunOptions extends RunOptions {
   /** Hears the output while the command runs. */
@@ -43,7 +45,7 @@ export class WinRMTransport {
     const body =
       '<rsp:Shell><rsp:InputStreams>stdin</rsp:InputStreams>' +
       '<rsp:OutputStreams>stdout stderr</rsp:OutputStreams></rsp:Shell>';
-    const shellId = extractShellId(await this.#post('Create', RESOURCE_HEADER, body));
+    const shellId = extractShellId(await this.#post('Create', RESOURCE_HEADER + UTF8_HEADER, body));
     if (!shellId) throw new Error('WinRM Create succeeded but no ShellId returned.');
     return shellId;
   }
@@ -125,9 +127,7 @@ export class WinRMTransport {
       `<w:MaxEnvelopeSize xmlns:w="${WSMAN_NAMESPACE}" mustUnderstand="true">${MAX_ENVELOPE_SIZE}</w:MaxEnvelopeSize>` +
       `<w:OperationTimeout>PT${timeoutSeconds}S</w:OperationTimeout>${headers}</s:Header>` +
       `<s:Body>${body}</s:Body></s:Envelope>`;
-    const response = await this.#http.post(envelope);
-    assertOk('WinRM', operation, response);
-    return parseXml(response.body);
+    return readAnswer('WinRM', operation, await this.#http.post(envelope));
   }
 }
 
