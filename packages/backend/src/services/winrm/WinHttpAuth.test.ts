@@ -106,4 +106,10 @@ test('a host that falls silent or never stops talking is given up', async (t) =>
     talk();
   });
   await assert.rejects(endless.post(DELETE), /answered with more than 8000000 bytes/);
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const hesitant = await serve(t, (_request, response) => {
+    response.write('<');
+    t.mock.timers.tick(300_000);
+  });
+  await assert.rejects(hesitant.post(DELETE), /has not come to the end of its answer/);
 });

@@ -9,6 +9,8 @@ const DEFAULT_IDLE_LIMIT_MS = 30_000;
 const REST_LIMIT_MS = 60_000;
 /** Hosts keep to the envelope size that they are told, half a megabyte at most. */
 const MAX_ANSWER_BYTES = 8_000_000;
+/** How many times as long as a connection may stay silent an exchange may take, however little comes at a time. */
+const MAX_SILENCES = 10;
 
 export interface WinHttpOptions {
   host: string;
@@ -158,7 +160,11 @@ export class WinHttpAuth {
       });
     });
     request.end(body);
-    return promise;
+    const limit = setTimeout(
+      () => giveUp(`The host ${host} has not come to the end of its answer.`),
+      MAX_SILENCES * this.idleLimitMs,
+    );
+    return promise.finally(() => clearTimeout(limit));
   }
 }
 
