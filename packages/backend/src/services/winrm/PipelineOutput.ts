@@ -4,6 +4,7 @@ import { MSG, type ReceivedMessage } from './psrpMessages.ts';
 import type { CommandResult } from './WindowsSession.ts';
 import { parseXml, type XmlElement } from './xml.ts';
 
+const PIPELINE_STOPPED = 3;
 const PIPELINE_FAILED = 5;
 
 export interface PSRPScriptResult extends CommandResult {
@@ -56,8 +57,8 @@ export class PipelineOutput {
   #takeState(state: XmlElement): void {
     this.isDone = true;
     this.takeExitCode(findProperty(state, 'ExitCode')?.text);
-    const value = findProperty(state, 'PipelineState') ?? findProperty(state, 'State');
-    if (Number(value?.text) !== PIPELINE_FAILED) return;
+    const value = Number((findProperty(state, 'PipelineState') ?? findProperty(state, 'State'))?.text);
+    if (value !== PIPELINE_STOPPED && value !== PIPELINE_FAILED) return;
     this.#hadErrors = true;
     // The error that ended the script is told only here.
     const reason = findProperty(state, 'ExceptionAsErrorRecord');

@@ -21,7 +21,10 @@ test('objects are shown as PowerShell shows them where it needs a text', () => {
 });
 
 test('a script arrives as it was written', () => {
-  for (const script of ['"a" & \'b\' < _x0041_ _x', '\x1b[31m\0\x1f', 'one\n\ttwo']) {
-    assert.equal(objectText(parseXml(`<S>${encodeClixmlString(script)}</S>`)), script);
+  for (const script of ['"a" & \'b\' < _x0041_ _x', '\x1b[31m\0\x1f', 'one\r\n\ttwo']) {
+    const encoded = encodeClixmlString(script);
+    assert.equal(objectText(parseXml(`<S>${encoded}</S>`)), script);
+    // The host's XML reader would drop it.
+    assert.ok(!encoded.includes('\r'));
   }
 });

@@ -4,8 +4,8 @@ import { allElements, escapeXml, type XmlElement } from './xml.ts';
 export function encodeClixmlString(text: string): string {
   const escaped = text
     .replaceAll(/_(?=x[\da-f]{4}_)/gi, '_x005F_')
-    // XML has no other way to carry these.
-    .replaceAll(/[\0-\x08\x0B\x0C\x0E-\x1F\uFFFE\uFFFF]/g, (character) => {
+    // XML cannot carry these, and makes a line feed of a carriage return.
+    .replaceAll(/[\0-\x08\x0B-\x1F\uFFFE\uFFFF]/g, (character) => {
       const code = character.charCodeAt(0).toString(16).toUpperCase();
       return `_x${code.padStart(4, '0')}_`;
     });

@@ -143,7 +143,7 @@ function secBuf(length: number, offset: number): Buffer {
 }
 
 /** The bytes that the descriptor at `at` means; none when they would pass the message's end. */
-export function readSecBuf(message: Buffer, at: number): Buffer {
+function readSecBuf(message: Buffer, at: number): Buffer {
   const start = message.readUInt32LE(at + 4);
   const end = start + message.readUInt16LE(at);
   return end > message.length ? Buffer.alloc(0) : message.subarray(start, end);
