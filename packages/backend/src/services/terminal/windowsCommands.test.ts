@@ -62,12 +62,11 @@ class OldPowerShell extends ScriptedBackend {
   }
 }
 
-test('a command that PowerShell takes from a file runs once and reads as if it had been typed', async () => {
-  const shell = new OldPowerShell();
+async function openTab(shell: OldPowerShell): Promise<{ service: TerminalService; shown: string[] }> {
   const service = new TerminalService({ backends: { ssh: shell } });
-  let shown = '';
+  const shown: string[] = [];
   service.setRawEventPublisher((channel, event) => {
-    if (channel === 'terminal:data') shown += (event as { data: string }).data;
+    if (channel === 'terminal:data') shown.push((event as { data: string }).data);
   });
   await service.createTerminal({
     type: 'ssh',
@@ -81,13 +80,27 @@ test('a command that PowerShell takes from a file runs once and reads as if it h
     authMethod: 'password',
   });
   shell.prompt();
+  return { service, shown };
+}
 
+test('a command that PowerShell takes from a file runs once and reads as if it had been typed', async () => {
+  const shell = new OldPowerShell();
+  const { service, shown } = await openTab(shell);
   const { exitCode, stdoutDelta } = await service.runCommandAndWait('tab', 'Get-Größe |\nSelect x');
   assert.deepEqual([exitCode, stdoutDelta], [4, 'Größe\n\n12']);
   assert.deepEqual([shell.ran, shell.written], [['Get-Größe |\nSelect x'], ['\r']]);
-  assert.equal(
-    shown,
-    'PS C:\\srv> \x1b[2K\rPS C:\\srv> Get-Größe |\r\nSelect x\r\nGröße\r\n\r\n12\r\nPS C:\\srv> ',
-  );
+  assert.equal(shown, '\x1b[2K\rPS C:\\srv> Get-Größe |\r\nSelect x\r\nGröße\r\n\r\n12\r\nPS C:\\srv> ');
+  service.kill('tab');
+});
+
+test('a request that has failed halfway does not run beside the typed command', async () => {
+  const shell = new OldPowerShell();
+  const writeFile: typeof localFiles.writeFile = async (ptyId, path, text) => {
+    await localFiles.writeFile(ptyId, path, text);
+    if (text) throw new Error('The connection to the disk is lost.');
+  };
+  const { service } = await openTab(Object.assign(shell, { writeFile }));
+  await service.runCommandAndWait('tab', 'dir');
+  assert.deepEqual([shell.ran, shell.written], [[], ['dir\r']]);
   service.kill('tab');
 });

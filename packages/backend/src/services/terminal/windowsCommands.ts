@@ -61,20 +61,24 @@ export class WindowsCommands {
   async request(command: TrackedCommand, token: CommandTrackingToken): Promise<boolean> {
     const { dispatchMode, commandRequestPath, displayMode } = token;
     if (dispatchMode !== 'prompt-file' || !commandRequestPath) return false;
-    if (!isTerminalFileSystemBackend(this.#backend)) return false;
+    const backend = this.#backend;
+    if (!isTerminalFileSystemBackend(backend)) return false;
     const { ptyId } = this.#record;
     const { task, ended } = command;
+    const write = (text: string) => backend.writeFile(ptyId, commandRequestPath, text);
     try {
-      await this.#backend.writeFile(ptyId, commandRequestPath, Buffer.from(task.command).toString('base64'));
+      await write(Buffer.from(task.command).toString('base64'));
       // Given up meanwhile, it must not run at a later prompt either.
-      if (ended.aborted) await this.#backend.writeFile(ptyId, commandRequestPath, '');
+      if (ended.aborted) await write('');
     } catch {
+      // What has arrived of it would run after the typed command.
+      await write('').catch(() => {});
       return false;
     }
     if (ended.aborted) return true;
     command.requested(displayMode);
     if (displayMode) this.#display(buildSyntheticTaskPrelude(this.#prompt(), task.command));
-    this.#backend.write(ptyId, '\r');
+    backend.write(ptyId, '\r');
     return true;
   }
 
