@@ -89,7 +89,10 @@ test('a command that PowerShell takes from a file runs once and reads as if it h
   const { exitCode, stdoutDelta } = await service.runCommandAndWait('tab', 'Get-Größe |\nSelect x');
   assert.deepEqual([exitCode, stdoutDelta], [4, 'Größe\n\n12']);
   assert.deepEqual([shell.ran, shell.written], [['Get-Größe |\nSelect x'], ['\r']]);
-  assert.equal(shown, '\x1b[2K\rPS C:\\srv> Get-Größe |\r\nSelect x\r\nGröße\r\n\r\n12\r\nPS C:\\srv> ');
+  assert.equal(
+    shown.join(''),
+    'PS C:\\srv> \x1b[2K\rPS C:\\srv> Get-Größe |\r\nSelect x\r\nGröße\r\n\r\n12\r\nPS C:\\srv> ',
+  );
   service.kill('tab');
 });
 
