@@ -118,6 +118,8 @@ export class PowerShellPool {
         data[at + 16]!,
       ];
       const isFirst = parts.length === 0;
+      // The numbers of refused messages are missing.
+      if (isFirst && objectId > this.#nextReceivedId) this.#nextReceivedId = objectId;
       if (
         objectId !== this.#nextReceivedId ||
         fragmentId !== BigInt(parts.length) ||

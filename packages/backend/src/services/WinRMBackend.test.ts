@@ -153,6 +153,10 @@ for (const transport of TRANSPORTS) {
     await greets();
     server.refuseNext('Command', { reason: 'Too many operations.' });
     await greets();
+    for (let times = 0; times < 2; times++) server.refuseNext('Command', { reason: 'Too long.' });
+    await assert.rejects(run('greet'), /Command failed: HTTP 500 — Too long\./);
+    assert.deepEqual(ranSince(), []);
+    await greets();
 
     // Nobody knows how far these have come, and they may go on.
     await assert.rejects(run('install', 1), /command timed out after 1ms/);
