@@ -53,25 +53,13 @@ export async function executeToolByName(
   const { name } = toolCall;
   const args = parseToolArguments(toolCall.args);
   const tool = DISPATCHED_TOOL_NAMES.has(name) ? toolImplementations[name] : undefined;
-  if (tool) {
-    return tool.run(args, name === 'run_graph' ? withGraphToolExecutor(context, pluginTools) : context);
-  }
+  if (tool) return tool.run(args, context);
   const handler = pluginTools.getHandler(name);
   if (handler) return stringifyToolResult(await handler(args));
   return `Tool "${name}" is not supported in parallel execution mode.`;
 }
 
-/** Lets the steps of a tool graph run other tools. */
-export function withGraphToolExecutor(
-  context: ToolExecutionContext,
-  pluginTools: PluginTools,
-): ToolExecutionContext {
-  const execute = (toolCall: NamedToolCall, stepContext: ToolExecutionContext) =>
-    executeToolByName(toolCall, stepContext, pluginTools);
-  return Object.assign({}, context, { __graphToolExecutor: { executeToolByName: execute } });
-}
-
-export function isDispatchedByName({ name }: ChatToolCall, pluginTools: PluginTools): boolean {
+export function isDispatchedByName({ name }: Pick<ChatToolCall, 'name'>, pluginTools: PluginTools): boolean {
   const isBuiltIn = DISPATCHED_TOOL_NAMES.has(name) && toolImplementations[name] !== undefined;
   return isBuiltIn || pluginTools.getHandler(name) !== undefined;
 }

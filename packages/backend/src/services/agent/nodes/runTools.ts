@@ -5,7 +5,8 @@ import { toolImplementations } from '../../AgentHelper/toolImplementations.ts';
 import type { AgentRun } from '../AgentRun.ts';
 import type { AgentState, AgentStateUpdate } from '../AgentState.ts';
 import { createExecutionContext } from '../createExecutionContext.ts';
-import { executeToolByName, isDispatchedByName, withGraphToolExecutor } from '../executeToolByName.ts';
+import { executeToolByName, isDispatchedByName } from '../executeToolByName.ts';
+import { withGraphToolExecutor } from '../graphNodes.ts';
 import { canRunInParallel, countFleetToolsInBatch } from '../toolBatches.ts';
 import { createToolMessage, trimInterruptedToolCallHistory } from '../toolMessages.ts';
 import { messageOf, stringifyToolResult } from '../toolResultText.ts';
@@ -75,11 +76,7 @@ async function runToolCall(
       const refusal = await auditWriteStdin(validArgs, context, run, history);
       if (refusal !== undefined) return refusal;
     }
-    const { pluginTools } = run.runtime;
-    return await tool.run(
-      validArgs,
-      name === 'run_graph' ? withGraphToolExecutor(context, pluginTools) : context,
-    );
+    return await tool.run(validArgs, name === 'run_graph' ? withGraphToolExecutor(context, run) : context);
   } catch (error) {
     // Also a stop of the run, which sees it by its signal.
     return `Parameter validation error for ${name}: ${messageOf(error)}`;
