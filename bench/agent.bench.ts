@@ -104,7 +104,11 @@ function createTurn(turn: number): ChatMessage[] {
 }
 
 function store(host: AgentHost, sessionId: string, length: number): ChatMessage[] {
-  const messages = Array.from({ length: length / 4 }, (_, turn) => createTurn(turn)).flat();
+  const prompt: ChatMessage = {
+    type: 'system',
+    data: { content: 'The rules of an earlier day', additional_kwargs: { [MESSAGE_ID_KEY]: 'prompt' } },
+  };
+  const messages = [prompt, ...Array.from({ length: length / 4 }, (_, turn) => createTurn(turn)).flat()];
   const byId = messages.map((message) => [String(message.data.additional_kwargs![MESSAGE_ID_KEY]), message]);
   host.chatHistory.saveSession({
     id: sessionId,

@@ -44,6 +44,9 @@ export function findRequestFault({ messages, tools = [] }: ModelRequestBody): st
     }
     if (open.size > 0)
       return `messages[${index}]: expected results of the tool calls ${[...open].join(', ')}`;
+    if (message.role === 'assistant' && !message.tool_calls?.length && !message.content?.length) {
+      return `messages[${index}]: an assistant message needs a text or tool calls`;
+    }
     open = new Set(message.tool_calls?.map((call) => call.id));
   }
   if (open.size > 0) return `messages: no result follows the tool calls ${[...open].join(', ')}`;

@@ -259,28 +259,39 @@ test('a tool that ignores the stop does not hold up the next message, nor speak 
   await assertGoesOn(started);
 });
 
-test('after a crash the model learns that its last task was cut off', async (t) => {
+test('after a crash the next run finds what the last one had done, and that it was cut off', async (t) => {
   const directory = temporaryDirectory(t);
   const model = await startScriptedModel();
   t.after(() => model.close());
   const { baseUrl, apiKey } = model;
   const program = `
     import { AgentHost } from '@tovrel/testing/agentHost.ts';
-    const { gateway } = new AgentHost(${JSON.stringify({ directory, baseUrl, apiKey })});
-    await gateway.dispatchTask('${SESSION}', 'Hi');
+    const { agent, gateway } = new AgentHost(${JSON.stringify({ directory, baseUrl, apiKey })});
+    const restart = () => new Promise(() => {
+      setInterval(() => {}, 1000);
+      setImmediate(() => process.stdout.write('restarting'));
+    });
+    agent.setPluginTools([{ name: 'check', handler: () => 'one host is left' }, { name: 'restart', handler: restart }]);
     await gateway.dispatchTask('${SESSION}', 'Deploy everything');`;
-  const working = new Pause();
-  model.expect('Hello.').expect(['Deploying', working]);
+  model.expect([{ call: 'check', args: {} }]).expect(['Restarting.', { call: 'restart', args: {} }]);
   const child = spawn(process.execPath, ['--input-type=module', '--eval', program], {
     cwd: import.meta.dirname,
-    stdio: 'inherit',
+    stdio: ['ignore', 'pipe', 'inherit'],
   });
-  await working.reached;
+  // The host's own log comes first.
+  for await (const output of child.stdout) if (String(output).includes('restarting')) break;
   child.kill('SIGKILL');
   await once(child, 'exit');
 
   const restarted = await startAgentHost(t, { directory });
-  assert.deepEqual(transcript(restarted.host), ['user: Hi', 'agent: Hello.']);
+  const [lostResult] = transcript(restarted.host).splice(-1);
+  assert.match(lostResult!, /^restart: The application ended before this call did/);
+  assert.deepEqual(transcript(restarted.host).slice(0, -1), [
+    'user: Deploy everything',
+    'agent:  [check]',
+    'check: one host is left',
+    'agent: Restarting. [restart]',
+  ]);
   await assertGoesOn(restarted);
   await assertGoesOn(restarted);
   const notices = restarted.model.mainRequests.map(({ body }) =>

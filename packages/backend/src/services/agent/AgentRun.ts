@@ -27,6 +27,6 @@ export interface AgentRun {
   readonly publish: (event: AgentEvent) => void;
   /** The whole history, as the last finished step left it. */
   messages: readonly ChatMessage[];
-  /** The answer that was being written when its stream failed. */
-  partialAnswer?: ChatMessage;
+  /** What the users have seen of an answer that `messages` does not hold yet. */
+  pendingAnswer?: ChatMessage;
 }

@@ -1,10 +1,11 @@
 import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
 import type { ChatSession } from '@tovrel/shared/chatSessions.ts';
-import { sanitizeStoredMessagesForChatRuntime } from '../AgentHelper/utils/storedMessages.ts';
 import type { RunMarker } from '../ChatHistoryService.ts';
+import type { AgentRun } from './AgentRun.ts';
 import type { AgentRuntime } from './AgentRuntime.ts';
 import { createInterruptionNotice } from './interruptionNotice.ts';
-import { withMessageId } from './toolMessages.ts';
+import { restoreMessages, type StoredEntry } from './restoreMessages.ts';
+import { withInterruptedToolCalls } from './toolMessages.ts';
 import { updateSessionFromMessages } from './updateSessionFromMessages.ts';
 
 /** The stored conversation of one run: where it starts from, and where it ends up. */
@@ -14,7 +15,10 @@ export class RunHistory {
   readonly messages: readonly ChatMessage[];
   readonly #runtime: AgentRuntime;
   readonly #session: ChatSession;
+  /** What was stored when the run began. */
+  readonly #entries: readonly StoredEntry[];
   readonly #maxTokens: number;
+  #progressSave: NodeJS.Immediate | undefined;
 
   constructor(runtime: AgentRuntime, sessionId: string, maxTokens: number) {
     this.#runtime = runtime;
@@ -27,7 +31,8 @@ export class RunHistory {
       lastCheckpointOffset: 0,
       lastProfileMaxTokens: maxTokens,
     };
-    this.messages = restoreMessages(this.#session);
+    this.#entries = [...this.#session.messages];
+    this.messages = restoreMessages(this.#entries, 'before restoring session history', sessionId);
     if (stored) this.interruptionNotice = this.#takeInterruptionNotice();
   }
 
@@ -44,23 +49,53 @@ export class RunHistory {
     }
   }
 
-  save(messages: readonly ChatMessage[]): void {
+  /**
+   * Saves where the run stands, in case the process ends before it does. This happens when the run next waits for
+   * something, which finds no step half done, and costs only what the run has added.
+   */
+  saveProgress(run: Pick<AgentRun, 'messages'>): void {
+    this.#progressSave ??= setImmediate(() => {
+      const messages = withInterruptedToolCalls(run.messages);
+      this.#trySave(messages, this.#findUntouchedEntries(messages));
+    });
+  }
+
+  /** Saves what a stopped or failed run leaves. */
+  saveUnfinished(messages: readonly ChatMessage[]): void {
+    if (messages.length === 0) return;
+    this.#session.lastCheckpointOffset = messages.length;
+    this.#trySave(messages);
+  }
+
+  /** Saves the messages; `untouched` are the stored forms of the first ones. */
+  save(messages: readonly ChatMessage[], untouched: readonly StoredEntry[] = []): void {
+    clearImmediate(this.#progressSave);
+    this.#progressSave = undefined;
     const { services, settings } = this.#runtime;
-    updateSessionFromMessages(this.#session, messages, this.#maxTokens, {
+    updateSessionFromMessages(this.#session, messages.slice(untouched.length), this.#maxTokens, {
       keepRawResponses: settings?.debugMode === true,
     });
+    if (untouched.length > 0) this.#session.messages = new Map([...untouched, ...this.#session.messages]);
     services.chatHistoryService.saveSession(this.#session);
   }
 
-  /** Saves what a stopped or failed run leaves; its end does not depend on it. */
-  saveUnfinished(messages: readonly ChatMessage[]): void {
-    if (messages.length === 0) return;
+  /** For saves on which no run depends. */
+  #trySave(messages: readonly ChatMessage[], untouched?: readonly StoredEntry[]): void {
     try {
-      this.#session.lastCheckpointOffset = messages.length;
-      this.save(messages);
+      this.save(messages, untouched);
     } catch (error) {
       console.warn('[AgentService_v2] Failed to save session from checkpoint:', error);
     }
+  }
+
+  /** The stored messages that still head the history. The system prompt counts as one of them until the run ends. */
+  #findUntouchedEntries(messages: readonly ChatMessage[]): readonly StoredEntry[] {
+    if (this.messages.length < this.#entries.length) return [];
+    const end = this.messages.findIndex((message, index) => {
+      const isPrompt = index === 0 && message.type === 'system' && messages[0]?.type === 'system';
+      return !isPrompt && !Object.is(message, messages[index]);
+    });
+    return end === -1 ? this.#entries : this.#entries.slice(0, end);
   }
 
   #takeInterruptionNotice(): ChatMessage | undefined {
@@ -73,18 +108,4 @@ export class RunHistory {
     );
     return createInterruptionNotice(marker);
   }
-}
-
-function restoreMessages(session: ChatSession): readonly ChatMessage[] {
-  const { messages, removedCount } = sanitizeStoredMessagesForChatRuntime([...session.messages.values()]);
-  if (removedCount > 0) {
-    console.warn(
-      `[AgentService_v2] Dropped ${removedCount} invalid stored message(s) before restoring session history (sessionId=${session.id}).`,
-    );
-  }
-  const usable = new Set(messages);
-  // Old conversations name some messages only here, and the chat view knows them by these names.
-  return [...session.messages].flatMap(([id, message]) =>
-    usable.has(message) ? withMessageId(message, id) : [],
-  );
 }

@@ -6,12 +6,12 @@ import {
   type Histories,
   idsOf,
   prepareMessagesBeforeCutIndex,
-  type StoredEntry,
 } from './cutHistory.ts';
 import {
   getFallbackCompactionHistoryExportService,
   rewriteFallbackCompactionExportsForBranch,
 } from './fallbackExports.ts';
+import type { StoredEntry } from './restoreMessages.ts';
 import { updateSessionFromMessages } from './updateSessionFromMessages.ts';
 
 /** Copies a conversation up to and including a message into a new session; a failure leaves nothing of it behind. */

@@ -1,15 +1,12 @@
 import { type ChatMessage, getMessageId } from '@tovrel/shared/chatMessages.ts';
 import type { BackendSettings } from '@tovrel/shared/settings.ts';
 import { sanitizeCompressionAfterRollback } from '../AgentHelper/utils/rollbackRepair.ts';
-import { sanitizeStoredMessagesForChatRuntime } from '../AgentHelper/utils/storedMessages.ts';
 import type { AgentServices } from './AgentRuntime.ts';
 import { COMPACTION_PROTECTED_NORMAL_USER_ROUNDS } from './historyCompaction.ts';
+import { restoreMessages, type StoredEntry } from './restoreMessages.ts';
 
 /** Tool results whose full text the model sees again at the new end of a history. */
 const UNPRUNED_TOOL_WINDOW = 10;
-
-/** A stored message under the key by which it is stored. */
-export type StoredEntry = readonly [key: string, message: ChatMessage];
 
 /** What cutting a conversation needs of the agent. */
 export interface Histories {
@@ -32,15 +29,12 @@ export function prepareMessagesBeforeCutIndex(
   cutIndex: number,
   sessionId: string,
 ): readonly ChatMessage[] {
-  const valid = sanitizeStoredMessagesForChatRuntime(
-    entries.slice(0, cutIndex).map(([, message]) => message),
+  const kept = restoreMessages(
+    entries.slice(0, cutIndex),
+    'while preparing branch/rollback history',
+    sessionId,
   );
-  if (valid.removedCount > 0) {
-    console.warn(
-      `[AgentService_v2] Dropped ${valid.removedCount} invalid stored message(s) while preparing branch/rollback history (sessionId=${sessionId}).`,
-    );
-  }
-  return sanitizeCompressionAfterRollback(valid.messages, {
+  return sanitizeCompressionAfterRollback(kept, {
     pruneToolWindow: UNPRUNED_TOOL_WINDOW,
     protectedNormalRounds: COMPACTION_PROTECTED_NORMAL_USER_ROUNDS,
   }).messages;

@@ -134,12 +134,17 @@ async function carryOut(
   runtime.selfCorrection.clearSession(sessionId);
   try {
     const stepLimit = settings?.recursionLimit ?? DEFAULT_STEP_LIMIT;
-    await runGraph(run, { stepLimit, checkpointer, onLeftBehind: () => events.silence() });
+    await runGraph(run, {
+      stepLimit,
+      checkpointer,
+      onProgress: () => history.saveProgress(run),
+      onLeftBehind: () => events.silence(),
+    });
     history.save(run.messages);
   } catch (error) {
     const request = events.showRequest(input, startMode);
     history.saveUnfinished(
-      [...run.messages, request, run.partialAnswer].filter((message) => message !== undefined),
+      [...run.messages, request, run.pendingAnswer].filter((message) => message !== undefined),
     );
     throw error;
   } finally {

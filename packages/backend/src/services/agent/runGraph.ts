@@ -10,6 +10,8 @@ export interface GraphOptions {
   /** The steps that a run may take before it counts as going in circles. */
   stepLimit: number;
   checkpointer: MemorySaver;
+  /** Called when a step has changed the history. */
+  onProgress: () => void;
   onLeftBehind: () => void;
 }
 
@@ -19,7 +21,7 @@ export interface GraphOptions {
  */
 export async function runGraph(
   run: AgentRun,
-  { stepLimit, checkpointer, onLeftBehind }: GraphOptions,
+  { stepLimit, checkpointer, onProgress, onLeftBehind }: GraphOptions,
 ): Promise<void> {
   const { sessionId, signal } = run;
   let state = createAgentState(run.messages);
@@ -37,6 +39,8 @@ export async function runGraph(
     abortIfNeeded(signal);
     state = mergeAgentState(state, update);
     run.messages = state.messages;
+    run.pendingAnswer = undefined;
+    if (update.messages) onProgress();
     config = await checkpointer.put(
       config,
       { id: String(step), channel_values: { ...state } },

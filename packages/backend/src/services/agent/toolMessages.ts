@@ -6,6 +6,9 @@ import {
   MESSAGE_ID_KEY,
 } from '@tovrel/shared/chatMessages.ts';
 
+const INTERRUPTED_RESULT =
+  'The application ended before this call did, so its result is lost. It may have taken effect: check that before you repeat it.';
+
 /** The answer to a tool call, under the id that the call's events carry. */
 export function createToolMessage(toolCall: ChatToolCall, messageId: string, content: string): ChatMessage {
   return {
@@ -31,9 +34,9 @@ export function createHumanMessage(
 }
 
 /** The message with an id by which events, saves and branches find it again. */
-export function withMessageId(message: ChatMessage, id: string = randomUUID()): ChatMessage {
+export function withMessageId(message: ChatMessage, id?: string): ChatMessage {
   if (getMessageId(message)) return message;
-  const marks = { ...message.data.additional_kwargs, [MESSAGE_ID_KEY]: id };
+  const marks = { ...message.data.additional_kwargs, [MESSAGE_ID_KEY]: id ?? randomUUID() };
   return { ...message, data: { ...message.data, additional_kwargs: marks } };
 }
 
@@ -59,11 +62,28 @@ export function trimInterruptedToolCallHistory(
   messages: readonly ChatMessage[],
   executedToolCall: ChatToolCall,
 ): void {
-  const index = messages.findLastIndex(({ type }) => type === 'ai');
-  const message = messages[index];
-  if (!message) return;
+  const turn = findLatestToolTurn(messages);
+  if (!turn) return;
+  const isKept = (call: ChatToolCall) => call.id === executedToolCall.id || !turn.openCalls.includes(call);
+  cleanupModelToolCallMetadata(turn.answer, turn.answer.data.tool_calls!.filter(isKept));
+}
+
+/**
+ * The history as the next run should find it when the process ends now: every call that is still at work has a result,
+ * which warns of doing the same again.
+ */
+export function withInterruptedToolCalls(messages: readonly ChatMessage[]): readonly ChatMessage[] {
+  const { openCalls = [] } = findLatestToolTurn(messages) ?? {};
+  if (openCalls.length === 0) return messages;
+  return [...messages, ...openCalls.map((call) => createToolMessage(call, randomUUID(), INTERRUPTED_RESULT))];
+}
+
+function findLatestToolTurn(
+  messages: readonly ChatMessage[],
+): { answer: ChatMessage; openCalls: ChatToolCall[] } | undefined {
+  const index = messages.findLastIndex(({ type, data }) => type === 'ai' && data.tool_calls?.length);
+  const answer = messages[index];
+  if (!answer) return undefined;
   const answeredIds = new Set(messages.slice(index + 1).map(({ data }) => data.tool_call_id));
-  answeredIds.add(executedToolCall.id ?? '');
-  const kept = (message.data.tool_calls ?? []).filter(({ id = '' }) => answeredIds.has(id));
-  cleanupModelToolCallMetadata(message, kept);
+  return { answer, openCalls: answer.data.tool_calls!.filter(({ id = '' }) => !answeredIds.has(id)) };
 }

@@ -17,6 +17,7 @@ const MARKER = redactionMarker('CREDENTIAL');
  */
 export function redactToolCalls(message: ChatMessage): ChatMessage {
   const { tool_calls, invalid_tool_calls, additional_kwargs = {} } = message.data;
+  if (!tool_calls && !invalid_tool_calls && !additional_kwargs.tool_calls) return message;
   const { tool_calls: providerCalls, [RAW_RESPONSE_KEY]: _raw, ...kwargs } = additional_kwargs;
   const calls = { tool_calls, invalid_tool_calls };
   const masked = mask(calls, SECRET_FIELDS);

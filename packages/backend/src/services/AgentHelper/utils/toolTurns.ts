@@ -9,7 +9,8 @@ interface ToolTurn {
 /**
  * Orders a conversation as providers demand it: each turn with tool calls is followed at once by one result for
  * every call. Calls without a result are left out, as are results without a call, which appear where a view begins
- * in the middle of a turn or a run was stopped in one.
+ * in the middle of a turn or a run was stopped in one. An answer that neither says nor calls anything goes too: some
+ * providers refuse it, and with it every later request of the conversation.
  */
 export function completeToolTurns(messages: readonly ChatMessage[]): ChatMessage[] {
   const entries: (ChatMessage | ToolTurn)[] = [];
@@ -24,7 +25,7 @@ export function completeToolTurns(messages: readonly ChatMessage[]): ChatMessage
       const turn: ToolTurn = { message, calls, results: new Map() };
       for (const { id } of calls) if (id) turnOfCall.set(id, turn);
       entries.push(turn);
-    } else {
+    } else if (!isSilentAnswer(message)) {
       entries.push(message);
     }
   }
@@ -34,7 +35,11 @@ export function completeToolTurns(messages: readonly ChatMessage[]): ChatMessage
 function completeTurn({ message, calls, results }: ToolTurn): ChatMessage[] {
   const answered = calls.filter(({ id }) => id && results.has(id));
   if (answered.length === calls.length) return [message, ...results.values()];
-  // A turn that had nothing but its lost calls has nothing left to say.
-  if (answered.length === 0 && message.data.content.length === 0) return [];
+  if (answered.length === 0 && isSilentAnswer(message)) return [];
   return [{ ...message, data: { ...message.data, tool_calls: answered } }, ...results.values()];
+}
+
+function isSilentAnswer({ type, data }: ChatMessage): boolean {
+  const { content } = data;
+  return type === 'ai' && (typeof content === 'string' ? content.trim() === '' : content.length === 0);
 }

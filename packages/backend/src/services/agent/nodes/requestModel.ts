@@ -73,6 +73,8 @@ export async function requestModel(state: AgentState, run: AgentRun): Promise<Ag
   const startedAt = performance.now();
   const model = turn.isThinking ? binding.thinkingModel : binding.model;
   const answer = await askWithFailover(turn, model);
+  const message = finishAnswer(turn, answer);
+  run.pendingAnswer = message;
   const modelName = getStreamedResponseModelName(answer.response, answer.rawChunks) ?? model.model;
   const totalTokens = recordModelCall(turn, answer, modelName, performance.now() - startedAt);
   if (totalTokens !== undefined) {
@@ -80,7 +82,7 @@ export async function requestModel(state: AgentState, run: AgentRun): Promise<Ag
     run.publish({ type: 'tokens_count', modelName, totalTokens, maxTokens });
   }
   return {
-    messages: [...messages, finishAnswer(turn, answer)],
+    messages: [...messages, message],
     token_state: totalTokens === undefined ? {} : { current_tokens: totalTokens },
     pendingToolCalls: [],
     modelRequestPassCount: passCount,

@@ -21,10 +21,7 @@ export interface ModelAnswer {
   reasoning: string;
 }
 
-/**
- * Streams one answer into the chat view. What a broken or stopped stream has brought is kept with the run, until an
- * answer is complete.
- */
+/** Streams one answer into the chat view. What a broken or stopped stream has brought is kept with the run. */
 export async function streamAnswer(
   run: AgentRun,
   model: ChatModel,
@@ -56,7 +53,7 @@ export async function streamAnswer(
     say(extractor.flushPendingContent());
   } catch (error) {
     if (text.trim() !== '') {
-      run.partialAnswer = createPartialAnswer(text, turnId);
+      run.pendingAnswer = createPartialAnswer(text, turnId);
       console.log('[AgentService_v2] Kept the part of an answer whose stream broke off.');
     }
     throw error;
@@ -82,7 +79,6 @@ export async function streamAnswer(
     const reasons = describeStreamedResponseFinish(answer, rawChunks);
     throw new Error(`Model stream ended with an empty unusable response (finish_reason=${reasons}).`);
   }
-  run.partialAnswer = undefined;
   return { response: answer, rawChunks, reasoning: extractor.getReasoningContent() };
 }
 
