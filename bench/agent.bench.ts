@@ -156,7 +156,7 @@ async function measureRuns(host: AgentHost, model: ModelThread, length: number) 
 /** The same requests without an agent: the client, the conversation, the tools. */
 async function measureBareRequests(host: AgentHost, model: ModelThread, length: number): Promise<number> {
   const messages = store(host, 'bare', length);
-  const binding = buildModelBindingFromProfileId('profile', host.settingsService.getSettings())!;
+  const binding = buildModelBindingFromProfileId('profile', host.settingsService.getSettings());
   const client = binding.model.bindTools(binding.toolsForModel);
   await model.script({ toolCalls: 0 });
   for (let step = 0; step < ROUNDS * 3; step++) {

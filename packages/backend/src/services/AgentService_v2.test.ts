@@ -153,17 +153,29 @@ test('a failure that no attempt can mend is told once and leaves the request in 
   await assertGoesOn(started);
 });
 
-test('a run that cannot start says why', async (t) => {
+test('a run without a usable model says what to set, on the screen and once in the log', async (t) => {
   const { host } = await startAgentHost(t, { models: { main: { apiKey: '' } } });
-  await host.gateway.dispatchTask(SESSION, 'Answer');
+  const log = t.mock.method(console, 'error', () => {});
+  const tell = async (reason: RegExp) => {
+    const [failed] = await Promise.all([
+      host.nextEvent(SESSION, 'error'),
+      host.gateway.dispatchTask(SESSION, 'Hi'),
+    ]);
+    assert.match(failed.message, reason);
+    const logged = log.mock.calls.map(({ arguments: [, text] }) => text);
+    log.mock.resetCalls();
+    assert.deepEqual(logged, [failed.message]);
+  };
+  await tell(/^Cannot initialize session model binding for profile: profile\. .*set "apiKey" of "main"/);
+  const items = host.settingsService.getSettings().models.items.map((item) => ({ ...item, apiKey: 'wrong' }));
+  host.changeSettings({ models: { items } });
+  await tell(/^401 invalid api key \(set "apiKey" of "main"/);
+  host.changeSettings({ models: { profiles: [], activeProfileId: '' } });
+  await tell(/^Missing locked profile for session chat: .*KORBACKEND_MODEL/);
   assert.deepEqual(
     host.events.map(({ event }) => event.type),
-    ['user_input', 'error'],
+    Array(3).fill(['user_input', 'error']).flat(),
   );
-  assert.match(host.eventsOf(SESSION, 'error')[0]!.message, /Cannot initialize session model binding/);
-  host.changeSettings({ models: { profiles: [], activeProfileId: '' } });
-  await host.gateway.dispatchTask(SESSION, 'Answer');
-  assert.match(host.eventsOf(SESSION, 'error')[1]!.message, /Missing locked profile/);
 });
 
 test('a stop keeps what was done and said, in every phase of a run', async (t) => {
@@ -183,9 +195,9 @@ test('a stop keeps what was done and said, in every phase of a run', async (t) =
     left: ['agent: Half an '],
   };
   phases.command = {
-    answer: ['Wait.', exec('read -t 60 line')],
+    answer: [exec('read -t 60 line')],
     reached: () => host.nextEvent('command', 'command_started'),
-    left: ['agent: Wait.'],
+    left: ['agent: '],
   };
   phases.approval = {
     answer: ['May I?', exec('shutdown now')],

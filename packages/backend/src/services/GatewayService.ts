@@ -7,10 +7,11 @@ import type { FeedbackWaiter } from '../command-policy/CommandApprovals.ts';
 import { isAbortError } from '../util/abort.ts';
 import type { MessageFeedback } from './AgentHelper/ToolExecutionContext.ts';
 import { getRunExperimentalFlagsFromSettings } from './AgentHelper/utils/runExperimentalFlags.ts';
+import type { RollbackResult } from './agent/rollbackToMessage.ts';
 import type { UserInputPayload } from './agent/runInput.ts';
 import { AgentRunNotifications } from './Gateway/AgentRunNotifications.ts';
 import { FeedbackReplies } from './Gateway/FeedbackReplies.ts';
-import type { GatewayAgent, RollbackResult } from './Gateway/GatewayAgent.ts';
+import type { GatewayAgent } from './Gateway/GatewayAgent.ts';
 import { createEmptySessionContext, type GatewaySessionContext } from './Gateway/GatewaySessionContext.ts';
 import type { GatewayEvent, GatewayTransport } from './Gateway/GatewayTransport.ts';
 import { type GatewayRunStateSnapshot, RunStateFeed } from './Gateway/RunStateFeed.ts';
@@ -320,12 +321,14 @@ export class GatewayService {
     metadata.runCompletion = completion.promise;
     metadata.agentRunId = agentRunId;
     this.#runState.publish();
-    try {
-      await this.#agent.run(context, input, abortController.signal, startMode);
-    } catch (error) {
-      if (!isAbortError(error)) {
-        console.error(`[GatewayService] Task execution error (sessionId=${sessionId}):`, error);
-      }
+    const failure = await this.#agent
+      .run(context, input, abortController.signal, startMode)
+      .then(() => undefined)
+      .catch((error: unknown) => error);
+    const hasToldEnd = this.#agent.emittedDoneForRun(runId);
+    // A failure that the agent has told its users is in the log as well.
+    if (failure !== undefined && !hasToldEnd && !isAbortError(failure)) {
+      console.error(`[GatewayService] Task execution error (sessionId=${sessionId}):`, failure);
     }
     // Whoever waits goes on only after this function has come to its end: nothing below may wait.
     completion.resolve();
@@ -335,7 +338,7 @@ export class GatewayService {
     if (context.activeRunId !== runId) return;
     this.#endAgentRun(context);
     this.#clearRunState(context);
-    this.#releaseSession(context, { hasToldEnd: this.#agent.emittedDoneForRun(runId) });
+    this.#releaseSession(context, { hasToldEnd });
   }
 
   async #stop(

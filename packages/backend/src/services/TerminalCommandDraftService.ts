@@ -2,6 +2,7 @@ import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
 import type { BackendSettings } from '@tovrel/shared/settings.ts';
 import type { TerminalRecord, TerminalSystemInfo } from '@tovrel/shared/terminals.ts';
 import { z } from 'zod';
+import { messageOf } from '../util/messageOf.ts';
 import type { ChatModel } from './AgentHelper/utils/chatModel.ts';
 import { createChatModel } from './AgentHelper/utils/modelConfig.ts';
 import { type AskingWay, askModel, chooseAskingWay } from './AgentHelper/utils/modelQuestion.ts';
@@ -130,11 +131,10 @@ export class TerminalCommandDraftService {
       });
       return { command };
     } catch (error) {
-      const message = error instanceof Error ? error.message : String(error);
       console.error('[TerminalCommandDraftService] Failed', {
         ...subject,
         elapsedMs: elapsedMs(),
-        error: message,
+        error: messageOf(error),
       });
       throw error;
     }

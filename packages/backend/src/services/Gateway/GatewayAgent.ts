@@ -1,17 +1,13 @@
 import type { AgentEventSender, StartMode } from '@tovrel/shared/agentEvents.ts';
 import type { ChatSessionSummary, StoredChatSession } from '@tovrel/shared/chatSessions.ts';
 import type { GatewayHooks } from '../agent/GatewayHooks.ts';
+import type { RollbackResult } from '../agent/rollbackToMessage.ts';
 import type { UserInputPayload } from '../agent/runInput.ts';
 import type { BranchResult } from '../UIHistoryService.ts';
 import type { GatewaySessionContext } from './GatewaySessionContext.ts';
 
 type Awaitable<T> = T | Promise<T>;
 type Hook<Name extends keyof GatewayHooks> = NonNullable<GatewayHooks[Name]>;
-
-export interface RollbackResult {
-  ok: boolean;
-  removedCount: number;
-}
 
 /** What the gateway needs of the agent service. */
 export interface GatewayAgent {

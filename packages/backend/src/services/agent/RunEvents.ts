@@ -1,11 +1,11 @@
 import type { AgentEvent, StartMode } from '@tovrel/shared/agentEvents.ts';
 import { type ChatMessage, getMessageId } from '@tovrel/shared/chatMessages.ts';
+import { messageOf } from '../../util/messageOf.ts';
 import { normalizeInputPayload } from '../AgentHelper/input/normalizeInputPayload.ts';
 import { USER_INPUT_TAG, USER_INSERTED_INPUT_TAG } from '../AgentHelper/messageTags.ts';
 import type { AgentRuntime } from './AgentRuntime.ts';
 import type { UserInputPayload } from './runInput.ts';
 import { createHumanMessage } from './toolMessages.ts';
-import { messageOf } from './toolResultText.ts';
 
 /** What one run tells the users of its session. */
 export class RunEvents {

@@ -39,7 +39,6 @@ export class SessionModelBindings {
     const current = this.#bindings.get(sessionId);
     if (current?.profileId === profileId) return current;
     const binding = buildModelBindingFromProfileId(profileId, settings);
-    if (!binding) throw new Error(`Cannot initialize session model binding for profile: ${profileId}`);
     this.#bindings.set(sessionId, binding);
     return binding;
   }
@@ -64,28 +63,22 @@ export function getEffectiveMaxTokensFromBinding(binding: SessionModelBinding): 
   return Math.min(binding.globalMaxTokens, binding.thinkingMaxTokens, binding.compactionMaxTokens);
 }
 
-/** Answers null, with a warning that names the cause, when the profile has no usable global model. */
+/** Fails with what the user has to set when the profile has no usable global model. */
 export function buildModelBindingFromProfileId(
   profileId: string,
   settings: ModelSettingsSource,
-): SessionModelBinding | null {
-  if (!settings) return null;
-  const { items, profiles } = settings.models;
-  const profile = profiles.find(({ id }) => id === profileId);
-  if (!profile) {
-    console.warn('[AgentService_v2] Profile not found for session binding:', profileId);
-    return null;
-  }
+): SessionModelBinding {
+  const fail = (reason: string): never => {
+    throw new Error(`Cannot initialize session model binding for profile: ${profileId}. ${reason}`);
+  };
+  const { items, profiles } = settings?.models ?? fail('The settings are not loaded yet.');
+  const profile =
+    profiles.find(({ id }) => id === profileId) ??
+    fail('The settings have no such model profile any more: choose another one there.');
   const findItem = (id: string | undefined) => (id ? items.find((item) => item.id === id) : undefined);
-  const globalItem = findItem(profile.globalModelId);
-  if (!globalItem?.apiKey) {
-    const { globalModelId } = profile;
-    console.warn('[AgentService_v2] Global model is invalid for session binding:', {
-      profileId,
-      globalModelId,
-    });
-    return null;
-  }
+  const globalItem =
+    findItem(profile.globalModelId) ?? fail('It names no model that the settings know: choose one there.');
+  if (!globalItem.apiKey) fail(`The model cannot be used without a key: ${adviseToSetApiKey(globalItem)}.`);
   const namedThinkingItem = findItem(profile.thinkingModelId);
   const namedCompactionItem = findItem(profile.compactionModelId);
   const actionItem = withKey(findItem(profile.actionModelId));
@@ -126,6 +119,10 @@ export function buildModelBindingFromProfileId(
     thinkingMaxTokens,
     compactionMaxTokens: maxTokensOf(namedCompactionItem) ?? thinkingMaxTokens,
   };
+}
+
+export function adviseToSetApiKey({ name }: Pick<ModelItem, 'name'>): string {
+  return `set "apiKey" of "${name}" under "models.items" in the settings`;
 }
 
 /** The model entry that a failover candidate stands for; one with a key is preferred. */

@@ -1,6 +1,7 @@
 import { type ChatMessage, getMessageId } from '@tovrel/shared/chatMessages.ts';
 import { abortIfNeeded, isAbortError } from '../../util/abort.ts';
 import { clipTextMiddle, compactSingleLine } from '../../util/clipText.ts';
+import { messageOf } from '../../util/messageOf.ts';
 import { PASS_CHAT_HISTORY_TAG } from '../AgentHelper/messageTags.ts';
 import { buildDeterministicCompactionDigest } from '../AgentHelper/utils/compactionDigest.ts';
 import { buildDynamicRequestHistory } from '../AgentHelper/utils/requestHistory.ts';
@@ -8,7 +9,6 @@ import { redactText } from '../redaction/redactText.ts';
 import type { AgentRun } from './AgentRun.ts';
 import { getFallbackCompactionHistoryExportService } from './fallbackExports.ts';
 import { buildPassChatHistoryDetailBlock, FALLBACK_COMPACTION_TITLE_MAX_CHARS } from './passChatBlock.ts';
-import { messageOf } from './toolResultText.ts';
 
 const SUMMARY_MAX_CHARS = 60_000;
 const DIGEST_MIN_CHARS = 8000;

@@ -1,8 +1,8 @@
+import { messageOf } from '../../util/messageOf.ts';
 import type { PassChatReference } from '../AgentHelper/input/mentions.ts';
 import { PASS_CHAT_HISTORY_TAG } from '../AgentHelper/messageTags.ts';
 import type { AgentRuntime } from './AgentRuntime.ts';
 import { buildPassChatHistoryDetailBlock } from './passChatBlock.ts';
-import { messageOf } from './toolResultText.ts';
 
 /** Exports the chats that a request points at, and tells the model where they are. */
 export async function resolvePassChatMentionDetails(

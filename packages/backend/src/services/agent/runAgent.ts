@@ -1,6 +1,7 @@
 import type { StartMode } from '@tovrel/shared/agentEvents.ts';
 import { isAbortError } from '../../util/abort.ts';
 import { createRecordId } from '../../util/createRecordId.ts';
+import { messageOf } from '../../util/messageOf.ts';
 import { normalizeInputPayload } from '../AgentHelper/input/normalizeInputPayload.ts';
 import type { MemorySaver } from '../AgentHelper/utils/MemorySaver.ts';
 import { resolveRunExperimentalFlags } from '../AgentHelper/utils/runExperimentalFlags.ts';
@@ -12,13 +13,15 @@ import { type EndedRun, recordCompoundingLessons } from './recordCompoundingLess
 import { runGraph } from './runGraph.ts';
 import type { AgentRunContext, UserInputPayload } from './runInput.ts';
 import { getEffectiveMaxTokensFromBinding } from './SessionModelBindings.ts';
-import { messageOf } from './toolResultText.ts';
 
 /** Steps of a run when the settings name no limit. */
 const DEFAULT_STEP_LIMIT = 200;
 
 /** Characters of the request by which a marker of an interrupted run recalls it. */
 const INPUT_PREVIEW_LENGTH = 500;
+
+/** Only these need a stack in the log; every other failure says in its message what is wrong. */
+const PROGRAM_FAULTS = [TypeError, RangeError, ReferenceError];
 
 export interface AgentTask {
   context: AgentRunContext;
@@ -48,14 +51,22 @@ export async function runAgent(
   const { sessionId, runId } = ids;
   const events = new RunEvents(runtime, sessionId, runId);
   try {
-    if (!context.lockedProfileId) throw new Error(`Missing locked profile for session ${sessionId}`);
+    if (!context.lockedProfileId) {
+      throw new Error(
+        `Missing locked profile for session ${sessionId}: no model profile is active. Choose one in the settings, or start the server with KORBACKEND_MODEL, KORBACKEND_API_KEY and KORBACKEND_BASE_URL set.`,
+      );
+    }
     await keepLedger(runtime, ids, task, () => carryOut(runtime, checkpointer, task, ids, events));
   } catch (error) {
     if (isStop(error, signal)) {
       console.log(`[AgentService_v2] Run abort trigger received (sessionId=${sessionId}).`);
       return;
     }
-    console.error(`[AgentService_v2] Run task failed (sessionId=${sessionId}):`, error);
+    const isProgramFault = PROGRAM_FAULTS.some((type) => error instanceof type);
+    console.error(
+      `[AgentService_v2] Run task failed (sessionId=${sessionId}):`,
+      isProgramFault ? error : messageOf(error),
+    );
     events.showRequest(input, startMode);
     events.tellFailure(error);
     throw error;

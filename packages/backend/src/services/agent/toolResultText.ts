@@ -9,7 +9,3 @@ export function stringifyToolResult(result: unknown): string {
   // In this order, so that no secret loses the end by which it is recognised.
   return clipTextMiddle(redactText(text), TOOL_RESULT_MAX_CHARS);
 }
-
-export function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
-}

@@ -1,3 +1,4 @@
+import { messageOf } from '../../../util/messageOf.ts';
 import {
   type ChannelWrite,
   type Checkpoint,
@@ -128,5 +129,5 @@ export function truncateString(text: string, max = CHECKPOINT_STRING_CAP): strin
 export function isAllocationError(error: unknown): boolean {
   if (error === undefined || error === null) return false;
   if (error instanceof RangeError) return true;
-  return ALLOCATION_FAILURE.test(error instanceof Error ? error.message : String(error));
+  return ALLOCATION_FAILURE.test(messageOf(error));
 }

@@ -1,5 +1,6 @@
 import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
 import type { z } from 'zod';
+import { messageOf } from '../../../util/messageOf.ts';
 import { redactText } from '../../redaction/redactText.ts';
 import type { ChatModel } from './chatModel.ts';
 import type { ModelCallTrace } from './modelCallTrace.ts';
@@ -171,13 +172,12 @@ function recordDecision(
 ): void {
   if (!tracing?.trace) return;
   const { trace, sessionId, runId } = tracing;
-  const message = error instanceof Error ? error.message : String(error);
   try {
     trace.record(
       { sessionId, operation: `audit.${decisionName}`, model, ...(runId && { runId }) },
       {
         durationMs: Math.round(performance.now() - startedAt),
-        ...(error !== undefined && { error: message }),
+        ...(error !== undefined && { error: messageOf(error) }),
       },
     );
   } catch {

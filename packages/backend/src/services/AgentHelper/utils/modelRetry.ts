@@ -1,5 +1,6 @@
 import { isPlainObject } from '@tovrel/shared/plainObject.ts';
 import { createAbortError, isAbortError, waitWithSignal } from '../../../util/abort.ts';
+import { messageOf } from '../../../util/messageOf.ts';
 
 /** Attempts in all: the first call and up to three retries. */
 export const MODEL_RETRY_MAX = 4;
@@ -77,7 +78,7 @@ export async function invokeWithRetry<T>(
       const delay = delays[attempt] ?? 0;
       console.warn(
         `[AgentService] Model invocation failed (Attempt ${attempt + 1}/${maxRetries}). ` +
-          `Error: ${error instanceof Error ? error.message : String(error)}. Retrying in ${delay}ms...`,
+          `Error: ${messageOf(error)}. Retrying in ${delay}ms...`,
       );
       await waitWithSignal(delay, signal);
     }

@@ -7,6 +7,7 @@ import type { ChatModel } from '../../AgentHelper/utils/chatModel.ts';
 import { markEphemeral } from '../../AgentHelper/utils/ephemeralMessages.ts';
 import { describeStreamedResponseFinish } from '../../AgentHelper/utils/finishReasons.ts';
 import type { FunctionTool } from '../../AgentHelper/utils/functionTool.ts';
+import { ModelRequestError } from '../../AgentHelper/utils/ModelRequestError.ts';
 import {
   buildFailoverChain,
   type FailoverAttempt,
@@ -31,6 +32,7 @@ import type { AgentRun } from '../AgentRun.ts';
 import type { AgentState, AgentStateUpdate } from '../AgentState.ts';
 import { ackQueuedInsertionMessagesInState, consumeQueuedInsertionMessages } from '../queuedInsertions.ts';
 import {
+  adviseToSetApiKey,
   GLOBAL_MODEL_TEMPERATURE,
   resolveFallbackModelItem,
   THINKING_MODEL_TEMPERATURE,
@@ -122,11 +124,19 @@ async function askWithFailover(turn: ModelTurn, primary: ChatModel): Promise<Mod
     return ask(turn, model.bindTools(turn.tools));
   };
   const onAttempt = (attempt: FailoverAttempt) => {
-    if (!turn.run.signal.aborted) logFailover(attempt, primary.model);
+    // The failure of the only candidate is the run's, which is told as such.
+    if (chain.length > 1 && !turn.run.signal.aborted) logFailover(attempt, primary.model);
   };
   const result = await withModelFailover(chain, askCandidate, { onAttempt });
-  if (result.usedModel === undefined) throw result.error;
-  return result.value;
+  if (result.usedModel !== undefined) return result.value;
+  throw explainRefusedKey(result.error, result.attempts.at(-1)?.model, turn.run);
+}
+
+/** A provider says that a key is wrong, but not where the user can change it. */
+function explainRefusedKey(error: unknown, model = '', { runtime }: AgentRun): unknown {
+  if (!(error instanceof ModelRequestError) || error.status !== 401) return error;
+  const item = resolveFallbackModelItem(model, runtime.settings) ?? { name: model };
+  return new ModelRequestError(`${error.message} (${adviseToSetApiKey(item)})`, error);
 }
 
 /** Only the entry's own parameters go with it: those of the profile were chosen for its own models. */

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { z } from 'zod';
+import { messageOf } from '../../../util/messageOf.ts';
 import type { ToolExecutionContext } from '../../AgentHelper/ToolExecutionContext.ts';
 import { type FileMutationToolName, isFileMutationToolName } from '../../AgentHelper/tool_capabilities.ts';
 import {
@@ -14,7 +15,6 @@ import type { AgentRun } from '../AgentRun.ts';
 import type { AgentState, AgentStateUpdate } from '../AgentState.ts';
 import { createExecutionContext } from '../createExecutionContext.ts';
 import { createToolMessage } from '../toolMessages.ts';
-import { messageOf } from '../toolResultText.ts';
 import { validateToolArguments } from '../validateToolArguments.ts';
 
 type FileTool = (args: unknown, context: ToolExecutionContext) => Promise<string>;

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { ChatMessage, ChatToolCall } from '@tovrel/shared/chatMessages.ts';
+import { messageOf } from '../../../util/messageOf.ts';
 import type { ToolExecutionContext } from '../../AgentHelper/ToolExecutionContext.ts';
 import { toolImplementations } from '../../AgentHelper/toolImplementations.ts';
 import type { AgentRun } from '../AgentRun.ts';
@@ -9,7 +10,7 @@ import { executeToolByName, isDispatchedByName } from '../executeToolByName.ts';
 import { withGraphToolExecutor } from '../graphNodes.ts';
 import { canRunInParallel, countFleetToolsInBatch } from '../toolBatches.ts';
 import { createToolMessage, trimInterruptedToolCallHistory } from '../toolMessages.ts';
-import { messageOf, stringifyToolResult } from '../toolResultText.ts';
+import { stringifyToolResult } from '../toolResultText.ts';
 import { validateToolArguments } from '../validateToolArguments.ts';
 import { auditWriteStdin } from './auditWriteStdin.ts';
 import { runCreateSkillCall, runSkillCall } from './skillCalls.ts';
