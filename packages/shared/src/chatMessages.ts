@@ -10,6 +10,8 @@ export interface ChatToolCall {
   name: string;
   args: Record<string, unknown>;
   type?: 'tool_call';
+  /** Why the model's arguments could not be read; `args` is empty then. */
+  error?: string;
 }
 
 /** A call whose arguments did not parse as JSON. */

@@ -53,7 +53,8 @@ export class PassChatTempExportService {
     groupBySession = false,
   }: PassChatTempExportOptions = {}) {
     this.#directory = resolve(baseDir);
-    this.#maxFiles = maxFiles;
+    const isLimit = maxFiles === null || (Number.isInteger(maxFiles) && maxFiles > 0);
+    this.#maxFiles = isLimit ? maxFiles : DEFAULT_MAX_FILES;
     this.#groupBySession = groupBySession;
   }
 

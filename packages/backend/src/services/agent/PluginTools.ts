@@ -1,5 +1,7 @@
 import { isPlainObject } from '@tovrel/shared/plainObject.ts';
+import { messageOf } from '../../util/messageOf.ts';
 import type { FunctionTool } from '../AgentHelper/utils/functionTool.ts';
+import { stringifyToolResult } from './toolResultText.ts';
 
 export type PluginToolHandler = (args: unknown) => unknown;
 
@@ -40,8 +42,17 @@ export class PluginTools {
     }));
   }
 
-  getHandler(name: string): PluginToolHandler | undefined {
-    return this.#handlers.get(name);
+  has(name: string): boolean {
+    return this.#handlers.has(name);
+  }
+
+  /** Answers the result as the model reads it; what a failing tool says is as foreign as its results. */
+  async run(name: string, args: Record<string, unknown>): Promise<string> {
+    try {
+      return stringifyToolResult(await this.#handlers.get(name)?.(args));
+    } catch (error) {
+      throw new Error(stringifyToolResult(messageOf(error)), { cause: error });
+    }
   }
 
   getSchemas(): FunctionTool[] {

@@ -3,7 +3,6 @@ import type { ToolExecutionContext } from '../AgentHelper/ToolExecutionContext.t
 import { toolImplementations } from '../AgentHelper/toolImplementations.ts';
 import type { PluginTools } from './PluginTools.ts';
 import { parseToolArguments, type RawToolCall } from './toolBatches.ts';
-import { stringifyToolResult } from './toolResultText.ts';
 
 /** Tools that also run in batches and tool graphs, where nobody validates their arguments for them. */
 const DISPATCHED_TOOL_NAMES: ReadonlySet<string> = new Set([
@@ -54,12 +53,11 @@ export async function executeToolByName(
   const args = parseToolArguments(toolCall.args);
   const tool = DISPATCHED_TOOL_NAMES.has(name) ? toolImplementations[name] : undefined;
   if (tool) return tool.run(args, context);
-  const handler = pluginTools.getHandler(name);
-  if (handler) return stringifyToolResult(await handler(args));
+  if (pluginTools.has(name)) return pluginTools.run(name, args);
   return `Tool "${name}" is not supported in parallel execution mode.`;
 }
 
 export function isDispatchedByName({ name }: Pick<ChatToolCall, 'name'>, pluginTools: PluginTools): boolean {
   const isBuiltIn = DISPATCHED_TOOL_NAMES.has(name) && toolImplementations[name] !== undefined;
-  return isBuiltIn || pluginTools.getHandler(name) !== undefined;
+  return isBuiltIn || pluginTools.has(name);
 }

@@ -44,11 +44,12 @@ const PARALLEL_SAFE_TOOL_NAMES: ReadonlySet<string> = new Set([
   'run_fleet_command',
 ]);
 
-/** A call as a model delivers it: its arguments may be missing or a text. */
+/** A call as a model delivers it: its arguments may be missing or a text, and what is wrong with them an error. */
 export interface RawToolCall {
   id?: unknown;
   name?: unknown;
   args?: unknown;
+  error?: unknown;
 }
 
 /** Chooses which calls of one answer run before the model is asked again. */
@@ -67,12 +68,12 @@ export function reconcileToolCalls(toolCalls: readonly RawToolCall[]): ChatToolC
   const isNew = (key: string) => !seen.has(key) && seen.add(key) !== undefined;
   return toolCalls.flatMap((call): ChatToolCall[] => {
     if (!isPlainObject(call) || typeof call.name !== 'string' || call.name === '') return [];
-    const { name } = call;
+    const { name, error } = call;
     const id = typeof call.id === 'string' ? call.id : '';
     const args = parseToolArguments(call.args);
     if (id && !isNew(`id:${id}`)) return [];
     if (!isNew(`${name}::${JSON.stringify(args)}`)) return [];
-    return [{ id, name, args, type: 'tool_call' }];
+    return [{ id, name, args, type: 'tool_call', ...(typeof error === 'string' && { error }) }];
   });
 }
 

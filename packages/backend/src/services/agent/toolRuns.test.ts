@@ -90,6 +90,27 @@ test('tools that only read run side by side, and their results keep the order of
   assert.match(results[1]![1], /current visible state/);
 });
 
+test('a plugin tool runs with whole arguments only, and does not tell secrets when it fails', async (t) => {
+  const { host, model } = await startAgentHost(t);
+  const removed: unknown[] = [];
+  const handler = (args: unknown) => {
+    removed.push(args);
+    throw new Error('Login refused: {"password":"hunter2222"}');
+  };
+  host.agent.setPluginTools([{ name: 'remove_hosts', handler }]);
+  model.expect([{ call: 'remove_hosts', args: '{"names":["web1","we' }, { finish: 'length' }]);
+  model.expect([{ call: 'remove_hosts', args: { names: ['web1'] } }]).expect('I cannot.');
+  await host.gateway.dispatchTask(SESSION, 'Remove web1');
+  assert.deepEqual(removed, [{ names: ['web1'] }]);
+  assert.deepEqual(
+    resultsOf(host).map(([, text]) => text),
+    [
+      'Plugin tool "remove_hosts" error: The arguments are not a JSON object.',
+      'Plugin tool "remove_hosts" error: Login refused: {"[REDACTED:CREDENTIAL]"}',
+    ],
+  );
+});
+
 test('a mentioned chat reaches the model as a file that it can read', async (t) => {
   const { host, model, directory } = await startAgentHost(t);
   await host.openTab(directory);

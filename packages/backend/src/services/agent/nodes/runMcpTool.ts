@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import type { ChatToolCall } from '@tovrel/shared/chatMessages.ts';
 import { isAbortError } from '../../../util/abort.ts';
 import { messageOf } from '../../../util/messageOf.ts';
 import { reportToolCall } from '../../AgentHelper/tools/toolEvents.ts';
@@ -15,12 +16,17 @@ export async function runMcpTool(state: AgentState, run: AgentRun): Promise<Agen
   const { mcpToolService } = run.runtime.services;
   if (!call || !mcpToolService.isMcpToolName(call.name)) return {};
   const messageId = randomUUID();
-  const result = await mcpToolService
-    .invokeTool(call.name, call.args, run.signal)
-    .then(stringifyToolResult, (error) => {
-      if (run.signal.aborted || isAbortError(error)) throw error;
-      return messageOf(error);
-    });
+  const result = call.error ?? (await invoke(call, run));
   reportToolCall(createExecutionContext(run, messageId), call.name, omitCredentials(call.args), result);
   return { messages: createToolMessage(call, messageId, result), pendingToolCalls };
+}
+
+async function invoke({ name, args }: ChatToolCall, { runtime, signal }: AgentRun): Promise<string> {
+  const answer = await runtime.services.mcpToolService
+    .invokeTool(name, args, signal)
+    .catch((error: unknown) => {
+      if (signal.aborted || isAbortError(error)) throw error;
+      return messageOf(error);
+    });
+  return stringifyToolResult(answer);
 }

@@ -10,7 +10,6 @@ import { executeToolByName, isDispatchedByName } from '../executeToolByName.ts';
 import { withGraphToolExecutor } from '../graphNodes.ts';
 import { canRunInParallel, countFleetToolsInBatch } from '../toolBatches.ts';
 import { createToolMessage, trimInterruptedToolCallHistory } from '../toolMessages.ts';
-import { stringifyToolResult } from '../toolResultText.ts';
 import { validateToolArguments } from '../validateToolArguments.ts';
 import { auditWriteStdin } from './auditWriteStdin.ts';
 import { runCreateSkillCall, runSkillCall } from './skillCalls.ts';
@@ -84,11 +83,11 @@ async function runToolCall(
   }
 }
 
-async function runPluginTool({ name, args }: ChatToolCall, { runtime }: AgentRun): Promise<string> {
-  const handler = runtime.pluginTools.getHandler(name);
-  if (!handler) return `Tool "${name}" is not supported.`;
+async function runPluginTool({ name, args, error }: ChatToolCall, { runtime }: AgentRun): Promise<string> {
+  if (!runtime.pluginTools.has(name)) return `Tool "${name}" is not supported.`;
   try {
-    return stringifyToolResult(await handler(args));
+    if (error) throw new Error(error);
+    return await runtime.pluginTools.run(name, args);
   } catch (error) {
     return `Plugin tool "${name}" error: ${messageOf(error)}`;
   }
