@@ -41,10 +41,6 @@ export interface TransportRegistry {
   unregisterTransport(transportId: string): void;
 }
 
-/** What a client may send before it is admitted; more than a few requests are no client of ours. */
-const MAX_WAITING_MESSAGES = 64;
-const MAX_WAITING_BYTES = 1024 * 1024;
-
 /** Every keystroke is a request of its own, so typing is not charged to the request budget. */
 const UNCHARGED_METHODS = new Set(['terminal:write', 'terminal:resize']);
 
@@ -117,17 +113,6 @@ export class WebSocketGatewayAdapter {
 
   #handleConnection(socket: GatewaySocket, request: IncomingMessage): void {
     this.#sockets.set(socket, undefined);
-    /** Messages that came before the admission was decided; nothing once it is. */
-    let waiting: RawData[] | undefined = [];
-    let waitingBytes = 0;
-    let handleMessage = (_data: RawData): void => {};
-
-    socket.on('message', (data: RawData) => {
-      if (!waiting) return handleMessage(data);
-      waiting.push(data);
-      waitingBytes += messageBytes(data);
-      if (waiting.length > MAX_WAITING_MESSAGES || waitingBytes > MAX_WAITING_BYTES) socket.terminate();
-    });
     socket.on('error', (error) => {
       const transportId = this.#sockets.get(socket);
       const when = transportId ? `(${transportId})` : 'before authorization';
@@ -135,14 +120,15 @@ export class WebSocketGatewayAdapter {
     });
     socket.on('close', () => this.#cleanupSocket(socket));
 
+    // What a client sends before it is admitted waits in the network and takes no memory here.
+    socket.pause();
     this.#authorizeAndAttach(socket, request)
       .then((connection) => {
-        const messages = waiting ?? [];
-        waiting = undefined;
         if (!connection) return;
-        handleMessage = (data) =>
+        socket.on('message', (data: RawData) => {
           void this.#handleIncomingMessage(socket, connection, clientAddress(request), data);
-        messages.forEach(handleMessage);
+        });
+        socket.resume();
       })
       .catch((error) => {
         this.#logger.error('[WebSocketGatewayAdapter] Client admission failed.', error);
@@ -156,6 +142,8 @@ export class WebSocketGatewayAdapter {
   ): Promise<GatewayConnection | undefined> {
     if (!(await this.#admission.admit(request))) {
       socket.close(CLOSE_POLICY_VIOLATION, 'Unauthorized');
+      // It is not read any more, so its own goodbye would never be heard.
+      request.socket.end();
       return undefined;
     }
     const scopes = await this.#scopesFor(request);
@@ -228,11 +216,6 @@ export class WebSocketGatewayAdapter {
       this.#logger.warn('[WebSocketGatewayAdapter] Failed to send RPC response.', error);
     }
   }
-}
-
-function messageBytes(data: RawData): number {
-  if (Array.isArray(data)) return data.reduce((sum, part) => sum + part.length, 0);
-  return data.byteLength;
 }
 
 function messageText(data: RawData): string {

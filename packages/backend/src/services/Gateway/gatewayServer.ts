@@ -27,6 +27,16 @@ export type GatewayServerFactory = (address: { host: string; port: number }) => 
 /** The largest message that a client may send: a file of 32 MiB in Base64, with room for the rest of its request. */
 const MAX_MESSAGE_BYTES = 48 * 1024 * 1024;
 
+/** How long a client may take to say goodbye; one that does not answer must not hold up the end of the server. */
+const CLOSE_TIMEOUT_MS = 1000;
+
+// A constant of its own, because the published types do not know the last option yet.
+const WEB_SOCKET_OPTIONS = {
+  noServer: true,
+  maxPayload: MAX_MESSAGE_BYTES,
+  closeTimeout: CLOSE_TIMEOUT_MS,
+};
+
 /** Whether a route's pattern covers the path; "/base/*" also covers "/base" itself. */
 export function httpRouteMatches(pattern: string, pathname: string): boolean {
   if (pattern === pathname) return true;
@@ -55,7 +65,7 @@ export function createDefaultWebSocketServerFactory(
   httpRoutes: GatewayHttpRoute[] = [],
 ): GatewayServerFactory {
   return ({ host, port }) => {
-    const webSockets = new WebSocketServer({ noServer: true, maxPayload: MAX_MESSAGE_BYTES });
+    const webSockets = new WebSocketServer(WEB_SOCKET_OPTIONS);
     const server = createServer((request, response) => void serve(request, response));
     server.on('upgrade', (request, socket, head) => {
       webSockets.handleUpgrade(request, socket, head, (client) =>

@@ -103,6 +103,12 @@ test('parameters of tabs and files are read in their order and within their boun
     ['terminal:resize', { terminalId: 't', cols: 0, rows: 0 }, 'Parameter out of range: cols'],
     ['terminal:resize', { terminalId: 't', cols: 1, rows: '1' }, 'Missing or invalid parameter: rows'],
     ['terminal:resize', { cols: 80.5 }, 'Missing or invalid parameter: terminalId'],
+    ['terminal:createTab', { config: { rows: 1e9 } }, 'Parameter out of range: rows'],
+    [
+      'terminal:createTab',
+      { config: { type: 'ssh', host: 'h', jumpHost: { host: 5 } } },
+      'config.host must be string when provided.',
+    ],
     ['terminal:getBufferDelta', { terminalId: 't', fromOffset: -1 }, 'Parameter out of range: fromOffset'],
     ['terminal:writePaths', { terminalId: 't', paths: ['a', 3] }, 'paths must be string array.'],
     ['terminal:setSelection', { terminalId: 't' }, 'selectionText must be string.'],

@@ -1,4 +1,5 @@
 import {
+  badRequest,
   type RequestParameters,
   readAnyStringParam,
   readIntegerParam,
@@ -71,6 +72,23 @@ export const terminalMethods = {
 
 function readTabConfig(params: RequestParameters, { settingsBridge }: ServiceBridges) {
   const config = readObjectParam(params, 'config');
+  for (const side of ['cols', 'rows']) {
+    // The screen is allocated whole: a size out of all proportion would take the machine's memory.
+    if (Number(config[side]) > MAX_TERMINAL_SIZE) throw badRequest(`Parameter out of range: ${side}`);
+  }
+  checkConfigTexts(config);
   const settings = settingsBridge?.getSettings?.();
   return settings ? restoreConnectionSecrets(config, settings.connections) : config;
+}
+
+/** Everybody takes these members for texts, in the connection as in its proxy and in the hops before it. */
+const CONFIG_TEXTS = new Set(['host', 'username', 'password', 'privateKey', 'passphrase', 'cwd', 'shell']);
+
+function checkConfigTexts(config: object): void {
+  for (const [name, member] of Object.entries(config)) {
+    if (CONFIG_TEXTS.has(name) && typeof (member ?? '') !== 'string') {
+      throw badRequest(`config.${name} must be string when provided.`);
+    }
+    if (typeof member === 'object' && member !== null) checkConfigTexts(member);
+  }
 }
