@@ -1,6 +1,7 @@
 import { once } from 'node:events';
 import { createServer as createHttpServer } from 'node:http';
 import { type AddressInfo, connect, createServer, type Server, type Socket } from 'node:net';
+import { readBytes } from '@tovrel/backend/util/readBytes.ts';
 
 export interface ProxyServer {
   readonly port: number;
@@ -38,44 +39,38 @@ export async function startHttpProxy(credentials: ProxyCredentials): Promise<Pro
 /** A SOCKS5 proxy that serves CONNECT to clients which know its credentials. */
 export async function startSocksProxy(credentials: ProxyCredentials): Promise<ProxyServer> {
   const targets: string[] = [];
-  const server = createServer(async (socket) => {
-    socket.on('error', () => {});
-    const [, methods = 0] = await read(socket, 2);
-    if (!(await read(socket, methods)).includes(2)) return socket.end(Buffer.of(5, 0xff));
+  const accept = async (socket: Socket) => {
+    const [, methods = 0] = await readBytes(socket, 2);
+    if (!(await readBytes(socket, methods)).includes(2)) return socket.end(Buffer.of(5, 0xff));
     socket.write(Buffer.of(5, 2));
 
-    const [, nameLength = 0] = await read(socket, 2);
-    const username = (await read(socket, nameLength)).toString();
-    const [passwordLength = 0] = await read(socket, 1);
-    const password = (await read(socket, passwordLength)).toString();
+    const [, nameLength = 0] = await readBytes(socket, 2);
+    const username = (await readBytes(socket, nameLength)).toString();
+    const [passwordLength = 0] = await readBytes(socket, 1);
+    const password = (await readBytes(socket, passwordLength)).toString();
     if (username !== credentials.username || password !== credentials.password) {
       return socket.end(Buffer.of(1, 1));
     }
     socket.write(Buffer.of(1, 0));
 
-    const [, , , addressType] = await read(socket, 4);
+    const [, , , addressType] = await readBytes(socket, 4);
     const host =
       addressType === 1
-        ? (await read(socket, 4)).join('.')
-        : (await read(socket, (await read(socket, 1))[0] ?? 0)).toString();
-    const port = (await read(socket, 2)).readUInt16BE();
+        ? (await readBytes(socket, 4)).join('.')
+        : (await readBytes(socket, (await readBytes(socket, 1))[0] ?? 0)).toString();
+    const port = (await readBytes(socket, 2)).readUInt16BE();
     targets.push(`${host}:${port}`);
     const upstream = connect(port, host, () => {
       socket.write(Buffer.of(5, 0, 0, 1, 0, 0, 0, 0, 0, 0));
       relay(socket, upstream);
     });
     upstream.on('error', () => socket.destroy());
+  };
+  const server = createServer((socket) => {
+    socket.on('error', () => {});
+    accept(socket).catch(() => socket.destroy());
   });
   return serve(server, targets);
-}
-
-async function read(socket: Socket, length: number): Promise<Buffer> {
-  if (length === 0) return Buffer.alloc(0);
-  while (true) {
-    const bytes = socket.read(length) as Buffer | null;
-    if (bytes) return bytes;
-    await once(socket, 'readable');
-  }
 }
 
 function relay(near: Socket, far: Socket): void {

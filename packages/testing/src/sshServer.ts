@@ -13,6 +13,7 @@ import {
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { promisify } from 'node:util';
 
 const run = promisify(execFile);
@@ -47,8 +48,8 @@ export interface SshServer {
   homeOf(user: string): string;
   /** What the server has logged since it was first started. */
   log(): string;
-  /** Resolves once the server has logged something that matches. */
-  logged(pattern: RegExp): Promise<void>;
+  /** Resolves when the last connection has ended, with all that ran in it. */
+  idle(): Promise<void>;
   /** Ends the server and every connection at once, as a crash would. */
   crash(): Promise<void>;
   /** Serves again on the same port after a crash. */
@@ -121,7 +122,6 @@ export async function startSshServer(options: SshServerOptions = {}): Promise<Ss
   if (process.getuid?.() === 0) mkdirSync(PRIVILEGE_SEPARATION_DIRECTORY, { recursive: true, mode: 0o755 });
 
   let log = '';
-  const logWatchers = new Set<() => void>();
   let server: ChildProcess | undefined;
   const start = async () => {
     const started = spawn('/usr/sbin/sshd', ['-D', '-e', '-f', file('config')], {
@@ -138,7 +138,6 @@ export async function startSshServer(options: SshServerOptions = {}): Promise<Ss
     const listening = Promise.withResolvers<void>();
     started.stderr.setEncoding('utf8').on('data', (text: string) => {
       log += text;
-      for (const watcher of logWatchers) watcher();
       if (log.includes(`Server listening on ${HOST} port ${port}`)) listening.resolve();
     });
     started.on('error', listening.reject);
@@ -162,16 +161,9 @@ export async function startSshServer(options: SshServerOptions = {}): Promise<Ss
     passphrase: PASSPHRASE,
     homeOf,
     log: () => log,
-    logged: (pattern) =>
-      new Promise((resolve) => {
-        const check = () => {
-          if (!pattern.test(log)) return;
-          logWatchers.delete(check);
-          resolve();
-        };
-        logWatchers.add(check);
-        check();
-      }),
+    idle: async () => {
+      while (server?.pid && descendantsOf(server.pid).length > 0) await pause(20);
+    },
     crash,
     restart: async () => {
       log = log.replaceAll('Server listening', 'Server listened');

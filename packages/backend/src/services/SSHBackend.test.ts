@@ -250,9 +250,7 @@ describe('the way to the server', () => {
     assert.deepEqual(proxy.targets, [`localhost:${outer.port}`]);
 
     backend.kill(tab.id);
-    await Promise.all(
-      [outer, inner].map((hop) => hop.logged(/Disconnected from user alice|Connection closed by/)),
-    );
+    await Promise.all([outer.idle(), inner.idle()]);
     assert.deepEqual(tab.exits, []);
   });
 
@@ -307,7 +305,7 @@ describe('old machines', () => {
       });
       t.after(() => old.close());
       const tab = await openSshTab(t, backend, old, { algorithmsPreset, termType: 'vt220' });
-      await tab.until(/✔ Shell ready\..*# /s);
+      await tab.until(/✔ Shell ready\..*[#$] /s);
       assert.equal(backend.getRemoteOs(tab.id), 'unix');
       backend.write(tab.id, 'echo "<$TERM>"\r');
       await tab.until(/<vt220>/);

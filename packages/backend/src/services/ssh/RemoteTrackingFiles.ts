@@ -134,14 +134,11 @@ export class RemoteTrackingFiles implements TrackingFiles {
     }
   }
 
-  /**
-   * Removes the files, and their directories when no other tab uses them. All requests leave at once, because the
-   * connection closes right after; what stays behind is swept by a later tab.
-   */
-  remove(): void {
+  /** Removes the files, and their directories when no other tab uses them. What stays behind is swept by a later tab. */
+  async remove(): Promise<void> {
     const sftp = this.#sftp.channel;
     if (!sftp) return;
-    void Promise.allSettled([
+    await Promise.allSettled([
       sftpUnlink(sftp, this.promptMarkerPath),
       sftpUnlink(sftp, this.commandRequestPath),
       sftpUnlink(sftp, this.commandOutputPath),

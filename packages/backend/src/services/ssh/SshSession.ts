@@ -32,6 +32,8 @@ export class SshSession {
   hasShellIntegration: boolean | undefined;
   /** Present for a PowerShell that reports its commands through files. */
   tracking: WindowsPowerShellTrackingChannel | undefined;
+  /** What is left to do on the remote machine when the session has ended; the connection stays open for it. */
+  lastWork: (() => Promise<void>) | undefined;
   /** The authenticated connection. */
   client: Client | undefined;
   cwd: string | undefined;

@@ -6,6 +6,7 @@ import { after, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { findFreePort, startSshServer } from '@tovrel/testing/sshServer.ts';
 import { openSshTab } from '@tovrel/testing/sshTab.ts';
+import { readBytes } from '../../util/readBytes.ts';
 import { SSHBackend } from '../SSHBackend.ts';
 
 const server = await startSshServer();
@@ -44,14 +45,6 @@ async function connectThroughSocks(proxyPort: number, port: number, firstData = 
   return socket;
 }
 
-async function readBytes(socket: Socket, length: number): Promise<Buffer> {
-  while (true) {
-    const bytes: Buffer | null = socket.read(length);
-    if (bytes) return bytes;
-    await once(socket, 'readable');
-  }
-}
-
 async function sendBlocks(socket: Socket): Promise<void> {
   for (let block = 0; block < BLOCKS; block++) {
     if (!socket.write(BLOCK)) await once(socket, 'drain');
@@ -72,7 +65,7 @@ for (let block = 0; block < BLOCKS; block++) expected.update(BLOCK);
 const EXPECTED = expected.digest('hex');
 
 test('every kind of forward carries 100 MB each way while memory stays flat', async (t) => {
-  const received: string[] = [];
+  const received: Promise<string>[] = [];
   let release = () => {};
   const target = await startTarget(async (socket) => {
     const sending = sendBlocks(socket);
@@ -80,7 +73,7 @@ test('every kind of forward carries 100 MB each way while memory stays flat', as
     await new Promise<void>((resolve) => {
       release = resolve;
     });
-    received.push(await digest(socket));
+    received.push(digest(socket));
     await sending;
   });
   t.after(() => target.close());
@@ -118,7 +111,7 @@ test('every kind of forward carries 100 MB each way while memory stays flat', as
     assert.equal(await digest(socket), EXPECTED, name);
     await sending;
   }
-  assert.deepEqual(received, [EXPECTED, EXPECTED, EXPECTED]);
+  assert.deepEqual(await Promise.all(received), [EXPECTED, EXPECTED, EXPECTED]);
 
   backend.kill(tab.id);
   for (const port of [local, dynamic, remote]) await untilFree(port);

@@ -1,4 +1,5 @@
 import type { Socket } from 'node:net';
+import { readBytes } from '../../util/readBytes.ts';
 
 const VERSION = 5;
 const CONNECT = 1;
@@ -60,26 +61,4 @@ async function readAddress(socket: Socket, type: number): Promise<string> {
     return Array.from({ length: 8 }, (_, group) => bytes.readUInt16BE(group * 2).toString(16)).join(':');
   }
   throw new Error(`Unknown SOCKS5 address type ${type}.`);
-}
-
-/** Takes exactly `length` bytes, however they are cut on their way. */
-function readBytes(socket: Socket, length: number): Promise<Buffer> {
-  return new Promise((resolve, reject) => {
-    if (length === 0) return resolve(Buffer.alloc(0));
-    const stop = () => {
-      socket.off('readable', take).off('end', lose).off('close', lose);
-    };
-    const take = () => {
-      const bytes: Buffer | null = socket.read(length);
-      if (!bytes || bytes.length < length) return;
-      stop();
-      resolve(bytes);
-    };
-    const lose = () => {
-      stop();
-      reject(new Error('The client went away.'));
-    };
-    socket.on('readable', take).on('end', lose).on('close', lose);
-    take();
-  });
 }

@@ -2,6 +2,7 @@ import type { Duplex } from 'node:stream';
 import type { SshEndpointConfig } from '@tovrel/shared/connectionConfigs.ts';
 import type ssh2 from 'ssh2';
 import type { Client, ConnectConfig } from 'ssh2';
+import { withTimeLimit } from '../../util/withTimeLimit.ts';
 import { type KnownHosts, knownHostAddress } from './KnownHosts.ts';
 import { resolveSshAlgorithms } from './sshAlgorithms.ts';
 import { offerCredentials, type SshCredentials } from './sshCredentials.ts';
@@ -118,4 +119,10 @@ export function closeClient(client: Client): void {
   const timer = setTimeout(() => client.destroy(), GOODBYE_LIMIT_MS).unref();
   client.once('close', () => clearTimeout(timer));
   client.end();
+}
+
+/** Ends a connection once its last work is done, which a dead line does not hold up for ever. */
+export async function closeClientAfter(client: Client, work: Promise<void>): Promise<void> {
+  await withTimeLimit(work, GOODBYE_LIMIT_MS, 'The server did not answer').catch(() => {});
+  closeClient(client);
 }

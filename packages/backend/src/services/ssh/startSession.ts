@@ -10,7 +10,7 @@ import { ShellStart } from './ShellStart.ts';
 import type { SshSession } from './SshSession.ts';
 import { isRawShellPreset } from './sshAlgorithms.ts';
 import { errorText } from './sshClient.ts';
-import { closeClient, connectHop, onceUsable, type SshContext } from './sshConnection.ts';
+import { closeClient, closeClientAfter, connectHop, onceUsable, type SshContext } from './sshConnection.ts';
 import { readCredentials, type SshCredentials } from './sshCredentials.ts';
 import { buildConnectSocketIfNeeded } from './sshTransport.ts';
 import { CLEAR_SCREEN } from './statusLines.ts';
@@ -46,7 +46,10 @@ export async function startSession(session: SshSession, context: SshContext): Pr
     fail(session, `Connection failed: ${errorText(error)}`);
     return;
   }
-  session.resources.defer(() => closeClient(client));
+  session.resources.defer(() => {
+    if (session.lastWork) void closeClientAfter(client, session.lastWork());
+    else closeClient(client);
+  });
   client.on('error', (error) => whenHeard(() => fail(session, `SSH Error: ${error.message}`)));
   client.on('end', () => whenHeard(() => session.end(-1)));
   client.on('close', () => whenHeard(() => session.end(-1)));

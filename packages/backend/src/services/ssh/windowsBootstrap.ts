@@ -47,6 +47,6 @@ async function prepareTrackingFiles(
   if (session.hasEnded) return undefined;
   const files = new RemoteTrackingFiles(directory, session.config.id, client, session.sftp);
   session.tracking = new WindowsPowerShellTrackingChannel(files, (state) => session.learnDirectories(state));
-  session.resources.defer(() => files.remove());
+  session.lastWork = () => files.remove();
   return files;
 }
