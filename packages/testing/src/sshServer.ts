@@ -61,6 +61,9 @@ export interface SshServer {
 }
 
 const PASSWORD = 'correct horse, übers Maß';
+/** The password as it stands in a shadow file; `openssl passwd -6` makes such texts. */
+const PASSWORD_HASH =
+  '$6$tovrel$dPqihBmvvNxoJBLbTCt31abdkryiufyIrZE3xunJVgenGKW59gTjLGn9cUOpKEnxZ565.hwIESf3sAqMlM7.U1';
 const PASSPHRASE = 'open sesame';
 const HOST = '127.0.0.1';
 const NOBODY = 65534;
@@ -97,7 +100,7 @@ export async function startSshServer(options: SshServerOptions = {}): Promise<Ss
     mkdirSync(homeOf(user));
     chownSync(homeOf(user), account.uid, account.gid);
   }
-  await writeUserTables(file, users, homeOf, account);
+  writeUserTables(file, users, homeOf, account);
   writeFileSync(
     file('config'),
     [
@@ -123,6 +126,7 @@ export async function startSshServer(options: SshServerOptions = {}): Promise<Ss
 
   let log = '';
   let server: ChildProcess | undefined;
+  let guard: ChildProcess | undefined;
   const start = async () => {
     const started = spawn('/usr/sbin/sshd', ['-D', '-e', '-f', file('config')], {
       stdio: ['ignore', 'ignore', 'pipe'],
@@ -142,6 +146,8 @@ export async function startSshServer(options: SshServerOptions = {}): Promise<Ss
     });
     started.on('error', listening.reject);
     started.on('exit', () => listening.reject(new Error(`sshd did not start:\n${log}`)));
+    guard?.kill();
+    guard = endWithThisProcess(started.pid!, directory);
     await listening.promise;
   };
   const crash = async () => {
@@ -172,18 +178,18 @@ export async function startSshServer(options: SshServerOptions = {}): Promise<Ss
     renewHostKeys: makeHostKeys,
     close: async () => {
       await crash();
+      guard?.kill();
       rmSync(directory, { recursive: true, force: true, maxRetries: 3 });
     },
   };
 }
 
-async function writeUserTables(
+function writeUserTables(
   file: (name: string) => string,
   users: Record<string, string>,
   homeOf: (user: string) => string,
   { uid, gid }: { uid: number; gid: number },
-): Promise<void> {
-  const { stdout } = await run('openssl', ['passwd', '-6', PASSWORD]);
+): void {
   const names = Object.keys(users);
   writeFileSync(
     file('passwd'),
@@ -196,7 +202,7 @@ async function writeUserTables(
   writeFileSync(file('group'), `users:x:${gid}:\n`);
   writeFileSync(
     file('shadow'),
-    names.map((name) => `${name}:${stdout.trim()}:19000:0:99999:7:::\n`).join(''),
+    names.map((name) => `${name}:${PASSWORD_HASH}:19000:0:99999:7:::\n`).join(''),
   );
   chmodSync(file('shadow'), 0o600);
 }
@@ -209,6 +215,16 @@ export async function findFreePort(): Promise<number> {
   await once(server, 'close');
   if (address === null || typeof address === 'string') throw new Error('No free port was found.');
   return address.port;
+}
+
+/** A test that is killed cannot close its server. This ends the server and removes its files in that case. */
+function endWithThisProcess(pid: number, directory: string): ChildProcess {
+  const script = 'trap "" INT; read -r line; kill -9 "$1"; rm -rf "$2"';
+  const guard = spawn('sh', ['-c', script, 'sh', `${pid}`, directory], {
+    stdio: ['pipe', 'ignore', 'ignore'],
+  });
+  guard.unref();
+  return guard;
 }
 
 /** Each connection of an sshd runs in a process group of its own, so its end does not end them. */
