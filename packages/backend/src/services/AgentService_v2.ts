@@ -95,11 +95,9 @@ export class AgentService_v2 {
   /** A run in progress keeps its models; its tools and switches follow the new settings. */
   updateSettings(settings: BackendSettings): void {
     this.#runtime.settings = settings;
-    try {
-      this.#runtime.collaborators.triggerEngine?.reloadFrom(settings.automation?.triggers ?? []);
-    } catch {
-      // The triggers keep their last state; the settings count all the same.
-    }
+    const { triggerEngine } = this.#runtime.collaborators;
+    // When that fails, the triggers keep their last state; the settings count all the same.
+    Promise.try(() => triggerEngine?.reloadFrom(settings.automation?.triggers ?? [])).catch(() => undefined);
   }
 
   setEventPublisher(publisher: AgentEventPublisher): void {

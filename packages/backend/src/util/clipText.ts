@@ -1,3 +1,5 @@
+import { singleLine } from './singleLine.ts';
+
 /** The part of the kept characters that comes from the beginning; the end tells how it went. */
 const HEAD_SHARE = 0.64;
 
@@ -8,7 +10,7 @@ export function clipTextMiddle(text: string, maxChars: number): string {
 
 /** The text on one line, cut in its middle when that is too long. */
 export function compactSingleLine(text: string, maxChars: number): string {
-  const line = text.replaceAll(/\s+/g, ' ').trim();
+  const line = singleLine(text);
   return clip(line, maxChars, (excess) => ` ...[truncated ${excess} chars]... `);
 }
 

@@ -1,5 +1,6 @@
 import type { ChatSession } from '@tovrel/shared/chatSessions.ts';
 import type { UiMessage } from '@tovrel/shared/chatView.ts';
+import { singleLine } from '../../util/singleLine.ts';
 import type { BranchResult } from '../UIHistoryService.ts';
 import {
   findStoredMessageIndex,
@@ -29,7 +30,7 @@ export function branchFromMessage(
   const cutIndex = findBranchCutIndex(entries, view?.messages ?? [], messageId);
   if (cutIndex === undefined) return { ok: false, reason: 'Branch target message not found.' };
 
-  const title = buildBranchTitle(singleLine(view?.title) || source.title);
+  const title = buildBranchTitle(singleLine(view?.title ?? '') || source.title);
   const branch: ChatSession = { id: branchSessionId, title, messages: new Map(), lastCheckpointOffset: 0 };
   let result: BranchResult | undefined;
   try {
@@ -82,8 +83,4 @@ function findUiAnchoredBranchCutIndex(
 function buildBranchTitle(sourceTitle: string): string {
   const title = singleLine(sourceTitle);
   return title ? `${title}_branch` : 'Branch';
-}
-
-function singleLine(text = ''): string {
-  return text.replaceAll(/\s+/g, ' ').trim();
 }

@@ -1,8 +1,6 @@
+import { singleLine } from '../../util/singleLine.ts';
+
 /** A model's reason on one line, for the log. */
 export function normalizeLogReason(reason: unknown): string {
-  return (
-    String(reason ?? '')
-      .replaceAll(/\s+/g, ' ')
-      .trim() || 'no reason provided'
-  );
+  return singleLine(String(reason ?? '')) || 'no reason provided';
 }

@@ -1,5 +1,6 @@
 import type { TerminalRecord } from '@tovrel/shared/terminals.ts';
 import { compactSingleLine } from '../../util/clipText.ts';
+import { singleLine } from '../../util/singleLine.ts';
 import { PASS_CHAT_HISTORY_TAG, PASS_CHAT_LOCAL_PATH_SCOPE } from '../AgentHelper/messageTags.ts';
 import type { TerminalService } from '../TerminalService.ts';
 
@@ -69,5 +70,5 @@ export function formatPassChatTerminalLabel({
   id,
   type,
 }: Pick<TerminalRecord, 'title' | 'id' | 'type'>): string {
-  return `${title.replaceAll(/\s+/g, ' ').trim() || id} (id=${id}, type=${type})`;
+  return `${singleLine(title) || id} (id=${id}, type=${type})`;
 }

@@ -1,4 +1,5 @@
 import { messageOf } from '../../util/messageOf.ts';
+import { singleLine } from '../../util/singleLine.ts';
 import type { PassChatReference } from '../AgentHelper/input/mentions.ts';
 import { PASS_CHAT_HISTORY_TAG } from '../AgentHelper/messageTags.ts';
 import type { AgentRuntime } from './AgentRuntime.ts';
@@ -30,7 +31,7 @@ async function resolveSinglePassChatMentionDetail(
         'The user pointed to this chat history, but Korvash did not find it. Ask the user to reselect the chat if the reference is important.',
       );
     }
-    const title = singleLine(session.title) || singleLine(reference.title) || 'Conversation';
+    const title = singleLine(session.title) || singleLine(reference.title ?? '') || 'Conversation';
     const markdown = services.uiHistoryService.toReadableMarkdown(session.messages, title);
     const filePath = await passChatTempExportService.exportMarkdown({ sessionId, title, markdown });
     return buildPassChatHistoryDetailBlock(
@@ -62,8 +63,4 @@ function describeProblem(sessionId: string, findings: readonly string[], instruc
     `Instruction: ${instruction}`,
     '',
   ].join('\n');
-}
-
-function singleLine(text: string | undefined): string {
-  return (text ?? '').replaceAll(/\s+/g, ' ').trim();
 }
