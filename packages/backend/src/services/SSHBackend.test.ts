@@ -400,6 +400,10 @@ describe('commands beside the shell', () => {
       assert.ok(result?.stdoutStream);
       return result.stdoutStream;
     };
+    const early = await stream('echo early');
+    await backend.execOnSession(tab.id, 'sleep 0.2');
+    for await (const chunk of early) assert.equal(String(chunk), 'early\n');
+
     let bytes = 0;
     for await (const chunk of await stream('head -c 20000000 /dev/zero')) bytes += chunk.length;
     assert.equal(bytes, 20_000_000);

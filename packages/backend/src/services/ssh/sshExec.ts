@@ -1,44 +1,54 @@
 import type { Client, ClientChannel } from 'ssh2';
+import { withTimeLimit } from '../../util/withTimeLimit.ts';
 
 export const DEFAULT_EXEC_TIMEOUT_MS = 6000;
 
+/** Room for the process list of a machine with tens of thousands of processes. */
+const MAX_OUTPUT_BYTES = 32 * 1024 * 1024;
+
 /**
  * Runs a command beside the shell and collects its output; its exit status does not matter. A command that outlives
- * the limit is killed, because a server allows only few sessions at once.
+ * the limit or prints too much is killed, because a server allows only few sessions at once.
  */
-export function execCollect(
+export async function execCollect(
   client: Client,
   command: string,
   timeoutMs = DEFAULT_EXEC_TIMEOUT_MS,
   stdin?: string,
 ): Promise<{ stdout: string; stderr: string }> {
-  return new Promise((resolve, reject) => {
-    let channel: ClientChannel | undefined;
-    let isLate = false;
-    const timer = setTimeout(() => {
-      isLate = true;
-      if (channel) stopCommand(channel);
-      reject(new Error(`exec timeout: ${command}`));
-    }, timeoutMs);
-    const fail = (error: Error) => {
-      clearTimeout(timer);
-      reject(error);
-    };
+  const starting = startCommand(client, command);
+  try {
+    return await withTimeLimit(
+      starting.then((channel) => collectOutput(channel, stdin)),
+      timeoutMs,
+      `exec timeout: ${command}`,
+    );
+  } catch (error) {
+    starting.then(stopCommand, () => {});
+    throw error;
+  }
+}
 
-    startCommand(client, command).then((opened) => {
-      channel = opened;
-      if (isLate) return stopCommand(opened);
-      const stdout: Buffer[] = [];
-      const stderr: Buffer[] = [];
-      opened.on('data', (chunk: Buffer) => stdout.push(chunk));
-      opened.stderr.on('data', (chunk: Buffer) => stderr.push(chunk));
-      opened.on('error', fail);
-      opened.on('close', () => {
-        clearTimeout(timer);
-        resolve({ stdout: Buffer.concat(stdout).toString(), stderr: Buffer.concat(stderr).toString() });
-      });
-      if (stdin !== undefined) opened.end(stdin);
-    }, fail);
+function collectOutput(channel: ClientChannel, stdin?: string): Promise<{ stdout: string; stderr: string }> {
+  return new Promise((resolve, reject) => {
+    const output = { stdout: [] as Buffer[], stderr: [] as Buffer[] };
+    let outputBytes = 0;
+    const collect = (chunks: Buffer[]) => (chunk: Buffer) => {
+      chunks.push(chunk);
+      outputBytes += chunk.length;
+      if (outputBytes > MAX_OUTPUT_BYTES)
+        reject(new Error(`The command printed over ${MAX_OUTPUT_BYTES} bytes.`));
+    };
+    channel.on('data', collect(output.stdout));
+    channel.stderr.on('data', collect(output.stderr));
+    channel.on('error', reject);
+    channel.on('close', () =>
+      resolve({
+        stdout: Buffer.concat(output.stdout).toString(),
+        stderr: Buffer.concat(output.stderr).toString(),
+      }),
+    );
+    if (stdin !== undefined) channel.end(stdin);
   });
 }
 
@@ -54,18 +64,11 @@ export async function execStream(
 ): Promise<AsyncIterable<Uint8Array>> {
   const starting = startCommand(client, command);
   if (timeoutMs <= 0) return readOutput(await starting, command);
-
-  let timer: NodeJS.Timeout | undefined;
-  const limit = new Promise<never>((_, reject) => {
-    timer = setTimeout(() => {
-      starting.then(stopCommand, () => {});
-      reject(new Error(`exec timeout: ${command}`));
-    }, timeoutMs);
-  });
   try {
-    return readOutput(await Promise.race([starting, limit]), command);
-  } finally {
-    clearTimeout(timer);
+    return readOutput(await withTimeLimit(starting, timeoutMs, `exec timeout: ${command}`), command);
+  } catch (error) {
+    starting.then(stopCommand, () => {});
+    throw error;
   }
 }
 
@@ -80,7 +83,8 @@ function stopCommand(channel: ClientChannel): void {
   channel.close();
 }
 
-async function* readOutput(channel: ClientChannel, command: string): AsyncGenerator<Uint8Array> {
+/** Watches the command from its start, however late the reader comes. */
+function readOutput(channel: ClientChannel, command: string): AsyncIterable<Uint8Array> {
   let exitCode: number | null | undefined;
   let isClosed = false;
   let failure: Error | undefined;
@@ -98,22 +102,26 @@ async function* readOutput(channel: ClientChannel, command: string): AsyncGenera
     isClosed = true;
     wake();
   });
-  try {
-    while (true) {
-      if (failure) throw failure;
-      const chunk: Buffer | null = channel.read();
-      if (chunk) {
-        yield chunk;
-      } else if (isClosed) {
-        if (exitCode === 0) return;
-        throw new Error(`The command ended with exit code ${exitCode ?? 'unknown'}: ${command}`);
-      } else {
-        await new Promise<void>((resolve) => {
-          wake = resolve;
-        });
+
+  async function* read(): AsyncGenerator<Uint8Array> {
+    try {
+      while (true) {
+        if (failure) throw failure;
+        const chunk: Buffer | null = channel.read();
+        if (chunk) {
+          yield chunk;
+        } else if (isClosed) {
+          if (exitCode === 0) return;
+          throw new Error(`The command ended with exit code ${exitCode ?? 'unknown'}: ${command}`);
+        } else {
+          await new Promise<void>((resolve) => {
+            wake = resolve;
+          });
+        }
       }
+    } finally {
+      if (!isClosed) stopCommand(channel);
     }
-  } finally {
-    if (!isClosed) stopCommand(channel);
   }
+  return read();
 }
