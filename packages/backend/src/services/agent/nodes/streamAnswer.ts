@@ -54,7 +54,7 @@ export async function streamAnswer(
   } catch (error) {
     if (text.trim() !== '') {
       run.pendingAnswer = createPartialAnswer(text, turnId);
-      console.log('[AgentService_v2] Kept the part of an answer whose stream broke off.');
+      console.log('[AgentService_v2] Captured partial message from error/abort in instance variable.');
     }
     throw error;
   } finally {
