@@ -7,18 +7,13 @@ import { NodeSettingsService } from '@tovrel/backend/adapters/node/NodeSettingsS
 import { NodeSkillService } from '@tovrel/backend/adapters/node/NodeSkillService.ts';
 import { AgentService_v2 } from '@tovrel/backend/services/AgentService_v2.ts';
 import { AgentSettingProfileService } from '@tovrel/backend/services/AgentSettingProfileService.ts';
-import { AgentRunLedger } from '@tovrel/backend/services/agentRunLedger.ts';
 import { ChatHistoryService } from '@tovrel/backend/services/ChatHistoryService.ts';
-import { ConnectionManager } from '@tovrel/backend/services/ConnectionManager.ts';
 import { FileSystemService } from '@tovrel/backend/services/FileSystemService.ts';
 import { FileTransferService } from '@tovrel/backend/services/FileTransferService.ts';
 import { GatewayService } from '@tovrel/backend/services/GatewayService.ts';
 import { HistorySqliteStore } from '@tovrel/backend/services/history/HistorySqliteStore.ts';
 import { ImageAttachmentService } from '@tovrel/backend/services/ImageAttachmentService.ts';
-import { CompoundingStore } from '@tovrel/backend/services/learning/CompoundingStore.ts';
-import { seedEstateFacts } from '@tovrel/backend/services/learning/seedEstateFacts.ts';
 import { ModelCapabilityService } from '@tovrel/backend/services/ModelCapabilityService.ts';
-import { ResourceMonitorService } from '@tovrel/backend/services/ResourceMonitorService.ts';
 import { SSHBackend } from '@tovrel/backend/services/SSHBackend.ts';
 import { KnownHosts } from '@tovrel/backend/services/ssh/KnownHosts.ts';
 import { TerminalCommandDraftService } from '@tovrel/backend/services/TerminalCommandDraftService.ts';
@@ -84,23 +79,6 @@ export function buildServices(dataDir: string) {
   fileTransferService.setRawEventPublisher((channel, data) => gatewayService.broadcastRaw(channel, data));
   const terminalCommandDraftService = new TerminalCommandDraftService(terminalService, settingsService);
 
-  agentService.setConnectionManager(
-    new ConnectionManager({
-      getSettings: () => settingsService.getSettings(),
-      setSettings: (patch) => settingsService.setSettings(patch),
-      onSettingsChanged: (settings) => agentService.updateSettings(settings),
-      broadcastSettings: (settings) => gatewayService.broadcastRaw('settings:updated', settings),
-    }),
-  );
-  const agentRunLedger = new AgentRunLedger();
-  agentRunLedger.markStaleRunsAborted(Date.now());
-  agentService.setAgentRunLedger(agentRunLedger);
-  const compoundingStore = new CompoundingStore();
-  agentService.setCompoundingStore(compoundingStore);
-  seedEstateFacts(compoundingStore, settingsService.getSettings(), 'korbackend');
-
-  const resourceMonitorService = new ResourceMonitorService(terminalService);
-
   return {
     settingsService,
     commandPolicyService,
@@ -119,6 +97,5 @@ export function buildServices(dataDir: string) {
     agentSettingProfileService,
     gatewayService,
     terminalCommandDraftService,
-    resourceMonitorService,
   };
 }

@@ -6,6 +6,8 @@ import type { TerminalService } from '@tovrel/backend/services/TerminalService.t
 import { buildServices, type KorBackendServices } from './buildServices.ts';
 import { createGatewayControl } from './createGatewayControl.ts';
 import { boolFromEnv, gatewayPolicyFromEnv, positiveFromEnv, resolveDataDir } from './environment.ts';
+import { equipAgent } from './equipAgent.ts';
+import { adviseOnModel, supplyModelKey } from './modelAdvice.ts';
 import { stopOnSignals } from './stopOnSignals.ts';
 
 /** Starts the headless server; settles when clients can connect. */
@@ -16,11 +18,13 @@ export async function startKorBackend(): Promise<void> {
   await new HistoryStorageMigration({ baseDir: dataDir }).run();
 
   const services = buildServices(dataDir);
+  supplyModelKey(services.settingsService);
   const { agentService, settingsService, skillService, mcpToolService, terminalService } = services;
   await restoreTerminals(terminalService);
   agentService.updateSettings(settingsService.getSettings());
   await skillService.reload();
   await mcpToolService.reloadAll();
+  equipAgent(services);
 
   const terminalId = process.env.KORBACKEND_TERMINAL_ID || 'local-main';
   if (boolFromEnv('KORBACKEND_BOOTSTRAP_LOCAL_TERMINAL', true)) {
@@ -40,12 +44,7 @@ export async function startKorBackend(): Promise<void> {
   console.log('[korbackend] Started.');
   printEndpoints(gatewayControl);
   await printFiles(dataDir, services);
-  if (settingsService.getSettings().models.items.length === 0) {
-    console.log(
-      '[korbackend] The agent has no model yet. Set KORBACKEND_MODEL, KORBACKEND_API_KEY and ' +
-        'KORBACKEND_BASE_URL, then start again.',
-    );
-  }
+  adviseOnModel(settingsService);
 }
 
 async function restoreTerminals(terminals: TerminalService): Promise<void> {

@@ -1,24 +1,18 @@
 import { isPlainObject, type PlainObject } from '@tovrel/shared/plainObject.ts';
 import type { BackendSettings, SavedConnections } from '@tovrel/shared/settings.ts';
-import { SecretMembers } from '../security/SecretMembers.ts';
-import { SecretProtector } from '../security/SecretProtector.ts';
+import { type SecretForms, SecretMembers } from '../security/SecretMembers.ts';
 import { SETTINGS_SECRETS } from '../settings/settingsSecrets.ts';
 
 /** What network clients see in place of a credential. Sent back, it means the credential that is stored. */
 export const SECRET_MASK = '(hidden)';
 
 /** Reads every credential as the mask, and writes a mask that stands for nothing as no credential. */
-class Mask extends SecretProtector {
-  override reveal(): string {
-    return SECRET_MASK;
-  }
+const MASK: SecretForms = {
+  reveal: () => SECRET_MASK,
+  protect: (text) => (text === SECRET_MASK ? '' : text),
+};
 
-  override protect(text: string): string {
-    return text === SECRET_MASK ? '' : text;
-  }
-}
-
-const createMaskedMembers = () => new SecretMembers(new Mask(''), SETTINGS_SECRETS);
+const createMaskedMembers = () => new SecretMembers(MASK, SETTINGS_SECRETS);
 
 /** The document as network clients may see it. */
 export function maskSettingsSecrets<T>(settings: T): T {

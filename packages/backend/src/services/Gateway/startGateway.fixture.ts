@@ -1,8 +1,7 @@
-import { once } from 'node:events';
 import { join } from 'node:path';
 import type { TestContext } from 'node:test';
+import { GatewayClient } from '@tovrel/testing/GatewayClient.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
-import { WebSocket } from 'ws';
 import { NodeCommandPolicyService } from '../../adapters/node/NodeCommandPolicyService.ts';
 import { NodeMcpToolService } from '../../adapters/node/NodeMcpToolService.ts';
 import { NodeMemoryService } from '../../adapters/node/NodeMemoryService.ts';
@@ -33,6 +32,7 @@ const quietLogger = { info: () => {}, warn: () => {}, error: () => {} };
 export async function startGateway(t: TestContext, otherBridges: ServiceBridges = {}) {
   const directory = temporaryDirectory(t);
   process.env.KORVASH_STORE_DIR = directory;
+  process.env.HOME = directory;
   const settingsService = new NodeSettingsService(directory);
   const commandPolicyService = new NodeCommandPolicyService(directory);
   const mcpToolService = new NodeMcpToolService(directory);
@@ -123,78 +123,4 @@ export async function startGateway(t: TestContext, otherBridges: ServiceBridges 
     url: `http://127.0.0.1:${port}/api/v1`,
     connect: () => GatewayClient.connect(`ws://127.0.0.1:${port}/`),
   };
-}
-
-interface PushFrame {
-  type: string;
-  channel?: string;
-  payload?: unknown;
-  data?: unknown;
-}
-
-interface ResponseFrame {
-  type: string;
-  id: string;
-  ok: boolean;
-  result?: unknown;
-  error?: { code: string; message: string };
-}
-
-/** What a small client of the gateway does: numbered requests, and pushes in between. */
-export class GatewayClient {
-  readonly #socket: WebSocket;
-  readonly #answers = new Map<string, (frame: ResponseFrame) => void>();
-  readonly pushes: PushFrame[] = [];
-  readonly #watchers = new Set<() => void>();
-  #count = 0;
-
-  constructor(socket: WebSocket) {
-    this.#socket = socket;
-    socket.on('message', (data) => {
-      const frame = JSON.parse(String(data));
-      if (frame.type === 'gateway:response') this.#answers.get(frame.id)?.(frame);
-      else this.pushes.push(frame);
-      for (const look of this.#watchers) look();
-    });
-  }
-
-  static async connect(url: string): Promise<GatewayClient> {
-    const client = new GatewayClient(new WebSocket(url));
-    await once(client.#socket, 'open');
-    return client;
-  }
-
-  /** The whole response, whether the method succeeded or not. */
-  request(method: string, params?: unknown): Promise<ResponseFrame> {
-    const id = String(++this.#count);
-    return new Promise((resolve) => {
-      this.#answers.set(id, resolve);
-      this.#socket.send(JSON.stringify({ id, method, params }));
-    });
-  }
-
-  async call<Result = unknown>(method: string, params?: unknown): Promise<Result> {
-    const { ok, result, error } = await this.request(method, params);
-    if (!ok) throw new Error(`${method}: ${error?.code} ${error?.message}`);
-    return result as Result;
-  }
-
-  /** The payload of the first push that the test looks for, whether it came already or is still to come. */
-  push<Payload = unknown>(isWanted: (payload: Payload) => boolean): Promise<Payload> {
-    return new Promise((resolve) => {
-      const look = () => {
-        const found = this.pushes.find(({ payload }) => isWanted(payload as Payload));
-        if (!found) return;
-        this.#watchers.delete(look);
-        resolve(found.payload as Payload);
-      };
-      this.#watchers.add(look);
-      look();
-    });
-  }
-
-  async close(): Promise<void> {
-    this.#socket.close();
-    await once(this.#socket, 'close');
-  }
 }

@@ -9,6 +9,9 @@ export interface SecretShape {
   atAnyDepth?: boolean;
 }
 
+/** Turns one secret between its plain and its stored form. */
+export type SecretForms = Pick<SecretProtector, 'protect' | 'reveal'>;
+
 interface KnownSecret {
   stored: string;
   /** Undefined when the stored text cannot be read with the key at hand. */
@@ -21,11 +24,11 @@ interface KnownSecret {
  * file until it gets a new value.
  */
 export class SecretMembers {
-  readonly #protector: SecretProtector;
+  readonly #protector: SecretForms;
   readonly #shape: SecretShape;
   #known = new Map<string, KnownSecret>();
 
-  constructor(protector: SecretProtector, shape: SecretShape) {
+  constructor(protector: SecretForms, shape: SecretShape) {
     this.#protector = protector;
     this.#shape = shape;
   }

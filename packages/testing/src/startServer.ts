@@ -1,0 +1,79 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { join } from 'node:path';
+import type { TestContext } from 'node:test';
+import { GatewayClient } from './GatewayClient.ts';
+import { findFreePort } from './sshServer.ts';
+import { temporaryDirectory } from './temporaryDirectory.ts';
+
+const MAIN = join(import.meta.dirname, '../../../apps/korbackend/src/main.ts');
+
+/** Ends the server together with its test, also when the test is killed. */
+const END_WITH_TEST = 'data:text/javascript,process.stdin.resume().once("end", () => process.exit())';
+
+/** The last line that a server prints at its start, or its reason for not starting. */
+const IS_STARTED = /Access token file|Fatal startup error/;
+const HAS_NO_PORT = /endpoint: disabled/;
+
+export interface StartedServer {
+  pid: number;
+  url: string;
+  dataDir: string;
+  /** Everything that the server has printed. */
+  output(): string;
+  connect(headers?: Record<string, string>): Promise<GatewayClient>;
+  /** Ends the process; answers its exit code, or null when the signal ended it. */
+  stop(signal?: NodeJS.Signals): Promise<number | null>;
+}
+
+/** Runs the headless server as a process of its own, as its users do, on a free port and a directory of its own. */
+export async function startServer(
+  t: TestContext,
+  { dataDir = temporaryDirectory(t), env = {} }: { dataDir?: string; env?: NodeJS.ProcessEnv } = {},
+): Promise<StartedServer> {
+  const port = await findFreePort();
+  const child = spawn(process.execPath, ['--import', END_WITH_TEST, MAIN], {
+    cwd: dataDir,
+    env: {
+      PATH: process.env.PATH,
+      HOME: dataDir,
+      KORBACKEND_DATA_DIR: dataDir,
+      KORBACKEND_WS_PORT: String(port),
+      KORBACKEND_TERMINAL_SHELL: '/bin/bash',
+      ...env,
+    },
+    stdio: 'pipe',
+  });
+  const exited = once(child, 'exit') as Promise<[number | null]>;
+  t.after(async () => {
+    child.kill('SIGKILL');
+    await exited;
+  });
+  let output = '';
+  const started = new Promise<void>((resolve) => {
+    for (const stream of [child.stdout, child.stderr]) {
+      stream.setEncoding('utf8').on('data', (text: string) => {
+        output += text;
+        if (IS_STARTED.test(output)) resolve();
+      });
+    }
+  });
+  await Promise.race([started, exited]);
+  // Another process was faster with the port.
+  if (HAS_NO_PORT.test(output) && !env.KORBACKEND_WS_ENABLE) {
+    child.kill('SIGKILL');
+    return startServer(t, { dataDir, env });
+  }
+  return {
+    pid: child.pid!,
+    url: `http://127.0.0.1:${port}`,
+    dataDir,
+    output: () => output,
+    connect: (headers) => GatewayClient.connect(`ws://127.0.0.1:${port}/`, headers),
+    async stop(signal = 'SIGTERM') {
+      child.kill(signal);
+      const [code] = await exited;
+      return code;
+    },
+  };
+}
