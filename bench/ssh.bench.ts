@@ -21,6 +21,10 @@ const SMALL_FILE_BYTES = 4096;
 /** The prompt of the server's shell; the echo of a typed line never contains it. */
 const PROMPT = 'ready> ';
 
+/** The backend reports every step on the console, which would drown the figures. */
+const print = console.log;
+console.log = () => {};
+
 const server = await startSshServer();
 const directory = mkdtempSync(join(tmpdir(), 'tovrel-bench-'));
 const path = (name: string) => join(directory, name);
@@ -121,7 +125,7 @@ function median(values: number[]): number {
 
 function report(what: string, unit: string, tab: number, client: number): void {
   const figures = [tab, client].map((value) => `${value.toFixed(unit === 'ms' ? 2 : 0).padStart(8)} ${unit}`);
-  console.log(`${what.padEnd(28)} tab ${figures[0]}   client ${figures[1]}`);
+  print(`${what.padEnd(28)} tab ${figures[0]}   client ${figures[1]}`);
 }
 
 /** Runs the machine's sftp client with one command. */
@@ -234,8 +238,8 @@ const chunks = await perSecond(FAR_MIB, async () => {
 const removals = await perSecond(SMALL_FILES, () =>
   backend.deletePath(farTab.id, path('tab-files-up'), { recursive: true }),
 );
-console.log(`far: read in parts of 256 KiB  ${chunks.toFixed(1)} MB/s`);
-console.log(`far: recursive delete          ${removals.toFixed(0)} files/s`);
+print(`far: read in parts of 256 KiB  ${chunks.toFixed(1)} MB/s`);
+print(`far: recursive delete          ${removals.toFixed(0)} files/s`);
 
 await line.close();
 await server.close();
