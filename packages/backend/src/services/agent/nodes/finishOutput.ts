@@ -18,8 +18,7 @@ export function finishOutput({ messages }: AgentState, run: AgentRun): AgentStat
     console.warn('[AgentService_v2] Failed to flush UI history on done:', error);
   }
   run.publish({ type: 'debug_history', history: history.map(redactToolCalls) });
-  // Before the event: a stop that answers it must not tell the end again.
-  if (runId) runtime.doneEmittedForRunIds.add(runId);
   run.publish({ type: 'done' });
+  if (runId) runtime.doneEmittedForRunIds.add(runId);
   return { messages: history, pendingToolCalls: [], completionGuardDecision: 'end' };
 }
