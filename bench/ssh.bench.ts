@@ -18,6 +18,8 @@ const ROUNDS = 10;
 const LARGE_FILE_MIB = 512;
 const SMALL_FILES = 2000;
 const SMALL_FILE_BYTES = 4096;
+/** As many small files as a transfer between tabs copies at once. */
+const COPIES_AT_ONCE = 8;
 /** The prompt of the server's shell; the echo of a typed line never contains it. */
 const PROMPT = 'ready> ';
 
@@ -186,7 +188,7 @@ for (let index = 0; index < SMALL_FILES; index++) {
 }
 const names = readdirSync(small);
 for (const name of ['tab-files-down', 'tab-files-up']) mkdirSync(path(name));
-const copy = (task: (name: string) => Promise<unknown>) => mapConcurrently(names, 4, task);
+const copy = (task: (name: string) => Promise<unknown>) => mapConcurrently(names, COPIES_AT_ONCE, task);
 report(
   'small files down',
   '/s',

@@ -1,5 +1,6 @@
 import { constants } from 'node:fs';
 import type { FileEntry, SFTPWrapper } from 'ssh2';
+import { forEachUntilFailure } from '../../util/forEachUntilFailure.ts';
 import { joinRemotePath } from './remotePaths.ts';
 import { sftpLstat, sftpReaddir, sftpRmdir, sftpUnlink } from './sftpRequests.ts';
 
@@ -52,22 +53,4 @@ async function removeTree(sftp: SFTPWrapper, root: string): Promise<void> {
   for (const level of levels.reverse()) {
     await forEachUntilFailure(level, ITEMS_AT_ONCE, (directory) => sftpRmdir(sftp, directory));
   }
-}
-
-/** Does nothing more after the first failure, which it throws once what was under way has ended. */
-async function forEachUntilFailure<Item>(
-  items: readonly Item[],
-  limit: number,
-  task: (item: Item) => Promise<void>,
-): Promise<void> {
-  const failures: unknown[] = [];
-  const queue = items.values();
-  const work = async () => {
-    for (const item of queue) {
-      await task(item).catch((error) => failures.push(error));
-      if (failures.length > 0) return;
-    }
-  };
-  await Promise.all(Array.from({ length: Math.min(limit, items.length) }, work));
-  if (failures.length > 0) throw failures[0];
 }
