@@ -78,7 +78,10 @@ export function buildModelBindingFromProfileId(
   const findItem = (id: string | undefined) => (id ? items.find((item) => item.id === id) : undefined);
   const globalItem =
     findItem(profile.globalModelId) ?? fail('It names no model that the settings know: choose one there.');
-  if (!globalItem.apiKey) fail(`The model cannot be used without a key: ${adviseToSetApiKey(globalItem)}.`);
+  if (!globalItem.apiKey) {
+    const advice = adviseToSetApiKey(globalItem);
+    fail(`Its model has no key: ${advice}, or start the server with KORBACKEND_API_KEY set.`);
+  }
   const namedThinkingItem = findItem(profile.thinkingModelId);
   const namedCompactionItem = findItem(profile.compactionModelId);
   const actionItem = withKey(findItem(profile.actionModelId));
