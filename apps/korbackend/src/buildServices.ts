@@ -14,6 +14,7 @@ import { GatewayService } from '@tovrel/backend/services/GatewayService.ts';
 import { HistorySqliteStore } from '@tovrel/backend/services/history/HistorySqliteStore.ts';
 import { ImageAttachmentService } from '@tovrel/backend/services/ImageAttachmentService.ts';
 import { ModelCapabilityService } from '@tovrel/backend/services/ModelCapabilityService.ts';
+import { ResourceMonitorService } from '@tovrel/backend/services/ResourceMonitorService.ts';
 import { SSHBackend } from '@tovrel/backend/services/SSHBackend.ts';
 import { KnownHosts } from '@tovrel/backend/services/ssh/KnownHosts.ts';
 import { TerminalCommandDraftService } from '@tovrel/backend/services/TerminalCommandDraftService.ts';
@@ -97,5 +98,6 @@ export function buildServices(dataDir: string) {
     agentSettingProfileService,
     gatewayService,
     terminalCommandDraftService,
+    resourceMonitorService: new ResourceMonitorService(terminalService),
   };
 }

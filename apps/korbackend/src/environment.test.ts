@@ -1,7 +1,13 @@
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { boolFromEnv, gatewayPolicyFromEnv, positiveFromEnv, resolveDataDir } from './environment.ts';
+import {
+  boolFromEnv,
+  gatewayPolicyFromEnv,
+  limitFromEnv,
+  positiveFromEnv,
+  resolveDataDir,
+} from './environment.ts';
 
 test('without an environment the server keeps to its defaults', () => {
   assert.equal(resolveDataDir({}), join(process.cwd(), '.korbackend-data'));
@@ -18,14 +24,17 @@ test('values are read as written or not at all', () => {
     ['', true],
   ];
   for (const [value, isOn] of flags) assert.equal(boolFromEnv('X', true, { X: value }), isOn, value);
-  const numbers: [string, number][] = [
-    ['0.5', 0.5],
-    ['0', 30],
-    ['abc', 30],
-    ['-1', 30],
-    ['', 30],
+  const numbers: [value: string, limit: number, capacity: number][] = [
+    ['0.5', 0.5, 0.5],
+    ['0', 30, 30],
+    ['abc', 30, 30],
+    ['', 30, 30],
+    ['-1', -1, 30],
   ];
-  for (const [value, number] of numbers) assert.equal(positiveFromEnv('X', 30, { X: value }), number, value);
+  for (const [value, limit, capacity] of numbers) {
+    assert.equal(limitFromEnv('X', 30, { X: value }), limit, value);
+    assert.equal(positiveFromEnv('X', 30, { X: value }), capacity, value);
+  }
 });
 
 test('the gateway follows its host and its switch', () => {

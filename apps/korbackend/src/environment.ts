@@ -18,10 +18,15 @@ export function boolFromEnv(name: string, fallback: boolean, env = process.env):
   return value ? ['1', 'true', 'yes', 'on'].includes(value.toLowerCase()) : fallback;
 }
 
-/** A limit or rate; what is no positive number gives the default. */
+/** What is no number, or zero, gives the default. */
+export function limitFromEnv(name: string, fallback: number, env = process.env): number {
+  return Number(env[name]) || fallback;
+}
+
+/** A capacity or rate, which makes no sense below zero. */
 export function positiveFromEnv(name: string, fallback: number, env = process.env): number {
-  const value = Number(env[name]);
-  return value > 0 && Number.isFinite(value) ? value : fallback;
+  const value = limitFromEnv(name, fallback, env);
+  return value > 0 ? value : fallback;
 }
 
 /** Everybody with a token may connect, unless the environment names a loopback host or switches the gateway off. */

@@ -5,7 +5,7 @@ import { HistoryStorageMigration } from '@tovrel/backend/services/history/Histor
 import type { TerminalService } from '@tovrel/backend/services/TerminalService.ts';
 import { buildServices, type KorBackendServices } from './buildServices.ts';
 import { createGatewayControl } from './createGatewayControl.ts';
-import { boolFromEnv, gatewayPolicyFromEnv, positiveFromEnv, resolveDataDir } from './environment.ts';
+import { boolFromEnv, gatewayPolicyFromEnv, limitFromEnv, resolveDataDir } from './environment.ts';
 import { equipAgent } from './equipAgent.ts';
 import { adviseOnModel, supplyModelKey } from './modelAdvice.ts';
 import { stopOnSignals } from './stopOnSignals.ts';
@@ -34,7 +34,7 @@ export async function startKorBackend(): Promise<void> {
     agentService.updateSettings(settings),
   );
   startIdleTerminalSweeper(terminalService, {
-    idleMinutes: positiveFromEnv('TOVREL_IDLE_TIMEOUT_MINUTES', 30),
+    idleMinutes: limitFromEnv('TOVREL_IDLE_TIMEOUT_MINUTES', 30),
     protectedIds: [terminalId],
   });
   const gatewayControl = createGatewayControl(services, settingsBackups);

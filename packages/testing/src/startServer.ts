@@ -58,7 +58,10 @@ export async function startServer(
       });
     }
   });
-  await Promise.race([started, exited]);
+  const exitedEarly = exited.then(([code]) => {
+    throw new Error(`The server has ended with code ${code} at its start:\n${output}`);
+  });
+  await Promise.race([started, exitedEarly]);
   // Another process was faster with the port.
   if (HAS_NO_PORT.test(output) && !env.KORBACKEND_WS_ENABLE) {
     child.kill('SIGKILL');

@@ -347,12 +347,11 @@ export class GatewayService {
   ): Promise<void> {
     const { runCompletion } = context.metadata;
     if (context.abortController) {
-      // A run that has just told its end may still have to save its conversation.
-      const hasToldEnd = this.#agent.emittedDoneForRun(context.activeRunId!);
       context.abortController.abort();
       this.#clearRunState(context);
       if (!preserveAgentRun) this.#endAgentRun(context);
-      if (!preserveProfileLock) this.#releaseSession(context, { hasToldEnd });
+      // Whoever stops hears of the end, also when the run has told it a moment ago and is still saving.
+      if (!preserveProfileLock) this.#releaseSession(context, { hasToldEnd: false });
     }
     if (waitForCompletion) await runCompletion;
   }

@@ -26,7 +26,7 @@ interface AuthTracker {
   lockedUntil: number;
 }
 
-/** Clients remembered before those that behave like new ones are forgotten. */
+/** Clients remembered before the first are forgotten: a caller with many addresses must not fill the memory. */
 const MAX_REMEMBERED_CLIENTS = 10_000;
 
 /** Charges each client's requests to a token bucket and locks out clients that keep failing to authenticate. */
@@ -64,8 +64,7 @@ export class GatewayRateLimiter {
 
   recordAuthFailure(clientKey: string): RateLimitDecision {
     const now = this.#now();
-    const tracker = this.#trackers.get(clientKey) ?? { failures: 0, lockedUntil: 0 };
-    this.#trackers.set(clientKey, tracker);
+    const tracker = this.#trackers.get(clientKey) ?? this.#startTracker(clientKey);
     tracker.failures += 1;
     if (tracker.failures >= this.#authFailureLimit) {
       tracker.lockedUntil = now + this.#authLockoutMs;
@@ -89,6 +88,14 @@ export class GatewayRateLimiter {
   forget(clientKey: string): void {
     this.#buckets.delete(clientKey);
     this.#trackers.delete(clientKey);
+  }
+
+  #startTracker(clientKey: string): AuthTracker {
+    const [oldest] = this.#trackers.keys();
+    if (oldest !== undefined && this.#trackers.size >= MAX_REMEMBERED_CLIENTS) this.#trackers.delete(oldest);
+    const tracker = { failures: 0, lockedUntil: 0 };
+    this.#trackers.set(clientKey, tracker);
+    return tracker;
   }
 
   #refilledBucket(clientKey: string): TokenBucket {

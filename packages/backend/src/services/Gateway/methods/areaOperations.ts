@@ -44,6 +44,6 @@ function findAreaBridge(method: string, bridges: ServiceBridges): NamedOperation
 }
 
 function areaOf(method: string): Area | undefined {
-  const area = method.slice(0, method.indexOf(':'));
-  return area === 'observability' || area === 'ops' ? area : undefined;
+  const [area, operation] = method.split(':', 2);
+  return operation !== undefined && (area === 'observability' || area === 'ops') ? area : undefined;
 }

@@ -18,6 +18,7 @@ test('a request that cannot be served says why, and changes nothing', async (t) 
   const cases: [method: string, params: unknown, code: string, message: string][] = [
     ['gateway:nothing', {}, 'UNKNOWN_METHOD', 'Unsupported websocket method: gateway:nothing'],
     ['constructor', {}, 'UNKNOWN_METHOD', 'Unsupported websocket method: constructor'],
+    ['opsx', {}, 'UNKNOWN_METHOD', 'Unsupported websocket method: opsx'],
     ['ops:constructor', {}, 'METHOD_NOT_FOUND', 'Unknown ops method: ops:constructor'],
     ['ops:', {}, 'METHOD_NOT_FOUND', 'Unknown ops method: ops:'],
     ['observability:apmSummary', {}, 'METHOD_NOT_FOUND', unavailable('observability:apmSummary')],
