@@ -85,6 +85,7 @@ export class AgentRunLedger {
     mkdirSync(dirname(filePath), { recursive: true });
     this.#database = openSqliteDatabase(filePath);
     this.#database.pragma('journal_mode = WAL');
+    this.#database.pragma('synchronous = NORMAL');
     this.#database.exec(SCHEMA);
   }
 
@@ -114,23 +115,25 @@ export class AgentRunLedger {
       const completion = countTokens(usage.completionTokens);
       const total = Number.isFinite(usage.totalTokens) ? Math.floor(usage.totalTokens!) : null;
       const model = normalizeModelId(usage.model);
-      this.#database
-        .prepare(
-          `INSERT INTO usage_events (run_id, at, model, prompt_tokens, completion_tokens, total_tokens)
-           VALUES (?, ?, ?, ?, ?, ?)`,
-        )
-        .run(runId, Date.now(), model, prompt, completion, total);
-      this.#database
-        .prepare(
-          `UPDATE runs SET
-             prompt_tokens = prompt_tokens + ?,
-             completion_tokens = completion_tokens + ?,
-             last_total_tokens = COALESCE(?, last_total_tokens),
-             usage_events = usage_events + 1,
-             model = COALESCE(?, model)
-           WHERE run_id = ?`,
-        )
-        .run(prompt, completion, total, model, runId);
+      this.#database.transaction(() => {
+        this.#database
+          .prepare(
+            `INSERT INTO usage_events (run_id, at, model, prompt_tokens, completion_tokens, total_tokens)
+             VALUES (?, ?, ?, ?, ?, ?)`,
+          )
+          .run(runId, Date.now(), model, prompt, completion, total);
+        this.#database
+          .prepare(
+            `UPDATE runs SET
+               prompt_tokens = prompt_tokens + ?,
+               completion_tokens = completion_tokens + ?,
+               last_total_tokens = COALESCE(?, last_total_tokens),
+               usage_events = usage_events + 1,
+               model = COALESCE(?, model)
+             WHERE run_id = ?`,
+          )
+          .run(prompt, completion, total, model, runId);
+      });
     });
   }
 
