@@ -3,8 +3,8 @@ import type { SFTPWrapper } from 'ssh2';
 import { openForReading } from '../terminal/localFileHandles.ts';
 import type { FileCopyOptions } from '../terminal/TerminalBackend.ts';
 import type { ChunkWriteSessions } from './ChunkWriteSessions.ts';
+import { type CopyRun, type CopySource, copyToDraft } from './copyToDraft.ts';
 import { LocalDraft } from './LocalDraft.ts';
-import { type CopyRun, type CopySource, copyInParallel, copyInSequence } from './parallelCopy.ts';
 import { RemoteDraft } from './RemoteDraft.ts';
 import { normalizeRemotePath } from './remotePaths.ts';
 import {
@@ -23,8 +23,6 @@ const MIB = 1024 * 1024;
 const FAST_TRANSFER_TIMEOUT_PER_MB_MS = 12_000;
 const FAST_TRANSFER_TIMEOUT_MIN_MS = 45_000;
 const FAST_TRANSFER_TIMEOUT_MAX_MS = 600_000;
-
-const STREAM_PIECE_BYTES = 512 * 1024;
 
 /** One attempt to copy the whole file on a channel of its own. */
 type Attempt = (
@@ -61,20 +59,22 @@ export class FileTransfers {
     abortIfCancelled(options.signal);
 
     let draft: LocalDraft | undefined;
+    const openDraft = async ({ signal }: CopyRun) => {
+      await draft?.discard();
+      draft = await LocalDraft.create(localTargetPath);
+      // Whoever has given the copy up meanwhile has found no draft to discard.
+      if (signal.aborted) await draft.discard();
+      return draft;
+    };
     try {
       await this.#copy(ptyId, 'download', size, options, async (channel, profile, run) => {
         const handle = await sftpOpen(channel, path, SFTP_OPEN.read);
         try {
-          if (draft) await draft.restart();
-          else draft = await LocalDraft.create(localTargetPath);
-          const source = remoteSource(channel, handle);
-          if (profile) await copyInParallel(source, draft, profile, run);
-          else await copyInSequence(source, draft, STREAM_PIECE_BYTES, run);
+          await copyToDraft(remoteSource(channel, handle), openDraft(run), profile, run);
         } finally {
           closeQuietly(channel, handle);
         }
       });
-      await draft?.commit();
     } catch (error) {
       await draft?.discard();
       abortIfCancelled(options.signal);
@@ -96,14 +96,16 @@ export class FileTransfers {
     abortIfCancelled(options.signal);
 
     let draft: RemoteDraft | undefined;
+    const openDraft = async (channel: SFTPWrapper, { signal }: CopyRun) => {
+      await draft?.discard(channel);
+      draft = await RemoteDraft.create(channel, path);
+      if (signal.aborted) await draft.discard(channel);
+      return draft;
+    };
     try {
-      await this.#copy(ptyId, 'upload', size, options, async (channel, profile, run) => {
-        await draft?.discard(channel);
-        draft = await RemoteDraft.create(channel, path);
-        if (profile) await copyInParallel(localSource(file), draft, profile, run);
-        else await copyInSequence(localSource(file), draft, STREAM_PIECE_BYTES, run);
-        await draft.commit();
-      });
+      await this.#copy(ptyId, 'upload', size, options, (channel, profile, run) =>
+        copyToDraft(localSource(file), openDraft(channel, run), profile, run),
+      );
     } catch (error) {
       await this.#sessions.getSftp(ptyId).then(
         (sftp) => draft?.discard(sftp),

@@ -2,13 +2,13 @@ import { randomUUID } from 'node:crypto';
 import { type FileHandle, mkdir, open, realpath, rename, stat, unlink } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { writeFully } from '../terminal/localFileHandles.ts';
-import type { CopyTarget } from './parallelCopy.ts';
+import type { Draft } from './copyToDraft.ts';
 
 /**
  * A file on this machine that is being received. A new file grows under its own name; an earlier one is replaced only
  * when the copy is complete.
  */
-export class LocalDraft implements CopyTarget {
+export class LocalDraft implements Draft {
   readonly #file: FileHandle;
   readonly #path: string;
   /** What the copy has created; nothing when it writes into something that was there. */
@@ -47,13 +47,8 @@ export class LocalDraft implements CopyTarget {
     await write.finally(() => this.#writes.delete(write));
   }
 
-  /** Drops what has been written, so that another attempt can begin. */
-  async restart(): Promise<void> {
-    await Promise.allSettled(this.#writes);
-    if (this.#createdPath) await this.#file.truncate();
-  }
-
-  async commit(): Promise<void> {
+  async commit(content?: Buffer): Promise<void> {
+    if (content) await this.write(content, 0);
     await this.#file.close();
     if (this.#createdPath && this.#createdPath !== this.#path) await rename(this.#createdPath, this.#path);
   }

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { SFTPWrapper, Stats } from 'ssh2';
-import type { CopyTarget } from './parallelCopy.ts';
+import type { Draft } from './copyToDraft.ts';
 import {
   closeQuietly,
   SFTP_OPEN,
@@ -19,7 +19,7 @@ import {
  * A remote file that is being sent. A new file grows under its own name; an earlier one is replaced only when the
  * copy is complete.
  */
-export class RemoteDraft implements CopyTarget {
+export class RemoteDraft implements Draft {
   readonly #sftp: SFTPWrapper;
   readonly #handle: Buffer;
   readonly #draftPath: string;
@@ -52,8 +52,10 @@ export class RemoteDraft implements CopyTarget {
     return sftpWrite(this.#sftp, this.#handle, bytes, 0, bytes.length, position);
   }
 
-  async commit(): Promise<void> {
-    await sftpClose(this.#sftp, this.#handle);
+  async commit(content?: Buffer): Promise<void> {
+    // A server works through its requests in their order.
+    const writing = content && this.write(content, 0);
+    await Promise.all([writing, sftpClose(this.#sftp, this.#handle)]);
     if (this.#draftPath !== this.#path) await sftpReplace(this.#sftp, this.#draftPath, this.#path);
   }
 

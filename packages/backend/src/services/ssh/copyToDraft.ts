@@ -5,8 +5,11 @@ export interface CopySource {
   read(buffer: Buffer, position: number): Promise<number>;
 }
 
-export interface CopyTarget {
+/** A file that is being written. */
+export interface Draft {
   write(bytes: Buffer, position: number): Promise<void>;
+  /** Completes the file; `content` is all of it when nothing has been written yet. */
+  commit(content?: Buffer): Promise<void>;
 }
 
 export interface CopyRun {
@@ -16,10 +19,41 @@ export interface CopyRun {
   onBytes: (bytes: number) => void;
 }
 
-/** Copies `size` bytes in pieces, many at once. No write begins any more once it has failed or been aborted. */
-export async function copyInParallel(
+const STREAM_PIECE_BYTES = 512 * 1024;
+
+/** Copies a whole file: in parallel pieces when a profile says how, else as one stream up to the source's end. */
+export async function copyToDraft(
   source: CopySource,
-  target: CopyTarget,
+  opening: Promise<Draft>,
+  profile: SftpTransferProfile | undefined,
+  run: CopyRun,
+): Promise<void> {
+  if (profile && run.size <= profile.chunkSize) return copyAtOnce(source, opening, run);
+  const draft = await untilAborted(opening, run.signal);
+  if (profile) await copyInParallel(source, draft, profile, run);
+  else await copyInSequence(source, draft, run);
+  await untilAborted(draft.commit(), run.signal);
+}
+
+/** With many small files each wait counts: one is read while its draft opens, and written and closed in one go. */
+async function copyAtOnce(
+  source: CopySource,
+  opening: Promise<Draft>,
+  { size, signal, onBytes }: CopyRun,
+): Promise<void> {
+  const content = Buffer.allocUnsafe(size);
+  const reading = readFully(source, content, 0);
+  reading.catch(() => {});
+  const draft = await untilAborted(opening, signal);
+  await untilAborted(reading, signal);
+  await untilAborted(draft.commit(content), signal);
+  onBytes(size);
+}
+
+/** No write begins any more once it has failed or been aborted. */
+async function copyInParallel(
+  source: CopySource,
+  draft: Draft,
   profile: SftpTransferProfile,
   { size, signal, onBytes }: CopyRun,
 ): Promise<void> {
@@ -35,7 +69,7 @@ export async function copyInParallel(
       next += piece.length;
       await readFully(source, piece, position);
       stop.throwIfAborted();
-      await target.write(piece, position);
+      await draft.write(piece, position);
       stop.throwIfAborted();
       bytesDone += piece.length;
       onBytes(bytesDone);
@@ -50,19 +84,17 @@ export async function copyInParallel(
   }
 }
 
-/** Copies everything up to the source's end, one piece after another. */
-export async function copyInSequence(
+async function copyInSequence(
   source: CopySource,
-  target: CopyTarget,
-  pieceBytes: number,
+  draft: Draft,
   { signal, onBytes }: Omit<CopyRun, 'size'>,
 ): Promise<void> {
-  const buffer = Buffer.allocUnsafe(pieceBytes);
+  const buffer = Buffer.allocUnsafe(STREAM_PIECE_BYTES);
   let position = 0;
   while (true) {
     const count = await untilAborted(source.read(buffer, position), signal);
     if (count === 0) return;
-    await untilAborted(target.write(buffer.subarray(0, count), position), signal);
+    await untilAborted(draft.write(buffer.subarray(0, count), position), signal);
     position += count;
     onBytes(position);
   }
