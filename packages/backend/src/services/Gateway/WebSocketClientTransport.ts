@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import type { Writable } from 'node:stream';
 import type { UiUpdateAction } from '@tovrel/shared/chatView.ts';
 import type { GatewayEvent, GatewayTransport, SharedFrame } from './GatewayTransport.ts';
 import type { GatewayLogger, GatewaySocket } from './gatewayServer.ts';
@@ -22,10 +23,14 @@ export class WebSocketClientTransport implements GatewayTransport {
   readonly type = 'websocket';
   readonly #socket: GatewaySocket;
   readonly #logger: GatewayLogger;
+  readonly #stream: Writable | undefined;
+  #isGathering = false;
 
-  constructor(socket: GatewaySocket, logger: GatewayLogger = console) {
+  /** `stream` is the connection below the socket; with it, frames that leave together cost one write. */
+  constructor(socket: GatewaySocket, logger: GatewayLogger = console, stream?: Writable) {
     this.#socket = socket;
     this.#logger = logger;
+    this.#stream = stream;
   }
 
   send(_channel: string, _data: unknown, frame: SharedFrame): void {
@@ -43,10 +48,22 @@ export class WebSocketClientTransport implements GatewayTransport {
   #safeSend(frame: SharedFrame): void {
     if (this.#socket.readyState !== this.#socket.OPEN) return;
     if (endStalledClient(this.#socket, this.#logger)) return;
+    this.#gatherWrites();
     try {
       this.#socket.send(frame.bytes, { binary: false });
     } catch (error) {
       this.#logger.warn(`[WebSocketClientTransport] Failed to send payload on transport ${this.id}.`, error);
     }
+  }
+
+  /** Many conversations stream at once: handing each frame to the system alone would be most of the work. */
+  #gatherWrites(): void {
+    if (!this.#stream || this.#isGathering) return;
+    this.#isGathering = true;
+    this.#stream.cork();
+    setImmediate(() => {
+      this.#isGathering = false;
+      this.#stream?.uncork();
+    });
   }
 }

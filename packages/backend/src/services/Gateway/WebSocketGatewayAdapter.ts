@@ -149,7 +149,7 @@ export class WebSocketGatewayAdapter {
     const scopes = await this.#scopesFor(request);
     if (!this.#sockets.has(socket)) return undefined;
 
-    const transport = new WebSocketClientTransport(socket, this.#logger);
+    const transport = new WebSocketClientTransport(socket, this.#logger, request.socket);
     this.#sockets.set(socket, transport.id);
     this.#registry.registerTransport(transport);
     const address = clientAddress(request);
