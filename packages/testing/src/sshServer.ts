@@ -143,6 +143,9 @@ export async function startSshServer(options: SshServerOptions = {}): Promise<Ss
     const listening = Promise.withResolvers<void>();
     started.stderr.setEncoding('utf8').on('data', (text: string) => {
       log += text;
+      if (log.includes('cannot be preloaded')) {
+        listening.reject(new Error('Tests with an SSH server need the Debian package libnss-wrapper.'));
+      }
       if (log.includes(`Server listening on ${HOST} port ${port}`)) listening.resolve();
     });
     started.on('error', listening.reject);
