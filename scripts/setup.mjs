@@ -1,14 +1,16 @@
 // Runs before npm start, npm test and the other commands, possibly on a fresh clone and an older Node.js,
 // so it uses nothing but Node's own modules.
 import { spawnSync } from 'node:child_process';
-import { accessSync, constants, readFileSync } from 'node:fs';
+import { accessSync, constants, readdirSync, readFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 
 const root = join(import.meta.dirname ?? new URL('.', import.meta.url).pathname, '..');
 
-/** Programs that tests start, with the Debian package that brings each. */
+/** Programs and libraries that tests use, with the Debian package that brings each. */
 const TEST_PROGRAMS = {
   curl: 'curl',
+  fish: 'fish',
+  'libnss_wrapper.so': 'libnss-wrapper',
   openssl: 'openssl',
   ps: 'procps',
   rsync: 'rsync',
@@ -16,6 +18,7 @@ const TEST_PROGRAMS = {
   ss: 'iproute2',
   sshd: 'openssh-server',
   ssh: 'openssh-client',
+  tcsh: 'tcsh',
   zsh: 'zsh',
 };
 
@@ -43,11 +46,13 @@ function isInstalled() {
   }
 }
 
-function isOnPath(program) {
-  const folders = [...(process.env.PATH ?? '').split(delimiter), '/usr/sbin'];
+function isInstalledHere(name) {
+  const folders = name.endsWith('.so')
+    ? readdirSync('/usr/lib').map((folder) => join('/usr/lib', folder))
+    : [...(process.env.PATH ?? '').split(delimiter), '/usr/sbin'];
   return folders.some((folder) => {
     try {
-      accessSync(join(folder, program), constants.X_OK);
+      accessSync(join(folder, name), name.endsWith('.so') ? constants.R_OK : constants.X_OK);
       return true;
     } catch {
       return false;
@@ -56,10 +61,10 @@ function isOnPath(program) {
 }
 
 function installTestPrograms() {
-  const missing = Object.keys(TEST_PROGRAMS).filter((program) => !isOnPath(program));
+  const missing = Object.keys(TEST_PROGRAMS).filter((program) => !isInstalledHere(program));
   if (missing.length === 0) return;
   const packages = missing.map((program) => TEST_PROGRAMS[program]);
-  if (process.getuid?.() === 0 && isOnPath('apt-get')) {
+  if (process.getuid?.() === 0 && isInstalledHere('apt-get')) {
     console.log(`Installing what the tests need: ${packages.join(', ')}`);
     run('apt-get', ['update', '-qq']);
     run('apt-get', ['install', '-y', '-qq', '--no-install-recommends', ...packages]);
