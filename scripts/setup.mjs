@@ -29,7 +29,7 @@ function run(command, args) {
 }
 
 /** True when every package of the lock file is installed in its locked version. */
-function isInstalled() {
+function arePackagesInstalled() {
   const readPackages = (file) => JSON.parse(readFileSync(join(root, file), 'utf8')).packages;
   try {
     const installed = readPackages('node_modules/.package-lock.json');
@@ -46,7 +46,7 @@ function isInstalled() {
   }
 }
 
-function isInstalledHere(name) {
+function isOnMachine(name) {
   const folders = name.endsWith('.so')
     ? readdirSync('/usr/lib').map((folder) => join('/usr/lib', folder))
     : [...(process.env.PATH ?? '').split(delimiter), '/usr/sbin'];
@@ -61,10 +61,10 @@ function isInstalledHere(name) {
 }
 
 function installTestPrograms() {
-  const missing = Object.keys(TEST_PROGRAMS).filter((program) => !isInstalledHere(program));
+  const missing = Object.keys(TEST_PROGRAMS).filter((program) => !isOnMachine(program));
   if (missing.length === 0) return;
   const packages = missing.map((program) => TEST_PROGRAMS[program]);
-  if (process.getuid?.() === 0 && isInstalledHere('apt-get')) {
+  if (process.getuid?.() === 0 && isOnMachine('apt-get')) {
     console.log(`Installing what the tests need: ${packages.join(', ')}`);
     run('apt-get', ['update', '-qq']);
     run('apt-get', ['install', '-y', '-qq', '--no-install-recommends', ...packages]);
@@ -77,7 +77,7 @@ function installTestPrograms() {
   process.exit(1);
 }
 
-if (!isInstalled()) {
+if (!arePackagesInstalled()) {
   console.log('Installing packages (once) …');
   run('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error']);
 }
