@@ -85,7 +85,7 @@ export class RemoteTrackingFiles implements TrackingFiles {
   async #readMarkerViaExec(): Promise<PromptMarkerState | null> {
     const { stdout } = await execCollect(this.#client, buildReadMarkerCommand(this.promptMarkerPath));
     if (!stdout.trim()) return null;
-    let marker: { line?: unknown; modifiedAtMs?: unknown };
+    let marker: { line?: unknown; ageMs?: unknown };
     try {
       marker = JSON.parse(stdout);
     } catch {
@@ -93,8 +93,9 @@ export class RemoteTrackingFiles implements TrackingFiles {
       return parseWindowsPromptMarkerFile(stdout);
     }
     const state = parseWindowsPromptMarkerLine(String(marker.line));
-    const { modifiedAtMs } = marker;
-    return state && { ...state, ...(typeof modifiedAtMs === 'number' && { modifiedAtMs }) };
+    const { ageMs } = marker;
+    // The remote clock may be slow or fast, but both count the time since then alike.
+    return state && { ...state, ...(typeof ageMs === 'number' && { modifiedAtMs: Date.now() - ageMs }) };
   }
 
   async resetMarker(): Promise<boolean> {

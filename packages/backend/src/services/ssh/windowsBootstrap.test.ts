@@ -14,13 +14,15 @@ import { SSHBackend } from '../SSHBackend.ts';
  */
 function windowsShell(build: number, temporary: string): string {
   return `#!${process.execPath}
-const { mkdirSync, readFileSync, statSync, writeFileSync } = require('node:fs');
+const { mkdirSync, readFileSync, statSync, utimesSync, writeFileSync } = require('node:fs');
 const { dirname } = require('node:path');
 const [flag, command = ''] = process.argv.slice(2);
 const decode = (line) => {
   const encoded = / -EncodedCommand (\\S+)/.exec(line);
   return encoded ? Buffer.from(encoded[1], 'base64').toString('utf16le') : '';
 };
+// The machine's clock is an hour slow.
+const now = () => Date.now() - 3_600_000;
 const quoted = (script, name) => script.split(name)[1].split("'")[1].replaceAll('\\\\', '/');
 
 if (flag === '-c') {
@@ -31,8 +33,9 @@ if (flag === '-c') {
   else if (script.includes('Get-Content')) {
     const path = quoted(script, '$path = ');
     const line = readFileSync(path, 'utf8').trim();
-    if (line) console.log(JSON.stringify({ line, modifiedAtMs: statSync(path).mtimeMs }));
+    if (line) console.log(JSON.stringify({ line, ageMs: now() - statSync(path).mtimeMs }));
   }
+  else if (script.includes('ReadAllText')) process.stdout.write(readFileSync(quoted(script, '$path = ')));
   process.exit();
 }
 
@@ -55,6 +58,7 @@ process.stdin.setRawMode(true).on('data', (chunk) => {
     mkdirSync(dirname(files.marker), { recursive: true });
     writeFileSync(files.output, '\\ufeffran ' + sequence);
     writeFileSync(files.marker, '__KORVASH_PROMPT__::seq=' + sequence + ';' + fields + '\\r\\n');
+    utimesSync(files.marker, now() / 1000, now() / 1000);
   } else process.stdout.write('\\x1b]1337;korvash_precmd;' + fields + '\\x07');
   process.stdout.write('PS C:\\\\work> ');
 });
@@ -87,6 +91,8 @@ test('an old Windows reports its commands through files, which vanish with the t
   const token = await backend.prepareCommandTracking(id);
   assert.equal(token?.commandRequestPath, join(directory, `prompt-markers/korvash-request-${id}.b64`));
   assert.equal(await backend.pollCommandTracking(id, token), undefined);
+  // As when the marker could not be read before the command.
+  token.awaitingInitialFreshMarker = true;
   token.dispatchedAtMs = Date.now();
   backend.write(id, '\r');
   let update = await backend.pollCommandTracking(id, token);

@@ -77,7 +77,7 @@ export function buildResetCommand(path: string): string {
   );
 }
 
-/** Prints the file's last line and the time of its last change, in milliseconds since 1970, as JSON. */
+/** Prints the file's last line and how many milliseconds ago it was written, by the remote clock, as JSON. */
 export function buildReadMarkerCommand(path: string): string {
   return buildPowerShellCommand(
     ...USE_UTF8,
@@ -85,8 +85,8 @@ export function buildReadMarkerCommand(path: string): string {
     'if (-not (Test-Path -LiteralPath $path)) { exit }',
     '$line = Get-Content -LiteralPath $path -Tail 1 -Encoding UTF8',
     'if (-not $line) { exit }',
-    '$age = (Get-Item -LiteralPath $path).LastWriteTimeUtc - (New-Object DateTime 1970, 1, 1)',
-    '$text = @{ line = "$line"; modifiedAtMs = [long]$age.TotalMilliseconds } | ConvertTo-Json -Compress',
+    '$age = [DateTime]::UtcNow - (Get-Item -LiteralPath $path).LastWriteTimeUtc',
+    '$text = @{ line = "$line"; ageMs = [long]$age.TotalMilliseconds } | ConvertTo-Json -Compress',
     ...PRINT_TEXT,
   );
 }
