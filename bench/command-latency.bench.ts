@@ -1,4 +1,7 @@
 // What the terminal service adds to the time that a shell needs to run `true` and come back to its prompt.
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { NodePtyBackend } from '@tovrel/backend/services/NodePtyBackend.ts';
 import { TerminalService } from '@tovrel/backend/services/TerminalService.ts';
 
@@ -50,6 +53,9 @@ function percentile(values: number[], share: number): number {
   return values.toSorted((a, b) => a - b)[Math.floor(values.length * share)] ?? Number.NaN;
 }
 
+const home = mkdtempSync(join(tmpdir(), 'tovrel-bench-'));
+// What the start files of whoever measures do is not part of the figure.
+process.env.HOME = home;
 const [bare, service] = [await startBare(), await startService()];
 await service();
 const bareTimes: number[] = [];
@@ -67,4 +73,5 @@ for (const [name, times] of [
 }
 const added = percentile(serviceTimes, 0.5) - percentile(bareTimes, 0.5);
 console.log(`added by the service: ${added.toFixed(2)} ms`);
+rmSync(home, { recursive: true, force: true });
 process.exit(0);

@@ -32,6 +32,8 @@ interface Figures {
 }
 
 const directory = mkdtempSync(join(tmpdir(), 'tovrel-bench-'));
+// What the start files of whoever measures do is not part of the figure.
+process.env.HOME = directory;
 const logFile = join(directory, 'service.log');
 const flood = `while :; do cat ${logFile}; done`;
 

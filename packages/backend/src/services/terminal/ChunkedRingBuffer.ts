@@ -8,16 +8,23 @@ export interface ChunkedRingBufferOptions {
   chunkSize?: number;
 }
 
+interface Piece {
+  readonly units: Buffer;
+  length: number;
+}
+
 /**
  * The latest text of a stream up to a fixed size, and the count of everything ever appended. The text is kept in
- * pieces, so that an append costs what the new text costs, not what the kept text would.
+ * pieces, so that an append costs what the new text costs, not what the kept text would. The pieces lie outside the
+ * heap: text that lives just long enough to be moved there would keep the garbage collector busy.
  */
 export class ChunkedRingBuffer {
   readonly #maxSize: number;
   readonly #chunkSize: number;
-  #chunks: string[] = [];
+  #chunks: Piece[] = [];
+  #spare: Buffer | undefined;
   #retained = 0;
-  /** The units of the first piece that have left the buffer. Cutting them off would copy the piece each time. */
+  /** The units of the first piece that have left the buffer. */
   #evicted = 0;
   #offset = 0;
 
@@ -34,44 +41,49 @@ export class ChunkedRingBuffer {
   append(data: string): void {
     this.#offset += data.length;
     this.#retained += data.length;
-    let taken = 0;
-    const last = this.#chunks.length - 1;
-    const lastChunk = this.#chunks[last];
-    if (lastChunk !== undefined && lastChunk.length < this.#chunkSize) {
-      taken = Math.min(this.#chunkSize - lastChunk.length, data.length);
-      this.#chunks[last] = lastChunk + data.slice(0, taken);
-    }
-    for (; taken < data.length; taken += this.#chunkSize) {
-      this.#chunks.push(data.slice(taken, taken + this.#chunkSize));
+    for (let taken = 0; taken < data.length; ) {
+      const piece = this.#pieceWithRoom();
+      const rest = taken === 0 ? data : data.slice(taken);
+      const written = piece.units.write(rest, piece.length * 2, 'utf16le') / 2;
+      piece.length += written;
+      taken += written;
     }
     this.#evict();
+  }
+
+  #pieceWithRoom(): Piece {
+    const last = this.#chunks.at(-1);
+    if (last && last.length < this.#chunkSize) return last;
+    const piece = { units: this.#spare ?? Buffer.allocUnsafeSlow(this.#chunkSize * 2), length: 0 };
+    this.#spare = undefined;
+    this.#chunks.push(piece);
+    return piece;
   }
 
   #evict(): void {
     this.#evicted += Math.max(0, this.#retained - this.#maxSize);
     this.#retained = Math.min(this.#retained, this.#maxSize);
-    let dropped = 0;
-    while (this.#evicted > 0 && this.#evicted >= this.#chunks[dropped]!.length) {
-      this.#evicted -= this.#chunks[dropped++]!.length;
+    while (this.#chunks[0] && this.#evicted >= this.#chunks[0].length) {
+      this.#evicted -= this.#chunks[0].length;
+      this.#spare = this.#chunks.shift()?.units;
     }
-    if (dropped > 0) this.#chunks.splice(0, dropped);
   }
 
   content(): string {
     return this.contentFrom(0);
   }
 
-  /** The kept text from an absolute offset on; joins only the pieces that hold it. */
+  /** The kept text from an absolute offset on; reads only the pieces that hold it. */
   contentFrom(offset: number): string {
-    const wanted = Math.min(this.#retained, this.#offset - offset);
-    if (wanted <= 0) return '';
-    let index = this.#chunks.length;
-    let length = 0;
-    while (length < wanted) length += this.#chunks[--index]!.length;
-    return this.#chunks
-      .slice(index)
-      .join('')
-      .slice(length - wanted);
+    let wanted = Math.min(this.#retained, this.#offset - offset);
+    let text = '';
+    for (let index = this.#chunks.length - 1; wanted > 0; index--) {
+      const { units, length } = this.#chunks[index]!;
+      const first = Math.max(0, length - wanted);
+      text = units.toString('utf16le', first * 2, length * 2) + text;
+      wanted -= length - first;
+    }
+    return text;
   }
 
   size(): number {

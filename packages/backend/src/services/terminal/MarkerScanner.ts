@@ -32,7 +32,13 @@ export class MarkerScanner {
     const text = this.#held + chunk;
     this.#held = '';
     let position = 0;
-    for (let start = nextMarker(text, 0); start >= 0; start = nextMarker(text, position)) {
+    // Nearly all output holds no marker; looking for the word that all markers share spares it the closer looks.
+    const mayHoldMarkers = text.includes('korvash_') || text.includes('__KORVASH_');
+    for (
+      let start = mayHoldMarkers ? nextMarker(text, 0) : -1;
+      start >= 0;
+      start = nextMarker(text, position)
+    ) {
       this.#text(text.slice(position, start));
       const end = text.startsWith(OSC_PRECMD_PREFIX, start)
         ? this.#commandMarker(text, start)
@@ -44,9 +50,11 @@ export class MarkerScanner {
       }
       position = end;
     }
-    const end = text.length - getTrailingControlPrefixLength(text);
-    this.#text(text.slice(position, Math.max(position, end)));
-    this.#held = text.slice(Math.max(position, end));
+    const end = Math.max(position, text.length - getTrailingControlPrefixLength(text));
+    const rest = text.slice(position, end);
+    if (mayHoldMarkers) this.#text(rest);
+    else if (rest) this.#events.text(rest);
+    this.#held = text.slice(end);
   }
 
   /** Passes the held end on as ordinary output. */

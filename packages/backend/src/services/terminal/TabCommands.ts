@@ -11,7 +11,7 @@ import { typeCommand } from './typedCommand.ts';
 import { WindowsCommands } from './windowsCommands.ts';
 
 /** How long a command waits for a shell that is still running its start files. */
-const START_UP_LIMIT_MS = 10_000;
+const START_UP_LIMIT_MS = 30_000;
 /** How long a command waits for the prompt of a shell that may be busy with something else. */
 const PROMPT_LIMIT_MS = 500;
 
@@ -129,7 +129,10 @@ export class TabCommands {
 
   /** What is typed while a shell starts or runs something else is echoed twice, or read by the wrong program. */
   async #shellListens(ended: AbortSignal): Promise<void> {
-    const hasStarted = () => this.#hasSession && (this.#hasPrompted || !this.#hasShellIntegration);
+    // A start file may hand over to another shell, which reports nothing but edits lines all the same.
+    const hasStarted = () =>
+      this.#hasSession &&
+      (this.#hasPrompted || this.#isTried || this.#screen.isEditingLine || !this.#hasShellIntegration);
     await this.#screen.until(hasStarted, START_UP_LIMIT_MS, ended);
     // Right after its first report a shell may not have shown yet that it has a line editor.
     const mayHaveLineEditor = this.#screen.hasLineEditor || (this.#hasPrompted && !this.#isTried);
