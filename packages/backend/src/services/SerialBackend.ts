@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { SerialConnectionConfig, TerminalConfig } from '@tovrel/shared/connectionConfigs.ts';
 import type { SerialPort } from 'serialport';
-import { statusLine } from './ssh/statusLines.ts';
+import { statusLine } from './terminal/statusLines.ts';
 import type { TerminalBackend } from './terminal/TerminalBackend.ts';
 
 const DEFAULT_BREAK_MS = 500;

@@ -4,7 +4,7 @@ import type { TerminalSystemInfo } from '@tovrel/shared/terminals.ts';
 import { messageOf } from '../util/messageOf.ts';
 import { TurnQueue } from '../util/TurnQueue.ts';
 import { withTimeLimit } from '../util/withTimeLimit.ts';
-import { statusLine } from './ssh/statusLines.ts';
+import { statusLine } from './terminal/statusLines.ts';
 import type { TerminalBackend } from './terminal/TerminalBackend.ts';
 import { CmdSession } from './winrm/CmdSession.ts';
 import { PowerShellSession } from './winrm/PowerShellSession.ts';

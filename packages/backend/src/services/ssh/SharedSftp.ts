@@ -1,5 +1,5 @@
 import type { Client, SFTPWrapper } from 'ssh2';
-import { errorText } from './sshClient.ts';
+import { messageOf } from '../../util/messageOf.ts';
 
 /** Opens one more SFTP channel on a connection. */
 export function openSftpChannel(client: Client, failure: string): Promise<SFTPWrapper> {
@@ -54,7 +54,7 @@ export class SharedSftp {
       });
       return channel;
     } catch (error) {
-      this.giveUp(errorText(error));
+      this.giveUp(messageOf(error));
       throw error;
     }
   }

@@ -1,8 +1,8 @@
 import { stripTerminalControlSequences } from '../terminal/outputText.ts';
 import { KORVASH_READY_MARKER, stripReadyMarker } from '../terminal/shellIntegrationMarkers.ts';
+import { CLEAR_SCREEN } from '../terminal/statusLines.ts';
 import type { SshSession } from './SshSession.ts';
 import type { SshTiming } from './sshTiming.ts';
-import { CLEAR_SCREEN } from './statusLines.ts';
 import { buildHookLine, hasHooks, isHookLineRefused, PLAIN_READY_LINE } from './unixHooks.ts';
 
 const MAX_ATTEMPTS = 3;

@@ -7,13 +7,13 @@ import {
   type ReportedDirectories,
   stripReadyMarker,
 } from '../terminal/shellIntegrationMarkers.ts';
+import { type StatusKind, statusLine } from '../terminal/statusLines.ts';
 import { normalizeTerminalResizeTarget, type TerminalSize } from '../terminal/terminalRuntimeConfig.ts';
 import type { WindowsPowerShellTrackingChannel } from '../terminal/windowsPowerShellTrackingChannel.ts';
 import { isAbsoluteRemotePath, normalizeRemotePath } from './remotePaths.ts';
 import { SharedSftp } from './SharedSftp.ts';
 import { SystemInfoQuery } from './SystemInfoQuery.ts';
 import { sftpRealpath } from './sftpRequests.ts';
-import { type StatusKind, statusLine } from './statusLines.ts';
 import { TransferChannels } from './TransferChannels.ts';
 
 /** One SSH tab from its first attempt to connect to its end. A session that has ended neither says nor does anything. */

@@ -1,4 +1,5 @@
 import type ssh2 from 'ssh2';
+import { messageOf } from '../../util/messageOf.ts';
 
 let loaded: typeof ssh2 | undefined;
 
@@ -10,11 +11,7 @@ export async function loadSshClient(): Promise<typeof ssh2> {
   } catch (error) {
     throw new Error(
       'ssh2 is not available in this build (SSH terminals are unavailable; WinRM/serial/local terminals still ' +
-        `work): ${errorText(error)}`,
+        `work): ${messageOf(error)}`,
     );
   }
-}
-
-export function errorText(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

@@ -1,11 +1,11 @@
 import type { Duplex } from 'node:stream';
 import type { SshEndpointConfig } from '@tovrel/shared/connectionConfigs.ts';
 import type { Client, ClientChannel } from 'ssh2';
+import { messageOf } from '../../util/messageOf.ts';
+import type { StatusKind } from '../terminal/statusLines.ts';
 import { connectViaHttpProxy, connectViaSocks5Proxy, type ProxyRoute } from './proxySockets.ts';
-import { errorText } from './sshClient.ts';
 import { closeClient, connectHop, onceUsable, type SshContext } from './sshConnection.ts';
 import { readCredentials } from './sshCredentials.ts';
-import type { StatusKind } from './statusLines.ts';
 
 /** The session for which a chain of connections is built. */
 export interface ChainOwner {
@@ -51,7 +51,7 @@ async function connectThroughJumpHost(
   owner.report('step', `${label} Establishing tunnel via jump host ${jumpHost.host}...`);
   // Read before the transport opens: what a server says first is lost unless the client listens at once.
   const credentials = await readCredentials(jumpHost).catch((error) => {
-    throw new Error(`${label} Failed to read private key: ${errorText(error)}`);
+    throw new Error(`${label} Failed to read private key: ${messageOf(error)}`);
   });
   const transport = await buildConnectSocketIfNeeded(jumpHost, owner, context);
   if (owner.resources.disposed) throw new Error('The session has ended.');
@@ -67,7 +67,7 @@ async function connectThroughJumpHost(
     return channel;
   } catch (error) {
     closeClient(client);
-    throw new Error(`${label} Jump host failed to forward to ${host}: ${errorText(error)}`);
+    throw new Error(`${label} Jump host failed to forward to ${host}: ${messageOf(error)}`);
   }
 }
 

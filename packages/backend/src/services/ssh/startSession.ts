@@ -2,18 +2,18 @@ import type { Duplex } from 'node:stream';
 import { StringDecoder } from 'node:string_decoder';
 import { setTimeout as delay, setImmediate as nextTurn } from 'node:timers/promises';
 import type { Client, ClientChannel } from 'ssh2';
+import { messageOf } from '../../util/messageOf.ts';
 import { withTimeLimit } from '../../util/withTimeLimit.ts';
+import { CLEAR_SCREEN } from '../terminal/statusLines.ts';
 import { openShellChannel } from './openShellChannel.ts';
 import { setupPortForwards } from './portForwards.ts';
 import { detectRemoteOs } from './remoteSystem.ts';
 import { ShellStart } from './ShellStart.ts';
 import type { SshSession } from './SshSession.ts';
 import { isRawShellPreset } from './sshAlgorithms.ts';
-import { errorText } from './sshClient.ts';
 import { closeClient, closeClientAfter, connectHop, onceUsable, type SshContext } from './sshConnection.ts';
 import { readCredentials, type SshCredentials } from './sshCredentials.ts';
 import { buildConnectSocketIfNeeded } from './sshTransport.ts';
-import { CLEAR_SCREEN } from './statusLines.ts';
 import { bootstrapWindowsSession } from './windowsBootstrap.ts';
 
 const DEFAULT_TERMINAL_TYPE = 'xterm-256color';
@@ -32,7 +32,7 @@ export async function startSession(session: SshSession, context: SshContext): Pr
   };
   await nextTurn();
   const credentials = await readCredentials(config).catch((error): SshCredentials => {
-    whenHeard(() => session.report('failure', `Failed to read private key: ${errorText(error)}`));
+    whenHeard(() => session.report('failure', `Failed to read private key: ${messageOf(error)}`));
     return {};
   });
   whenHeard(() => session.report('step', `Connecting to ${config.host}:${config.port}...`));
@@ -43,7 +43,7 @@ export async function startSession(session: SshSession, context: SshContext): Pr
     client = connectHop(context, config, credentials, transport);
   } catch (error) {
     await callerListens;
-    fail(session, `Connection failed: ${errorText(error)}`);
+    fail(session, `Connection failed: ${messageOf(error)}`);
     return;
   }
   session.resources.defer(() => {
@@ -55,7 +55,7 @@ export async function startSession(session: SshSession, context: SshContext): Pr
   client.on('close', () => whenHeard(() => session.end(-1)));
   onceUsable(client, () => {
     whenHeard(() => {
-      openTab(session, client, context).catch((error) => fail(session, `SSH Error: ${errorText(error)}`));
+      openTab(session, client, context).catch((error) => fail(session, `SSH Error: ${messageOf(error)}`));
     });
   });
 }
@@ -87,7 +87,7 @@ async function openTab(session: SshSession, client: Client, context: SshContext)
   session.report('success', 'Connection established.');
   session.report('step', 'Setting up port forwards...');
   await setupPortForwards(session, client, config.tunnels ?? []).catch((error) => {
-    session.report('failure', `Port forward failed: ${errorText(error)}`);
+    session.report('failure', `Port forward failed: ${messageOf(error)}`);
   });
   if (session.hasEnded) return;
 
@@ -112,7 +112,7 @@ async function openTab(session: SshSession, client: Client, context: SshContext)
     if (isRaw) serveRawShell(session, channel);
     else serveShell(session, channel, new ShellStart(session, context.timing, powerShellLine));
   } catch (error) {
-    fail(session, `Failed to open shell: ${errorText(error)}`);
+    fail(session, `Failed to open shell: ${messageOf(error)}`);
   }
 }
 
@@ -127,7 +127,7 @@ async function examineMachine(session: SshSession, client: Client, { timing }: S
     await withTimeLimit(startingSftp, timing.sftpStartMs, 'The server did not answer');
     session.report('success', 'SFTP channel ready.');
   } catch (error) {
-    const reason = errorText(error);
+    const reason = messageOf(error);
     session.sftp.giveUp(reason);
     session.report('warning', `SFTP unavailable: ${reason}. File panel features may be limited.`);
   }
