@@ -6,7 +6,6 @@ import type { ChunkWriteSessions } from './ChunkWriteSessions.ts';
 import { type CopyRun, type CopySource, copyToDraft } from './copyToDraft.ts';
 import { LocalDraft } from './LocalDraft.ts';
 import { RemoteDraft } from './RemoteDraft.ts';
-import { normalizeRemotePath } from './remotePaths.ts';
 import {
   DEFAULT_SFTP_TRANSFER_PROFILES,
   SftpAdaptiveTransferTuner,
@@ -54,8 +53,8 @@ export class FileTransfers {
     localTargetPath: string,
     options: FileCopyOptions = {},
   ): Promise<{ totalBytes: number }> {
-    const path = normalizeRemotePath(sourcePath);
-    const size = (await sftpStat(await this.#sessions.getSftp(ptyId), path)).size ?? 0;
+    const { sftp, path } = await this.#sessions.reach(ptyId, sourcePath);
+    const size = (await sftpStat(sftp, path)).size ?? 0;
     abortIfCancelled(options.signal);
 
     let draft: LocalDraft | undefined;
@@ -89,7 +88,7 @@ export class FileTransfers {
     targetPath: string,
     options: FileCopyOptions = {},
   ): Promise<{ totalBytes: number }> {
-    const path = normalizeRemotePath(targetPath);
+    const path = this.#sessions.normalizePath(ptyId, targetPath);
     await using file = await openForReading(localSourcePath);
     const { size } = await file.stat();
     await this.#writes.close(ptyId, path);

@@ -30,7 +30,10 @@ const DEFAULT_TEMPORARY_DIRECTORY = 'C:/Windows/Temp';
 
 /** The directory on the remote machine in which all its tabs keep their tracking files. */
 export function buildWindowsPromptMarkerDirectory(tempPath: string | undefined): string {
-  const directory = normalizeRemotePath(tempPath?.trim() || DEFAULT_TEMPORARY_DIRECTORY).replace(/\/+$/, '');
+  const directory = normalizeRemotePath(tempPath?.trim() || DEFAULT_TEMPORARY_DIRECTORY, 'windows').replace(
+    /\/+$/,
+    '',
+  );
   return `${directory}/${WINDOWS_POWERSHELL_REMOTE_SIDECAR_DIR_NAME}`;
 }
 

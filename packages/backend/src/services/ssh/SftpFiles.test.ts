@@ -29,7 +29,7 @@ test('a directory is listed with directories first, links as links, by any way o
   const entries = await backend.listDirectory(id, `${directory}//`);
   assert.deepEqual(
     entries.map(({ name }) => name),
-    ['A', 'b', 'a', 'File2', 'file10', 'link'],
+    ['A', 'b', 'a', 'back\\slash', 'File2', 'file10', 'link'],
   );
   const { modifiedAt, ...first } = entries[0]!;
   assert.equal(modifiedAt, new Date(Math.floor(lstatSync(path('A')).mtimeMs / 1000) * 1000).toISOString());
@@ -37,8 +37,9 @@ test('a directory is listed with directories first, links as links, by any way o
     { ...first, size: 0 },
     { name: 'A', path: path('A'), isDirectory: true, isSymbolicLink: false, size: 0, mode: '0750' },
   );
-  assert.equal(entries[3]?.size, 5);
-  assert.deepEqual([entries[5]?.isDirectory, entries[5]?.isSymbolicLink], [false, true]);
+  assert.equal(String(await backend.readFile(id, entries[3]!.path)), 'back\\slash');
+  assert.equal(entries[4]?.size, 5);
+  assert.deepEqual([entries[6]?.isDirectory, entries[6]?.isSymbolicLink], [false, true]);
 
   writeFileSync(join(server.homeOf('alice'), 'at-home'), '');
   const atHome = (await backend.listDirectory(id, '.')).find(({ name }) => name === 'at-home');

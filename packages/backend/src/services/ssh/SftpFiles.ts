@@ -12,7 +12,7 @@ import type {
   FileStat,
 } from '../terminal/TerminalBackend.ts';
 import type { ChunkWriteSession, ChunkWriteSessions } from './ChunkWriteSessions.ts';
-import { isAbsoluteRemotePath, joinRemotePath, normalizeRemotePath } from './remotePaths.ts';
+import { isAbsoluteRemotePath, joinRemotePath } from './remotePaths.ts';
 import { isDirectoryItem, isLinkItem, removePath } from './removePath.ts';
 import type { SshSessions } from './SshSessions.ts';
 import { readRange, writeRange } from './sftpRanges.ts';
@@ -44,9 +44,9 @@ export class SftpFiles {
   }
 
   async statFile(ptyId: string, rawPath: string): Promise<FileStat> {
-    const sftp = await this.#sessions.getSftp(ptyId);
+    const { sftp, path } = await this.#sessions.reach(ptyId, rawPath);
     try {
-      const status = await sftpStat(sftp, normalizeRemotePath(rawPath));
+      const status = await sftpStat(sftp, path);
       return status.isDirectory()
         ? { exists: true, isDirectory: true }
         : { exists: true, isDirectory: false, size: status.size };
@@ -57,20 +57,22 @@ export class SftpFiles {
   }
 
   async listDirectory(ptyId: string, rawPath: string): Promise<FileSystemEntry[]> {
-    const sftp = await this.#sessions.getSftp(ptyId);
-    const path = normalizeRemotePath(rawPath);
-    const directory = isAbsoluteRemotePath(path) ? path : await sftpRealpath(sftp, path);
+    const { sftp, path } = await this.#sessions.reach(ptyId, rawPath);
+    const directory = isAbsoluteRemotePath(path)
+      ? path
+      : this.#sessions.normalizePath(ptyId, await sftpRealpath(sftp, path));
     const items = await sftpReaddir(sftp, directory).catch((error) => {
       throw new Error(`Failed to list remote directory "${directory}": ${formatSftpError(error)}`);
     });
     return sortFileSystemEntries(
-      items.filter(isDirectChild).map((item) => describeItem(item, joinRemotePath(directory, item.filename))),
+      items
+        .filter(({ filename }) => isChildName(this.#sessions.normalizePath(ptyId, filename)))
+        .map((item) => describeItem(item, joinRemotePath(directory, item.filename))),
     );
   }
 
   async readFile(ptyId: string, rawPath: string): Promise<Buffer> {
-    const sftp = await this.#sessions.getSftp(ptyId);
-    const path = normalizeRemotePath(rawPath);
+    const { sftp, path } = await this.#sessions.reach(ptyId, rawPath);
     const [handle, status] = await Promise.all([
       sftpOpen(sftp, path, SFTP_OPEN.read),
       sftpStat(sftp, path).catch(() => undefined),
@@ -90,8 +92,7 @@ export class SftpFiles {
     chunkSize: number,
     options?: { totalSizeHint?: number },
   ): Promise<FileChunkRead> {
-    const sftp = await this.#sessions.getSftp(ptyId);
-    const path = normalizeRemotePath(rawPath);
+    const { sftp, path } = await this.#sessions.reach(ptyId, rawPath);
     const offset = wholeNumberAbove0(rawOffset) ?? 0;
     const hint = options?.totalSizeHint;
     const totalSize =
@@ -113,8 +114,7 @@ export class SftpFiles {
   }
 
   async writeFileBytes(ptyId: string, rawPath: string, bytes: Uint8Array): Promise<void> {
-    const sftp = await this.#sessions.getSftp(ptyId);
-    const path = normalizeRemotePath(rawPath);
+    const { sftp, path } = await this.#sessions.reach(ptyId, rawPath);
     await this.#writes.close(ptyId, path);
     const handle = await sftpOpen(sftp, path, SFTP_OPEN.truncate);
     try {
@@ -133,8 +133,7 @@ export class SftpFiles {
     content: Uint8Array | string,
     { truncate, close }: FileChunkWriteOptions = {},
   ): Promise<FileChunkWrite> {
-    const sftp = await this.#sessions.getSftp(ptyId);
-    const path = normalizeRemotePath(rawPath);
+    const { sftp, path } = await this.#sessions.reach(ptyId, rawPath);
     const offset = wholeNumberAbove0(rawOffset) ?? 0;
     const bytes = typeof content === 'string' ? Buffer.from(content) : content;
     const startsAnew = truncate === true && offset === 0;
@@ -159,13 +158,13 @@ export class SftpFiles {
     return { writtenBytes: bytes.length, nextOffset: session.expectedOffset };
   }
 
-  async createDirectory(ptyId: string, path: string): Promise<void> {
-    await sftpMkdir(await this.#sessions.getSftp(ptyId), normalizeRemotePath(path));
+  async createDirectory(ptyId: string, rawPath: string): Promise<void> {
+    const { sftp, path } = await this.#sessions.reach(ptyId, rawPath);
+    await sftpMkdir(sftp, path);
   }
 
   async createFile(ptyId: string, rawPath: string): Promise<void> {
-    const sftp = await this.#sessions.getSftp(ptyId);
-    const path = normalizeRemotePath(rawPath);
+    const { sftp, path } = await this.#sessions.reach(ptyId, rawPath);
     await this.#writes.close(ptyId, path);
     const existing = await sftpLstat(sftp, path).catch((error) => {
       if (!isNoSuchFile(error)) throw error;
@@ -175,16 +174,14 @@ export class SftpFiles {
   }
 
   async deletePath(ptyId: string, rawPath: string, options?: { recursive?: boolean }): Promise<void> {
-    const sftp = await this.#sessions.getSftp(ptyId);
-    const path = normalizeRemotePath(rawPath);
+    const { sftp, path } = await this.#sessions.reach(ptyId, rawPath);
     await this.#writes.close(ptyId, path);
     await removePath(sftp, path, options?.recursive === true);
   }
 
   async renamePath(ptyId: string, rawSource: string, rawTarget: string): Promise<void> {
-    const sftp = await this.#sessions.getSftp(ptyId);
-    const source = normalizeRemotePath(rawSource);
-    const target = normalizeRemotePath(rawTarget);
+    const { sftp, path: source } = await this.#sessions.reach(ptyId, rawSource);
+    const target = this.#sessions.normalizePath(ptyId, rawTarget);
     await this.#writes.close(ptyId, source);
     await this.#writes.close(ptyId, target);
     await sftpRename(sftp, source, target);
@@ -228,8 +225,8 @@ async function writePart(session: ChunkWriteSession, bytes: Uint8Array): Promise
 }
 
 /** A name with a separator would reach outside of the directory once a caller joins it to a path. */
-function isDirectChild({ filename }: FileEntry): boolean {
-  return filename !== '.' && filename !== '..' && !/[/\\]/.test(filename);
+function isChildName(name: string): boolean {
+  return name !== '.' && name !== '..' && !name.includes('/');
 }
 
 function describeItem(item: FileEntry, path: string): FileSystemEntry {

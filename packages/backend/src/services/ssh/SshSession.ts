@@ -100,6 +100,7 @@ export class SshSession {
   }
 
   learnDirectories({ cwd, homeDir }: ReportedDirectories): void {
+    const isAbsolute = (path: string) => isAbsoluteRemotePath(normalizeRemotePath(path, this.remoteOs));
     this.cwd = normalizeReportedDirectory(cwd, isAbsolute) ?? this.cwd;
     this.homeDir = normalizeReportedDirectory(homeDir, isAbsolute) ?? this.homeDir;
   }
@@ -108,7 +109,7 @@ export class SshSession {
   async getHomeDir(): Promise<string | undefined> {
     if (this.homeDir) return this.homeDir;
     try {
-      const start = await sftpRealpath(await this.sftp.get(), '.');
+      const start = normalizeRemotePath(await sftpRealpath(await this.sftp.get(), '.'), this.remoteOs);
       this.homeDir ??= start;
       this.cwd ??= start;
     } catch {
@@ -170,8 +171,4 @@ export class SshSession {
       // What could not be closed was gone already, as after a lost connection.
     }
   }
-}
-
-function isAbsolute(path: string): boolean {
-  return isAbsoluteRemotePath(normalizeRemotePath(path));
 }

@@ -1,4 +1,5 @@
 import type { SFTPWrapper } from 'ssh2';
+import { normalizeRemotePath } from './remotePaths.ts';
 import type { SshSession } from './SshSession.ts';
 import type { DedicatedChannel } from './TransferChannels.ts';
 
@@ -27,6 +28,18 @@ export class SshSessions {
     const session = this.#sessions.get(ptyId);
     if (!session) throw new Error(`SSH session ${ptyId} not found`);
     return session.sftp.get();
+  }
+
+  /** That channel, with a path as the server reads it. */
+  async reach(ptyId: string, path: string): Promise<{ sftp: SFTPWrapper; path: string }> {
+    return { sftp: await this.getSftp(ptyId), path: this.normalizePath(ptyId, path) };
+  }
+
+  /** A path as the SFTP server of the tab's machine reads it. */
+  normalizePath(ptyId: string, path: string): string {
+    // A server ends the channel over it, with all that is under way there.
+    if (path.includes('\0')) throw new Error('A path cannot contain a null character.');
+    return normalizeRemotePath(path, this.#sessions.get(ptyId)?.remoteOs);
   }
 
   /** A channel for one copy alone; it does not depend on the shared one. */

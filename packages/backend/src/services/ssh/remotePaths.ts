@@ -1,6 +1,8 @@
-/** SFTP speaks of paths with slashes, on Windows machines too. */
-export function normalizeRemotePath(path: string): string {
-  return path.replaceAll('\\', '/');
+import type { RemoteOs } from '@tovrel/shared/terminals.ts';
+
+/** SFTP writes the paths of Windows with slashes. Elsewhere a backslash is part of a name. */
+export function normalizeRemotePath(path: string, remoteOs: RemoteOs | undefined): string {
+  return remoteOs === 'windows' ? path.replaceAll('\\', '/') : path;
 }
 
 export function isAbsoluteRemotePath(path: string): boolean {

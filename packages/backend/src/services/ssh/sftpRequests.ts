@@ -1,5 +1,4 @@
 import type { FileEntry, SFTPWrapper, Stats } from 'ssh2';
-import { normalizeRemotePath } from './remotePaths.ts';
 
 /** Open flags of SFTP version 3, combined as this backend uses them. */
 export const SFTP_OPEN = {
@@ -104,12 +103,8 @@ async function readPart(sftp: SFTPWrapper, directory: Buffer): Promise<FileEntry
   }
 }
 
-export async function sftpRealpath(sftp: SFTPWrapper, path: string): Promise<string> {
-  const resolved = await requestValue<string>(
-    (done) => sftp.realpath(path, done),
-    `Failed to resolve remote path: ${path}`,
-  );
-  return normalizeRemotePath(resolved);
+export function sftpRealpath(sftp: SFTPWrapper, path: string): Promise<string> {
+  return requestValue((done) => sftp.realpath(path, done), `Failed to resolve remote path: ${path}`);
 }
 
 export function sftpMkdir(sftp: SFTPWrapper, path: string): Promise<void> {

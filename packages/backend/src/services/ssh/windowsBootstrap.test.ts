@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { chmodSync, existsSync, readdirSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { startSshServer } from '@tovrel/testing/sshServer.ts';
@@ -112,4 +112,12 @@ test('a current Windows reports them in its output', async (t) => {
   assert.equal(backend.getCwd(id), 'C:\\work');
   assert.equal(await backend.prepareCommandTracking(id), undefined);
   assert.ok(!existsSync(directory));
+
+  // A name that Windows cannot have would lead out of the directory.
+  for (const name of ['inside', '..\\outside']) writeFileSync(join(dirname(directory), name), '');
+  const listed = await backend.listDirectory(id, dirname(directory).replaceAll('/', '\\'));
+  assert.deepEqual(
+    listed.map(({ path }) => path),
+    ['inside', 'shell'].map((name) => join(dirname(directory), name)),
+  );
 });
