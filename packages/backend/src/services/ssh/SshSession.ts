@@ -40,7 +40,7 @@ export class SshSession {
   homeDir: string | undefined;
 
   readonly #onEnd: () => void;
-  readonly #remoteOsKnown = Promise.withResolvers<RemoteOs>();
+  readonly #remoteOsKnown = Promise.withResolvers<RemoteOs | undefined>();
   #remoteOs: RemoteOs | undefined;
   #channel: ClientChannel | undefined;
   #size: TerminalSize;
@@ -53,6 +53,7 @@ export class SshSession {
     this.#size = normalizeTerminalResizeTarget(config.cols, config.rows) ?? { cols: 80, rows: 24 };
     this.#onEnd = onEnd;
     this.systemInfo = new SystemInfoQuery(this);
+    this.resources.defer(() => this.#remoteOsKnown.resolve(undefined));
   }
 
   get hasEnded(): boolean {
@@ -72,8 +73,8 @@ export class SshSession {
     this.#remoteOsKnown.resolve(remoteOs);
   }
 
-  /** The remote OS as soon as it is known; a session that ends before leaves the promise open. */
-  get remoteOsKnown(): Promise<RemoteOs> {
+  /** The remote OS as soon as it is known; nothing when the session ends before. */
+  get remoteOsKnown(): Promise<RemoteOs | undefined> {
     return this.#remoteOsKnown.promise;
   }
 

@@ -1,4 +1,5 @@
 import type { TerminalSystemInfo } from '@tovrel/shared/terminals.ts';
+import { withTimeLimit } from '../../util/withTimeLimit.ts';
 import { querySystemInfo } from './remoteSystem.ts';
 import type { SshSession } from './SshSession.ts';
 
@@ -51,13 +52,7 @@ export class SystemInfoQuery {
     if (this.#session.remoteOs || this.#session.initializationState !== 'initializing') {
       return this.#session.remoteOs;
     }
-    const limit = Promise.withResolvers<undefined>();
-    const timer = setTimeout(() => limit.resolve(undefined), REMOTE_OS_WAIT_MS);
-    try {
-      return await Promise.race([this.#session.remoteOsKnown, limit.promise]);
-    } finally {
-      clearTimeout(timer);
-    }
+    return withTimeLimit(this.#session.remoteOsKnown, REMOTE_OS_WAIT_MS, '').catch(() => undefined);
   }
 
   #scheduleRetry(): void {
