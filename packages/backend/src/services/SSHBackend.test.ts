@@ -88,6 +88,16 @@ describe('the shell', () => {
     assert.doesNotMatch(tab.output(), /working|greeting/);
   });
 
+  test('a shell that turns the user away is heard', async (t) => {
+    const profile = 'sleep 0.2; echo "Closed for maintenance."; exit 9\n';
+    writeFileSync(join(server.homeOf('alice'), '.bash_profile'), profile);
+    t.after(() => writeFileSync(join(server.homeOf('alice'), '.bash_profile'), ''));
+    const tab = await openSshTab(t, backend, server);
+    assert.equal(await tab.ended(), 9);
+    assert.match(tab.output(), /shell integration.*Closed for maintenance\./s);
+    assert.doesNotMatch(tab.output(), /base64/);
+  });
+
   test('a shell that never takes the hooks is handed over as it is', async (t) => {
     const program = join(temporaryDirectory(t), 'mute');
     writeFileSync(

@@ -1,6 +1,7 @@
 import { stripTerminalControlSequences } from '../terminal/outputText.ts';
 import { KORVASH_READY_MARKER, stripReadyMarker } from '../terminal/shellIntegrationMarkers.ts';
 import { CLEAR_SCREEN } from '../terminal/statusLines.ts';
+import { removeEcho } from './removeEcho.ts';
 import type { SshSession } from './SshSession.ts';
 import type { SshTiming } from './sshTiming.ts';
 import { buildHookLine, hasHooks, isHookLineRefused, PLAIN_READY_LINE } from './unixHooks.ts';
@@ -72,6 +73,12 @@ export class ShellStart {
     }
   }
 
+  /** Shows what a shell that closes before it was ready has said, such as that the account is locked. */
+  showRefusal(): void {
+    if (this.#session.initializationState !== 'initializing') return;
+    this.#session.emit(removeEcho(this.#buffer, this.#startLine().trimEnd()));
+  }
+
   #finish(ready: number): void {
     const session = this.#session;
     const greeting = this.#buffer.slice(0, ready);
@@ -118,10 +125,14 @@ export class ShellStart {
 
   #type(): void {
     console.log(`[SSH] Injection attempt ${this.#ticks + 1}...`);
-    const line = this.#powerShellLine?.() ?? buildHookLine();
+    const line = this.#startLine();
     for (let start = 0; start < line.length; start += TYPED_SLICE_LENGTH) {
       this.#session.write(line.slice(start, start + TYPED_SLICE_LENGTH));
     }
+  }
+
+  #startLine(): string {
+    return this.#powerShellLine?.() ?? buildHookLine();
   }
 
   #standsAtPrompt(): boolean {

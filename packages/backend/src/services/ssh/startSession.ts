@@ -141,6 +141,8 @@ function serveRawShell(session: SshSession, channel: ClientChannel): void {
 }
 
 function serveShell(session: SshSession, channel: ClientChannel, start: ShellStart): void {
+  // Ahead of the listener that ends the session, after which nothing is shown any more.
+  channel.on('close', () => start.showRefusal());
   connectChannel(session, channel, (text) => start.receive(text));
   session.report('step', 'Initializing shell integration...');
   start.begin();
