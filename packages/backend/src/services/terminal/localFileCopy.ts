@@ -1,62 +1,74 @@
-import { mkdir, open, stat, unlink } from 'node:fs/promises';
-import { dirname } from 'node:path';
-import { openForReading, writeFully } from './localFileHandles.ts';
+import { type FileHandle, stat } from 'node:fs/promises';
+import { LocalDraft } from './LocalDraft.ts';
+import { openWithStatus } from './localFileHandles.ts';
 import type { FileCopyOptions } from './TerminalBackend.ts';
 
 const PIECE_BYTES = 512 * 1024;
+/** Files that the system makes up while they are read claim to be empty. */
+const SMALLEST_PIECE_BYTES = 4096;
 
-/**
- * Copies a whole file on this machine. A copy that fails or is aborted removes its target, but only once it has
- * begun to write there: until then a file of that name still holds what it held before.
- */
+/** Copies a whole file on this machine. A copy that fails or is aborted leaves an earlier target as it was. */
 export async function copyLocalFile(
   sourcePath: string,
   targetPath: string,
   { signal, onProgress }: FileCopyOptions = {},
 ): Promise<{ totalBytes: number }> {
   signal?.throwIfAborted();
-  if (await isSameFile(sourcePath, targetPath)) {
-    throw new Error(`${sourcePath} and ${targetPath} are the same file.`);
-  }
-  await using source = await openForReading(sourcePath);
-  const totalBytes = (await source.stat()).size;
-  const buffer = Buffer.allocUnsafe(PIECE_BYTES);
-  // The first piece is read before the target is touched, so that an unreadable source costs nothing.
-  let { bytesRead } = await source.read(buffer, 0, PIECE_BYTES, 0);
-
-  await mkdir(dirname(targetPath), { recursive: true });
-  const target = await open(targetPath, 'w');
+  const { file, status } = await openWithStatus(sourcePath);
+  await using source = file;
+  const { size: totalBytes, mode } = status;
+  const target =
+    (await LocalDraft.createNew(targetPath, mode)) ?? (await replaceOther(targetPath, sourcePath));
   try {
-    let bytesTransferred = 0;
-    while (bytesRead > 0) {
+    await copyContent(source, totalBytes, target, (bytesTransferred) => {
       signal?.throwIfAborted();
-      await writeFully(target, buffer.subarray(0, bytesRead), bytesTransferred);
-      bytesTransferred += bytesRead;
       onProgress?.({ bytesTransferred, totalBytes, eof: bytesTransferred >= totalBytes });
-      ({ bytesRead } = await source.read(buffer, 0, PIECE_BYTES, bytesTransferred));
-    }
+    });
     signal?.throwIfAborted();
-    await target.close();
+    await target.commit();
   } catch (error) {
-    await target.close().catch(() => {});
-    await removePartialCopy(targetPath);
+    await target.discard();
     throw error;
   }
   onProgress?.({ bytesTransferred: totalBytes, totalBytes, eof: true });
   return { totalBytes };
 }
 
-async function isSameFile(sourcePath: string, targetPath: string): Promise<boolean> {
-  const source = await stat(sourcePath, { bigint: true });
-  const target = await stat(targetPath, { bigint: true }).catch(() => undefined);
-  return target !== undefined && source.dev === target.dev && source.ino === target.ino;
+async function replaceOther(targetPath: string, sourcePath: string): Promise<LocalDraft> {
+  const [target, source] = await Promise.all(
+    [targetPath, sourcePath].map((path) => stat(path, { bigint: true })),
+  );
+  if (source!.dev === target!.dev && source!.ino === target!.ino) {
+    throw new Error(`${sourcePath} and ${targetPath} are the same file.`);
+  }
+  return LocalDraft.replace(targetPath);
 }
 
-/** Leaves devices alone, which are written to but never created by a copy. */
-async function removePartialCopy(path: string): Promise<void> {
-  try {
-    if ((await stat(path)).isFile()) await unlink(path);
-  } catch {
-    // The error of the copy matters more than a remainder that cannot be removed.
+/** Reads each piece while the one before it is written. */
+async function copyContent(
+  source: FileHandle,
+  size: number,
+  target: LocalDraft,
+  onBytes: (bytesWritten: number) => void,
+): Promise<void> {
+  // The end of a small file shows in its first read, which asks for more than there is.
+  const pieceBytes = Math.min(PIECE_BYTES, Math.max(SMALLEST_PIECE_BYTES, size + 1));
+  const read = (buffer: Buffer, position: number) => source.read(buffer, 0, pieceBytes, position);
+  let position = 0;
+  let piece = await read(Buffer.allocUnsafe(pieceBytes), 0);
+  let spare: Buffer = Buffer.allocUnsafe(pieceBytes);
+  while (piece.bytesRead > 0) {
+    const { buffer, bytesRead } = piece;
+    const end = position + bytesRead;
+    const isWhole = bytesRead < pieceBytes && end === size;
+    const [next] = await Promise.all([
+      isWhole ? undefined : read(spare, end),
+      target.write(buffer.subarray(0, bytesRead), position),
+    ]);
+    onBytes(end);
+    if (!next) return;
+    position = end;
+    spare = buffer;
+    piece = next;
   }
 }

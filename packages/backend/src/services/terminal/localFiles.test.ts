@@ -1,11 +1,14 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import {
+  chmodSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
+  readdirSync,
   readFileSync,
   rmSync,
+  statSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
@@ -114,7 +117,7 @@ test('copies a whole file and reports its progress', async () => {
   assert.deepEqual(progress, [524_288, 1_048_576, -1_200_000, -1_200_000]);
 });
 
-test('a copy that fails leaves no half file, and a target it never touched as it was', async () => {
+test('a copy that fails leaves no half file, and an earlier target as it was', async () => {
   const source = place('source', 'x'.repeat(1_200_000));
   const target = place('target', 'precious');
   const link = join(directory, 'link-to-target');
@@ -128,11 +131,31 @@ test('a copy that fails leaves no half file, and a target it never touched as it
   assert.ok(outcomes.every(({ status }) => status === 'rejected'));
   assert.equal(readFileSync(target, 'utf8'), 'precious');
 
-  const abort = new AbortController();
-  const copy = localFiles.uploadFileFromLocalPath('', source, target, {
-    signal: abort.signal,
-    onProgress: () => abort.abort(),
-  });
-  await assert.rejects(copy, { name: 'AbortError' });
-  assert.equal(existsSync(target), false);
+  const before = readdirSync(directory);
+  for (const path of [target, join(directory, 'fresh')]) {
+    const abort = new AbortController();
+    const copy = localFiles.uploadFileFromLocalPath('', source, path, {
+      signal: abort.signal,
+      onProgress: () => abort.abort(),
+    });
+    await assert.rejects(copy, { name: 'AbortError' });
+  }
+  assert.equal(readFileSync(target, 'utf8'), 'precious');
+  assert.deepEqual(readdirSync(directory), before);
+});
+
+test('a new copy has the access rights of its source, an earlier file keeps its own', async () => {
+  const source = place('script', 'new');
+  const target = place('earlier', 'old');
+  const copy = join(directory, 'copied-script');
+  chmodSync(source, 0o4750);
+  chmodSync(target, 0o600);
+  for (const path of [target, copy]) await localFiles.uploadFileFromLocalPath('', source, path);
+  assert.deepEqual(
+    [target, copy].map((path) => [readFileSync(path, 'utf8'), statSync(path).mode & 0o7777]),
+    [
+      ['new', 0o600],
+      ['new', 0o750],
+    ],
+  );
 });

@@ -1,0 +1,103 @@
+import { randomUUID } from 'node:crypto';
+import type { Stats } from 'node:fs';
+import { type FileHandle, mkdir, open, realpath, rename, stat, unlink } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { writeFully } from './localFileHandles.ts';
+
+const DEFAULT_MODE = 0o666;
+
+/**
+ * A file on this machine that is being received. A new file grows under its own name, with the access rights of its
+ * original; an earlier one keeps its own and is replaced only when the copy is complete.
+ */
+export class LocalDraft {
+  readonly #file: FileHandle;
+  readonly #path: string;
+  /** What the copy has created; nothing when it writes into something that was there. */
+  readonly #createdPath: string | undefined;
+  readonly #writes = new Set<Promise<void>>();
+
+  private constructor(file: FileHandle, path: string, createdPath?: string) {
+    this.#file = file;
+    this.#path = path;
+    this.#createdPath = createdPath;
+  }
+
+  static async create(path: string, mode?: number): Promise<LocalDraft> {
+    return (await LocalDraft.createNew(path, mode)) ?? LocalDraft.replace(path);
+  }
+
+  /** Answers nothing when the path is taken. */
+  static async createNew(path: string, mode = DEFAULT_MODE): Promise<LocalDraft | undefined> {
+    // Rights to act as the owner would go to whoever copies.
+    const rights = mode & 0o777;
+    try {
+      return new LocalDraft(await createFile(path, rights), path, path);
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
+    }
+  }
+
+  static async replace(path: string): Promise<LocalDraft> {
+    const existing = await stat(path).catch(() => undefined);
+    if (existing?.isFile()) {
+      const realPath = await realpath(path);
+      const draftPath = `${realPath}.${randomUUID().slice(0, 8)}.part`;
+      const file = await createBeside(draftPath, existing);
+      if (file) return new LocalDraft(file, realPath, draftPath);
+    }
+    return new LocalDraft(await open(path, 'w'), path);
+  }
+
+  async write(bytes: Buffer, position: number): Promise<void> {
+    const write = writeFully(this.#file, bytes, position);
+    this.#writes.add(write);
+    await write.finally(() => this.#writes.delete(write));
+  }
+
+  /** Drops what has been written, so that another attempt can begin. */
+  async restart(): Promise<void> {
+    await Promise.allSettled(this.#writes);
+    if (this.#createdPath) await this.#file.truncate();
+  }
+
+  async commit(): Promise<void> {
+    await this.#file.close();
+    if (this.#createdPath && this.#createdPath !== this.#path) await rename(this.#createdPath, this.#path);
+  }
+
+  async discard(): Promise<void> {
+    await Promise.allSettled(this.#writes);
+    await this.#file.close().catch(() => {});
+    if (this.#createdPath) await unlink(this.#createdPath).catch(() => {});
+  }
+}
+
+async function createFile(path: string, mode: number): Promise<FileHandle> {
+  try {
+    return await open(path, 'wx', mode);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
+    await mkdir(dirname(path), { recursive: true });
+    return open(path, 'wx', mode);
+  }
+}
+
+/**
+ * Opens an empty file with the owner and access rights of the earlier one. Answers nothing where that is not possible,
+ * as in a directory that only others may write to.
+ */
+async function createBeside(path: string, { uid, gid, mode }: Stats): Promise<FileHandle | undefined> {
+  const file = await open(path, 'wx').catch(() => undefined);
+  if (!file) return undefined;
+  try {
+    const own = await file.stat();
+    if (own.uid !== uid || own.gid !== gid) await file.chown(uid, gid);
+    await file.chmod(mode & 0o777);
+    return file;
+  } catch {
+    await file.close();
+    await unlink(path);
+    return undefined;
+  }
+}
