@@ -55,6 +55,7 @@ export interface FileTransferOptions {
 /** The files of every tab's machine: browsed, read, written, and copied between machines. */
 export class FileSystemService {
   readonly #terminals: TerminalService;
+  readonly #claimedTargets = new Set<string>();
 
   constructor(terminals: TerminalService) {
     this.#terminals = terminals;
@@ -145,6 +146,7 @@ export class FileSystemService {
   ): Promise<FileTransferResult> {
     return transferEntries(
       this.#terminals,
+      this.#claimedTargets,
       { sourceTerminalId, sourcePaths, targetTerminalId, targetDirPath },
       options,
     );

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { withTimeLimit } from '../../util/withTimeLimit.ts';
 import type { TerminalService } from '../TerminalService.ts';
 import type { FileCopyProgress, FileStat } from '../terminal/TerminalBackend.ts';
-import { siblingPathForOs } from './osPaths.ts';
+import { joinPathForOs, parentPathForOs } from './osPaths.ts';
 import { readByCommand } from './readByCommand.ts';
 import type { TransferNode } from './scanTree.ts';
 import type { TransferCancellation } from './transferCancellation.ts';
@@ -30,29 +30,55 @@ export class FileCopier {
   }
 
   async copy(file: TransferNode, targetPath: string, existing: FileStat, onBytes: OnBytes): Promise<void> {
-    const { terminals, target, cancellation } = this.#route;
-    const removeExisting = () => terminals.deletePath(target.terminalId, targetPath, { recursive: true });
-    if (file.size <= 0) {
-      if (existing.isDirectory) await removeExisting();
-      return this.#write(targetPath, 0, new Uint8Array(), { truncate: true, close: true });
-    }
-    // A whole-file copy replaces an earlier file by itself and keeps its access rights.
-    const replacesFile = existing.exists && !existing.isDirectory;
-    if (replacesFile && (await this.#copyWhole(file, targetPath, onBytes))) return;
-
-    const draftPath = siblingPathForOs(targetPath, `.${randomUUID().slice(0, 8)}.part`, target.os);
+    const { terminals, target } = this.#route;
+    const draftName = `.${randomUUID().slice(0, 8)}.part`;
+    const draftPath = joinPathForOs(parentPathForOs(targetPath, target.os), draftName, target.os);
     try {
+      if (file.size <= 0) return await this.#createEmpty(targetPath, existing);
+      // A whole-file copy replaces an earlier file by itself and keeps its access rights.
+      const replacesFile = existing.exists && !existing.isDirectory;
+      if (replacesFile && (await this.#copyWhole(file, targetPath, onBytes))) return;
+
       if (replacesFile || !(await this.#copyWhole(file, draftPath, onBytes))) {
         const isCopied = await this.#tryDirectSshToSshTransfer(file, draftPath, onBytes);
         if (!isCopied) await this.#relay(file, draftPath, onBytes);
       }
-      cancellation.check();
-      if (existing.exists) await removeExisting();
-      await terminals.renamePath(target.terminalId, draftPath, targetPath);
+      await this.#nameDraft(draftPath, targetPath, existing);
     } catch (error) {
-      await this.#removeDraft(draftPath);
+      // A step that was abandoned may still change files.
+      const removal = this.#route.cancellation
+        .settled()
+        .then(() => terminals.deletePath(target.terminalId, draftPath));
+      // The draft may never have been created, or its tab may be gone.
+      await withTimeLimit(removal, REMOVAL_WAIT_MS, '').catch(() => {});
       throw error;
     }
+  }
+
+  async #createEmpty(targetPath: string, existing: FileStat): Promise<void> {
+    const { terminals, target, cancellation } = this.#route;
+    if (existing.exists && !existing.isDirectory) {
+      return this.#write(targetPath, 0, new Uint8Array(), { truncate: true, close: true });
+    }
+    if (existing.isDirectory) await this.#removeExisting(targetPath);
+    await cancellation.awaitWithCancellation(() => terminals.createFile(target.terminalId, targetPath));
+  }
+
+  async #nameDraft(draftPath: string, targetPath: string, existing: FileStat): Promise<void> {
+    const { terminals, target, cancellation } = this.#route;
+    cancellation.check();
+    if (existing.exists) {
+      await this.#removeExisting(targetPath);
+    } else if (target.type === 'local' && (await terminals.statFile(target.terminalId, targetPath)).exists) {
+      // Unlike an SSH server, this machine would replace what somebody else has put there meanwhile.
+      throw new Error(`Target path already exists: ${targetPath}`);
+    }
+    await terminals.renamePath(target.terminalId, draftPath, targetPath);
+  }
+
+  async #removeExisting(targetPath: string): Promise<void> {
+    const { terminals, target } = this.#route;
+    await terminals.deletePath(target.terminalId, targetPath, { recursive: true });
   }
 
   /** Lets a backend copy the whole file by itself; answers false when neither can. */
@@ -92,15 +118,18 @@ export class FileCopier {
     let offset = 0;
     try {
       for await (const piece of readByCommand(terminals, source, file.sourcePath, chunkSize, cancellation)) {
-        await this.#write(targetPath, offset, piece, { truncate: offset === 0 });
-        offset += piece.length;
+        // What a log has gained since the scan stays out, as it does in the relay.
+        const bytes = piece.subarray(0, file.size - offset);
+        const isLast = offset + bytes.length === file.size;
+        await this.#write(targetPath, offset, bytes, { truncate: offset === 0, close: isLast });
+        offset += bytes.length;
         onBytes(offset);
+        if (isLast) return true;
       }
-      await this.#write(targetPath, offset, new Uint8Array(), { close: true });
     } catch {
       return false;
     }
-    return offset === file.size;
+    return false;
   }
 
   async #relay(file: TransferNode, targetPath: string, onBytes: OnBytes): Promise<void> {
@@ -133,15 +162,5 @@ export class FileCopier {
     await cancellation.awaitWithCancellation(() =>
       terminals.writeFileChunk(target.terminalId, path, offset, bytes, options),
     );
-  }
-
-  async #removeDraft(path: string): Promise<void> {
-    const { terminals, target, cancellation } = this.#route;
-    const removal = cancellation
-      .settled()
-      .then(() => terminals.deletePath(target.terminalId, path))
-      // It may never have been created, or its tab may be gone.
-      .catch(() => {});
-    await withTimeLimit(removal, REMOVAL_WAIT_MS, '').catch(() => {});
   }
 }

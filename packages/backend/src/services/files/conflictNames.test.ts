@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { duplicateNames } from './conflictNames.ts';
+import { namesToTry } from './conflictNames.ts';
 
 test('a taken name gets the next number of its row', () => {
   const cases: [name: string, next: string][] = [
@@ -13,5 +13,5 @@ test('a taken name gets the next number of its row', () => {
     ['two\nlines (1)', 'two\nlines (2)'],
     ['x (9007199254740991)', 'x (1)'],
   ];
-  for (const [name, next] of cases) assert.equal(duplicateNames(name).next().value, next);
+  for (const [name, next] of cases) assert.deepEqual([...namesToTry(name).take(2)], [name, next]);
 });

@@ -30,8 +30,9 @@ export function parseDuplicateName(name: string): DuplicateNameParts {
   return { baseName: numbered[1]!, extension, nextIndex: isUsable ? index + 1 : 1 };
 }
 
-/** The names under which an entry may stand beside others of its name, in the order to be tried. */
-export function* duplicateNames(name: string): Generator<string> {
+/** The name of an entry, then those under which it may stand beside others of its name. */
+export function* namesToTry(name: string): Generator<string> {
+  yield name;
   const { baseName, extension, nextIndex } = parseDuplicateName(name);
   for (let index = nextIndex; index < nextIndex + DUPLICATE_NAME_SEARCH_LIMIT; index++) {
     yield `${baseName} (${index})${extension}`;

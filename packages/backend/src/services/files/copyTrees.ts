@@ -6,13 +6,17 @@ import type { PlanOptions, TransferRootPlan } from './planTransfer.ts';
 import type { TransferNode } from './scanTree.ts';
 import type { TransferProgress } from './TransferProgress.ts';
 
+const KIB = 1024;
+
 /**
- * A small file costs round trips rather than bytes, so several are under way at once; a large one fills the line by
- * itself.
+ * A small file costs round trips rather than bytes, so many are under way at once; a large one fills the line by itself.
+ * Where the bytes pass through this process, it holds 8 MiB of them at most.
  */
-const SMALL_FILE_BYTES = 1024 * 1024;
-const SMALL_FILES_AT_ONCE = 8;
-const DIRECTORIES_AT_ONCE = 8;
+const SIZE_CLASSES = [
+  { maxBytes: 128 * KIB, filesAtOnce: 64 },
+  { maxBytes: 1024 * KIB, filesAtOnce: 8 },
+  { maxBytes: Number.POSITIVE_INFINITY, filesAtOnce: 1 },
+];
 
 const NOTHING: FileStat = { exists: false, isDirectory: false };
 
@@ -30,11 +34,10 @@ export async function copyTrees(
   copier: FileCopier,
   progress: TransferProgress,
 ): Promise<void> {
-  const { terminals, target, cancellation } = options;
+  const { terminals, source, target, cancellation } = options;
   const statExisting = async ({ targetPath, mayExist }: Entry) =>
     mayExist ? terminals.statFile(target.terminalId, targetPath) : NOTHING;
-  const small: Entry[] = [];
-  const large: Entry[] = [];
+  const files: Entry[] = [];
 
   let level: Entry[] = roots.map(({ node, targetPath, targetAlreadyExisted }) => ({
     node,
@@ -43,12 +46,9 @@ export async function copyTrees(
   }));
   while (level.length > 0) {
     const directories: Entry[] = [];
-    for (const entry of level) {
-      if (entry.node.isDirectory) directories.push(entry);
-      else (entry.node.size <= SMALL_FILE_BYTES ? small : large).push(entry);
-    }
+    for (const entry of level) (entry.node.isDirectory ? directories : files).push(entry);
     level = [];
-    await forEachUntilFailure(directories, DIRECTORIES_AT_ONCE, async (entry) => {
+    await forEachUntilFailure(directories, target.requestsAtOnce, async (entry) => {
       cancellation.check();
       const { node, targetPath } = entry;
       const existing = await statExisting(entry);
@@ -66,6 +66,12 @@ export async function copyTrees(
     await copier.copy(entry.node, entry.targetPath, await statExisting(entry), progress.startFile());
     progress.finishFile();
   };
-  await forEachUntilFailure(small, SMALL_FILES_AT_ONCE, copyFile);
-  for (const entry of large) await copyFile(entry);
+  const requestsAtOnce = Math.max(source.requestsAtOnce, target.requestsAtOnce);
+  const filesBySize = Map.groupBy(files, ({ node }) =>
+    SIZE_CLASSES.find(({ maxBytes }) => node.size <= maxBytes),
+  );
+  for (const sizeClass of SIZE_CLASSES) {
+    const limit = Math.min(sizeClass.filesAtOnce, requestsAtOnce);
+    await forEachUntilFailure(filesBySize.get(sizeClass) ?? [], limit, copyFile);
+  }
 }

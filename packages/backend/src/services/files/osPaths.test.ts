@@ -5,8 +5,8 @@ import {
   basenamePathForOs,
   isSameOrDescendantPath,
   joinPathForOs,
+  parentPathForOs,
   pathsEqual,
-  siblingPathForOs,
 } from './osPaths.ts';
 
 type Os = RemoteOs | undefined;
@@ -35,13 +35,13 @@ test('a root has no last name', () => {
   for (const [path, os, name] of cases) assert.equal(basenamePathForOs(path, os), name);
 });
 
-test('a sibling stands in the same directory', () => {
-  const cases: [path: string, os: Os, sibling: string][] = [
-    ['/a/b\\c/', 'unix', '/a/x'],
-    ['b', 'unix', 'x'],
-    ['X:\\a/b\\', 'windows', 'X:\\a/x'],
+test('a path leads back to the directory of its entry', () => {
+  const cases: [path: string, os: Os, parent: string][] = [
+    ['/a/b\\c/', 'unix', '/a/'],
+    ['b', 'unix', '.'],
+    ['X:\\a/b\\', 'windows', 'X:\\a/'],
   ];
-  for (const [path, os, sibling] of cases) assert.equal(siblingPathForOs(path, 'x', os), sibling);
+  for (const [path, os, parent] of cases) assert.equal(parentPathForOs(path, os), parent);
 });
 
 test('paths are compared as their machine reads them', () => {

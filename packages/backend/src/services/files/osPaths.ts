@@ -21,9 +21,9 @@ export function basenamePathForOs(path: string, os?: RemoteOs): string {
   return /^[a-z]:$/i.test(name) ? '' : name;
 }
 
-/** The place of another entry in the directory that holds `path`; the directory itself for an empty name. */
-export function siblingPathForOs(path: string, name: string, os?: RemoteOs): string {
-  return path.replace(os === 'windows' ? /[^/\\]*[/\\]*$/ : /[^/]*\/*$/, '') + name;
+/** The directory that holds the entry of a path. */
+export function parentPathForOs(path: string, os?: RemoteOs): string {
+  return path.replace(os === 'windows' ? /[^/\\]*[/\\]*$/ : /[^/]*\/*$/, '') || '.';
 }
 
 /** The form in which two paths of one machine are equal exactly when they name the same place. */

@@ -1,9 +1,11 @@
 import type { ConflictStrategy, FileTransferMode } from '@tovrel/shared/fileTransfers.ts';
 import type { TerminalService } from '../TerminalService.ts';
-import { duplicateNames } from './conflictNames.ts';
+import { namesToTry } from './conflictNames.ts';
+import { createEntryFinder } from './listEntries.ts';
 import { isSameOrDescendantPath, joinPathForOs, normalizePathForCompare, pathsEqual } from './osPaths.ts';
 import { buildTransferNode, type ScanOptions, type TransferNode } from './scanTree.ts';
-import { refuseLinkedTargets, refuseToReplaceSources } from './sourceProtection.ts';
+import { refuseToMoveOntoSources, refuseToReplaceSources } from './sourceProtection.ts';
+import type { TargetClaims } from './TargetClaims.ts';
 import type { TransferCancellation } from './transferCancellation.ts';
 import type { TransferSide } from './transferSides.ts';
 
@@ -30,6 +32,7 @@ export interface PlanOptions {
   isShared: boolean;
   mode: FileTransferMode;
   strategy: ConflictStrategy;
+  claims: TargetClaims;
   cancellation: TransferCancellation;
 }
 
@@ -42,7 +45,6 @@ export async function planTransfer(
   const scan = scanOptions(options);
   const compareOs = source.os ?? target.os;
   const seen = new Set<string>();
-  const reserved = new Set<string>();
   const plan: TransferPlan = { roots: [], omittedLinks: [] };
 
   for (const requestedPath of sourcePaths) {
@@ -58,8 +60,7 @@ export async function planTransfer(
       throw new Error(`Cannot move a link that leads to a directory or to nothing: ${omittedLinks[0]}`);
     }
 
-    const initialTarget = childPath(targetDirectory, node.name, target);
-    if (isShared && pathsEqual(sourcePath, initialTarget, compareOs)) {
+    if (isShared && pathsEqual(sourcePath, childPath(targetDirectory, node.name, target), compareOs)) {
       if (mode === 'move') continue;
       if (strategy !== 'rename') throw new Error(`Source and target are identical: ${sourcePath}`);
     }
@@ -68,17 +69,11 @@ export async function planTransfer(
       throw new Error(`Cannot move directory into itself or a descendant: ${sourcePath}`);
     }
 
-    const root = { node, ...(await resolveTransferTargetPath(node.name, initialTarget, reserved, options)) };
-    reserved.add(normalizePathForCompare(root.targetPath, target.os));
-    plan.roots.push(root);
+    plan.roots.push({ node, ...(await resolveTransferTargetPath(node.name, options)) });
     plan.omittedLinks = plan.omittedLinks.concat(omittedLinks);
   }
-  if (isShared && strategy === 'overwrite') {
-    refuseToReplaceSources(plan.roots, targetDirectory, compareOs);
-    for (const { node, targetPath, targetAlreadyExisted } of mode === 'move' ? plan.roots : []) {
-      if (targetAlreadyExisted) await refuseLinkedTargets(terminals, target, node, targetPath);
-    }
-  }
+  if (isShared && strategy === 'overwrite') refuseToReplaceSources(plan.roots, targetDirectory, compareOs);
+  if (mode === 'move') await refuseToMoveOntoSources(plan.roots, options);
   return plan;
 }
 
@@ -87,13 +82,15 @@ export function scanOptions({
   terminals,
   source,
   target,
+  mode,
   cancellation,
-}: Pick<PlanOptions, 'terminals' | 'source' | 'target' | 'cancellation'>): ScanOptions {
+}: Pick<PlanOptions, 'terminals' | 'source' | 'target' | 'mode' | 'cancellation'>): ScanOptions {
   // SSH tabs take a backslash for a slash, on either side.
   const isBackslashSeparator = target.os === 'windows' || target.type === 'ssh' || source.type === 'ssh';
   const separators = isBackslashSeparator ? /[/\\]/ : /\//;
   const isValidName = (name: string) => !['', '.', '..'].includes(name) && !separators.test(name);
-  return { terminals, source, cancellation, isValidName };
+  const findEntry = mode === 'move' ? createEntryFinder(terminals, source) : undefined;
+  return { terminals, source, cancellation, isValidName, findEntry };
 }
 
 /** Blanks around a path are slips of typing, unless an entry is really called that. */
@@ -107,37 +104,37 @@ async function resolveSourcePath(
   return terminals.resolvePathForFileSystem(terminalId, isExact ? requestedPath : trimmed);
 }
 
+/** Chooses the place of a source and claims it, so that no other transfer takes it meanwhile. */
 async function resolveTransferTargetPath(
   name: string,
-  initialTarget: string,
-  reserved: ReadonlySet<string>,
-  options: PlanOptions,
+  { terminals, target, targetDirectory, strategy, claims, cancellation }: PlanOptions,
 ): Promise<Omit<TransferRootPlan, 'node'>> {
-  const { target, targetDirectory, strategy } = options;
-  const isReserved = (path: string) => reserved.has(normalizePathForCompare(path, target.os));
-  const { exists } = await statTarget(initialTarget, options);
+  const exists = async (path: string) => {
+    const status = await cancellation.awaitWithCancellation(() =>
+      terminals.statFile(target.terminalId, path),
+    );
+    return status.exists;
+  };
 
-  if (strategy !== 'rename') {
-    if (isReserved(initialTarget)) {
-      throw new Error(`Duplicate target path in transfer batch: ${initialTarget}`);
+  if (strategy === 'rename') {
+    for (const candidate of namesToTry(name)) {
+      const targetPath = childPath(targetDirectory, candidate, target);
+      if (claims.isTaken(targetPath) || (await exists(targetPath)) || !claims.take(targetPath)) continue;
+      return { targetPath, targetAlreadyExisted: false };
     }
-    if (exists && strategy === 'error') throw new Error(`Target path already exists: ${initialTarget}`);
-    return { targetPath: initialTarget, targetAlreadyExisted: exists };
+    throw new Error(`Unable to find an available duplicate name for: ${name}`);
   }
 
-  if (!exists && !isReserved(initialTarget)) {
-    return { targetPath: initialTarget, targetAlreadyExisted: false };
+  const targetPath = childPath(targetDirectory, name, target);
+  if (claims.isOwn(targetPath)) throw new Error(`Duplicate target path in transfer batch: ${targetPath}`);
+  const targetAlreadyExisted = await exists(targetPath);
+  if (targetAlreadyExisted && strategy === 'error') {
+    throw new Error(`Target path already exists: ${targetPath}`);
   }
-  for (const duplicateName of duplicateNames(name)) {
-    const targetPath = childPath(targetDirectory, duplicateName, target);
-    if (isReserved(targetPath) || (await statTarget(targetPath, options)).exists) continue;
-    return { targetPath, targetAlreadyExisted: false };
+  if (!claims.take(targetPath)) {
+    throw new Error(`Another transfer is writing to the target path: ${targetPath}`);
   }
-  throw new Error(`Unable to find an available duplicate name for: ${name}`);
-}
-
-function statTarget(path: string, { terminals, target, cancellation }: PlanOptions) {
-  return cancellation.awaitWithCancellation(() => terminals.statFile(target.terminalId, path));
+  return { targetPath, targetAlreadyExisted };
 }
 
 /** A name that begins with a tilde stays a name, also where the directory's own path is not known. */

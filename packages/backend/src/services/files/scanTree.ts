@@ -1,14 +1,12 @@
 import type { FileSystemEntry } from '@tovrel/shared/terminals.ts';
 import { forEachUntilFailure } from '../../util/forEachUntilFailure.ts';
+import { present } from '../../util/present.ts';
 import type { TerminalService } from '../TerminalService.ts';
+import { listEntries } from './listEntries.ts';
 import { basenamePathForOs } from './osPaths.ts';
 import { resolveFileSize } from './resolveFileSize.ts';
 import type { TransferCancellation } from './transferCancellation.ts';
 import type { TransferSide } from './transferSides.ts';
-
-/** How many requests of one scan run together, so that a distant machine is not asked one by one. */
-const DIRECTORIES_AT_ONCE = 8;
-const LINKS_AT_ONCE = 8;
 
 /** One entry of a source tree as the scan found it. */
 export interface TransferNode {
@@ -19,8 +17,10 @@ export interface TransferNode {
   size: number;
   fileCount: number;
   children: TransferNode[];
-  /** Known of files below a directory. */
+  /** Known of files below a directory, and of a file that is to be moved. */
   modifiedAt?: string;
+  /** Known of a root that is to be moved: a link goes without what it leads to. */
+  isLink?: boolean;
 }
 
 export interface ScannedTree {
@@ -35,6 +35,8 @@ export interface ScanOptions {
   cancellation: TransferCancellation;
   /** Whether an entry of this name can stand as one entry in the target directory. */
   isValidName: (name: string) => boolean;
+  /** Finds the entry that a root itself is; only moves need to know. */
+  findEntry?: (path: string) => Promise<FileSystemEntry>;
 }
 
 /** Lists a tree with the sizes of its files. Links to files count as those files. */
@@ -43,16 +45,17 @@ export async function buildTransferNode(path: string, options: ScanOptions): Pro
   const status = await cancellation.awaitWithCancellation(() => terminals.statFile(source.terminalId, path));
   if (!status.exists) throw new Error(`Source path not found: ${path}`);
   const name = checkedName(basenamePathForOs(path, source.os), path, options);
+  const { modifiedAt, isSymbolicLink: isLink } = (await options.findEntry?.(path)) ?? {};
   if (!status.isDirectory) {
     const size = status.size ?? (await resolveFileSize(terminals, source.terminalId, path, cancellation));
-    return { root: fileNode({ path, name, size }), omittedLinks: [] };
+    return { root: present({ ...fileNode({ path, name, size, modifiedAt }), isLink }), omittedLinks: [] };
   }
 
-  const root = directoryNode({ path, name });
+  const root: TransferNode = present({ ...directoryNode({ path, name }), isLink });
   const directories = [root];
   const omittedLinks: string[] = [];
   for (let level = [root]; level.length > 0; ) {
-    await forEachUntilFailure(level, DIRECTORIES_AT_ONCE, async (directory) => {
+    await forEachUntilFailure(level, source.requestsAtOnce, async (directory) => {
       directory.children = await listChildren(directory.sourcePath, options, omittedLinks);
     });
     level = level.flatMap(({ children }) => children.filter((child) => child.isDirectory));
@@ -74,14 +77,14 @@ async function listChildren(
   omittedLinks: string[],
 ): Promise<TransferNode[]> {
   const { terminals, source, cancellation } = options;
-  const { entries } = await cancellation.awaitWithCancellation(() =>
-    terminals.listDirectory(source.terminalId, exactPath(directory)),
+  const entries = await cancellation.awaitWithCancellation(() =>
+    listEntries(terminals, source.terminalId, directory),
   );
   for (const entry of entries) checkedName(entry.name, entry.path, options);
 
   const linkedSizes = new Map<FileSystemEntry, number>();
   const links = entries.filter((entry) => entry.isSymbolicLink);
-  await forEachUntilFailure(links, LINKS_AT_ONCE, async (link) => {
+  await forEachUntilFailure(links, source.requestsAtOnce, async (link) => {
     const status = await cancellation.awaitWithCancellation(() =>
       terminals.statFile(source.terminalId, link.path),
     );
@@ -95,11 +98,6 @@ async function listChildren(
         ? directoryNode(entry)
         : fileNode({ ...entry, size: linkedSizes.get(entry) ?? entry.size }),
     );
-}
-
-/** A listing drops blanks around the path that it is asked for, but they may belong to a name. */
-function exactPath(directory: string): string {
-  return /\s$/.test(directory) ? `${directory}/` : directory;
 }
 
 function checkedName(name: string, path: string, { isValidName }: ScanOptions): string {

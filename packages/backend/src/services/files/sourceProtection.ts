@@ -1,15 +1,15 @@
-import { randomUUID } from 'node:crypto';
 import type { RemoteOs } from '@tovrel/shared/terminals.ts';
 import type { TerminalService } from '../TerminalService.ts';
+import { listEntries } from './listEntries.ts';
 import {
   isSameOrDescendantPath,
   joinPathForOs,
   normalizePathForCompare,
-  siblingPathForOs,
+  parentPathForOs,
 } from './osPaths.ts';
-import type { TransferRootPlan } from './planTransfer.ts';
+import type { PlanOptions, TransferRootPlan } from './planTransfer.ts';
 import type { TransferNode } from './scanTree.ts';
-import type { TransferSide } from './transferSides.ts';
+import { isOneDirectory, type TransferSide } from './transferSides.ts';
 
 /**
  * Fails when overwriting would replace a file or a directory that the same batch still has to read. Directories that
@@ -55,43 +55,39 @@ function* ancestorsOf(path: string): Generator<string> {
 }
 
 /**
- * Fails when a directory that a move merges into holds a link in the place of an entry. The link may lead to the source
- * itself, which would be gone after the move.
+ * Fails when a move would replace an entry that may be its own source, seen under another path or address: the source
+ * is removed in the end, and its copy with it.
  */
-export async function refuseLinkedTargets(
-  terminals: TerminalService,
-  target: TransferSide,
-  node: TransferNode,
-  targetPath: string,
+export async function refuseToMoveOntoSources(
+  roots: readonly TransferRootPlan[],
+  { terminals, source, target, targetDirectory }: PlanOptions,
 ): Promise<void> {
-  if (!node.isDirectory) return;
-  const { entries } = await terminals.listDirectory(target.terminalId, targetPath);
-  const existing = new Map(entries.map((entry) => [entry.name, entry]));
-  for (const child of node.children) {
-    const entry = existing.get(child.name);
-    const path = joinPathForOs(targetPath, child.name, target.os);
-    if (entry?.isSymbolicLink) throw new Error(`Cannot move an entry onto a link: ${path}`);
-    if (entry?.isDirectory) await refuseLinkedTargets(terminals, target, child, path);
+  const nodes = roots.filter((root) => root.targetAlreadyExisted).map(({ node }) => node);
+  if (nodes.length === 0) return;
+  const byParent = new Map(nodes.map((node) => [parentPathForOs(node.sourcePath, source.os), node]));
+  for (const [parent, { sourcePath }] of byParent) {
+    if (await isOneDirectory(terminals, [source, parent], [target, targetDirectory])) {
+      throw new Error(`Source and target are identical: ${sourcePath}`);
+    }
   }
+  await refuseLinkedTargets(terminals, target, nodes, targetDirectory);
 }
 
-/**
- * Whether the source and its copy are one entry seen under two paths, as through a link to a directory: then the copy
- * goes away together with the source.
- */
-export async function isSeenTwice(
+/** Fails when one of the entries, or one below them, would end on a link: nobody knows what it leads to. */
+async function refuseLinkedTargets(
   terminals: TerminalService,
-  { node, targetPath }: TransferRootPlan,
-  source: TransferSide,
   target: TransferSide,
-): Promise<boolean> {
-  const beside = (name: string) => siblingPathForOs(node.sourcePath, name, source.os);
-  const place = beside(node.name);
-  const aside = beside(`.${randomUUID().slice(0, 8)}.moving`);
-  await terminals.renamePath(source.terminalId, place, aside);
-  try {
-    return !(await terminals.statFile(target.terminalId, targetPath)).exists;
-  } finally {
-    await terminals.renamePath(source.terminalId, aside, place);
+  nodes: readonly TransferNode[],
+  directory: string,
+): Promise<void> {
+  const entries = await listEntries(terminals, target.terminalId, directory);
+  const existing = new Map(entries.map((entry) => [entry.name, entry]));
+  for (const node of nodes) {
+    const entry = existing.get(node.name);
+    const path = joinPathForOs(directory, node.name, target.os);
+    if (entry?.isSymbolicLink) throw new Error(`Cannot move an entry onto a link: ${path}`);
+    if (entry?.isDirectory && node.isDirectory) {
+      await refuseLinkedTargets(terminals, target, node.children, path);
+    }
   }
 }

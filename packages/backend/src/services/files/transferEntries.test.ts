@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { appendFileSync, rmSync, symlinkSync } from 'node:fs';
+import { appendFileSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, describe, test } from 'node:test';
 import type { ConflictStrategy, FileTransferProgress } from '@tovrel/shared/fileTransfers.ts';
@@ -226,16 +226,48 @@ describe('transfers between tabs', () => {
   });
 
   test('a move keeps sources that change while they are copied', async (t) => {
-    const { from, to } = makePlaces(t, { 'd/log': 'first line\n', other: 'x' });
-    const paths = [join(from, 'd'), join(from, 'other')];
-    const move = files.transferEntries('alice', paths, 'local', to, {
-      mode: 'move',
-      onProgress: ({ transferredFiles }) => {
-        if (transferredFiles === 2) appendFileSync(join(from, 'd/log'), 'second line\n');
-      },
-    });
-    await assert.rejects(move, /the sources were kept/);
-    assert.deepEqual(readTree(from), { 'd/': '', 'd/log': 'first line\nsecond line\n', other: 'x' });
+    const changes: [path: string, change: (path: string) => void][] = [
+      ['d', (path) => appendFileSync(join(path, 'log'), 'second line\n')],
+      // As databases and disk images change.
+      [
+        'image',
+        (path) => {
+          writeFileSync(path, 'B');
+          utimesSync(path, 0, 0);
+        },
+      ],
+    ];
+    for (const [name, change] of changes) {
+      const { from, to } = makePlaces(t, { 'd/log': 'first line\n', image: 'A', other: 'x' });
+      const paths = ['other', name].map((path) => join(from, path));
+      const move = files.transferEntries('alice', paths, 'local', to, {
+        mode: 'move',
+        onProgress: ({ transferredFiles, eof }) => {
+          if (transferredFiles === 2 && !eof) change(join(from, name));
+        },
+      });
+      await assert.rejects(move, /the sources were kept/, name);
+      assert.deepEqual(Object.keys(readTree(from)).sort(), ['d/', 'd/log', 'image', 'other']);
+    }
+  });
+
+  test('two moves into one directory at once lose nothing', async (t) => {
+    for (const [source, target] of ROADS) {
+      for (const conflictStrategy of ['rename', 'error', 'overwrite'] as const) {
+        const { from, to } = makePlaces(t, { 'a/x.log': 'A', 'b/x.log': 'B' });
+        const outcomes = await Promise.allSettled(
+          ['a', 'b'].map((name) => {
+            const path = join(from, name, 'x.log');
+            return files.transferEntries(source, [path], target, to, { mode: 'move', conflictStrategy });
+          }),
+        );
+        const contents = [...Object.values(readTree(from)), ...Object.values(readTree(to))];
+        const road = `${source} to ${target}, ${conflictStrategy}`;
+        assert.deepEqual(contents.filter((content) => content !== '').sort(), ['A', 'B'], road);
+        const expected = conflictStrategy === 'rename' ? 2 : 1;
+        assert.equal(outcomes.filter(({ status }) => status === 'fulfilled').length, expected, road);
+      }
+    }
   });
 
   // The server is this machine, which the addresses of the tabs suggest but cannot prove.

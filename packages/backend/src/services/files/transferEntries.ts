@@ -8,6 +8,7 @@ import { copyTrees } from './copyTrees.ts';
 import { FileCopier } from './FileCopier.ts';
 import { type PlanOptions, planTransfer } from './planTransfer.ts';
 import { removeSources } from './removeSources.ts';
+import { TargetClaims } from './TargetClaims.ts';
 import { TransferProgress } from './TransferProgress.ts';
 import {
   createTransferCancelledError,
@@ -24,11 +25,15 @@ export interface TransferPlaces {
   targetDirPath: string;
 }
 
-type Connection = Omit<PlanOptions, 'mode' | 'strategy'>;
+type Connection = Omit<PlanOptions, 'mode' | 'strategy' | 'claims'>;
 
-/** Plans the whole batch, copies entry after entry, and for a move then removes the sources. */
+/**
+ * Plans the whole batch, copies entry after entry, and for a move then removes the sources. `claimedTargets` holds what
+ * the running transfers will write to.
+ */
 export async function transferEntries(
   terminals: TerminalService,
+  claimedTargets: Set<string>,
   places: TransferPlaces,
   options: FileTransferOptions,
 ): Promise<FileTransferResult> {
@@ -37,33 +42,40 @@ export async function transferEntries(
   const sourcePaths = places.sourcePaths.filter((path) => typeof path === 'string' && path.trim() !== '');
   if (sourcePaths.length === 0) throw new Error('sourcePaths must contain at least one path.');
 
-  const planOptions: PlanOptions = {
-    ...(await connect(terminals, places, cancellation)),
-    mode,
-    strategy: resolveConflictStrategy(options.conflictStrategy, options.overwrite),
-  };
+  const connection = await connect(terminals, places, cancellation);
+  const { target } = connection;
+  const machine = terminals.getTransferMachineIdentity(target.terminalId) ?? target.terminalId;
+  const claims = new TargetClaims(claimedTargets, machine, target.os);
+  const strategy = resolveConflictStrategy(options.conflictStrategy, options.overwrite);
+  try {
+    return await transfer(sourcePaths, { ...connection, mode, strategy, claims }, options);
+  } finally {
+    claims.release();
+  }
+}
+
+async function transfer(
+  sourcePaths: readonly string[],
+  planOptions: PlanOptions,
+  { transferId, signal, chunkSize, onProgress }: FileTransferOptions,
+): Promise<FileTransferResult> {
+  const { mode } = planOptions;
   const { roots, omittedLinks } = await planTransfer(sourcePaths, planOptions);
   if (roots.length === 0) return { mode, totalBytes: 0, transferredFiles: 0, totalFiles: 0 };
 
-  const progress = new TransferProgress(
-    {
-      transferId: options.transferId,
-      mode,
-      totalBytes: roots.reduce((sum, { node }) => sum + node.size, 0),
-      totalFiles: roots.reduce((sum, { node }) => sum + node.fileCount, 0),
-    },
-    options.onProgress,
-  );
+  const totalBytes = roots.reduce((sum, { node }) => sum + node.size, 0);
+  const totalFiles = roots.reduce((sum, { node }) => sum + node.fileCount, 0);
+  const progress = new TransferProgress({ transferId, mode, totalBytes, totalFiles }, onProgress);
   try {
     progress.report();
-    const copier = new FileCopier({ ...planOptions, chunkSize: normalizeChunkSize(options.chunkSize) });
+    const copier = new FileCopier({ ...planOptions, chunkSize: normalizeChunkSize(chunkSize) });
     await copyTrees(roots, planOptions, copier, progress);
     if (mode === 'move') await removeSources(roots, planOptions);
     progress.report(true);
     return present({ ...progress.result, notice: describeOmittedLinks(omittedLinks) });
   } catch (error) {
     const isCancelled =
-      options.signal?.aborted || isAbortLikeError(error) || isFileSystemTransferCancelledError(error);
+      signal?.aborted || isAbortLikeError(error) || isFileSystemTransferCancelledError(error);
     throw isCancelled ? createTransferCancelledError() : error;
   }
 }

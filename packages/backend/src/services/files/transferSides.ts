@@ -3,15 +3,27 @@ import type { RemoteOs } from '@tovrel/shared/terminals.ts';
 import type { TerminalService } from '../TerminalService.ts';
 import { joinPathForOs } from './osPaths.ts';
 
+/** This machine works on few requests at once; more would only keep those of others waiting. */
+const LOCAL_REQUESTS_AT_ONCE = 8;
+/** On a distant machine each request costs a round trip, whatever it asks for. */
+const REMOTE_REQUESTS_AT_ONCE = 64;
+
 /** One end of a transfer. */
 export interface TransferSide {
   terminalId: string;
   type: string;
   os: RemoteOs | undefined;
+  requestsAtOnce: number;
 }
 
 export function describeSide(terminals: TerminalService, terminalId: string): TransferSide {
-  return { terminalId, type: terminals.getTerminalType(terminalId), os: terminals.getRemoteOs(terminalId) };
+  const type = terminals.getTerminalType(terminalId);
+  return {
+    terminalId,
+    type,
+    os: terminals.getRemoteOs(terminalId),
+    requestsAtOnce: type === 'local' ? LOCAL_REQUESTS_AT_ONCE : REMOTE_REQUESTS_AT_ONCE,
+  };
 }
 
 /** Whether the source tab sees the files of the target directory under the same paths. */
@@ -28,17 +40,26 @@ export async function sharesFileSystem(
   if (areEqual((id) => terminals.getFileSystemIdentity(id))) return true;
   if (!areEqual((id) => terminals.getTransferMachineIdentity(id))) return false;
 
-  // A loopback address may be a tunnel, and users of one machine may be locked into directories: only a trial tells.
+  // A loopback address may be a tunnel, and users of one machine may be locked into directories.
   if (!(await terminals.statFile(source.terminalId, targetDirectory)).isDirectory) return false;
-  const trial = joinPathForOs(targetDirectory, `.${randomUUID().slice(0, 8)}.part`, target.os);
+  // Without an answer the stricter rules hold.
+  return isOneDirectory(terminals, [target, targetDirectory], [source, targetDirectory]).catch(() => true);
+}
+
+type Directory = readonly [side: TransferSide, path: string];
+
+/** Whether two tabs mean one directory by their paths: what is created in the first shows in the second. */
+export async function isOneDirectory(
+  terminals: TerminalService,
+  [first, firstPath]: Directory,
+  [second, secondPath]: Directory,
+): Promise<boolean> {
+  const name = `.${randomUUID().slice(0, 8)}.part`;
+  const trial = joinPathForOs(firstPath, name, first.os);
+  await terminals.createFile(first.terminalId, trial);
   try {
-    await terminals.createFile(target.terminalId, trial);
-  } catch {
-    return true;
-  }
-  try {
-    return (await terminals.statFile(source.terminalId, trial)).exists;
+    return (await terminals.statFile(second.terminalId, joinPathForOs(secondPath, name, second.os))).exists;
   } finally {
-    await terminals.deletePath(target.terminalId, trial);
+    await terminals.deletePath(first.terminalId, trial);
   }
 }
