@@ -8,6 +8,7 @@ import {
   type FileTransferRequest,
   type FileTransferTaskSnapshot,
 } from '@tovrel/shared/fileTransfers.ts';
+import { messageOf } from '../util/messageOf.ts';
 import type { FileSystemService } from './FileSystemService.ts';
 import { createTransferSnapshot } from './files/createTransferSnapshot.ts';
 import { ReportBudget } from './files/ReportBudget.ts';
@@ -175,7 +176,7 @@ export class FileTransferService extends EventEmitter<FileTransferEvents> {
       if (task.controller.signal.aborted || isFileSystemTransferCancelledError(error)) {
         this.#settleCancelled(task);
       } else {
-        this.#settleFailed(task, error instanceof Error ? error.message : String(error));
+        this.#settleFailed(task, messageOf(error));
       }
     }
   }

@@ -1,5 +1,6 @@
 import type { MonitorPlatform, ResourceMonitorSnapshot } from '@tovrel/shared/resourceMonitor.ts';
 import type { TerminalRecord } from '@tovrel/shared/terminals.ts';
+import { messageOf } from '../../util/messageOf.ts';
 import { collectDarwinSnapshot } from './darwin/collectDarwinSnapshot.ts';
 import { collectLinuxSnapshot } from './linux/collectLinuxSnapshot.ts';
 import type { MonitorSample, SampleRequest } from './MonitorSample.ts';
@@ -27,6 +28,6 @@ export async function takeSnapshot(
     // What the machine itself says stands over what the connection has told of it.
     return { timestamp, system: { ...buildSystemSnapshot(terminal, platform), ...system }, ...parts };
   } catch (error) {
-    return { timestamp, error: error instanceof Error ? error.message : String(error) };
+    return { timestamp, error: messageOf(error) };
   }
 }

@@ -1,5 +1,6 @@
 import type { FileTransferTaskSnapshot } from '@tovrel/shared/fileTransfers.ts';
 import { z } from 'zod';
+import { messageOf } from '../../../util/messageOf.ts';
 import { present } from '../../../util/present.ts';
 import { buildFileTransferFinishedInsertion, type FinishedFileTransfer } from '../backgroundWorkNotices.ts';
 import type { BackgroundFileTransferInput, ToolExecutionContext } from '../ToolExecutionContext.ts';
@@ -90,7 +91,7 @@ export async function copyBetweenTabs(
       }),
     );
   } catch (error) {
-    return finishSubTool(context, `Error: ${error instanceof Error ? error.message : String(error)}`);
+    return finishSubTool(context, `Error: ${messageOf(error)}`);
   }
 }
 
