@@ -74,6 +74,24 @@ for (const shell of SHELLS) {
   });
 }
 
+test('a shell that does not tell when it takes a line is understood all the same', async (t) => {
+  // Bash before 5.1 is like that.
+  const settings = join(home, '.inputrc');
+  writeFileSync(settings, 'set enable-bracketed-paste off\n');
+  t.after(() => rmSync(settings));
+  const { run } = await openShell(t);
+  const cases: [command: string, output: RegExp, exitCode: number][] = [
+    ['id', /^uid=\d/, 0],
+    ['false', /^$/, 1],
+    ['echo one\necho two\n(exit 3)', /^one\ntwo$/, 3],
+  ];
+  for (const [command, output, exitCode] of cases) {
+    const result = await run(command);
+    assert.match(result.stdoutDelta, output);
+    assert.equal(result.exitCode, exitCode);
+  }
+});
+
 test('a command that prints more than the screen keeps is answered with what is left of it', async (t) => {
   const { run } = await openShell(t);
   const { stdoutDelta, exitCode, captureStatus } = await run('seq 1 20000');

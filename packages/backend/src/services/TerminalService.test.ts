@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises';
 import type { LocalConnectionConfig, SshConnectionConfig } from '@tovrel/shared/connectionConfigs.ts';
-import type { RenderableTerminal } from '@tovrel/shared/terminals.ts';
+import type { RenderableTerminal, TerminalSystemInfo } from '@tovrel/shared/terminals.ts';
 import { TerminalService, type TerminalServiceOptions } from './TerminalService.ts';
 import type { PersistedTerminal } from './terminal/collaborators.ts';
 import { ScriptedBackend } from './terminal/ScriptedBackend.fixture.ts';
@@ -222,6 +222,31 @@ test('the tab list is saved after changes, but never while it is being restored'
   assert.equal(saved[1]?.[0]?.config.title, 'Renamed');
   service.kill('a');
   service.kill('c');
+});
+
+test('a machine is asked about itself once at a time, with a pause after no answer', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const { service, localBackend, events } = create();
+  const answers = [1, 2].map(() => Promise.withResolvers<TerminalSystemInfo | undefined>());
+  let questions = 0;
+  localBackend.getSystemInfo = () => answers[questions++]!.promise;
+  await service.createTerminal(local('a'));
+  for (const chunk of 'abc') localBackend.session.print(chunk);
+  answers[0]?.resolve(undefined);
+  await nextTurn();
+  localBackend.session.print('d');
+  assert.equal(questions, 1);
+  t.mock.timers.tick(10_000);
+  assert.equal(questions, 2);
+  const info = { os: 'linux', platform: 'linux', release: '6', arch: 'x64', hostname: 'h', isRemote: false };
+  answers[1]?.resolve(info);
+  await nextTurn();
+  localBackend.session.print('e');
+  assert.equal(questions, 2);
+  assert.deepEqual(
+    events.findLast(({ channel }) => channel === 'terminal:tabs')?.data.terminals[0]?.systemInfo,
+    info,
+  );
 });
 
 test('clients see the output without markers, with offsets that add up', async () => {

@@ -6,7 +6,7 @@ import { followCommand, withTrackingFailure } from './commandTracking.ts';
 import { WAIT_LIMIT_MS, waitForCommandEnd } from './commandWait.ts';
 import type { HeadlessScreen } from './HeadlessScreen.ts';
 import type { CommandTrackingToken, TerminalBackend } from './TerminalBackend.ts';
-import { TrackedCommand } from './TrackedCommand.ts';
+import { type ReportedEnd, TrackedCommand } from './TrackedCommand.ts';
 import { typeCommand } from './typedCommand.ts';
 import { WindowsCommands } from './windowsCommands.ts';
 
@@ -136,7 +136,11 @@ export class TabCommands {
     await this.#screen.until(hasStarted, START_UP_LIMIT_MS, ended);
     // Right after its first report a shell may not have shown yet that it has a line editor.
     const mayHaveLineEditor = this.#screen.hasLineEditor || (this.#hasPrompted && !this.#isTried);
-    if (mayHaveLineEditor) await this.#screen.untilEditingLine(PROMPT_LIMIT_MS, ended);
+    if (mayHaveLineEditor) {
+      await this.#screen.untilEditingLine(PROMPT_LIMIT_MS, ended);
+    } else if (this.#hasPrompted) {
+      await this.#screen.until(() => this.#screen.cursorColumn > 0, PROMPT_LIMIT_MS, ended);
+    }
   }
 
   get #hasShellIntegration(): boolean {
@@ -189,25 +193,24 @@ export class TabCommands {
   }
 
   /** The shell is about to prompt, with the exit code of what it ran last. */
-  shellReported(exitCode: number | undefined): void {
+  shellReported(end: ReportedEnd): void {
     const isStartUp = !this.#hasPrompted && this.#hasShellIntegration;
     this.#hasPrompted = true;
-    if (!isStartUp) this.#reportEnd(exitCode);
+    if (!isStartUp) this.#reportEnd(end);
   }
 
   /** A line of the output names a finished task, or means the one that runs. */
-  taskReported(taskId: string | undefined, exitCode: number): void {
-    if (taskId === undefined || taskId === this.active?.id) this.#reportEnd(exitCode);
+  taskReported(taskId: string | undefined, end: ReportedEnd): void {
+    if (taskId === undefined || taskId === this.active?.id) this.#reportEnd(end);
   }
 
   /** Ends the running command once the screen shows everything that came before the report. */
-  #reportEnd(exitCode: number | undefined): void {
+  #reportEnd(end: ReportedEnd): void {
     const command = this.#active;
     if (!command?.isAccepted) return;
-    const report = { exitCode };
-    command.reportedEnd = report;
+    command.reportedEnd = end;
     this.#screen.afterWrites(() => {
-      if (command.reportedEnd === report) this.#finish(command, exitCode);
+      if (command.reportedEnd === end) this.#finish(command, end.exitCode);
     });
   }
 

@@ -32,13 +32,15 @@ export class TabOutput {
     this.#ring = ring;
     this.#commands = commands;
     this.#events = events;
+    const scannedOffset = () => ring.offset + this.#cleaned.length;
     this.#scanner = new MarkerScanner({
       text: (text) => {
         this.#cleaned += text;
-        commands.hear(text, ring.offset + this.#cleaned.length);
+        commands.hear(text, scannedOffset());
       },
-      commandEnded: (exitCode) => commands.shellReported(exitCode),
-      taskFinished: (taskId, exitCode) => commands.taskReported(taskId, exitCode),
+      commandEnded: (exitCode) => commands.shellReported({ exitCode, offset: scannedOffset() }),
+      taskFinished: (taskId, exitCode) =>
+        commands.taskReported(taskId, { exitCode, offset: scannedOffset() }),
     });
   }
 

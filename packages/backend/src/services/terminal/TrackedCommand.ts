@@ -10,11 +10,17 @@ const LINE_ACCEPTED = '\x1b[?2004l';
 /** The tail of an output that the tab does not show that is kept, in UTF-16 code units. */
 const MAX_HIDDEN_LENGTH = 200_000;
 
+export interface ReportedEnd {
+  exitCode: number | undefined;
+  /** Where in the tab's output the report came; the prompt follows. */
+  offset: number;
+}
+
 /** One command on its way through a tab. */
 export class TrackedCommand {
   readonly task: TerminalCommandTask;
-  /** The exit code that the shell has reported while the screen still lagged behind. */
-  reportedEnd: { exitCode: number | undefined } | undefined;
+  /** What the shell has reported while the screen may still lag behind. */
+  reportedEnd: ReportedEnd | undefined;
   readonly #ring: RingBufferView;
   readonly #ended = new AbortController();
   /** Only a shell that has taken the typed line can report the command's end. */
@@ -32,8 +38,7 @@ export class TrackedCommand {
     this.#streamStart = ring.offset;
     // While the command runs, its output is read from what the tab keeps anyway: following a flood costs nothing.
     let finalOutput: string | undefined;
-    const readStreamed = () =>
-      this.task.displayMode ? this.#hiddenOutput : ring.contentFrom(this.#streamStart);
+    const readStreamed = () => (this.task.displayMode ? this.#hiddenOutput : this.#readKept());
     this.task = {
       id: randomUUID(),
       command,
@@ -49,6 +54,12 @@ export class TrackedCommand {
         finalOutput = text;
       },
     };
+  }
+
+  #readKept(): string {
+    const text = this.#ring.contentFrom(this.#streamStart);
+    const after = this.#ring.offset - (this.reportedEnd?.offset ?? this.#ring.offset);
+    return after > 0 ? text.slice(0, -after) : text;
   }
 
   /** Fires when the command has ended, in whatever way. */
