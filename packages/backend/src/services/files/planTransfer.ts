@@ -18,8 +18,8 @@ export interface TransferRootPlan {
 
 export interface TransferPlan {
   roots: TransferRootPlan[];
-  /** Links that a copy leaves out. */
-  omittedLinks: string[];
+  /** What a copy leaves out. */
+  omittedPaths: string[];
 }
 
 export interface PlanOptions {
@@ -45,7 +45,7 @@ export async function planTransfer(
   const scan = scanOptions(options);
   const compareOs = source.os ?? target.os;
   const seen = new Set<string>();
-  const plan: TransferPlan = { roots: [], omittedLinks: [] };
+  const plan: TransferPlan = { roots: [], omittedPaths: [] };
 
   for (const requestedPath of sourcePaths) {
     const sourcePath = await cancellation.awaitWithCancellation(() =>
@@ -55,9 +55,9 @@ export async function planTransfer(
     if (seen.has(sourceKey)) continue;
     seen.add(sourceKey);
 
-    const { root: node, omittedLinks } = await buildTransferNode(sourcePath, scan);
-    if (mode === 'move' && omittedLinks.length > 0) {
-      throw new Error(`Cannot move a link that leads to a directory or to nothing: ${omittedLinks[0]}`);
+    const { root: node, omittedPaths } = await buildTransferNode(sourcePath, scan);
+    if (mode === 'move' && omittedPaths.length > 0) {
+      throw new Error(`Cannot move an entry that leads to no file: ${omittedPaths[0]}`);
     }
 
     if (isShared && pathsEqual(sourcePath, childPath(targetDirectory, node.name, target), compareOs)) {
@@ -70,7 +70,7 @@ export async function planTransfer(
     }
 
     plan.roots.push({ node, ...(await resolveTransferTargetPath(node.name, options)) });
-    plan.omittedLinks = plan.omittedLinks.concat(omittedLinks);
+    plan.omittedPaths = plan.omittedPaths.concat(omittedPaths);
   }
   if (isShared && strategy === 'overwrite') refuseToReplaceSources(plan.roots, targetDirectory, compareOs);
   if (mode === 'move') await refuseToMoveOntoSources(plan.roots, options);

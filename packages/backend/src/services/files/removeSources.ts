@@ -10,8 +10,8 @@ export async function removeSources(roots: readonly TransferRootPlan[], options:
   const { terminals, source, cancellation } = options;
   const scan = scanOptions(options);
   for (const { node } of roots) {
-    const { root: current, omittedLinks } = await buildTransferNode(node.sourcePath, scan);
-    if (omittedLinks.length > 0 || !isUnchanged(node, current)) {
+    const { root: current, omittedPaths } = await buildTransferNode(node.sourcePath, scan);
+    if (omittedPaths.length > 0 || !isUnchanged(node, current)) {
       throw new Error(
         `Everything was copied, but the sources were kept, because one changed: ${node.sourcePath}`,
       );

@@ -25,8 +25,8 @@ export interface TransferNode {
 
 export interface ScannedTree {
   root: TransferNode;
-  /** Links below the root that lead to a directory or to nothing. */
-  omittedLinks: string[];
+  /** Entries below the root that lead to no file of their own: links to directories or to nothing, garbled names. */
+  omittedPaths: string[];
 }
 
 export interface ScanOptions {
@@ -48,15 +48,15 @@ export async function buildTransferNode(path: string, options: ScanOptions): Pro
   const { modifiedAt, isSymbolicLink: isLink } = (await options.findEntry?.(path)) ?? {};
   if (!status.isDirectory) {
     const size = status.size ?? (await resolveFileSize(terminals, source.terminalId, path, cancellation));
-    return { root: present({ ...fileNode({ path, name, size, modifiedAt }), isLink }), omittedLinks: [] };
+    return { root: present({ ...fileNode({ path, name, size, modifiedAt }), isLink }), omittedPaths: [] };
   }
 
   const root: TransferNode = present({ ...directoryNode({ path, name }), isLink });
   const directories = [root];
-  const omittedLinks: string[] = [];
+  const omittedPaths: string[] = [];
   for (let level = [root]; level.length > 0; ) {
     await forEachUntilFailure(level, source.requestsAtOnce, async (directory) => {
-      directory.children = await listChildren(directory.sourcePath, options, omittedLinks);
+      directory.children = await listChildren(directory.sourcePath, options, omittedPaths);
     });
     level = level.flatMap(({ children }) => children.filter((child) => child.isDirectory));
     for (const directory of level) directories.push(directory);
@@ -68,13 +68,13 @@ export async function buildTransferNode(path: string, options: ScanOptions): Pro
       directory.fileCount += child.fileCount;
     }
   }
-  return { root, omittedLinks };
+  return { root, omittedPaths };
 }
 
 async function listChildren(
   directory: string,
   options: ScanOptions,
-  omittedLinks: string[],
+  omittedPaths: string[],
 ): Promise<TransferNode[]> {
   const { terminals, source, cancellation } = options;
   const entries = await cancellation.awaitWithCancellation(() =>
@@ -82,22 +82,24 @@ async function listChildren(
   );
   for (const entry of entries) checkedName(entry.name, entry.path, options);
 
-  const linkedSizes = new Map<FileSystemEntry, number>();
-  const links = entries.filter((entry) => entry.isSymbolicLink);
-  await forEachUntilFailure(links, source.requestsAtOnce, async (link) => {
+  const sizes = new Map<FileSystemEntry, number>();
+  await forEachUntilFailure(entries.filter(isDoubtful), source.requestsAtOnce, async (entry) => {
     const status = await cancellation.awaitWithCancellation(() =>
-      terminals.statFile(source.terminalId, link.path),
+      terminals.statFile(source.terminalId, entry.path),
     );
-    if (status.exists && !status.isDirectory) linkedSizes.set(link, status.size ?? 0);
-    else omittedLinks.push(link.path);
+    if (status.exists && status.isDirectory === entry.isDirectory) sizes.set(entry, status.size ?? 0);
+    else omittedPaths.push(entry.path);
   });
   return entries
-    .filter((entry) => !entry.isSymbolicLink || linkedSizes.has(entry))
+    .filter((entry) => !isDoubtful(entry) || sizes.has(entry))
     .map((entry) =>
-      entry.isDirectory
-        ? directoryNode(entry)
-        : fileNode({ ...entry, size: linkedSizes.get(entry) ?? entry.size }),
+      entry.isDirectory ? directoryNode(entry) : fileNode({ ...entry, size: sizes.get(entry) ?? entry.size }),
     );
+}
+
+/** A link, an entry whose status could not be read, or one whose name is not UTF-8, so that its path leads nowhere. */
+function isDoubtful({ isSymbolicLink, modifiedAt, name }: FileSystemEntry): boolean {
+  return isSymbolicLink || modifiedAt === undefined || name.includes('\ufffd');
 }
 
 function checkedName(name: string, path: string, { isValidName }: ScanOptions): string {

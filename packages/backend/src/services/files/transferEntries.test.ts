@@ -214,15 +214,26 @@ describe('transfers between tabs', () => {
     }
   });
 
-  test('a link to no file is left out of a copy and stops a move', async (t) => {
-    const { from, to } = makePlaces(t, { 'd/x': 'x' });
-    symlinkSync('/nowhere', join(from, 'd/dangling'));
-    const { notice } = await files.transferEntries('alice', [join(from, 'd')], 'local', to);
-    assert.equal(notice, `Left out 1 link to a directory or to nothing: ${from}/d/dangling`);
-    assert.deepEqual(readTree(to), { 'd/': '', 'd/x': 'x' });
-    await assert.rejects(files.transferEntries('alice', [join(from, 'd')], 'local', to, { mode: 'move' }), {
-      message: `Cannot move a link that leads to a directory or to nothing: ${from}/d/dangling`,
-    });
+  test('what leads to no file is left out of a copy and stops a move', async (t) => {
+    for (const [source, target] of ROADS) {
+      const { from, to } = makePlaces(t, { 'd/x': 'x' });
+      const garbled = Buffer.from(`${from}/d/caf\xe9`, 'latin1');
+      for (const [entry, create] of [
+        ['dangling', (path: string) => symlinkSync('/nowhere', path)],
+        ['caf\ufffd', () => writeFileSync(garbled, 'coffee')],
+      ] as const) {
+        const path = `${from}/d/${entry}`;
+        create(path);
+        const { notice } = await files.transferEntries(source, [join(from, 'd')], target, to);
+        assert.equal(notice, `Left out 1 entry that leads to no file: ${path}`);
+        assert.deepEqual(readTree(to), { 'd/': '', 'd/x': 'x' });
+        await assert.rejects(files.transferEntries(source, [join(from, 'd')], target, to, { mode: 'move' }), {
+          message: `Cannot move an entry that leads to no file: ${path}`,
+        });
+        rmSync(join(to, 'd'), { recursive: true });
+        rmSync(entry === 'dangling' ? path : garbled);
+      }
+    }
   });
 
   test('a move keeps sources that change while they are copied', async (t) => {

@@ -60,7 +60,7 @@ async function transfer(
   { transferId, signal, chunkSize, onProgress }: FileTransferOptions,
 ): Promise<FileTransferResult> {
   const { mode } = planOptions;
-  const { roots, omittedLinks } = await planTransfer(sourcePaths, planOptions);
+  const { roots, omittedPaths } = await planTransfer(sourcePaths, planOptions);
   if (roots.length === 0) return { mode, totalBytes: 0, transferredFiles: 0, totalFiles: 0 };
 
   const totalBytes = roots.reduce((sum, { node }) => sum + node.size, 0);
@@ -72,7 +72,7 @@ async function transfer(
     await copyTrees(roots, planOptions, copier, progress);
     if (mode === 'move') await removeSources(roots, planOptions);
     progress.report(true);
-    return present({ ...progress.result, notice: describeOmittedLinks(omittedLinks) });
+    return present({ ...progress.result, notice: describeOmitted(omittedPaths) });
   } catch (error) {
     const isCancelled =
       signal?.aborted || isAbortLikeError(error) || isFileSystemTransferCancelledError(error);
@@ -100,10 +100,12 @@ async function connect(
   return { terminals, source, target, targetDirectory, isShared, cancellation };
 }
 
-const NAMED_LINKS = 5;
+const NAMED_PATHS = 5;
 
-function describeOmittedLinks(links: readonly string[]): string | undefined {
-  if (links.length === 0) return undefined;
-  const names = links.slice(0, NAMED_LINKS).join(', ') + (links.length > NAMED_LINKS ? ', …' : '');
-  return `Left out ${links.length} link${links.length === 1 ? '' : 's'} to a directory or to nothing: ${names}`;
+function describeOmitted(paths: readonly string[]): string | undefined {
+  if (paths.length === 0) return undefined;
+  const names = paths.slice(0, NAMED_PATHS).join(', ') + (paths.length > NAMED_PATHS ? ', …' : '');
+  return paths.length === 1
+    ? `Left out 1 entry that leads to no file: ${names}`
+    : `Left out ${paths.length} entries that lead to no file: ${names}`;
 }
