@@ -27,8 +27,8 @@ const backend = new SSHBackend();
 const MIB = 1024 * 1024;
 
 /** Both ways to copy, with the two files on this one machine. */
-async function open(t: TestContext, port = server.port) {
-  const tab = await openSshTab(t, backend, server, { port });
+async function open(t: TestContext, sshServer = server, port = sshServer.port) {
+  const tab = await openSshTab(t, backend, sshServer, { port });
   await tab.until(/korvash_precmd/);
   const directory = temporaryDirectory(t);
   const path = (name: string) => join(directory, name);
@@ -109,7 +109,7 @@ test('a cancelled download leaves no part of a new file, and a download creates 
 test('a copy on a dead line can be cancelled', async (t) => {
   const relay = await startTcpRelay(server.port);
   t.after(() => relay.close());
-  const { path, copy } = await open(t, relay.port);
+  const { path, copy } = await open(t, server, relay.port);
   writeFileSync(path('source'), randomBytes(64 * MIB));
   const cancel = new AbortController();
   const copying = copy('up', 'source', 'target', {
@@ -120,6 +120,21 @@ test('a copy on a dead line can be cancelled', async (t) => {
     },
   });
   await assert.rejects(copying, { name: 'AbortError' });
+});
+
+test('a server that allows two sessions serves copies as well', async (t) => {
+  const strict = await startSshServer({ config: ['MaxSessions 2'] });
+  t.after(() => strict.close());
+  const { path, copy } = await open(t, strict);
+  const files = ['a', 'b', 'c'];
+  for (const file of files) writeFileSync(path(file), randomBytes(MIB));
+  await Promise.all(
+    files.map(async (file) => {
+      await copy('up', file, `${file}-up`);
+      await copy('down', `${file}-up`, `${file}-down`);
+      assert.ok(readFileSync(path(`${file}-down`)).equals(readFileSync(path(file))));
+    }),
+  );
 });
 
 test('files that only seem empty arrive with their content', async (t) => {

@@ -24,6 +24,7 @@ export class RemoteDraft implements Draft {
   readonly #handle: Buffer;
   readonly #draftPath: string;
   readonly #path: string;
+  #isOpen = true;
 
   private constructor(sftp: SFTPWrapper, handle: Buffer, draftPath: string, path: string) {
     this.#sftp = sftp;
@@ -53,6 +54,7 @@ export class RemoteDraft implements Draft {
   }
 
   async commit(content?: Buffer): Promise<void> {
+    this.#isOpen = false;
     // A server works through its requests in their order.
     const writing = content && this.write(content, 0);
     await Promise.all([writing, sftpClose(this.#sftp, this.#handle)]);
@@ -61,6 +63,9 @@ export class RemoteDraft implements Draft {
 
   /** Removes what was written beside an earlier file, on a channel that still works. */
   async discard(sftp: SFTPWrapper): Promise<void> {
+    // Its channel may have closed, and the file with it, so that no answer comes.
+    if (this.#isOpen) void closeQuietly(this.#sftp, this.#handle);
+    this.#isOpen = false;
     if (this.#draftPath !== this.#path) await sftpUnlink(sftp, this.#draftPath).catch(() => {});
   }
 }

@@ -24,7 +24,7 @@ export class SshSession {
   /** Closes everything that was opened for the session, the latest first. */
   readonly resources = new DisposableStack();
   readonly sftp: SharedSftp;
-  readonly transferChannels = new TransferChannels();
+  readonly transferChannels: TransferChannels;
   readonly systemInfo: SystemInfoQuery;
 
   initializationState: 'initializing' | 'ready' | 'failed' = 'initializing';
@@ -50,6 +50,7 @@ export class SshSession {
   constructor(config: SshConnectionConfig, onEnd: () => void) {
     this.config = config;
     this.sftp = new SharedSftp(config.id);
+    this.transferChannels = new TransferChannels(this.sftp);
     this.#size = normalizeTerminalResizeTarget(config.cols, config.rows) ?? { cols: 80, rows: 24 };
     this.#onEnd = onEnd;
     this.systemInfo = new SystemInfoQuery(this);

@@ -1,5 +1,5 @@
 import type { Client, SFTPWrapper } from 'ssh2';
-import { openSftpChannel } from './SharedSftp.ts';
+import { openSftpChannel, type SharedSftp } from './SharedSftp.ts';
 
 /** Servers allow ten sessions a connection by default; the shell, the file panel and probes need theirs. */
 const MAX_CHANNELS = 5;
@@ -16,9 +16,14 @@ export interface DedicatedChannel {
 
 /** The SFTP channels on which whole files are copied, each lent to one copy at a time. */
 export class TransferChannels {
+  readonly #shared: SharedSftp;
   readonly #idle = new Map<SFTPWrapper, NodeJS.Timeout>();
   readonly #waiting: (() => void)[] = [];
   #lent = 0;
+
+  constructor(shared: SharedSftp) {
+    this.#shared = shared;
+  }
 
   async lend(client: Client): Promise<DedicatedChannel> {
     if (this.#lent < MAX_CHANNELS) this.#lent++;
@@ -28,6 +33,8 @@ export class TransferChannels {
       return { sftp, giveBack: (isSound) => this.#giveBack(sftp, isSound) };
     } catch (error) {
       this.#passOn();
+      // Where a server allows only two or three sessions, copies go along with the other file operations.
+      if (this.#shared.channel) return { sftp: this.#shared.channel, giveBack: () => {} };
       throw error;
     }
   }
