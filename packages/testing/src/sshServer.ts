@@ -27,6 +27,8 @@ export interface SshServerOptions {
   hostKeys?: HostKeyType[];
   /** Further lines for the server's configuration; they win over the built-in ones. */
   config?: string[];
+  /** The command that serves files; the server's own when absent. */
+  sftp?: string;
   /** Gives sessions an account without rights where the tests run as root, for whom sshd does some things otherwise. */
   unprivileged?: boolean;
 }
@@ -119,7 +121,7 @@ export async function startSshServer(options: SshServerOptions = {}): Promise<Ss
       'AcceptEnv LANG LC_*',
       'PrintMotd no',
       'MaxStartups 100',
-      'Subsystem sftp internal-sftp',
+      `Subsystem sftp ${options.sftp ?? 'internal-sftp'}`,
       'LogLevel VERBOSE',
     ].join('\n'),
   );

@@ -117,6 +117,13 @@ describe('the shell', () => {
     assert.deepEqual(tab.exits, []);
   });
 
+  test('a server whose SFTP never answers keeps nobody from the shell', async (t) => {
+    const silent = await startSshServer({ sftp: '/bin/sleep 60' });
+    t.after(() => silent.close());
+    const tab = await openSshTab(t, new SSHBackend({ timing: { sftpStartMs: 200 } }), silent);
+    await tab.until(/⚠ SFTP unavailable: .+\. File panel features may be limited\..*korvash_precmd/s);
+  });
+
   test('the window size reaches the shell before and after its start', async (t) => {
     const tab = await openSshTab(t, backend, server);
     backend.resize(tab.id, 100.7, 30.2);

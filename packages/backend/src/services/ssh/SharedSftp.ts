@@ -1,6 +1,8 @@
 import type { Client, SFTPWrapper } from 'ssh2';
 import { messageOf } from '../../util/messageOf.ts';
 
+export const NO_ANSWER = 'The server did not answer';
+
 /** Opens one more SFTP channel on a connection. */
 export function openSftpChannel(client: Client, failure: string): Promise<SFTPWrapper> {
   return new Promise((resolve, reject) => {

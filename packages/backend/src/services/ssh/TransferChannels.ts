@@ -1,8 +1,12 @@
 import type { Client, SFTPWrapper } from 'ssh2';
-import { openSftpChannel, type SharedSftp } from './SharedSftp.ts';
+import { withTimeLimit } from '../../util/withTimeLimit.ts';
+import { NO_ANSWER, openSftpChannel, type SharedSftp } from './SharedSftp.ts';
 
 /** Servers allow ten sessions a connection by default; the shell, the file panel and probes need theirs. */
 const MAX_CHANNELS = 5;
+
+/** A busy line delays the answer, but a server may also never give one. */
+const OPENING_LIMIT_MS = 30_000;
 
 /** How long a channel waits for the next copy: many small files must not open one each. */
 const IDLE_LIMIT_MS = 5000;
@@ -40,7 +44,14 @@ export class TransferChannels {
   }
 
   async #open(client: Client): Promise<SFTPWrapper> {
-    const channel = await openSftpChannel(client, 'Failed to open dedicated SFTP channel.');
+    const opening = openSftpChannel(client, 'Failed to open dedicated SFTP channel.');
+    const channel = await withTimeLimit(opening, OPENING_LIMIT_MS, NO_ANSWER).catch((error) => {
+      opening.then(
+        (late) => late.end(),
+        () => {},
+      );
+      throw error;
+    });
     return channel.once('close', () => this.#forgetIdle(channel));
   }
 

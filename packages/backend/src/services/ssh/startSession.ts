@@ -8,6 +8,7 @@ import { CLEAR_SCREEN } from '../terminal/statusLines.ts';
 import { openShellChannel } from './openShellChannel.ts';
 import { setupPortForwards } from './portForwards.ts';
 import { detectRemoteOs } from './remoteSystem.ts';
+import { NO_ANSWER } from './SharedSftp.ts';
 import { ShellStart } from './ShellStart.ts';
 import type { SshSession } from './SshSession.ts';
 import { isRawShellPreset } from './sshAlgorithms.ts';
@@ -124,7 +125,7 @@ async function examineMachine(session: SshSession, client: Client, { timing }: S
 
   session.report('step', 'Initializing SFTP channel...');
   try {
-    await withTimeLimit(startingSftp, timing.sftpStartMs, 'The server did not answer');
+    await withTimeLimit(startingSftp, timing.sftpStartMs, NO_ANSWER);
     session.report('success', 'SFTP channel ready.');
   } catch (error) {
     const reason = messageOf(error);
