@@ -220,10 +220,14 @@ describe('the host key', () => {
     await (await openSshTab(t, later, other)).until(/korvash_precmd/);
   });
 
-  test('the other keys of a known server are known too', async (t) => {
+  test('the other keys of a known server are known too, also after a long session', async (t) => {
+    const rekeying = await startSshServer({ hostKeys: ['ed25519', 'rsa'], config: ['RekeyLimit 1M'] });
+    t.after(() => rekeying.close());
     const fresh = new SSHBackend();
-    await (await openSshTab(t, fresh, server)).until(/korvash_precmd/);
-    await (await openSshTab(t, fresh, server, { algorithmsPreset: 'legacy' })).until(/Shell ready/);
+    const tab = await openSshTab(t, fresh, rekeying);
+    await tab.until(/korvash_precmd/);
+    await tab.run('seq 1 200000');
+    await (await openSshTab(t, fresh, rekeying, { algorithmsPreset: 'legacy' })).until(/Shell ready/);
   });
 });
 

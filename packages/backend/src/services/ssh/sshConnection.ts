@@ -57,7 +57,7 @@ export function connectHop(
     answer(asksForPassword ? [credentials.password ?? ''] : []);
   });
   // The server has proved that it owns the key, which an impostor cannot, so it is worth remembering.
-  client.on('handshake', () => firstKey && remember(knownHosts, address, [firstKey]));
+  client.once('handshake', () => firstKey && remember(knownHosts, address, [firstKey]));
   // A server tells all its keys to those who trust one of them; that way it can change its algorithms later.
   client.on('hostkeys', (keys) => {
     remember(
