@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
 import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import type { AddressInfo } from 'node:net';
-import { join } from 'node:path';
+import { homedir } from 'node:os';
+import { join, relative } from 'node:path';
 import { after, describe, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { SshConnectionConfig } from '@tovrel/shared/connectionConfigs.ts';
@@ -149,6 +150,7 @@ describe('the shell', () => {
 describe('the login', () => {
   const keys: [string, Partial<SshConnectionConfig>][] = [
     ['a key file with a passphrase', { privateKeyPath: server.lockedKeyPath, passphrase: server.passphrase }],
+    ['a key file below the home directory', { privateKeyPath: `~/${relative(homedir(), server.keyPath)}` }],
     ['the text of a key', { privateKey: readFileSync(server.keyPath, 'utf8'), privateKeyPath: '/missing' }],
   ];
   for (const [name, credentials] of keys) {

@@ -1,4 +1,6 @@
 import { readFile } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
 import type { SshEndpointConfig } from '@tovrel/shared/connectionConfigs.ts';
 import type { AuthenticationType, AuthHandlerMiddleware, ConnectConfig } from 'ssh2';
 import { unlockPrivateKey } from './unlockPrivateKey.ts';
@@ -10,9 +12,15 @@ export type SshCredentials = Pick<ConnectConfig, 'password' | 'privateKey' | 'pa
 export async function readCredentials(endpoint: SshEndpointConfig): Promise<SshCredentials> {
   if (authenticationMethod(endpoint) === 'password') return { password: endpoint.password };
   const { privateKeyPath, passphrase } = endpoint;
-  const privateKey = endpoint.privateKey || (privateKeyPath && (await readFile(privateKeyPath, 'utf8')));
+  const privateKey =
+    endpoint.privateKey || (privateKeyPath && (await readFile(resolveHome(privateKeyPath), 'utf8')));
   if (!privateKey || !passphrase) return { privateKey };
   return { privateKey: await unlockPrivateKey(privateKey, passphrase), passphrase };
+}
+
+/** People write the place of a key as they would in a shell. */
+function resolveHome(path: string): string {
+  return /^~[/\\]/.test(path) ? join(homedir(), path.slice(2)) : path;
 }
 
 function authenticationMethod(endpoint: SshEndpointConfig): SshEndpointConfig['authMethod'] {
