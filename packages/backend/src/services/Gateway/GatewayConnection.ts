@@ -12,14 +12,14 @@ export class GatewayConnection {
   readonly isSameMachine: boolean;
   /** What the connection's token may call; empty means everything. */
   readonly scopes: readonly string[];
-  readonly #send: (frame: unknown) => void;
+  readonly #send: (frame: object) => void;
   readonly #events = new EventEmitter();
   #isClosed = false;
 
   constructor(options: {
     isSameMachine: boolean;
     scopes: readonly string[];
-    send: (frame: unknown) => void;
+    send: (frame: object) => void;
   }) {
     this.isSameMachine = options.isSameMachine;
     this.scopes = options.scopes;
@@ -35,7 +35,7 @@ export class GatewayConnection {
     return this.#isClosed;
   }
 
-  send(frame: unknown): void {
+  send(frame: object): void {
     if (!this.#isClosed) this.#send(frame);
   }
 

@@ -5,19 +5,14 @@ import type { GatewayEvent, GatewayTransport, SharedFrame } from './GatewayTrans
 import type { GatewayLogger, GatewaySocket } from './gatewayServer.ts';
 
 /**
- * Unsent text, in bytes, at which a client counts as no longer reading. Its connection is ended: it connects
- * again and catches up by offset, where a longer queue would only cost memory.
+ * Unsent bytes at which a client counts as no longer reading. Its connection is ended: it connects again and catches
+ * up by offset, where a longer queue would only cost memory. Answers have a limit of their own, because one alone may
+ * hold a file of 32 MiB, and what is pushed meanwhile must not end the download.
  */
-export const MAX_CLIENT_BACKLOG_BYTES = 32 * 1024 * 1024;
+const MAX_PUSH_BACKLOG_BYTES = 32 * 1024 * 1024;
+const MAX_ANSWER_BACKLOG_BYTES = 256 * 1024 * 1024;
 
-/** Ends the connection of a client that no longer reads; true when it did. */
-export function endStalledClient(socket: GatewaySocket, logger: GatewayLogger): boolean {
-  if (socket.bufferedAmount <= MAX_CLIENT_BACKLOG_BYTES) return false;
-  logger.warn('[WebSocketClientTransport] A client has stopped reading; its connection ends.');
-  socket.terminate();
-  return true;
-}
-
+/** Writes to one WebSocket client: what the gateway pushes to everybody, and the answers to its own requests. */
 export class WebSocketClientTransport implements GatewayTransport {
   readonly id = `ws-${randomUUID()}`;
   readonly type = 'websocket';
@@ -25,6 +20,7 @@ export class WebSocketClientTransport implements GatewayTransport {
   readonly #logger: GatewayLogger;
   readonly #stream: Writable | undefined;
   #isGathering = false;
+  #unsentAnswerBytes = 0;
 
   /** `stream` is the connection below the socket; with it, frames that leave together cost one write. */
   constructor(socket: GatewaySocket, logger: GatewayLogger = console, stream?: Writable) {
@@ -45,15 +41,34 @@ export class WebSocketClientTransport implements GatewayTransport {
     this.#safeSend(frame);
   }
 
+  /** Sends a frame to this client alone; fails when the frame has no JSON form. */
+  answer(frame: object): void {
+    const bytes = Buffer.from(JSON.stringify(frame));
+    if (this.#isGone(this.#unsentAnswerBytes, MAX_ANSWER_BACKLOG_BYTES)) return;
+    this.#unsentAnswerBytes += bytes.length;
+    this.#socket.send(bytes, { binary: false }, () => {
+      this.#unsentAnswerBytes -= bytes.length;
+    });
+  }
+
   #safeSend(frame: SharedFrame): void {
-    if (this.#socket.readyState !== this.#socket.OPEN) return;
-    if (endStalledClient(this.#socket, this.#logger)) return;
+    const unsentPushBytes = this.#socket.bufferedAmount - this.#unsentAnswerBytes;
+    if (this.#isGone(unsentPushBytes, MAX_PUSH_BACKLOG_BYTES)) return;
     this.#gatherWrites();
     try {
       this.#socket.send(frame.bytes, { binary: false });
     } catch (error) {
       this.#logger.warn(`[WebSocketClientTransport] Failed to send payload on transport ${this.id}.`, error);
     }
+  }
+
+  /** Whether nobody reads any more what is sent; the connection of a client that has stopped reading ends here. */
+  #isGone(unsentBytes: number, limit: number): boolean {
+    if (this.#socket.readyState !== this.#socket.OPEN) return true;
+    if (unsentBytes <= limit) return false;
+    this.#logger.warn('[WebSocketClientTransport] A client has stopped reading; its connection ends.');
+    this.#socket.terminate();
+    return true;
   }
 
   /** Many conversations stream at once: handing each frame to the system alone would be most of the work. */

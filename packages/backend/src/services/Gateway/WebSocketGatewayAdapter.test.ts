@@ -145,6 +145,29 @@ test('a client that stops reading is let go, and the others stay', async (t) => 
   reading.close();
 });
 
+test('a long answer arrives whatever is pushed meanwhile, and one without a JSON form is said to fail', async (t) => {
+  const answered = Promise.withResolvers<void>();
+  const { port, hub } = await startAdapter(t, {
+    async executeRequest({ method }) {
+      if (method === 'endless') return 1n;
+      setImmediate().then(answered.resolve);
+      return 'x'.repeat(45e6);
+    },
+  });
+  const socket = new WebSocket(`ws://127.0.0.1:${port}/`);
+  await once(socket, 'open');
+  const frames = readFrames(socket, 3);
+  socket.send('{"id":1,"method":"endless"}');
+  socket.send('{"id":2,"method":"long"}');
+  socket.pause();
+  await answered.promise;
+  hub.send('terminal:data', {});
+  socket.resume();
+  const [failure, answer, push] = await frames;
+  assert.deepEqual([failure?.ok, answer?.ok, push?.channel], [false, true, 'terminal:data']);
+  socket.close();
+});
+
 test('a port that is taken fails the start', async (t) => {
   const { port } = await startAdapter(t);
   await assert.rejects(startAdapter(t, { port }), { code: 'EADDRINUSE' });

@@ -20,7 +20,7 @@ import {
 } from './gatewayServer.ts';
 import { isLoopbackAddress } from './remoteAddress.ts';
 import { extractAccessToken } from './requestToken.ts';
-import { endStalledClient, WebSocketClientTransport } from './WebSocketClientTransport.ts';
+import { WebSocketClientTransport } from './WebSocketClientTransport.ts';
 import { WebSocketRpcError } from './WebSocketRpcError.ts';
 
 export interface WebSocketGatewayAdapterOptions {
@@ -126,7 +126,7 @@ export class WebSocketGatewayAdapter {
       .then((connection) => {
         if (!connection) return;
         socket.on('message', (data: RawData) => {
-          void this.#handleIncomingMessage(socket, connection, clientAddress(request), data);
+          void this.#handleIncomingMessage(connection, clientAddress(request), data);
         });
         socket.resume();
       })
@@ -156,7 +156,7 @@ export class WebSocketGatewayAdapter {
     const connection = new GatewayConnection({
       isSameMachine: isLoopbackAddress(address),
       scopes,
-      send: (frame) => this.#safeSocketSend(socket, frame),
+      send: (frame) => transport.answer(frame),
     });
     socket.on('close', () => connection.close());
     this.#logger.info(`[WebSocketGatewayAdapter] Client connected: ${address} (${transport.id})`);
@@ -177,7 +177,6 @@ export class WebSocketGatewayAdapter {
   }
 
   async #handleIncomingMessage(
-    socket: GatewaySocket,
     connection: GatewayConnection,
     clientKey: string,
     data: RawData,
@@ -188,14 +187,24 @@ export class WebSocketGatewayAdapter {
       id = request.id;
       this.#chargeRequest(request.method, clientKey);
       const result = await this.#options.executeRequest(request, connection);
-      if (id) this.#safeSocketSend(socket, { type: 'gateway:response', id, ok: true, result });
+      if (id) this.#sendResult(connection, id, result);
     } catch (error) {
       const { code, message } = normalizeRpcError(error);
       if (id) {
-        this.#safeSocketSend(socket, { type: 'gateway:response', id, ok: false, error: { code, message } });
+        connection.send({ type: 'gateway:response', id, ok: false, error: { code, message } });
       } else {
         this.#logger.warn(`[WebSocketGatewayAdapter] Dropped invalid notification (${code}): ${message}`);
       }
+    }
+  }
+
+  #sendResult(connection: GatewayConnection, id: string, result: unknown): void {
+    try {
+      connection.send({ type: 'gateway:response', id, ok: true, result });
+    } catch (error) {
+      this.#logger.warn('[WebSocketGatewayAdapter] Failed to send RPC response.', error);
+      // The client hears of it too; it would wait for ever.
+      throw error;
     }
   }
 
@@ -206,15 +215,6 @@ export class WebSocketGatewayAdapter {
     if (allowed) return;
     const seconds = Math.ceil(retryAfterMs / 1000);
     throw new WebSocketRpcError('RATE_LIMITED', `rate limited; retry in ${seconds}s`);
-  }
-
-  #safeSocketSend(socket: GatewaySocket, frame: unknown): void {
-    if (endStalledClient(socket, this.#logger)) return;
-    try {
-      socket.send(JSON.stringify(frame));
-    } catch (error) {
-      this.#logger.warn('[WebSocketGatewayAdapter] Failed to send RPC response.', error);
-    }
   }
 }
 
