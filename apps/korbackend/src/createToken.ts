@@ -1,4 +1,5 @@
 import { NodeAccessTokenService } from '@tovrel/backend/adapters/node/NodeAccessTokenService.ts';
+import { messageOf } from '@tovrel/backend/util/messageOf.ts';
 import { resolveDataDir } from './environment.ts';
 
 const name = process.argv.slice(2).join(' ');
@@ -6,7 +7,7 @@ try {
   const { token } = await new NodeAccessTokenService(resolveDataDir()).createToken(name);
   console.log(`The token of "${name}", shown only now:\n${token}`);
 } catch (error) {
-  console.error(error instanceof Error ? error.message : error);
+  console.error(messageOf(error));
   console.error('Usage: npm run token -- NAME');
   process.exitCode = 1;
 }

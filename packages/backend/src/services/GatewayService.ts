@@ -5,6 +5,7 @@ import type { McpServerSummary } from '@tovrel/shared/mcpServers.ts';
 import type { BackendSettings } from '@tovrel/shared/settings.ts';
 import type { FeedbackWaiter } from '../command-policy/CommandApprovals.ts';
 import { isAbortError } from '../util/abort.ts';
+import { KeyedTurns } from '../util/KeyedTurns.ts';
 import type { MessageFeedback } from './AgentHelper/ToolExecutionContext.ts';
 import { getRunExperimentalFlagsFromSettings } from './AgentHelper/utils/runExperimentalFlags.ts';
 import type { RollbackResult } from './agent/rollbackToMessage.ts';
@@ -15,7 +16,6 @@ import type { GatewayAgent } from './Gateway/GatewayAgent.ts';
 import { createEmptySessionContext, type GatewaySessionContext } from './Gateway/GatewaySessionContext.ts';
 import type { GatewayEvent, GatewayTransport } from './Gateway/GatewayTransport.ts';
 import { type GatewayRunStateSnapshot, RunStateFeed } from './Gateway/RunStateFeed.ts';
-import { SessionTurns } from './Gateway/SessionTurns.ts';
 import {
   buildSessionSummaries,
   describeSession,
@@ -63,7 +63,8 @@ export class GatewayService {
   readonly #uiHistory: UIHistoryService;
   readonly #settings: SettingsReader;
   readonly #sessions = new Map<string, GatewaySessionContext>();
-  readonly #turns = new SessionTurns();
+  /** Whatever starts a session's run or changes its stored conversation takes a turn. */
+  readonly #turns = new KeyedTurns();
   readonly #runState = new RunStateFeed(() =>
     [...this.#sessions.values()].filter(({ status }) => status !== 'idle').map(({ sessionId }) => sessionId),
   );

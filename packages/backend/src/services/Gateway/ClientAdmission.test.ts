@@ -58,9 +58,12 @@ test('wrong tokens lock an address out, also for the right one', async () => {
   const { admission, reasons } = admissionWith({
     rateLimiter: new GatewayRateLimiter({ authFailureLimit: 2 }),
   });
-  await admission.admit(requestFrom('10.0.0.9'));
-  await admission.admit(requestFrom('10.0.0.9', { 'x-access-token': 'wrong' }));
-  await admission.admit(requestFrom('10.0.0.9', { 'x-access-token': TOKEN }));
+  // All at once, as somebody would who guesses.
+  await Promise.all([
+    admission.admit(requestFrom('10.0.0.9')),
+    admission.admit(requestFrom('10.0.0.9', { 'x-access-token': 'wrong' })),
+    admission.admit(requestFrom('10.0.0.9', { 'x-access-token': TOKEN })),
+  ]);
   assert.deepEqual(reasons, ['missing access token', 'invalid access token', 'locked-out']);
   assert.equal(await admission.admit(requestFrom('127.0.0.1')), true);
 });

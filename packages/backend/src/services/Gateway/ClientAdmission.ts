@@ -1,5 +1,6 @@
 import type { IncomingMessage } from 'node:http';
 import { hostname } from 'node:os';
+import { KeyedTurns } from '../../util/KeyedTurns.ts';
 import type { GatewayRateLimiter } from './GatewayRateLimiter.ts';
 import type { GatewayLogger } from './gatewayServer.ts';
 import { isIpv4InCidr, isLoopbackAddress, isPrivateLanAddress, resolveRemoteIpv4 } from './remoteAddress.ts';
@@ -39,6 +40,7 @@ export function clientAddress(request: AdmissionRequest): string {
  */
 export class ClientAdmission {
   readonly #options: ClientAdmissionOptions;
+  readonly #verifications = new KeyedTurns();
 
   constructor(options: ClientAdmissionOptions) {
     this.#options = options;
@@ -66,11 +68,21 @@ export class ClientAdmission {
   }
 
   async #tokenRefusal(request: AdmissionRequest): Promise<string | undefined> {
-    const { accessTokenAuth, rateLimiter, logger } = this.#options;
+    const { accessTokenAuth } = this.#options;
     if (!accessTokenAuth) return undefined;
     const clientKey = clientAddress(request);
     const mayOmitToken = accessTokenAuth.allowLocalhostWithoutToken !== false;
     if (mayOmitToken && isLoopbackAddress(clientKey) && isOwnOrigin(request)) return undefined;
+    // One token of a client at a time: a thousand at once would all be tried before the first failures count.
+    return this.#verifications.take([clientKey], () => this.#judgeToken(request, clientKey, accessTokenAuth));
+  }
+
+  async #judgeToken(
+    request: AdmissionRequest,
+    clientKey: string,
+    accessTokenAuth: AccessTokenAuth,
+  ): Promise<string | undefined> {
+    const { rateLimiter, logger } = this.#options;
     if (rateLimiter?.isLockedOut(clientKey)) return 'locked-out';
 
     const token = extractAccessToken(request);

@@ -1,3 +1,4 @@
+import { TurnQueue } from '../../util/TurnQueue.ts';
 import type { GatewayIpFilter } from './ClientAdmission.ts';
 import {
   DEFAULT_GATEWAY_PORT,
@@ -35,7 +36,7 @@ export class WebSocketGatewayControlService {
   #adapter: ControlledGatewayAdapter | null = null;
   #state: WsGatewayState = { running: false, access: 'disabled', port: DEFAULT_GATEWAY_PORT };
   /** Policies take effect one after another, in the order in which they were asked for. */
-  #lastChange: Promise<unknown> = Promise.resolve();
+  readonly #changes = new TurnQueue();
 
   constructor({ createAdapter, logger = console }: WebSocketGatewayControlServiceOptions) {
     this.#createAdapter = createAdapter;
@@ -48,7 +49,7 @@ export class WebSocketGatewayControlService {
 
   /** Puts a policy in force; one that is in force already changes nothing. */
   applyPolicy(policy: WsGatewayPolicy): Promise<WsGatewayState> {
-    return this.#inTurn(async () => {
+    return this.#changes.run(async () => {
       const wanted = normalizeWsGatewayPolicy(policy);
       if (wanted.access === 'disabled') {
         await this.#stopAdapter();
@@ -66,19 +67,11 @@ export class WebSocketGatewayControlService {
   }
 
   stop(): Promise<void> {
-    return this.#inTurn(async () => {
+    return this.#changes.run(async () => {
       if (!this.#adapter) return;
       await this.#stopAdapter();
       this.#logger.info('[WebSocketGatewayControlService] Stopped.');
     });
-  }
-
-  #inTurn<T>(change: () => Promise<T>): Promise<T> {
-    const result = this.#lastChange.then(change);
-    this.#lastChange = result.catch(() => {
-      // The caller of this change has the failure; the next change starts from the state that it left.
-    });
-    return result;
   }
 
   async #startAdapter(next: WsGatewayState & { host: string; allowedCidrs: string[] }): Promise<void> {

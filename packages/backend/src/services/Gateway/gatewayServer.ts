@@ -1,6 +1,7 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { type WebSocket, WebSocketServer } from 'ws';
+import { messageOf } from '../../util/messageOf.ts';
 
 export type GatewaySocket = WebSocket;
 
@@ -80,9 +81,8 @@ export function createDefaultWebSocketServerFactory(
         if (route) await route.handler(request, response);
         else answerText(response, 404, 'not found');
       } catch (error) {
-        if (!response.headersSent)
-          answerText(response, 500, error instanceof Error ? error.message : String(error));
-        else response.destroy();
+        if (response.headersSent) response.destroy();
+        else answerText(response, 500, messageOf(error));
       }
     }
 

@@ -1,6 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { Readable } from 'node:stream';
 import { isPlainObject, type PlainObject } from '@tovrel/shared/plainObject.ts';
+import { messageOf } from '../../util/messageOf.ts';
 import { buildOpenApiDocument } from './openApiDocument.ts';
 import {
   defaultRestRoutes,
@@ -127,8 +128,4 @@ export async function readJsonBody(request: Readable): Promise<PlainObject | und
   } catch {
     return undefined;
   }
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }
