@@ -66,18 +66,33 @@ test('a host is reachable only once its session is really up', async (t) => {
   assert.match(await failing, /: UNREACHABLE \(session exited\)\n/);
 });
 
+/** Makes 30 seconds pass between any two looks at the clock. */
+function letTimeRunOut(t: TestContext): void {
+  const startedAt = performance.now();
+  let looks = 0;
+  t.mock.method(performance, 'now', () => startedAt + 30_000 * looks++);
+}
+
 test('a host that still connects when the time is up is told apart', async (t) => {
   const { backend, terminalService, context } = open(t);
   backend.state = 'initializing';
   await terminalService.createTerminal(toTerminalConfig({ kind: 'ssh', entry: SSH }, context));
-  const startedAt = performance.now();
-  let calls = 0;
-  t.mock.method(performance, 'now', () => startedAt + 30_000 * calls++);
+  letTimeRunOut(t);
   assert.match(
     await probeConnectivity({ connectionNameOrId: 'SWITCH', defaultClass: 'network' }, context),
     /^Probe of "switch" \(root@sw:22\): STILL CONNECTING \(no session after 30 seconds\)\nclass=network, state=initializing, tab=reused\n/,
   );
   assert.equal(backend.sessions.length, 1);
+});
+
+test('a connection that fails right when the time is up has failed', async (t) => {
+  const { backend, context } = open(t);
+  letTimeRunOut(t);
+  const probing = probeConnectivity({ connectionNameOrId: 'winrm' }, context);
+  await new Promise(setImmediate);
+  backend.session.print('WinRM connection failed: request timed out\r\n');
+  backend.session.end(-1);
+  assert.match(await probing, /: UNREACHABLE \(session exited\)\n/);
 });
 
 test('facts suit the machine and the shell that takes them', async (t) => {

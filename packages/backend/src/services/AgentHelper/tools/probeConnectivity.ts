@@ -70,13 +70,15 @@ async function probe(
     if (isAbortError(error)) throw error;
     return `Failed to open a tab for "${name}": ${messageOf(error)}`;
   }
-  const snapshot = await waitForTabState(terminalService, terminalId, {
+  await waitForTabState(terminalService, terminalId, {
     limitMs: PROBE_READY_TIMEOUT_MS,
     signal,
     isSettled: (tab) => tab.runtimeState === 'exited' || isConnected(tab, terminalService),
   });
-  if (!snapshot) return `Tab for "${name}" disappeared before becoming ready.`;
   await waitWithSignal(BANNER_SETTLE_MS, signal);
+  // The session may have ended during that last pause.
+  const snapshot = terminalService.getTerminalRuntimeSnapshot(terminalId);
+  if (!snapshot) return `Tab for "${name}" disappeared before becoming ready.`;
 
   const target = describeTarget(connection) + (connection.kind === 'serial' ? ' baud' : '');
   const targetClass = classifyTarget(terminalService, terminalId, defaultClass);
