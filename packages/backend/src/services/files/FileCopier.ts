@@ -78,7 +78,9 @@ export class FileCopier {
 
   async #removeExisting(targetPath: string): Promise<void> {
     const { terminals, target } = this.#route;
-    await terminals.deletePath(target.terminalId, targetPath, { recursive: true });
+    const remove = () => terminals.deletePath(target.terminalId, targetPath, { recursive: true });
+    // An entry that goes away meanwhile, or that a server lists twice, ends the first attempt.
+    await remove().catch(remove);
   }
 
   /** Lets a backend copy the whole file by itself; answers false when neither can. */

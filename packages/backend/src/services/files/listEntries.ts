@@ -3,14 +3,19 @@ import type { TerminalService } from '../TerminalService.ts';
 import { basenamePathForOs, normalizePathForCompare, parentPathForOs } from './osPaths.ts';
 import type { TransferSide } from './transferSides.ts';
 
-/** Lists a directory. The terminal service drops blanks around a path, but they may belong to a name. */
+/**
+ * Lists a directory, each entry once, whatever a server says while the directory changes. The terminal service drops
+ * blanks around a path, but they may belong to a name.
+ */
 export async function listEntries(
   terminals: TerminalService,
   terminalId: string,
   directory: string,
 ): Promise<FileSystemEntry[]> {
   const path = /\s$/.test(directory) ? `${directory}/` : directory;
-  return (await terminals.listDirectory(terminalId, path)).entries;
+  const { entries } = await terminals.listDirectory(terminalId, path);
+  const names = new Set(entries.map(({ name }) => name));
+  return names.size === entries.length ? entries : entries.filter(({ name }) => names.delete(name));
 }
 
 /** Answers a function that finds the entry of a path itself, not what a link leads to; it lists a directory once. */

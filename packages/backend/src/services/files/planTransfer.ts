@@ -78,16 +78,9 @@ export async function planTransfer(
 }
 
 /** How the source tab of a transfer is scanned: a name that the target would read as a path is refused. */
-export function scanOptions({
-  terminals,
-  source,
-  target,
-  mode,
-  cancellation,
-}: Pick<PlanOptions, 'terminals' | 'source' | 'target' | 'mode' | 'cancellation'>): ScanOptions {
-  // SSH tabs take a backslash for a slash, on either side.
-  const isBackslashSeparator = target.os === 'windows' || target.type === 'ssh' || source.type === 'ssh';
-  const separators = isBackslashSeparator ? /[/\\]/ : /\//;
+export function scanOptions({ terminals, source, target, mode, cancellation }: PlanOptions): ScanOptions {
+  // Only Unix takes a backslash for a letter like others.
+  const separators = target.os === 'unix' ? /\// : /[/\\]/;
   const isValidName = (name: string) => !['', '.', '..'].includes(name) && !separators.test(name);
   const findEntry = mode === 'move' ? createEntryFinder(terminals, source) : undefined;
   return { terminals, source, cancellation, isValidName, findEntry };

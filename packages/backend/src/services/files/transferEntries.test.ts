@@ -11,6 +11,7 @@ const HARD_NAMES: Tree = {
   'a b/': '',
   'a b/ blanks around ': 'blanks',
   "a b/it's": 'quote',
+  'a b/back\\slash': 'backslash',
   'a b/"double"': 'double quote',
   'a b/line\nbreak': 'line break',
   'a b/ends in a break\n/': '',
@@ -156,14 +157,13 @@ describe('transfers between tabs', () => {
     });
   }
 
-  test('a backslash is part of a name only between local tabs', async (t) => {
-    const { from, to } = makePlaces(t, { 'd\\e/a\\b': 'x' });
-    const source = [`${from}/d\\e`];
-    await assert.rejects(files.transferEntries('local', source, 'alice', to), {
-      message: `Invalid source path: ${from}/d\\e`,
+  test('a name that the target would read as a path is refused', async (t) => {
+    const { from, to } = makePlaces(t, { 'd/a\\b': 'x' });
+    t.mock.method(tabs.terminals, 'getRemoteOs', (id: string) => (id === 'alice' ? 'windows' : 'unix'));
+    await assert.rejects(files.transferEntries('local', [join(from, 'd')], 'alice', to), {
+      message: `Invalid source path: ${from}/d/a\\b`,
     });
-    await files.transferEntries('local', source, 'local', to, { mode: 'move' });
-    assert.deepEqual([readTree(from), readTree(to)], [{}, { 'd\\e/': '', 'd\\e/a\\b': 'x' }]);
+    assert.deepEqual(readTree(to), {});
   });
 
   test('a directory is copied below itself as it was', async (t) => {
@@ -187,11 +187,20 @@ describe('transfers between tabs', () => {
   });
 
   test('a move removes nothing that it did not copy', async (t) => {
-    // An SSH tab does not list a name that it could not reach.
-    const { from, to } = makePlaces(t, { 'd/a\\b': 'unseen', 'd/x': 'x' });
-    const move = files.transferEntries('alice', [join(from, 'd')], 'local', to, { mode: 'move' });
-    await assert.rejects(move);
-    assert.equal(readTree(from)['d/a\\b'], 'unseen');
+    const { terminals } = tabs;
+    const { deletePath } = terminals;
+    for (const [source, target] of ROADS) {
+      const { from, to } = makePlaces(t, { 'd/x': 'x' });
+      // Somebody writes into the directory after the last look at it.
+      const removing = t.mock.method(terminals, 'deletePath', (...args: Parameters<typeof deletePath>) => {
+        writeFileSync(join(from, 'd/late'), 'late');
+        return deletePath.apply(terminals, args);
+      });
+      const move = files.transferEntries(source, [join(from, 'd')], target, to, { mode: 'move' });
+      await assert.rejects(move, /Everything was copied, but/);
+      removing.mock.restore();
+      assert.deepEqual(readTree(from), { 'd/': '', 'd/late': 'late' });
+    }
   });
 
   test('a move leaves nothing behind but what a link leads to', async (t) => {
