@@ -55,13 +55,9 @@ export class LocalDraft {
     await write.finally(() => this.#writes.delete(write));
   }
 
-  /** Drops what has been written, so that another attempt can begin. */
-  async restart(): Promise<void> {
-    await Promise.allSettled(this.#writes);
-    if (this.#createdPath) await this.#file.truncate();
-  }
-
-  async commit(): Promise<void> {
+  /** Completes the file; `content` is all of it when nothing has been written yet. */
+  async commit(content?: Buffer): Promise<void> {
+    if (content) await this.write(content, 0);
     await this.#file.close();
     if (this.#createdPath && this.#createdPath !== this.#path) await rename(this.#createdPath, this.#path);
   }
