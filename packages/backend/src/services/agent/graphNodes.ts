@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto';
-import { TurnQueue } from '../../util/TurnQueue.ts';
 import type { GraphToolExecutor, ToolExecutionContext } from '../AgentHelper/ToolExecutionContext.ts';
 import { isBuiltInToolEnabled } from '../AgentHelper/tool_capabilities.ts';
 import { toolImplementations } from '../AgentHelper/toolImplementations.ts';
@@ -13,15 +12,8 @@ type ToolCall = Parameters<GraphToolExecutor['executeToolByName']>[0];
 
 /** Lets a tool graph run its nodes, each under the rules of a call of its own. */
 export function withGraphToolExecutor(context: ToolExecutionContext, run: AgentRun): ToolExecutionContext {
-  const policy = context.commandPolicyService;
-  const questions = new TurnQueue();
   return {
     ...context,
-    // Commands of several nodes have an id each, yet the user is asked about one at a time.
-    commandPolicyService: {
-      evaluate: (command, mode) => policy.evaluate(command, mode),
-      requestApproval: (request) => questions.run(() => policy.requestApproval(request)),
-    },
     __graphToolExecutor: {
       executeToolByName: (call, nodeContext) => executeGraphNode(call, nodeContext, run),
     },

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { createToolContext } from '@tovrel/testing/agentTools.ts';
+import { CommandApprovals } from '../../../command-policy/CommandApprovals.ts';
 import { TerminalService } from '../../TerminalService.ts';
 import type { GraphToolExecutor, ToolExecutionContext } from '../ToolExecutionContext.ts';
 import { planGraphTool, runGraphTool } from './graph_tools.ts';
@@ -132,4 +133,38 @@ test('a node that hangs fails after its time, and the others are not held up', a
   t.mock.timers.tick(120_000);
   assert.deepEqual(statusesIn(await report), ['stuck [FAILED]', 'fine [OK]']);
   assert.match(await report, /\nnode timeout 120000ms\n/);
+});
+
+test('the user is asked about one command at a time, and about none whose node is over', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const approvals = new CommandApprovals();
+  const answers: ((reply: { decision: string }) => void)[] = [];
+  approvals.setFeedbackWaiter(() => new Promise((resolve) => answers.push(resolve)));
+  const questions: string[] = [];
+  const ran: string[] = [];
+  const context = open(
+    async ({ args }, { commandPolicyService, sessionId, sendEvent }) => {
+      const command = String(args.text);
+      const request = { sessionId, messageId: command, command, toolName: 'say', sendEvent };
+      if (await commandPolicyService.requestApproval(request)) ran.push(command);
+      return command;
+    },
+    {
+      commandPolicyService: {
+        evaluate: async () => 'ask',
+        requestApproval: (asked) => approvals.request(asked),
+      },
+      sendEvent: (_sessionId, event) => event.type === 'command_ask' && questions.push(event.command),
+    },
+  );
+  const report = runGraphTool({ nodes: ['a', 'b', 'c'].map((id) => node(id)) }, context);
+  await new Promise(setImmediate);
+  assert.deepEqual(questions, ['a']);
+  answers[0]!({ decision: 'allow' });
+  await new Promise(setImmediate);
+  t.mock.timers.tick(120_000);
+  assert.deepEqual(statusesIn(await report), ['a [OK]', 'b [FAILED]', 'c [FAILED]']);
+  answers[1]!({ decision: 'allow' });
+  await new Promise(setImmediate);
+  assert.deepEqual([questions, ran], [['a', 'b'], ['a']]);
 });

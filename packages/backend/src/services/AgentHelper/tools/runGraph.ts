@@ -1,5 +1,6 @@
 import { abortIfNeeded } from '../../../util/abort.ts';
 import { messageOf } from '../../../util/messageOf.ts';
+import { TurnQueue } from '../../../util/TurnQueue.ts';
 import { withTimeLimit } from '../../../util/withTimeLimit.ts';
 import type { GraphToolExecutor, ToolExecutionContext } from '../ToolExecutionContext.ts';
 import type { GraphNode, GraphPlan } from './planGraph.ts';
@@ -24,6 +25,7 @@ export async function runGraph(
   const nodesById = new Map(nodes.map((node) => [node.id, node]));
   const outcomes = new Map<string, NodeOutcome>();
   const results = new Map<string, string>();
+  const questions = new TurnQueue();
   const isLost = (id: string) => outcomes.get(id)?.status !== 'ok';
   let isAborted = false;
 
@@ -37,7 +39,9 @@ export async function runGraph(
     for (let start = 0; start < runnable.length && !isAborted; start += maxParallel) {
       abortIfNeeded(context.signal);
       const group = runnable.slice(start, start + maxParallel);
-      const ended = await Promise.all(group.map((node) => runNode(node, results, context, executor)));
+      const ended = await Promise.all(
+        group.map((node) => runNode(node, results, context, executor, questions)),
+      );
       for (const outcome of ended) {
         outcomes.set(outcome.id, outcome);
         if (outcome.status === 'ok') results.set(outcome.id, outcome.output);
@@ -55,14 +59,43 @@ async function runNode(
   results: ReadonlyMap<string, string>,
   context: ToolExecutionContext,
   executor: GraphToolExecutor,
+  questions: TurnQueue,
 ): Promise<NodeOutcome> {
+  const over = new AbortController();
   try {
-    const call = executor.executeToolByName({ name, args: resolveNodeArgs(args, results) }, context);
+    const call = executor.executeToolByName(
+      { name, args: resolveNodeArgs(args, results) },
+      askingInTurn(context, questions, over.signal),
+    );
     const message = `node timeout ${GRAPH_NODE_TIMEOUT_MS}ms`;
-    return { id, status: 'ok', output: (await withTimeLimit(call, GRAPH_NODE_TIMEOUT_MS, message)) ?? '' };
+    return { id, status: 'ok', output: await withTimeLimit(call, GRAPH_NODE_TIMEOUT_MS, message) };
   } catch (error) {
     return { id, status: 'failed', output: messageOf(error) };
+  } finally {
+    over.abort();
   }
+}
+
+/**
+ * Has the user asked about one command of the graph at a time, and about none of a node that is over: what the report
+ * calls failed must not start later.
+ */
+function askingInTurn(
+  context: ToolExecutionContext,
+  questions: TurnQueue,
+  over: AbortSignal,
+): ToolExecutionContext {
+  const policy = context.commandPolicyService;
+  return {
+    ...context,
+    commandPolicyService: {
+      evaluate: (command, mode) => policy.evaluate(command, mode),
+      requestApproval: (request) => {
+        const signal = request.signal ? AbortSignal.any([request.signal, over]) : over;
+        return questions.run(() => policy.requestApproval({ ...request, signal }));
+      },
+    },
+  };
 }
 
 /** Puts the results of earlier nodes in the place of their names in double braces, as they are. */
