@@ -3,7 +3,8 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises';
+import { monitorEventLoopDelay } from 'node:perf_hooks';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { TerminalService } from '@tovrel/backend/services/TerminalService.ts';
 import xterm from '@xterm/headless';
 import { spawn } from 'node-pty';
@@ -115,17 +116,8 @@ async function startService(count: number): Promise<Tabs> {
 
 async function measure(tabs: Tabs): Promise<Figures> {
   await sleep(WARM_UP_MS);
-  let isOver = false;
-  let longestPauseMs = 0;
-  const watch = async () => {
-    for (let last = performance.now(); !isOver; ) {
-      await nextTurn();
-      const now = performance.now();
-      longestPauseMs = Math.max(longestPauseMs, now - last);
-      last = now;
-    }
-  };
-  const watched = watch();
+  const delays = monitorEventLoopDelay({ resolution: 1 });
+  delays.enable();
   const echoes: number[] = [];
   const start = performance.now();
   const before = tabs.received();
@@ -137,8 +129,8 @@ async function measure(tabs: Tabs): Promise<Figures> {
   }
   const seconds = (performance.now() - start) / 1000;
   const megabytesPerSecond = (tabs.received() - before) / 1e6 / seconds;
-  isOver = true;
-  await watched;
+  delays.disable();
+  const longestPauseMs = delays.max / 1e6;
   globalThis.gc?.();
   const memoryMb = process.memoryUsage().heapUsed / 1e6;
   tabs.stop();
