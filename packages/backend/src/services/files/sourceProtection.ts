@@ -9,7 +9,7 @@ import {
 } from './osPaths.ts';
 import type { PlanOptions, TransferRootPlan } from './planTransfer.ts';
 import type { TransferNode } from './scanTree.ts';
-import { isOneDirectory, type TransferSide } from './transferSides.ts';
+import { isOneDirectory, isVisibleFrom, type TransferSide } from './transferSides.ts';
 
 /**
  * Fails when overwriting would replace a file or a directory that the same batch still has to read. Directories that
@@ -60,7 +60,7 @@ function* ancestorsOf(path: string): Generator<string> {
  */
 export async function refuseToMoveOntoSources(
   roots: readonly TransferRootPlan[],
-  { terminals, source, target, targetDirectory }: PlanOptions,
+  { terminals, source, target, targetDirectory, isShared }: PlanOptions,
 ): Promise<void> {
   const nodes = roots.filter((root) => root.targetAlreadyExisted).map(({ node }) => node);
   if (nodes.length === 0) return;
@@ -70,24 +70,28 @@ export async function refuseToMoveOntoSources(
       throw new Error(`Source and target are identical: ${sourcePath}`);
     }
   }
-  await refuseLinkedTargets(terminals, target, nodes, targetDirectory);
+  const link = await findLinkedTarget(terminals, target, nodes, targetDirectory);
+  if (link && (isShared || (await isVisibleFrom(terminals, source, target, targetDirectory)))) {
+    throw new Error(`Cannot move an entry onto a link: ${link}`);
+  }
 }
 
-/** Fails when one of the entries, or one below them, would end on a link: nobody knows what it leads to. */
-async function refuseLinkedTargets(
+/** The first link in the place of one of the entries or of one below them; it may lead anywhere on its machine. */
+async function findLinkedTarget(
   terminals: TerminalService,
   target: TransferSide,
   nodes: readonly TransferNode[],
   directory: string,
-): Promise<void> {
+): Promise<string | undefined> {
   const entries = await listEntries(terminals, target.terminalId, directory);
   const existing = new Map(entries.map((entry) => [entry.name, entry]));
   for (const node of nodes) {
     const entry = existing.get(node.name);
     const path = joinPathForOs(directory, node.name, target.os);
-    if (entry?.isSymbolicLink) throw new Error(`Cannot move an entry onto a link: ${path}`);
-    if (entry?.isDirectory && node.isDirectory) {
-      await refuseLinkedTargets(terminals, target, node.children, path);
-    }
+    if (entry?.isSymbolicLink) return path;
+    if (!entry?.isDirectory || !node.isDirectory) continue;
+    const link = await findLinkedTarget(terminals, target, node.children, path);
+    if (link) return link;
   }
+  return undefined;
 }

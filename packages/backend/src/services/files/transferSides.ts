@@ -41,9 +41,19 @@ export async function sharesFileSystem(
   if (!areEqual((id) => terminals.getTransferMachineIdentity(id))) return false;
 
   // A loopback address may be a tunnel, and users of one machine may be locked into directories.
-  if (!(await terminals.statFile(source.terminalId, targetDirectory)).isDirectory) return false;
+  return isVisibleFrom(terminals, source, target, targetDirectory);
+}
+
+/** Whether one tab sees a directory of another under the same path. */
+export async function isVisibleFrom(
+  terminals: TerminalService,
+  observer: TransferSide,
+  owner: TransferSide,
+  directory: string,
+): Promise<boolean> {
+  if (!(await terminals.statFile(observer.terminalId, directory)).isDirectory) return false;
   // Without an answer the stricter rules hold.
-  return isOneDirectory(terminals, [target, targetDirectory], [source, targetDirectory]).catch(() => true);
+  return isOneDirectory(terminals, [owner, directory], [observer, directory]).catch(() => true);
 }
 
 type Directory = readonly [side: TransferSide, path: string];
