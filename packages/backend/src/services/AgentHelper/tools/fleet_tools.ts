@@ -2,6 +2,7 @@ import type { TerminalRecord } from '@tovrel/shared/terminals.ts';
 import { z } from 'zod';
 import { abortIfNeeded, isAbortError } from '../../../util/abort.ts';
 import { messageOf } from '../../../util/messageOf.ts';
+import { validateToolArguments } from '../../agent/validateToolArguments.ts';
 import type { TerminalCommandResult } from '../../terminal/commandTasks.ts';
 import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
 import { checkCommandPolicy } from './commandPolicyCheck.ts';
@@ -36,7 +37,7 @@ export async function runFleetCommand(
   args: z.infer<typeof runFleetCommandSchema>,
   context: ToolExecutionContext,
 ): Promise<string> {
-  const { targets, command } = runFleetCommandSchema.parse(args);
+  const { targets, command } = validateToolArguments(runFleetCommandSchema, args);
   const { sessionId, messageId, sendEvent } = context;
   sendEvent(sessionId, {
     type: 'sub_tool_started',
@@ -179,7 +180,7 @@ export async function collectFacts(
   args: z.infer<typeof collectFactsSchema>,
   context: ToolExecutionContext,
 ): Promise<string> {
-  const { targets, defaultClass } = collectFactsSchema.parse(args);
+  const { targets, defaultClass } = validateToolArguments(collectFactsSchema, args);
   const { sessionId, messageId, sendEvent, terminalService } = context;
   const tabs = targets ? resolveTabs(targets, context) : terminalService.getAllTerminals();
   sendEvent(sessionId, {

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { messageOf } from '../../../util/messageOf.ts';
+import { validateToolArguments } from '../../agent/validateToolArguments.ts';
 import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
 import {
   findDuplicateNodeIds,
@@ -71,7 +72,7 @@ export const runGraphSchema = z.object({
 
 /** Answers the order in which a graph would run, or why it cannot. Arguments may come unvalidated. */
 export async function planGraphTool(args: z.input<typeof planGraphSchema>): Promise<string> {
-  const { nodes, maxParallel } = planGraphSchema.parse(args);
+  const { nodes, maxParallel } = validateToolArguments(planGraphSchema, args);
   const plan = tryToPlan(nodes, maxParallel);
   if ('refusal' in plan) return plan.refusal;
   if ('problem' in plan) return `Graph invalid: ${plan.problem}\nFix the nodes/dependsOn and re-plan.`;
@@ -93,7 +94,7 @@ export async function runGraphTool(
   args: z.input<typeof runGraphSchema>,
   context: ToolExecutionContext,
 ): Promise<string> {
-  const { nodes, maxParallel, dryRun } = runGraphSchema.parse(args);
+  const { nodes, maxParallel, dryRun } = validateToolArguments(runGraphSchema, args);
   if (dryRun) return planGraphTool({ nodes, maxParallel });
   const plan = tryToPlan(nodes, maxParallel);
   if ('refusal' in plan) return plan.refusal;
