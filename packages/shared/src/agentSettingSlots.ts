@@ -3,7 +3,7 @@ import {
   type CommandPolicyLists,
   type CommandPolicyMode,
 } from './commandPolicy.ts';
-import { isPlainObject, type PlainObject } from './plainObject.ts';
+import { asRecord, isPlainObject } from './plainObject.ts';
 import type {
   AgentSettingProfile,
   AgentSettingSlotNumber,
@@ -43,14 +43,14 @@ export function normalizeCommandPolicyMode(value: unknown): CommandPolicyMode {
 }
 
 export function normalizeBooleanMap(value: unknown): Record<string, boolean> {
-  const switches = Object.entries(record(value))
+  const switches = Object.entries(asRecord(value))
     .map(([name, on]) => [name.trim(), on] as const)
     .filter((entry): entry is [string, boolean] => entry[0] !== '' && typeof entry[1] === 'boolean');
   return Object.fromEntries(switches);
 }
 
 export function normalizeAgentSettingCommandPolicyLists(value: unknown): CommandPolicyLists {
-  const lists = record(value);
+  const lists = asRecord(value);
   const normalized: CommandPolicyLists = { allowlist: [], denylist: [], asklist: [] };
   for (const name of COMMAND_POLICY_LIST_NAMES) {
     const rules = Array.isArray(lists[name]) ? lists[name] : [];
@@ -61,7 +61,7 @@ export function normalizeAgentSettingCommandPolicyLists(value: unknown): Command
 }
 
 export function normalizeExperimentalFlags(value: unknown, defaults: ExperimentalFlags): ExperimentalFlags {
-  const stored = record(value);
+  const stored = asRecord(value);
   const flag = (name: keyof ExperimentalFlags): boolean => {
     const on = stored[name];
     return typeof on === 'boolean' ? on : defaults[name];
@@ -81,11 +81,11 @@ export function normalizeAgentSettingSnapshot(
 ): AgentSettingSnapshot | null {
   if (!isPlainObject(value)) return null;
   const [security, tools, memory, workflow, model] = [
-    record(value.security),
-    record(value.tools),
-    record(value.memory),
-    record(value.workflow),
-    record(value.model),
+    asRecord(value.security),
+    asRecord(value.tools),
+    asRecord(value.memory),
+    asRecord(value.workflow),
+    asRecord(value.model),
   ];
   const activeProfileName = trimmed(model.activeProfileName);
   return {
@@ -114,7 +114,7 @@ export function normalizeAgentSettingState(
   defaults: AgentSettingDefaults,
   now: number = Date.now(),
 ): AgentSettingState {
-  const { profiles: entries, activeProfileId } = record(value);
+  const { profiles: entries, activeProfileId } = asRecord(value);
   const kept = new Map<AgentSettingSlotNumber, AgentSettingProfile>();
   for (const entry of Array.isArray(entries) ? entries : []) {
     const profile = normalizeProfile(entry, defaults, now);
@@ -166,8 +166,4 @@ function timestamp(value: unknown, now: number): number {
 
 function trimmed(value: unknown): string {
   return typeof value === 'string' ? value.trim() : '';
-}
-
-function record(value: unknown): PlainObject {
-  return isPlainObject(value) ? value : {};
 }

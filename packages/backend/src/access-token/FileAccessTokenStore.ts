@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:f
 import { readFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import type { AccessTokenSummary, CreatedAccessToken } from '@tovrel/shared/accessTokens.ts';
-import { isPlainObject } from '@tovrel/shared/plainObject.ts';
+import { asRecord, isPlainObject } from '@tovrel/shared/plainObject.ts';
 import { TurnQueue } from '../util/TurnQueue.ts';
 import { TokenHasher } from './TokenHasher.ts';
 
@@ -127,8 +127,8 @@ export class FileAccessTokenStore {
 }
 
 function normalizeRecords(document: unknown): AccessTokenRecord[] {
-  const tokens = isPlainObject(document) && Array.isArray(document.tokens) ? document.tokens : [];
-  return tokens
+  const { tokens } = asRecord(document);
+  return (Array.isArray(tokens) ? tokens : [])
     .filter(isRecord)
     .map(({ id, name, createdAt, tokenSalt, tokenHash }) => ({ id, name, createdAt, tokenSalt, tokenHash }))
     .sort(newestFirst);

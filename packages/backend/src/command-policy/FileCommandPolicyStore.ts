@@ -7,7 +7,7 @@ import {
   type CommandPolicyLists,
   type CommandPolicyMode,
 } from '@tovrel/shared/commandPolicy.ts';
-import { isPlainObject, type PlainObject } from '@tovrel/shared/plainObject.ts';
+import { asRecord, isPlainObject, type PlainObject } from '@tovrel/shared/plainObject.ts';
 import type { CommandApprovalRequest, CommandPolicy } from '../services/AgentHelper/ToolExecutionContext.ts';
 import { replaceFileSync } from '../util/replaceFile.ts';
 import { TurnQueue } from '../util/TurnQueue.ts';
@@ -178,7 +178,7 @@ function matchesList(texts: readonly string[], rules: readonly string[]): boolea
 }
 
 function normalizeLists(value: unknown): CommandPolicyLists {
-  const source = isPlainObject(value) ? value : {};
+  const source = asRecord(value);
   const lists: CommandPolicyLists = { allowlist: [], denylist: [], asklist: [] };
   for (const name of COMMAND_POLICY_LIST_NAMES) {
     const rules = source[name];

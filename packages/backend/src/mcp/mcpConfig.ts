@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
-import { isPlainObject, type PlainObject } from '@tovrel/shared/plainObject.ts';
+import { asRecord, isPlainObject, type PlainObject } from '@tovrel/shared/plainObject.ts';
 import { present } from '../util/present.ts';
 import { replaceFileSync } from '../util/replaceFile.ts';
 
@@ -46,8 +46,8 @@ export async function loadMcpConfig(path: string): Promise<McpConfig> {
 }
 
 /** Takes what the runtime knows of the document; it is incomplete when a server's switch is missing. */
-export function normalizeMcpConfig(document: unknown): { config: McpConfig; isIncomplete: boolean } {
-  const servers = isPlainObject(document) && isPlainObject(document.mcpServers) ? document.mcpServers : {};
+function normalizeMcpConfig(document: unknown): { config: McpConfig; isIncomplete: boolean } {
+  const servers = asRecord(asRecord(document).mcpServers);
   const entries = Object.entries(servers).filter((entry): entry is [string, PlainObject] =>
     isPlainObject(entry[1]),
   );

@@ -1,4 +1,4 @@
-import { isPlainObject } from '@tovrel/shared/plainObject.ts';
+import { asRecord, isPlainObject } from '@tovrel/shared/plainObject.ts';
 import { messageOf } from '../../util/messageOf.ts';
 import type { FunctionTool } from '../AgentHelper/utils/functionTool.ts';
 import { stringifyToolResult } from './toolResultText.ts';
@@ -68,7 +68,7 @@ function toSchema(params: unknown): Record<string, unknown> {
   if (isPlainObject(params) && typeof params.type === 'string') return params;
   return {
     type: 'object',
-    properties: isPlainObject(params) ? params : {},
+    properties: asRecord(params),
     additionalProperties: true,
   };
 }

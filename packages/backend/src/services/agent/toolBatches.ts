@@ -1,5 +1,5 @@
 import type { ChatToolCall } from '@tovrel/shared/chatMessages.ts';
-import { isPlainObject } from '@tovrel/shared/plainObject.ts';
+import { asRecord, isPlainObject } from '@tovrel/shared/plainObject.ts';
 
 /** Tools that change the tabs, the connections or the catalogue: the model must see the result before it goes on. */
 const SINGLE_CALL_TOOL_BOUNDARY_NAMES: ReadonlySet<string> = new Set([
@@ -79,10 +79,9 @@ export function reconcileToolCalls(toolCalls: readonly RawToolCall[]): ChatToolC
 
 /** Arguments that cannot be read are none: the tool then says what it misses. */
 export function parseToolArguments(args: unknown): Record<string, unknown> {
-  if (typeof args !== 'string') return isPlainObject(args) ? args : {};
+  if (typeof args !== 'string') return asRecord(args);
   try {
-    const parsed: unknown = JSON.parse(args);
-    return isPlainObject(parsed) ? parsed : {};
+    return asRecord(JSON.parse(args));
   } catch {
     return {};
   }

@@ -5,6 +5,8 @@ import type {
   HistorySearchResult,
   HistorySessionHit,
 } from '@tovrel/shared/historySearch.ts';
+import { isPlainObject } from '@tovrel/shared/plainObject.ts';
+import { singleLine } from '../../util/singleLine.ts';
 import { TimeSlice } from '../../util/TimeSlice.ts';
 
 /** Characters of context on each side of a hit. */
@@ -154,7 +156,7 @@ function foldCase(text: string): string {
 export function buildSnippet(text: string, offset: number, length: number): string {
   const start = Math.max(0, offset - SNIPPET_CONTEXT);
   const end = Math.min(text.length, offset + length + SNIPPET_CONTEXT);
-  const excerpt = text.slice(start, end).replace(/\s+/g, ' ').trim();
+  const excerpt = singleLine(text.slice(start, end));
   return `${start > 0 ? '…' : ''}${excerpt}${end < text.length ? '…' : ''}`;
 }
 
@@ -162,20 +164,16 @@ export function buildSnippet(text: string, offset: number, length: number): stri
 export function extractMessageText(record: unknown): string {
   let body = record;
   // Older records wrap the message once more.
-  for (let depth = 0; depth < 3 && isRecord(body) && isRecord(body.data); depth++) {
+  for (let depth = 0; depth < 3 && isPlainObject(body) && isPlainObject(body.data); depth++) {
     if (!('content' in body.data) && !('data' in body.data)) break;
     body = body.data;
   }
-  const content = isRecord(body) ? body.content : undefined;
+  const content = isPlainObject(body) ? body.content : undefined;
   if (typeof content === 'string') return content;
   return Array.isArray(content) ? content.map(partText).join(' ') : '';
 }
 
 function partText(part: unknown): string {
   if (typeof part === 'string') return part;
-  return isRecord(part) && typeof part.text === 'string' ? part.text : '';
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
+  return isPlainObject(part) && typeof part.text === 'string' ? part.text : '';
 }

@@ -1,9 +1,8 @@
-import { isPlainObject, type PlainObject } from '@tovrel/shared/plainObject.ts';
+import { asRecord, isPlainObject, type PlainObject } from '@tovrel/shared/plainObject.ts';
 import type { BackendSettings, SettingsPatch } from '@tovrel/shared/settings.ts';
 import { SecretMembers } from '../security/SecretMembers.ts';
 import type { SecretProtector } from '../security/SecretProtector.ts';
 import { deepMerge } from './deepMerge.ts';
-import { asRecord } from './fieldRules.ts';
 import { frozenCopy } from './frozenCopy.ts';
 import { migrateBackendSettings } from './migrateBackendSettings.ts';
 import { SETTINGS_SECRETS } from './settingsSecrets.ts';

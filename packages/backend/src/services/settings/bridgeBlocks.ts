@@ -1,4 +1,4 @@
-import type { PlainObject } from '@tovrel/shared/plainObject.ts';
+import { asRecord, type PlainObject } from '@tovrel/shared/plainObject.ts';
 import {
   type CindralSettings,
   type MeshAuthSettings,
@@ -12,7 +12,7 @@ import {
   type ZavioSettings,
 } from '@tovrel/shared/settings.ts';
 import { present } from '../../util/present.ts';
-import { asRecord, oneOf, optionalText, rawText, textList } from './fieldRules.ts';
+import { oneOf, optionalText, rawText, textList } from './fieldRules.ts';
 
 const NATS_AUTH_MEMBERS = [
   'token',

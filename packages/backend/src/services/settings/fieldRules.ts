@@ -1,12 +1,5 @@
-import { isPlainObject, type PlainObject } from '@tovrel/shared/plainObject.ts';
-
 // How single members of a settings block are read. A member that fails its rule is left out of the block, which is
 // why the optional ones answer undefined for `present` to drop.
-
-/** The record itself, or an empty one for anything else. */
-export function asRecord(value: unknown): PlainObject {
-  return isPlainObject(value) ? value : {};
-}
 
 export function rawText(value: unknown): string | undefined {
   return typeof value === 'string' && value.trim() !== '' ? value : undefined;

@@ -1,6 +1,6 @@
 import { normalizeAgentSettingState } from '@tovrel/shared/agentSettingSlots.ts';
 import type { CommandPolicyMode } from '@tovrel/shared/commandPolicy.ts';
-import { isPlainObject, type PlainObject } from '@tovrel/shared/plainObject.ts';
+import { asRecord, isPlainObject, type PlainObject } from '@tovrel/shared/plainObject.ts';
 import {
   type BackendSettings,
   type ExperimentalFlags,
@@ -26,7 +26,7 @@ import {
   DEFAULT_BUILTIN_TOOLS,
   DEFAULT_RECURSION_LIMIT,
 } from './defaultSettings.ts';
-import { asPort, asRecord, oneOf, optionalText } from './fieldRules.ts';
+import { asPort, oneOf, optionalText } from './fieldRules.ts';
 import {
   normalizeAlertsSettings,
   normalizeCloudSettings,

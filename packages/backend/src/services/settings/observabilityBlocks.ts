@@ -1,4 +1,4 @@
-import type { PlainObject } from '@tovrel/shared/plainObject.ts';
+import { asRecord, type PlainObject } from '@tovrel/shared/plainObject.ts';
 import {
   ALERT_SEVERITIES,
   ALERT_TYPES,
@@ -13,7 +13,7 @@ import {
   type SmtpSettings,
 } from '@tovrel/shared/settings.ts';
 import { present } from '../../util/present.ts';
-import { asNumber, asPort, asRecord, oneOf, optionalText, rawText } from './fieldRules.ts';
+import { asNumber, asPort, oneOf, optionalText, rawText } from './fieldRules.ts';
 
 const SMTP_SUBMISSION_PORT = 587;
 

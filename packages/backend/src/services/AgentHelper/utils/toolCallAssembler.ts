@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { ChatToolCall, InvalidChatToolCall } from '@tovrel/shared/chatMessages.ts';
+import { isPlainObject } from '@tovrel/shared/plainObject.ts';
 
 /** A piece of a tool call as one stream frame brings it; a whole call has the same form. */
 export interface ToolCallFragment {
@@ -61,9 +62,7 @@ function parseArguments(text: string): Record<string, unknown> | undefined {
   if (text.trim() === '') return {};
   try {
     const value: unknown = JSON.parse(text);
-    return typeof value === 'object' && value !== null && !Array.isArray(value)
-      ? (value as Record<string, unknown>)
-      : undefined;
+    return isPlainObject(value) ? value : undefined;
   } catch {
     return undefined;
   }

@@ -1,4 +1,4 @@
-import { isPlainObject, type PlainObject } from '@tovrel/shared/plainObject.ts';
+import { asRecord, isPlainObject, type PlainObject } from '@tovrel/shared/plainObject.ts';
 import type { MonitorDiskInfo } from '@tovrel/shared/resourceMonitor.ts';
 import { byUsedBytes, parseDfEntries } from '../diskTable.ts';
 
@@ -106,8 +106,7 @@ function objectsIn(list: unknown): PlainObject[] {
 /** Where `diskutil` is silent, `df` alone has to do. */
 function parseJsonObject(text: string): PlainObject {
   try {
-    const value: unknown = JSON.parse(text);
-    return isPlainObject(value) ? value : {};
+    return asRecord(JSON.parse(text));
   } catch {
     return {};
   }

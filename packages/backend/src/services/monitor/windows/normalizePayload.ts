@@ -1,4 +1,4 @@
-import { isPlainObject, type PlainObject } from '@tovrel/shared/plainObject.ts';
+import { asRecord } from '@tovrel/shared/plainObject.ts';
 import type {
   MonitorCpuInfo,
   MonitorDiskInfo,
@@ -17,7 +17,7 @@ import { sanitizeDiskFilesystem } from './sanitizeDiskFilesystem.ts';
 type MemberReader = (name: string, key: string) => unknown;
 
 export function readerOf(value: unknown): MemberReader {
-  const record: PlainObject = isPlainObject(value) ? value : {};
+  const record = asRecord(value);
   return (name, key) => record[name] ?? record[key];
 }
 
