@@ -9,14 +9,12 @@ import {
 } from '../AgentHelper/utils/modelConfig.ts';
 import type { DecisionModels } from '../AgentHelper/utils/modelDecisions.ts';
 import type { FailoverCandidate } from '../AgentHelper/utils/modelFailover.ts';
+import { DEFAULT_MAX_TOKENS } from '../settings/defaultSettings.ts';
 
 export const GLOBAL_MODEL_TEMPERATURE = 0.7;
 export const THINKING_MODEL_TEMPERATURE = 0.2;
 const ACTION_MODEL_TEMPERATURE = 0.1;
 const COMPACTION_MODEL_TEMPERATURE = 0.2;
-
-/** The context limit of a model entry without one. */
-const DEFAULT_MAX_TOKENS = 200_000;
 
 /** The models of a chat session while it is locked to a model profile. */
 export interface SessionModelBinding extends Required<DecisionModels> {

@@ -5,6 +5,7 @@ import { messageOf } from '../../util/messageOf.ts';
 import { normalizeInputPayload } from '../AgentHelper/input/normalizeInputPayload.ts';
 import type { MemorySaver } from '../AgentHelper/utils/MemorySaver.ts';
 import { resolveRunExperimentalFlags } from '../AgentHelper/utils/runExperimentalFlags.ts';
+import { DEFAULT_RECURSION_LIMIT } from '../settings/defaultSettings.ts';
 import type { AgentRun } from './AgentRun.ts';
 import type { AgentRuntime } from './AgentRuntime.ts';
 import { RunEvents } from './RunEvents.ts';
@@ -13,9 +14,6 @@ import { type EndedRun, recordCompoundingLessons } from './recordCompoundingLess
 import { runGraph } from './runGraph.ts';
 import type { AgentRunContext, UserInputPayload } from './runInput.ts';
 import { getEffectiveMaxTokensFromBinding } from './SessionModelBindings.ts';
-
-/** Steps of a run when the settings name no limit. */
-const DEFAULT_STEP_LIMIT = 200;
 
 /** Characters of the request by which a marker of an interrupted run recalls it. */
 const INPUT_PREVIEW_LENGTH = 500;
@@ -144,7 +142,7 @@ async function carryOut(
   // An audit of an earlier run must not correct this one.
   runtime.selfCorrection.clearSession(sessionId);
   try {
-    const stepLimit = settings?.recursionLimit ?? DEFAULT_STEP_LIMIT;
+    const stepLimit = settings?.recursionLimit ?? DEFAULT_RECURSION_LIMIT;
     await runGraph(run, {
       stepLimit,
       checkpointer,

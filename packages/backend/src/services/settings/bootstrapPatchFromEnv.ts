@@ -1,4 +1,5 @@
 import type { SettingsPatch } from '@tovrel/shared/settings.ts';
+import { DEFAULT_MAX_TOKENS } from './defaultSettings.ts';
 
 const MODEL_ID = 'default-model';
 const PROFILE_ID = 'default-profile';
@@ -21,7 +22,7 @@ export function bootstrapPatchFromEnv(environment: NodeJS.ProcessEnv = process.e
           model,
           apiKey,
           baseUrl,
-          maxTokens: 200_000,
+          maxTokens: DEFAULT_MAX_TOKENS,
           structuredOutputMode: 'auto',
           supportsStructuredOutput: false,
           supportsObjectToolChoice: false,

@@ -1,9 +1,8 @@
-import { normalizeAgentSettingState } from '@tovrel/shared/agentSettingSlots.ts';
+import { normalizeAgentSettingState, normalizeExperimentalFlags } from '@tovrel/shared/agentSettingSlots.ts';
 import type { CommandPolicyMode } from '@tovrel/shared/commandPolicy.ts';
 import { asRecord, isPlainObject, type PlainObject } from '@tovrel/shared/plainObject.ts';
 import {
   type BackendSettings,
-  type ExperimentalFlags,
   GATEWAY_ACCESS_MODES,
   type GatewaySettings,
   type ModelItem,
@@ -24,6 +23,8 @@ import {
   BACKEND_SETTINGS_SCHEMA_VERSION,
   DEFAULT_BACKEND_SETTINGS,
   DEFAULT_BUILTIN_TOOLS,
+  DEFAULT_EXPERIMENTAL_FLAGS,
+  DEFAULT_MAX_TOKENS,
   DEFAULT_RECURSION_LIMIT,
 } from './defaultSettings.ts';
 import { asPort, oneOf, optionalText } from './fieldRules.ts';
@@ -34,14 +35,12 @@ import {
   normalizeOncallSettings,
 } from './observabilityBlocks.ts';
 
-const DEFAULT_MAX_TOKENS = 200_000;
-
 /** The complete document: what is missing gets its default, what cannot be used is repaired, the rest stays. */
 export function normalizeBackendSettings(settings: unknown): BackendSettings {
   const document: PlainObject = deepMerge<PlainObject>(DEFAULT_BACKEND_SETTINGS, settings);
   const models = normalizeModels(document.models);
   const recursionLimit = normalizeRecursionLimit(document.recursionLimit);
-  const experimental = normalizeExperimental(document.experimental);
+  const experimental = normalizeExperimentalFlags(document.experimental, DEFAULT_EXPERIMENTAL_FLAGS);
   return {
     schemaVersion: BACKEND_SETTINGS_SCHEMA_VERSION,
     // The command policy takes any other mode for "smart".
@@ -111,17 +110,6 @@ function normalizeTools(raw: unknown): BackendSettings['tools'] {
 
 function normalizeRecursionLimit(value: unknown): number {
   return typeof value === 'number' && Number.isFinite(value) && value > 0 ? value : DEFAULT_RECURSION_LIMIT;
-}
-
-function normalizeExperimental(raw: unknown): ExperimentalFlags {
-  const flags = asRecord(raw);
-  return {
-    runtimeThinkingCorrectionEnabled: flags.runtimeThinkingCorrectionEnabled !== false,
-    taskFinishGuardEnabled: flags.taskFinishGuardEnabled !== false,
-    firstTurnThinkingModelEnabled: flags.firstTurnThinkingModelEnabled === true,
-    execCommandActionModelEnabled: flags.execCommandActionModelEnabled !== false,
-    writeStdinActionModelEnabled: flags.writeStdinActionModelEnabled !== false,
-  };
 }
 
 function normalizeGateway(raw: unknown): GatewaySettings {

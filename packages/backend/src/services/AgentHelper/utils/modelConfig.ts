@@ -5,6 +5,7 @@ import type {
   ModelItem,
   ModelProfile,
 } from '@tovrel/shared/settings.ts';
+import { DEFAULT_MAX_TOKENS } from '../../settings/defaultSettings.ts';
 import { ChatModel } from './chatModel.ts';
 
 /** The request fields that the runtime sets itself and never takes from settings. */
@@ -19,9 +20,6 @@ export const RUNTIME_OWNED_REQUEST_PARAMS: ReadonlySet<string> = new Set([
   'baseURL',
   'n',
 ]);
-
-/** The context limit of a model that the settings do not know. */
-const DEFAULT_MAX_TOKENS = 200_000;
 
 export interface ReadFileSupport {
   /** Whether every model of a session takes images. */
