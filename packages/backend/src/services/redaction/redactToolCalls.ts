@@ -1,8 +1,9 @@
 import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
 import { RAW_RESPONSE_KEY } from '../AgentHelper/utils/rawResponse.ts';
+import { CREDENTIAL_FIELDS } from '../security/connectionSecrets.ts';
 import { redactionMarker } from './redactText.ts';
 
-const SECRET_FIELDS: ReadonlySet<string> = new Set(['password', 'privateKey', 'passphrase']);
+const SECRET_FIELDS: ReadonlySet<string> = new Set(CREDENTIAL_FIELDS);
 /** The tool that stores secrets takes them in a field that is harmless everywhere else. */
 const SECRET_TOOL = 'manage_secret';
 const SECRET_TOOL_FIELDS: ReadonlySet<string> = new Set([...SECRET_FIELDS, 'value']);

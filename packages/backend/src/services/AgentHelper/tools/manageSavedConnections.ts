@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import type { ConnectionManager } from '../../ConnectionManager.ts';
+import { omitCredentials } from '../../redaction/omitCredentials.ts';
 import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
 import { reportToolCall } from './toolEvents.ts';
 
@@ -36,8 +37,6 @@ export const TERSE_REFUSALS = {
   deleteWithoutId: 'delete requires an `id`.',
 };
 
-const CREDENTIAL_FIELDS: ReadonlySet<string> = new Set(['password', 'privateKey', 'passphrase']);
-
 /** Lists or changes the saved connections of one kind. */
 export async function manageSavedConnections<
   Entry extends { id: string; name: string },
@@ -51,7 +50,7 @@ export async function manageSavedConnections<
   const answer = manager
     ? carryOut(tool, args, manager)
     : 'Connection management is not available in this runtime (no connection manager wired).';
-  reportToolCall(context, tool.name, withoutCredentials(args), answer);
+  reportToolCall(context, tool.name, omitCredentials(args), answer);
   return answer;
 }
 
@@ -96,12 +95,6 @@ function carryOut<Entry extends { id: string; name: string }, Fields extends { n
         ? `Deleted saved ${kind} connection id="${id}".`
         : `No saved ${kind} connection with id="${id}" (nothing deleted).`;
   }
-}
-
-function withoutCredentials<Args extends { connection?: object }>(args: Args): object {
-  if (!args.connection) return args;
-  const shown = Object.entries(args.connection).filter(([name]) => !CREDENTIAL_FIELDS.has(name));
-  return { ...args, connection: Object.fromEntries(shown) };
 }
 
 /**
