@@ -9,6 +9,7 @@ import {
 } from '@tovrel/shared/commandPolicy.ts';
 import { asRecord, isPlainObject, type PlainObject } from '@tovrel/shared/plainObject.ts';
 import type { CommandApprovalRequest, CommandPolicy } from '../services/AgentHelper/ToolExecutionContext.ts';
+import { parseJsonFile } from '../util/parseJsonFile.ts';
 import { replaceFileSync } from '../util/replaceFile.ts';
 import { TurnQueue } from '../util/TurnQueue.ts';
 import { CommandApprovals, type FeedbackWaiter } from './CommandApprovals.ts';
@@ -135,8 +136,7 @@ export class FileCommandPolicyStore implements CommandPolicy {
     await this.ensurePolicyFile();
     const { filePath } = this.#options;
     try {
-      const text = await readFile(filePath, 'utf8');
-      const content: unknown = JSON.parse(text.replace(/^\ufeff/, ''));
+      const content = parseJsonFile(await readFile(filePath, 'utf8'));
       if (!isPlainObject(content)) throw new Error('The file holds no JSON object.');
       this.#content = content;
       this.#isBroken = false;

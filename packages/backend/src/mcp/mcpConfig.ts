@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { asRecord, isPlainObject, type PlainObject } from '@tovrel/shared/plainObject.ts';
+import { parseJsonFile } from '../util/parseJsonFile.ts';
 import { present } from '../util/present.ts';
 import { replaceFileSync } from '../util/replaceFile.ts';
 
@@ -39,8 +40,7 @@ export async function ensureMcpConfigFile(
 
 /** Reads the file, and completes it where a server lacks its switch. */
 export async function loadMcpConfig(path: string): Promise<McpConfig> {
-  const text = await readFile(path, 'utf8');
-  const { config, isIncomplete } = normalizeMcpConfig(JSON.parse(text.replace(/^\ufeff/, '')));
+  const { config, isIncomplete } = normalizeMcpConfig(parseJsonFile(await readFile(path, 'utf8')));
   if (isIncomplete) writeMcpConfig(path, config);
   return config;
 }

@@ -1,5 +1,7 @@
 import { asRecord, isPlainObject, type PlainObject } from '@tovrel/shared/plainObject.ts';
 import type { BackendSettings, SettingsPatch } from '@tovrel/shared/settings.ts';
+import { attempt } from '../../util/attempt.ts';
+import { parseJsonFile } from '../../util/parseJsonFile.ts';
 import { SecretMembers } from '../security/SecretMembers.ts';
 import type { SecretProtector } from '../security/SecretProtector.ts';
 import { deepMerge } from './deepMerge.ts';
@@ -48,7 +50,7 @@ export class SettingsStore {
 
   /** The change counts at once; it fails when the document cannot be written, and then the next write carries it. */
   setSettings(patch: SettingsPatch): void {
-    for (const listener of this.#willChangeListeners) callQuietly(listener);
+    for (const listener of this.#willChangeListeners) callListener(listener);
     this.#held = this.#normalize(applyPatch(this.#held, patch));
     this.#storage.write(this.#serialize(this.#held, this.#secrets));
     this.#tellListeners();
@@ -100,7 +102,7 @@ export class SettingsStore {
   }
 
   #tellListeners(): void {
-    for (const listener of this.#didChangeListeners) callQuietly(() => listener(this.#held));
+    for (const listener of this.#didChangeListeners) callListener(() => listener(this.#held));
   }
 }
 
@@ -119,15 +121,12 @@ function withoutEmptyModels(document: PlainObject): PlainObject {
 }
 
 function parseDocument(text: string): PlainObject {
-  // Some editors put a byte-order mark before the text.
-  const document: unknown = JSON.parse(text.replace(/^\uFEFF/, ''));
+  const document = parseJsonFile(text);
   if (!isPlainObject(document)) throw new Error('The settings document is not a JSON object.');
   return document;
 }
 
 /** A listener's failure is its own; neither the change nor the other listeners depend on it. */
-function callQuietly(listener: () => void): void {
-  try {
-    listener();
-  } catch {}
+function callListener(listener: () => void): void {
+  attempt('[SettingsStore] A listener', undefined, listener);
 }
