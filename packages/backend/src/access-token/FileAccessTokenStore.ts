@@ -1,14 +1,16 @@
 import { randomBytes, timingSafeEqual } from 'node:crypto';
-import { existsSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
-import { dirname } from 'node:path';
 import type { AccessTokenSummary, CreatedAccessToken } from '@tovrel/shared/accessTokens.ts';
 import { asRecord, isPlainObject } from '@tovrel/shared/plainObject.ts';
+import { replaceFileSync } from '../util/replaceFile.ts';
+import { singleLine } from '../util/singleLine.ts';
 import { TurnQueue } from '../util/TurnQueue.ts';
 import { TokenHasher } from './TokenHasher.ts';
 
 const FILE_SCHEMA_VERSION = 1;
 const TOKEN_NAME_MAX_LENGTH = 64;
+const OWNER_ONLY = 0o600;
 
 interface AccessTokenRecord extends AccessTokenSummary {
   /** Salt and hash in base64; the token itself is stored nowhere. */
@@ -42,7 +44,7 @@ export class FileAccessTokenStore {
 
   /** Creates a token and answers its value, which cannot be had again. */
   async create(name: string): Promise<CreatedAccessToken> {
-    const tokenName = name.trim().replace(/\s+/g, ' ');
+    const tokenName = singleLine(name);
     if (tokenName === '') throw new Error('Token name is required.');
     if (tokenName.length > TOKEN_NAME_MAX_LENGTH) {
       throw new Error(`Token name must be <= ${TOKEN_NAME_MAX_LENGTH} characters.`);
@@ -114,15 +116,7 @@ export class FileAccessTokenStore {
 
   #write(records: AccessTokenRecord[]): void {
     const document = { schemaVersion: FILE_SCHEMA_VERSION, tokens: records.toSorted(newestFirst) };
-    const draft = `${this.#filePath}.${process.pid}.${Date.now()}.tmp`;
-    mkdirSync(dirname(this.#filePath), { recursive: true });
-    try {
-      writeFileSync(draft, JSON.stringify(document, null, 2), { mode: 0o600 });
-      renameSync(draft, this.#filePath);
-    } catch (error) {
-      rmSync(draft, { force: true });
-      throw error;
-    }
+    replaceFileSync(this.#filePath, JSON.stringify(document, null, 2), { mode: OWNER_ONLY });
   }
 }
 

@@ -6,6 +6,7 @@ import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import type { CallToolResult, Tool } from '@modelcontextprotocol/sdk/types.js';
 import type { FunctionTool } from '../services/AgentHelper/utils/functionTool.ts';
 import { abortIfNeeded } from '../util/abort.ts';
+import { messageOf } from '../util/messageOf.ts';
 import { type McpServerConfig, textValues } from './mcpConfig.ts';
 import { buildServerEnvironment, resolveServerCwd } from './serverEnvironment.ts';
 
@@ -66,7 +67,7 @@ export class McpConnection {
       };
     } catch (error) {
       await this.close();
-      const message = error instanceof Error ? error.message : String(error);
+      const message = messageOf(error);
       const trimmed = lastWords.trim();
       throw new Error(trimmed ? `${message}\n[stderr] ${trimmed}` : message, { cause: error });
     } finally {

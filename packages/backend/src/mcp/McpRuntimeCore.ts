@@ -3,6 +3,7 @@ import { setTimeout } from 'node:timers/promises';
 import type { McpServerStatus, McpServerSummary } from '@tovrel/shared/mcpServers.ts';
 import type { PlainObject } from '@tovrel/shared/plainObject.ts';
 import type { FunctionTool } from '../services/AgentHelper/utils/functionTool.ts';
+import { messageOf } from '../util/messageOf.ts';
 import { present } from '../util/present.ts';
 import { TurnQueue } from '../util/TurnQueue.ts';
 import { McpConnection, type McpTool } from './McpConnection.ts';
@@ -180,7 +181,7 @@ export class McpRuntimeCore extends EventEmitter<{ updated: [McpServerSummary[]]
     if (this.#servers.get(name) !== server) return;
     this.#servers.set(name, {
       status: 'error',
-      error: error instanceof Error ? error.message : String(error),
+      error: messageOf(error),
     });
     this.#indexTools();
     this.#warn(`${what}.`, error);

@@ -2,6 +2,7 @@ import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
 import { isPlainObject } from '@tovrel/shared/plainObject.ts';
 import type { ModelCapabilityRecord, ModelItem, StructuredOutputMode } from '@tovrel/shared/settings.ts';
 import { z } from 'zod';
+import { withTimeLimit } from '../util/withTimeLimit.ts';
 import { ChatModel, DEFAULT_OPENAI_BASE_URL } from './AgentHelper/utils/chatModel.ts';
 import { createFunctionTool } from './AgentHelper/utils/functionTool.ts';
 import { describeWithCause, ModelRequestError, maskApiKey } from './AgentHelper/utils/ModelRequestError.ts';
@@ -236,15 +237,12 @@ async function runCheck(
   check: (signal: AbortSignal) => Promise<void>,
 ): Promise<CapabilityCheckResult> {
   const request = new AbortController();
-  const timeout = Promise.withResolvers<never>();
-  const timer = setTimeout(() => timeout.reject(new Error(`Timeout after ${limitMs}ms`)), limitMs);
   try {
-    await Promise.race([check(request.signal), timeout.promise]);
+    await withTimeLimit(check(request.signal), limitMs, `Timeout after ${limitMs}ms`);
     return { ok: true };
   } catch (error) {
     return { ok: false, error: maskApiKey(describeWithCause(error), apiKey) };
   } finally {
-    clearTimeout(timer);
     request.abort();
   }
 }

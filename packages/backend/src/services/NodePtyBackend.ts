@@ -5,6 +5,7 @@ import type { LocalConnectionConfig, TerminalConfig } from '@tovrel/shared/conne
 import type { RemoteOs, TerminalSystemInfo } from '@tovrel/shared/terminals.ts';
 import type { IPty } from 'node-pty';
 import { childEnvironment } from '../util/childEnvironment.ts';
+import { messageOf } from '../util/messageOf.ts';
 import { utf8Locale } from '../util/utf8Locale.ts';
 import { runLocalCommand } from './terminal/localCommand.ts';
 import { localFiles } from './terminal/localFiles.ts';
@@ -246,10 +247,9 @@ async function loadPty(): Promise<typeof import('node-pty')> {
   try {
     return await import('node-pty');
   } catch (error) {
-    const cause = error instanceof Error ? error.message : String(error);
     throw new Error(
       'node-pty is not available in this build (local PTY terminals are unavailable; ' +
-        `SSH/WinRM/serial terminals still work): ${cause}`,
+        `SSH/WinRM/serial terminals still work): ${messageOf(error)}`,
       { cause: error },
     );
   }

@@ -1,5 +1,4 @@
-import { mkdirSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
 import type {
   AgentRunFilter,
   AgentRunModelUsage,
@@ -82,7 +81,6 @@ export class AgentRunLedger {
 
   constructor(options: { filePath?: string } = {}) {
     const filePath = options.filePath ?? join(resolveHistoryStorageDir(), AGENT_RUN_LEDGER_FILE_NAME);
-    mkdirSync(dirname(filePath), { recursive: true });
     this.#database = openSqliteDatabase(filePath);
     this.#database.pragma('journal_mode = WAL');
     this.#database.pragma('synchronous = NORMAL');

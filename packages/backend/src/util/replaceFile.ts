@@ -4,20 +4,24 @@ import { dirname } from 'node:path';
 export interface ReplaceFileOptions {
   /** Waits until the text has reached the disk, so that it also outlives a power failure. */
   flush?: boolean;
+  /** The access rights that the file shall have from now on. */
+  mode?: number;
 }
 
 /**
  * Puts `text` in place of the file's content, creating its directory when missing. A reader, and whoever comes after
- * a crash or a full disk, finds either the old or the new text, whole. Links and access rights stay as they are.
+ * a crash or a full disk, finds either the old or the new text, whole. Links stay as they are, and so do the access
+ * rights unless others are given.
  */
 export function replaceFileSync(path: string, text: string, options: ReplaceFileOptions = {}): void {
   mkdirSync(dirname(path), { recursive: true });
-  const mode = statSync(path, { throwIfNoEntry: false })?.mode;
-  const target = mode === undefined ? path : realpathSync(path);
+  const replaced = statSync(path, { throwIfNoEntry: false });
+  const target = replaced ? realpathSync(path) : path;
+  const mode = options.mode ?? replaced?.mode;
   const draft = `${target}.tmp-${process.pid}-${Date.now()}`;
   try {
     writeFileSync(draft, text, { flush: options.flush, mode });
-    // The process's mask may have taken rights away that the file had.
+    // The process's mask may have taken rights away.
     if (mode !== undefined) chmodSync(draft, mode);
     renameSync(draft, target);
   } catch (error) {

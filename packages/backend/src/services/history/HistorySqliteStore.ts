@@ -1,5 +1,4 @@
-import { existsSync, mkdirSync } from 'node:fs';
-import { dirname } from 'node:path';
+import { existsSync } from 'node:fs';
 import type { ChatSessionSummary, StoredChatSession } from '@tovrel/shared/chatSessions.ts';
 import type { UiMessage, UiSession, UiSessionSummary } from '@tovrel/shared/chatView.ts';
 import { ChatSessionTables, type OpenChatSession, type StoredMessageText } from './ChatSessionTables.ts';
@@ -27,7 +26,6 @@ export class HistorySqliteStore {
 
   constructor(options: { filePath?: string } = {}) {
     this.#filePath = options.filePath ?? resolveHistoryStoragePaths().sqliteDbPath;
-    mkdirSync(dirname(this.#filePath), { recursive: true });
     this.#database = openSqliteDatabase(this.#filePath);
     HistorySqliteStore.initializeDatabase(this.#database);
     this.#chats = new ChatSessionTables(this.#database);

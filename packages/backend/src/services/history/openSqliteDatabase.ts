@@ -1,3 +1,5 @@
+import { mkdirSync } from 'node:fs';
+import { dirname } from 'node:path';
 import { DatabaseSync, type SQLInputValue } from 'node:sqlite';
 
 /** How long a statement waits for another process that is writing the same file. */
@@ -53,8 +55,9 @@ export class SqliteDatabase {
   }
 }
 
-/** Opens a database file, the one way for every store; creates the file unless `readonly` is set. */
+/** Opens a database file, the one way for every store; creates it and its directory unless `readonly` is set. */
 export function openSqliteDatabase(filePath: string, options: { readonly?: boolean } = {}): SqliteDatabase {
+  if (!options.readonly) mkdirSync(dirname(filePath), { recursive: true });
   const connection = new DatabaseSync(filePath, {
     readOnly: options.readonly ?? false,
     timeout: BUSY_TIMEOUT_MS,

@@ -1,5 +1,4 @@
-import { mkdirSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
 import { attempt } from '../../util/attempt.ts';
 import { withoutNulls } from '../../util/withoutNulls.ts';
 import { openSqliteDatabase, type SqliteDatabase } from '../history/openSqliteDatabase.ts';
@@ -123,7 +122,6 @@ export class CompoundingStore {
 
   constructor(options: { filePath?: string } = {}) {
     const filePath = options.filePath ?? join(resolveHistoryStorageDir(), COMPOUNDING_DB_FILE);
-    mkdirSync(dirname(filePath), { recursive: true });
     this.#database = openSqliteDatabase(filePath);
     this.#database.pragma('journal_mode = WAL');
     // Every start notes each saved machine; a wait for the disk at each of them would hold it up.

@@ -1,5 +1,6 @@
 import type { TerminalConfig } from '@tovrel/shared/connectionConfigs.ts';
 import type { TerminalRecord } from '@tovrel/shared/terminals.ts';
+import { attempt } from '../../../util/attempt.ts';
 
 const DEFAULT_PER_HOST = 3;
 const DEFAULT_GLOBAL = 12;
@@ -76,7 +77,8 @@ export class HostConcurrency {
       await this.#wait(key, label || `op#${number}`, signal);
     }
     try {
-      attempt(() => onWaitedMs?.(performance.now() - calledAt));
+      // Whoever only watches must not stop the operation.
+      attempt('[HostConcurrency] onWaitedMs', undefined, () => onWaitedMs?.(performance.now() - calledAt));
       return await operation();
     } finally {
       this.#release(key);
@@ -150,14 +152,6 @@ export class HostConcurrency {
       if (signal?.aborted) onAbort();
       else signal?.addEventListener('abort', onAbort);
     });
-  }
-}
-
-function attempt(call: () => void): void {
-  try {
-    call();
-  } catch {
-    // Whoever only watches must not stop the operation.
   }
 }
 

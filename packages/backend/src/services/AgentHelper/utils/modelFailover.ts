@@ -1,3 +1,5 @@
+import { messageOf } from '../../../util/messageOf.ts';
+
 export interface FailoverCandidate {
   /** The provider's model id; no model stands twice in a chain. */
   model: string;
@@ -38,7 +40,7 @@ export const NON_FAILOVER_PATTERNS: readonly RegExp[] = [
 ];
 
 export function isFailoverEligible(error: unknown): { eligible: boolean; reason: string } {
-  const message = error instanceof Error ? error.message : String(error ?? '');
+  const message = messageOf(error);
   if (NON_FAILOVER_PATTERNS.some((pattern) => pattern.test(message))) {
     return { eligible: false, reason: 'non-failover-error' };
   }
