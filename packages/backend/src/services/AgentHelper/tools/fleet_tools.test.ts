@@ -120,16 +120,17 @@ test('a stop ends everything: what runs, what waits for a slot and what waits fo
     commandPolicyService: askingPolicy((request) => approvals.request(request)),
   });
   const targets = namesOf('silent-shell', 'shell');
-  const command = 'echo $((6 * 7)); read line';
+  const command = 'echo answer $((6 * 7)); read line';
+  const started = targets.slice(0, 12);
   const running = runFleetCommand({ targets, command }, context);
   const inventory = collectFacts({ targets: ['host-1'] }, asking.context);
-  await untilPrinted(terminalService, 'host-4', '42');
+  await Promise.all(started.map((name) => untilPrinted(terminalService, name, 'answer 42')));
   run.abort();
 
   const headings = headingsOf(await running);
   assert.deepEqual(
     headings.slice(0, 12),
-    targets.slice(0, 12).map((name) => `${name} [OK exit=-2]`),
+    started.map((name) => `${name} [OK exit=-2]`),
   );
   assert.deepEqual(headings.slice(12), Array(10).fill('(unknown) [FAIL]'));
   assert.deepEqual(factsIn(await inventory), [{ target: 'host-1', error: 'AbortError' }]);
