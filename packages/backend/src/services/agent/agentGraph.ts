@@ -20,7 +20,7 @@ import {
   routeModelOutput,
 } from './routing.ts';
 
-export interface GraphNode {
+export interface AgentGraphNode {
   /** Does the step's work and answers what changes. */
   step: (state: AgentState, run: AgentRun) => AgentStateUpdate | Promise<AgentStateUpdate>;
   route: Route;
@@ -34,7 +34,7 @@ const to =
 export const FIRST_NODE: NodeName = 'startup_message_builder';
 
 /** One pass: keep the context in bounds, ask the model, run the tools it calls; an answer without calls may end it. */
-export const AGENT_GRAPH: Readonly<Record<NodeName, GraphNode>> = {
+export const AGENT_GRAPH: Readonly<Record<NodeName, AgentGraphNode>> = {
   startup_message_builder: { step: buildStartupMessage, route: to('token_pruner_runtime') },
   token_pruner_runtime: { step: manageTokens, route: to('model_request') },
   model_request: { step: requestModel, route: to('batch_toolcall_executor') },

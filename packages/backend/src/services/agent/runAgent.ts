@@ -11,7 +11,7 @@ import type { AgentRuntime } from './AgentRuntime.ts';
 import { RunEvents } from './RunEvents.ts';
 import { RunHistory } from './RunHistory.ts';
 import { type EndedRun, recordCompoundingLessons } from './recordCompoundingLessons.ts';
-import { runGraph } from './runGraph.ts';
+import { runAgentGraph } from './runAgentGraph.ts';
 import type { AgentRunContext, UserInputPayload } from './runInput.ts';
 import { getEffectiveMaxTokensFromBinding } from './SessionModelBindings.ts';
 
@@ -143,7 +143,7 @@ async function carryOut(
   runtime.selfCorrection.clearSession(sessionId);
   try {
     const stepLimit = settings?.recursionLimit ?? DEFAULT_RECURSION_LIMIT;
-    await runGraph(run, {
+    await runAgentGraph(run, {
       stepLimit,
       checkpointer,
       onProgress: () => history.saveProgress(run),

@@ -2,7 +2,6 @@ import type { TerminalRecord } from '@tovrel/shared/terminals.ts';
 import { z } from 'zod';
 import { abortIfNeeded, isAbortError } from '../../../util/abort.ts';
 import { messageOf } from '../../../util/messageOf.ts';
-import { validateToolArguments } from '../../agent/validateToolArguments.ts';
 import type { TerminalCommandResult } from '../../terminal/commandTasks.ts';
 import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
 import { checkCommandPolicy } from './commandPolicyCheck.ts';
@@ -10,6 +9,7 @@ import { getDefaultHostConcurrency, hostKeyForTab } from './hostConcurrency.ts';
 import { classifyTarget, factCommandsFor, TARGET_CLASSES, type TargetClass } from './osFacts.ts';
 import { resolveTerminalForTool, terminalDisplayName } from './terminal_runtime_guard.ts';
 import { finishSubTool } from './toolEvents.ts';
+import { validateToolArguments } from './validateToolArguments.ts';
 
 const MAX_FLEET_TARGETS = 25;
 const MAX_OUTPUT_LENGTH = 2000;

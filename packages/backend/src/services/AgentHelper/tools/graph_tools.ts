@@ -1,6 +1,5 @@
 import { z } from 'zod';
 import { messageOf } from '../../../util/messageOf.ts';
-import { validateToolArguments } from '../../agent/validateToolArguments.ts';
 import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
 import {
   findDuplicateNodeIds,
@@ -10,6 +9,7 @@ import {
   planGraph,
 } from './planGraph.ts';
 import { runGraph } from './runGraph.ts';
+import { validateToolArguments } from './validateToolArguments.ts';
 
 const MAX_GRAPH_NODES = 25;
 

@@ -11,11 +11,11 @@ import {
   writeFile,
   writeFileSchema,
 } from '../../AgentHelper/tools/edit_tools.ts';
+import { validateToolArguments } from '../../AgentHelper/tools/validateToolArguments.ts';
 import type { AgentRun } from '../AgentRun.ts';
 import type { AgentState, AgentStateUpdate } from '../AgentState.ts';
 import { createExecutionContext } from '../createExecutionContext.ts';
 import { createToolMessage } from '../toolMessages.ts';
-import { validateToolArguments } from '../validateToolArguments.ts';
 
 type FileTool = (args: unknown, context: ToolExecutionContext) => Promise<string>;
 

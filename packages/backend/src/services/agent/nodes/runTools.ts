@@ -3,14 +3,14 @@ import type { ChatMessage, ChatToolCall } from '@tovrel/shared/chatMessages.ts';
 import { messageOf } from '../../../util/messageOf.ts';
 import type { ToolExecutionContext } from '../../AgentHelper/ToolExecutionContext.ts';
 import { toolImplementations } from '../../AgentHelper/toolImplementations.ts';
+import { validateToolArguments } from '../../AgentHelper/tools/validateToolArguments.ts';
 import type { AgentRun } from '../AgentRun.ts';
 import type { AgentState, AgentStateUpdate } from '../AgentState.ts';
 import { createExecutionContext } from '../createExecutionContext.ts';
 import { executeToolByName, isDispatchedByName } from '../executeToolByName.ts';
-import { withGraphToolExecutor } from '../graphNodes.ts';
 import { canRunInParallel, countFleetToolsInBatch } from '../toolBatches.ts';
 import { createToolMessage, trimInterruptedToolCallHistory } from '../toolMessages.ts';
-import { validateToolArguments } from '../validateToolArguments.ts';
+import { withGraphToolExecutor } from '../withGraphToolExecutor.ts';
 import { auditWriteStdin } from './auditWriteStdin.ts';
 import { runCreateSkillCall, runSkillCall } from './skillCalls.ts';
 

@@ -2,11 +2,11 @@ import { abortIfNeeded } from '../../util/abort.ts';
 import type { MemorySaver } from '../AgentHelper/utils/MemorySaver.ts';
 import type { AgentRun } from './AgentRun.ts';
 import { createAgentState, mergeAgentState } from './AgentState.ts';
-import { AGENT_GRAPH, FIRST_NODE, type GraphNode } from './agentGraph.ts';
+import { AGENT_GRAPH, type AgentGraphNode, FIRST_NODE } from './agentGraph.ts';
 import type { NodeName } from './routing.ts';
 import { untilStopped } from './untilStopped.ts';
 
-export interface GraphOptions {
+export interface AgentGraphOptions {
   /** The steps that a run may take before it counts as going in circles. */
   stepLimit: number;
   checkpointer: MemorySaver;
@@ -19,9 +19,9 @@ export interface GraphOptions {
  * Takes the run through the graph. `run.messages` always holds the whole history as the last finished step left it; what
  * a step does after the run's stop does not count.
  */
-export async function runGraph(
+export async function runAgentGraph(
   run: AgentRun,
-  { stepLimit, checkpointer, onProgress, onLeftBehind }: GraphOptions,
+  { stepLimit, checkpointer, onProgress, onLeftBehind }: AgentGraphOptions,
 ): Promise<void> {
   const { sessionId, signal } = run;
   let state = createAgentState(run.messages);
@@ -34,7 +34,7 @@ export async function runGraph(
         `The agent stopped after ${stepLimit} steps without coming to an end. Raise the step limit in the settings, or send another message to go on.`,
       );
     }
-    const current: GraphNode = AGENT_GRAPH[node];
+    const current: AgentGraphNode = AGENT_GRAPH[node];
     const update = await untilStopped(Promise.resolve(current.step(state, run)), signal, onLeftBehind);
     abortIfNeeded(signal);
     state = mergeAgentState(state, update);

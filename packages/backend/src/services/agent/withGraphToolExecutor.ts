@@ -4,9 +4,9 @@ import { isBuiltInToolEnabled } from '../AgentHelper/tool_capabilities.ts';
 import { toolImplementations } from '../AgentHelper/toolImplementations.ts';
 import { readFileSchema, runReadFile } from '../AgentHelper/tools/read_tools.ts';
 import { execCommandSchema, runCommand, runCommandNowait } from '../AgentHelper/tools/terminal_tools.ts';
+import { validateToolArguments } from '../AgentHelper/tools/validateToolArguments.ts';
 import type { AgentRun } from './AgentRun.ts';
 import { executeToolByName, isDispatchedByName } from './executeToolByName.ts';
-import { validateToolArguments } from './validateToolArguments.ts';
 
 type ToolCall = Parameters<GraphToolExecutor['executeToolByName']>[0];
 
