@@ -1,5 +1,6 @@
 import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
 import type { ChatSession, ChatSessionSummary, StoredChatSession } from '@tovrel/shared/chatSessions.ts';
+import { countCommonHead } from '../util/countCommonHead.ts';
 import { type ChatSessionMeta, HistorySqliteStore } from './history/HistorySqliteStore.ts';
 
 /** A run may still be finishing its newest records in place, so they are always compared with what is stored. */
@@ -43,7 +44,7 @@ export class ChatHistoryService {
     const updatedAt = Math.max(Date.now(), lastUpdate + 1);
     const state = createStoredState(updatedAt, session.messages);
     const known = this.#storedStates.get(session);
-    const unchangedCount = known?.updatedAt === lastUpdate ? countCommonHead(known, state) : 0;
+    const unchangedCount = known?.updatedAt === lastUpdate ? countUnchanged(known, state) : 0;
     const from = Math.max(0, unchangedCount - RECHECKED_MESSAGES);
     this.#store.saveChatSession(
       {
@@ -141,20 +142,6 @@ function createStoredState(updatedAt: number, messages: Map<string, ChatMessage>
   return { updatedAt, ids: [...messages.keys()], records: [...messages.values()] };
 }
 
-/**
- * How many leading messages are the same in both. `Object.is` compares the references alone, where `===` reads every
- * object first: several times slower over a long history.
- */
-function countCommonHead(before: StoredState, { ids, records }: StoredState): number {
-  const { ids: knownIds, records: knownRecords } = before;
-  const limit = Math.min(ids.length, knownIds.length);
-  let count = 0;
-  while (
-    count < limit &&
-    Object.is(records[count], knownRecords[count]) &&
-    Object.is(ids[count], knownIds[count])
-  ) {
-    count++;
-  }
-  return count;
+function countUnchanged(before: StoredState, { ids, records }: StoredState): number {
+  return Math.min(countCommonHead(before.records, records), countCommonHead(before.ids, ids));
 }

@@ -3,9 +3,10 @@ import type { AgentEvent } from '@tovrel/shared/agentEvents.ts';
 import { NEW_CHAT_TITLE } from '@tovrel/shared/chatTitles.ts';
 import type { UiMessage, UiSession, UiSessionSummary, UiUpdateAction } from '@tovrel/shared/chatView.ts';
 import { normalizeCompactionBoundaryMarkers } from '@tovrel/shared/compactionBoundaries.ts';
+import { countCommonHead } from '../util/countCommonHead.ts';
 import { flushOnExit } from './history/flushOnExit.ts';
 import { HistorySqliteStore } from './history/HistorySqliteStore.ts';
-import { countCommonHead, LiveUiSession } from './history/LiveUiSession.ts';
+import { LiveUiSession } from './history/LiveUiSession.ts';
 import { cutAtMessage, projectAgentEvent } from './history/projectAgentEvent.ts';
 import * as readableMarkdown from './history/readableMarkdown.ts';
 import {

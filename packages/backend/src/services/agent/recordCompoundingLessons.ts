@@ -1,7 +1,7 @@
 import type { AgentRunStatus } from '@tovrel/shared/agentRuns.ts';
 import { TurnQueue } from '../../util/TurnQueue.ts';
-import type { StoredLesson } from '../learning/CompoundingStore.ts';
 import { isTrivialRun } from '../learning/isTrivialRun.ts';
+import type { StoredLesson } from '../learning/learnedRecords.ts';
 import { extractLessons, type Lesson } from '../learning/lessonExtractors.ts';
 import { appendLessonsToMemory, formatLessonMarkdown } from '../learning/lessonMarkdown.ts';
 import type { AgentRuntime } from './AgentRuntime.ts';

@@ -1,4 +1,5 @@
 import type { UiMessage, UiSession } from '@tovrel/shared/chatView.ts';
+import { countCommonHead } from '../../util/countCommonHead.ts';
 
 /**
  * A chat-view session in memory, and how much of it the store holds. Its messages are values: every change of the list
@@ -35,10 +36,4 @@ export class LiveUiSession {
     this.persistedMessageCount = Math.min(this.persistedMessageCount, unchangedCount);
     this.session.messages = messages;
   }
-}
-
-/** How many leading messages of the two lists are the same objects. */
-export function countCommonHead(before: readonly UiMessage[], after: readonly UiMessage[]): number {
-  const firstDifference = after.findIndex((message, index) => message !== before[index]);
-  return firstDifference === -1 ? after.length : firstDifference;
 }

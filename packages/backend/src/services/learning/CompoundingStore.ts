@@ -3,6 +3,7 @@ import { attempt } from '../../util/attempt.ts';
 import { withoutNulls } from '../../util/withoutNulls.ts';
 import { openSqliteDatabase, type SqliteDatabase } from '../history/openSqliteDatabase.ts';
 import { resolveHistoryStorageDir } from '../history/storagePaths.ts';
+import type { EstateFact, EstateFactInput, SessionGoal, StoredLesson } from './learnedRecords.ts';
 import type { Lesson } from './lessonExtractors.ts';
 import { renderPromptBlock } from './renderPromptBlock.ts';
 
@@ -66,51 +67,6 @@ CREATE TABLE IF NOT EXISTS probes (
 const LESSON_COLUMNS = `
   fingerprint, title, body, never_do AS neverDo, instead, tags, extractor, occurrences,
   first_seen_at AS firstSeenAt, last_seen_at AS lastSeenAt, last_run_id AS lastRunId`;
-
-/** A lesson with its history; all times are milliseconds since the epoch. */
-export interface StoredLesson extends Omit<Lesson, 'tags'> {
-  /** Joined by commas. */
-  tags: string;
-  /** How many runs have taught it. */
-  occurrences: number;
-  firstSeenAt: number;
-  lastSeenAt: number;
-  lastRunId?: string;
-}
-
-interface MachineTraits {
-  /** See `connectionIdentity`. */
-  identity: string;
-  host?: string;
-  /** Such as "dc", "member" or "workgroup". */
-  role?: string;
-  domain?: string;
-  transport?: string;
-  auth?: string;
-}
-
-/** What is known about one managed machine. */
-export interface EstateFact extends MachineTraits {
-  factsJson: string;
-  lastSeenAt: number;
-}
-
-export interface EstateFactInput extends MachineTraits {
-  facts?: Record<string, unknown>;
-}
-
-export type GoalStatus = 'open' | 'blocked' | 'done' | 'abandoned';
-
-/** Something that the operator wants of a chat session, however many runs it takes. */
-export interface SessionGoal {
-  id: string;
-  sessionId: string;
-  text: string;
-  status: GoalStatus;
-  blockedBy?: string;
-  nextProbe?: string;
-  updatedAt: number;
-}
 
 /**
  * What the runs of this installation have taught: lessons, facts about machines, and the goals and probes of each chat

@@ -1,4 +1,4 @@
-import type { EstateFact, StoredLesson } from './CompoundingStore.ts';
+import type { EstateFact, StoredLesson } from './learnedRecords.ts';
 
 /** Machines, and lessons, that a prompt has room for. */
 const MAX_ENTRIES = 12;
@@ -13,8 +13,7 @@ export function renderPromptBlock(facts: readonly EstateFact[], lessons: readonl
   return lines.join('\n');
 }
 
-/** One line for a machine, as prompts and the agent's tools show it. */
-export function describeMachine({ identity, role, domain, transport, auth }: EstateFact): string {
+function describeMachine({ identity, role, domain, transport, auth }: EstateFact): string {
   const access = [transport, auth].filter(Boolean).join('/');
   return `- ${[identity, role, domain, access].filter(Boolean).join(' · ')}`;
 }
