@@ -70,7 +70,7 @@ export class WinRMBackend implements TerminalBackend {
     this.#instances.delete(ptyId);
     instance.session.close();
     // A command that was just being sent may have opened something since.
-    instance.commandQueue.run(() => instance.session.close());
+    void instance.commandQueue.run(() => instance.session.close());
     instance.onExit?.(0);
     // The connection test may still be under way, and its outcome concerns nobody now.
     instance.onData = instance.onExit = undefined;

@@ -1,12 +1,15 @@
 import type { RunOptions } from './RunLimit.ts';
-import { type CommandResult, transcript, type WindowsSession } from './WindowsSession.ts';
+import {
+  type CommandResult,
+  DIRECTORY_QUERY_LIMIT_MS,
+  HOST_NAME_LIMIT_MS,
+  transcript,
+  type WindowsSession,
+} from './WindowsSession.ts';
 import type { WinHttpOptions } from './WinHttpAuth.ts';
 import { type ShellRunOptions, WinRMTransport } from './WinRMTransport.ts';
 import { followDirectoryChange, readDirectoryChange } from './windowsDirectories.ts';
 import { isRefusedCommand } from './wsman.ts';
-
-const DIRECTORY_QUERY_LIMIT_MS = 10_000;
-const HOST_NAME_LIMIT_MS = 15_000;
 
 /** A tab's commands in one cmd shell, which stays open between them. */
 export class CmdSession implements WindowsSession {
@@ -87,7 +90,7 @@ export class CmdSession implements WindowsSession {
 
   #deleteShell(shellId: string): void {
     this.#openShells.delete(shellId);
-    this.#transport.deleteShell(shellId);
+    void this.#transport.deleteShell(shellId);
   }
 
   async #followDirectory(prefix: string, command: string): Promise<void> {

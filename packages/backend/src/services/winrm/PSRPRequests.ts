@@ -6,6 +6,7 @@ import {
   ADDRESSING_NAMESPACE,
   ANONYMOUS_ROLE,
   extractShellId,
+  OPERATION_TIMEOUT_SECONDS,
   readAnswer,
   SHELL_NAMESPACE,
   SOAP_NAMESPACE,
@@ -18,7 +19,6 @@ const POWERSHELL_NAMESPACE = 'http://schemas.microsoft.com/powershell';
 /** The session configuration that every Windows host has. */
 const PSRP_SHELL_URI = `${POWERSHELL_NAMESPACE}/Microsoft.PowerShell`;
 const MAX_ENVELOPE_SIZE = 512_000;
-const OPERATION_TIMEOUT_SECONDS = 60;
 
 const NAMESPACES = [
   `xmlns:s="${SOAP_NAMESPACE}"`,

@@ -95,7 +95,7 @@ export class PSRPTransport {
     const pool = await this.#openPool(limit);
     try {
       const commandId = await this.#sendScript(pool, script, limit);
-      if (kept) this.#requests.delete(kept.shellId);
+      if (kept) void this.#requests.delete(kept.shellId);
       this.#pool = pool;
       return { pool, commandId };
     } catch (error) {

@@ -1,12 +1,15 @@
 import { PSRPTransport } from './PSRPTransport.ts';
 import type { RunOptions } from './RunLimit.ts';
 import { translateCmdToPowerShell } from './translateCmdToPowerShell.ts';
-import { type CommandResult, transcript, type WindowsSession } from './WindowsSession.ts';
+import {
+  type CommandResult,
+  DIRECTORY_QUERY_LIMIT_MS,
+  HOST_NAME_LIMIT_MS,
+  transcript,
+  type WindowsSession,
+} from './WindowsSession.ts';
 import type { WinHttpOptions } from './WinHttpAuth.ts';
 import { followDirectoryChange, readDirectoryChange } from './windowsDirectories.ts';
-
-const DIRECTORY_QUERY_LIMIT_MS = 10_000;
-const HOST_NAME_LIMIT_MS = 15_000;
 
 /** A tab's commands in one PowerShell runspace, which keeps its variables between them. */
 export class PowerShellSession implements WindowsSession {
@@ -48,7 +51,7 @@ export class PowerShellSession implements WindowsSession {
 
   close(): void {
     this.#closed.abort();
-    this.#transport.closePool();
+    void this.#transport.closePool();
   }
 
   /** The runspace itself has changed its directory, so it can tell. */

@@ -9,6 +9,7 @@ import {
   ANONYMOUS_ROLE,
   extractShellId,
   isDone,
+  OPERATION_TIMEOUT_SECONDS,
   readAnswer,
   readStreams,
   SHELL_NAMESPACE,
@@ -21,7 +22,6 @@ import { escapeXml, firstText, type XmlElement } from './xml.ts';
 const SHELL_URI = `${SHELL_NAMESPACE}/cmd`;
 /** In bytes; what Windows takes without being configured for more. */
 const MAX_ENVELOPE_SIZE = 153_600;
-const OPERATION_TIMEOUT_SECONDS = 60;
 
 const RESOURCE_HEADER = `<w:ResourceURI mustUnderstand="true">${SHELL_URI}</w:ResourceURI>`;
 /** A shell prints in the code page of its host's country unless it is told to print UTF-8. */

@@ -1,5 +1,9 @@
 import type { RunOptions } from './RunLimit.ts';
 
+/** How long a host may take to say where its next command runs, and what it is called. */
+export const DIRECTORY_QUERY_LIMIT_MS = 10_000;
+export const HOST_NAME_LIMIT_MS = 15_000;
+
 export interface CommandResult {
   stdout: string;
   stderr: string;

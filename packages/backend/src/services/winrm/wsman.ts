@@ -8,6 +8,9 @@ export const WSMAN_NAMESPACE = 'http://schemas.dmtf.org/wbem/wsman/1/wsman.xsd';
 export const SHELL_NAMESPACE = 'http://schemas.microsoft.com/wbem/wsman/1/windows/shell';
 const TRANSFER_NAMESPACE = 'http://schemas.xmlsoap.org/ws/2004/09/transfer';
 
+/** How long the host may work on a request. */
+export const OPERATION_TIMEOUT_SECONDS = 60;
+
 export const ANONYMOUS_ROLE = `${ADDRESSING_NAMESPACE}/role/anonymous`;
 
 export const ACTIONS = {
