@@ -83,3 +83,11 @@ export interface SerialConnectionConfig extends BaseTerminalConfig {
 /** The connection description of one terminal tab. */
 export type TerminalConfig =
   LocalConnectionConfig | SshConnectionConfig | WinrmConnectionConfig | SerialConnectionConfig;
+
+export function isLocalConnectionConfig(config: TerminalConfig): config is LocalConnectionConfig {
+  return config.type === 'local';
+}
+
+export function isSshConnectionConfig(config: TerminalConfig): config is SshConnectionConfig {
+  return config.type === 'ssh';
+}
