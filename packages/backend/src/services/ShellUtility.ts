@@ -1,4 +1,5 @@
 import type { RemoteOs } from '@tovrel/shared/terminals.ts';
+import { escapePowerShellSingleQuotedString } from './terminal/windowsPowerShellTracking.ts';
 
 const CONTROL_CHARACTER = /[\x00-\x1f\x7f]/;
 
@@ -19,6 +20,5 @@ function escapeUnixPath(path: string): string {
 }
 
 function escapePowerShellPath(path: string): string {
-  // PowerShell takes typographic single quotes for plain ones.
-  return `'${path.replace(/['\u2018-\u201b]/g, '$&$&')}'`;
+  return `'${escapePowerShellSingleQuotedString(path)}'`;
 }
