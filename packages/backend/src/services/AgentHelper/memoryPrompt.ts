@@ -1,8 +1,6 @@
 import { recallForPrompt } from '../../memory/recallForPrompt.ts';
 import { GLOBAL_MEMORY_TAG } from './messageTags.ts';
 
-const RECALL_MAX_CHARS = 12_000;
-
 export interface MemoryPromptInput {
   memoryFilePath: string;
   memoryContent?: string;
@@ -17,7 +15,7 @@ export function buildMemoryPromptBlock({
   userInput,
 }: MemoryPromptInput): string {
   const content = (memoryContent ?? '').replaceAll('\r\n', '\n');
-  const recalled = recallForPrompt(content, { query: userInput, maxChars: RECALL_MAX_CHARS });
+  const recalled = recallForPrompt(content, { query: userInput });
   const isShortened = recalled.length < content.length;
   return [
     GLOBAL_MEMORY_TAG.trimEnd(),

@@ -50,6 +50,9 @@ export interface AgentServices {
   readonly fileTransferService?: FileTransferService;
 }
 
+/** A conversation as its models and as its users see it. */
+export type HistoryServices = Pick<AgentServices, 'chatHistoryService' | 'uiHistoryService'>;
+
 /** Services that a host wires later, under the names by which tools find them in their context. */
 export interface AgentCollaborators {
   connectionManager?: ConnectionManager;

@@ -1,16 +1,13 @@
 import { type ChatMessage, getMessageId } from '@tovrel/shared/chatMessages.ts';
 import type { BackendSettings } from '@tovrel/shared/settings.ts';
 import { sanitizeCompressionAfterRollback } from '../AgentHelper/utils/rollbackRepair.ts';
-import type { AgentServices } from './AgentRuntime.ts';
+import type { HistoryServices } from './AgentRuntime.ts';
 import { COMPACTION_PROTECTED_NORMAL_USER_ROUNDS } from './historyCompaction.ts';
 import { restoreMessages, type StoredEntry } from './restoreMessages.ts';
 
-/** Tool results whose full text the model sees again at the new end of a history. */
-const UNPRUNED_TOOL_WINDOW = 10;
-
 /** What cutting a conversation needs of the agent. */
 export interface Histories {
-  readonly services: Pick<AgentServices, 'chatHistoryService' | 'uiHistoryService'>;
+  readonly services: HistoryServices;
   readonly settings: Pick<BackendSettings, 'debugMode'> | null;
 }
 
@@ -35,7 +32,6 @@ export function prepareMessagesBeforeCutIndex(
     sessionId,
   );
   return sanitizeCompressionAfterRollback(kept, {
-    pruneToolWindow: UNPRUNED_TOOL_WINDOW,
     protectedNormalRounds: COMPACTION_PROTECTED_NORMAL_USER_ROUNDS,
   }).messages;
 }

@@ -41,11 +41,9 @@ const DISPATCHED_TOOL_NAMES: ReadonlySet<string> = new Set([
   'run_graph',
 ]);
 
-export type NamedToolCall = RawToolCall & { name: string };
-
 /** Runs one call and answers its result text; a failure of the tool is the caller's. */
 export async function executeToolByName(
-  toolCall: NamedToolCall,
+  toolCall: RawToolCall & { name: string },
   context: ToolExecutionContext,
   pluginTools: PluginTools,
 ): Promise<string> {

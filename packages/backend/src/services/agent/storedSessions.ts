@@ -1,7 +1,5 @@
 import type { ChatSessionSummary } from '@tovrel/shared/chatSessions.ts';
-import type { AgentServices } from './AgentRuntime.ts';
-
-type Histories = Pick<AgentServices, 'chatHistoryService' | 'uiHistoryService'>;
+import type { HistoryServices } from './AgentRuntime.ts';
 
 /** A stored conversation as the history list shows it. */
 export interface ChatHistoryEntry extends ChatSessionSummary {
@@ -9,7 +7,10 @@ export interface ChatHistoryEntry extends ChatSessionSummary {
 }
 
 /** The stored conversations under the titles, counts and previews that the chat view gives them. */
-export function getAllChatHistory({ chatHistoryService, uiHistoryService }: Histories): ChatHistoryEntry[] {
+export function getAllChatHistory({
+  chatHistoryService,
+  uiHistoryService,
+}: HistoryServices): ChatHistoryEntry[] {
   const views = new Map(uiHistoryService.getAllSessionSummaries().map((view) => [view.id, view]));
   return chatHistoryService.getAllSessionSummaries().map((stored) => {
     const view = views.get(stored.id);
@@ -22,7 +23,7 @@ export function getAllChatHistory({ chatHistoryService, uiHistoryService }: Hist
   });
 }
 
-export function renameChatSession(histories: Histories, sessionId: string, title: string): void {
+export function renameChatSession(histories: HistoryServices, sessionId: string, title: string): void {
   histories.chatHistoryService.renameSession(sessionId, title);
   histories.uiHistoryService.renameSession(sessionId, title);
 }

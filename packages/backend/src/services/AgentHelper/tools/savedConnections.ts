@@ -79,7 +79,7 @@ export function referenceName({ entry }: SavedConnection): string {
 }
 
 /** The title of the connection's tab, by which the tab is found again; tab titles have no blanks around them. */
-export function displayName({ kind, entry }: SavedConnection): string {
+function displayName({ kind, entry }: SavedConnection): string {
   return entry.name.trim() || (kind === 'serial' ? entry.path : `${entry.username}@${entry.host}`);
 }
 
