@@ -5,6 +5,7 @@ import type { PlainObject } from '@tovrel/shared/plainObject.ts';
 import type { FunctionTool } from '../services/AgentHelper/utils/functionTool.ts';
 import { messageOf } from '../util/messageOf.ts';
 import { present } from '../util/present.ts';
+import { type OpenPath, requireOpenPath } from '../util/requireOpenPath.ts';
 import { TurnQueue } from '../util/TurnQueue.ts';
 import { McpConnection, type McpTool } from './McpConnection.ts';
 import {
@@ -21,8 +22,7 @@ const START_WAIT_MS = 10_000;
 
 export interface McpRuntimeOptions {
   getConfigPath: () => string;
-  /** Opens a path with the system; absent where the host cannot. */
-  openPath?: (path: string) => Promise<unknown>;
+  openPath?: OpenPath;
   /** The first content of a new configuration file. */
   readTemplateConfig?: () => Promise<PlainObject | undefined>;
   logger?: Pick<Console, 'info' | 'warn' | 'error'>;
@@ -58,9 +58,8 @@ export class McpRuntimeCore extends EventEmitter<{ updated: [McpServerSummary[]]
   }
 
   async openConfigFile(): Promise<void> {
-    const { openPath, readTemplateConfig } = this.#options;
-    if (!openPath) throw new Error('Open operation is not supported in this runtime');
-    await ensureMcpConfigFile(this.getConfigPath(), readTemplateConfig);
+    const openPath = requireOpenPath(this.#options.openPath);
+    await ensureMcpConfigFile(this.getConfigPath(), this.#options.readTemplateConfig);
     await openPath(this.getConfigPath());
   }
 

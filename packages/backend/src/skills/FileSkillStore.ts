@@ -1,6 +1,7 @@
 import { lstat, mkdir, readFile, realpath, unlink, writeFile } from 'node:fs/promises';
 import { join, resolve, sep } from 'node:path';
 import type { SkillInfo } from '@tovrel/shared/skills.ts';
+import { type OpenPath, requireOpenPath } from '../util/requireOpenPath.ts';
 import { TurnQueue } from '../util/TurnQueue.ts';
 import { parseSkillText } from './frontmatter.ts';
 import { distinctPaths } from './scanRoots.ts';
@@ -13,8 +14,7 @@ export interface FileSkillStoreOptions {
   getPrimaryRoot: () => string | Promise<string>;
   /** Only false disables a skill. */
   getSkillEnabledMap?: () => Record<string, boolean> | undefined;
-  /** Opens a path with the system; absent where the host cannot. */
-  openPath?: (path: string) => Promise<unknown>;
+  openPath?: OpenPath;
   logger?: SkillLogger;
 }
 
@@ -104,14 +104,14 @@ export class FileSkillStore {
   }
 
   async openSkillFile(fileName: string): Promise<void> {
-    const openPath = this.#requireOpenPath();
+    const openPath = requireOpenPath(this.#options.openPath);
     const filePath = await this.#findFile(fileName);
     if (filePath === undefined) throw new Error(`Skill file "${fileName}" not found in any skill directory`);
     await openPath(filePath);
   }
 
   async openSkillsFolder(): Promise<void> {
-    const openPath = this.#requireOpenPath();
+    const openPath = requireOpenPath(this.#options.openPath);
     await this.ensureSkillsDir();
     await openPath(await this.resolvePrimaryRoot());
   }
@@ -127,12 +127,6 @@ export class FileSkillStore {
 
   async resolvePrimaryRoot(): Promise<string> {
     return resolve(await this.#options.getPrimaryRoot());
-  }
-
-  #requireOpenPath(): (path: string) => Promise<unknown> {
-    const { openPath } = this.#options;
-    if (!openPath) throw new Error('Open operation is not supported in this runtime');
-    return openPath;
   }
 
   /** The first regular file of that name that really lies inside a root. */
