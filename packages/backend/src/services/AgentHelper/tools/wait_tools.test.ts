@@ -7,7 +7,7 @@ import { wait, waitTerminalIdle } from './wait_tools.ts';
 /** Lets the clock run until the answer is there, and says how many seconds that took. */
 async function runClock(t: TestContext, answer: Promise<string>): Promise<[text: string, seconds: number]> {
   let text: string | undefined;
-  answer.then((result) => {
+  void answer.then((result) => {
     text = result;
   });
   for (let seconds = 0; ; seconds++) {
