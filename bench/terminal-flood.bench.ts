@@ -11,7 +11,7 @@ import { spawn } from 'node-pty';
 
 const TAB_COUNTS = [1, 8, 20];
 /** Bare and service take turns, so that whatever else the machine does meets both. */
-const ROUNDS = 7;
+const ROUNDS = 8;
 const WARM_UP_MS = 400;
 const MEASURED_MS = 1500;
 const SIZE = { cols: 120, rows: 32 };
@@ -142,10 +142,11 @@ function median(values: number[]): number {
   return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? Number.NaN;
 }
 
+/** The fastest round counts, since whatever else the machine does can only slow one down. */
 function summary(figures: Figures[]): Figures {
   const middle = (name: keyof Figures) => median(figures.map((figure) => figure[name]));
   return {
-    megabytesPerSecond: middle('megabytesPerSecond'),
+    megabytesPerSecond: Math.max(...figures.map(({ megabytesPerSecond }) => megabytesPerSecond)),
     longestPauseMs: middle('longestPauseMs'),
     echoMs: middle('echoMs'),
     memoryMb: middle('memoryMb'),
@@ -171,10 +172,8 @@ try {
     const [floor, ours] = [summary(bare), summary(service)];
     console.log(`${count} tabs, bare:    ${describe(floor)}`);
     console.log(`${count} tabs, service: ${describe(ours)}`);
-    const ratios = bare.map(
-      ({ megabytesPerSecond }, round) => service[round]!.megabytesPerSecond / megabytesPerSecond,
-    );
-    console.log(`${count} tabs, ratio:   ${median(ratios).toFixed(2)}`);
+    const ratio = ours.megabytesPerSecond / floor.megabytesPerSecond;
+    console.log(`${count} tabs, ratio:   ${ratio.toFixed(2)}`);
   }
 } finally {
   rmSync(directory, { recursive: true, force: true });
