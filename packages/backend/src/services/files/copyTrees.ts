@@ -5,6 +5,7 @@ import { joinPathForOs } from './osPaths.ts';
 import type { PlanOptions, TransferRootPlan } from './planTransfer.ts';
 import type { TransferNode } from './scanTree.ts';
 import type { TransferProgress } from './TransferProgress.ts';
+import { REQUESTS_AT_ONCE } from './transferSides.ts';
 
 const KIB = 1024;
 
@@ -13,7 +14,7 @@ const KIB = 1024;
  * Where the bytes pass through this process, it holds 8 MiB of them at most.
  */
 const SIZE_CLASSES = [
-  { maxBytes: 128 * KIB, filesAtOnce: 64 },
+  { maxBytes: 128 * KIB, filesAtOnce: REQUESTS_AT_ONCE },
   { maxBytes: 1024 * KIB, filesAtOnce: 8 },
   { maxBytes: Number.POSITIVE_INFINITY, filesAtOnce: 1 },
 ];
@@ -34,7 +35,7 @@ export async function copyTrees(
   copier: FileCopier,
   progress: TransferProgress,
 ): Promise<void> {
-  const { terminals, source, target, cancellation } = options;
+  const { terminals, target, cancellation } = options;
   const statExisting = async ({ targetPath, mayExist }: Entry) =>
     mayExist ? terminals.statFile(target.terminalId, targetPath) : NOTHING;
   const files: Entry[] = [];
@@ -48,7 +49,7 @@ export async function copyTrees(
     const directories: Entry[] = [];
     for (const entry of level) (entry.node.isDirectory ? directories : files).push(entry);
     level = [];
-    await forEachUntilFailure(directories, target.requestsAtOnce, async (entry) => {
+    await forEachUntilFailure(directories, REQUESTS_AT_ONCE, async (entry) => {
       cancellation.check();
       const { node, targetPath } = entry;
       const existing = await statExisting(entry);
@@ -66,12 +67,10 @@ export async function copyTrees(
     await copier.copy(entry.node, entry.targetPath, await statExisting(entry), progress.startFile());
     progress.finishFile();
   };
-  const requestsAtOnce = Math.max(source.requestsAtOnce, target.requestsAtOnce);
   const filesBySize = Map.groupBy(files, ({ node }) =>
     SIZE_CLASSES.find(({ maxBytes }) => node.size <= maxBytes),
   );
   for (const sizeClass of SIZE_CLASSES) {
-    const limit = Math.min(sizeClass.filesAtOnce, requestsAtOnce);
-    await forEachUntilFailure(filesBySize.get(sizeClass) ?? [], limit, copyFile);
+    await forEachUntilFailure(filesBySize.get(sizeClass) ?? [], sizeClass.filesAtOnce, copyFile);
   }
 }

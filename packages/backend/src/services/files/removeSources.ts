@@ -3,7 +3,7 @@ import { messageOf } from '../../util/messageOf.ts';
 import type { TerminalService } from '../TerminalService.ts';
 import { type PlanOptions, scanOptions, type TransferRootPlan } from './planTransfer.ts';
 import { buildTransferNode, type TransferNode } from './scanTree.ts';
-import type { TransferSide } from './transferSides.ts';
+import { REQUESTS_AT_ONCE, type TransferSide } from './transferSides.ts';
 
 /** Ends a move. Nothing is removed when any source is no longer what was copied. */
 export async function removeSources(roots: readonly TransferRootPlan[], options: PlanOptions): Promise<void> {
@@ -43,7 +43,7 @@ function isUnchanged(before: TransferNode, now: TransferNode): boolean {
 /** Removes what was copied and nothing else: a directory that holds more stays, and the move fails. */
 async function removeTree(
   terminals: TerminalService,
-  { terminalId, requestsAtOnce }: TransferSide,
+  { terminalId }: TransferSide,
   root: TransferNode,
 ): Promise<void> {
   const levels = [[root]];
@@ -52,7 +52,7 @@ async function removeTree(
     if (below.length > 0) levels.push(below);
   }
   for (const level of levels.reverse()) {
-    await forEachUntilFailure(level, requestsAtOnce, (node) =>
+    await forEachUntilFailure(level, REQUESTS_AT_ONCE, (node) =>
       terminals.deletePath(terminalId, node.sourcePath),
     );
   }

@@ -6,7 +6,7 @@ import { listEntries } from './listEntries.ts';
 import { basenamePathForOs } from './osPaths.ts';
 import { resolveFileSize } from './resolveFileSize.ts';
 import type { TransferCancellation } from './transferCancellation.ts';
-import type { TransferSide } from './transferSides.ts';
+import { REQUESTS_AT_ONCE, type TransferSide } from './transferSides.ts';
 
 /** One entry of a source tree as the scan found it. */
 export interface TransferNode {
@@ -55,7 +55,7 @@ export async function buildTransferNode(path: string, options: ScanOptions): Pro
   const directories = [root];
   const omittedPaths: string[] = [];
   for (let level = [root]; level.length > 0; ) {
-    await forEachUntilFailure(level, source.requestsAtOnce, async (directory) => {
+    await forEachUntilFailure(level, REQUESTS_AT_ONCE, async (directory) => {
       directory.children = await listChildren(directory.sourcePath, options, omittedPaths);
     });
     level = level.flatMap(({ children }) => children.filter((child) => child.isDirectory));
@@ -83,7 +83,7 @@ async function listChildren(
   for (const entry of entries) checkedName(entry.name, entry.path, options);
 
   const sizes = new Map<FileSystemEntry, number>();
-  await forEachUntilFailure(entries.filter(isDoubtful), source.requestsAtOnce, async (entry) => {
+  await forEachUntilFailure(entries.filter(isDoubtful), REQUESTS_AT_ONCE, async (entry) => {
     const status = await cancellation.awaitWithCancellation(() =>
       terminals.statFile(source.terminalId, entry.path),
     );

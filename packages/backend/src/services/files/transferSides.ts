@@ -3,27 +3,18 @@ import type { RemoteOs } from '@tovrel/shared/terminals.ts';
 import type { TerminalService } from '../TerminalService.ts';
 import { joinPathForOs } from './osPaths.ts';
 
-/** This machine works on few requests at once; more would only keep those of others waiting. */
-const LOCAL_REQUESTS_AT_ONCE = 8;
-/** On a distant machine each request costs a round trip, whatever it asks for. */
-const REMOTE_REQUESTS_AT_ONCE = 64;
+/** Each request costs a round trip, whatever it asks for; on this machine many at once spare waking its threads. */
+export const REQUESTS_AT_ONCE = 64;
 
 /** One end of a transfer. */
 export interface TransferSide {
   terminalId: string;
   type: string;
   os: RemoteOs | undefined;
-  requestsAtOnce: number;
 }
 
 export function describeSide(terminals: TerminalService, terminalId: string): TransferSide {
-  const type = terminals.getTerminalType(terminalId);
-  return {
-    terminalId,
-    type,
-    os: terminals.getRemoteOs(terminalId),
-    requestsAtOnce: type === 'local' ? LOCAL_REQUESTS_AT_ONCE : REMOTE_REQUESTS_AT_ONCE,
-  };
+  return { terminalId, type: terminals.getTerminalType(terminalId), os: terminals.getRemoteOs(terminalId) };
 }
 
 /** Whether the source tab sees the files of the target directory under the same paths. */
