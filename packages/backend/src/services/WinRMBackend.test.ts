@@ -273,3 +273,30 @@ for (const transport of TRANSPORTS) {
     assert.equal(server.ran.filter((command) => command === 'sc query').length, 1);
   });
 }
+
+test('a command goes on when its caller only stops waiting', async (t) => {
+  const release = Promise.withResolvers<void>();
+  const install = async (print: (text: string) => void) => {
+    await release.promise;
+    print('installed');
+  };
+  const server = await startWsmanServer(t, hostWith({ install }));
+  const terminalService = new TerminalService();
+  terminalService.setRawEventPublisher(() => {});
+  await terminalService.createTerminal(configFor(server));
+  t.after(() => terminalService.kill('w'));
+
+  const caller = new AbortController();
+  const finished = Promise.withResolvers<string>();
+  const waiting = terminalService.runCommandAndWait('w', 'install', {
+    signal: caller.signal,
+    interruptOnAbort: false,
+    onFinished: ({ stdoutDelta }) => finished.resolve(stdoutDelta),
+  });
+  await server.until(() => server.ran.length > 0);
+  caller.abort();
+  assert.equal((await waiting).exitCode, -2);
+  assert.equal(terminalService.getCommandTasks('w')[0]?.status, 'running');
+  release.resolve();
+  assert.equal(await finished.promise, 'installed\r\n');
+});

@@ -306,7 +306,8 @@ export class TabCommands {
   }
 
   #abort(command: TrackedCommand, interrupts: boolean): void {
-    if (command.isTyped && !interrupts) return;
+    const hasStarted = command.isTyped || this.#backend.executeCommand !== undefined;
+    if (hasStarted && !interrupts) return;
     if (command.isTyped) this.#backend.write(this.#record.ptyId, '\x03');
     // A command that is still to be typed goes with its caller: nobody would expect it to start later.
     this.#end(command, 'aborted', -2);
