@@ -41,6 +41,8 @@ async function shutdown(
       console.warn(`[korbackend] Failed to close terminal ${id}:`, error);
     }
   }
-  await mcpToolService.stopAll();
+  await mcpToolService.stopAll().catch((error) => {
+    console.warn('[korbackend] Failed to stop the MCP servers cleanly:', error);
+  });
   process.exit(0);
 }
