@@ -13,7 +13,8 @@ import {
   type TransferDirection,
 } from './SftpAdaptiveTransferTuner.ts';
 import type { SshSessions } from './SshSessions.ts';
-import { closeQuietly, SFTP_OPEN, sftpOpen, sftpReadDirect, sftpStat } from './sftpRequests.ts';
+import { fillRange } from './sftpRanges.ts';
+import { closeQuietly, SFTP_OPEN, sftpOpen, sftpStat } from './sftpRequests.ts';
 import type { DedicatedChannel } from './TransferChannels.ts';
 
 const MIB = 1024 * 1024;
@@ -210,7 +211,7 @@ function finish(totalBytes: number, { onProgress }: FileCopyOptions): { totalByt
 
 function remoteSource(channel: SFTPWrapper, handle: Buffer): CopySource {
   return {
-    read: (buffer, position) => sftpReadDirect(channel, handle, buffer, 0, buffer.length, position),
+    read: (buffer, position, requestBytes) => fillRange(channel, handle, buffer, position, requestBytes),
   };
 }
 

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { SFTPWrapper, Stats } from 'ssh2';
 import type { Draft } from './copyToDraft.ts';
+import { writeRange } from './sftpRanges.ts';
 import {
   closeQuietly,
   SFTP_OPEN,
@@ -12,7 +13,6 @@ import {
   sftpReplace,
   sftpStat,
   sftpUnlink,
-  sftpWrite,
 } from './sftpRequests.ts';
 
 /**
@@ -49,8 +49,8 @@ export class RemoteDraft implements Draft {
     }
   }
 
-  write(bytes: Buffer, position: number): Promise<void> {
-    return sftpWrite(this.#sftp, this.#handle, bytes, 0, bytes.length, position);
+  write(bytes: Buffer, position: number, requestBytes?: number): Promise<void> {
+    return writeRange(this.#sftp, this.#handle, bytes, position, requestBytes);
   }
 
   async commit(content?: Buffer): Promise<void> {

@@ -1,13 +1,17 @@
 import type { SftpTransferProfile } from './SftpAdaptiveTransferTuner.ts';
 
 export interface CopySource {
-  /** Reads into `buffer` from `position` on; answers 0 only at the end. */
-  read(buffer: Buffer, position: number): Promise<number>;
+  /**
+   * Reads into `buffer` from `position` on; answers 0 only at the end. A remote machine is asked for `requestBytes` at
+   * a time, with all requests under way together.
+   */
+  read(buffer: Buffer, position: number, requestBytes?: number): Promise<number>;
 }
 
 /** A file that is being written. */
 export interface Draft {
-  write(bytes: Buffer, position: number): Promise<void>;
+  /** A remote machine gets the bytes in such requests too. */
+  write(bytes: Buffer, position: number, requestBytes?: number): Promise<void>;
   /** Completes the file; `content` is all of it when nothing has been written yet. */
   commit(content?: Buffer): Promise<void>;
 }
@@ -19,7 +23,11 @@ export interface CopyRun {
   onBytes: (bytes: number) => void;
 }
 
-const STREAM_PIECE_BYTES = 512 * 1024;
+/**
+ * What a copy reads and writes at once on this machine. Each such step goes through another thread, and waking it
+ * costs more than the copying of a small piece.
+ */
+const BLOCK_BYTES = 512 * 1024;
 
 /** Copies a whole file: in parallel pieces when a profile says how, else as one stream up to the source's end. */
 export async function copyToDraft(
@@ -62,20 +70,21 @@ async function copyInParallel(
   let next = 0;
   let bytesDone = 0;
   const work = async () => {
-    const buffer = Buffer.allocUnsafe(Math.min(profile.chunkSize, size));
+    const buffer = Buffer.allocUnsafe(Math.min(BLOCK_BYTES, size));
     while (next < size) {
       const position = next;
-      const piece = buffer.subarray(0, Math.min(buffer.length, size - position));
-      next += piece.length;
-      await readFully(source, piece, position);
+      const block = buffer.subarray(0, Math.min(buffer.length, size - position));
+      next += block.length;
+      await readFully(source, block, position, profile.chunkSize);
       stop.throwIfAborted();
-      await draft.write(piece, position);
+      await draft.write(block, position, profile.chunkSize);
       stop.throwIfAborted();
-      bytesDone += piece.length;
+      bytesDone += block.length;
       onBytes(bytesDone);
     }
   };
-  const workers = Math.min(profile.concurrency, Math.ceil(size / profile.chunkSize));
+  const bytesAtOnce = Math.min(profile.concurrency * profile.chunkSize, size);
+  const workers = Math.ceil(bytesAtOnce / BLOCK_BYTES);
   try {
     await untilAborted(Promise.all(Array.from({ length: workers }, work)), signal);
   } catch (error) {
@@ -89,20 +98,25 @@ async function copyInSequence(
   draft: Draft,
   { signal, onBytes }: Omit<CopyRun, 'size'>,
 ): Promise<void> {
-  const buffer = Buffer.allocUnsafe(STREAM_PIECE_BYTES);
+  const buffer = Buffer.allocUnsafe(BLOCK_BYTES);
   let position = 0;
   while (true) {
-    const count = await untilAborted(source.read(buffer, position), signal);
+    const count = await untilAborted(source.read(buffer, position, BLOCK_BYTES), signal);
     if (count === 0) return;
-    await untilAborted(draft.write(buffer.subarray(0, count), position), signal);
+    await untilAborted(draft.write(buffer.subarray(0, count), position, BLOCK_BYTES), signal);
     position += count;
     onBytes(position);
   }
 }
 
-async function readFully(source: CopySource, piece: Buffer, position: number): Promise<void> {
-  for (let filled = 0; filled < piece.length; ) {
-    const count = await source.read(piece.subarray(filled), position + filled);
+async function readFully(
+  source: CopySource,
+  block: Buffer,
+  position: number,
+  requestBytes?: number,
+): Promise<void> {
+  for (let filled = 0; filled < block.length; ) {
+    const count = await source.read(block.subarray(filled), position + filled, requestBytes);
     if (count === 0) throw new Error('The file became shorter while it was copied.');
     filled += count;
   }
