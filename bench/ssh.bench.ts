@@ -14,7 +14,6 @@ import { startSshServer } from '@tovrel/testing/sshServer.ts';
 import { startTcpRelay } from '@tovrel/testing/tcpRelay.ts';
 import { spawn } from 'node-pty';
 
-const ROUNDS = 10;
 const LARGE_FILE_MIB = 512;
 const SMALL_FILES = 2000;
 const SMALL_FILE_BYTES = 4096;
@@ -109,25 +108,44 @@ async function timeToPrompt(open: typeof openClient, port?: number): Promise<num
   return elapsed;
 }
 
-async function timeRoundTrips(shell: Shell): Promise<number[]> {
+/** The median of many, each a typed command up to the next prompt. */
+async function timeRoundTrip(shell: Shell): Promise<number> {
   const times: number[] = [];
-  for (let round = 0; round < 200; round++) {
+  for (let round = 0; round < 50; round++) {
     const startedAt = performance.now();
     shell.type(`echo $((${round}+1000000))\n`);
     await shell.until(`${round + 1000000}`);
     await shell.until(PROMPT);
     times.push(performance.now() - startedAt);
   }
-  return times;
+  return median(times);
 }
 
 function median(values: number[]): number {
   return values.sort((a, b) => a - b)[Math.floor(values.length / 2)]!;
 }
 
-function report(what: string, unit: string, tab: number, client: number): void {
-  const figures = [tab, client].map((value) => `${value.toFixed(unit === 'ms' ? 2 : 0).padStart(8)} ${unit}`);
-  print(`${what.padEnd(28)} tab ${figures[0]}   client ${figures[1]}`);
+/** Measures both in turns, so that whatever else the machine does disturbs them alike, and prints the medians. */
+async function compare(
+  what: string,
+  unit: 'ms' | 'MB/s' | '/s',
+  rounds: number,
+  measureTab: () => Promise<number>,
+  measureClient: () => Promise<number>,
+): Promise<void> {
+  const tab: number[] = [];
+  const client: number[] = [];
+  for (let round = 0; round < rounds; round++) {
+    client.push(await measureClient());
+    tab.push(await measureTab());
+  }
+  const [tabFigure, clientFigure] = [tab, client].map(
+    (values) =>
+      `${median(values)
+        .toFixed(unit === 'ms' ? 2 : 0)
+        .padStart(8)} ${unit}`,
+  );
+  print(`${what.padEnd(28)} tab ${tabFigure}   client ${clientFigure}`);
 }
 
 /** Runs the machine's sftp client with one command. */
@@ -145,41 +163,51 @@ async function perSecond(amount: number, task: () => Promise<unknown>): Promise<
   return (amount * 1000) / (performance.now() - startedAt);
 }
 
-const prompts = { tab: [] as number[], client: [] as number[] };
-for (let round = 0; round < ROUNDS; round++) {
-  prompts.client.push(await timeToPrompt(openClient));
-  prompts.tab.push(await timeToPrompt(openTab));
+/** How much of `amount` a copy to a new place moves in a second. */
+async function speedOf(amount: number, copy: (target: string) => Promise<unknown>): Promise<number> {
+  const target = path('target');
+  const speed = await perSecond(amount, () => copy(target));
+  rmSync(target, { recursive: true });
+  return speed;
 }
-report('first prompt', 'ms', median(prompts.tab), median(prompts.client));
+
+await compare(
+  'first prompt',
+  'ms',
+  10,
+  () => timeToPrompt(openTab),
+  () => timeToPrompt(openClient),
+);
 
 const tab = await openTab();
 await tab.until(PROMPT);
 const client = await openClient();
 await client.until(PROMPT);
-report('command round trip', 'ms', median(await timeRoundTrips(tab)), median(await timeRoundTrips(client)));
+await compare(
+  'command round trip',
+  'ms',
+  10,
+  () => timeRoundTrip(tab),
+  () => timeRoundTrip(client),
+);
 client.end();
 
 const large = path('large');
 writeFileSync(large, randomBytes(LARGE_FILE_MIB * 1024 * 1024));
-const speeds = { down: [0, 0], up: [0, 0] };
-for (let round = 0; round < 3; round++) {
-  const measured = {
-    down: [
-      await perSecond(LARGE_FILE_MIB, () => backend.downloadFileToLocalPath(tab.id, large, path('tab-down'))),
-      await perSecond(LARGE_FILE_MIB, () => sftp(`get ${large} ${path('client-down')}`)),
-    ],
-    up: [
-      await perSecond(LARGE_FILE_MIB, () => backend.uploadFileFromLocalPath(tab.id, large, path('tab-up'))),
-      await perSecond(LARGE_FILE_MIB, () => sftp(`put ${large} ${path('client-up')}`)),
-    ],
-  };
-  for (const way of ['down', 'up'] as const) {
-    speeds[way] = speeds[way].map((best, index) => Math.max(best, measured[way][index]!));
-  }
-  for (const name of ['tab-down', 'client-down', 'tab-up', 'client-up']) rmSync(path(name));
-}
-report('large file down', 'MB/s', speeds.down[0]!, speeds.down[1]!);
-report('large file up', 'MB/s', speeds.up[0]!, speeds.up[1]!);
+await compare(
+  'large file down',
+  'MB/s',
+  7,
+  () => speedOf(LARGE_FILE_MIB, (target) => backend.downloadFileToLocalPath(tab.id, large, target)),
+  () => speedOf(LARGE_FILE_MIB, (target) => sftp(`get ${large} ${target}`)),
+);
+await compare(
+  'large file up',
+  'MB/s',
+  7,
+  () => speedOf(LARGE_FILE_MIB, (target) => backend.uploadFileFromLocalPath(tab.id, large, target)),
+  () => speedOf(LARGE_FILE_MIB, (target) => sftp(`put ${large} ${target}`)),
+);
 
 const small = path('small');
 mkdirSync(small);
@@ -187,48 +215,56 @@ for (let index = 0; index < SMALL_FILES; index++) {
   writeFileSync(join(small, `file-${index}`), randomBytes(SMALL_FILE_BYTES));
 }
 const names = readdirSync(small);
-for (const name of ['tab-files-down', 'tab-files-up']) mkdirSync(path(name));
-const copy = (task: (name: string) => Promise<unknown>) => mapConcurrently(names, COPIES_AT_ONCE, task);
-report(
+type CopyFile = (tabId: string, source: string, target: string) => Promise<unknown>;
+const copySmallFiles = (copyFile: CopyFile) => (target: string) => {
+  mkdirSync(target);
+  return mapConcurrently(names, COPIES_AT_ONCE, (name) =>
+    copyFile(tab.id, join(small, name), join(target, name)),
+  );
+};
+await compare(
   'small files down',
   '/s',
-  await perSecond(SMALL_FILES, () =>
-    copy((name) =>
-      backend.downloadFileToLocalPath(tab.id, join(small, name), join(path('tab-files-down'), name)),
+  7,
+  () =>
+    speedOf(
+      SMALL_FILES,
+      copySmallFiles((...copy) => backend.downloadFileToLocalPath(...copy)),
     ),
-  ),
-  await perSecond(SMALL_FILES, () => sftp(`get -r ${small} ${path('client-files-down')}`)),
+  () => speedOf(SMALL_FILES, (target) => sftp(`get -r ${small} ${target}`)),
 );
-report(
+await compare(
   'small files up',
   '/s',
-  await perSecond(SMALL_FILES, () =>
-    copy((name) =>
-      backend.uploadFileFromLocalPath(tab.id, join(small, name), join(path('tab-files-up'), name)),
+  7,
+  () =>
+    speedOf(
+      SMALL_FILES,
+      copySmallFiles((...copy) => backend.uploadFileFromLocalPath(...copy)),
     ),
-  ),
-  await perSecond(SMALL_FILES, () => sftp(`put -r ${small} ${path('client-files-up')}`)),
+  () => speedOf(SMALL_FILES, (target) => sftp(`put -r ${small} ${target}`)),
 );
-
 tab.end();
 
 const line = await startTcpRelay(server.port, { delayMs: 20 });
-const far = { tab: [] as number[], client: [] as number[] };
-for (let round = 0; round < 5; round++) {
-  far.client.push(await timeToPrompt(openClient, line.port));
-  far.tab.push(await timeToPrompt(openTab, line.port));
-}
-report('far: first prompt', 'ms', median(far.tab), median(far.client));
+await compare(
+  'far: first prompt',
+  'ms',
+  7,
+  () => timeToPrompt(openTab, line.port),
+  () => timeToPrompt(openClient, line.port),
+);
 
 const farTab = await openTab(line.port);
 await farTab.until(PROMPT);
 const FAR_MIB = 32;
 writeFileSync(large, randomBytes(FAR_MIB * 1024 * 1024));
-report(
+await compare(
   'far: large file down',
   'MB/s',
-  await perSecond(FAR_MIB, () => backend.downloadFileToLocalPath(farTab.id, large, path('far-tab'))),
-  await perSecond(FAR_MIB, () => sftp(`get ${large} ${path('far-client')}`, line.port)),
+  3,
+  () => speedOf(FAR_MIB, (target) => backend.downloadFileToLocalPath(farTab.id, large, target)),
+  () => speedOf(FAR_MIB, (target) => sftp(`get ${large} ${target}`, line.port)),
 );
 const chunks = await perSecond(FAR_MIB, async () => {
   for (let offset = 0; offset < FAR_MIB * 1024 * 1024; ) {
@@ -238,7 +274,7 @@ const chunks = await perSecond(FAR_MIB, async () => {
   }
 });
 const removals = await perSecond(SMALL_FILES, () =>
-  backend.deletePath(farTab.id, path('tab-files-up'), { recursive: true }),
+  backend.deletePath(farTab.id, small, { recursive: true }),
 );
 print(`far: read in parts of 256 KiB  ${chunks.toFixed(1)} MB/s`);
 print(`far: recursive delete          ${removals.toFixed(0)} files/s`);
