@@ -60,21 +60,24 @@ for (const way of ['down', 'up']) {
     );
   });
 
-  test(`a copy ${way} replaces a file through its link and keeps its access rights`, async (t) => {
+  test(`a copy ${way} has the access rights of its source, and replaces a file with that one's own`, async (t) => {
     const { path, copy } = await open(t);
     writeFileSync(path('source'), 'new');
+    chmodSync(path('source'), 0o700);
+    await copy(way, 'source', 'script');
+    assert.equal(statSync(path('script')).mode & 0o777, 0o700);
     writeFileSync(path('target'), 'old and longer');
     chmodSync(path('target'), 0o640);
     symlinkSync('target', path('link'));
     await copy(way, 'source', 'link');
     assert.equal(readFileSync(path('target'), 'utf8'), 'new');
     assert.equal(statSync(path('target')).mode & 0o777, 0o640);
-    assert.deepEqual(readdirSync(path('')).sort(), ['link', 'source', 'target']);
+    assert.deepEqual(readdirSync(path('')).sort(), ['link', 'script', 'source', 'target']);
   });
 
   test(`a copy ${way} that is cancelled or fails leaves an earlier file as it was`, async (t) => {
     const { path, copy } = await open(t);
-    writeFileSync(path('source'), randomBytes(64 * MIB));
+    writeFileSync(path('source'), randomBytes(16 * MIB));
     writeFileSync(path('target'), 'precious');
 
     const cancel = new AbortController();
@@ -84,7 +87,7 @@ for (const way of ['down', 'up']) {
     });
     await assert.rejects(cancelled, { name: 'AbortError', message: 'Transfer cancelled by user.' });
     await assert.rejects(copy(way, 'source', 'target', { signal: cancel.signal }), { name: 'AbortError' });
-    await assert.rejects(copy(way, 'missing', 'target'), /no such file/i);
+    await assert.rejects(copy(way, 'missing', 'target'), /no such file.*missing/i);
     mkdirSync(path('directory'));
     await assert.rejects(copy(way, 'directory', 'target'));
 
@@ -97,20 +100,20 @@ for (const way of ['down', 'up']) {
 
 test('a cancelled download leaves no part of a new file, and a download creates its directories', async (t) => {
   const { path, copy } = await open(t);
-  writeFileSync(path('source'), randomBytes(64 * MIB));
+  writeFileSync(path('source'), randomBytes(16 * MIB));
   const cancel = new AbortController();
   const options = { signal: cancel.signal, onProgress: () => cancel.abort() };
   await assert.rejects(copy('down', 'source', 'a/b/target', options), { name: 'AbortError' });
   assert.ok(!existsSync(path('a/b/target')));
   await copy('down', 'source', 'c/d/target');
-  assert.equal(statSync(path('c/d/target')).size, 64 * MIB);
+  assert.equal(statSync(path('c/d/target')).size, 16 * MIB);
 });
 
 test('a copy on a dead line can be cancelled', async (t) => {
   const relay = await startTcpRelay(server.port);
   t.after(() => relay.close());
   const { path, copy } = await open(t, server, relay.port);
-  writeFileSync(path('source'), randomBytes(64 * MIB));
+  writeFileSync(path('source'), randomBytes(16 * MIB));
   const cancel = new AbortController();
   const copying = copy('up', 'source', 'target', {
     signal: cancel.signal,

@@ -1,10 +1,10 @@
 import type { FileHandle } from 'node:fs/promises';
 import type { SFTPWrapper } from 'ssh2';
-import { openForReading } from '../terminal/localFileHandles.ts';
+import { LocalDraft } from '../terminal/LocalDraft.ts';
+import { openWithStatus } from '../terminal/localFileHandles.ts';
 import type { FileCopyOptions } from '../terminal/TerminalBackend.ts';
 import type { ChunkWriteSessions } from './ChunkWriteSessions.ts';
 import { type CopyRun, type CopySource, copyToDraft } from './copyToDraft.ts';
-import { LocalDraft } from './LocalDraft.ts';
 import { RemoteDraft } from './RemoteDraft.ts';
 import {
   DEFAULT_SFTP_TRANSFER_PROFILES,
@@ -23,6 +23,9 @@ const MIB = 1024 * 1024;
 const FAST_TRANSFER_TIMEOUT_PER_MB_MS = 12_000;
 const FAST_TRANSFER_TIMEOUT_MIN_MS = 45_000;
 const FAST_TRANSFER_TIMEOUT_MAX_MS = 600_000;
+
+/** Small files cost waits rather than bytes: beside each other on the shared channel, many wait at once. */
+const SMALL_FILE_BYTES = 128 * 1024;
 
 /** One attempt to copy the whole file on a channel of its own. */
 type Attempt = (
@@ -55,13 +58,13 @@ export class FileTransfers {
     options: FileCopyOptions = {},
   ): Promise<{ totalBytes: number }> {
     const { sftp, path } = await this.#sessions.reach(ptyId, sourcePath);
-    const size = (await sftpStat(sftp, path)).size ?? 0;
+    const { size = 0, mode } = await sftpStat(sftp, path);
     abortIfCancelled(options.signal);
 
     let draft: LocalDraft | undefined;
     const openDraft = async ({ signal }: CopyRun) => {
       await draft?.discard();
-      draft = await LocalDraft.create(localTargetPath);
+      draft = await LocalDraft.create(localTargetPath, mode);
       // Whoever has given the copy up meanwhile has found no draft to discard.
       if (signal.aborted) await draft.discard();
       return draft;
@@ -90,15 +93,16 @@ export class FileTransfers {
     options: FileCopyOptions = {},
   ): Promise<{ totalBytes: number }> {
     const path = this.#sessions.normalizePath(ptyId, targetPath);
-    await using file = await openForReading(localSourcePath);
-    const { size } = await file.stat();
+    const { file, status } = await openWithStatus(localSourcePath);
+    await using _ = file;
+    const { size, mode } = status;
     await this.#writes.close(ptyId, path);
     abortIfCancelled(options.signal);
 
     let draft: RemoteDraft | undefined;
     const openDraft = async (channel: SFTPWrapper, { signal }: CopyRun) => {
       await draft?.discard(channel);
-      draft = await RemoteDraft.create(channel, path);
+      draft = await RemoteDraft.create(channel, path, mode);
       if (signal.aborted) await draft.discard(channel);
       return draft;
     };
@@ -127,7 +131,10 @@ export class FileTransfers {
     const endpointKey = this.#sessions.getTransferEndpointKey(ptyId);
     const profile = this.#tuner.selectProfile(endpointKey, direction);
     const startedAt = performance.now();
-    const channel = await this.#sessions.createDedicatedSftp(ptyId);
+    const channel =
+      size <= SMALL_FILE_BYTES
+        ? { sftp: await this.#sessions.getSftp(ptyId), giveBack: () => {} }
+        : await this.#sessions.createDedicatedSftp(ptyId);
     try {
       // What has no size may still have content, which only its end can tell.
       await runAttempt(attempt, channel, size > 0 ? profile : undefined, size, options);

@@ -33,9 +33,11 @@ export class RemoteDraft implements Draft {
     this.#path = path;
   }
 
-  static async create(sftp: SFTPWrapper, path: string): Promise<RemoteDraft> {
+  /** A new file gets the access rights in `mode`; an earlier one keeps its own. */
+  static async create(sftp: SFTPWrapper, path: string, mode: number): Promise<RemoteDraft> {
     try {
-      return new RemoteDraft(sftp, await sftpOpen(sftp, path, SFTP_OPEN.createNew), path, path);
+      const handle = await sftpOpen(sftp, path, SFTP_OPEN.createNew, { mode: mode & 0o777 });
+      return new RemoteDraft(sftp, handle, path, path);
     } catch (error) {
       const [existing, realPath] = await Promise.all([
         sftpStat(sftp, path).catch(() => undefined),

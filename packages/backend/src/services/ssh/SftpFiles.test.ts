@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
 import { lstatSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -54,6 +55,14 @@ test('a directory of thousands is listed whole', async (t) => {
   const { id, path, directory } = await open(t);
   for (let index = 0; index < 3000; index++) writeFileSync(path(`file-${index}`), '');
   assert.equal((await backend.listDirectory(id, directory)).length, 3000);
+});
+
+test('a pipe and a device are not read, which would hold up every other request or never end', async (t) => {
+  const { id, path } = await open(t);
+  execFileSync('mkfifo', [path('pipe')]);
+  for (const special of [path('pipe'), '/dev/zero']) {
+    await assert.rejects(backend.readFile(id, special), /is a pipe or a device/);
+  }
 });
 
 test('files are read whole, in parts, and where the system makes them up', async (t) => {

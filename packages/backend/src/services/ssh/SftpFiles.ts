@@ -73,12 +73,14 @@ export class SftpFiles {
 
   async readFile(ptyId: string, rawPath: string): Promise<Buffer> {
     const { sftp, path } = await this.#sessions.reach(ptyId, rawPath);
-    const [handle, status] = await Promise.all([
-      sftpOpen(sftp, path, SFTP_OPEN.read),
-      sftpStat(sftp, path).catch(() => undefined),
-    ]);
+    const status = await sftpStat(sftp, path);
+    // A server that opens a pipe without a writer answers nothing any more, and a device may have no end.
+    if (status.isFIFO() || status.isCharacterDevice() || status.isBlockDevice()) {
+      throw new Error(`${path} is a pipe or a device, not a file that can be read whole.`);
+    }
+    const handle = await sftpOpen(sftp, path, SFTP_OPEN.read);
     try {
-      if (status?.size) return await readRange(sftp, handle, 0, status.size);
+      if (status.size) return await readRange(sftp, handle, 0, status.size);
       return await readToEnd(sftp, handle);
     } finally {
       closeQuietly(sftp, handle);

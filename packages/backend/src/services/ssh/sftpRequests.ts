@@ -13,26 +13,45 @@ export const SFTP_OPEN = {
 
 const STATUS_EOF = 1;
 const STATUS_NO_SUCH_FILE = 2;
+const STATUS_FAILURE = 4;
 
 /** How many parts of one directory are asked for at once; each costs a round trip, and most directories are one. */
 const LISTING_REQUESTS_AT_ONCE = 8;
 
 type Done<T> = (error: Error | null | undefined, result: T) => void;
 
-function request<T>(start: (done: Done<T>) => void): Promise<T> {
+/** Servers say what went wrong, but not with which path. */
+function request<T>(start: (done: Done<T>) => void, path?: string): Promise<T> {
   return new Promise((resolve, reject) => {
-    start((error, result) => (error ? reject(error) : resolve(result)));
+    start((error, result) => {
+      if (!error) return resolve(result);
+      if (path !== undefined) error.message += `: ${path}`;
+      reject(error);
+    });
   });
 }
 
-async function requestValue<T>(start: (done: Done<T>) => void, failure: string): Promise<NonNullable<T>> {
-  const result = await request(start);
+async function requestValue<T>(
+  start: (done: Done<T>) => void,
+  failure: string,
+  path?: string,
+): Promise<NonNullable<T>> {
+  const result = await request(start, path);
   if (!result) throw new Error(failure);
   return result;
 }
 
-export function sftpOpen(sftp: SFTPWrapper, path: string, flags: number): Promise<Buffer> {
-  return requestValue((done) => sftp.open(path, flags, done), `Failed to open path: ${path}`);
+export function sftpOpen(
+  sftp: SFTPWrapper,
+  path: string,
+  flags: number,
+  attributes: { mode?: number } = {},
+): Promise<Buffer> {
+  return requestValue(
+    (done) => sftp.open(path, flags, attributes, done),
+    `Failed to open path: ${path}`,
+    path,
+  );
 }
 
 export function sftpClose(sftp: SFTPWrapper, handle: Buffer): Promise<void> {
@@ -59,38 +78,43 @@ export function sftpWrite(
   length: number,
   position: number,
 ): Promise<void> {
-  return request<void>((done) =>
+  const writing = request<void>((done) =>
     sftp.write(handle, buffer, offset, length, position, (error) => done(error)),
   );
+  return writing.catch((error) => {
+    // All that servers say of a full disk.
+    if (error.code === STATUS_FAILURE) error.message = 'The server could not write; its disk may be full.';
+    throw error;
+  });
 }
 
 export function sftpStat(sftp: SFTPWrapper, path: string): Promise<Stats> {
-  return requestValue((done) => sftp.stat(path, done), `Failed to stat path: ${path}`);
+  return requestValue((done) => sftp.stat(path, done), `Failed to stat path: ${path}`, path);
 }
 
 export function sftpLstat(sftp: SFTPWrapper, path: string): Promise<Stats> {
-  return requestValue((done) => sftp.lstat(path, done), `Failed to lstat path: ${path}`);
+  return requestValue((done) => sftp.lstat(path, done), `Failed to lstat path: ${path}`, path);
 }
 
-/** Every item of a directory, "." and ".." included. */
+/** Every item of a directory, "." and ".." included, and each once, though servers may read one twice. */
 export async function sftpReaddir(sftp: SFTPWrapper, path: string): Promise<FileEntry[]> {
   const directory = await requestValue<Buffer>(
     (done) => sftp.opendir(path, done),
     `Failed to read directory: ${path}`,
   );
-  const items: FileEntry[] = [];
+  const items = new Map<string, FileEntry>();
   try {
     for (let isComplete = false; !isComplete; ) {
       const parts = await Promise.all(
         Array.from({ length: LISTING_REQUESTS_AT_ONCE }, () => readPart(sftp, directory)),
       );
-      for (const part of parts) items.push(...(part ?? []));
+      for (const item of parts.flatMap((part) => part ?? [])) items.set(item.filename, item);
       isComplete = parts.includes(undefined);
     }
   } finally {
     closeQuietly(sftp, directory);
   }
-  return items;
+  return [...items.values()];
 }
 
 /** Nothing once the whole directory has been read. */
@@ -108,19 +132,19 @@ export function sftpRealpath(sftp: SFTPWrapper, path: string): Promise<string> {
 }
 
 export function sftpMkdir(sftp: SFTPWrapper, path: string): Promise<void> {
-  return request<void>((done) => sftp.mkdir(path, (error) => done(error)));
+  return request<void>((done) => sftp.mkdir(path, (error) => done(error)), path);
 }
 
 export function sftpRmdir(sftp: SFTPWrapper, path: string): Promise<void> {
-  return request<void>((done) => sftp.rmdir(path, (error) => done(error)));
+  return request<void>((done) => sftp.rmdir(path, (error) => done(error)), path);
 }
 
 export function sftpUnlink(sftp: SFTPWrapper, path: string): Promise<void> {
-  return request<void>((done) => sftp.unlink(path, (error) => done(error)));
+  return request<void>((done) => sftp.unlink(path, (error) => done(error)), path);
 }
 
 export function sftpRename(sftp: SFTPWrapper, source: string, target: string): Promise<void> {
-  return request<void>((done) => sftp.rename(source, target, (error) => done(error)));
+  return request<void>((done) => sftp.rename(source, target, (error) => done(error)), target);
 }
 
 export function sftpFstat(sftp: SFTPWrapper, handle: Buffer): Promise<Stats> {
