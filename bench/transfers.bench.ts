@@ -11,7 +11,7 @@ import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { promisify } from 'node:util';
 import { FileSystemService } from '@tovrel/backend/services/FileSystemService.ts';
 import { FileTransferService } from '@tovrel/backend/services/FileTransferService.ts';
-import { openTestTabs } from '@tovrel/backend/services/files/testTabs.ts';
+import { openTestTabs } from '@tovrel/backend/services/files/testTabs.fixture.ts';
 
 const MIB = 1024 * 1024;
 const LARGE_FILE_MIB = 1024;

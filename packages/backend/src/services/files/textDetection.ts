@@ -1,11 +1,10 @@
 import { extname } from 'node:path';
+import { looksBinary } from '../../util/looksBinary.ts';
 
 const BINARY_EXTENSIONS: ReadonlySet<string> = new Set(
   '.png .jpg .jpeg .gif .webp .bmp .ico .svg .avif .pdf .zip .tar .gz .7z .exe .bin'.split(' '),
 );
 
-const BINARY_SAMPLE_BYTES = 4096;
-const MAX_CONTROL_BYTES_SHARE = 0.3;
 const UTF16_SAMPLE_BYTES = 512;
 
 export type Utf16Encoding = 'utf16le' | 'utf16be';
@@ -15,11 +14,7 @@ export function isLikelyBinary(path: string, bytes: Uint8Array): boolean {
   if (BINARY_EXTENSIONS.has(extname(path).toLowerCase())) return true;
   // Every other byte of plain UTF-16 text is zero, so this comes before the search for zeros.
   if (detectUtf16Encoding(bytes)) return false;
-  if (bytes.length === 0) return false;
-  const sample = bytes.subarray(0, BINARY_SAMPLE_BYTES);
-  if (sample.includes(0)) return true;
-  const controlBytes = sample.reduce((count, byte) => count + Number(isControlByte(byte)), 0);
-  return controlBytes / sample.length > MAX_CONTROL_BYTES_SHARE;
+  return looksBinary(bytes);
 }
 
 /** The UTF-16 form of a text, by its byte-order mark or by where its zero bytes stand. */
@@ -55,10 +50,6 @@ export function decodeTextBytes(bytes: Uint8Array): string {
 
 export function isAsciiTextLikeByte(byte: number): boolean {
   return byte === 9 || byte === 10 || byte === 13 || (byte >= 32 && byte <= 126);
-}
-
-function isControlByte(byte: number): boolean {
-  return byte < 9 || (byte > 13 && byte < 32);
 }
 
 function startsWith(bytes: Uint8Array, mark: readonly number[]): boolean {

@@ -4,8 +4,8 @@ import { join } from 'node:path';
 import { after, before, describe, test } from 'node:test';
 import type { ConflictStrategy, FileTransferProgress } from '@tovrel/shared/fileTransfers.ts';
 import { FileSystemService } from '../FileSystemService.ts';
-import { openTestTabs, type TestTabs } from './testTabs.ts';
-import { makePlaces, readTree, type Tree } from './testTrees.ts';
+import { openTestTabs, type TestTabs } from './testTabs.fixture.ts';
+import { makePlaces, readTree, type Tree } from './testTrees.fixture.ts';
 
 const HARD_NAMES: Tree = {
   'a b/': '',

@@ -6,8 +6,8 @@ import { after, before, describe, test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
 import { FileSystemService } from '../FileSystemService.ts';
 import { FileTransferService } from '../FileTransferService.ts';
-import { openTestTabs, type TestTabs } from './testTabs.ts';
-import { makePlaces } from './testTrees.ts';
+import { openTestTabs, type TestTabs } from './testTabs.fixture.ts';
+import { makePlaces } from './testTrees.fixture.ts';
 
 const MIB = 1024 * 1024;
 const LARGE_FILE_BYTES = 256 * MIB;

@@ -1,3 +1,5 @@
+import { looksBinary } from '../../../util/looksBinary.ts';
+
 export type FileKind = 'pdf' | 'image' | 'text';
 
 const SUPPORTED_PDF_EXTS: ReadonlySet<string> = new Set(['.pdf']);
@@ -16,9 +18,6 @@ const BINARY_EXTS: ReadonlySet<string> = new Set(
     '.bin .dat .obj .o .a .lib .wasm .pyc .pyo'
   ).split(' '),
 );
-
-const BINARY_SAMPLE_BYTES = 4096;
-const MAX_CONTROL_BYTES_SHARE = 0.3;
 
 /** The kind of a file by its first bytes or its name. */
 export function detectFileKind(filePath: string, bytes: Uint8Array): FileKind {
@@ -62,14 +61,7 @@ export function readImageFile({ bytes, filePath }: { bytes: Uint8Array; filePath
 export function isBinaryFile(filePath: string, bytes: Uint8Array): boolean {
   const extension = extensionOf(filePath);
   if (BINARY_EXTS.has(extension)) return true;
-  if (extension === '.py' || bytes.length === 0) return false;
-  const sample = bytes.subarray(0, BINARY_SAMPLE_BYTES);
-  if (sample.includes(0)) return true;
-  const controlBytes = sample.reduce(
-    (count, byte) => (byte < 9 || (byte > 13 && byte < 32) ? count + 1 : count),
-    0,
-  );
-  return controlBytes / sample.length > MAX_CONTROL_BYTES_SHARE;
+  return extension !== '.py' && looksBinary(bytes);
 }
 
 function isGif(bytes: Uint8Array): boolean {

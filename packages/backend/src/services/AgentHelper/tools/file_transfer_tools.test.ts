@@ -3,8 +3,8 @@ import { after, before, describe, test } from 'node:test';
 import { createToolContext } from '@tovrel/testing/agentTools.ts';
 import { FileSystemService } from '../../FileSystemService.ts';
 import { FileTransferService } from '../../FileTransferService.ts';
-import { openTestTabs, type TestTabs } from '../../files/testTabs.ts';
-import { makePlaces, readTree } from '../../files/testTrees.ts';
+import { openTestTabs, type TestTabs } from '../../files/testTabs.fixture.ts';
+import { makePlaces, readTree } from '../../files/testTrees.fixture.ts';
 import type { BackgroundFileTransferInput } from '../ToolExecutionContext.ts';
 import { copyBetweenTabs, copyBetweenTabsSchema, readFileTransferStatus } from './file_transfer_tools.ts';
 
