@@ -18,7 +18,13 @@ if (files.length === 0) {
 
 const child = spawn(
   process.execPath,
-  ['--test', `--test-timeout=${TEST_TIMEOUT_MS}`, '--test-reporter=spec', ...files.sort()],
+  [
+    '--import=./packages/testing/src/endHungTests.ts',
+    '--test',
+    `--test-timeout=${TEST_TIMEOUT_MS}`,
+    '--test-reporter=spec',
+    ...files.sort(),
+  ],
   { stdio: 'inherit' },
 );
 child.on('exit', (code) => process.exit(code ?? 1));
