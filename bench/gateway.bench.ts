@@ -91,6 +91,8 @@ async function runModel(): Promise<void> {
 
 async function measure(): Promise<void> {
   const directory = mkdtempSync(join(tmpdir(), 'tovrel-bench-'));
+  // The tabs read no start files of whoever measures.
+  process.env.HOME = directory;
   const model = startRole('model');
   try {
     const [modelPort] = await once(model, 'message');
@@ -171,7 +173,7 @@ async function measureFlood(
       let memory = 0;
       const before = terminalService.getCurrentOffset('flood');
       const startedAt = performance.now();
-      await terminalService.runCommandNoWait('flood', print);
+      const flood = await terminalService.runCommandNoWait('flood', print);
       while (terminalService.getCurrentOffset('flood') - before < FLOOD_BYTES_A_ROUND) {
         const typedAt = performance.now();
         const echoed = new Promise<void>((resolve) => {
@@ -187,7 +189,7 @@ async function measureFlood(
       const speed = bytes / 1000 / (performance.now() - startedAt);
       delay.disable();
       terminalService.interrupt('flood');
-      await sleep(300);
+      await terminalService.waitForTask('flood', flood);
       clients.kill();
       rounds.push({ speed, pause: delay.max / 1e6, echo: percentile(echoes, 0.5), memory: memory / 1e6 });
     }
