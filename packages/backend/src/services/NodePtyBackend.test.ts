@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { constants, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, type TestContext, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -163,6 +163,14 @@ test('the last output of a shell that ends unread arrives when reading goes on',
   backend.setOutputPaused(tab.id, false);
   await tab.until(/\r\nlast words/);
   assert.equal(await tab.exit, 4);
+});
+
+test('a closed tab ends its shell, even one that ignores the hang-up', async (t) => {
+  const tab = await openShell(t);
+  await tab.until(ended(0));
+  await tab.run("trap '' HUP");
+  backend.kill(tab.id);
+  assert.equal(await tab.exit, 128 + constants.signals.SIGKILL);
 });
 
 test('a side-band command answers its output, or null when it fails', async () => {

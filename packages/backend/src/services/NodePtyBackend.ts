@@ -7,6 +7,7 @@ import type { IPty } from 'node-pty';
 import { childEnvironment } from '../util/childEnvironment.ts';
 import { messageOf } from '../util/messageOf.ts';
 import { utf8Locale } from '../util/utf8Locale.ts';
+import { hangUp } from './terminal/hangUp.ts';
 import { runLocalCommand } from './terminal/localCommand.ts';
 import { localFiles } from './terminal/localFiles.ts';
 import { keepUnreadOutput } from './terminal/localUnreadOutput.ts';
@@ -142,7 +143,7 @@ export class NodePtyBackend implements TerminalBackend, TerminalFileSystemBacken
     instance.dataCallbacks.clear();
     // A line that nobody reads would hold the report of its end back.
     instance.pty.resume();
-    instance.pty.kill();
+    hangUp(instance.pty);
     this.#forget(ptyId, instance);
   }
 

@@ -19,27 +19,13 @@ writeFileSync(join(home, '.zshrc'), 'sleep 0.3\n');
 
 const SHELLS = ['/bin/bash', '/bin/zsh'];
 
-/** bash misses a hang-up that comes while it is about to prompt, and would keep the test from ending. */
-function endShell(pid: number): void {
-  try {
-    process.kill(pid, 'SIGKILL');
-  } catch {
-    // It has heard the hang-up.
-  }
-}
-
 async function openShell(t: TestContext, shell = '/bin/bash', service = new TerminalService()) {
   service.setRawEventPublisher(() => {});
   const id = `tab-${service.getDisplayTerminals().length}`;
   await service.createTerminal({ type: 'local', id, title: id, cols: 80, rows: 24, shell });
   const run = (command: string, options?: RunCommandOptions) =>
     service.runCommandAndWait(id, command, options);
-  t.after(async () => {
-    const { stdoutDelta: pid } = await run('echo $$');
-    assert.match(pid, /^\d+$/);
-    service.kill(id);
-    endShell(Number(pid));
-  });
+  t.after(() => service.kill(id));
   return { service, id, run };
 }
 
