@@ -96,7 +96,7 @@ test('deletes a link, not what it points to, and a full directory only when aske
   await assert.rejects(localFiles.deletePath('', full), { code: 'ENOENT' });
 });
 
-test('refuses to create a file over another and to read a pipe', async () => {
+test('refuses to create a file over another, and to wait at the other end of a pipe', async () => {
   const path = place('taken', 'mine');
   await assert.rejects(localFiles.createFile('', path), { code: 'EEXIST' });
   assert.equal(readFileSync(path, 'utf8'), 'mine');
@@ -104,6 +104,7 @@ test('refuses to create a file over another and to read a pipe', async () => {
   const pipe = join(directory, 'pipe');
   execFileSync('mkfifo', [pipe]);
   await assert.rejects(localFiles.readFile('', pipe), /is a pipe or a device/);
+  await assert.rejects(localFiles.writeFile('', pipe, 'x'), { code: 'ENXIO' });
 });
 
 test('copies a whole file and reports its progress', async () => {

@@ -14,6 +14,12 @@ const DEFAULT_CHUNK_BYTES = 256 * 1024;
 /** How many status requests of one listing run together; more would only queue up behind the disk. */
 const STATUS_REQUESTS_AT_ONCE = 32;
 
+/**
+ * To write a whole file anew. A pipe that nobody reads fails at once: waiting for its reader would hold one of the few
+ * threads that all file operations share, and the end of the process with it.
+ */
+const WRITE_ANEW = constants.O_WRONLY | constants.O_CREAT | constants.O_TRUNC | (constants.O_NONBLOCK ?? 0);
+
 /** The file surface of tabs on this machine, which is the same for all of them. */
 export const localFiles: Required<TerminalFileSystemBackend> = {
   async readFile(_ptyId, path) {
@@ -22,11 +28,11 @@ export const localFiles: Required<TerminalFileSystemBackend> = {
   },
 
   async writeFile(_ptyId, path, text) {
-    await writeFile(path, text);
+    await writeFile(path, text, { flag: WRITE_ANEW });
   },
 
   async writeFileBytes(_ptyId, path, bytes) {
-    await writeFile(path, bytes);
+    await writeFile(path, bytes, { flag: WRITE_ANEW });
   },
 
   async readFileChunk(_ptyId, path, offset, chunkSize, options): Promise<FileChunkRead> {
@@ -57,7 +63,7 @@ export const localFiles: Required<TerminalFileSystemBackend> = {
     const bytes = typeof content === 'string' ? Buffer.from(content) : content;
     const startsAnew = options?.truncate === true && start === 0;
 
-    await using file = await open(path, startsAnew ? 'w' : constants.O_RDWR | constants.O_CREAT);
+    await using file = await open(path, startsAnew ? WRITE_ANEW : constants.O_RDWR | constants.O_CREAT);
     await writeFully(file, bytes, start);
     return { writtenBytes: bytes.length, nextOffset: start + bytes.length };
   },
