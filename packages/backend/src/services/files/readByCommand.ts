@@ -1,3 +1,4 @@
+import { quotePosixWord } from '../../util/quotePosixWord.ts';
 import type { TerminalService } from '../TerminalService.ts';
 import type { ExecOnSessionResult } from '../terminal/TerminalBackend.ts';
 import type { TransferCancellation } from './transferCancellation.ts';
@@ -51,5 +52,5 @@ async function stopReading(result: ExecOnSessionResult | null): Promise<void> {
 function catCommand(path: string): string {
   // A leading hyphen would make the path an option.
   const operand = path.startsWith('-') ? `./${path}` : path;
-  return `cat '${operand.replaceAll("'", "'\\''")}'`;
+  return `cat ${quotePosixWord(operand)}`;
 }
