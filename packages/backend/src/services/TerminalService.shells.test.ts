@@ -44,6 +44,8 @@ for (const shell of SHELLS) {
       ['printf "a\\tb\\n\\n\\x1b[31mred\\x1b[0m\\n"', 'a       b\n\nred'],
       ['echo one\n\nfor i in 1 2; do\n\techo $i\ndone\n(exit 3)\n', 'one\n1\n2', 3],
       ["cat <<'END'\n\t$HOME `id` !!\nEND", '        $HOME `id` !!'],
+      // An exclamation mark would ask the shell for an earlier command.
+      [`echo "#!/bin/sh isn't !run"; echo 'it!' "now!"; (exit 6)`, "#!/bin/sh isn't !run\nit! now!", 6],
       [`mkdir -p '${folder}' && cd '${folder}'`, ''],
       ['pwd', folder],
     ];
@@ -69,7 +71,7 @@ test('a shell that does not tell when it takes a line is understood all the same
   const cases: [command: string, output: RegExp, exitCode: number][] = [
     ['id', /^uid=\d/, 0],
     ['false', /^$/, 1],
-    ['echo one\necho two\n(exit 3)', /^one\ntwo$/, 3],
+    ['echo one\necho "two!x"\n(exit 3)', /^one\ntwo!x$/, 3],
   ];
   for (const [command, output, exitCode] of cases) {
     const result = await run(command);

@@ -1,3 +1,5 @@
+import { quotePosixWord } from '../../util/quotePosixWord.ts';
+
 export interface TypedCommand {
   /** The text that the shell echoes. */
   wireCommand: string;
@@ -15,7 +17,8 @@ export function typeCommand(
   command: string,
   { takesPaste, isPosixShell }: { takesPaste: boolean; isPosixShell: boolean },
 ): TypedCommand {
-  const text = command.replaceAll('\r\n', '\n').replace(/\n+$/, '');
+  const lines = command.replaceAll('\r\n', '\n').replace(/\n+$/, '');
+  const text = isPosixShell && recallsHistory(lines) ? `eval ${quotePosixWord(lines)}` : lines;
   if (takesPaste && /[\t\n]/.test(text)) {
     return { wireCommand: text, keys: `\x1b[200~${text}\x1b[201~`, isGroup: false };
   }
@@ -24,4 +27,13 @@ export function typeCommand(
     return { wireCommand: group, keys: group, isGroup: true };
   }
   return { wireCommand: text, keys: text, isGroup: false };
+}
+
+/**
+ * Whether an interactive shell would put an earlier command in place of an exclamation mark, as it does even in double
+ * quotes, where a script means the character itself.
+ */
+function recallsHistory(text: string): boolean {
+  const exposed = text.replace(/\\.|'[^'\n]*'|("(?:\\.|[^"\\])*")/g, '$1');
+  return /![^\s=(]/.test(exposed);
 }
