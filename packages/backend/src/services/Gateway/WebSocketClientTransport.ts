@@ -21,6 +21,8 @@ export class WebSocketClientTransport implements GatewayTransport {
   readonly #stream: Writable | undefined;
   #isGathering = false;
   #unsentAnswerBytes = 0;
+  /** One push may be larger than the limit by itself, as a conversation with photographs is; it counts as none. */
+  #largestUnsentPush = 0;
 
   /** `stream` is the connection below the socket; with it, frames that leave together cost one write. */
   constructor(socket: GatewaySocket, logger: GatewayLogger = console, stream?: Writable) {
@@ -53,9 +55,11 @@ export class WebSocketClientTransport implements GatewayTransport {
 
   #safeSend(frame: SharedFrame): void {
     const unsentPushBytes = this.#socket.bufferedAmount - this.#unsentAnswerBytes;
-    if (this.#isGone(unsentPushBytes, MAX_PUSH_BACKLOG_BYTES)) return;
+    if (unsentPushBytes === 0) this.#largestUnsentPush = 0;
+    if (this.#isGone(unsentPushBytes, MAX_PUSH_BACKLOG_BYTES + this.#largestUnsentPush)) return;
     this.#gatherWrites();
     try {
+      this.#largestUnsentPush = Math.max(this.#largestUnsentPush, frame.bytes.length);
       this.#socket.send(frame.bytes, { binary: false });
     } catch (error) {
       this.#logger.warn(`[WebSocketClientTransport] Failed to send payload on transport ${this.id}.`, error);
