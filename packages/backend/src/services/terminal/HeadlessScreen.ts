@@ -1,6 +1,6 @@
 import xterm from '@xterm/headless';
 import { takeTurns, type WaitingScreen } from './emulatorTurns.ts';
-import { ScreenCapture } from './ScreenCapture.ts';
+import { type CapturedScreen, ScreenCapture, type ScreenMark } from './ScreenCapture.ts';
 import type { TerminalSize } from './terminalRuntimeConfig.ts';
 
 /** Lines above the screen that stay readable. */
@@ -17,15 +17,8 @@ const PIECE_LENGTH = 32_768;
 /** Shells switch it on while they edit a line, and off when the line is accepted. */
 const BRACKETED_PASTE_MODE = 2004;
 
-/** A line that is followed while the text around it scrolls. */
-export interface ScreenMark {
-  /** The line's number now, counted from the oldest kept one; -1 once it has left the scrollback. */
-  readonly line: number;
-  dispose(): void;
-}
-
 /** A tab's screen and scrollback as the user sees them, without a window. */
-export class HeadlessScreen implements WaitingScreen {
+export class HeadlessScreen implements WaitingScreen, CapturedScreen {
   readonly #terminal: xterm.Terminal;
   readonly #onBacklog: (isBacklogged: boolean) => void;
   /** Called whenever output has reached the screen. */

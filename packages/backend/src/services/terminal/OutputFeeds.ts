@@ -32,6 +32,8 @@ export class OutputFeeds {
   stopRecording(terminalId: string): string | null {
     const recordingId = this.activeRecordings.get(terminalId);
     if (recordingId === undefined) return null;
+    // What the tab has shown so far belongs to it.
+    this.#deliver();
     this.activeRecordings.delete(terminalId);
     this.recorder?.stop(recordingId);
     return recordingId;
@@ -48,10 +50,10 @@ export class OutputFeeds {
     this.#waiting = [];
     const logs = new Map<Readonly<TerminalRecord>, string>();
     for (const { record, recordingId, text } of waiting) {
-      if (recordingId) attempt(() => this.recorder?.out(recordingId, text));
+      if (recordingId) ignoringFailure(() => this.recorder?.out(recordingId, text));
       logs.set(record, (logs.get(record) ?? '') + text);
     }
-    for (const [record, text] of logs) attempt(() => this.#log(record, text));
+    for (const [record, text] of logs) ignoringFailure(() => this.#log(record, text));
     for (const { record } of waiting) this.#events.data.notify(record.id);
   }
 
@@ -67,12 +69,12 @@ export class OutputFeeds {
   /** Ends the tab's session log after the output that is still on its way to it. */
   endLog(terminalId: string): void {
     this.#deliver();
-    if (this.#loggedTabs.delete(terminalId)) attempt(() => this.logger?.stop(terminalId));
+    if (this.#loggedTabs.delete(terminalId)) ignoringFailure(() => this.logger?.stop(terminalId));
   }
 }
 
 /** A recording that is full or a disk that is must not stop the tab. */
-function attempt(feed: () => void): void {
+function ignoringFailure(feed: () => void): void {
   try {
     feed();
   } catch {}

@@ -1,4 +1,19 @@
-import type { HeadlessScreen, ScreenMark } from './HeadlessScreen.ts';
+/** A line that is followed while the text around it scrolls. */
+export interface ScreenMark {
+  /** The line's number now, counted from the oldest kept one; -1 once it has left the scrollback. */
+  readonly line: number;
+  dispose(): void;
+}
+
+/** What a capture needs of the screen that it reads. */
+export interface CapturedScreen {
+  readonly cursorLine: number;
+  readonly cursorColumn: number;
+  readonly isFull: boolean;
+  markLine(linesBelowCursor?: number): ScreenMark | undefined;
+  textBetween(firstLine: number, lastLine: number, lastColumn?: number): string;
+  endsInverse(lastLine: number): boolean;
+}
 
 export interface CapturedText {
   text: string;
@@ -14,13 +29,13 @@ export class ScreenCapture {
   readonly startLine: number;
   /** Whether the shell asks for several lines one by one, so that its first acceptance says little. */
   readonly isGroup: boolean;
-  readonly #screen: HeadlessScreen;
+  readonly #screen: CapturedScreen;
   #start: ScreenMark | undefined;
   #hasEcho = true;
   #isOver = false;
   #end: { mark: ScreenMark | undefined; column: number } | undefined;
 
-  constructor(screen: HeadlessScreen, { isGroup }: { isGroup: boolean }) {
+  constructor(screen: CapturedScreen, { isGroup }: { isGroup: boolean }) {
     this.#screen = screen;
     this.isGroup = isGroup;
     this.startLine = screen.cursorLine;

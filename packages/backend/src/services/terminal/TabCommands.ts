@@ -1,4 +1,5 @@
 import type { TerminalRecord } from '@tovrel/shared/terminals.ts';
+import { messageOf } from '../../util/messageOf.ts';
 import type { RingBufferView } from './ChunkedRingBuffer.ts';
 import { type CommandOutput, wholeOutput } from './commandOutput.ts';
 import type { RunCommandOptions, TerminalCommandResult, TerminalCommandTask } from './commandTasks.ts';
@@ -97,7 +98,7 @@ export class TabCommands {
   /** Never rejects: a command that cannot go out ends with the reason as its output. */
   async #dispatch(command: TrackedCommand): Promise<void> {
     if (this.#backend.executeCommand) {
-      this.#runInBackend(command);
+      void this.#runInBackend(command);
       return;
     }
     try {
@@ -161,7 +162,7 @@ export class TabCommands {
   #awaitEnd(command: TrackedCommand, token: CommandTrackingToken | undefined): void {
     if (token) {
       command.task.completionTracking = token;
-      this.#follow(command, token);
+      void this.#follow(command, token);
     } else {
       const limit = setTimeout(() => this.#giveUpIfSilent(command), WAIT_LIMIT_MS).unref();
       command.ended.addEventListener('abort', () => clearTimeout(limit));
@@ -315,7 +316,7 @@ export class TabCommands {
 }
 
 function failureOutput(error: unknown): CommandOutput {
-  return wholeOutput(`Error: ${error instanceof Error ? error.message : String(error)}`);
+  return wholeOutput(`Error: ${messageOf(error)}`);
 }
 
 function resultOf({ id, output, exitCode, captureStatus }: TerminalCommandTask): TerminalCommandResult {

@@ -40,7 +40,7 @@ export class TabMetadata {
     }
     const question = { again: false };
     this.#asked.set(tab, question);
-    tab.backend
+    void tab.backend
       .getSystemInfo(tab.record.ptyId)
       .catch(() => undefined)
       .then((info) => {

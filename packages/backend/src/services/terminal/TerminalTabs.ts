@@ -1,5 +1,6 @@
 import type { TerminalConfig } from '@tovrel/shared/connectionConfigs.ts';
 import type { TerminalRecord } from '@tovrel/shared/terminals.ts';
+import { messageOf } from '../../util/messageOf.ts';
 import { BANNER } from './banner.ts';
 import { buildTab } from './buildTab.ts';
 import type { OutputFeeds } from './OutputFeeds.ts';
@@ -138,7 +139,7 @@ export class TerminalTabs {
         await this.create(config);
         result.restored.push(id);
       } catch (error) {
-        result.failed.push({ id, reason: error instanceof Error ? error.message : String(error) });
+        result.failed.push({ id, reason: messageOf(error) });
       }
     });
     return result;

@@ -1,8 +1,7 @@
 import type { SshEndpointConfig, TerminalConfig } from '@tovrel/shared/connectionConfigs.ts';
-import { asPositiveInt } from './terminalConnectionSupport.ts';
+import { asPositiveInt, SSH_PORT } from './terminalConnectionSupport.ts';
 
 const LOCAL_MACHINE = 'local://default';
-const SSH_PORT = 22;
 
 /** Whether the host names the machine that opens the connection. */
 export function isLoopbackHost(host: string): boolean {

@@ -1,5 +1,10 @@
+import type { TerminalConfig } from '@tovrel/shared/connectionConfigs.ts';
 import type { TerminalRecord, TerminalRuntimeSnapshot } from '@tovrel/shared/terminals.ts';
-import type { TerminalTab } from './TerminalTab.ts';
+
+interface ConfiguredTab {
+  record: TerminalRecord;
+  config: TerminalConfig;
+}
 
 /** A local shell reads what was typed before its first prompt; any other tab takes input only when it is ready. */
 export function canWrite({ type, runtimeState }: TerminalRecord): boolean {
@@ -11,11 +16,11 @@ export function canUseFilesystem(record: TerminalRecord): boolean {
 }
 
 /** Only SSH tabs are opened again under their id. */
-export function isReconnectable({ record, config }: TerminalTab): boolean {
+export function isReconnectable({ record, config }: ConfiguredTab): boolean {
   return record.type === 'ssh' && record.runtimeState === 'exited' && config.type === 'ssh';
 }
 
-export function runtimeSnapshot(tab: TerminalTab): TerminalRuntimeSnapshot {
+export function runtimeSnapshot(tab: ConfiguredTab): TerminalRuntimeSnapshot {
   const { id, title, type, runtimeState, isInitializing, lastExitCode } = tab.record;
   return {
     id,

@@ -1,9 +1,10 @@
 import type { SshConnectionConfig, TerminalConfig } from '@tovrel/shared/connectionConfigs.ts';
+import { isPlainObject } from '@tovrel/shared/plainObject.ts';
 import { getTerminalConnectionTypeDefinition } from '@tovrel/shared/terminalConnections.ts';
 
 const NEW_TAB_SIZE = { cols: 120, rows: 32 };
 const STORED_TAB_SIZE = { cols: 80, rows: 24 };
-const SSH_PORT = 22;
+export const SSH_PORT = 22;
 
 /** The whole part of a number above 0, at least 1; the fallback for anything else. */
 export function asPositiveInt(value: unknown, fallback: number): number {
@@ -58,7 +59,7 @@ export function completeSshAuthMethod(config: TerminalConfig): TerminalConfig {
 
 /** The configuration in a stored tab record, or null when a tab cannot be made of it. */
 export function normalizePersistedTerminalConfig(raw: unknown): TerminalConfig | null {
-  if (!isRecord(raw)) return null;
+  if (!isPlainObject(raw)) return null;
   const type = trimmedText(raw.type);
   const id = trimmedText(raw.id);
   const title = trimmedText(raw.title);
@@ -108,8 +109,9 @@ function normalizePersistedSshConfig(
     config.readyTimeout = readyTimeout;
   }
   // Hops, proxies and tunnels are taken over as they are; the connection set-up judges them.
-  if (isRecord(raw.proxy)) config.proxy = raw.proxy as unknown as SshConnectionConfig['proxy'];
-  if (isRecord(raw.jumpHost)) config.jumpHost = raw.jumpHost as unknown as SshConnectionConfig['jumpHost'];
+  if (isPlainObject(raw.proxy)) config.proxy = raw.proxy as unknown as SshConnectionConfig['proxy'];
+  if (isPlainObject(raw.jumpHost))
+    config.jumpHost = raw.jumpHost as unknown as SshConnectionConfig['jumpHost'];
   if (Array.isArray(raw.tunnels)) config.tunnels = raw.tunnels;
   return config;
 }
@@ -120,8 +122,4 @@ function trimmedText(value: unknown): string | undefined {
 
 function isFilledText(value: unknown): value is string {
   return typeof value === 'string' && value.trim() !== '';
-}
-
-function isRecord(value: unknown): value is Readonly<Record<string, unknown>> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
