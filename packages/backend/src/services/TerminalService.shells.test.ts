@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, type TestContext, test } from 'node:test';
@@ -42,6 +42,7 @@ for (const shell of SHELLS) {
       ['echo echo', 'echo'],
       [`echo ${'long '.repeat(60)}`, 'long '.repeat(60).trim()],
       ['printf "a\\tb\\n\\n\\x1b[31mred\\x1b[0m\\n"', 'a       b\n\nred'],
+      ["printf 'old\\n\\033[2J\\033[Hnew\\n'", 'new'],
       ['echo one\n\nfor i in 1 2; do\n\techo $i\ndone\n(exit 3)\n', 'one\n1\n2', 3],
       ["cat <<'END'\n\t$HOME `id` !!\nEND", '        $HOME `id` !!'],
       // An exclamation mark would ask the shell for an earlier command.
@@ -59,6 +60,28 @@ for (const shell of SHELLS) {
     }
     assert.equal(service.getCwd(id), folder);
     assert.equal(service.getCommandTasks(id)[0]?.command, 'pwd');
+  });
+}
+
+for (const [name, shell, startFile, text] of [
+  [
+    'a prompt that is drawn anew once its line is taken',
+    '/bin/zsh',
+    '.zshrc',
+    "PS1=$'long\\n> '; zle-line-finish() { PS1='> '; zle reset-prompt }; zle -N zle-line-finish",
+  ],
+  ['a locked prompt command', '/bin/bash', '.bashrc', "PROMPT_COMMAND='history -a'; readonly PROMPT_COMMAND"],
+] as const) {
+  test(`${name} changes neither output nor exit code`, async (t) => {
+    const path = join(home, startFile);
+    const usual = readFileSync(path);
+    writeFileSync(path, text);
+    t.after(() => writeFileSync(path, usual));
+    const { run } = await openShell(t, shell);
+    for (const command of ['echo out; (exit 3)', 'echo out\n(exit 3)']) {
+      const { stdoutDelta, exitCode } = await run(command);
+      assert.deepEqual([stdoutDelta, exitCode], ['out', 3]);
+    }
   });
 }
 

@@ -43,8 +43,13 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
       if (modes.includes(BRACKETED_PASTE_MODE)) this.#lineAccepted();
       return false;
     });
+    this.#terminal.parser.registerCsiHandler({ final: 'J' }, () => {
+      this.#capture?.screenClears();
+      return false;
+    });
     this.#terminal.parser.registerOscHandler(1337, (data) => {
-      if (data.startsWith('korvash_precmd')) this.#capture?.promptReached();
+      if (data.startsWith('korvash_preexec')) this.#capture?.outputBegins();
+      else if (data.startsWith('korvash_precmd')) this.#capture?.promptReached();
       return true;
     });
   }
@@ -185,6 +190,11 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
   /** Marks a line at or below the cursor's; a full-screen program has none to mark. */
   markLine(linesBelowCursor = 0): ScreenMark | undefined {
     return this.#terminal.registerMarker(linesBelowCursor);
+  }
+
+  /** Marks the last line that has left the screen, which no program can change any more. */
+  markLineAbove(): ScreenMark | undefined {
+    return this.#terminal.registerMarker(-this.#terminal.buffer.active.cursorY - 1);
   }
 
   /** Follows the output of the line that is about to be typed, in place of an earlier one's. */

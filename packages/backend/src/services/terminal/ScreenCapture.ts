@@ -11,6 +11,7 @@ export interface CapturedScreen {
   readonly cursorColumn: number;
   readonly isFull: boolean;
   markLine(linesBelowCursor?: number): ScreenMark | undefined;
+  markLineAbove(): ScreenMark | undefined;
   textBetween(firstLine: number, lastLine: number, lastColumn?: number): string;
   endsInverse(lastLine: number): boolean;
 }
@@ -31,7 +32,10 @@ export class ScreenCapture {
   readonly isGroup: boolean;
   readonly #screen: CapturedScreen;
   #start: ScreenMark | undefined;
+  /** Stands in for the start once a program has cleared the screen, and the start with it. */
+  #above: ScreenMark | undefined;
   #hasEcho = true;
+  #hasOutput = false;
   #isOver = false;
   #end: { mark: ScreenMark | undefined; column: number } | undefined;
 
@@ -51,6 +55,21 @@ export class ScreenCapture {
     this.#hasEcho = false;
   }
 
+  /** The output begins here. Some prompts are drawn anew, and elsewhere, once the line has been taken. */
+  outputBegins(): void {
+    if (this.#isOver || this.#hasEcho || this.#hasOutput) return;
+    this.#hasOutput = true;
+    this.#start?.dispose();
+    this.#start = this.#screen.markLine();
+  }
+
+  /** The screen is about to lose the rest of its lines, or all. */
+  screenClears(): void {
+    if (this.#isOver || !this.#start || this.#start.line < 0) return;
+    this.#above?.dispose();
+    this.#above = this.#screen.markLineAbove();
+  }
+
   /** The output ends here; the shell goes on with its prompt. */
   promptReached(): void {
     if (this.#isOver) return;
@@ -61,9 +80,9 @@ export class ScreenCapture {
   read(): CapturedText {
     const first = this.#start?.line ?? this.startLine;
     return {
-      text: this.#readText(Math.max(0, first)),
+      text: this.#readText(first >= 0 ? first : (this.#above?.line ?? -1) + 1),
       hasEcho: this.#hasEcho && first >= 0,
-      // A screen that has been cleared loses the first line too, but nothing that anyone wants back.
+      // A cleared screen loses the first line too, but nothing that anyone wants back.
       isTruncated: first < 0 && this.#screen.isFull,
     };
   }
@@ -79,6 +98,7 @@ export class ScreenCapture {
   dispose(): void {
     this.#isOver = true;
     this.#start?.dispose();
+    this.#above?.dispose();
     this.#end?.mark?.dispose();
   }
 }

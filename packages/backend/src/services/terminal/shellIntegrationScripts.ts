@@ -17,7 +17,7 @@ function printable(marker: string): string {
  *
  * The hook stands left of `&&` so that the status which it hands on to the user's own prompt command neither fires
  * an ERR trap nor ends a shell with `set -e`. PROMPT_COMMAND loses its export: a nested shell would inherit the
- * hook's name without the function.
+ * hook's name without the function. Where an administrator has locked it, to log commands, the prompt calls the hook.
  */
 export function buildBashStartFile(): string {
   return `${FILE_HEADER}
@@ -51,12 +51,16 @@ __korvash_in_command=0
 __korvash_cwd=
 __korvash_cwd_b64=
 if ((BASH_VERSINFO[0] * 100 + BASH_VERSINFO[1] >= 404)); then
-  PS0='${PREEXEC_FORMAT}'"\${PS0-}"
+  PS0="\${PS0-}"'${PREEXEC_FORMAT}'
 elif [[ -z $(trap -p DEBUG) ]]; then
   trap __korvash_preexec DEBUG
 fi
-PROMPT_COMMAND="__korvash_precmd && :\${PROMPT_COMMAND:+; $PROMPT_COMMAND}"
-declare +x PROMPT_COMMAND
+if [[ $(declare -p PROMPT_COMMAND 2>/dev/null) =~ ^declare.-[a-zA-Z]*r ]]; then
+  PS1='\\[$(__korvash_precmd)\\]'"\${PS1-}"
+else
+  PROMPT_COMMAND="__korvash_precmd && :\${PROMPT_COMMAND:+; $PROMPT_COMMAND}"
+  declare +x PROMPT_COMMAND
+fi
 `;
 }
 
@@ -84,6 +88,7 @@ const ZSH_HOOKS = `korvash_preexec() {
 korvash_precmd() {
   local ec=$?
   emulate -L zsh
+  setopt no_aliases
   if [[ $PWD != "$__korvash_cwd" ]]; then
     typeset -g __korvash_cwd=$PWD
     typeset -g __korvash_cwd_b64=$(builtin printf '%s' "$PWD" | command base64 | command tr -d '\\r\\n')
