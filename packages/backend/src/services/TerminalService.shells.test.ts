@@ -103,6 +103,22 @@ test('a shell that does not tell when it takes a line is understood all the same
   }
 });
 
+test('a shell that reports no ends is free again when it asks for the next line', async (t) => {
+  const { service, id, run } = await openShell(t);
+  await run('true');
+  service.write(id, 'bash --norc\n');
+  while (!service.getRecentOutput(id).includes('bash-')) await sleep(5);
+  for (const text of ['one', 'two']) {
+    const { stdoutDelta, exitCode } = await run(`echo ${text}`);
+    assert.deepEqual([stdoutDelta, exitCode], [text, -1]);
+  }
+  assert.equal((await run('exit 3')).exitCode, 3);
+  assert.deepEqual((await run('echo back; (exit 4)')).exitCode, 4);
+
+  const fish = await openShell(t, '/usr/bin/fish', service);
+  assert.equal((await fish.run('echo one')).stdoutDelta, 'one');
+});
+
 test('a command that prints more than the screen keeps is answered with what is left of it', async (t) => {
   const { run } = await openShell(t);
   const { stdoutDelta, exitCode, captureStatus } = await run('seq 1 20000');

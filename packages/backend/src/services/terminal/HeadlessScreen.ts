@@ -1,6 +1,6 @@
 import xterm from '@xterm/headless';
 import { takeTurns, type WaitingScreen } from './emulatorTurns.ts';
-import { type CapturedScreen, ScreenCapture, type ScreenMark } from './ScreenCapture.ts';
+import { type CapturedScreen, type CaptureOptions, ScreenCapture, type ScreenMark } from './ScreenCapture.ts';
 import type { TerminalSize } from './terminalRuntimeConfig.ts';
 
 /** Lines above the screen that stay readable. */
@@ -29,6 +29,9 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
   #isBacklogged = false;
   #capture: ScreenCapture | undefined;
   #hasLineEditor = false;
+  /** Whether the tab's shell has announced the prompt that comes next. */
+  #isPromptReported = false;
+  #isForeignPrompt = false;
   /** Lines that the user has typed and the shell has not taken yet. */
   #typedLines = 0;
 
@@ -36,7 +39,7 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
     this.#terminal = new xterm.Terminal({ cols, rows, scrollback: SCROLLBACK_SIZE, allowProposedApi: true });
     this.#onBacklog = onBacklog;
     this.#terminal.parser.registerCsiHandler({ prefix: '?', final: 'h' }, (modes) => {
-      if (modes.includes(BRACKETED_PASTE_MODE)) this.#hasLineEditor = true;
+      if (modes.includes(BRACKETED_PASTE_MODE)) this.#lineAwaited();
       return false;
     });
     this.#terminal.parser.registerCsiHandler({ prefix: '?', final: 'l' }, (modes) => {
@@ -49,7 +52,7 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
     });
     this.#terminal.parser.registerOscHandler(1337, (data) => {
       if (data.startsWith('korvash_preexec')) this.#capture?.outputBegins();
-      else if (data.startsWith('korvash_precmd')) this.#capture?.promptReached();
+      else if (data.startsWith('korvash_precmd')) this.#promptReported();
       return true;
     });
   }
@@ -144,7 +147,27 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
     return this.#hasLineEditor;
   }
 
+  /**
+   * Whether the waiting line editor belongs to a program that does not report the end of its commands, such as a shell
+   * that the user has started in the tab's own.
+   */
+  get isForeignPrompt(): boolean {
+    return this.#isForeignPrompt;
+  }
+
+  #promptReported(): void {
+    this.#isPromptReported = true;
+    this.#capture?.promptReached();
+  }
+
+  #lineAwaited(): void {
+    this.#hasLineEditor = true;
+    this.#isForeignPrompt = !this.#isPromptReported;
+    if (this.#isForeignPrompt) this.#capture?.foreignPromptReached();
+  }
+
   #lineAccepted(): void {
+    this.#isPromptReported = false;
     if (this.#typedLines > 0) this.#typedLines--;
     this.#capture?.lineAccepted();
   }
@@ -198,7 +221,7 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
   }
 
   /** Follows the output of the line that is about to be typed, in place of an earlier one's. */
-  captureNextLine(options: { isGroup: boolean }): ScreenCapture {
+  captureNextLine(options: CaptureOptions): ScreenCapture {
     this.#capture?.dispose();
     this.#capture = new ScreenCapture(this, options);
     return this.#capture;

@@ -24,12 +24,19 @@ export interface CapturedText {
   isTruncated: boolean;
 }
 
+export interface CaptureOptions {
+  /** Whether the shell asks for several lines one by one, so that its first acceptance says little. */
+  isGroup: boolean;
+  /** Called when the program that has taken the line asks for another without having reported an end. */
+  onForeignPrompt?: () => void;
+}
+
 /** The part of the screen that one typed command fills. */
 export class ScreenCapture {
   /** The line on which the command was typed. */
   readonly startLine: number;
-  /** Whether the shell asks for several lines one by one, so that its first acceptance says little. */
   readonly isGroup: boolean;
+  readonly #onForeignPrompt: (() => void) | undefined;
   readonly #screen: CapturedScreen;
   #start: ScreenMark | undefined;
   /** Stands in for the start once a program has cleared the screen, and the start with it. */
@@ -39,9 +46,10 @@ export class ScreenCapture {
   #isOver = false;
   #end: { mark: ScreenMark | undefined; column: number } | undefined;
 
-  constructor(screen: CapturedScreen, { isGroup }: { isGroup: boolean }) {
+  constructor(screen: CapturedScreen, { isGroup, onForeignPrompt }: CaptureOptions) {
     this.#screen = screen;
     this.isGroup = isGroup;
+    this.#onForeignPrompt = onForeignPrompt;
     this.startLine = screen.cursorLine;
     this.#start = screen.markLine();
   }
@@ -75,6 +83,12 @@ export class ScreenCapture {
     if (this.#isOver) return;
     this.#end?.mark?.dispose();
     this.#end = { mark: this.#screen.markLine(), column: this.#screen.cursorColumn };
+  }
+
+  foreignPromptReached(): void {
+    if (this.#isOver || this.#hasEcho || !this.#onForeignPrompt) return;
+    this.promptReached();
+    this.#onForeignPrompt();
   }
 
   read(): CapturedText {

@@ -155,7 +155,14 @@ export class TabCommands {
       isPosixShell: this.#hasPrompted && remoteOs !== 'windows',
     });
     this.#isTried = true;
-    command.typed(wireCommand, this.#screen.captureNextLine({ isGroup }), this.#screen.hasLineEditor);
+    // A shell without reports that asks for another line has dealt with this one; how that went, nobody tells.
+    const hasReports = (this.#hasPrompted || this.#hasShellIntegration) && !this.#screen.isForeignPrompt;
+    const onForeignPrompt =
+      !hasReports && remoteOs !== 'windows'
+        ? () => this.#reportEnd({ exitCode: undefined, offset: this.#ring.offset })
+        : undefined;
+    const capture = this.#screen.captureNextLine({ isGroup, onForeignPrompt });
+    command.typed(wireCommand, capture, this.#screen.hasLineEditor);
     this.#backend.write(ptyId, keys + (remoteOs === 'windows' ? '\r' : '\n'));
   }
 
@@ -209,6 +216,7 @@ export class TabCommands {
   #reportEnd(end: ReportedEnd): void {
     const command = this.#active;
     if (!command?.isAccepted) return;
+    if (end.exitCode === undefined && command.reportedEnd) return;
     command.reportedEnd = end;
     this.#screen.afterWrites(() => {
       if (command.reportedEnd === end) this.#finish(command, end.exitCode);
