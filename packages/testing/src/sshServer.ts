@@ -1,16 +1,7 @@
 import { type ChildProcess, execFile, spawn } from 'node:child_process';
 import { randomInt } from 'node:crypto';
 import { once } from 'node:events';
-import {
-  chmodSync,
-  chownSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs';
+import { chmodSync, chownSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -89,7 +80,7 @@ export async function startSshServer(options: SshServerOptions = {}): Promise<Ss
   };
   await makeHostKeys();
   await run('ssh-keygen', ['-q', '-t', 'ed25519', '-N', '', '-f', file('key')]);
-  await run('ssh-keygen', ['-q', '-t', 'ed25519', '-N', PASSPHRASE, '-f', file('locked-key')]);
+  await run('ssh-keygen', ['-q', '-t', 'ed25519', '-a', '1', '-N', PASSPHRASE, '-f', file('locked-key')]);
   writeFileSync(
     file('authorized-keys'),
     readFileSync(file('key.pub'), 'utf8') + readFileSync(file('locked-key.pub'), 'utf8'),
@@ -159,7 +150,7 @@ export async function startSshServer(options: SshServerOptions = {}): Promise<Ss
   const crash = async () => {
     if (!server || server.exitCode !== null || server.signalCode !== null) return;
     const ended = once(server, 'exit');
-    for (const pid of [server.pid!, ...descendantsOf(server.pid!)]) endProcess(pid);
+    endWithChildren(server.pid!);
     await ended;
   };
   await start();
@@ -174,7 +165,7 @@ export async function startSshServer(options: SshServerOptions = {}): Promise<Ss
     homeOf,
     log: () => log,
     idle: async () => {
-      while (server?.pid && descendantsOf(server.pid).length > 0) await pause(20);
+      while (server?.pid && childrenOf(server.pid).length > 0) await pause(20);
     },
     crash,
     restart: async () => {
@@ -239,33 +230,31 @@ function endWithThisProcess(pid: number, directory: string): ChildProcess {
   return guard;
 }
 
-/** Each connection of an sshd runs in a process group of its own, so its end does not end them. */
-function descendantsOf(ancestor: number): number[] {
-  const children = new Map<number, number[]>();
-  for (const name of readdirSync('/proc')) {
-    const pid = Number(name);
-    if (!Number.isInteger(pid)) continue;
-    const parent = parentOf(pid);
-    if (parent !== undefined) children.set(parent, [...(children.get(parent) ?? []), pid]);
+/**
+ * Ends a process with all that it has started. Each connection of an sshd runs in a process group of its own. All are
+ * stopped first, so that none starts another meanwhile.
+ */
+function endWithChildren(ancestor: number): void {
+  const pids = new Set([ancestor]);
+  for (const pid of pids) {
+    signalProcess(pid, 'SIGSTOP');
+    for (const child of childrenOf(pid)) pids.add(child);
   }
-  const found = [...(children.get(ancestor) ?? [])];
-  for (const pid of found) found.push(...(children.get(pid) ?? []));
-  return found;
+  for (const pid of pids) signalProcess(pid, 'SIGKILL');
 }
 
-function parentOf(pid: number): number | undefined {
+function childrenOf(pid: number): number[] {
   try {
-    const status = readFileSync(`/proc/${pid}/stat`, 'utf8');
-    // The program's name stands in parentheses and may hold anything.
-    return Number(status.slice(status.lastIndexOf(')') + 2).split(' ')[1]);
+    return readFileSync(`/proc/${pid}/task/${pid}/children`, 'utf8').split(' ').filter(Boolean).map(Number);
   } catch {
-    return undefined;
+    // It has ended already.
+    return [];
   }
 }
 
-function endProcess(pid: number): void {
+function signalProcess(pid: number, signal: NodeJS.Signals): void {
   try {
-    process.kill(pid, 'SIGKILL');
+    process.kill(pid, signal);
   } catch {
     // It has ended already.
   }

@@ -1,151 +1,23 @@
 import assert from 'node:assert/strict';
-import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import type { AddressInfo } from 'node:net';
 import { homedir } from 'node:os';
 import { join, relative } from 'node:path';
-import { after, describe, test } from 'node:test';
+import { after, before, describe, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { SshConnectionConfig } from '@tovrel/shared/connectionConfigs.ts';
 import { startHttpProxy, startSocksProxy } from '@tovrel/testing/proxyServers.ts';
-import { startSshServer } from '@tovrel/testing/sshServer.ts';
+import { type SshServer, startSshServer } from '@tovrel/testing/sshServer.ts';
 import { openSshTab } from '@tovrel/testing/sshTab.ts';
 import { startTcpRelay } from '@tovrel/testing/tcpRelay.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 import { SSHBackend } from './SSHBackend.ts';
 import { KnownHosts } from './ssh/KnownHosts.ts';
 
-const server = await startSshServer({
-  users: {
-    alice: '/bin/bash',
-    zoe: '/bin/zsh',
-    dan: '/bin/dash',
-    fay: '/usr/bin/fish',
-    tom: '/usr/bin/tcsh',
-  },
-  hostKeys: ['ed25519', 'rsa'],
-});
+const server = await startSshServer();
 after(() => server.close());
 
 const backend = new SSHBackend();
-
-describe('the shell', () => {
-  for (const [username, shell] of [
-    ['alice', 'bash'],
-    ['zoe', 'zsh'],
-  ] as const) {
-    test(`${shell} reports exit codes and directories`, async (t) => {
-      const directory = join(server.homeOf(username), 'zwölf "Mönche" & 日本');
-      mkdirSync(directory);
-      const tab = await openSshTab(t, backend, server, { username });
-      await tab.until(/korvash_precmd;ec=0;/);
-      assert.equal(backend.getInitializationState(tab.id), 'ready');
-      assert.equal(backend.hasShellIntegration(tab.id), true);
-      assert.equal(backend.getCwd(tab.id), server.homeOf(username));
-
-      await tab.run('(exit 3)', 3);
-      await tab.run(`cd '${directory}'`);
-      assert.equal(backend.getCwd(tab.id), directory);
-      assert.equal(await backend.getHomeDir(tab.id), server.homeOf(username));
-      assert.match(await tab.run('echo 日本'), /\x07日本\r\n/);
-
-      backend.write(tab.id, 'exit 7\r');
-      assert.equal(await tab.ended(), 7);
-      assert.equal(backend.getInitializationState(tab.id), undefined);
-    });
-  }
-
-  for (const [username, shell] of [
-    ['dan', 'dash'],
-    ['fay', 'fish'],
-    ['tom', 'tcsh'],
-  ] as const) {
-    test(`${shell} works without reporting its commands`, async (t) => {
-      const tab = await openSshTab(t, backend, server, { username });
-      await tab.until(/Initializing shell integration.*\x1b\[2J\x1b\[H.*[#>$] /s);
-      assert.equal(backend.getInitializationState(tab.id), 'ready');
-      assert.equal(backend.hasShellIntegration(tab.id), false);
-      backend.write(tab.id, 'expr 40 + 2\r');
-      await tab.until(/42\r\n/);
-    });
-  }
-
-  test("the user's own prompt command still sees the exit code, and the history stays clean", async (t) => {
-    writeFileSync(join(server.homeOf('alice'), '.bash_profile'), `PROMPT_COMMAND='echo "status $?"'\n`);
-    t.after(() => writeFileSync(join(server.homeOf('alice'), '.bash_profile'), ''));
-    const tab = await openSshTab(t, backend, server);
-    await tab.until(/status 0/);
-    await tab.run('(exit 5)', 5);
-    await tab.until(/status 5/);
-    assert.doesNotMatch(await tab.run('history'), /base64/);
-  });
-
-  test('slow start files are neither cut off nor shown', async (t) => {
-    const profile = 'echo working; sleep 1.5; echo "greeting"; LATE=yes\n';
-    writeFileSync(join(server.homeOf('alice'), '.bash_profile'), profile);
-    t.after(() => writeFileSync(join(server.homeOf('alice'), '.bash_profile'), ''));
-    const tab = await openSshTab(t, backend, server);
-    await tab.until(/korvash_precmd/);
-    assert.match(await tab.run('echo "late: $LATE"'), /late: yes/);
-    assert.doesNotMatch(tab.output(), /working|greeting/);
-  });
-
-  test('a shell that turns the user away is heard', async (t) => {
-    const profile = 'sleep 0.2; echo "Closed for maintenance."; exit 9\n';
-    writeFileSync(join(server.homeOf('alice'), '.bash_profile'), profile);
-    t.after(() => writeFileSync(join(server.homeOf('alice'), '.bash_profile'), ''));
-    const tab = await openSshTab(t, backend, server);
-    assert.equal(await tab.ended(), 9);
-    assert.match(tab.output(), /shell integration.*Closed for maintenance\./s);
-    assert.doesNotMatch(tab.output(), /base64/);
-  });
-
-  test('a shell that never takes the hooks is handed over as it is', async (t) => {
-    const program = join(temporaryDirectory(t), 'mute');
-    writeFileSync(
-      program,
-      `#!/bin/sh\n[ "$1" = -c ] && exec sh "$@"\ntrap '' INT\nstty -echo\nwhile read -r line; do echo "you said: $line"; done\n`,
-    );
-    chmodSync(program, 0o755);
-    const mute = await startSshServer({ users: { alice: program } });
-    t.after(() => mute.close());
-    const quick = new SSHBackend({ timing: { shellInitRetryMs: 300, interruptSettleMs: 20 } });
-    const tab = await openSshTab(t, quick, mute);
-    await tab.until(/retrying \(1\/3\).*retrying \(2\/3\).*Entering fallback mode/s);
-    assert.equal(quick.getInitializationState(tab.id), 'ready');
-    assert.equal(quick.hasShellIntegration(tab.id), false);
-    quick.write(tab.id, 'hello\r');
-    await tab.until(/you said: hello/);
-    assert.deepEqual(tab.exits, []);
-  });
-
-  test('a server whose SFTP never answers keeps nobody from the shell', async (t) => {
-    const silent = await startSshServer({ sftp: '/bin/sleep 60' });
-    t.after(() => silent.close());
-    const tab = await openSshTab(t, new SSHBackend({ timing: { sftpStartMs: 200 } }), silent);
-    await tab.until(/⚠ SFTP unavailable: .+\. File panel features may be limited\..*korvash_precmd/s);
-  });
-
-  test('the window size reaches the shell before and after its start', async (t) => {
-    const tab = await openSshTab(t, backend, server);
-    backend.resize(tab.id, 100.7, 30.2);
-    backend.resize(tab.id, 0, Number.NaN);
-    await tab.until(/korvash_precmd/);
-    assert.match(await tab.run('stty size'), /\x0730 100\r\n/);
-    backend.resize(tab.id, 90, 20);
-    assert.match(await tab.run('stty size'), /\x0720 90\r\n/);
-  });
-
-  test('a flood waits at its source while nobody reads', async (t) => {
-    const tab = await openSshTab(t, backend, server);
-    await tab.until(/korvash_precmd/);
-    backend.setOutputPaused(tab.id, true);
-    backend.write(tab.id, 'seq 1 1000000; touch done\r');
-    const state = await backend.execOnSession(tab.id, 'sleep 1; ls done || echo waiting');
-    assert.equal(state?.stdout, 'waiting\n');
-    backend.setOutputPaused(tab.id, false);
-    await tab.until(/\n1000000\r\n/);
-  });
-});
 
 describe('the login', () => {
   const keys: [string, Partial<SshConnectionConfig>][] = [
@@ -315,18 +187,21 @@ describe('the way to the server', () => {
 });
 
 describe('old machines', () => {
+  let old: SshServer;
+  before(async () => {
+    old = await startSshServer({
+      hostKeys: ['rsa'],
+      config: [
+        'KexAlgorithms diffie-hellman-group1-sha1',
+        'HostKeyAlgorithms ssh-rsa',
+        'Ciphers 3des-cbc',
+        'MACs hmac-md5-96',
+      ],
+    });
+  });
+  after(() => old.close());
   for (const algorithmsPreset of ['legacy', 'cisco'] as const) {
     test(`the preset ${algorithmsPreset} speaks to a server of the past, with a plain shell`, async (t) => {
-      const old = await startSshServer({
-        hostKeys: ['rsa'],
-        config: [
-          'KexAlgorithms diffie-hellman-group1-sha1',
-          'HostKeyAlgorithms ssh-rsa',
-          'Ciphers 3des-cbc',
-          'MACs hmac-md5-96',
-        ],
-      });
-      t.after(() => old.close());
       const tab = await openSshTab(t, backend, old, { algorithmsPreset, termType: 'vt220' });
       await tab.until(/✔ Shell ready\..*[#$] /s);
       assert.equal(backend.getRemoteOs(tab.id), 'unix');

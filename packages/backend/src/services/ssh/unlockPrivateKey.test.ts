@@ -10,7 +10,7 @@ import { unlockPrivateKey } from './unlockPrivateKey.ts';
 for (const type of ['ed25519', 'ecdsa', 'rsa']) {
   test(`a locked ${type} key opens with its passphrase only`, async (t) => {
     const file = join(temporaryDirectory(t), 'key');
-    execFileSync('ssh-keygen', ['-q', '-t', type, '-N', 'open sesame', '-f', file]);
+    execFileSync('ssh-keygen', ['-q', '-t', type, '-a', '1', '-N', 'open sesame', '-f', file]);
     const locked = readFileSync(file, 'utf8');
 
     const key = ssh2.utils.parseKey(await unlockPrivateKey(locked, 'open sesame'));

@@ -1,0 +1,139 @@
+import assert from 'node:assert/strict';
+import { chmodSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { after, type TestContext, test } from 'node:test';
+import { startSshServer } from '@tovrel/testing/sshServer.ts';
+import { openSshTab, type SshTab } from '@tovrel/testing/sshTab.ts';
+import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
+import { SSHBackend } from '../SSHBackend.ts';
+
+const server = await startSshServer({
+  users: {
+    alice: '/bin/bash',
+    zoe: '/bin/zsh',
+    dan: '/bin/dash',
+    fay: '/usr/bin/fish',
+    tom: '/usr/bin/tcsh',
+  },
+});
+after(() => server.close());
+
+const backend = new SSHBackend();
+
+/** Opens a tab with bash, whose start file holds `profile`. */
+function openWithProfile(t: TestContext, profile: string, sshBackend = backend): Promise<SshTab> {
+  const file = join(server.homeOf('alice'), '.bash_profile');
+  writeFileSync(file, profile);
+  t.after(() => rmSync(file));
+  return openSshTab(t, sshBackend, server);
+}
+
+for (const [username, shell] of [
+  ['alice', 'bash'],
+  ['zoe', 'zsh'],
+] as const) {
+  test(`${shell} reports exit codes and directories`, async (t) => {
+    const directory = join(server.homeOf(username), 'zwölf "Mönche" & 日本');
+    mkdirSync(directory);
+    const tab = await openSshTab(t, backend, server, { username });
+    await tab.until(/korvash_precmd;ec=0;/);
+    assert.equal(backend.getInitializationState(tab.id), 'ready');
+    assert.equal(backend.hasShellIntegration(tab.id), true);
+    assert.equal(backend.getCwd(tab.id), server.homeOf(username));
+
+    await tab.run('(exit 3)', 3);
+    await tab.run(`cd '${directory}'`);
+    assert.equal(backend.getCwd(tab.id), directory);
+    assert.equal(await backend.getHomeDir(tab.id), server.homeOf(username));
+    assert.match(await tab.run('echo 日本'), /\x07日本\r\n/);
+
+    backend.write(tab.id, 'exit 7\r');
+    assert.equal(await tab.ended(), 7);
+    assert.equal(backend.getInitializationState(tab.id), undefined);
+  });
+}
+
+for (const [username, shell] of [
+  ['dan', 'dash'],
+  ['fay', 'fish'],
+  ['tom', 'tcsh'],
+] as const) {
+  test(`${shell} works without reporting its commands`, async (t) => {
+    const tab = await openSshTab(t, backend, server, { username });
+    await tab.until(/Initializing shell integration.*\x1b\[2J\x1b\[H.*[#>$] /s);
+    assert.equal(backend.getInitializationState(tab.id), 'ready');
+    assert.equal(backend.hasShellIntegration(tab.id), false);
+    backend.write(tab.id, 'expr 40 + 2\r');
+    await tab.until(/42\r\n/);
+  });
+}
+
+test("the user's own prompt command still sees the exit code, and the history stays clean", async (t) => {
+  const tab = await openWithProfile(t, `PROMPT_COMMAND='echo "status $?"'`);
+  await tab.until(/status 0/);
+  await tab.run('(exit 5)', 5);
+  await tab.until(/status 5/);
+  assert.doesNotMatch(await tab.run('history'), /base64/);
+});
+
+test('slow start files are neither cut off nor shown', async (t) => {
+  const quick = new SSHBackend({ timing: { firstInjectionMs: 200, interruptSettleMs: 20 } });
+  const tab = await openWithProfile(t, 'echo working; sleep 0.5; echo "greeting"; LATE=yes', quick);
+  await tab.until(/korvash_precmd/);
+  assert.match(await tab.run('echo "late: $LATE"'), /late: yes/);
+  assert.doesNotMatch(tab.output(), /working|greeting/);
+});
+
+test('a shell that turns the user away is heard', async (t) => {
+  const tab = await openWithProfile(t, 'sleep 0.2; echo "Closed for maintenance."; exit 9');
+  assert.equal(await tab.ended(), 9);
+  assert.match(tab.output(), /shell integration.*Closed for maintenance\./s);
+  assert.doesNotMatch(tab.output(), /base64/);
+});
+
+test('a shell that never takes the hooks is handed over as it is', async (t) => {
+  const program = join(temporaryDirectory(t), 'mute');
+  writeFileSync(
+    program,
+    `#!/bin/sh\n[ "$1" = -c ] && exec sh "$@"\ntrap '' INT\nstty -echo\nwhile read -r line; do echo "you said: $line"; done\n`,
+  );
+  chmodSync(program, 0o755);
+  const mute = await startSshServer({ users: { alice: program } });
+  t.after(() => mute.close());
+  const quick = new SSHBackend({ timing: { shellInitRetryMs: 150, interruptSettleMs: 20 } });
+  const tab = await openSshTab(t, quick, mute);
+  await tab.until(/retrying \(1\/3\).*retrying \(2\/3\).*Entering fallback mode/s);
+  assert.equal(quick.getInitializationState(tab.id), 'ready');
+  assert.equal(quick.hasShellIntegration(tab.id), false);
+  quick.write(tab.id, 'hello\r');
+  await tab.until(/you said: hello/);
+  assert.deepEqual(tab.exits, []);
+});
+
+test('a server whose SFTP never answers keeps nobody from the shell', async (t) => {
+  const silent = await startSshServer({ sftp: '/bin/sleep 60' });
+  t.after(() => silent.close());
+  const tab = await openSshTab(t, new SSHBackend({ timing: { sftpStartMs: 200 } }), silent);
+  await tab.until(/⚠ SFTP unavailable: .+\. File panel features may be limited\..*korvash_precmd/s);
+});
+
+test('the window size reaches the shell before and after its start', async (t) => {
+  const tab = await openSshTab(t, backend, server);
+  backend.resize(tab.id, 100.7, 30.2);
+  backend.resize(tab.id, 0, Number.NaN);
+  await tab.until(/korvash_precmd/);
+  assert.match(await tab.run('stty size'), /\x0730 100\r\n/);
+  backend.resize(tab.id, 90, 20);
+  assert.match(await tab.run('stty size'), /\x0720 90\r\n/);
+});
+
+test('a flood waits at its source while nobody reads', async (t) => {
+  const tab = await openSshTab(t, backend, server);
+  await tab.until(/korvash_precmd/);
+  backend.setOutputPaused(tab.id, true);
+  backend.write(tab.id, 'seq 1 500000; touch done\r');
+  const state = await backend.execOnSession(tab.id, 'sleep 0.5; ls done || echo waiting');
+  assert.equal(state?.stdout, 'waiting\n');
+  backend.setOutputPaused(tab.id, false);
+  await tab.until(/\n500000\r\n/);
+});
