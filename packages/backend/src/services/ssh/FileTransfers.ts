@@ -131,10 +131,11 @@ export class FileTransfers {
     const endpointKey = this.#sessions.getTransferEndpointKey(ptyId);
     const profile = this.#tuner.selectProfile(endpointKey, direction);
     const startedAt = performance.now();
-    const channel =
-      size <= SMALL_FILE_BYTES
-        ? { sftp: await this.#sessions.getSftp(ptyId), giveBack: () => {} }
-        : await this.#sessions.createDedicatedSftp(ptyId);
+    const isSmall = size <= SMALL_FILE_BYTES;
+    const shared = isSmall && (await this.#sessions.getSftp(ptyId).catch(() => undefined));
+    const channel = shared
+      ? { sftp: shared, giveBack: () => {} }
+      : await this.#sessions.createDedicatedSftp(ptyId);
     try {
       // What has no size may still have content, which only its end can tell.
       await runAttempt(attempt, channel, size > 0 ? profile : undefined, size, options);
