@@ -135,6 +135,10 @@ test('what the user runs meanwhile does not end the command', async (t) => {
   service.write(id, 'sleep 1; false\n');
   const result = await run('echo mine');
   assert.deepEqual([result.stdoutDelta, result.exitCode], ['mine', 0]);
+
+  service.interrupt(id);
+  const next = await run('echo next');
+  assert.deepEqual([next.stdoutDelta, next.exitCode], ['next', 0]);
 });
 
 test('a command ends at once with its shell, and the next shell takes the next one', async (t) => {

@@ -174,7 +174,9 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
 
   /** Takes note of the user's input: the shell runs a whole line before it listens again. */
   noteInput(input: string): void {
-    this.#typedLines += input.match(/[\r\n]/g)?.length ?? 0;
+    // Ctrl-C ends a line that is being edited just as a return does, and is reported in the same way.
+    const lineEnds = this.isEditingLine ? /[\r\n\x03]/g : /[\r\n]/g;
+    this.#typedLines += input.match(lineEnds)?.length ?? 0;
   }
 
   /** Resolves when the shell's line editor waits for a new line, or when it has not for a while. */

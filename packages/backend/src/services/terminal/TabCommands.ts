@@ -20,6 +20,8 @@ const PROMPT_LIMIT_MS = 500;
 const MAX_ENDED_TASKS = 500;
 const MAX_ENDED_LENGTH = 10_000_000;
 
+const ENDED_BEFORE_START = 'Error: The shell ended before it could take the command.';
+
 type FinishCallback = (result: TerminalCommandResult) => void;
 
 /** The commands that the system runs in one tab, one at a time, each with its true end, output and exit code. */
@@ -273,7 +275,13 @@ export class TabCommands {
   sessionEnded(exitCode: number): void {
     this.#hasSession = false;
     this.#screen.leaveLineEditor();
-    if (this.#active) this.#end(this.#active, 'aborted', exitCode);
+    if (!this.#active) return;
+    if (this.#hasStarted(this.#active)) this.#end(this.#active, 'aborted', exitCode);
+    else this.#end(this.#active, 'aborted', -1, { output: ENDED_BEFORE_START });
+  }
+
+  #hasStarted(command: TrackedCommand): boolean {
+    return command.isTyped || this.#backend.executeCommand !== undefined;
   }
 
   /** The tab is gone, and its commands with it. */
@@ -315,8 +323,7 @@ export class TabCommands {
   }
 
   #abort(command: TrackedCommand, interrupts: boolean): void {
-    const hasStarted = command.isTyped || this.#backend.executeCommand !== undefined;
-    if (hasStarted && !interrupts) return;
+    if (this.#hasStarted(command) && !interrupts) return;
     if (command.isTyped) this.#backend.write(this.#record.ptyId, '\x03');
     // A command that is still to be typed goes with its caller: nobody would expect it to start later.
     this.#end(command, 'aborted', -2);

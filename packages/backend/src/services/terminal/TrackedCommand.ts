@@ -57,6 +57,7 @@ export class TrackedCommand {
   }
 
   #readKept(): string {
+    if (!this.isTyped) return '';
     const text = this.#ring.contentFrom(this.#streamStart);
     const after = this.#ring.offset - (this.reportedEnd?.offset ?? this.#ring.offset);
     return after > 0 ? text.slice(0, -after) : text;
