@@ -1,10 +1,8 @@
-import { connect } from 'node:net';
 import type { Duplex } from 'node:stream';
 import type { SshEndpointConfig } from '@tovrel/shared/connectionConfigs.ts';
 import type ssh2 from 'ssh2';
 import type { Client, ConnectConfig } from 'ssh2';
 import { withTimeLimit } from '../../util/withTimeLimit.ts';
-import { gatherWrites } from './gatherWrites.ts';
 import { type KnownHosts, knownHostAddress } from './KnownHosts.ts';
 import { resolveSshAlgorithms } from './sshAlgorithms.ts';
 import { offerCredentials, type SshCredentials } from './sshCredentials.ts';
@@ -68,9 +66,8 @@ export function connectHop(
       keys.map((key) => key.getPublicSSH()),
     );
   });
-  const transport = stream ?? connect({ host: endpoint.host, port: endpoint.port || 22, noDelay: true });
-  const config: ConnectConfig = {
-    ...buildBaseConnectConfig(endpoint, timing, gatherWrites(transport)),
+  client.connect({
+    ...buildBaseConnectConfig(endpoint, timing, stream),
     ...credentials,
     tryKeyboard: credentials.password !== undefined,
     authHandler: offerCredentials(credentials),
@@ -83,13 +80,10 @@ export function connectHop(
         return false;
       }
     },
-  };
-  try {
-    return client.connect(config);
-  } catch (error) {
-    transport.destroy();
-    throw error;
-  }
+  });
+  // Keystrokes and requests are small, and each of them is waited for.
+  client.setNoDelay(true);
+  return client;
 }
 
 function remember(knownHosts: KnownHosts, address: string, keys: Buffer[]): void {
