@@ -34,6 +34,7 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
   #isForeignPrompt = false;
   /** Lines that the user has typed and the shell has not taken yet. */
   #typedLines = 0;
+  #isInterrupted = false;
 
   constructor({ cols, rows }: TerminalSize, onBacklog: (isBacklogged: boolean) => void) {
     this.#terminal = new xterm.Terminal({ cols, rows, scrollback: SCROLLBACK_SIZE, allowProposedApi: true });
@@ -157,6 +158,9 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
 
   #promptReported(): void {
     this.#isPromptReported = true;
+    this.#isInterrupted = false;
+    // Some shells report within the prompt itself.
+    this.#isForeignPrompt = false;
     this.#capture?.promptReached();
   }
 
@@ -174,16 +178,18 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
 
   /** Takes note of the user's input: the shell runs a whole line before it listens again. */
   noteInput(input: string): void {
-    // Ctrl-C ends a line that is being edited just as a return does, and is reported in the same way.
-    const lineEnds = this.isEditingLine ? /[\r\n\x03]/g : /[\r\n]/g;
-    this.#typedLines += input.match(lineEnds)?.length ?? 0;
+    this.#typedLines += input.match(/[\r\n]/g)?.length ?? 0;
+    // At a prompt Ctrl-C ends the line as a command of its own, which is reported before the next prompt.
+    if (this.#isPromptReported && input.includes('\x03')) this.#isInterrupted = true;
   }
 
   /** Resolves when the shell's line editor waits for a new line, or when it has not for a while. */
   async untilEditingLine(limitMs: number, signal: AbortSignal): Promise<void> {
-    await this.until(() => this.isEditingLine && this.#typedLines === 0, limitMs, signal);
+    const isNewLine = () => this.isEditingLine && this.#typedLines === 0 && !this.#isInterrupted;
+    await this.until(isNewLine, limitMs, signal);
     // Some other program has read them.
     this.#typedLines = 0;
+    this.#isInterrupted = false;
   }
 
   /** The shell has ended, perhaps in the middle of a line. */
