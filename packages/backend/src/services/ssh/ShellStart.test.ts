@@ -14,6 +14,7 @@ const server = await startSshServer({
     dan: '/bin/dash',
     fay: '/usr/bin/fish',
     tom: '/usr/bin/tcsh',
+    rob: '/bin/rbash',
   },
 });
 after(() => server.close());
@@ -57,6 +58,7 @@ for (const [username, shell] of [
   ['dan', 'dash'],
   ['fay', 'fish'],
   ['tom', 'tcsh'],
+  ['rob', 'a restricted shell'],
 ] as const) {
   test(`${shell} works without reporting its commands`, async (t) => {
     const tab = await openSshTab(t, backend, server, { username });
@@ -74,6 +76,12 @@ test("the user's own prompt command still sees the exit code, and the history st
   await tab.run('(exit 5)', 5);
   await tab.until(/status 5/);
   assert.doesNotMatch(await tab.run('history'), /base64/);
+});
+
+test('a prompt command that an administrator has locked stays, and commands are followed', async (t) => {
+  const tab = await openWithProfile(t, `readonly PROMPT_COMMAND='echo "logged $?"'`);
+  await tab.until(/logged 0/);
+  assert.match(await tab.run('(exit 5)', 5), /logged 5/);
 });
 
 test('slow start files are neither cut off nor shown', async (t) => {

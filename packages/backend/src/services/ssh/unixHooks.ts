@@ -14,8 +14,9 @@ const PRECMD_FORMAT = `${OSC_PRECMD_PREFIX};ec=%s;%s\\007`.replace('\x1b', '\\03
  * Small machines lack the locale that the session asks for, and without any in UTF-8 a shell garbles typed letters.
  * Encoding a directory starts several programs, so it happens only when the directory has changed. In bash the hook
  * stands left of `&&` so that the status which it hands on to the user's own prompt command neither fires an ERR
- * trap nor ends a shell with `set -e`, and a nested shell must not inherit its name without the function. Where bash
- * keeps lines with leading blanks in its history, the line that brought the hooks is taken out again.
+ * trap nor ends a shell with `set -e`, and a nested shell must not inherit its name without the function. Where an
+ * administrator has locked the prompt command, to log what is typed, the prompt calls the hook. Where bash keeps lines
+ * with leading blanks in its history, the line that brought the hooks is taken out again.
  */
 const HOOKS = `[ "$(locale charmap 2>/dev/null)" = UTF-8 ]||export LC_ALL=C.UTF-8 LANG=C.UTF-8
 if [ "\${ZSH_VERSION-}\${BASH_VERSION-}" ]&&[ -z "\${__korvash_at+x}" ];then
@@ -30,9 +31,11 @@ return $ec;}
 if [ "\${ZSH_VERSION-}" ];then autoload -Uz add-zsh-hook
 add-zsh-hook preexec __korvash_preexec
 add-zsh-hook precmd __korvash_precmd
-else PS0="${PREEXEC_FORMAT}\${PS0-}"
+else PS0="\${PS0-}${PREEXEC_FORMAT}"
+if (PROMPT_COMMAND=)2>/dev/null;then
 PROMPT_COMMAND="__korvash_precmd&&:\${PROMPT_COMMAND:+;$PROMPT_COMMAND}"
 export -n PROMPT_COMMAND
+else PS1="\\\\[\\$(__korvash_precmd)\\\\]$PS1";fi
 __korvash_tidy(){ set -- $(HISTTIMEFORMAT= history 1);case "$*" in *base64*--decode*)history -d $1;;esac;}
 __korvash_tidy
 fi
@@ -60,8 +63,8 @@ export function hasHooks(output: string): boolean {
   return output.includes(OSC_PREEXEC_PREFIX);
 }
 
-/** The complaints of csh and of old versions of fish, which cannot read the hook line. */
-const REFUSALS = /Illegal variable name|\$\(\.\.\.\) is not supported/;
+/** The complaints of csh, of old versions of fish and of restricted shells, which cannot run the hook line. */
+const REFUSALS = /Illegal variable name|\$\(\.\.\.\) is not supported|restricted: cannot redirect/;
 
 export function isHookLineRefused(output: string): boolean {
   return REFUSALS.test(output);
