@@ -1,6 +1,8 @@
 // npm test [-- PATH …]: runs the test files below the given paths, or all of them.
 import { spawn } from 'node:child_process';
-import { existsSync, globSync, statSync } from 'node:fs';
+import { existsSync, globSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 
 /** No single test takes longer; one that hangs is reported instead of holding up the run. */
 const TEST_TIMEOUT_MS = 120_000;
@@ -16,6 +18,11 @@ if (files.length === 0) {
   process.exit(1);
 }
 
+// Shells that tests open and kill must meet nobody's own start files, nor leave anything half done among them.
+const home = mkdtempSync(join(tmpdir(), 'tovrel-test-home-'));
+// Without start files zsh asks a new user questions.
+writeFileSync(join(home, '.zshrc'), '');
+
 const child = spawn(
   process.execPath,
   [
@@ -25,6 +32,9 @@ const child = spawn(
     '--test-reporter=spec',
     ...files.sort(),
   ],
-  { stdio: 'inherit' },
+  { stdio: 'inherit', env: { ...process.env, HOME: home } },
 );
-child.on('exit', (code) => process.exit(code ?? 1));
+child.on('exit', (code) => {
+  rmSync(home, { recursive: true, force: true });
+  process.exit(code ?? 1);
+});
