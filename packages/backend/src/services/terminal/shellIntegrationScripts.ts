@@ -55,11 +55,11 @@ if ((BASH_VERSINFO[0] * 100 + BASH_VERSINFO[1] >= 404)); then
 elif [[ -z $(trap -p DEBUG) ]]; then
   trap __korvash_preexec DEBUG
 fi
-if [[ $(declare -p PROMPT_COMMAND 2>/dev/null) =~ ^declare.-[a-zA-Z]*r ]]; then
-  PS1='\\[$(__korvash_precmd)\\]'"\${PS1-}"
-else
+if (PROMPT_COMMAND=) 2>/dev/null; then
   PROMPT_COMMAND="__korvash_precmd && :\${PROMPT_COMMAND:+; $PROMPT_COMMAND}"
   declare +x PROMPT_COMMAND
+else
+  PS1='\\[$(__korvash_precmd)\\]'"\${PS1-}"
 fi
 `;
 }
