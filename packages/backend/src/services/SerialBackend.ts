@@ -1,10 +1,12 @@
 import { randomUUID } from 'node:crypto';
+import { access } from 'node:fs/promises';
 import type { SerialConnectionConfig, TerminalConfig } from '@tovrel/shared/connectionConfigs.ts';
 import type { SerialPort } from 'serialport';
 import { statusLine } from './terminal/statusLines.ts';
 import type { TerminalBackend } from './terminal/TerminalBackend.ts';
 
 const DEFAULT_BREAK_MS = 500;
+const DEVICE_CHECK_MS = 1000;
 
 /** Modem-control lines that are switched on or off; the others stay as the system has them. */
 export type SerialControlLines = Partial<Record<'cts' | 'dtr' | 'rts', boolean>>;
@@ -32,6 +34,7 @@ export class SerialBackend implements TerminalBackend {
     port.setEncoding('utf8');
     port.on('open', () => {
       followPromptly(port);
+      closeWithDevice(port);
       const text = `Serial connection opened: ${config.path} @ ${config.baudRate} baud.`;
       session.onData?.(statusLine('success', text));
     });
@@ -159,6 +162,18 @@ function openPort(Port: typeof SerialPort, config: SerialConnectionConfig): Seri
 function followPromptly({ port: binding }: SerialPort): void {
   if (!binding || !('poller' in binding)) return;
   for (const event of ['readable', 'writable']) binding.poller.on(event, () => setImmediate(() => {}));
+}
+
+/**
+ * Closes the port soon after its device has gone. The library misses that when it is just reading, and then reads
+ * nothing over and over.
+ */
+function closeWithDevice(port: SerialPort): void {
+  // Windows ports have no place among the files.
+  if (process.platform === 'win32') return;
+  const check = () => access(port.path).catch(() => closePort(port));
+  const timer = setInterval(check, DEVICE_CHECK_MS).unref();
+  port.on('close', () => clearInterval(timer));
 }
 
 /** Reports a session's end once, with the first reason. */
