@@ -89,7 +89,8 @@ test('a local shell that ends is followed by another one in the same tab', async
   const first = localBackend.session;
   first.print('before');
   first.end(0);
-  service.write('a', 'typed between two shells');
+  service.write('a', 'typed between ');
+  assert.deepEqual(service.writeBroadcast(['gone', 'a'], 'two shells'), ['a']);
   await until(() => localBackend.sessions.length === 2);
   await nextTurn();
   localBackend.session.print('after');

@@ -30,7 +30,7 @@ export class TabInput {
   }
 
   write(data: string): void {
-    if (canWrite(this.#record) && !this.#isPaused) {
+    if (canWrite(this.#record)) {
       this.send(data);
       this.#events.data.notify(this.#record.id);
     } else if (this.#record.runtimeState !== 'exited') {
@@ -38,8 +38,12 @@ export class TabInput {
     }
   }
 
-  /** Types at once, whatever the tab's state. */
+  /** Types at once, whatever the tab's state; between two shells, as soon as the next one is there. */
   send(data: string): void {
+    if (this.#isPaused) {
+      this.#hold(data);
+      return;
+    }
     this.#screen.noteInput(data);
     this.#backend.write(this.#record.ptyId, data);
   }
