@@ -216,11 +216,14 @@ test('the tab list is saved after changes, but never while it is being restored'
     saved.map((terminals) => terminals.map(({ id }) => id)),
     [['a', 'c']],
   );
-  assert.equal(saved[0]?.[1]?.config.type === 'ssh' && saved[0][1].config.authMethod, 'privateKey');
 
+  await service.createTerminal(ssh('c', { authMethod: undefined } as object));
   service.setTitle('a', ' Renamed ');
   await until(() => saved.length === 2);
   assert.equal(saved[1]?.[0]?.config.title, 'Renamed');
+  for (const [, config] of saved.map((terminals) => terminals.map((terminal) => terminal.config))) {
+    assert.equal(config?.type === 'ssh' && config.authMethod, 'privateKey');
+  }
   service.kill('a');
   service.kill('c');
 });

@@ -58,7 +58,7 @@ export class TerminalTabs {
   async create(requested: TerminalConfig): Promise<TerminalRecord> {
     const { id } = requested;
     while (this.#sessions.pendingStart(id)) await this.#sessions.pendingStart(id);
-    const config = completeSshAuthMethod(normalizeTerminalConfigForRuntime(requested));
+    const config = normalizeTerminalConfigForRuntime(requested);
     const existing = this.#list.get(id);
     return existing ? this.#update(existing, config) : this.#sessions.alone(id, () => this.#open(config));
   }
@@ -69,7 +69,7 @@ export class TerminalTabs {
       const { cols, rows } = record;
       const title = this.#uniqueTitle(incoming.title, record.id);
       // Both are of one type, which the spread cannot tell.
-      tab.config = { ...tab.config, ...incoming, title } as TerminalConfig;
+      tab.config = completeSshAuthMethod({ ...tab.config, ...incoming, title } as TerminalConfig);
       record.title = title;
       setSize(tab, incoming);
       if (record.cols !== cols || record.rows !== rows) {
@@ -88,7 +88,7 @@ export class TerminalTabs {
 
     const title = this.#uniqueTitle(requested.title, id);
     this.#reservedTitles.set(id, title);
-    const config = { ...requested, title, ...this.#takeRequestedSize(id) };
+    const config = completeSshAuthMethod({ ...requested, title, ...this.#takeRequestedSize(id) });
     let ptyId: string;
     try {
       ptyId = await backend.spawn(config);
