@@ -309,6 +309,9 @@ describe('commands beside the shell', () => {
     for await (const _chunk of await stream('echo $$ > endless; exec yes')) break;
     await untilGone([readFileSync(join(server.homeOf('alice'), 'endless'), 'utf8')]);
 
+    // In a process as busy as this one the start of a short command and its end arrive together.
+    const busy = setInterval(() => Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 30), 1);
+    t.after(() => clearInterval(busy));
     await assert.rejects(async () => {
       for await (const _chunk of await stream('echo half; exit 4'));
     }, /exit code 4/);

@@ -91,14 +91,13 @@ function readOutput(channel: ClientChannel, command: string): AsyncIterable<Uint
   let wake = () => {};
   channel.stderr.resume();
   channel.on('readable', () => wake());
-  channel.on('exit', (code: number | null) => {
-    exitCode = code;
-  });
   channel.on('error', (error: Error) => {
     failure = error;
     wake();
   });
-  channel.on('close', () => {
+  // A short command's own exit event may have passed before anybody could listen; the closing repeats its code.
+  channel.on('close', (code?: number | null) => {
+    exitCode = code;
     isClosed = true;
     wake();
   });
