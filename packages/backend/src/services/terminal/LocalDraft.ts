@@ -46,7 +46,10 @@ export class LocalDraft {
       const file = await createBeside(draftPath, existing);
       if (file) return new LocalDraft(file, realPath, draftPath);
     }
-    return new LocalDraft(await open(path, 'w'), path);
+    const file = await open(path, 'w');
+    // A link whose target was missing has just got one.
+    const createdPath = existing ? undefined : await realpath(path);
+    return new LocalDraft(file, createdPath ?? path, createdPath);
   }
 
   async write(bytes: Buffer, position: number): Promise<void> {

@@ -36,9 +36,9 @@ export async function copyLocalFile(
 
 async function replaceOther(targetPath: string, sourcePath: string): Promise<LocalDraft> {
   const [target, source] = await Promise.all(
-    [targetPath, sourcePath].map((path) => stat(path, { bigint: true })),
+    [targetPath, sourcePath].map((path) => stat(path, { bigint: true }).catch(() => undefined)),
   );
-  if (source!.dev === target!.dev && source!.ino === target!.ino) {
+  if (source && source.dev === target?.dev && source.ino === target.ino) {
     throw new Error(`${sourcePath} and ${targetPath} are the same file.`);
   }
   return LocalDraft.replace(targetPath);

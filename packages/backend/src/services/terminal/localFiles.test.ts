@@ -132,8 +132,10 @@ test('a copy that fails leaves no half file, and an earlier target as it was', a
   assert.ok(outcomes.every(({ status }) => status === 'rejected'));
   assert.equal(readFileSync(target, 'utf8'), 'precious');
 
+  const dangling = join(directory, 'dangling');
+  symlinkSync('not-yet', dangling);
   const before = readdirSync(directory);
-  for (const path of [target, join(directory, 'fresh')]) {
+  for (const path of [target, join(directory, 'fresh'), dangling]) {
     const abort = new AbortController();
     const copy = localFiles.uploadFileFromLocalPath('', source, path, {
       signal: abort.signal,
@@ -143,6 +145,8 @@ test('a copy that fails leaves no half file, and an earlier target as it was', a
   }
   assert.equal(readFileSync(target, 'utf8'), 'precious');
   assert.deepEqual(readdirSync(directory), before);
+  await localFiles.uploadFileFromLocalPath('', target, dangling);
+  assert.equal(readFileSync(join(directory, 'not-yet'), 'utf8'), 'precious');
 });
 
 test('a new copy has the access rights of its source, an earlier file keeps its own', async () => {
