@@ -19,6 +19,7 @@ Object.assign(process.env, {
   KORBACKEND_API_KEY: 'secret-two',
 });
 delete process.env.ZDOTDIR;
+delete process.env.TERM;
 
 const backend = new NodePtyBackend();
 
@@ -87,6 +88,16 @@ for (const shell of ['bash', 'zsh']) {
     assert.deepEqual(readdirSync(temporary), []);
   });
 }
+
+test('a shell starts even where its user has no home directory', async (t) => {
+  process.env.HOME = join(home, 'missing');
+  t.after(() => {
+    process.env.HOME = home;
+  });
+  const tab = await openShell(t);
+  await tab.until(ended(0));
+  assert.match(await tab.run('pwd'), /\x07\/\r\n/);
+});
 
 test("a user's bash files keep their prompt command, traps, aliases and nested shells", async (t) => {
   const userFile = join(home, '.bashrc');
@@ -176,7 +187,7 @@ test('a closed tab ends its shell, even one that ignores the hang-up', async (t)
 test('a side-band command answers its output, or null when it fails', async () => {
   const exec = (command: string, stdin?: string, limitMs = 60_000) =>
     backend.execOnSession('', command, limitMs, { stdin });
-  assert.deepEqual(await exec('echo ä; echo b >&2'), { stdout: 'ä\n', stderr: 'b\n' });
+  assert.deepEqual(await exec('echo ä $TERM; echo b >&2'), { stdout: 'ä xterm-256color\n', stderr: 'b\n' });
   assert.equal(await exec('echo a; exit 1'), null);
   assert.deepEqual(await exec('cat; exit 1', 'in'), { stdout: 'in', stderr: '' });
   assert.doesNotMatch((await exec('env'))?.stdout ?? 'secret-one', /secret-(one|two)/);

@@ -1,14 +1,14 @@
-import { existsSync, rmSync, statSync } from 'node:fs';
+import { accessSync, constants, existsSync, rmSync, statSync } from 'node:fs';
 import { arch, homedir, hostname, platform, release } from 'node:os';
 import { isAbsolute } from 'node:path';
 import type { LocalConnectionConfig, TerminalConfig } from '@tovrel/shared/connectionConfigs.ts';
 import type { RemoteOs, TerminalSystemInfo } from '@tovrel/shared/terminals.ts';
 import type { IPty } from 'node-pty';
-import { childEnvironment } from '../util/childEnvironment.ts';
 import { messageOf } from '../util/messageOf.ts';
 import { utf8Locale } from '../util/utf8Locale.ts';
 import { hangUp } from './terminal/hangUp.ts';
 import { runLocalCommand } from './terminal/localCommand.ts';
+import { localEnvironment, TERMINAL_TYPE } from './terminal/localEnvironment.ts';
 import { localFiles } from './terminal/localFiles.ts';
 import { keepUnreadOutput } from './terminal/localUnreadOutput.ts';
 import { buildShellIntegration, type ShellIntegration } from './terminal/shellIntegration.ts';
@@ -34,7 +34,6 @@ import {
 } from './terminal/windowsPowerShellTrackingLocal.ts';
 
 const IS_WINDOWS = process.platform === 'win32';
-const TERMINAL_TYPE = 'xterm-256color';
 
 /** One running shell and everything that is known of it. */
 interface LocalPtyInstance {
@@ -87,8 +86,7 @@ export class NodePtyBackend implements TerminalBackend, TerminalFileSystemBacken
         rows: config.rows || 24,
         cwd,
         env: {
-          TERM: TERMINAL_TYPE,
-          ...childEnvironment(),
+          ...localEnvironment(),
           LC_ALL: locale,
           LANG: locale,
           ...integration.envOverrides,
@@ -268,7 +266,17 @@ function pickShell(configured: string | undefined): string {
 }
 
 function startDirectory({ cwd }: LocalConnectionConfig): string {
-  return cwd && statSync(cwd, { throwIfNoEntry: false })?.isDirectory() ? cwd : homedir();
+  // The user that a server runs as often has a home directory in name only.
+  return [cwd, homedir()].find((directory) => directory && isOpenDirectory(directory)) || '/';
+}
+
+function isOpenDirectory(path: string): boolean {
+  try {
+    accessSync(path, constants.X_OK);
+    return statSync(path).isDirectory();
+  } catch {
+    return false;
+  }
 }
 
 /** At once, since the process may be about to end. */

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
-import { childEnvironment } from '../../util/childEnvironment.ts';
 import { utf8Locale } from '../../util/utf8Locale.ts';
+import { localEnvironment } from './localEnvironment.ts';
 import type { ExecOnSessionResult } from './TerminalBackend.ts';
 
 /** Room for the process list of a machine with tens of thousands of processes. */
@@ -17,7 +17,7 @@ export async function runLocalCommand(
   timeoutMs: number,
   stdin?: string,
 ): Promise<ExecOnSessionResult> {
-  const environment = childEnvironment();
+  const environment = localEnvironment();
   if (!IS_WINDOWS) environment.LC_ALL = environment.LANG = await utf8Locale();
   const [program, args] = invocation(command);
 
