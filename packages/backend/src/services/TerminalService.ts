@@ -480,6 +480,11 @@ export class TerminalService {
     if (tab) await this.#files.refresh(tab);
   }
 
+  /** The directories that `listDirectory` tries when the tab's own is gone. */
+  async getDirectoryFallbackPaths(terminalId: string, remoteOs?: RemoteOs): Promise<string[]> {
+    return this.#files.fallbackPaths(this.#list.getOrThrow(terminalId), remoteOs);
+  }
+
   isPathMissingError(error: unknown): boolean {
     return isPathMissingError(error);
   }

@@ -1,5 +1,5 @@
 import { posix, win32 } from 'node:path';
-import type { FileSystemEntry } from '@tovrel/shared/terminals.ts';
+import type { FileSystemEntry, RemoteOs } from '@tovrel/shared/terminals.ts';
 import type { TabList } from './TabList.ts';
 import {
   isTerminalFileSystemBackend,
@@ -60,7 +60,7 @@ export class TerminalFiles {
     } catch (error) {
       // The tab may stand in a directory that has been deleted; any other failure is the user's to know.
       if (!isPathMissingError(error)) throw error;
-      for (const fallback of await this.#fallbackPaths(tab)) {
+      for (const fallback of await this.fallbackPaths(tab, tab.record.remoteOs)) {
         if (fallback === current) continue;
         try {
           return await list(fallback);
@@ -72,14 +72,15 @@ export class TerminalFiles {
     }
   }
 
-  async #fallbackPaths(tab: TerminalTab): Promise<Set<string>> {
+  /** Where to look when the tab's own directory is gone, nearest first. */
+  async fallbackPaths(tab: TerminalTab, remoteOs: RemoteOs | undefined): Promise<string[]> {
     const homeDir = await home(tab);
-    const roots = tab.record.remoteOs === 'windows' ? [homeDir && win32.parse(homeDir).root, 'C:\\'] : ['/'];
+    const roots = remoteOs === 'windows' ? [homeDir && win32.parse(homeDir).root, 'C:\\'] : ['/'];
     const resolved = new Set<string>();
     for (const candidate of [homeDir, ...roots]) {
       if (candidate) resolved.add(await this.resolve(tab, candidate));
     }
-    return resolved;
+    return [...resolved];
   }
 
   /** An absolute path stays as it is; the rest is resolved by the rules of the tab's machine, not of this one. */
