@@ -30,11 +30,15 @@ export async function runLocalCommand(
     const giveUp = (reason: Error) => {
       clearTimeout(timer);
       killTree(child.pid);
-      child.stdout.destroy();
-      child.stderr.destroy();
+      child.stdout?.destroy();
+      child.stderr?.destroy();
       reject(reason);
     };
     const timer = setTimeout(() => giveUp(new Error(`exec timeout after ${timeoutMs}ms`)), timeoutMs);
+
+    child.on('error', giveUp);
+    // Without free file descriptors there are no streams, and the error is on its way.
+    if (!child.stdout) return;
 
     for (const stream of ['stdout', 'stderr'] as const) {
       child[stream].on('data', (chunk: Buffer) => {
@@ -44,7 +48,6 @@ export async function runLocalCommand(
           giveUp(new Error(`The command printed over ${MAX_OUTPUT_BYTES} bytes.`));
       });
     }
-    child.on('error', giveUp);
     child.on('close', (exitCode) => {
       clearTimeout(timer);
       if (stdin === undefined && exitCode !== 0)
