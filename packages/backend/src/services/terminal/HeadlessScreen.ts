@@ -11,8 +11,11 @@ const PAUSE_ABOVE = 1_000_000;
 const RESUME_BELOW = 250_000;
 /** Where a source that cannot be paused runs so far ahead, the screen shows what comes later instead. */
 const DISCARD_ABOVE = 32_000_000;
-/** The output that the emulator takes at once, about half a millisecond of work. */
-const PIECE_LENGTH = 32_768;
+/**
+ * The output that the emulator takes at once, about two milliseconds of work. Many busy tabs that change places more
+ * often push each other's screens out of the processor's cache, which costs a fifth of the speed.
+ */
+const PIECE_LENGTH = 131_072;
 
 /** Shells switch it on while they edit a line, and off when the line is accepted. */
 const BRACKETED_PASTE_MODE = 2004;
