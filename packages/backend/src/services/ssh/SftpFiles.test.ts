@@ -1,7 +1,15 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
-import { lstatSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { after, type TestContext, test } from 'node:test';
 import { startSshServer } from '@tovrel/testing/sshServer.ts';
@@ -24,7 +32,8 @@ async function open(t: TestContext) {
 test('a directory is listed with directories first, links as links, by any way of writing its path', async (t) => {
   const { id, path, directory } = await open(t);
   for (const name of ['file10', 'File2', 'a', 'back\\slash']) writeFileSync(path(name), name);
-  for (const name of ['b', 'A']) mkdirSync(path(name), { mode: 0o750 });
+  for (const name of ['b', 'A']) mkdirSync(path(name));
+  chmodSync(path('A'), 0o750);
   symlinkSync('b', path('link'));
 
   const entries = await backend.listDirectory(id, `${directory}//`);

@@ -139,7 +139,8 @@ test('a flood waits at its source while nobody reads', async (t) => {
   const tab = await openSshTab(t, backend, server);
   await tab.until(/korvash_precmd/);
   backend.setOutputPaused(tab.id, true);
-  backend.write(tab.id, 'seq 1 500000; touch done\r');
+  // More than all buffers on the way can take.
+  backend.write(tab.id, 'seq 1 9000000; touch done\r');
   const state = await backend.execOnSession(tab.id, 'sleep 0.5; ls done || echo waiting');
   assert.equal(state?.stdout, 'waiting\n');
   backend.setOutputPaused(tab.id, false);

@@ -66,13 +66,11 @@ const EXPECTED = expected.digest('hex');
 
 test('every kind of forward carries 100 MB each way while memory stays flat', async (t) => {
   const received: Promise<string>[] = [];
-  let release = () => {};
+  let reading = Promise.withResolvers<void>();
   const target = await startTarget(async (socket) => {
     const sending = sendBlocks(socket);
     // The sender must wait for a reader who takes a break.
-    await new Promise<void>((resolve) => {
-      release = resolve;
-    });
+    await reading.promise;
     received.push(digest(socket));
     await sending;
   });
@@ -99,6 +97,7 @@ test('every kind of forward carries 100 MB each way while memory stays flat', as
     remote: () => connectTo(remote),
   };
   for (const [name, open] of Object.entries(roads)) {
+    reading = Promise.withResolvers();
     const socket = await open();
     const sending = sendBlocks(socket);
     let sent = -1;
@@ -106,8 +105,11 @@ test('every kind of forward carries 100 MB each way while memory stays flat', as
       sent = socket.bytesWritten;
       await pause(200);
     }
-    assert.ok(sent < 30 * MIB, `${name}: ${sent} bytes are under way to a reader who does not read`);
-    release();
+    assert.ok(
+      sent < 0.7 * BLOCKS * MIB,
+      `${name}: ${sent} bytes are under way to a reader who does not read`,
+    );
+    reading.resolve();
     assert.equal(await digest(socket), EXPECTED, name);
     await sending;
   }

@@ -29,7 +29,8 @@ function place(name: string, content = ''): string {
 
 test('lists directories first, counts digits as numbers and does not follow links', async () => {
   for (const name of ['b2', 'B10', 'a']) place(`listing/${name}`, name);
-  mkdirSync(join(directory, 'listing/z'), { mode: 0o750 });
+  mkdirSync(join(directory, 'listing/z'));
+  chmodSync(join(directory, 'listing/z'), 0o750);
   symlinkSync('z', join(directory, 'listing/link'));
 
   const entries = await localFiles.listDirectory('', join(directory, 'listing'));
@@ -160,7 +161,7 @@ test('a new copy has the access rights of its source, an earlier file keeps its 
     [target, copy].map((path) => [readFileSync(path, 'utf8'), statSync(path).mode & 0o7777]),
     [
       ['new', 0o600],
-      ['new', 0o750],
+      ['new', 0o750 & ~process.umask()],
     ],
   );
 });
