@@ -35,11 +35,13 @@ test('a command that the user stops waiting for is announced once when it ends',
   const { context, records } = createToolContext(terminalService, {
     waitForFeedback: async () => feedback.shift() ?? null,
   });
-  const answer = await runCommand({ tabIdOrName: tab.id, command: 'read line; (exit 4)' }, context);
+  const command = 'echo asking; read line; (exit 4)';
+  const answer = await runCommand({ tabIdOrName: tab.id, command }, context);
   assert.match(answer, /^The command has been switched to asynchronous mode by user choice\./);
   assert.equal(records.registered.length, 1);
   assert.equal(records.notices.length, 0);
 
+  await untilPrinted(terminalService, tab.id, 'asking\r\n');
   terminalService.write(tab.id, 'go\r');
   await records.until(({ notices }) => notices.length > 0);
   assert.equal(records.completed[0].exitCode, 4);
@@ -67,6 +69,8 @@ test('a background command keeps its tab busy, shows its output and announces it
   assert.match(busy, /^Error: There is a running exec_command in the terminal tab: "echo ready; read line"/);
   assert.equal(matchIdIn(busy), id);
 
+  // What is typed while the shell still takes the command does not reach the command as a line.
+  await untilPrinted(terminalService, tab.id, 'ready\r\n');
   terminalService.write(tab.id, 'done\r');
   await records.until(({ notices }) => notices.length > 0);
   const page = await readCommandOutput({ tabIdOrName: 'Local', history_command_match_id: id }, context);
@@ -108,10 +112,11 @@ test('a tab that dies ends the wait at once and says so', async (t) => {
 });
 
 test('keys reach the program in the tab: a password prompt and an interrupt', async (t) => {
-  const { terminalService } = await openBashTab(t);
+  const { terminalService, tab } = await openBashTab(t);
   const { context, records } = createToolContext(terminalService);
   const command = 'read -s -p "Password: " word; echo; echo "read $word" | rev; cat';
   await runCommandNowait({ tabIdOrName: 'Local', command }, context);
+  await untilPrinted(terminalService, tab.id, '\rPassword: ');
   const answered = await writeStdin({ tabIdOrName: 'Local', sequence: ['hunter2', 'CR'] }, context);
   assert.match(
     answered,
