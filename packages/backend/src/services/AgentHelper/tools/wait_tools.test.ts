@@ -1,7 +1,9 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
-import { createToolContext, openBashTab } from '@tovrel/testing/agentTools.ts';
+import { createToolContext } from '@tovrel/testing/agentTools.ts';
+import { TerminalService } from '../../TerminalService.ts';
+import { ScriptedBackend } from '../../terminal/ScriptedBackend.fixture.ts';
 import { wait, waitTerminalIdle } from './wait_tools.ts';
 
 /** Lets the clock run until the answer is there, and says how many seconds that took. */
@@ -18,12 +20,11 @@ async function runClock(t: TestContext, answer: Promise<string>): Promise<[text:
 }
 
 test('a pause lasts its time unless a notice comes, and releases whom it asked', async (t) => {
-  const { terminalService } = await openBashTab(t);
   t.mock.timers.enable({ apis: ['setTimeout'] });
   let interruptions = 0;
   const waiters: AbortSignal[] = [];
   const call = (answer: (signal: AbortSignal) => Promise<boolean>, signal?: AbortSignal) => {
-    const { context } = createToolContext(terminalService, {
+    const { context } = createToolContext(new TerminalService(), {
       signal,
       markWaitInterruptedByQueuedInsertion: () => interruptions++,
       waitForQueuedInsertion: (waiting) => {
@@ -63,8 +64,10 @@ test('a pause lasts its time unless a notice comes, and releases whom it asked',
 });
 
 test('a tab is idle when its screen has not changed for some seconds', async (t) => {
-  const { terminalService } = await openBashTab(t);
   t.mock.timers.enable({ apis: ['setTimeout'] });
+  const terminalService = new TerminalService({ backends: { local: new ScriptedBackend() } });
+  terminalService.setRawEventPublisher(() => {});
+  await terminalService.createTerminal({ type: 'local', id: 'local', title: 'Local', cols: 80, rows: 24 });
   const screens = ['1', '2', '3'];
   t.mock.method(terminalService, 'getRecentOutput', () => screens.shift() ?? 'done');
   const { context } = createToolContext(terminalService);
