@@ -1,6 +1,15 @@
 // npm test [-- PATH …]: runs the test files below the given paths, or all of them.
 import { spawn } from 'node:child_process';
-import { existsSync, globSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  existsSync,
+  globSync,
+  mkdirSync,
+  mkdtempSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
@@ -19,7 +28,12 @@ if (files.length === 0) {
 }
 
 // Shells that tests open and kill must meet nobody's own start files, nor leave anything half done among them.
-const home = mkdtempSync(join(tmpdir(), 'tovrel-test-home-'));
+// What they and killed servers leave elsewhere goes with their home.
+const home = mkdtempSync(join(tmpdir(), 'tovrel-tests-'));
+const temporary = join(home, 'tmp');
+mkdirSync(temporary);
+// Some test servers give their users another account.
+chmodSync(home, 0o711);
 // Without start files zsh asks a new user questions.
 writeFileSync(join(home, '.zshrc'), '');
 
@@ -32,9 +46,12 @@ const child = spawn(
     '--test-reporter=spec',
     ...files.sort(),
   ],
-  { stdio: 'inherit', env: { ...process.env, HOME: home } },
+  { stdio: 'inherit', env: { ...process.env, HOME: home, TMPDIR: temporary } },
 );
+// Ctrl-C reaches the tests by itself; this process only waits for their report.
+process.on('SIGINT', () => {});
+process.on('SIGTERM', () => child.kill());
 child.on('exit', (code) => {
-  rmSync(home, { recursive: true, force: true });
+  rmSync(home, { recursive: true, force: true, maxRetries: 3 });
   process.exit(code ?? 1);
 });

@@ -110,6 +110,8 @@ export async function startSshServer(options: SshServerOptions = {}): Promise<Ss
       'PasswordAuthentication yes',
       'PermitRootLogin yes',
       'AcceptEnv LANG LC_*',
+      // fish leaves files in the system's temporary directory otherwise.
+      `SetEnv XDG_RUNTIME_DIR=${directory}`,
       'PrintMotd no',
       'MaxStartups 100',
       `Subsystem sftp ${options.sftp ?? 'internal-sftp'}`,

@@ -37,6 +37,7 @@ export async function startServer(
     env: {
       PATH: process.env.PATH,
       HOME: dataDir,
+      TMPDIR: dataDir,
       KORBACKEND_DATA_DIR: dataDir,
       KORBACKEND_WS_PORT: String(port),
       KORBACKEND_TERMINAL_SHELL: '/bin/bash',
