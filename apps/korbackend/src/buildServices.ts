@@ -41,10 +41,6 @@ export function buildServices(dataDir: string) {
   const fileSystemService = new FileSystemService(terminalService);
   const fileTransferService = new FileTransferService(fileSystemService, terminalService);
   const historyStore = new HistorySqliteStore();
-  process.once('exit', () => {
-    terminalService.flushPersistedState();
-    historyStore.close();
-  });
   const uiHistoryService = new UIHistoryService({ store: historyStore });
   const chatHistoryService = new ChatHistoryService({ store: historyStore });
 
@@ -94,6 +90,7 @@ export function buildServices(dataDir: string) {
     fileTransferService,
     historyStore,
     uiHistoryService,
+    chatHistoryService,
     agentService,
     agentSettingProfileService,
     gatewayService,

@@ -20,6 +20,10 @@ export async function startKorBackend(): Promise<void> {
   const services = buildServices(dataDir);
   supplyModelKey(services.settingsService);
   const { agentService, settingsService, skillService, mcpToolService, terminalService } = services;
+  process.once('exit', () => {
+    terminalService.flushPersistedState();
+    services.historyStore.close();
+  });
   await restoreTerminals(terminalService);
   agentService.updateSettings(settingsService.getSettings());
   await skillService.reload();

@@ -1,17 +1,6 @@
 import type { TestContext } from 'node:test';
-import { NodeCommandPolicyService } from '@tovrel/backend/adapters/node/NodeCommandPolicyService.ts';
-import { NodeMcpToolService } from '@tovrel/backend/adapters/node/NodeMcpToolService.ts';
-import { NodeMemoryService } from '@tovrel/backend/adapters/node/NodeMemoryService.ts';
-import { NodeSettingsService } from '@tovrel/backend/adapters/node/NodeSettingsService.ts';
-import { NodeSkillService } from '@tovrel/backend/adapters/node/NodeSkillService.ts';
-import { AgentService_v2 } from '@tovrel/backend/services/AgentService_v2.ts';
 import { AgentRunLedger } from '@tovrel/backend/services/agentRunLedger.ts';
-import { ChatHistoryService } from '@tovrel/backend/services/ChatHistoryService.ts';
-import { GatewayService } from '@tovrel/backend/services/GatewayService.ts';
-import { HistorySqliteStore } from '@tovrel/backend/services/history/HistorySqliteStore.ts';
-import { ImageAttachmentService } from '@tovrel/backend/services/ImageAttachmentService.ts';
-import { TerminalService } from '@tovrel/backend/services/TerminalService.ts';
-import { UIHistoryService } from '@tovrel/backend/services/UIHistoryService.ts';
+import { buildServices, type KorBackendServices } from '@tovrel/korbackend/src/buildServices.ts';
 import type { AgentEvent } from '@tovrel/shared/agentEvents.ts';
 import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
 import type { BackendSettings, ModelItem, ModelProfile, SettingsPatch } from '@tovrel/shared/settings.ts';
@@ -29,59 +18,32 @@ export interface AgentHostOptions {
   settings?: SettingsPatch;
 }
 
-/** The services of a headless server around the agent, without a network: a gateway with one client in the process. */
+/** The services of a headless server, without a network: its gateway has one client in the process. */
 export class AgentHost {
-  readonly terminalService = new TerminalService();
-  readonly settingsService: NodeSettingsService;
-  readonly mcpToolService: NodeMcpToolService;
-  readonly chatHistory: ChatHistoryService;
-  readonly uiHistory: UIHistoryService;
+  readonly services: KorBackendServices;
+  readonly terminalService: KorBackendServices['terminalService'];
+  readonly settingsService: KorBackendServices['settingsService'];
+  readonly chatHistory: KorBackendServices['chatHistoryService'];
+  readonly uiHistory: KorBackendServices['uiHistoryService'];
+  readonly agent: KorBackendServices['agentService'];
+  readonly gateway: KorBackendServices['gatewayService'];
   readonly ledger: AgentRunLedger;
-  readonly agent: AgentService_v2;
-  readonly gateway: GatewayService;
   /** What the client has seen, in order. */
   readonly events: { sessionId: string; event: AgentEvent }[] = [];
-  readonly #store: HistorySqliteStore;
   readonly #watchers = new Set<() => void>();
 
   constructor({ directory, baseUrl, apiKey, models = {}, profile, settings = {} }: AgentHostOptions) {
-    // As every host does: exports and databases lie where it says.
+    // As every host does: databases lie where it says.
     process.env.KORVASH_STORE_DIR = directory;
-    this.#store = new HistorySqliteStore();
-    this.chatHistory = new ChatHistoryService({ store: this.#store });
-    this.uiHistory = new UIHistoryService({ store: this.#store });
+    this.services = buildServices(directory);
+    this.terminalService = this.services.terminalService;
+    this.settingsService = this.services.settingsService;
+    this.chatHistory = this.services.chatHistoryService;
+    this.uiHistory = this.services.uiHistoryService;
+    this.agent = this.services.agentService;
+    this.gateway = this.services.gatewayService;
     this.ledger = new AgentRunLedger();
-    this.settingsService = new NodeSettingsService(directory);
-    this.settingsService.setSettings({
-      ...settings,
-      models: {
-        items: Object.entries({ main: {}, ...models }).map(([id, changes]) =>
-          createModelItem({ id, name: id, model: id, baseUrl, apiKey, ...changes }),
-        ),
-        profiles: [{ id: 'profile', name: 'Profile', globalModelId: 'main', ...profile }],
-        activeProfileId: 'profile',
-      },
-    });
-    const commandPolicy = new NodeCommandPolicyService(directory);
-    this.mcpToolService = new NodeMcpToolService(directory);
-    this.agent = new AgentService_v2(
-      this.terminalService,
-      commandPolicy,
-      this.mcpToolService,
-      new NodeSkillService(directory, this.settingsService),
-      new NodeMemoryService(directory),
-      this.uiHistory,
-      this.chatHistory,
-      new ImageAttachmentService(directory),
-    );
-    this.gateway = new GatewayService(
-      this.terminalService,
-      this.agent,
-      this.uiHistory,
-      commandPolicy,
-      this.settingsService,
-      this.mcpToolService,
-    );
+    this.agent.setAgentRunLedger(this.ledger);
     this.gateway.registerTransport({
       id: 'client',
       type: 'test',
@@ -92,8 +54,16 @@ export class AgentHost {
         for (const look of this.#watchers) look();
       },
     });
-    this.agent.updateSettings(this.settingsService.getSettings());
-    this.agent.setAgentRunLedger(this.ledger);
+    this.changeSettings({
+      ...settings,
+      models: {
+        items: Object.entries({ main: {}, ...models }).map(([id, changes]) =>
+          createModelItem({ id, name: id, model: id, baseUrl, apiKey, ...changes }),
+        ),
+        profiles: [{ id: 'profile', name: 'Profile', globalModelId: 'main', ...profile }],
+        activeProfileId: 'profile',
+      },
+    });
   }
 
   /** Writes the settings as a user would, and lets the agent know. */
@@ -150,10 +120,10 @@ export class AgentHost {
 
   async close(): Promise<void> {
     await this.gateway.shutdown();
-    for (const { id } of this.terminalService.getAllTerminals()) this.terminalService.kill(id);
-    await this.mcpToolService.stopAll();
+    for (const { id } of this.terminalService.getDisplayTerminals()) this.terminalService.kill(id);
+    await this.services.mcpToolService.stopAll();
     this.uiHistory.dispose();
-    this.#store.close();
+    this.services.historyStore.close();
     this.ledger.close();
   }
 }

@@ -3,8 +3,8 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { BackendSettings, SettingsPatch } from '@tovrel/shared/settings.ts';
+import { startGateway } from '@tovrel/testing/startGateway.ts';
 import type { DescribePayload } from '../methodRegistry.ts';
-import { startGateway } from '../startGateway.fixture.ts';
 
 const unavailable = (method: string) => `${method} is not available on this websocket gateway.`;
 
