@@ -1,14 +1,24 @@
 // npm run bench -- NAME: runs one measurement; without a name it lists them.
-import { spawn } from 'node:child_process';
-import { existsSync, globSync } from 'node:fs';
+import { existsSync, globSync, readFileSync } from 'node:fs';
 import { basename } from 'node:path';
+import { runInOwnHome } from './runInOwnHome.mjs';
+
+/** The first sentence of the comment that heads the file. */
+function describe(path) {
+  const [comment] = readFileSync(path, 'utf8').split(/^import /m, 1);
+  const text = comment.replaceAll(/^[/* ]+/gm, '').replaceAll('\n', ' ').trim();
+  return text.split(/(?<=[.?]) /, 1)[0];
+}
 
 const [name, ...rest] = process.argv.slice(2);
 const file = `bench/${name}.bench.ts`;
-if (!name || !existsSync(file)) {
-  const names = globSync('bench/*.bench.ts').map((path) => basename(path, '.bench.ts'));
-  console.error(`Usage: npm run bench -- NAME, with NAME one of: ${names.sort().join(', ')}`);
-  process.exit(1);
+if (name && existsSync(file)) {
+  runInOwnHome(['--expose-gc', file, ...rest]);
+} else {
+  if (name) console.log(`There is no ${file}.`);
+  console.log('npm run bench -- NAME measures one of these:');
+  for (const path of globSync('bench/*.bench.ts').sort()) {
+    console.log(`\n${basename(path, '.bench.ts')}\n  ${describe(path)}`);
+  }
+  process.exitCode = name ? 1 : 0;
 }
-const child = spawn(process.execPath, ['--expose-gc', file, ...rest], { stdio: 'inherit' });
-child.on('exit', (code) => process.exit(code ?? 1));
