@@ -6,7 +6,10 @@ import { runInOwnHome } from './runInOwnHome.mjs';
 /** The first sentence of the comment that heads the file. */
 function describe(path) {
   const [comment] = readFileSync(path, 'utf8').split(/^import /m, 1);
-  const text = comment.replaceAll(/^[/* ]+/gm, '').replaceAll('\n', ' ').trim();
+  const text = comment
+    .replaceAll(/^[/* ]+/gm, '')
+    .replaceAll('\n', ' ')
+    .trim();
   return text.split(/(?<=[.?]) /, 1)[0];
 }
 
