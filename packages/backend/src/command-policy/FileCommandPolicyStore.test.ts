@@ -229,4 +229,9 @@ test('each approval of a tool call takes the reply that comes while it is open',
   assert.equal(await second, false);
   await assert.rejects(request('after', AbortSignal.abort()), { message: 'AbortError' });
   assert.deepEqual(asked, ['first', 'second']);
+
+  for (const silence of [null, {}, { type: 'SKIP_WAIT' }]) {
+    store.setFeedbackWaiter(async () => silence);
+    assert.equal(await request('unanswered'), false, 'only a clear yes allows a command');
+  }
 });

@@ -76,6 +76,15 @@ test('whatever a run does to a long conversation, a save stores exactly that and
   }
 });
 
+test('a conversation that is read piece by piece is whole', (t) => {
+  const { store, service } = open(t);
+  for (const count of [0, 1, 32, 100]) {
+    service.saveSession(createSession(count));
+    const session = store.openChatSession('s')!;
+    assert.deepEqual({ ...session, messages: [...session.messages] }, store.loadChatSession('s'));
+  }
+});
+
 test('a save after somebody else has written the session compares everything again', (t) => {
   const { service } = open(t);
   service.saveSession(createSession(300));

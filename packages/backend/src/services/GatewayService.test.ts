@@ -170,19 +170,21 @@ test('of two messages after a stop the newer one wins', async (t) => {
   await Promise.all(sent);
 });
 
-test('a message that waits while its session is deleted starts nothing', async (t) => {
-  const { gateway, log, uiHistory } = startGateway(t);
-  const sent = [gateway.dispatchTask('s', 'a'), gateway.dispatchTask('s', 'b')];
-  await setImmediate();
-  await gateway.deleteChatSessions(['s', ' ', 's']);
-  await Promise.all(sent);
-  assert.deepEqual(
-    log.filter((entry) => /^(start|end|delete)/.test(entry)),
-    ['start a normal', 'end a', 'delete s'],
-  );
-  assert.equal(log.filter((entry) => entry === 'SESSION_READY').length, 1);
-  assert.deepEqual(gateway.listSessionSummaries(), []);
-  assert.equal(uiHistory.getSession('s'), null);
+test('a session is deleted once its run has saved it, and a message that waits for it starts nothing', async (t) => {
+  for (const inputs of [['a'], ['a', 'b']]) {
+    const { gateway, log, uiHistory } = startGateway(t);
+    const sent = inputs.map((input) => gateway.dispatchTask('s', input));
+    await setImmediate();
+    await gateway.deleteChatSessions(['s', ' ', 's']);
+    await Promise.all(sent);
+    assert.deepEqual(
+      log.filter((entry) => /^(start|end|delete)/.test(entry)),
+      ['start a normal', 'end a', 'delete s'],
+    );
+    assert.equal(log.filter((entry) => entry === 'SESSION_READY').length, 1);
+    assert.deepEqual(gateway.listSessionSummaries(), []);
+    assert.equal(uiHistory.getSession('s'), null);
+  }
 });
 
 test('a conversation is cut only when no run can save the old one any more', async (t) => {

@@ -363,5 +363,10 @@ test('a long-running host lets go of resting sessions and reads them again when 
   assert.equal(service.getMessages('s1')[0]!.content, 'Answer of s1');
   assert.equal(load.mock.callCount(), 1);
   assert.equal(service.getAllSessionSummaries().length, ids.length);
+
+  service.recordEvent('s1', ask('q', 'Not written yet'));
+  for (const id of ids) service.getMessages(id);
+  service.flush();
+  assert.equal(store.loadUiSession('s1')!.messages.at(-1)!.content, 'Not written yet');
   service.dispose();
 });

@@ -68,6 +68,23 @@ test('wrong tokens lock an address out, also for the right one', async () => {
   assert.equal(await admission.admit(requestFrom('127.0.0.1')), true);
 });
 
+test('a token that cannot be checked opens nothing, and the right one clears earlier slips', async () => {
+  const { admission } = admissionWith({
+    rateLimiter: new GatewayRateLimiter({ authFailureLimit: 2 }),
+    accessTokenAuth: {
+      verifyToken: async (token) => {
+        if (token === 'unreadable') throw new Error('The token file is broken.');
+        return token === TOKEN;
+      },
+    },
+  });
+  const results: boolean[] = [];
+  for (const token of ['unreadable', 'unreadable', 'wrong', TOKEN, 'wrong', TOKEN]) {
+    results.push(await admission.admit(requestFrom('10.0.0.9', { 'x-access-token': token })));
+  }
+  assert.deepEqual(results, [false, false, false, true, false, true]);
+});
+
 test('the network range is tested before the token', async () => {
   const token = { 'x-access-token': TOKEN };
   const cases: [ClientAdmissionOptions['ipFilter'], string, boolean][] = [

@@ -25,6 +25,7 @@ async function startAdapter(t: TestContext, options: Partial<WebSocketGatewayAda
     executeRequest: async ({ method, params }, connection) => {
       if (method === 'fail') throw new WebSocketRpcError('NOT_FOUND', 'No such thing.');
       if (method === 'isSameMachine') return connection.isSameMachine;
+      if (method === 'scopes') return connection.scopes;
       return { method, params };
     },
     ...options,
@@ -52,7 +53,11 @@ function readFrames(socket: WebSocket, count: number): Promise<Record<string, un
 test('requests sent during admission are answered in order, notifications and broken frames never', async (t) => {
   const admitted = Promise.withResolvers<boolean>();
   const { port } = await startAdapter(t, {
-    accessTokenAuth: { verifyToken: () => admitted.promise, allowLocalhostWithoutToken: false },
+    accessTokenAuth: {
+      verifyToken: () => admitted.promise,
+      allowLocalhostWithoutToken: false,
+      scopesForToken: async (token) => [`${token}:*`],
+    },
   });
   const socket = new WebSocket(`ws://127.0.0.1:${port}/?access_token=x`);
   await once(socket, 'open');
@@ -60,11 +65,13 @@ test('requests sent during admission are answered in order, notifications and br
     socket.send(text);
   }
   socket.send('{"id":"f","method":"fail"}');
-  const frames = readFrames(socket, 2);
+  socket.send('{"id":"s","method":"scopes"}');
+  const frames = readFrames(socket, 3);
   admitted.resolve(true);
   assert.deepEqual(await frames, [
     { type: 'gateway:response', id: '7', ok: true, result: { method: 'echo', params: { a: 1 } } },
     { type: 'gateway:response', id: 'f', ok: false, error: { code: 'NOT_FOUND', message: 'No such thing.' } },
+    { type: 'gateway:response', id: 's', ok: true, result: ['x:*'] },
   ]);
   socket.close();
 });

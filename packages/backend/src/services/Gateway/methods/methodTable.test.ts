@@ -318,11 +318,14 @@ test('a saved connection opens from its masked copy, and only at its own address
   const { connections } = await client.call<BackendSettings>('settings:get');
   const config = { ...connections.ssh[0], type: 'ssh' };
   await client.call('terminal:createTab', { config });
-  await client.call('terminal:createTab', { config: { ...config, host: 'elsewhere' } });
+  const changes = [{ host: 'elsewhere' }, { port: 2222 }, { username: 'root' }];
+  for (const change of changes) {
+    await client.call('terminal:createTab', { config: { ...config, ...change } });
+  }
   const saved = settingsService.getSettings().connections.ssh[0];
   assert.deepEqual(opened, [
     { ...saved, type: 'ssh' },
-    { ...saved, type: 'ssh', host: 'elsewhere', password: '' },
+    ...changes.map((change) => ({ ...saved, type: 'ssh', ...change, password: '' })),
   ]);
   await client.close();
 });
