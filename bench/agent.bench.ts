@@ -5,8 +5,8 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { isMainThread, parentPort, Worker } from 'node:worker_threads';
-import { buildDynamicRequestHistory } from '@tovrel/backend/services/AgentHelper/utils/requestHistory.ts';
-import { buildModelBindingFromProfileId } from '@tovrel/backend/services/agent/SessionModelBindings.ts';
+import { buildDynamicRequestHistory } from '@tovrel/backend/services/AgentHelper/utils/messages/requestHistory.ts';
+import { buildModelBindingFromProfileId } from '@tovrel/backend/services/agent/sessions/SessionModelBindings.ts';
 import { type ChatMessage, MESSAGE_ID_KEY } from '@tovrel/shared/chatMessages.ts';
 import { AgentHost } from '@tovrel/testing/agentHost.ts';
 

@@ -2,8 +2,8 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { NodePtyBackend } from '@tovrel/backend/services/NodePtyBackend.ts';
-import { TerminalService } from '@tovrel/backend/services/TerminalService.ts';
+import { NodePtyBackend } from '@tovrel/backend/services/terminal/local/NodePtyBackend.ts';
+import { TerminalService } from '@tovrel/backend/services/terminal/TerminalService.ts';
 
 const RUNS = 200;
 /** Runs in a row, so that each waits for the prompt after the one before. Both take turns with whatever else runs. */

@@ -7,14 +7,10 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
-import {
-  type Fleet,
-  type FleetHostKind,
-  openFleet,
-} from '@tovrel/backend/services/AgentHelper/tools/fleet.fixture.ts';
+import { getDefaultHostConcurrency } from '@tovrel/backend/services/AgentHelper/tools/commands/hostConcurrency.ts';
 import { runFleetCommand } from '@tovrel/backend/services/AgentHelper/tools/fleet_tools.ts';
-import { getDefaultHostConcurrency } from '@tovrel/backend/services/AgentHelper/tools/hostConcurrency.ts';
 import { createToolContext } from '@tovrel/testing/agentTools.ts';
+import { type Fleet, type FleetHostKind, openFleet } from '@tovrel/testing/testFleet.ts';
 
 const HOSTS = 25;
 const ROUNDS = 5;

@@ -10,8 +10,8 @@ import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { createTerminalBridge } from '@tovrel/backend/services/Gateway/bridges/createTerminalBridge.ts';
-import { createRequestExecutor } from '@tovrel/backend/services/Gateway/createRequestExecutor.ts';
-import { WebSocketGatewayAdapter } from '@tovrel/backend/services/Gateway/WebSocketGatewayAdapter.ts';
+import { createRequestExecutor } from '@tovrel/backend/services/Gateway/methods/createRequestExecutor.ts';
+import { WebSocketGatewayAdapter } from '@tovrel/backend/services/Gateway/websocket/WebSocketGatewayAdapter.ts';
 import { AgentHost } from '@tovrel/testing/agentHost.ts';
 import { WebSocket } from 'ws';
 

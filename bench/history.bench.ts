@@ -4,10 +4,10 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { setTimeout } from 'node:timers/promises';
-import { ChatHistoryService } from '@tovrel/backend/services/ChatHistoryService.ts';
+import { ChatHistoryService } from '@tovrel/backend/services/history/ChatHistoryService.ts';
 import { HistorySqliteStore } from '@tovrel/backend/services/history/HistorySqliteStore.ts';
 import { searchChatHistoryBounded } from '@tovrel/backend/services/history/historySearch.ts';
-import { UIHistoryService } from '@tovrel/backend/services/UIHistoryService.ts';
+import { UIHistoryService } from '@tovrel/backend/services/history/UIHistoryService.ts';
 import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
 
 const SHORT_SESSION = 100;

@@ -1,9 +1,9 @@
 // What does it cost this process to watch a server with very many sockets, and to watch many servers at once?
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { setTimeout } from 'node:timers/promises';
-import { MonitoredMachine } from '@tovrel/backend/services/monitor/MonitoredMachine.fixture.ts';
-import { NodePtyBackend } from '@tovrel/backend/services/NodePtyBackend.ts';
-import { ResourceMonitorService } from '@tovrel/backend/services/ResourceMonitorService.ts';
+import { ResourceMonitorService } from '@tovrel/backend/services/monitor/ResourceMonitorService.ts';
+import { NodePtyBackend } from '@tovrel/backend/services/terminal/local/NodePtyBackend.ts';
+import { MonitoredMachine } from '@tovrel/testing/MonitoredMachine.ts';
 
 const USUAL_SOCKETS = 200;
 const MANY_SOCKETS = 50_000;

@@ -8,7 +8,7 @@ import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { SSHBackend } from '@tovrel/backend/services/SSHBackend.ts';
+import { SSHBackend } from '@tovrel/backend/services/ssh/SSHBackend.ts';
 import { mapConcurrently } from '@tovrel/backend/util/mapConcurrently.ts';
 import { startSshServer } from '@tovrel/testing/sshServer.ts';
 import { startTcpRelay } from '@tovrel/testing/tcpRelay.ts';

@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { TerminalService } from '@tovrel/backend/services/TerminalService.ts';
+import { TerminalService } from '@tovrel/backend/services/terminal/TerminalService.ts';
 import xterm from '@xterm/headless';
 import { spawn } from 'node-pty';
 

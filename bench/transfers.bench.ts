@@ -9,9 +9,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { promisify } from 'node:util';
-import { FileSystemService } from '@tovrel/backend/services/FileSystemService.ts';
-import { FileTransferService } from '@tovrel/backend/services/FileTransferService.ts';
-import { openTestTabs } from '@tovrel/backend/services/files/testTabs.fixture.ts';
+import { FileSystemService } from '@tovrel/backend/services/files/FileSystemService.ts';
+import { FileTransferService } from '@tovrel/backend/services/files/FileTransferService.ts';
+import { openTestTabs } from '@tovrel/testing/testTabs.ts';
 
 const MIB = 1024 * 1024;
 const LARGE_FILE_MIB = 1024;

@@ -1,4 +1,4 @@
-import { startKorBackend } from './startKorBackend.ts';
+import { startKorBackend } from '@tovrel/backend/runtimes/korbackend/startKorBackend.ts';
 
 try {
   await startKorBackend();

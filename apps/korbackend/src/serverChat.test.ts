@@ -3,7 +3,7 @@ import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
-import type { GatewaySessionSnapshot } from '@tovrel/backend/services/Gateway/sessionSummaries.ts';
+import type { GatewaySessionSnapshot } from '@tovrel/backend/services/Gateway/sessions/sessionSummaries.ts';
 import type { AgentEvent } from '@tovrel/shared/agentEvents.ts';
 import type { UiMessage } from '@tovrel/shared/chatView.ts';
 import type { GatewayClient } from '@tovrel/testing/GatewayClient.ts';

@@ -1,6 +1,6 @@
 import type { TestContext } from 'node:test';
-import { AgentRunLedger } from '@tovrel/backend/services/agentRunLedger.ts';
-import { buildServices, type KorBackendServices } from '@tovrel/korbackend/src/buildServices.ts';
+import { buildServices, type KorBackendServices } from '@tovrel/backend/runtimes/buildServices.ts';
+import { AgentRunLedger } from '@tovrel/backend/services/history/agentRunLedger.ts';
 import type { AgentEvent } from '@tovrel/shared/agentEvents.ts';
 import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
 import type { BackendSettings, ModelItem, ModelProfile, SettingsPatch } from '@tovrel/shared/settings.ts';

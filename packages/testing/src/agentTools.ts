@@ -5,7 +5,7 @@ import type {
   QueuedInsertionInput,
   ToolExecutionContext,
 } from '@tovrel/backend/services/AgentHelper/ToolExecutionContext.ts';
-import { TerminalService } from '@tovrel/backend/services/TerminalService.ts';
+import { TerminalService } from '@tovrel/backend/services/terminal/TerminalService.ts';
 import type { AgentEvent } from '@tovrel/shared/agentEvents.ts';
 import type { TerminalRecord } from '@tovrel/shared/terminals.ts';
 import { temporaryDirectory } from './temporaryDirectory.ts';

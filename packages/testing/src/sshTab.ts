@@ -1,5 +1,5 @@
 import type { TestContext } from 'node:test';
-import type { SSHBackend } from '@tovrel/backend/services/SSHBackend.ts';
+import type { SSHBackend } from '@tovrel/backend/services/ssh/SSHBackend.ts';
 import type { SshConnectionConfig } from '@tovrel/shared/connectionConfigs.ts';
 import type { SshServer } from './sshServer.ts';
 

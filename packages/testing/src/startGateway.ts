@@ -1,11 +1,11 @@
 import type { TestContext } from 'node:test';
 import { createNodeSettingsBackups } from '@tovrel/backend/adapters/node/nodeSettingsBackups.ts';
+import { buildServices } from '@tovrel/backend/runtimes/buildServices.ts';
 import { createServiceBridges } from '@tovrel/backend/services/Gateway/bridges/createServiceBridges.ts';
-import { createRequestExecutor } from '@tovrel/backend/services/Gateway/createRequestExecutor.ts';
-import { makeRestCatchAllHandler } from '@tovrel/backend/services/Gateway/restOverlay.ts';
-import type { ServiceBridges } from '@tovrel/backend/services/Gateway/serviceBridges.ts';
-import { WebSocketGatewayAdapter } from '@tovrel/backend/services/Gateway/WebSocketGatewayAdapter.ts';
-import { buildServices } from '@tovrel/korbackend/src/buildServices.ts';
+import type { ServiceBridges } from '@tovrel/backend/services/Gateway/bridges/serviceBridges.ts';
+import { createRequestExecutor } from '@tovrel/backend/services/Gateway/methods/createRequestExecutor.ts';
+import { makeRestCatchAllHandler } from '@tovrel/backend/services/Gateway/rest/restOverlay.ts';
+import { WebSocketGatewayAdapter } from '@tovrel/backend/services/Gateway/websocket/WebSocketGatewayAdapter.ts';
 import { GatewayClient } from './GatewayClient.ts';
 import { temporaryDirectory } from './temporaryDirectory.ts';
 

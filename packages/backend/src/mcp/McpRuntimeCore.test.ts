@@ -9,14 +9,14 @@ import { fileURLToPath } from 'node:url';
 import { SSEServerTransport } from '@modelcontextprotocol/sdk/server/sse.js';
 import { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/streamableHttp.js';
 import type { McpServerSummary } from '@tovrel/shared/mcpServers.ts';
+import { createTestServer } from '@tovrel/testing/mcpTestServer.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
-import { createTestServer } from './createTestServer.fixture.ts';
 import { McpRuntimeCore } from './McpRuntimeCore.ts';
 import { buildServerEnvironment } from './serverEnvironment.ts';
 
 const program = {
   command: process.execPath,
-  args: [fileURLToPath(import.meta.resolve('./createTestServer.fixture.ts'))],
+  args: [fileURLToPath(import.meta.resolve('@tovrel/testing/mcpTestServer.ts'))],
 };
 /** Runs and never says a word. */
 const silent = { command: process.execPath, args: ['-e', 'setInterval(() => {}, 1000)'] };

@@ -8,9 +8,9 @@ import type {
   SavedTunnel,
   SavedWinrmConnection,
 } from '@tovrel/shared/settings.ts';
-import type { ConnectionManager } from '../ConnectionManager.ts';
-import type { FileTransferService } from '../FileTransferService.ts';
-import type { TerminalService } from '../TerminalService.ts';
+import type { FileTransferService } from '../files/FileTransferService.ts';
+import type { ConnectionManager } from '../settings/ConnectionManager.ts';
+import type { TerminalService } from '../terminal/TerminalService.ts';
 
 export interface CommandApprovalRequest {
   sessionId: string;

@@ -1,12 +1,12 @@
 import type { AgentEvent, AgentEventSender } from '@tovrel/shared/agentEvents.ts';
 import { isAbortError } from '../../util/abort.ts';
-import { buildActionModelHistory } from './utils/actionModelHistory.ts';
 import { dedupeToolsByName, getEnabledBuiltInTools } from './utils/boundTools.ts';
-import { isEphemeral, markEphemeral } from './utils/ephemeralMessages.ts';
-import { extractErrorDetails } from './utils/errorDetails.ts';
-import { extractText, parseStrictJsonObject } from './utils/messageText.ts';
-import { computeReadFileSupport, createChatModel, getMaxTokensForModel } from './utils/modelConfig.ts';
-import { invokeWithRetry, isRetryableError } from './utils/modelRetry.ts';
+import { extractErrorDetails } from './utils/client/errorDetails.ts';
+import { computeReadFileSupport, createChatModel, getMaxTokensForModel } from './utils/client/modelConfig.ts';
+import { invokeWithRetry, isRetryableError } from './utils/client/modelRetry.ts';
+import { buildActionModelHistory } from './utils/messages/actionModelHistory.ts';
+import { isEphemeral, markEphemeral } from './utils/messages/ephemeralMessages.ts';
+import { extractText, parseStrictJsonObject } from './utils/messages/messageText.ts';
 
 export type AgentEventPublisher = AgentEventSender;
 

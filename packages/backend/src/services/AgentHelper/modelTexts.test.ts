@@ -2,19 +2,19 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
 import type { SavedSshConnection, SavedWinrmConnection } from '@tovrel/shared/settings.ts';
+import * as tags from './messageTags.ts';
 import {
   buildExecCommandNowaitCompletedInsertion,
   buildFileTransferFinishedInsertion,
   buildUnfinishedExecCommandContinueInstruction,
-} from './backgroundWorkNotices.ts';
+} from './prompts/backgroundWorkNotices.ts';
 import {
   createBaseSystemPromptText,
   formatTodayLocalDate,
   upsertSingleSystemMessageByText,
-} from './baseSystemPrompt.ts';
-import { createWriteStdinPolicyUserPrompt } from './decisionPrompts.ts';
-import * as tags from './messageTags.ts';
-import { createSystemInfoPromptText, prependSystemInfoToUserInput } from './systemInfoPrompt.ts';
+} from './prompts/baseSystemPrompt.ts';
+import { createWriteStdinPolicyUserPrompt } from './prompts/decisionPrompts.ts';
+import { createSystemInfoPromptText, prependSystemInfoToUserInput } from './prompts/systemInfoPrompt.ts';
 
 test('the system prompt explains every tag that a message can begin with', () => {
   const prompt = createBaseSystemPromptText();

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { BUILTIN_TOOL_INFO, getBuiltInToolDescription } from './builtInToolInfo.ts';
+import { BUILTIN_TOOL_INFO, getBuiltInToolDescription } from './catalogue/builtInToolInfo.ts';
 import { buildToolsForModel } from './modelTools.ts';
 import { isBuiltInToolEnabled } from './tool_capabilities.ts';
 import { toolImplementations } from './toolImplementations.ts';

@@ -1,12 +1,12 @@
 import { z } from 'zod';
-import { getBuiltInToolDescription } from './builtInToolInfo.ts';
+import { getBuiltInToolDescription } from './catalogue/builtInToolInfo.ts';
 import { toolImplementations } from './toolImplementations.ts';
 import { editFileSchema, writeFileSchema } from './tools/edit_tools.ts';
 import { readFileSchema } from './tools/read_tools.ts';
 import { buildSkillToolDescription, createSkillSchema, skillToolSchema } from './tools/skill_tools.ts';
 import { execCommandSchema } from './tools/terminal_tools.ts';
+import type { ReadFileSupport } from './utils/client/modelConfig.ts';
 import type { FunctionTool } from './utils/functionTool.ts';
-import type { ReadFileSupport } from './utils/modelConfig.ts';
 
 /** The order in which the model reads its tools. */
 const MODEL_TOOL_NAMES = [

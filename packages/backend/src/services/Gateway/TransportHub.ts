@@ -1,6 +1,6 @@
 import type { UiUpdateAction } from '@tovrel/shared/chatView.ts';
 import { type GatewayEvent, type GatewayTransport, SharedFrame } from './GatewayTransport.ts';
-import { maskSettingsSecrets } from './secretMask.ts';
+import { maskSettingsSecrets } from './methods/secretMask.ts';
 
 /** Carries the settings document, whose credentials no network client sees. */
 const SETTINGS_UPDATED = 'settings:updated';

@@ -1,6 +1,6 @@
 import type { BuiltInToolStatus, SkillStatus } from '@tovrel/shared/agentSettingResult.ts';
 import type { SkillInfo } from '@tovrel/shared/skills.ts';
-import { BUILTIN_TOOL_INFO } from '../AgentHelper/builtInToolInfo.ts';
+import { BUILTIN_TOOL_INFO } from '../AgentHelper/catalogue/builtInToolInfo.ts';
 
 type Switches = Readonly<Record<string, boolean>>;
 

@@ -1,7 +1,7 @@
 import { asRecord, isPlainObject } from '@tovrel/shared/plainObject.ts';
 import { messageOf } from '../../util/messageOf.ts';
 import type { FunctionTool } from '../AgentHelper/utils/functionTool.ts';
-import { stringifyToolResult } from './toolResultText.ts';
+import { stringifyToolResult } from './toolCalls/toolResultText.ts';
 
 export type PluginToolHandler = (args: unknown) => unknown;
 

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { withTimeLimit } from '../../util/withTimeLimit.ts';
-import type { TerminalService } from '../TerminalService.ts';
 import type { FileCopyProgress, FileStat } from '../terminal/TerminalBackend.ts';
+import type { TerminalService } from '../terminal/TerminalService.ts';
 import { joinPathForOs, parentPathForOs } from './osPaths.ts';
 import { readByCommand } from './readByCommand.ts';
 import type { TransferNode } from './scanTree.ts';

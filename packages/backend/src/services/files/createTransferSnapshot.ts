@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { FileTransferRequest, FileTransferTaskSnapshot } from '@tovrel/shared/fileTransfers.ts';
 import { present } from '../../util/present.ts';
-import type { TerminalService } from '../TerminalService.ts';
+import type { TerminalService } from '../terminal/TerminalService.ts';
 import { resolveConflictStrategy } from './conflictNames.ts';
 
 /** Checks a request and answers the record of its queued task. */

@@ -1,5 +1,5 @@
 import type { FileSystemEntry } from '@tovrel/shared/terminals.ts';
-import type { TerminalService } from '../TerminalService.ts';
+import type { TerminalService } from '../terminal/TerminalService.ts';
 import { basenamePathForOs, normalizePathForCompare, parentPathForOs } from './osPaths.ts';
 import type { TransferSide } from './transferSides.ts';
 

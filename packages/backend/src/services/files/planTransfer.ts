@@ -1,5 +1,5 @@
 import type { ConflictStrategy, FileTransferMode } from '@tovrel/shared/fileTransfers.ts';
-import type { TerminalService } from '../TerminalService.ts';
+import type { TerminalService } from '../terminal/TerminalService.ts';
 import { namesToTry } from './conflictNames.ts';
 import { createEntryFinder } from './listEntries.ts';
 import { isSameOrDescendantPath, joinPathForOs, normalizePathForCompare, pathsEqual } from './osPaths.ts';

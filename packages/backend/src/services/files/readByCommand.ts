@@ -1,6 +1,6 @@
 import { quotePosixWord } from '../../util/quotePosixWord.ts';
-import type { TerminalService } from '../TerminalService.ts';
 import type { ExecOnSessionResult } from '../terminal/TerminalBackend.ts';
+import type { TerminalService } from '../terminal/TerminalService.ts';
 import type { TransferCancellation } from './transferCancellation.ts';
 import type { TransferSide } from './transferSides.ts';
 

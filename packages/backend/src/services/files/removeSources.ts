@@ -1,6 +1,6 @@
 import { forEachUntilFailure } from '../../util/forEachUntilFailure.ts';
 import { messageOf } from '../../util/messageOf.ts';
-import type { TerminalService } from '../TerminalService.ts';
+import type { TerminalService } from '../terminal/TerminalService.ts';
 import { type PlanOptions, scanOptions, type TransferRootPlan } from './planTransfer.ts';
 import { buildTransferNode, type TransferNode } from './scanTree.ts';
 import { REQUESTS_AT_ONCE, type TransferSide } from './transferSides.ts';

@@ -1,4 +1,4 @@
-import type { TerminalService } from '../TerminalService.ts';
+import type { TerminalService } from '../terminal/TerminalService.ts';
 import { TransferCancellation } from './transferCancellation.ts';
 
 /** The size of a file whose status does not tell it. */

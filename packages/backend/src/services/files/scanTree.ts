@@ -1,7 +1,7 @@
 import type { FileSystemEntry } from '@tovrel/shared/terminals.ts';
 import { forEachUntilFailure } from '../../util/forEachUntilFailure.ts';
 import { present } from '../../util/present.ts';
-import type { TerminalService } from '../TerminalService.ts';
+import type { TerminalService } from '../terminal/TerminalService.ts';
 import { listEntries } from './listEntries.ts';
 import { basenamePathForOs } from './osPaths.ts';
 import { resolveFileSize } from './resolveFileSize.ts';

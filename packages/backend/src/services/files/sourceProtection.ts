@@ -1,5 +1,5 @@
 import type { RemoteOs } from '@tovrel/shared/terminals.ts';
-import type { TerminalService } from '../TerminalService.ts';
+import type { TerminalService } from '../terminal/TerminalService.ts';
 import { listEntries } from './listEntries.ts';
 import {
   isSameOrDescendantPath,

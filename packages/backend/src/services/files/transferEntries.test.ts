@@ -3,9 +3,9 @@ import { appendFileSync, rmSync, symlinkSync, utimesSync, writeFileSync } from '
 import { join } from 'node:path';
 import { after, before, describe, test } from 'node:test';
 import type { ConflictStrategy, FileTransferProgress } from '@tovrel/shared/fileTransfers.ts';
-import { FileSystemService } from '../FileSystemService.ts';
-import { openTestTabs, type TestTabs } from './testTabs.fixture.ts';
-import { makePlaces, readTree, type Tree } from './testTrees.fixture.ts';
+import { openTestTabs, type TestTabs } from '@tovrel/testing/testTabs.ts';
+import { makePlaces, readTree, type Tree } from '@tovrel/testing/testTrees.ts';
+import { FileSystemService } from './FileSystemService.ts';
 
 const HARD_NAMES: Tree = {
   'a b/': '',

@@ -1,11 +1,11 @@
 import type { FileTransferResult } from '@tovrel/shared/fileTransfers.ts';
 import { present } from '../../util/present.ts';
-import type { FileTransferOptions } from '../FileSystemService.ts';
-import type { TerminalService } from '../TerminalService.ts';
+import type { TerminalService } from '../terminal/TerminalService.ts';
 import { normalizeChunkSize } from './byteLimits.ts';
 import { resolveConflictStrategy } from './conflictNames.ts';
 import { copyTrees } from './copyTrees.ts';
 import { FileCopier } from './FileCopier.ts';
+import type { FileTransferOptions } from './FileSystemService.ts';
 import { type PlanOptions, planTransfer } from './planTransfer.ts';
 import { removeSources } from './removeSources.ts';
 import { TargetClaims } from './TargetClaims.ts';

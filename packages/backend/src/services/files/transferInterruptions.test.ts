@@ -4,10 +4,10 @@ import { readdirSync, truncateSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, describe, test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
-import { FileSystemService } from '../FileSystemService.ts';
-import { FileTransferService } from '../FileTransferService.ts';
-import { openTestTabs, type TestTabs } from './testTabs.fixture.ts';
-import { makePlaces } from './testTrees.fixture.ts';
+import { openTestTabs, type TestTabs } from '@tovrel/testing/testTabs.ts';
+import { makePlaces } from '@tovrel/testing/testTrees.ts';
+import { FileSystemService } from './FileSystemService.ts';
+import { FileTransferService } from './FileTransferService.ts';
 
 const MIB = 1024 * 1024;
 const LARGE_FILE_BYTES = 256 * MIB;

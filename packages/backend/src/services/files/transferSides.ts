@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { RemoteOs } from '@tovrel/shared/terminals.ts';
-import type { TerminalService } from '../TerminalService.ts';
+import type { TerminalService } from '../terminal/TerminalService.ts';
 import { joinPathForOs } from './osPaths.ts';
 
 /** Each request costs a round trip, whatever it asks for; on this machine many at once spare waking its threads. */

@@ -4,9 +4,9 @@ import type {
   StoredChatMessage,
   StoredChatSession,
 } from '@tovrel/shared/chatSessions.ts';
+import type { SqliteDatabase } from '../../util/openSqliteDatabase.ts';
 import { deleteRows } from './deleteRows.ts';
 import { explainFailure } from './explainFailure.ts';
-import type { SqliteDatabase } from './openSqliteDatabase.ts';
 
 /** How many messages a reader that yields between messages takes from the file at a time. */
 const PAGE_SIZE = 32;

@@ -1,9 +1,9 @@
 import { existsSync } from 'node:fs';
 import type { ChatSessionSummary, StoredChatSession } from '@tovrel/shared/chatSessions.ts';
 import type { UiMessage, UiSession, UiSessionSummary } from '@tovrel/shared/chatView.ts';
+import { openSqliteDatabase, type SqliteDatabase } from '../../util/openSqliteDatabase.ts';
 import { ChatSessionTables, type OpenChatSession, type StoredMessageText } from './ChatSessionTables.ts';
 import { initializeHistoryDatabase } from './historySchema.ts';
-import { openSqliteDatabase, type SqliteDatabase } from './openSqliteDatabase.ts';
 import { resolveHistoryStoragePaths } from './storagePaths.ts';
 import { type UiSessionEntry, UiSessionTables } from './UiSessionTables.ts';
 

@@ -4,11 +4,11 @@ import type { StoredChatSession } from '@tovrel/shared/chatSessions.ts';
 import type { UiSession } from '@tovrel/shared/chatView.ts';
 import type { HistoryMigrationState } from '@tovrel/shared/historyMigration.ts';
 import { messageOf } from '../../util/messageOf.ts';
+import { openSqliteDatabase, type SqliteDatabase } from '../../util/openSqliteDatabase.ts';
 import { ChatSessionTables } from './ChatSessionTables.ts';
 import { explainFailure } from './explainFailure.ts';
 import { HistorySqliteStore } from './HistorySqliteStore.ts';
 import { backUpLegacyFile, readLegacyChatSessions, readLegacyUiSessions } from './legacyHistoryFiles.ts';
-import { openSqliteDatabase, type SqliteDatabase } from './openSqliteDatabase.ts';
 import {
   type HistoryStoragePaths,
   LEGACY_CHAT_HISTORY_FILE_NAME,

@@ -1,8 +1,8 @@
 import { NEW_CHAT_TITLE } from '@tovrel/shared/chatTitles.ts';
 import type { UiMessage, UiMessageMetadata, UiSession, UiSessionSummary } from '@tovrel/shared/chatView.ts';
+import type { SqliteDatabase } from '../../util/openSqliteDatabase.ts';
 import { deleteRows } from './deleteRows.ts';
 import { explainFailure } from './explainFailure.ts';
-import type { SqliteDatabase } from './openSqliteDatabase.ts';
 
 /** What a session row shows of its last message when the caller gives no summary. */
 const PREVIEW_LENGTH = 200;

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { attempt } from '../../util/attempt.ts';
+import { openSqliteDatabase, type SqliteDatabase } from '../../util/openSqliteDatabase.ts';
 import { withoutNulls } from '../../util/withoutNulls.ts';
-import { openSqliteDatabase, type SqliteDatabase } from '../history/openSqliteDatabase.ts';
 import { resolveHistoryStorageDir } from '../history/storagePaths.ts';
 import type { EstateFact, EstateFactInput, SessionGoal, StoredLesson } from './learnedRecords.ts';
 import type { Lesson } from './lessonExtractors.ts';

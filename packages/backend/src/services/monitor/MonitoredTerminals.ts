@@ -1,4 +1,4 @@
-import type { TerminalService } from '../TerminalService.ts';
+import type { TerminalService } from '../terminal/TerminalService.ts';
 
 /** What the monitor needs of the terminal service. */
 export type MonitoredTerminals = Pick<

@@ -1,5 +1,5 @@
 import type { BackendSettings, ExperimentalFlags, SettingsPatch } from '@tovrel/shared/settings.ts';
-import { BUILTIN_TOOL_INFO } from '../AgentHelper/builtInToolInfo.ts';
+import { BUILTIN_TOOL_INFO } from '../AgentHelper/catalogue/builtInToolInfo.ts';
 import { frozenCopy } from './frozenCopy.ts';
 
 export const BACKEND_SETTINGS_SCHEMA_VERSION = 5;

@@ -6,15 +6,15 @@ import {
   normalizeReportedDirectory,
   type ReportedDirectories,
   stripReadyMarker,
-} from '../terminal/shellIntegrationMarkers.ts';
+} from '../terminal/shell/shellIntegrationMarkers.ts';
 import { type StatusKind, statusLine } from '../terminal/statusLines.ts';
-import { normalizeTerminalResizeTarget, type TerminalSize } from '../terminal/terminalRuntimeConfig.ts';
-import type { WindowsPowerShellTrackingChannel } from '../terminal/windowsPowerShellTrackingChannel.ts';
-import { isAbsoluteRemotePath, normalizeRemotePath } from './remotePaths.ts';
-import { SharedSftp } from './SharedSftp.ts';
+import { normalizeTerminalResizeTarget, type TerminalSize } from '../terminal/tabs/terminalRuntimeConfig.ts';
+import type { WindowsPowerShellTrackingChannel } from '../terminal/windows/windowsPowerShellTrackingChannel.ts';
 import { SystemInfoQuery } from './SystemInfoQuery.ts';
-import { sftpRealpath } from './sftpRequests.ts';
-import { TransferChannels } from './TransferChannels.ts';
+import { isAbsoluteRemotePath, normalizeRemotePath } from './sftp/remotePaths.ts';
+import { SharedSftp } from './sftp/SharedSftp.ts';
+import { sftpRealpath } from './sftp/sftpRequests.ts';
+import { TransferChannels } from './sftp/TransferChannels.ts';
 
 /** One SSH tab from its first attempt to connect to its end. A session that has ended neither says nor does anything. */
 export class SshSession {

@@ -1,7 +1,7 @@
 import type { SFTPWrapper } from 'ssh2';
-import { normalizeRemotePath } from './remotePaths.ts';
 import type { SshSession } from './SshSession.ts';
-import type { DedicatedChannel } from './TransferChannels.ts';
+import { normalizeRemotePath } from './sftp/remotePaths.ts';
+import type { DedicatedChannel } from './sftp/TransferChannels.ts';
 
 /** The live sessions by tab id, and what file operations need of them. */
 export class SshSessions {

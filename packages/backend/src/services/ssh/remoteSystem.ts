@@ -1,7 +1,7 @@
 import type { RemoteOs, TerminalSystemInfo } from '@tovrel/shared/terminals.ts';
 import type { Client } from 'ssh2';
+import { SYSTEM_INFO_COMMAND } from './shell/windowsScripts.ts';
 import { execCollect } from './sshExec.ts';
-import { SYSTEM_INFO_COMMAND } from './windowsScripts.ts';
 
 const UNIX_QUERY_LIMIT_MS = 8000;
 export const WINDOWS_QUERY_LIMIT_MS = 10_000;

@@ -5,17 +5,23 @@ import type { Client, ClientChannel } from 'ssh2';
 import { messageOf } from '../../util/messageOf.ts';
 import { withTimeLimit } from '../../util/withTimeLimit.ts';
 import { CLEAR_SCREEN } from '../terminal/statusLines.ts';
-import { openShellChannel } from './openShellChannel.ts';
-import { setupPortForwards } from './portForwards.ts';
+import { setupPortForwards } from './connection/portForwards.ts';
+import { isRawShellPreset } from './connection/sshAlgorithms.ts';
+import {
+  closeClient,
+  closeClientAfter,
+  connectHop,
+  onceUsable,
+  type SshContext,
+} from './connection/sshConnection.ts';
+import { readCredentials, type SshCredentials } from './connection/sshCredentials.ts';
+import { buildConnectSocketIfNeeded } from './connection/sshTransport.ts';
 import { detectRemoteOs } from './remoteSystem.ts';
-import { NO_ANSWER } from './SharedSftp.ts';
-import { ShellStart } from './ShellStart.ts';
 import type { SshSession } from './SshSession.ts';
-import { isRawShellPreset } from './sshAlgorithms.ts';
-import { closeClient, closeClientAfter, connectHop, onceUsable, type SshContext } from './sshConnection.ts';
-import { readCredentials, type SshCredentials } from './sshCredentials.ts';
-import { buildConnectSocketIfNeeded } from './sshTransport.ts';
-import { bootstrapWindowsSession } from './windowsBootstrap.ts';
+import { NO_ANSWER } from './sftp/SharedSftp.ts';
+import { openShellChannel } from './shell/openShellChannel.ts';
+import { ShellStart } from './shell/ShellStart.ts';
+import { bootstrapWindowsSession } from './shell/windowsBootstrap.ts';
 
 const DEFAULT_TERMINAL_TYPE = 'xterm-256color';
 

@@ -1,12 +1,12 @@
 import { posix, win32 } from 'node:path';
 import type { FileSystemEntry, RemoteOs } from '@tovrel/shared/terminals.ts';
-import type { TabList } from './TabList.ts';
 import {
   isTerminalFileSystemBackend,
   type TerminalBackend,
   type TerminalFileSystemBackend,
 } from './TerminalBackend.ts';
-import type { TerminalTab } from './TerminalTab.ts';
+import type { TabList } from './tabs/TabList.ts';
+import type { TerminalTab } from './tabs/TerminalTab.ts';
 
 export interface DirectoryListing {
   /** The directory that was listed. */

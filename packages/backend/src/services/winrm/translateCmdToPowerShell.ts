@@ -1,4 +1,4 @@
-import { escapePowerShellSingleQuotedString } from '../terminal/windowsPowerShellTracking.ts';
+import { escapePowerShellSingleQuotedString } from '../terminal/windows/windowsPowerShellTracking.ts';
 
 /** What people type out of habit at the start of a line, with what PowerShell has for it. */
 const TRANSLATIONS: readonly (readonly [pattern: RegExp, replacement: string])[] = [

@@ -1,5 +1,5 @@
 import type { ImageAttachmentRef } from '@tovrel/shared/agentEvents.ts';
-import { detectFileKind, detectImageMime, readImageFile } from '../tools/fileKinds.ts';
+import { detectFileKind, detectImageMime, readImageFile } from '../../../util/fileKinds.ts';
 
 /** Larger images are named in the transcript and not sent to the model. */
 const MAX_MODEL_IMAGE_BYTES = 8 * 1024 * 1024;

@@ -1,4 +1,4 @@
-import type { TerminalService } from '../../TerminalService.ts';
+import type { TerminalService } from '../../terminal/TerminalService.ts';
 import {
   FILE_CONTENT_TAG,
   PASS_CHAT_HISTORY_TAG,

@@ -1,7 +1,7 @@
 import { readFile, stat } from 'node:fs/promises';
-import type { TerminalService } from '../../TerminalService.ts';
+import { detectFileKind, isBinaryFile } from '../../../util/fileKinds.ts';
+import type { TerminalService } from '../../terminal/TerminalService.ts';
 import type { TerminalScopedFile } from '../terminalScopedFilePath.ts';
-import { detectFileKind, isBinaryFile } from '../tools/fileKinds.ts';
 
 /** Files of this size and more are left for the model to read with its tools. */
 const FILE_SIZE_LIMIT = 4000;

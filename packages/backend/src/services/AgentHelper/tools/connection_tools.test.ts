@@ -4,8 +4,8 @@ import type { SettingsPatch } from '@tovrel/shared/settings.ts';
 import { createToolContext } from '@tovrel/testing/agentTools.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 import { NodeSettingsService } from '../../../adapters/node/NodeSettingsService.ts';
-import { ConnectionManager } from '../../ConnectionManager.ts';
-import { TerminalService } from '../../TerminalService.ts';
+import { ConnectionManager } from '../../settings/ConnectionManager.ts';
+import { TerminalService } from '../../terminal/TerminalService.ts';
 import { toolImplementations } from '../toolImplementations.ts';
 
 const SSH = { name: 'web', host: 'h', username: 'u' };

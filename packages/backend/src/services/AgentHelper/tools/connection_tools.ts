@@ -6,7 +6,7 @@ import {
   type ConnectionTool,
   connectionToolSchema,
   manageSavedConnections,
-} from './manageSavedConnections.ts';
+} from './connections/manageSavedConnections.ts';
 
 const port = z.int().min(1).max(65_535);
 const authMethod = z.enum(['password', 'privateKey']);

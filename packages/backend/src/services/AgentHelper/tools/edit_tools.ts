@@ -2,7 +2,7 @@ import type { AgentEvent } from '@tovrel/shared/agentEvents.ts';
 import { z } from 'zod';
 import { abortIfNeeded } from '../../../util/abort.ts';
 import { messageOf } from '../../../util/messageOf.ts';
-import type { TerminalService } from '../../TerminalService.ts';
+import type { TerminalService } from '../../terminal/TerminalService.ts';
 import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
 import { parseTerminalScopedFilePath } from '../terminalScopedFilePath.ts';
 import { replace } from '../textReplacement/replace.ts';
@@ -12,9 +12,9 @@ import {
   LEGACY_CREATE_OR_EDIT_TOOL_NAME,
   WRITE_FILE_TOOL_NAME,
 } from '../tool_capabilities.ts';
+import { createUnifiedDiff, trimDiff } from './files/unifiedDiff.ts';
 import { checkFilesystemForTool, resolveTerminalForTool, tabArgument } from './terminal_runtime_guard.ts';
 import { reportToolCall } from './toolEvents.ts';
-import { createUnifiedDiff, trimDiff } from './unifiedDiff.ts';
 
 /** The old content is held whole while a file is edited or compared. */
 const MAX_OLD_FILE_BYTES = 10 * 1024 * 1024;

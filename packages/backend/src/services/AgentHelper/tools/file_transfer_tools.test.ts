@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict';
 import { after, before, describe, test } from 'node:test';
 import { createToolContext } from '@tovrel/testing/agentTools.ts';
-import { FileSystemService } from '../../FileSystemService.ts';
-import { FileTransferService } from '../../FileTransferService.ts';
-import { openTestTabs, type TestTabs } from '../../files/testTabs.fixture.ts';
-import { makePlaces, readTree } from '../../files/testTrees.fixture.ts';
+import { openTestTabs, type TestTabs } from '@tovrel/testing/testTabs.ts';
+import { makePlaces, readTree } from '@tovrel/testing/testTrees.ts';
+import { FileSystemService } from '../../files/FileSystemService.ts';
+import { FileTransferService } from '../../files/FileTransferService.ts';
 import type { BackgroundFileTransferInput } from '../ToolExecutionContext.ts';
 import { copyBetweenTabs, copyBetweenTabsSchema, readFileTransferStatus } from './file_transfer_tools.ts';
 

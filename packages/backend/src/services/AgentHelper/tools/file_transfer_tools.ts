@@ -2,7 +2,10 @@ import type { FileTransferTaskSnapshot } from '@tovrel/shared/fileTransfers.ts';
 import { z } from 'zod';
 import { messageOf } from '../../../util/messageOf.ts';
 import { present } from '../../../util/present.ts';
-import { buildFileTransferFinishedInsertion, type FinishedFileTransfer } from '../backgroundWorkNotices.ts';
+import {
+  buildFileTransferFinishedInsertion,
+  type FinishedFileTransfer,
+} from '../prompts/backgroundWorkNotices.ts';
 import type { BackgroundFileTransferInput, ToolExecutionContext } from '../ToolExecutionContext.ts';
 import {
   checkFilesystemForTool,

@@ -4,12 +4,12 @@ import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { createToolContext, untilPrinted } from '@tovrel/testing/agentTools.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
+import { type Fleet, type FleetHostKind, openFleet } from '@tovrel/testing/testFleet.ts';
 import { CommandApprovals } from '../../../command-policy/CommandApprovals.ts';
-import { FeedbackReplies } from '../../Gateway/FeedbackReplies.ts';
+import { FeedbackReplies } from '../../Gateway/sessions/FeedbackReplies.ts';
 import type { CommandPolicy } from '../ToolExecutionContext.ts';
-import { type Fleet, type FleetHostKind, openFleet } from './fleet.fixture.ts';
+import { getDefaultHostConcurrency } from './commands/hostConcurrency.ts';
 import { collectFacts, runFleetCommand } from './fleet_tools.ts';
-import { getDefaultHostConcurrency } from './hostConcurrency.ts';
 
 const ODD_HOSTS: Record<number, FleetHostKind> = {
   1: 'dead',

@@ -2,10 +2,10 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { createToolContext } from '@tovrel/testing/agentTools.ts';
 import { CommandApprovals } from '../../../command-policy/CommandApprovals.ts';
-import { TerminalService } from '../../TerminalService.ts';
+import { TerminalService } from '../../terminal/TerminalService.ts';
 import type { GraphToolExecutor, ToolExecutionContext } from '../ToolExecutionContext.ts';
 import { planGraphTool, runGraphTool } from './graph_tools.ts';
-import type { GraphNode } from './planGraph.ts';
+import type { GraphNode } from './graphs/planGraph.ts';
 
 const node = (id: string, dependsOn?: string[], more: Partial<GraphNode> = {}): GraphNode => ({
   id,

@@ -7,8 +7,8 @@ import {
   type GraphPlan,
   MAX_GRAPH_PARALLEL,
   planGraph,
-} from './planGraph.ts';
-import { runGraph } from './runGraph.ts';
+} from './graphs/planGraph.ts';
+import { runGraph } from './graphs/runGraph.ts';
 import { validateToolArguments } from './validateToolArguments.ts';
 
 const MAX_GRAPH_NODES = 25;

@@ -2,11 +2,11 @@ import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import type { SavedSshConnection, SavedWinrmConnection } from '@tovrel/shared/settings.ts';
 import { createToolContext } from '@tovrel/testing/agentTools.ts';
-import { TerminalService } from '../../TerminalService.ts';
-import { ScriptedBackend } from '../../terminal/ScriptedBackend.fixture.ts';
-import { classifyTarget, factCommandsFor } from './osFacts.ts';
+import { ScriptedBackend } from '@tovrel/testing/ScriptedBackend.ts';
+import { TerminalService } from '../../terminal/TerminalService.ts';
+import { classifyTarget, factCommandsFor } from './commands/osFacts.ts';
+import { toTerminalConfig } from './connections/savedConnections.ts';
 import { probeConnectivity } from './probeConnectivity.ts';
-import { toTerminalConfig } from './savedConnections.ts';
 
 const SSH: SavedSshConnection = {
   id: 'ssh',

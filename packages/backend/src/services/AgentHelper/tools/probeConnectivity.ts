@@ -2,10 +2,9 @@ import type { TerminalRuntimeSnapshot } from '@tovrel/shared/terminals.ts';
 import { z } from 'zod';
 import { abortIfNeeded, isAbortError, waitWithSignal } from '../../../util/abort.ts';
 import { messageOf } from '../../../util/messageOf.ts';
-import type { TerminalService } from '../../TerminalService.ts';
+import type { TerminalService } from '../../terminal/TerminalService.ts';
 import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
-import { truncateForFleet } from './fleet_tools.ts';
-import { classifyTarget, TARGET_CLASSES, type TargetClass } from './osFacts.ts';
+import { classifyTarget, TARGET_CLASSES, type TargetClass } from './commands/osFacts.ts';
 import {
   describeTarget,
   findConnectionTab,
@@ -13,7 +12,8 @@ import {
   resolveSavedConnection,
   type SavedConnection,
   toTerminalConfig,
-} from './savedConnections.ts';
+} from './connections/savedConnections.ts';
+import { truncateForFleet } from './fleet_tools.ts';
 import { formatTerminalStatusHeader, frameTerminalContent } from './terminal_runtime_guard.ts';
 import { finishSubTool } from './toolEvents.ts';
 import { waitForTabState } from './waitForTabState.ts';

@@ -1,13 +1,13 @@
 import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
 import { z } from 'zod';
 import { abortIfNeeded, isAbortError } from '../../../util/abort.ts';
+import { detectFileKind, isBinaryFile, readImageFile } from '../../../util/fileKinds.ts';
 import { messageOf } from '../../../util/messageOf.ts';
 import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
 import { parseTerminalScopedFilePath } from '../terminalScopedFilePath.ts';
-import type { ReadFileSupport } from '../utils/modelConfig.ts';
-import { detectFileKind, isBinaryFile, readImageFile } from './fileKinds.ts';
-import { DEFAULT_WINDOW_LINES, toLineNumber } from './LineWindow.ts';
-import { readTextWindow } from './readTextWindow.ts';
+import type { ReadFileSupport } from '../utils/client/modelConfig.ts';
+import { DEFAULT_WINDOW_LINES, toLineNumber } from './files/LineWindow.ts';
+import { readTextWindow } from './files/readTextWindow.ts';
 import { checkFilesystemForTool, resolveTerminalForTool, tabArgument } from './terminal_runtime_guard.ts';
 
 const CHUNK_BYTES = 1024 * 1024;

@@ -7,7 +7,7 @@ import {
   connectionToolSchema,
   manageSavedConnections,
   TERSE_REFUSALS,
-} from './manageSavedConnections.ts';
+} from './connections/manageSavedConnections.ts';
 
 const baudRate = z.int().min(1);
 

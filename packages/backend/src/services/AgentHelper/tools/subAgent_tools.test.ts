@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { createToolContext } from '@tovrel/testing/agentTools.ts';
-import { TerminalService } from '../../TerminalService.ts';
+import { TerminalService } from '../../terminal/TerminalService.ts';
 import type { SubAgentBridge } from '../ToolExecutionContext.ts';
 import { runSubAgents, validateSubAgentSpec } from '../utils/subAgent.ts';
 import { spawnSubAgents } from './subAgent_tools.ts';

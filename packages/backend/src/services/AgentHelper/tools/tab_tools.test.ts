@@ -3,10 +3,10 @@ import { type TestContext, test } from 'node:test';
 import type { SavedSshConnection } from '@tovrel/shared/settings.ts';
 import { createToolContext } from '@tovrel/testing/agentTools.ts';
 import { startSshServer } from '@tovrel/testing/sshServer.ts';
-import { SSHBackend } from '../../SSHBackend.ts';
-import { TerminalService } from '../../TerminalService.ts';
+import { SSHBackend } from '../../ssh/SSHBackend.ts';
+import { TerminalService } from '../../terminal/TerminalService.ts';
 import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
-import { resolveSavedConnection, toTerminalConfig } from './savedConnections.ts';
+import { resolveSavedConnection, toTerminalConfig } from './connections/savedConnections.ts';
 import {
   closeTerminalTab,
   openTerminalTab,

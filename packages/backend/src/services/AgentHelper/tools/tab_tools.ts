@@ -2,7 +2,7 @@ import type { TerminalRuntimeSnapshot } from '@tovrel/shared/terminals.ts';
 import { z } from 'zod';
 import { abortIfNeeded, isAbortError } from '../../../util/abort.ts';
 import { messageOf } from '../../../util/messageOf.ts';
-import type { TerminalService } from '../../TerminalService.ts';
+import type { TerminalService } from '../../terminal/TerminalService.ts';
 import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
 import {
   CONNECTION_KIND_LABELS,
@@ -12,7 +12,7 @@ import {
   resolveSavedConnection,
   type SavedConnection,
   toTerminalConfig,
-} from './savedConnections.ts';
+} from './connections/savedConnections.ts';
 import {
   formatTerminalStatusHeader,
   resolveTerminalForTool,

@@ -1,6 +1,6 @@
 import type { TerminalRecord, TerminalRuntimeSnapshot } from '@tovrel/shared/terminals.ts';
 import { z } from 'zod';
-import type { TerminalService } from '../../TerminalService.ts';
+import type { TerminalService } from '../../terminal/TerminalService.ts';
 import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
 
 /** The argument by which most tools take their tab. */

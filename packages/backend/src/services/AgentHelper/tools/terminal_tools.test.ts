@@ -2,8 +2,8 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { createToolContext, openBashTab, untilPrinted } from '@tovrel/testing/agentTools.ts';
 import type { MessageFeedback } from '../ToolExecutionContext.ts';
-import { typedCommandLines } from './commandPolicyCheck.ts';
-import { outcomeOf } from './execCommandRun.ts';
+import { typedCommandLines } from './commands/commandPolicyCheck.ts';
+import { outcomeOf } from './commands/execCommandRun.ts';
 import {
   readCommandOutput,
   readTerminalTab,

@@ -1,13 +1,13 @@
 import { z } from 'zod';
 import { abortIfNeeded, isAbortError, waitWithSignal } from '../../../util/abort.ts';
 import { matchGatedMutation } from '../../learning/gatedMutations.ts';
+import { C0_CHAR_BY_NAME } from '../catalogue/controlCharacters.ts';
 import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
-import { formatCommandOutputSlice } from './commandOutput.ts';
-import { checkCommandPolicy, typedCommandLines } from './commandPolicyCheck.ts';
-import { C0_CHAR_BY_NAME } from './controlCharacters.ts';
-import * as answers from './execCommandAnswers.ts';
-import { BackgroundCommand, CommandReport, listenForSkip, outcomeOf } from './execCommandRun.ts';
-import { DEFAULT_WINDOW_LINES, toLineNumber } from './LineWindow.ts';
+import { formatCommandOutputSlice } from './commands/commandOutput.ts';
+import { checkCommandPolicy, typedCommandLines } from './commands/commandPolicyCheck.ts';
+import * as answers from './commands/execCommandAnswers.ts';
+import { BackgroundCommand, CommandReport, listenForSkip, outcomeOf } from './commands/execCommandRun.ts';
+import { DEFAULT_WINDOW_LINES, toLineNumber } from './files/LineWindow.ts';
 import {
   findTabForTool,
   formatTerminalStatusHeader,

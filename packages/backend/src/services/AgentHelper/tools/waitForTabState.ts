@@ -1,6 +1,6 @@
 import type { TerminalRuntimeSnapshot } from '@tovrel/shared/terminals.ts';
 import { abortIfNeeded, waitWithSignal } from '../../../util/abort.ts';
-import type { TerminalService } from '../../TerminalService.ts';
+import type { TerminalService } from '../../terminal/TerminalService.ts';
 
 /** A change of state mostly comes with output; a session that ends in silence is noticed this much later. */
 const POLL_MS = 500;

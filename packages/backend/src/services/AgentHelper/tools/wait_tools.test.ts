@@ -2,8 +2,8 @@ import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
 import { createToolContext } from '@tovrel/testing/agentTools.ts';
-import { TerminalService } from '../../TerminalService.ts';
-import { ScriptedBackend } from '../../terminal/ScriptedBackend.fixture.ts';
+import { ScriptedBackend } from '@tovrel/testing/ScriptedBackend.ts';
+import { TerminalService } from '../../terminal/TerminalService.ts';
 import { wait, waitTerminalIdle } from './wait_tools.ts';
 
 /** Lets the clock run until the answer is there, and says how many seconds that took. */

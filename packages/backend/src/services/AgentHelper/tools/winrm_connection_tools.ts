@@ -7,7 +7,7 @@ import {
   connectionToolSchema,
   manageSavedConnections,
   TERSE_REFUSALS,
-} from './manageSavedConnections.ts';
+} from './connections/manageSavedConnections.ts';
 
 const port = z.int().min(1).max(65_535);
 

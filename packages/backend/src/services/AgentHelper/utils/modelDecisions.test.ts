@@ -6,8 +6,8 @@ import {
   COMPACTION_SUMMARY_SCHEMA,
   TASK_COMPLETION_DECISION_SCHEMA,
   WRITE_STDIN_POLICY_DECISION_SCHEMA,
-} from '../decisionPrompts.ts';
-import { ChatModel } from './chatModel.ts';
+} from '../prompts/decisionPrompts.ts';
+import { ChatModel } from './client/chatModel.ts';
 import {
   type DecisionModels,
   getActionModelPolicyDecision,

@@ -2,10 +2,10 @@ import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
 import type { z } from 'zod';
 import { messageOf } from '../../../util/messageOf.ts';
 import { redactText } from '../../redaction/redactText.ts';
-import type { ChatModel } from './chatModel.ts';
-import type { ModelCallTrace } from './modelCallTrace.ts';
+import type { ChatModel } from './client/chatModel.ts';
+import type { ModelCallTrace } from './client/modelCallTrace.ts';
+import { invokeWithRetry, MODEL_RETRY_DELAYS_MS, MODEL_RETRY_MAX } from './client/modelRetry.ts';
 import { type AskingWay, askModel, chooseAskingWay } from './modelQuestion.ts';
-import { invokeWithRetry, MODEL_RETRY_DELAYS_MS, MODEL_RETRY_MAX } from './modelRetry.ts';
 
 export type DecisionKind = 'action' | 'thinking' | 'compaction';
 

@@ -1,9 +1,9 @@
 import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
 import type { z } from 'zod';
-import type { ChatMessageChunk, ChatModel } from './chatModel.ts';
+import type { ChatMessageChunk, ChatModel } from './client/chatModel.ts';
 import { createFunctionTool } from './functionTool.ts';
-import { extractText, parseStrictJsonObject } from './messageText.ts';
-import { appendStreamedModelResponseChunk } from './streamedResponse.ts';
+import { extractText, parseStrictJsonObject } from './messages/messageText.ts';
+import { appendStreamedModelResponseChunk } from './streaming/streamedResponse.ts';
 
 /** How a model is asked for an object: by what it is known to support, the surest way first. */
 export type AskingWay = 'json_schema' | 'function_calling' | 'plain_tool_call';

@@ -5,10 +5,11 @@ import type { McpRuntimeCore } from '../../../mcp/McpRuntimeCore.ts';
 import { searchMemory } from '../../../memory/memoryEntries.ts';
 import type { ProfileMemory } from '../../../memory/ProfileMemory.ts';
 import type { FileSkillStore } from '../../../skills/FileSkillStore.ts';
-import type { AgentSettingProfileService } from '../../AgentSettingProfileService.ts';
-import type { ModelCapabilityService } from '../../ModelCapabilityService.ts';
+import type { ModelCapabilityService } from '../../models/ModelCapabilityService.ts';
+import type { AgentSettingProfileService } from '../../settings/AgentSettingProfileService.ts';
 import type { SettingsBackupService } from '../../settings/SettingsBackupService.ts';
 import type { RawEventPublisher } from '../../terminal/collaborators.ts';
+import { buildBuiltInToolStatusSummary, buildSkillStatusSummary } from '../toolingSummary.ts';
 import type {
   AgentSettingsBridge,
   MemoryBridge,
@@ -17,8 +18,7 @@ import type {
   SettingsBridge,
   SkillBridge,
   ToolsBridge,
-} from '../serviceBridges.ts';
-import { buildBuiltInToolStatusSummary, buildSkillStatusSummary } from '../toolingSummary.ts';
+} from './serviceBridges.ts';
 
 /** The settings of the host, whose changes the agent takes up at once. */
 export interface LiveSettings {

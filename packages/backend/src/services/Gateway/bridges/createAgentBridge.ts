@@ -1,8 +1,8 @@
 import type { ChatSession, StoredChatSession } from '@tovrel/shared/chatSessions.ts';
-import type { GatewayService } from '../../GatewayService.ts';
 import { buildConversationExport } from '../../history/buildConversationExport.ts';
-import type { UIHistoryService } from '../../UIHistoryService.ts';
-import type { AgentBridge } from '../serviceBridges.ts';
+import type { UIHistoryService } from '../../history/UIHistoryService.ts';
+import type { GatewayService } from '../GatewayService.ts';
+import type { AgentBridge } from './serviceBridges.ts';
 
 interface StoredConversations {
   exportChatSession(sessionId: string): StoredChatSession | null;

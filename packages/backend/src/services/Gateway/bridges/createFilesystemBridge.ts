@@ -1,6 +1,6 @@
-import type { FileSystemService } from '../../FileSystemService.ts';
-import type { FileTransferService } from '../../FileTransferService.ts';
-import type { FilesystemBridge } from '../serviceBridges.ts';
+import type { FileSystemService } from '../../files/FileSystemService.ts';
+import type { FileTransferService } from '../../files/FileTransferService.ts';
+import type { FilesystemBridge } from './serviceBridges.ts';
 
 export function createFilesystemBridge(
   files: FileSystemService,

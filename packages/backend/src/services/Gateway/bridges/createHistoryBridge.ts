@@ -1,6 +1,6 @@
 import type { HistorySqliteStore } from '../../history/HistorySqliteStore.ts';
 import { searchChatHistoryBounded } from '../../history/historySearch.ts';
-import type { HistoryBridge } from '../serviceBridges.ts';
+import type { HistoryBridge } from './serviceBridges.ts';
 
 export function createHistoryBridge(store: HistorySqliteStore): HistoryBridge {
   return {

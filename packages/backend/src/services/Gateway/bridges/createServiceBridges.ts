@@ -3,19 +3,18 @@ import type { FileCommandPolicyStore } from '../../../command-policy/FileCommand
 import type { McpRuntimeCore } from '../../../mcp/McpRuntimeCore.ts';
 import type { ProfileMemory } from '../../../memory/ProfileMemory.ts';
 import type { FileSkillStore } from '../../../skills/FileSkillStore.ts';
-import type { AgentService_v2 } from '../../AgentService_v2.ts';
-import type { AgentSettingProfileService } from '../../AgentSettingProfileService.ts';
-import type { FileSystemService } from '../../FileSystemService.ts';
-import type { FileTransferService } from '../../FileTransferService.ts';
-import type { GatewayService } from '../../GatewayService.ts';
+import type { ImageAttachmentService } from '../../AgentHelper/input/ImageAttachmentService.ts';
+import type { AgentService_v2 } from '../../agent/AgentService_v2.ts';
+import type { FileSystemService } from '../../files/FileSystemService.ts';
+import type { FileTransferService } from '../../files/FileTransferService.ts';
 import type { HistorySqliteStore } from '../../history/HistorySqliteStore.ts';
-import type { ImageAttachmentService } from '../../ImageAttachmentService.ts';
-import type { ModelCapabilityService } from '../../ModelCapabilityService.ts';
+import type { UIHistoryService } from '../../history/UIHistoryService.ts';
+import type { ModelCapabilityService } from '../../models/ModelCapabilityService.ts';
+import type { TerminalCommandDraftService } from '../../models/TerminalCommandDraftService.ts';
+import type { AgentSettingProfileService } from '../../settings/AgentSettingProfileService.ts';
 import type { SettingsBackupService } from '../../settings/SettingsBackupService.ts';
-import type { TerminalCommandDraftService } from '../../TerminalCommandDraftService.ts';
-import type { TerminalService } from '../../TerminalService.ts';
-import type { UIHistoryService } from '../../UIHistoryService.ts';
-import type { ServiceBridges } from '../serviceBridges.ts';
+import type { TerminalService } from '../../terminal/TerminalService.ts';
+import type { GatewayService } from '../GatewayService.ts';
 import {
   createAgentSettingsBridge,
   createLiveSettings,
@@ -29,6 +28,7 @@ import { createAgentBridge } from './createAgentBridge.ts';
 import { createFilesystemBridge } from './createFilesystemBridge.ts';
 import { createHistoryBridge } from './createHistoryBridge.ts';
 import { createTerminalBridge } from './createTerminalBridge.ts';
+import type { ServiceBridges } from './serviceBridges.ts';
 
 /** The services of a host; remote clients cannot use what rests on an absent one. */
 export interface BridgedServices {

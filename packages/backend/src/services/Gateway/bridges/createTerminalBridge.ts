@@ -1,8 +1,8 @@
 import { present } from '../../../util/present.ts';
-import type { CommandDraftRequest } from '../../TerminalCommandDraftService.ts';
-import type { TerminalService } from '../../TerminalService.ts';
+import type { CommandDraftRequest } from '../../models/TerminalCommandDraftService.ts';
+import type { TerminalService } from '../../terminal/TerminalService.ts';
 import { createAutoTerminalConfig } from '../../terminal/terminalConnectionSupport.ts';
-import type { TerminalBridge } from '../serviceBridges.ts';
+import type { TerminalBridge } from './serviceBridges.ts';
 
 interface CommandDrafts {
   generateCommandDraft(request: CommandDraftRequest): Promise<{ command: string }>;

@@ -1,9 +1,9 @@
-import type { GatewayService } from '../../GatewayService.ts';
+import type { ServiceBridges } from '../bridges/serviceBridges.ts';
 import type { GatewayConnection } from '../GatewayConnection.ts';
-import type { GatewayLogger } from '../gatewayServer.ts';
-import type { RequestParameters } from '../requestParameters.ts';
-import type { ServiceBridges } from '../serviceBridges.ts';
+import type { GatewayService } from '../GatewayService.ts';
 import { WebSocketRpcError } from '../WebSocketRpcError.ts';
+import type { GatewayLogger } from '../websocket/gatewayServer.ts';
+import type { RequestParameters } from './requestParameters.ts';
 
 export interface MethodContext {
   gateway: GatewayService;

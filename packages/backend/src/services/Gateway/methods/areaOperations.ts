@@ -1,9 +1,9 @@
 import type { PlainObject } from '@tovrel/shared/plainObject.ts';
-import { subscribeToLiveDashboard } from '../liveDashboardSubscription.ts';
-import type { RequestParameters } from '../requestParameters.ts';
-import type { NamedOperations, ServiceBridges } from '../serviceBridges.ts';
+import type { NamedOperations, ServiceBridges } from '../bridges/serviceBridges.ts';
 import { WebSocketRpcError } from '../WebSocketRpcError.ts';
 import { type MethodContext, methodNotAvailable } from './GatewayMethod.ts';
+import { subscribeToLiveDashboard } from './liveDashboardSubscription.ts';
+import type { RequestParameters } from './requestParameters.ts';
 
 /** The areas whose methods are not in the table: their bridges name them. */
 const AREA_BRIDGES = { observability: 'observabilityBridge', ops: 'opsBridge' } as const;

@@ -1,5 +1,6 @@
 import type { ConflictStrategy, FileTransferMode, FileTransferOrigin } from '@tovrel/shared/fileTransfers.ts';
 import { present } from '../../../util/present.ts';
+import { methodsOf, ok } from './GatewayMethod.ts';
 import {
   badRequest,
   type RequestParameters,
@@ -9,9 +10,8 @@ import {
   readOptionalStringParam,
   readStringListParam,
   readStringParam,
-} from '../requestParameters.ts';
-import { readSaveImageAttachmentPayload } from '../startTaskInput.ts';
-import { methodsOf, ok } from './GatewayMethod.ts';
+} from './requestParameters.ts';
+import { readSaveImageAttachmentPayload } from './startTaskInput.ts';
 
 const MODES: readonly FileTransferMode[] = ['copy', 'move'];
 const ORIGINS: readonly FileTransferOrigin[] = ['user', 'agent'];

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import type { BackendSettings, SettingsPatch } from '@tovrel/shared/settings.ts';
 import { startGateway } from '@tovrel/testing/startGateway.ts';
-import type { DescribePayload } from '../methodRegistry.ts';
+import type { DescribePayload } from './methodRegistry.ts';
 
 const unavailable = (method: string) => `${method} is not available on this websocket gateway.`;
 

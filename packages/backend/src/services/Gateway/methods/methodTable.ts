@@ -1,16 +1,16 @@
+import type { ServiceBridges } from '../bridges/serviceBridges.ts';
+import { findAreaOperation } from './areaOperations.ts';
+import { filesystemMethods } from './filesystemMethods.ts';
+import type { GatewayMethod } from './GatewayMethod.ts';
 import {
   buildDescribePayload,
   type CORE_METHODS,
   type DESCRIBE_METHOD,
   type GatewayMethodInfo,
-} from '../methodRegistry.ts';
-import { OBSERVABILITY_METHODS } from '../observabilityMethods.ts';
-import { OPS_METHOD_INFO } from '../opsMethods.ts';
-import type { RequestParameters } from '../requestParameters.ts';
-import type { ServiceBridges } from '../serviceBridges.ts';
-import { findAreaOperation } from './areaOperations.ts';
-import { filesystemMethods } from './filesystemMethods.ts';
-import type { GatewayMethod } from './GatewayMethod.ts';
+} from './methodRegistry.ts';
+import { OBSERVABILITY_METHODS } from './observabilityMethods.ts';
+import { OPS_METHOD_INFO } from './opsMethods.ts';
+import type { RequestParameters } from './requestParameters.ts';
 import { sessionMethods } from './sessionMethods.ts';
 import { settingsMethods } from './settingsMethods.ts';
 import { terminalMethods } from './terminalMethods.ts';

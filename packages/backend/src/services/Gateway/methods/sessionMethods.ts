@@ -1,10 +1,10 @@
 import type { HistorySearchOptions } from '@tovrel/shared/historySearch.ts';
 import { present } from '../../../util/present.ts';
-import { badRequest, type RequestParameters, readStringParam } from '../requestParameters.ts';
-import type { HistoryExportMode } from '../serviceBridges.ts';
-import { readStartTaskInput, readStartTaskOptions } from '../startTaskInput.ts';
+import type { HistoryExportMode } from '../bridges/serviceBridges.ts';
 import { WebSocketRpcError } from '../WebSocketRpcError.ts';
 import { type GatewayMethod, methodsOf, ok } from './GatewayMethod.ts';
+import { badRequest, type RequestParameters, readStringParam } from './requestParameters.ts';
+import { readStartTaskInput, readStartTaskOptions } from './startTaskInput.ts';
 
 const agent = methodsOf('agentBridge');
 

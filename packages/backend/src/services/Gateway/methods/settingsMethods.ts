@@ -1,16 +1,16 @@
 import type { AgentSettingResult } from '@tovrel/shared/agentSettingResult.ts';
 import type { PlainObject } from '@tovrel/shared/plainObject.ts';
 import type { SettingsReplacement } from '../../settings/SettingsBackupService.ts';
+import type { ServiceBridges } from '../bridges/serviceBridges.ts';
+import { methodsOf } from './GatewayMethod.ts';
 import {
   badRequest,
   type RequestParameters,
   readObjectParam,
   readPolicyListNameParam,
   readStringParam,
-} from '../requestParameters.ts';
-import { maskSettingsSecrets, restoreSettingsSecrets, restoreSettingsText } from '../secretMask.ts';
-import type { ServiceBridges } from '../serviceBridges.ts';
-import { methodsOf } from './GatewayMethod.ts';
+} from './requestParameters.ts';
+import { maskSettingsSecrets, restoreSettingsSecrets, restoreSettingsText } from './secretMask.ts';
 
 const settings = methodsOf('settingsBridge');
 const agentSettings = methodsOf('agentSettingsBridge');

@@ -1,3 +1,5 @@
+import type { ServiceBridges } from '../bridges/serviceBridges.ts';
+import { methodsOf, ok } from './GatewayMethod.ts';
 import {
   badRequest,
   type RequestParameters,
@@ -6,10 +8,8 @@ import {
   readObjectParam,
   readStringListParam,
   readStringParam,
-} from '../requestParameters.ts';
-import { restoreConnectionSecrets } from '../secretMask.ts';
-import type { ServiceBridges } from '../serviceBridges.ts';
-import { methodsOf, ok } from './GatewayMethod.ts';
+} from './requestParameters.ts';
+import { restoreConnectionSecrets } from './secretMask.ts';
 
 const MAX_TERMINAL_SIZE = 1000;
 

@@ -1,14 +1,14 @@
+import type { ServiceBridges } from '../bridges/serviceBridges.ts';
+import { WebSocketRpcError } from '../WebSocketRpcError.ts';
+import { type GatewayMethod, methodsOf } from './GatewayMethod.ts';
 import {
   badRequest,
   type RequestParameters,
   readAnyStringParam,
   readBooleanParam,
   readStringParam,
-} from '../requestParameters.ts';
-import { restoreModelSecret } from '../secretMask.ts';
-import type { ServiceBridges } from '../serviceBridges.ts';
-import { WebSocketRpcError } from '../WebSocketRpcError.ts';
-import { type GatewayMethod, methodsOf } from './GatewayMethod.ts';
+} from './requestParameters.ts';
+import { restoreModelSecret } from './secretMask.ts';
 
 const profiles = methodsOf('profileBridge');
 const skills = methodsOf('skillBridge');

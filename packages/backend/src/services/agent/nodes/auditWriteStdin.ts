@@ -2,11 +2,11 @@ import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
 import {
   createWriteStdinPolicyUserPrompt,
   WRITE_STDIN_POLICY_DECISION_SCHEMA,
-} from '../../AgentHelper/decisionPrompts.ts';
+} from '../../AgentHelper/prompts/decisionPrompts.ts';
 import type { ToolExecutionContext } from '../../AgentHelper/ToolExecutionContext.ts';
 import { resolveTerminalForTool } from '../../AgentHelper/tools/terminal_runtime_guard.ts';
-import type { AgentRun } from '../AgentRun.ts';
-import { askActionModel } from '../sideDecisions.ts';
+import type { AgentRun } from '../run/AgentRun.ts';
+import { askActionModel } from '../run/sideDecisions.ts';
 
 interface WriteStdinArgs {
   tabIdOrName: string;

@@ -1,22 +1,22 @@
 import { type ChatMessage, getMessageId } from '@tovrel/shared/chatMessages.ts';
 import { isPlainObject } from '@tovrel/shared/plainObject.ts';
-import {
-  createBaseSystemPromptText,
-  upsertSingleSystemMessageByText,
-} from '../../AgentHelper/baseSystemPrompt.ts';
-import { InputParseHelper, type ParsedInput } from '../../AgentHelper/InputParseHelper.ts';
-import type { MemoryPromptInput } from '../../AgentHelper/memoryPrompt.ts';
+import { InputParseHelper, type ParsedInput } from '../../AgentHelper/input/InputParseHelper.ts';
 import {
   USER_INPUT_TAG,
   USER_INSERTED_INPUT_INSTRUCTION,
   USER_INSERTED_INPUT_TAG,
 } from '../../AgentHelper/messageTags.ts';
-import { prependSystemInfoToUserInput } from '../../AgentHelper/systemInfoPrompt.ts';
-import type { AgentRun } from '../AgentRun.ts';
-import type { AgentState, AgentStateUpdate } from '../AgentState.ts';
+import {
+  createBaseSystemPromptText,
+  upsertSingleSystemMessageByText,
+} from '../../AgentHelper/prompts/baseSystemPrompt.ts';
+import type { MemoryPromptInput } from '../../AgentHelper/prompts/memoryPrompt.ts';
+import { prependSystemInfoToUserInput } from '../../AgentHelper/prompts/systemInfoPrompt.ts';
 import { getActiveMemoryProfileId } from '../activeMemoryProfile.ts';
-import { resolvePassChatMentionDetails } from '../passChatMentions.ts';
-import { createHumanMessage, withMessageId } from '../toolMessages.ts';
+import { resolvePassChatMentionDetails } from '../passChat/passChatMentions.ts';
+import type { AgentRun } from '../run/AgentRun.ts';
+import type { AgentState, AgentStateUpdate } from '../run/AgentState.ts';
+import { createHumanMessage, withMessageId } from '../toolCalls/toolMessages.ts';
 
 /** The part of the learning store's knowledge that every prompt carries, in characters. */
 const COMPOUNDING_PROMPT_MAX_CHARS = 3500;

@@ -1,7 +1,7 @@
 import { redactToolCalls } from '../../redaction/redactToolCalls.ts';
-import type { AgentRun } from '../AgentRun.ts';
-import type { AgentState, AgentStateUpdate } from '../AgentState.ts';
-import { appendQueuedInsertionMessagesForContinue } from '../queuedInsertions.ts';
+import type { AgentRun } from '../run/AgentRun.ts';
+import type { AgentState, AgentStateUpdate } from '../run/AgentState.ts';
+import { appendQueuedInsertionMessagesForContinue } from '../run/queuedInsertions.ts';
 
 /** Ends the run, unless a notice has come that the model should still see. */
 export function finishOutput({ messages }: AgentState, run: AgentRun): AgentStateUpdate {

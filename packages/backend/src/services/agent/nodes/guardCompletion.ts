@@ -1,22 +1,25 @@
 import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
 import { isAbortError } from '../../../util/abort.ts';
+import { CONTINUE_INSTRUCTION_TAG } from '../../AgentHelper/messageTags.ts';
 import {
   buildUnfinishedExecCommandContinueInstruction,
   buildUnfinishedFileTransferContinueInstruction,
-} from '../../AgentHelper/backgroundWorkNotices.ts';
+} from '../../AgentHelper/prompts/backgroundWorkNotices.ts';
 import {
   createTaskCompletionDecisionUserPrompt,
   createTaskContinueInstructionUserPrompt,
   TASK_COMPLETION_DECISION_SCHEMA,
   TASK_CONTINUE_INSTRUCTION_SCHEMA,
-} from '../../AgentHelper/decisionPrompts.ts';
-import { CONTINUE_INSTRUCTION_TAG } from '../../AgentHelper/messageTags.ts';
-import type { AgentRun } from '../AgentRun.ts';
-import type { AgentState, AgentStateUpdate } from '../AgentState.ts';
+} from '../../AgentHelper/prompts/decisionPrompts.ts';
 import { normalizeLogReason } from '../logReason.ts';
-import { appendQueuedInsertionMessagesForContinue, emitRemoveMessageIfPresent } from '../queuedInsertions.ts';
-import { askThinkingModel } from '../sideDecisions.ts';
-import { createHumanMessage } from '../toolMessages.ts';
+import type { AgentRun } from '../run/AgentRun.ts';
+import type { AgentState, AgentStateUpdate } from '../run/AgentState.ts';
+import {
+  appendQueuedInsertionMessagesForContinue,
+  emitRemoveMessageIfPresent,
+} from '../run/queuedInsertions.ts';
+import { askThinkingModel } from '../run/sideDecisions.ts';
+import { createHumanMessage } from '../toolCalls/toolMessages.ts';
 
 /** How often the audit may send the model back to work in one run. */
 const TASK_COMPLETION_GUARD_MAX_CONTINUES = 1;

@@ -1,9 +1,9 @@
 import { TokenManager } from '../../AgentHelper/TokenManager.ts';
-import { buildDynamicRequestHistory } from '../../AgentHelper/utils/requestHistory.ts';
-import type { AgentRun } from '../AgentRun.ts';
-import type { AgentState, AgentStateUpdate } from '../AgentState.ts';
-import { tryCompactHistory } from '../historyCompaction.ts';
-import { ackQueuedInsertionMessagesInState } from '../queuedInsertions.ts';
+import { buildDynamicRequestHistory } from '../../AgentHelper/utils/messages/requestHistory.ts';
+import { tryCompactHistory } from '../compaction/historyCompaction.ts';
+import type { AgentRun } from '../run/AgentRun.ts';
+import type { AgentState, AgentStateUpdate } from '../run/AgentState.ts';
+import { ackQueuedInsertionMessagesInState } from '../run/queuedInsertions.ts';
 
 /** Keeps the next request within the models' context: hides old tool results, or sums the older history up. */
 export async function manageTokens(state: AgentState, run: AgentRun): Promise<AgentStateUpdate> {

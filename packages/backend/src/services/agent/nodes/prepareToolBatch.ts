@@ -2,12 +2,12 @@ import { randomUUID } from 'node:crypto';
 import {
   hasEmptyMalformedToolCallFinishFlag,
   isEmptyMalformedToolCallFinish,
-} from '../../AgentHelper/utils/streamedResponse.ts';
-import type { AgentRun } from '../AgentRun.ts';
-import type { AgentState, AgentStateUpdate } from '../AgentState.ts';
-import { ackQueuedInsertionMessagesInState } from '../queuedInsertions.ts';
-import { chooseToolCalls } from '../toolBatches.ts';
-import { cleanupModelToolCallMetadata } from '../toolMessages.ts';
+} from '../../AgentHelper/utils/streaming/streamedResponse.ts';
+import type { AgentRun } from '../run/AgentRun.ts';
+import type { AgentState, AgentStateUpdate } from '../run/AgentState.ts';
+import { ackQueuedInsertionMessagesInState } from '../run/queuedInsertions.ts';
+import { chooseToolCalls } from '../toolCalls/toolBatches.ts';
+import { cleanupModelToolCallMetadata } from '../toolCalls/toolMessages.ts';
 
 /** Decides which calls of the model's answer run; the history keeps no trace of the others. */
 export function prepareToolBatch({ messages }: AgentState, run: AgentRun): AgentStateUpdate {

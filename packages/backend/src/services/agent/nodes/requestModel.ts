@@ -3,42 +3,45 @@ import { type ChatMessage, MESSAGE_ID_KEY } from '@tovrel/shared/chatMessages.ts
 import { SELF_CORRECTION_INPUT_TAG } from '../../AgentHelper/messageTags.ts';
 import { buildSkillToolDescription } from '../../AgentHelper/tools/skill_tools.ts';
 import { dedupeToolsByName, getEnabledBuiltInTools } from '../../AgentHelper/utils/boundTools.ts';
-import type { ChatModel } from '../../AgentHelper/utils/chatModel.ts';
-import { markEphemeral } from '../../AgentHelper/utils/ephemeralMessages.ts';
-import { describeStreamedResponseFinish } from '../../AgentHelper/utils/finishReasons.ts';
-import type { FunctionTool } from '../../AgentHelper/utils/functionTool.ts';
-import { ModelRequestError } from '../../AgentHelper/utils/ModelRequestError.ts';
+import type { ChatModel } from '../../AgentHelper/utils/client/chatModel.ts';
+import { ModelRequestError } from '../../AgentHelper/utils/client/ModelRequestError.ts';
 import {
   buildFailoverChain,
   type FailoverAttempt,
   type FailoverCandidate,
   withModelFailover,
-} from '../../AgentHelper/utils/modelFailover.ts';
-import { MODEL_RETRY_DELAYS_MS, MODEL_RETRY_MAX } from '../../AgentHelper/utils/modelRetry.ts';
-import { RAW_RESPONSE_KEY } from '../../AgentHelper/utils/rawResponse.ts';
-import { buildDynamicRequestHistory } from '../../AgentHelper/utils/requestHistory.ts';
+} from '../../AgentHelper/utils/client/modelFailover.ts';
+import { MODEL_RETRY_DELAYS_MS, MODEL_RETRY_MAX } from '../../AgentHelper/utils/client/modelRetry.ts';
+import { invokeWithRetryAndSanitizedInput } from '../../AgentHelper/utils/client/sanitizedModelCall.ts';
+import type { FunctionTool } from '../../AgentHelper/utils/functionTool.ts';
+import { markEphemeral } from '../../AgentHelper/utils/messages/ephemeralMessages.ts';
+import { RAW_RESPONSE_KEY } from '../../AgentHelper/utils/messages/rawResponse.ts';
+import { buildDynamicRequestHistory } from '../../AgentHelper/utils/messages/requestHistory.ts';
+import { describeStreamedResponseFinish } from '../../AgentHelper/utils/streaming/finishReasons.ts';
 import {
   extractStreamedResponseUsage,
   getStreamedResponseModelName,
-} from '../../AgentHelper/utils/responseUsage.ts';
-import { invokeWithRetryAndSanitizedInput } from '../../AgentHelper/utils/sanitizedModelCall.ts';
+} from '../../AgentHelper/utils/streaming/responseUsage.ts';
 import {
   buildDebugRawResponse,
   EMPTY_MALFORMED_TOOL_CALL_FINISH_KEY,
   isEmptyMalformedToolCallFinish,
-} from '../../AgentHelper/utils/streamedResponse.ts';
-import { extractUsageTokenBreakdown } from '../../agentRunLedger.ts';
-import type { AgentRun } from '../AgentRun.ts';
-import type { AgentState, AgentStateUpdate } from '../AgentState.ts';
-import { ackQueuedInsertionMessagesInState, consumeQueuedInsertionMessages } from '../queuedInsertions.ts';
+} from '../../AgentHelper/utils/streaming/streamedResponse.ts';
+import { extractUsageTokenBreakdown } from '../../history/agentRunLedger.ts';
+import type { AgentRun } from '../run/AgentRun.ts';
+import type { AgentState, AgentStateUpdate } from '../run/AgentState.ts';
+import {
+  ackQueuedInsertionMessagesInState,
+  consumeQueuedInsertionMessages,
+} from '../run/queuedInsertions.ts';
+import { spawnSelfCorrectionAudit } from '../run/selfCorrectionAudit.ts';
 import {
   adviseToSetApiKey,
   GLOBAL_MODEL_TEMPERATURE,
   resolveFallbackModelItem,
   THINKING_MODEL_TEMPERATURE,
-} from '../SessionModelBindings.ts';
-import { spawnSelfCorrectionAudit } from '../selfCorrectionAudit.ts';
-import { createHumanMessage } from '../toolMessages.ts';
+} from '../sessions/SessionModelBindings.ts';
+import { createHumanMessage } from '../toolCalls/toolMessages.ts';
 import { type ModelAnswer, streamAnswer } from './streamAnswer.ts';
 
 /** Model passes between two audits of the run's direction. */

@@ -5,19 +5,19 @@ import { isAbortError } from '../../../util/abort.ts';
 import {
   COMMAND_POLICY_DECISION_SCHEMA,
   createCommandPolicyUserPrompt,
-} from '../../AgentHelper/decisionPrompts.ts';
+} from '../../AgentHelper/prompts/decisionPrompts.ts';
 import type { ToolExecutionContext } from '../../AgentHelper/ToolExecutionContext.ts';
 import {
   formatTerminalUnavailableForTool,
   resolveTerminalForTool,
 } from '../../AgentHelper/tools/terminal_runtime_guard.ts';
 import { execCommandSchema, runCommand, runCommandNowait } from '../../AgentHelper/tools/terminal_tools.ts';
-import type { AgentRun } from '../AgentRun.ts';
-import type { AgentState, AgentStateUpdate } from '../AgentState.ts';
-import { createExecutionContext } from '../createExecutionContext.ts';
 import { normalizeLogReason } from '../logReason.ts';
-import { askActionModel } from '../sideDecisions.ts';
-import { createToolMessage } from '../toolMessages.ts';
+import type { AgentRun } from '../run/AgentRun.ts';
+import type { AgentState, AgentStateUpdate } from '../run/AgentState.ts';
+import { askActionModel } from '../run/sideDecisions.ts';
+import { createExecutionContext } from '../toolCalls/createExecutionContext.ts';
+import { createToolMessage } from '../toolCalls/toolMessages.ts';
 
 const LOG_PREFIX = '[AgentService_v2][exec_command_guard]';
 

@@ -12,10 +12,10 @@ import {
   writeFileSchema,
 } from '../../AgentHelper/tools/edit_tools.ts';
 import { validateToolArguments } from '../../AgentHelper/tools/validateToolArguments.ts';
-import type { AgentRun } from '../AgentRun.ts';
-import type { AgentState, AgentStateUpdate } from '../AgentState.ts';
-import { createExecutionContext } from '../createExecutionContext.ts';
-import { createToolMessage } from '../toolMessages.ts';
+import type { AgentRun } from '../run/AgentRun.ts';
+import type { AgentState, AgentStateUpdate } from '../run/AgentState.ts';
+import { createExecutionContext } from '../toolCalls/createExecutionContext.ts';
+import { createToolMessage } from '../toolCalls/toolMessages.ts';
 
 type FileTool = (args: unknown, context: ToolExecutionContext) => Promise<string>;
 

@@ -4,11 +4,11 @@ import { isAbortError } from '../../../util/abort.ts';
 import { messageOf } from '../../../util/messageOf.ts';
 import { reportToolCall } from '../../AgentHelper/tools/toolEvents.ts';
 import { omitCredentials } from '../../redaction/omitCredentials.ts';
-import type { AgentRun } from '../AgentRun.ts';
-import type { AgentState, AgentStateUpdate } from '../AgentState.ts';
-import { createExecutionContext } from '../createExecutionContext.ts';
-import { createToolMessage } from '../toolMessages.ts';
-import { stringifyToolResult } from '../toolResultText.ts';
+import type { AgentRun } from '../run/AgentRun.ts';
+import type { AgentState, AgentStateUpdate } from '../run/AgentState.ts';
+import { createExecutionContext } from '../toolCalls/createExecutionContext.ts';
+import { createToolMessage } from '../toolCalls/toolMessages.ts';
+import { stringifyToolResult } from '../toolCalls/toolResultText.ts';
 
 /** Runs a tool of an MCP server, the next call of the batch. */
 export async function runMcpTool(state: AgentState, run: AgentRun): Promise<AgentStateUpdate> {

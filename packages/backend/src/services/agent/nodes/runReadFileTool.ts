@@ -3,10 +3,10 @@ import { messageOf } from '../../../util/messageOf.ts';
 import type { ToolExecutionContext } from '../../AgentHelper/ToolExecutionContext.ts';
 import { type ReadFileToolResult, readFileSchema, runReadFile } from '../../AgentHelper/tools/read_tools.ts';
 import { validateToolArguments } from '../../AgentHelper/tools/validateToolArguments.ts';
-import type { AgentRun } from '../AgentRun.ts';
-import type { AgentState, AgentStateUpdate } from '../AgentState.ts';
-import { createExecutionContext } from '../createExecutionContext.ts';
-import { createToolMessage, withMessageId } from '../toolMessages.ts';
+import type { AgentRun } from '../run/AgentRun.ts';
+import type { AgentState, AgentStateUpdate } from '../run/AgentState.ts';
+import { createExecutionContext } from '../toolCalls/createExecutionContext.ts';
+import { createToolMessage, withMessageId } from '../toolCalls/toolMessages.ts';
 
 /** Runs "read_file", the next call of the batch; a picture follows its result as something the user shows. */
 export async function runReadFileTool(state: AgentState, run: AgentRun): Promise<AgentStateUpdate> {

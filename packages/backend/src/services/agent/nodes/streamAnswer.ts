@@ -1,18 +1,18 @@
 import { randomUUID } from 'node:crypto';
 import { type ChatMessage, MESSAGE_ID_KEY } from '@tovrel/shared/chatMessages.ts';
-import type { ChatMessageChunk, ChatModel } from '../../AgentHelper/utils/chatModel.ts';
-import { describeStreamedResponseFinish } from '../../AgentHelper/utils/finishReasons.ts';
-import { extractText } from '../../AgentHelper/utils/messageText.ts';
-import type { RawChunk } from '../../AgentHelper/utils/rawResponse.ts';
-import { createStreamReasoningExtractor } from '../../AgentHelper/utils/StreamReasoningExtractor.ts';
+import type { ChatMessageChunk, ChatModel } from '../../AgentHelper/utils/client/chatModel.ts';
+import { extractText } from '../../AgentHelper/utils/messages/messageText.ts';
+import type { RawChunk } from '../../AgentHelper/utils/messages/rawResponse.ts';
+import { describeStreamedResponseFinish } from '../../AgentHelper/utils/streaming/finishReasons.ts';
+import { createStreamReasoningExtractor } from '../../AgentHelper/utils/streaming/StreamReasoningExtractor.ts';
 import {
   appendStreamedModelResponseChunk,
   captureRawResponseChunk,
   isEmptyMalformedToolCallFinish,
   isEmptyUnusableModelResponse,
   SKIPPED_EMPTY_GENERIC_CHUNKS_KEY,
-} from '../../AgentHelper/utils/streamedResponse.ts';
-import type { AgentRun } from '../AgentRun.ts';
+} from '../../AgentHelper/utils/streaming/streamedResponse.ts';
+import type { AgentRun } from '../run/AgentRun.ts';
 
 export interface ModelAnswer {
   response: ChatMessage;

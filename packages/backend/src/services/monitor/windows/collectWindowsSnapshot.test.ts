@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { MonitoredMachine } from '@tovrel/testing/MonitoredMachine.ts';
 import type { ExecOnSessionResult } from '../../terminal/TerminalBackend.ts';
-import { MonitoredMachine } from '../MonitoredMachine.fixture.ts';
 import { collectWindowsSnapshot } from './collectWindowsSnapshot.ts';
 
 const MIB = 1024 ** 2;

@@ -1,0 +1,16 @@
+import type { KnownTerminalConnectionType } from '@tovrel/shared/terminalConnections.ts';
+import { SerialBackend } from '../services/serial/SerialBackend.ts';
+import { SSHBackend } from '../services/ssh/SSHBackend.ts';
+import { NodePtyBackend } from '../services/terminal/local/NodePtyBackend.ts';
+import type { TerminalBackend } from '../services/terminal/TerminalBackend.ts';
+import { WinRMBackend } from '../services/winrm/WinRMBackend.ts';
+
+/** One backend a connection type. */
+export function createDefaultBackends(): Record<KnownTerminalConnectionType, TerminalBackend> {
+  return {
+    local: new NodePtyBackend(),
+    ssh: new SSHBackend(),
+    winrm: new WinRMBackend(),
+    serial: new SerialBackend(),
+  };
+}

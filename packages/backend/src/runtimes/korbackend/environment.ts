@@ -1,0 +1,43 @@
+import { resolve } from 'node:path';
+import {
+  DEFAULT_GATEWAY_PORT,
+  parsePort,
+  resolveWsGatewayAccessFromHost,
+  resolveWsGatewayPolicyFromEnv,
+  type WsGatewayPolicy,
+} from '../../services/Gateway/websocket/gatewayPolicy.ts';
+
+/** The folder that holds everything the server keeps. */
+export function resolveDataDir(env = process.env): string {
+  return resolve(env.KORBACKEND_DATA_DIR?.trim() || '.korbackend-data');
+}
+
+/** On only for the usual spellings of yes; an empty variable counts as unset. */
+export function boolFromEnv(name: string, fallback: boolean, env = process.env): boolean {
+  const value = env[name];
+  return value ? ['1', 'true', 'yes', 'on'].includes(value.toLowerCase()) : fallback;
+}
+
+/** What is no number, or zero, gives the default. */
+export function limitFromEnv(name: string, fallback: number, env = process.env): number {
+  return Number(env[name]) || fallback;
+}
+
+/** A capacity or rate, which makes no sense below zero. */
+export function positiveFromEnv(name: string, fallback: number, env = process.env): number {
+  const value = limitFromEnv(name, fallback, env);
+  return value > 0 ? value : fallback;
+}
+
+/** Everybody with a token may connect, unless the environment names a loopback host or switches the gateway off. */
+export function gatewayPolicyFromEnv(env = process.env): WsGatewayPolicy {
+  const host = env.KORBACKEND_WS_HOST?.trim() || '0.0.0.0';
+  const port = parsePort(env.KORBACKEND_WS_PORT, DEFAULT_GATEWAY_PORT);
+  return resolveWsGatewayPolicyFromEnv({
+    env,
+    defaultPolicy: { access: resolveWsGatewayAccessFromHost(host), port },
+    hostVarName: 'KORBACKEND_WS_HOST',
+    portVarName: 'KORBACKEND_WS_PORT',
+    enableVarName: 'KORBACKEND_WS_ENABLE',
+  });
+}

@@ -1,0 +1,52 @@
+import { abortIfNeeded } from '../../../../util/abort.ts';
+import { C0_CHAR_BY_NAME, C0_NAME_BY_CHAR } from '../../catalogue/controlCharacters.ts';
+import type { ToolExecutionContext } from '../../ToolExecutionContext.ts';
+
+export interface CommandPolicyCheckResult {
+  allowed: boolean;
+  /** Why not; the tool's answer to the model. */
+  message: string;
+}
+
+/**
+ * The one gate for everything that the agent types into a tab. `shownCommand` is what the user and the model read
+ * when it differs from what the rules judge.
+ */
+export async function checkCommandPolicy(
+  command: string,
+  toolName: string,
+  context: ToolExecutionContext,
+  shownCommand = command,
+): Promise<CommandPolicyCheckResult> {
+  const { sessionId, messageId, sendEvent, signal, commandPolicyService } = context;
+  abortIfNeeded(signal);
+  const decision = await commandPolicyService.evaluate(command, context.commandPolicyMode);
+  if (decision === 'allow') return { allowed: true, message: '' };
+  if (decision === 'deny') return { allowed: false, message: `Command blocked by policy: ${shownCommand}` };
+  const approved = await commandPolicyService.requestApproval({
+    sessionId,
+    messageId,
+    command: shownCommand,
+    toolName,
+    sendEvent,
+    signal,
+  });
+  return approved
+    ? { allowed: true, message: '' }
+    : { allowed: false, message: `User rejected command: ${shownCommand}` };
+}
+
+/**
+ * The command lines that a key sequence types, for the policy to judge: Enter ends a line, and any other control
+ * character stands on a line of its own, so that a rule for `reboot` also meets `reboot` followed by Enter.
+ */
+export function typedCommandLines(sequence: readonly string[]): string {
+  return sequence
+    .map((item) => C0_CHAR_BY_NAME.get(item) ?? item)
+    .join('')
+    .replaceAll(/[\x00-\x1f\x7f]/g, (character) =>
+      character === '\r' || character === '\n' ? '\n' : `\n${C0_NAME_BY_CHAR.get(character)}\n`,
+    )
+    .replaceAll(/\n+/g, '\n')
+    .replaceAll(/^\n|\n$/g, '');
+}

@@ -1,0 +1,73 @@
+import { messageOf } from '../../../../util/messageOf.ts';
+import type { CommandCaptureStatus, TerminalCommandResult } from '../../../terminal/commands/commandTasks.ts';
+import type { TerminalService } from '../../../terminal/TerminalService.ts';
+import { frameTerminalContent, readScreen, type ToolTab } from '../terminal_runtime_guard.ts';
+import { truncateCommandOutput } from './commandOutput.ts';
+
+const CAPTURE_NOTES: Partial<Record<CommandCaptureStatus, string>> = {
+  partial:
+    '\n[Note: Some output may have been lost during capture. Use read_command_output to retrieve the full output if needed.]',
+  'display-truncated':
+    '\n[Note: Output was truncated for display. Use read_command_output to retrieve the full output if needed.]',
+};
+
+function frameOutput(result: TerminalCommandResult, tab: ToolTab): string {
+  const output = truncateCommandOutput(result.stdoutDelta ?? '', result.history_command_match_id, tab.id);
+  const note = result.captureStatus && CAPTURE_NOTES[result.captureStatus];
+  return frameTerminalContent(output) + (note ?? '');
+}
+
+export function formatFinishedCommand(result: TerminalCommandResult, tab: ToolTab): string {
+  const id = result.history_command_match_id;
+  return `The command has finished executing. The following is the output (history_command_match_id=${id}):\n${frameOutput(result, tab)}`;
+}
+
+export function formatEndedSession(result: TerminalCommandResult, tab: ToolTab): string {
+  const id = result.history_command_match_id;
+  return (
+    `The session of the terminal tab "${tab.name}" ended while the command was running, so the command did not report its completion. ` +
+    `The following is the output until then (history_command_match_id=${id}):\n${frameOutput(result, tab)}`
+  );
+}
+
+/** `reason` is the action model's; without one the user chose. */
+export function formatSkippedWait(matchId: string, tab: ToolTab, reason: string): string {
+  const change = reason
+    ? `This command has been switched to nowait mode because ${reason}. The command`
+    : 'The command has been switched to asynchronous mode by user choice. It';
+  return (
+    `${change} is currently running in the background. Please DO NOT wait for it to finish unless specifically asked. ` +
+    `You can use read_command_output to check its progress if needed. history_command_match_id=${matchId}, terminalId=${tab.id}`
+  );
+}
+
+export function formatTimedOutWait(matchId: string, tab: ToolTab): string {
+  return (
+    'The command has been running for over 120s and has been switched to nowait mode (running in the background). ' +
+    `You can use read_command_output to check its progress. history_command_match_id=${matchId}, terminalId=${tab.id}`
+  );
+}
+
+export function formatStartedInBackground(matchId: string, tab: ToolTab): string {
+  return (
+    'Command started in background. Use read_command_output to view output and check status (finished or running). ' +
+    `history_command_match_id=${matchId}, terminalId=${tab.id}.`
+  );
+}
+
+/** A tab that is busy with another command shows its screen, so that the model can decide what to do about it. */
+export function formatCommandFailure(error: unknown, tab: ToolTab, terminalService: TerminalService): string {
+  const message = messageOf(error);
+  if (!message.includes('There is a running exec_command')) return message;
+  const screen = readScreen(terminalService, tab.id) || '(No recent output available)';
+  const activeId = terminalService.getActiveTaskId(tab.id);
+  return [
+    `Error: ${message}`,
+    '',
+    `The current visible state of the terminal tab "${tab.name}" is:`,
+    frameTerminalContent(screen),
+    '',
+    'If you think you need to exit the current command, use write_stdin. If you want to check its status, use read_command_output.' +
+      (activeId ? ` history_command_match_id=${activeId}, terminalId=${tab.id}` : ''),
+  ].join('\n');
+}

@@ -1,0 +1,128 @@
+import { abortIfNeeded, isAbortError } from '../../../../util/abort.ts';
+import type { TerminalCommandResult } from '../../../terminal/commands/commandTasks.ts';
+import { buildExecCommandNowaitCompletedInsertion } from '../../prompts/backgroundWorkNotices.ts';
+import type { BackgroundExecCommandInput, ToolExecutionContext } from '../../ToolExecutionContext.ts';
+import type { ToolTab } from '../terminal_runtime_guard.ts';
+
+/** What the chat view learns of one command: a start, and an end unless the command was sent to the background. */
+export class CommandReport {
+  readonly #context: ToolExecutionContext;
+  readonly #command: { messageId: string; commandId: string; command: string; tabName: string };
+  readonly #isNowait: boolean;
+
+  constructor(context: ToolExecutionContext, command: string, tabName: string, isNowait: boolean) {
+    const { messageId } = context;
+    this.#context = context;
+    this.#command = { messageId, commandId: messageId, command, tabName };
+    this.#isNowait = isNowait;
+  }
+
+  start(): void {
+    const { sendEvent, sessionId, signal } = this.#context;
+    abortIfNeeded(signal);
+    sendEvent(sessionId, { type: 'command_started', ...this.#command, isNowait: this.#isNowait });
+  }
+
+  /** Answers `output`, which is also the tool's answer. */
+  finish(output: string, exitCode: number, movedToBackground = false): string {
+    const { sendEvent, sessionId } = this.#context;
+    const moved = movedToBackground ? { isNowait: true } : {};
+    sendEvent(sessionId, {
+      type: 'command_finished',
+      ...this.#command,
+      exitCode,
+      outputDelta: output,
+      ...moved,
+    });
+    return output;
+  }
+
+  /** Shows a command that was never typed as a failed one. */
+  refuse(reason: string): string {
+    this.start();
+    return this.finish(reason, -1);
+  }
+}
+
+/** Tells the agent run about a command's end, once, and only when the command was sent to the background. */
+export class BackgroundCommand {
+  readonly #context: ToolExecutionContext;
+  readonly #command: Omit<BackgroundExecCommandInput, 'historyCommandMatchId'>;
+  #isRegistered = false;
+  #finished: TerminalCommandResult | undefined;
+
+  constructor(context: ToolExecutionContext, tab: ToolTab, command: string) {
+    this.#context = context;
+    this.#command = { terminalId: tab.id, terminalName: tab.name, command };
+  }
+
+  register(historyCommandMatchId: string): void {
+    this.#isRegistered = true;
+    try {
+      this.#context.registerBackgroundExecCommand?.({ ...this.#command, historyCommandMatchId });
+      if (this.#finished) this.#notify(this.#finished);
+    } catch (error) {
+      // The command runs whether or not the run's registry knows of it.
+      console.warn('[AgentService_v2] Failed to register a background command:', error);
+    }
+  }
+
+  finish(result: TerminalCommandResult): void {
+    this.#finished = result;
+    if (this.#isRegistered) this.#notify(result);
+  }
+
+  #notify({ history_command_match_id: historyCommandMatchId, exitCode }: TerminalCommandResult): void {
+    const command = { ...this.#command, historyCommandMatchId, exitCode };
+    this.#context.completeBackgroundExecCommand?.(command);
+    this.#context.enqueueQueuedInsertion?.(buildExecCommandNowaitCompletedInsertion(command));
+  }
+}
+
+export interface SkipListener {
+  readonly isRequested: boolean;
+  stop(): void;
+}
+
+/** The approval of the same call arrives under the same id, and a double click sends it twice. */
+const MAX_STRAY_ANSWERS = 10;
+
+/** Hears the user's wish not to wait any longer. */
+export function listenForSkip({ waitForFeedback, messageId }: ToolExecutionContext): SkipListener {
+  const listener = {
+    isRequested: false,
+    isStopped: false,
+    stop() {
+      listener.isStopped = true;
+    },
+  };
+  const listen = async () => {
+    for (let answers = 0; waitForFeedback && answers < MAX_STRAY_ANSWERS && !listener.isStopped; answers++) {
+      const feedback = await waitForFeedback(messageId);
+      if (feedback === null) return;
+      if (feedback.type === 'SKIP_WAIT') {
+        listener.isRequested = true;
+        return;
+      }
+    }
+  };
+  listen().catch((error) => {
+    if (!isAbortError(error)) console.warn('[AgentService_v2] Cannot listen for a skipped wait:', error);
+  });
+  return listener;
+}
+
+export type WaitOutcome = 'finished' | 'skipped' | 'timed-out' | 'session-ended';
+
+/**
+ * Why the wait for a command ended. Only the terminal service's own answers count, and those have no capture status:
+ * a command may print and return whatever it likes.
+ */
+export function outcomeOf({ captureStatus, exitCode, stdoutDelta }: TerminalCommandResult): WaitOutcome {
+  if (captureStatus !== undefined) return 'finished';
+  if (exitCode === -3 && stdoutDelta === 'USER_SKIPPED_WAIT') return 'skipped';
+  if (exitCode === -1 && stdoutDelta.startsWith('Command timed out')) return 'timed-out';
+  // Shown like a finished command: the model that would read it has been stopped.
+  if (exitCode === -2 && stdoutDelta === 'Command aborted by user.') return 'finished';
+  return 'session-ended';
+}

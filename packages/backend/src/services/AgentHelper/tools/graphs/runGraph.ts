@@ -1,0 +1,136 @@
+import { abortIfNeeded } from '../../../../util/abort.ts';
+import { messageOf } from '../../../../util/messageOf.ts';
+import { TurnQueue } from '../../../../util/TurnQueue.ts';
+import { withTimeLimit } from '../../../../util/withTimeLimit.ts';
+import type { GraphToolExecutor, ToolExecutionContext } from '../../ToolExecutionContext.ts';
+import type { GraphNode, GraphPlan } from './planGraph.ts';
+
+const GRAPH_NODE_TIMEOUT_MS = 120_000;
+/** What the report shows of each result, in characters; later nodes get all of it. */
+const MAX_OUTPUT_LENGTH = 1500;
+
+interface NodeOutcome {
+  id: string;
+  status: 'ok' | 'failed' | 'skipped';
+  output: string;
+}
+
+/** Runs the nodes in the order of the plan and answers a report of them. */
+export async function runGraph(
+  nodes: readonly GraphNode[],
+  { batches, maxParallel }: GraphPlan,
+  context: ToolExecutionContext,
+  executor: GraphToolExecutor,
+): Promise<string> {
+  const nodesById = new Map(nodes.map((node) => [node.id, node]));
+  const outcomes = new Map<string, NodeOutcome>();
+  const results = new Map<string, string>();
+  const questions = new TurnQueue();
+  const isLost = (id: string) => outcomes.get(id)?.status !== 'ok';
+  let isAborted = false;
+
+  for (const batch of batches) {
+    const runnable: GraphNode[] = [];
+    for (const id of batch) {
+      const node = nodesById.get(id)!;
+      if (!node.dependsOn?.some(isLost)) runnable.push(node);
+      else outcomes.set(id, { id, status: 'skipped', output: 'A dependency failed or was skipped.' });
+    }
+    for (let start = 0; start < runnable.length && !isAborted; start += maxParallel) {
+      abortIfNeeded(context.signal);
+      const group = runnable.slice(start, start + maxParallel);
+      const ended = await Promise.all(
+        group.map((node) => runNode(node, results, context, executor, questions)),
+      );
+      for (const outcome of ended) {
+        outcomes.set(outcome.id, outcome);
+        if (outcome.status === 'ok') results.set(outcome.id, outcome.output);
+        else isAborted ||= nodesById.get(outcome.id)!.critical === true;
+      }
+    }
+    if (isAborted) break;
+  }
+  return report([...outcomes.values()], isAborted);
+}
+
+/** A node fails only when its tool does; what the tool says in words is for the model to judge. */
+async function runNode(
+  { id, tool: name, args }: GraphNode,
+  results: ReadonlyMap<string, string>,
+  context: ToolExecutionContext,
+  executor: GraphToolExecutor,
+  questions: TurnQueue,
+): Promise<NodeOutcome> {
+  const over = new AbortController();
+  try {
+    const call = executor.executeToolByName(
+      { name, args: resolveNodeArgs(args, results) },
+      askingInTurn(context, questions, over.signal),
+    );
+    const message = `node timeout ${GRAPH_NODE_TIMEOUT_MS}ms`;
+    return { id, status: 'ok', output: await withTimeLimit(call, GRAPH_NODE_TIMEOUT_MS, message) };
+  } catch (error) {
+    return { id, status: 'failed', output: messageOf(error) };
+  } finally {
+    over.abort();
+  }
+}
+
+/**
+ * Has the user asked about one command of the graph at a time, and about none of a node that is over: what the report
+ * calls failed must not start later.
+ */
+function askingInTurn(
+  context: ToolExecutionContext,
+  questions: TurnQueue,
+  over: AbortSignal,
+): ToolExecutionContext {
+  const policy = context.commandPolicyService;
+  return {
+    ...context,
+    commandPolicyService: {
+      evaluate: (command, mode) => policy.evaluate(command, mode),
+      requestApproval: (request) => {
+        const signal = request.signal ? AbortSignal.any([request.signal, over]) : over;
+        return questions.run(() => policy.requestApproval({ ...request, signal }));
+      },
+    },
+  };
+}
+
+/** Puts the results of earlier nodes in the place of their names in double braces, as they are. */
+export function resolveNodeArgs(
+  args: Readonly<Record<string, unknown>>,
+  results: ReadonlyMap<string, string>,
+): Record<string, unknown> {
+  const fillIn = (text: string) =>
+    text.replaceAll(/\{\{([\w-]+)\}\}/g, (placeholder, id) => results.get(id) ?? placeholder);
+  return Object.fromEntries(
+    Object.entries(args).map(([name, value]) => [name, typeof value === 'string' ? fillIn(value) : value]),
+  );
+}
+
+function report(outcomes: readonly NodeOutcome[], isAborted: boolean): string {
+  const count = (status: NodeOutcome['status']) =>
+    outcomes.filter((outcome) => outcome.status === status).length;
+  const [ok, failed, skipped] = [count('ok'), count('failed'), count('skipped')];
+  const aborted = isAborted ? ' aborted="critical-node-failed"' : '';
+  const sections = outcomes.map(
+    ({ id, status, output }) => `### ${id} [${status.toUpperCase()}]\n${truncate(output) || '(no output)'}`,
+  );
+  const closing = isAborted
+    ? ' — ABORTED because a critical node failed; remaining nodes were not run.'
+    : '. Node results are addressable as {{nodeId}} in subsequent calls.';
+  return [
+    `<graph_results nodes="${outcomes.length}" ok="${ok}" failed="${failed}" skipped="${skipped}"${aborted}>`,
+    sections.join('\n\n'),
+    '</graph_results>',
+    '',
+    `Graph finished: ${ok} ok, ${failed} failed, ${skipped} skipped${closing}`,
+  ].join('\n');
+}
+
+function truncate(text: string): string {
+  const excess = text.length - MAX_OUTPUT_LENGTH;
+  return excess > 0 ? `${text.slice(0, MAX_OUTPUT_LENGTH)}…[truncated ${excess} chars]` : text;
+}

@@ -1,0 +1,79 @@
+import { isPlainObject } from '@tovrel/shared/plainObject.ts';
+import { APIConnectionError, APIError } from 'openai';
+import { redactionMarker } from '../../../redaction/redactText.ts';
+
+/** Local servers take any word as a key; such a word is no secret and may stand in every message. */
+const MIN_API_KEY_LENGTH = 8;
+
+/** A failed model request, whether the provider refused it, reported an error in its stream, or was not reached. */
+export class ModelRequestError extends Error {
+  override readonly name = 'ModelRequestError';
+  /** The HTTP status, or the status that an error inside a stream names. */
+  readonly status?: number;
+  readonly code?: string;
+  /** The provider's own error object. */
+  readonly error?: Record<string, unknown>;
+
+  constructor(
+    message: string,
+    details: { status?: number; code?: string; error?: Record<string, unknown> } = {},
+  ) {
+    super(message);
+    if (details.status !== undefined) this.status = details.status;
+    if (details.code !== undefined) this.code = details.code;
+    if (details.error !== undefined) this.error = details.error;
+  }
+}
+
+/** Gives every failure of the client one form, in which the key does not appear. */
+export function toModelRequestError(failure: unknown, apiKey: string): ModelRequestError {
+  const mask = (text: string) => maskApiKey(text, apiKey);
+  if (failure instanceof APIError && !(failure instanceof APIConnectionError)) {
+    const provider = isPlainObject(failure.error)
+      ? JSON.parse(mask(JSON.stringify(failure.error)))
+      : undefined;
+    const status = failure.status ?? statusOf(provider);
+    const message =
+      failure.status === undefined && status !== undefined ? `${status} ${failure.message}` : failure.message;
+    return new ModelRequestError(mask(message), {
+      ...(status !== undefined && { status }),
+      ...(typeof failure.code === 'string' && { code: mask(failure.code) }),
+      ...(provider && { error: provider }),
+    });
+  }
+  const reason = mask(describeWithCause(failure));
+  const isCutOff = failure instanceof TypeError && failure.message === 'terminated';
+  const message = isCutOff
+    ? `The connection was lost before the model's answer was complete: ${reason}`
+    : reason;
+  const code = failure instanceof Error && codeOf(rootCause(failure));
+  return new ModelRequestError(message, code ? { code } : {});
+}
+
+/** Removes a key that an endpoint or a library quotes. */
+export function maskApiKey(text: string, apiKey: string): string {
+  return apiKey.length < MIN_API_KEY_LENGTH ? text : text.replaceAll(apiKey, redactionMarker('API_KEY'));
+}
+
+/** Errors inside a stream arrive with HTTP status 200 and name their own, if any, in the error object. */
+function statusOf(provider: Record<string, unknown> | undefined): number | undefined {
+  const status = [provider?.status, provider?.code].map(Number).find((value) => value >= 400 && value <= 599);
+  return status;
+}
+
+function rootCause(error: Error): Error {
+  return error.cause instanceof Error ? rootCause(error.cause) : error;
+}
+
+/** The message, with that of the underlying cause: what the network or the system said. */
+export function describeWithCause(error: unknown): string {
+  if (!(error instanceof Error)) return String(error);
+  const causes: Error[] = [];
+  for (let cause = error.cause; cause instanceof Error; cause = cause.cause) causes.push(cause);
+  const reasons = causes.map((cause) => cause.message || codeOf(cause) || cause.name);
+  return reasons.length === 0 ? error.message : `${error.message} (${reasons.join(': ')})`;
+}
+
+function codeOf(error: Error): string | undefined {
+  return 'code' in error && typeof error.code === 'string' ? error.code : undefined;
+}

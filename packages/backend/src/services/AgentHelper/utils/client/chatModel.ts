@@ -1,0 +1,229 @@
+import type { ChatContent, ChatMessage, ChatMessageData } from '@tovrel/shared/chatMessages.ts';
+import OpenAI from 'openai';
+import type { ChatCompletion, ChatCompletionCreateParams } from 'openai/resources/chat/completions';
+import type { z } from 'zod';
+import { abortIfNeeded, createAbortError } from '../../../../util/abort.ts';
+import { createFunctionTool, type FunctionTool, toProviderSchema } from '../functionTool.ts';
+import { RAW_RESPONSE_KEY } from '../messages/rawResponse.ts';
+import { ToolCallAssembler, type ToolCallFragment } from '../streaming/toolCallAssembler.ts';
+import { toModelRequestError } from './ModelRequestError.ts';
+import { toProviderMessages } from './providerMessages.ts';
+
+/** The provider's public endpoint, for model entries without a base URL. */
+export const DEFAULT_OPENAI_BASE_URL = 'https://api.openai.com/v1';
+
+export interface TokenUsage {
+  input_tokens?: number;
+  output_tokens?: number;
+  total_tokens?: number;
+}
+
+/**
+ * A piece of a streamed answer. Its type is "ai", or "generic" when it holds neither a role nor anything to say.
+ * The last piece of an answer brings its tool calls, complete; the pieces before only show their fragments.
+ */
+export interface ChatMessageChunk extends ChatMessage {
+  type: 'ai' | 'generic';
+  data: ChatMessageData & { usage_metadata?: TokenUsage; tool_call_chunks?: ToolCallFragment[] };
+}
+
+export type ToolChoice = 'auto' | 'none' | 'required' | { type: 'function'; function: { name: string } };
+
+export interface ChatModelSettings {
+  model: string;
+  apiKey: string;
+  baseUrl?: string;
+  temperature: number;
+  /** Extra request fields of the user's; they win over the temperature. */
+  requestParams?: Record<string, unknown>;
+}
+
+export interface StructuredQuestion<T> {
+  schema: z.ZodType<T>;
+  name: string;
+  /** Whether the schema is the format of the answer or that of a function which the model is forced to call. */
+  method: 'json_schema' | 'function_calling';
+}
+
+/**
+ * A client for one model of an OpenAI-compatible endpoint. It never retries by itself. Every failure of a request
+ * is a `ModelRequestError`, and every request that its signal ended fails with "AbortError".
+ */
+export class ChatModel {
+  readonly model: string;
+  readonly #settings: ChatModelSettings;
+  readonly #tools: FunctionTool[];
+  readonly #toolChoice: ToolChoice | undefined;
+  readonly #client: OpenAI;
+
+  constructor(settings: ChatModelSettings, tools: FunctionTool[] = [], toolChoice?: ToolChoice) {
+    this.model = settings.model;
+    this.#settings = settings;
+    this.#tools = tools;
+    this.#toolChoice = toolChoice;
+    this.#client = new OpenAI({
+      apiKey: settings.apiKey,
+      baseURL: settings.baseUrl || DEFAULT_OPENAI_BASE_URL,
+      // What the environment holds for other programs is none of this endpoint's business.
+      adminAPIKey: null,
+      organization: null,
+      project: null,
+      maxRetries: 0,
+    });
+  }
+
+  bindTools(tools: FunctionTool[], toolChoice?: ToolChoice): ChatModel {
+    return new ChatModel(this.#settings, tools, toolChoice);
+  }
+
+  /** Streams the answer; whoever stops reading ends the request. */
+  async *stream(messages: readonly ChatMessage[], signal?: AbortSignal): AsyncGenerator<ChatMessageChunk> {
+    const toolCalls = new ToolCallAssembler();
+    try {
+      const frames = await this.#client.chat.completions.create(
+        { ...this.#buildRequest(messages), stream: true, stream_options: { include_usage: true } },
+        { signal },
+      );
+      for await (const frame of frames) {
+        abortIfNeeded(signal);
+        const chunk = readFrame(frame as RawFrame);
+        toolCalls.add(chunk.data.tool_call_chunks ?? []);
+        yield chunk;
+      }
+    } catch (failure) {
+      throw signal?.aborted ? createAbortError() : toModelRequestError(failure, this.#settings.apiKey);
+    }
+    // The client ends an aborted stream as if the answer were complete.
+    abortIfNeeded(signal);
+    const calls = toolCalls.finish();
+    if (calls.tool_calls || calls.invalid_tool_calls) yield { type: 'ai', data: { content: '', ...calls } };
+  }
+
+  /** Asks without streaming. */
+  invoke(messages: readonly ChatMessage[], signal?: AbortSignal): Promise<ChatMessage> {
+    return this.#complete(this.#buildRequest(messages), signal);
+  }
+
+  /** Asks for an object in the provider's structured-output mode; an answer that does not fit the schema fails. */
+  async invokeStructured<T>(
+    messages: readonly ChatMessage[],
+    { schema, name, method }: StructuredQuestion<T>,
+    signal?: AbortSignal,
+  ): Promise<T> {
+    if (method === 'json_schema') {
+      const format = { name, schema: toProviderSchema(schema), strict: true };
+      const request = {
+        ...this.#buildRequest(messages),
+        response_format: { type: 'json_schema' as const, json_schema: format },
+      };
+      const answer = await this.#complete(request, signal);
+      return schema.parse(parseAnswer(String(answer.data.content), name));
+    }
+    const tool = createFunctionTool(name, `Return the answer for ${name}.`, schema);
+    const bound = this.bindTools([tool], { type: 'function', function: { name } });
+    const answer = await bound.invoke(messages, signal);
+    const call = answer.data.tool_calls?.find((candidate) => candidate.name === name);
+    if (!call) throw new Error(`The model did not call the function ${name} with a JSON object.`);
+    return schema.parse(call.args);
+  }
+
+  async #complete(request: ChatCompletionCreateParams, signal?: AbortSignal): Promise<ChatMessage> {
+    try {
+      const completion = await this.#client.chat.completions.create(
+        { ...request, stream: false },
+        { signal },
+      );
+      abortIfNeeded(signal);
+      return readCompletion(completion);
+    } catch (failure) {
+      throw signal?.aborted ? createAbortError() : toModelRequestError(failure, this.#settings.apiKey);
+    }
+  }
+
+  #buildRequest(messages: readonly ChatMessage[]): ChatCompletionCreateParams {
+    return {
+      temperature: this.#settings.temperature,
+      ...this.#settings.requestParams,
+      model: this.model,
+      messages: toProviderMessages(messages),
+      ...(this.#tools.length > 0 && { tools: this.#tools }),
+      ...(this.#toolChoice && { tool_choice: this.#toolChoice }),
+    };
+  }
+}
+
+/** What providers really send: every field may be missing, and some add their own. */
+interface RawFrame {
+  id?: string;
+  model?: string;
+  choices?: {
+    delta?: { role?: string; content?: ChatContent | null; tool_calls?: ToolCallFragment[] | null };
+    finish_reason?: string | null;
+  }[];
+  usage?: { prompt_tokens?: number; completion_tokens?: number; total_tokens?: number } | null;
+}
+
+function readFrame(frame: RawFrame): ChatMessageChunk {
+  const choice = frame.choices?.[0];
+  const delta = choice?.delta;
+  const content = delta?.content ?? '';
+  const fragments = delta?.tool_calls ?? [];
+  return {
+    // Some providers never name the role: what they say is the assistant's all the same.
+    type: delta?.role || content.length > 0 || fragments.length > 0 ? 'ai' : 'generic',
+    data: {
+      content,
+      additional_kwargs: { [RAW_RESPONSE_KEY]: frame },
+      response_metadata: {
+        ...(frame.model && { model_name: frame.model }),
+        ...(choice?.finish_reason && { finish_reason: choice.finish_reason }),
+      },
+      ...(frame.id && { id: frame.id }),
+      ...(fragments.length > 0 && { tool_call_chunks: fragments }),
+      ...(frame.usage && { usage_metadata: readUsage(frame.usage) }),
+    },
+  };
+}
+
+function readCompletion(completion: ChatCompletion): ChatMessage {
+  const choice = completion.choices?.[0];
+  // Some gateways report a failure with status 200.
+  if (!choice) throw toStatusOkError(completion);
+  const toolCalls = new ToolCallAssembler();
+  toolCalls.add((choice.message.tool_calls ?? []).map((call, index) => ({ ...call, index })));
+  return {
+    type: 'ai',
+    data: {
+      content: choice.message.content ?? '',
+      additional_kwargs: { [RAW_RESPONSE_KEY]: completion },
+      response_metadata: { model_name: completion.model, finish_reason: choice.finish_reason },
+      id: completion.id,
+      ...toolCalls.finish(),
+      ...(completion.usage && { usage_metadata: readUsage(completion.usage) }),
+    },
+  };
+}
+
+function toStatusOkError(document: unknown): Error {
+  const error = (document as { error?: object } | null)?.error;
+  return error
+    ? new OpenAI.APIError(undefined, error, undefined, undefined)
+    : new Error('The model endpoint answered without a choice.');
+}
+
+function readUsage(usage: NonNullable<RawFrame['usage']>): TokenUsage {
+  return {
+    input_tokens: usage.prompt_tokens,
+    output_tokens: usage.completion_tokens,
+    total_tokens: usage.total_tokens,
+  };
+}
+
+/** The parser's own message quotes the answer, whose words would be read as the cause of the failure. */
+function parseAnswer(text: string, name: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    throw new Error(`The model's answer for ${name} is not JSON.`);
+  }
+}

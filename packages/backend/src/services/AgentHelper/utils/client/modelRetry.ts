@@ -1,0 +1,123 @@
+import { isPlainObject } from '@tovrel/shared/plainObject.ts';
+import { createAbortError, isAbortError, waitWithSignal } from '../../../../util/abort.ts';
+import { messageOf } from '../../../../util/messageOf.ts';
+
+/** Attempts in all: the first call and up to three retries. */
+export const MODEL_RETRY_MAX = 4;
+/** The pause after the first failed attempt, after the second, and so on. */
+export const MODEL_RETRY_DELAYS_MS: readonly number[] = [1000, 2000, 4000, 6000];
+
+/** Words of failures that a second attempt would only repeat; they win over the transient ones. */
+const LASTING_FAILURES = [
+  'empty unusable response',
+  'cannot read properties of undefined',
+  'cannot read properties of null',
+  'is not a function',
+  'bad request',
+  'invalid_request',
+  'validation',
+  'context_length',
+  'context length',
+  'maximum context',
+  'too many tokens',
+  'unsupported',
+  'malformed',
+  'unauthorized',
+  'forbidden',
+  'model_not_found',
+  'insufficient_quota',
+  'invalid api key',
+  'invalid_api_key',
+];
+
+const TRANSIENT_FAILURES = [
+  'econnreset',
+  'econnrefused',
+  'etimedout',
+  'esockettimedout',
+  'epipe',
+  'enotfound',
+  'eai_again',
+  'socket hang up',
+  'network',
+  'fetch failed',
+  'connection reset',
+  'connection error',
+  'premature close',
+  'timed out',
+  'timeout',
+  'terminated',
+  '502',
+  '503',
+  '504',
+  '429',
+  'rate limit',
+  'overloaded',
+  'server error',
+  'bad gateway',
+  'service unavailable',
+  'gateway timeout',
+];
+
+/**
+ * Runs `fn` until it succeeds. Transient failures are repeated after a pause that ends at once when the signal
+ * fires; every other failure, and the last one, reaches the caller unchanged.
+ */
+export async function invokeWithRetry<T>(
+  fn: (attempt: number) => Promise<T>,
+  maxRetries = MODEL_RETRY_MAX,
+  delays: readonly number[] = MODEL_RETRY_DELAYS_MS,
+  signal?: AbortSignal,
+): Promise<T> {
+  for (let attempt = 0; ; attempt++) {
+    if (signal?.aborted) throw createAbortError();
+    try {
+      return await fn(attempt);
+    } catch (error) {
+      if (attempt + 1 >= maxRetries || !isRetryableError(error)) throw error;
+      const delay = delays[attempt] ?? 0;
+      console.warn(
+        `[AgentService] Model invocation failed (Attempt ${attempt + 1}/${maxRetries}). ` +
+          `Error: ${messageOf(error)}. Retrying in ${delay}ms...`,
+      );
+      await waitWithSignal(delay, signal);
+    }
+  }
+}
+
+export function isRetryableError(error: unknown): boolean {
+  // A parser's message quotes the text it met, whose words say nothing about the connection.
+  if (isAbortError(error) || error instanceof SyntaxError) return false;
+  const text = errorText(error);
+  const reasons = finishReasonsIn(text);
+  if (reasons.includes('error')) return true;
+  if (reasons.length > 0 && reasons.every((reason) => reason === 'length' || reason === 'content_filter')) {
+    return false;
+  }
+  if (LASTING_FAILURES.some((words) => text.includes(words))) return false;
+  return TRANSIENT_FAILURES.some((words) => text.includes(words));
+}
+
+/** Everything that an error says about its cause, in lower case: messages, codes and statuses. */
+export function errorText(error: unknown): string {
+  if (typeof error !== 'object' || error === null) return '';
+  const { message, error: provider, code, status, statusCode, cause } = error as Record<string, unknown>;
+  const texts = [
+    message,
+    isPlainObject(provider) && provider.message,
+    code,
+    typeof status === 'number' && String(status),
+    typeof statusCode === 'number' && String(statusCode),
+    typeof cause === 'object' && cause !== null && 'code' in cause && cause.code,
+  ];
+  return texts
+    .filter((text) => typeof text === 'string')
+    .join(' ')
+    .toLowerCase();
+}
+
+/** The reasons listed behind "finish_reason=" in the failure of an empty answer. */
+function finishReasonsIn(text: string): string[] {
+  const list = /finish_reason=([^.)]*)/.exec(text)?.[1] ?? '';
+  return list.split(/[,\s]+/).filter((reason) => reason !== '');
+}

@@ -1,0 +1,408 @@
+import { randomUUID } from 'node:crypto';
+import { EventEmitter } from 'node:events';
+import type { AgentEvent, StartMode } from '@tovrel/shared/agentEvents.ts';
+import type { McpServerSummary } from '@tovrel/shared/mcpServers.ts';
+import type { BackendSettings } from '@tovrel/shared/settings.ts';
+import type { FeedbackWaiter } from '../../command-policy/CommandApprovals.ts';
+import { isAbortError } from '../../util/abort.ts';
+import { KeyedTurns } from '../../util/KeyedTurns.ts';
+import type { MessageFeedback } from '../AgentHelper/ToolExecutionContext.ts';
+import { getRunExperimentalFlagsFromSettings } from '../AgentHelper/utils/runExperimentalFlags.ts';
+import type { UserInputPayload } from '../agent/run/runInput.ts';
+import type { RollbackResult } from '../agent/sessions/rollbackToMessage.ts';
+import type { BranchResult, UIHistoryService } from '../history/UIHistoryService.ts';
+import type { RawEventPublisher } from '../terminal/collaborators.ts';
+import type { GatewayEvent, GatewayTransport } from './GatewayTransport.ts';
+import { AgentRunNotifications } from './sessions/AgentRunNotifications.ts';
+import { FeedbackReplies } from './sessions/FeedbackReplies.ts';
+import type { GatewayAgent } from './sessions/GatewayAgent.ts';
+import { createEmptySessionContext, type GatewaySessionContext } from './sessions/GatewaySessionContext.ts';
+import { type GatewayRunStateSnapshot, RunStateFeed } from './sessions/RunStateFeed.ts';
+import {
+  buildSessionSummaries,
+  describeSession,
+  type GatewaySessionSnapshot,
+  type GatewaySessionSummary,
+} from './sessions/sessionSummaries.ts';
+import { TransportHub } from './TransportHub.ts';
+
+export interface StartTaskOptions {
+  /** "inserted": the message belongs to the run in progress, which goes on as the same agent run. */
+  startMode?: StartMode;
+}
+
+export interface StopTaskOptions {
+  /** Settle only when the run has ended and its conversation is saved. */
+  waitForCompletion?: boolean;
+  /** Another run follows: the session stays locked and its clients hear of no end. */
+  preserveProfileLock?: boolean;
+  /** The run that follows takes over the notices and the background work. */
+  preserveAgentRun?: boolean;
+}
+
+interface TerminalEventSource {
+  setRawEventPublisher(publisher: RawEventPublisher): void;
+}
+
+interface ApprovingPolicy {
+  setFeedbackWaiter(waiter: FeedbackWaiter): void;
+}
+
+interface SettingsReader {
+  getSettings(): Pick<BackendSettings, 'models' | 'experimental'>;
+}
+
+type McpUpdates = EventEmitter<{ updated: [McpServerSummary[]] }>;
+
+/**
+ * Stands between the agent and every client. It starts and stops the agent's runs, at most one a session, and hands
+ * whatever the backend has to tell to all transports.
+ */
+export class GatewayService {
+  readonly #agent: GatewayAgent;
+  readonly #uiHistory: UIHistoryService;
+  readonly #settings: SettingsReader;
+  readonly #sessions = new Map<string, GatewaySessionContext>();
+  /** Whatever starts a session's run or changes its stored conversation takes a turn. */
+  readonly #turns = new KeyedTurns();
+  readonly #runState = new RunStateFeed(() =>
+    [...this.#sessions.values()].filter(({ status }) => status !== 'idle').map(({ sessionId }) => sessionId),
+  );
+  readonly #notifications = new AgentRunNotifications(
+    (sessionId, agentRunId) => this.#sessions.get(sessionId)?.metadata.agentRunId === agentRunId,
+  );
+  readonly #feedback = new FeedbackReplies();
+  readonly #transportHub = new TransportHub();
+  readonly #eventBus = new EventEmitter<{ 'agent:event': [GatewayEvent] }>();
+  #isShutDown = false;
+
+  constructor(
+    terminalService: TerminalEventSource,
+    agentService: GatewayAgent,
+    uiHistoryService: UIHistoryService,
+    commandPolicyService: ApprovingPolicy,
+    settingsService: SettingsReader,
+    mcpToolService: McpUpdates,
+  ) {
+    this.#agent = agentService;
+    this.#uiHistory = uiHistoryService;
+    this.#settings = settingsService;
+
+    terminalService.setRawEventPublisher((channel, data) => this.broadcastRaw(channel, data));
+    commandPolicyService.setFeedbackWaiter((messageId, timeoutMs) =>
+      this.waitForFeedback(messageId, timeoutMs),
+    );
+    mcpToolService.on('updated', (summaries) => this.broadcastRaw('tools:mcpUpdated', summaries));
+    this.#wireAgent();
+    this.subscribe('agent:event', (event) => this.#distribute(event));
+  }
+
+  // Sessions
+
+  async createSession(): Promise<string> {
+    return this.#addContext(randomUUID()).sessionId;
+  }
+
+  /** Every known session, latest update first. */
+  listSessionSummaries(): GatewaySessionSummary[] {
+    return buildSessionSummaries({
+      views: this.#uiHistory.getAllSessionSummaries(),
+      stored: this.#agent.listStoredChatSessionSummaries(),
+      contexts: this.#sessions,
+    });
+  }
+
+  getSessionSnapshot(sessionId: string): GatewaySessionSnapshot | null {
+    const view = this.#uiHistory.getSession(sessionId);
+    // The stored conversation can be long, and the chat view mostly says everything.
+    const stored = view?.title.trim() ? null : this.#agent.exportChatSession(sessionId);
+    const context = this.#sessions.get(sessionId);
+    if (!view && !stored && !context) return null;
+    return {
+      id: sessionId,
+      ...describeSession({ view, stored, context }),
+      messages: [...(view?.messages ?? [])],
+    };
+  }
+
+  async renameSession(sessionId: string, newTitle: string): Promise<void> {
+    await this.#agent.renameChatSession(sessionId, newTitle);
+  }
+
+  deleteChatSession(sessionId: string): Promise<void> {
+    return this.#delete([sessionId], () => this.#agent.deleteChatSession(sessionId));
+  }
+
+  async deleteChatSessions(sessionIds: readonly string[]): Promise<void> {
+    const ids = [...new Set(sessionIds.filter((id) => id.trim() !== ''))];
+    if (ids.length > 0) await this.#delete(ids, () => this.#agent.deleteChatSessions(ids));
+  }
+
+  /** Takes the conversation back to before the message; a run of the session ends first. */
+  rollbackSessionToMessage(sessionId: string, messageId: string): Promise<RollbackResult> {
+    return this.#turns.take([sessionId], async () => {
+      await this.stopTask(sessionId, { waitForCompletion: true });
+      this.#publishAgentEvent(sessionId, { type: 'rollback', messageId });
+      return this.#agent.rollbackToMessage(sessionId, messageId);
+    });
+  }
+
+  /** Copies the conversation up to the message into a new session. */
+  branchSessionFromMessage(sessionId: string, messageId: string): Promise<BranchResult> {
+    return this.#turns.take([sessionId], async () => {
+      if (this.#sessions.get(sessionId)?.activeRunId) {
+        return { ok: false, reason: 'Cannot branch a session while it is running.' };
+      }
+      // A run that was stopped a moment ago may still have to save the message.
+      await this.waitForRunCompletion(sessionId);
+      const branchSessionId = randomUUID();
+      const result = await this.#agent.branchFromMessage(sessionId, messageId, branchSessionId);
+      if (result.ok) this.#addContext(branchSessionId);
+      return result;
+    });
+  }
+
+  // Runs
+
+  /**
+   * Has the agent answer a message; settles when that run has ended, however it ends. A run of the session that is
+   * still going on is stopped and has ended before the new one starts.
+   */
+  async dispatchTask(
+    sessionId: string,
+    input: UserInputPayload,
+    { startMode = 'normal' }: StartTaskOptions = {},
+  ): Promise<void> {
+    const context = this.#sessions.get(sessionId) ?? this.#addContext(sessionId);
+    // Before any waiting, so that clients see the session busy at once.
+    if (!context.lockedProfileId) this.#lockSessionProfile(context);
+
+    const started = await this.#turns.take([sessionId], async () => {
+      const { metadata } = context;
+      const isInserted = startMode === 'inserted' && context.activeRunId !== null;
+      const agentRunId = (isInserted && metadata.agentRunId) || randomUUID();
+      if (context.activeRunId) {
+        await this.#stop(context, {
+          waitForCompletion: true,
+          preserveProfileLock: true,
+          preserveAgentRun: isInserted,
+        });
+      } else if (metadata.runCompletion) {
+        await metadata.runCompletion;
+      }
+      if (this.#isShutDown) throw new Error('The server is shutting down; it starts no new task.');
+      // Deleted while the message waited.
+      if (this.#sessions.get(sessionId) !== context) return undefined;
+      // Somebody else's stop may have released it meanwhile.
+      if (context.lockedProfileId === null) this.#lockSessionProfile(context);
+      return { end: this.#run(context, agentRunId, input, startMode) };
+    });
+    await started?.end;
+  }
+
+  async stopTask(sessionId: string, options: StopTaskOptions = {}): Promise<void> {
+    const context = this.#sessions.get(sessionId);
+    if (context) await this.#stop(context, options);
+  }
+
+  /** Settles when the session's latest run has ended and its conversation is saved. */
+  async waitForRunCompletion(sessionId: string): Promise<void> {
+    await this.#sessions.get(sessionId)?.metadata.runCompletion;
+  }
+
+  /** Stops every run, starts none any more, and settles when all conversations are saved. */
+  async shutdown(): Promise<void> {
+    this.#isShutDown = true;
+    const contexts = [...this.#sessions.values()];
+    await Promise.all(contexts.map((context) => this.#stop(context, { waitForCompletion: true })));
+  }
+
+  /** Tells the listener which sessions are busy, now and at every change; answers a function that removes it. */
+  onRunStateChanged(listener: (snapshot: GatewayRunStateSnapshot) => void): () => void {
+    return this.#runState.add(listener);
+  }
+
+  // Users' answers to what a run asks
+
+  submitFeedback(messageId: string, payload: unknown): { ok: true } {
+    // Only the asking side knows what it looks for in the reply.
+    this.#feedback.submit(messageId, (payload ?? {}) as MessageFeedback);
+    return { ok: true };
+  }
+
+  waitForFeedback(messageId: string, timeoutMs?: number): Promise<MessageFeedback | null> {
+    return this.#feedback.wait(messageId, timeoutMs);
+  }
+
+  // Events
+
+  registerTransport(transport: GatewayTransport): void {
+    this.#transportHub.register(transport);
+  }
+
+  unregisterTransport(transportId: string): void {
+    this.#transportHub.unregister(transportId);
+  }
+
+  broadcast(event: Pick<GatewayEvent, 'type' | 'sessionId' | 'payload'>): void {
+    this.#eventBus.emit(event.type, { ...event, id: randomUUID(), timestamp: Date.now() });
+  }
+
+  broadcastRaw(channel: string, data: unknown): void {
+    this.#transportHub.send(channel, data);
+  }
+
+  /** Calls the handler with every event of the type; answers a function that removes it. */
+  subscribe(type: GatewayEvent['type'], handler: (event: GatewayEvent) => void): () => void {
+    this.#eventBus.on(type, handler);
+    return () => this.#eventBus.off(type, handler);
+  }
+
+  #wireAgent(): void {
+    const agent = this.#agent;
+    const notifications = this.#notifications;
+    agent.setEventPublisher((sessionId, event) => this.#publishAgentEvent(sessionId, event));
+    agent.setFeedbackWaiter((messageId, timeoutMs) => this.waitForFeedback(messageId, timeoutMs));
+    agent.setQueuedInsertionProvider((...args) => notifications.peekQueuedInsertions(...args));
+    agent.setQueuedInsertionAcknowledger((...args) => notifications.acknowledgeQueuedInsertions(...args));
+    agent.setQueuedInsertionAvailabilityWaiter((...args) => notifications.waitForQueuedInsertion(...args));
+    agent.setQueuedInsertionEnqueuer((...args) => notifications.enqueueQueuedInsertion(...args));
+    agent.setBackgroundExecCommandRegistrar((...args) =>
+      notifications.registerBackgroundExecCommand(...args),
+    );
+    agent.setBackgroundExecCommandCompleter((...args) =>
+      notifications.completeBackgroundExecCommand(...args),
+    );
+    agent.setUnfinishedBackgroundExecCommandProvider((...args) =>
+      notifications.consumeUnfinishedBackgroundExecCommands(...args),
+    );
+    agent.setBackgroundFileTransferRegistrar((...args) =>
+      notifications.registerBackgroundFileTransfer(...args),
+    );
+    agent.setBackgroundFileTransferCompleter((...args) =>
+      notifications.completeBackgroundFileTransfer(...args),
+    );
+    agent.setUnfinishedBackgroundFileTransferProvider((...args) =>
+      notifications.consumeUnfinishedBackgroundFileTransfers(...args),
+    );
+  }
+
+  /** Clients see what an event changes in the chat view before they see the event. */
+  #distribute(event: GatewayEvent): void {
+    const updates = this.#uiHistory.recordEvent(event.sessionId, event.payload);
+    for (const update of updates) this.#transportHub.sendUIUpdate(update);
+    this.#transportHub.emitEvent(event);
+  }
+
+  #publishAgentEvent(sessionId: string, payload: AgentEvent): void {
+    this.broadcast({ type: 'agent:event', sessionId, payload });
+  }
+
+  #addContext(sessionId: string): GatewaySessionContext {
+    const context = createEmptySessionContext(sessionId);
+    this.#sessions.set(sessionId, context);
+    return context;
+  }
+
+  /** Settles when the run has ended; it fails only when the gateway's own work after the run does. */
+  async #run(
+    context: GatewaySessionContext,
+    agentRunId: string,
+    input: UserInputPayload,
+    startMode: StartMode,
+  ): Promise<void> {
+    const { sessionId, metadata } = context;
+    const runId = randomUUID();
+    const abortController = new AbortController();
+    const completion = Promise.withResolvers<void>();
+    context.status = 'running';
+    context.activeRunId = runId;
+    context.abortController = abortController;
+    metadata.runId = runId;
+    metadata.runCompletion = completion.promise;
+    metadata.agentRunId = agentRunId;
+    this.#runState.publish();
+    const failure = await this.#agent
+      .run(context, input, abortController.signal, startMode)
+      .then(() => undefined)
+      .catch((error: unknown) => error);
+    const hasToldEnd = this.#agent.emittedDoneForRun(runId);
+    // A failure that the agent has told its users is in the log as well.
+    if (failure !== undefined && !hasToldEnd && !isAbortError(failure)) {
+      console.error(`[GatewayService] Task execution error (sessionId=${sessionId}):`, failure);
+    }
+    // Whoever waits goes on only after this function has come to its end: nothing below may wait.
+    completion.resolve();
+    delete metadata.runCompletion;
+    delete metadata.runId;
+    // A stop has done the rest already.
+    if (context.activeRunId !== runId) return;
+    this.#endAgentRun(context);
+    this.#clearRunState(context);
+    this.#releaseSession(context, { hasToldEnd });
+  }
+
+  async #stop(
+    context: GatewaySessionContext,
+    { waitForCompletion, preserveProfileLock, preserveAgentRun }: StopTaskOptions,
+  ): Promise<void> {
+    const { runCompletion } = context.metadata;
+    if (context.abortController) {
+      context.abortController.abort();
+      this.#clearRunState(context);
+      if (!preserveAgentRun) this.#endAgentRun(context);
+      // Whoever stops hears of the end, also when the run has told it a moment ago and is still saving.
+      if (!preserveProfileLock) this.#releaseSession(context, { hasToldEnd: false });
+    }
+    if (waitForCompletion) await runCompletion;
+  }
+
+  async #delete(sessionIds: readonly string[], deleteStored: () => void | Promise<void>): Promise<void> {
+    // From now on a message that waits for its turn finds no session and starts nothing.
+    const contexts = sessionIds.flatMap((id) => this.#sessions.get(id) ?? []);
+    for (const id of sessionIds) this.#sessions.delete(id);
+    await this.#turns.take(sessionIds, async () => {
+      await Promise.all(contexts.map((context) => this.#stop(context, { waitForCompletion: true })));
+      // The lock of such a message.
+      for (const context of contexts) {
+        if (context.lockedProfileId !== null) this.#releaseSession(context, { hasToldEnd: false });
+      }
+      await deleteStored();
+      for (const id of sessionIds) this.#notifications.cleanupSessionAgentRuns(id);
+    });
+  }
+
+  #clearRunState(context: GatewaySessionContext): void {
+    context.status = 'idle';
+    context.activeRunId = null;
+    context.abortController = null;
+    this.#runState.publish();
+  }
+
+  #endAgentRun({ metadata }: GatewaySessionContext): void {
+    this.#notifications.cleanupAgentRun(metadata.agentRunId);
+    delete metadata.agentRunId;
+  }
+
+  #lockSessionProfile(context: GatewaySessionContext): void {
+    const settings = this.#settings.getSettings();
+    context.lockedProfileId = settings.models.activeProfileId;
+    context.lockedExperimentalFlags = getRunExperimentalFlagsFromSettings(settings);
+    this.#transportHub.sendUIUpdate({
+      type: 'SESSION_PROFILE_LOCKED',
+      sessionId: context.sessionId,
+      lockedProfileId: context.lockedProfileId || null,
+    });
+  }
+
+  /** Unlocks the session and tells its clients that it takes the next message. */
+  #releaseSession(context: GatewaySessionContext, { hasToldEnd }: { hasToldEnd: boolean }): void {
+    const { sessionId } = context;
+    if (context.lockedProfileId) this.#agent.releaseSessionModelBinding(sessionId);
+    context.lockedProfileId = null;
+    context.lockedExperimentalFlags = null;
+    if (!hasToldEnd) this.#publishAgentEvent(sessionId, { type: 'done' });
+    this.#transportHub.sendUIUpdate({ type: 'SESSION_READY', sessionId });
+    this.#uiHistory.flush(sessionId);
+  }
+}

@@ -1,0 +1,58 @@
+import type { ImageAttachmentRef } from '@tovrel/shared/agentEvents.ts';
+import type { SaveImageAttachmentPayload } from '@tovrel/shared/imageAttachments.ts';
+import { isPlainObject } from '@tovrel/shared/plainObject.ts';
+import { present } from '../../../util/present.ts';
+import { sanitizeImageAttachment } from '../../AgentHelper/input/normalizeInputPayload.ts';
+import type { UserInputPayload } from '../../agent/run/runInput.ts';
+import type { StartTaskOptions } from '../GatewayService.ts';
+import { badRequest, type RequestParameters } from './requestParameters.ts';
+
+/** What the user typed, with the images that go with it. */
+export function readStartTaskInput({ userInput, userText }: RequestParameters): UserInputPayload {
+  if (typeof userInput === 'string') return userInput;
+  if (isPlainObject(userInput)) {
+    const images = readInputImages(userInput.images);
+    const text = typeof userInput.text === 'string' ? userInput.text : '';
+    return images.length > 0 ? { text, images } : { text };
+  }
+  // Older clients send the text under this name.
+  if (typeof userText === 'string') return userText;
+  throw badRequest('Missing user input payload.');
+}
+
+export function readStartTaskOptions(raw: unknown): StartTaskOptions | undefined {
+  if (!raw) return undefined;
+  if (!isPlainObject(raw)) throw badRequest('Invalid start task options.');
+  const startMode = raw.startMode || 'normal';
+  if (startMode !== 'normal' && startMode !== 'inserted') {
+    throw badRequest('options.startMode must be "normal" or "inserted".');
+  }
+  return { startMode };
+}
+
+function readInputImages(raw: unknown): ImageAttachmentRef[] {
+  if (!raw) return [];
+  if (!Array.isArray(raw)) throw badRequest('images must be an array.');
+  return raw.map((entry: unknown, index) => {
+    if (!isPlainObject(entry)) throw badRequest(`images[${index}] must be an object.`);
+    const image = sanitizeImageAttachment(entry);
+    if (!image) throw badRequest(`images[${index}] requires attachmentId.`);
+    return image;
+  });
+}
+
+export function readSaveImageAttachmentPayload(raw: unknown): SaveImageAttachmentPayload {
+  if (!isPlainObject(raw)) throw badRequest('payload must be an object.');
+  const dataBase64 = readTrimmedText(raw.dataBase64);
+  if (!dataBase64) throw badRequest('payload.dataBase64 is required.');
+  return present({
+    dataBase64,
+    fileName: readTrimmedText(raw.fileName),
+    mimeType: readTrimmedText(raw.mimeType),
+    previewDataUrl: readTrimmedText(raw.previewDataUrl),
+  });
+}
+
+function readTrimmedText(value: unknown): string | undefined {
+  return typeof value === 'string' ? value.trim() || undefined : undefined;
+}

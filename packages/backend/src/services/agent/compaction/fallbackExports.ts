@@ -1,0 +1,84 @@
+import { join } from 'node:path';
+import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
+import { mapChanged } from '../../../util/mapChanged.ts';
+import { PASS_CHAT_HISTORY_TAG } from '../../AgentHelper/messageTags.ts';
+import { TokenManager } from '../../AgentHelper/TokenManager.ts';
+import { resolveHistoryStorageDir } from '../../history/storagePaths.ts';
+import { PassChatTempExportService } from '../passChat/PassChatTempExportService.ts';
+
+/** Marks a summary that was made without a model and names an export of the history it stands for. */
+export const FALLBACK_COMPACTION_FLAG_KEY = 'fallback_compaction';
+
+const BRANCH_EXPORT_TITLE = 'Branch fallback compaction history';
+
+/** The exports that such summaries name; they live as long as their session. */
+export function getFallbackCompactionHistoryExportService(): PassChatTempExportService {
+  return new PassChatTempExportService({
+    baseDir: join(resolveHistoryStorageDir(), 'fallback-compaction-history'),
+    maxFiles: null,
+    groupBySession: true,
+  });
+}
+
+/** Gives a branch its own copies of the exports that its summaries name; what cannot be copied stays as it is. */
+export function rewriteFallbackCompactionExportsForBranch(
+  messages: readonly ChatMessage[],
+  sourceSessionId: string,
+  branchSessionId: string,
+): readonly ChatMessage[] {
+  const exports = getFallbackCompactionHistoryExportService();
+  return mapChanged(messages, (message) => {
+    let content = message.data.content;
+    for (const path of listExportPaths(message)) {
+      const markdown = exports.readManagedMarkdownSync(path, sourceSessionId);
+      if (markdown === undefined || typeof content !== 'string') continue;
+      try {
+        const input = { sessionId: branchSessionId, title: BRANCH_EXPORT_TITLE, markdown };
+        const copy = exports.exportMarkdownSync(input);
+        // The advice on how to read the file names it as well.
+        content = content.replaceAll(path, () => copy);
+      } catch (error) {
+        console.warn(
+          `[AgentService_v2] Failed to copy ${path} for a branch; it still names the original:`,
+          error,
+        );
+      }
+    }
+    return content === message.data.content
+      ? message
+      : TokenManager.cloneMessageWithPatch(message, { content });
+  });
+}
+
+/** Deletes the exports that only messages which are gone have named. */
+export function deleteUnreferencedManagedFallbackExports(
+  sessionId: string,
+  earlierMessages: readonly ChatMessage[],
+  keptMessages: readonly ChatMessage[],
+): void {
+  const exports = getFallbackCompactionHistoryExportService();
+  const collectPaths = (messages: readonly ChatMessage[]) =>
+    new Set(
+      messages
+        .flatMap(listExportPaths)
+        .map((path) => exports.resolveManagedExportPath(path, sessionId))
+        .filter((path) => path !== undefined),
+    );
+  for (const path of collectPaths(earlierMessages).difference(collectPaths(keptMessages))) {
+    exports.deleteManagedExportPath(path, sessionId);
+  }
+}
+
+/** The paths that a fallback summary names, as it writes them. */
+function listExportPaths({ data }: ChatMessage): string[] {
+  const { content, additional_kwargs: marks } = data;
+  if (
+    marks?.[FALLBACK_COMPACTION_FLAG_KEY] !== true ||
+    marks[TokenManager.LAST_COMPACTION_FLAG_KEY] !== true
+  ) {
+    return [];
+  }
+  if (typeof content !== 'string' || !content.includes(PASS_CHAT_HISTORY_TAG)) return [];
+  const paths = Array.from(content.matchAll(/Markdown Export Path: (.*)/g), ([, path]) => path!.trim());
+  return [...new Set(paths)].filter((path) => path !== '');
+}

@@ -1,0 +1,160 @@
+import { createHash } from 'node:crypto';
+import {
+  chmodSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { basename, dirname, join, resolve } from 'node:path';
+import { writeWholeFile } from '../../../util/writeWholeFile.ts';
+
+const DEFAULT_FOLDER = 'korvash-pass-chats';
+const DEFAULT_MAX_FILES = 50;
+const PREFIX = 'pass-chat_';
+const SUFFIX = '.md';
+const HASH_LENGTH = 12;
+const OWNER_ONLY_DIRECTORY = 0o700;
+const OWNER_ONLY_FILE = 0o600;
+
+const MANAGED_NAME = /^pass-chat_[0-9a-f]{12}\.md$/;
+const MANAGED_NAME_OF_SESSION = /^pass-chat_[0-9a-f]{12}_[0-9a-f]{12}\.md$/;
+
+export interface PassChatTempExportOptions {
+  baseDir?: string;
+  /** The newest files that stay; null keeps all. */
+  maxFiles?: number | null;
+  /** Puts the session into the file names, so that its exports can be told from others and go with it. */
+  groupBySession?: boolean;
+}
+
+export interface PassChatExportInput {
+  sessionId: string;
+  title: string;
+  markdown: string;
+}
+
+/**
+ * Writes conversations as Markdown files whose paths a model is told. Such a path may come back in any text, so nothing
+ * is read or deleted but regular files with a name of this service, directly in its directory.
+ */
+export class PassChatTempExportService {
+  readonly #directory: string;
+  readonly #maxFiles: number | null;
+  readonly #groupBySession: boolean;
+
+  constructor({
+    baseDir = join(tmpdir(), DEFAULT_FOLDER),
+    maxFiles = DEFAULT_MAX_FILES,
+    groupBySession = false,
+  }: PassChatTempExportOptions = {}) {
+    this.#directory = resolve(baseDir);
+    const isLimit = maxFiles === null || (Number.isInteger(maxFiles) && maxFiles > 0);
+    this.#maxFiles = isLimit ? maxFiles : DEFAULT_MAX_FILES;
+    this.#groupBySession = groupBySession;
+  }
+
+  /** Answers the file's path. The same export lands in the same file. */
+  async exportMarkdown(input: PassChatExportInput): Promise<string> {
+    this.#prepareDirectory();
+    const path = this.buildFilePath(input);
+    await writeWholeFile(path, input.markdown, OWNER_ONLY_FILE);
+    this.#cleanupIfNeeded(path);
+    return path;
+  }
+
+  exportMarkdownSync(input: PassChatExportInput): string {
+    this.#prepareDirectory();
+    const path = this.buildFilePath(input);
+    // A new file neither follows a link of that name nor inherits the rights of an older one.
+    rmSync(path, { force: true });
+    writeFileSync(path, input.markdown, { mode: OWNER_ONLY_FILE, flag: 'wx' });
+    this.#cleanupIfNeeded(path);
+    return path;
+  }
+
+  buildFilePath({ sessionId, title, markdown }: PassChatExportInput): string {
+    const contentHash = hashText(`${sessionId}\n${title}\n${markdown}`);
+    const prefix = this.#groupBySession ? prefixOfSession(sessionId) : PREFIX;
+    return join(this.#directory, `${prefix}${contentHash}${SUFFIX}`);
+  }
+
+  /** The absolute path of an export, of that session when one is given; undefined for any other path. */
+  resolveManagedExportPath(path: string, sessionId?: string): string | undefined {
+    const absolute = resolve(path);
+    if (dirname(absolute) !== this.#directory) return undefined;
+    const name = basename(absolute);
+    if (!(this.#groupBySession ? MANAGED_NAME_OF_SESSION : MANAGED_NAME).test(name)) return undefined;
+    if (sessionId === undefined) return absolute;
+    return this.#groupBySession && name.startsWith(prefixOfSession(sessionId)) ? absolute : undefined;
+  }
+
+  readManagedMarkdownSync(path: string, sessionId?: string): string | undefined {
+    const managed = this.resolveManagedExportPath(path, sessionId);
+    try {
+      return managed && lstatSync(managed).isFile() ? readFileSync(managed, 'utf8') : undefined;
+    } catch {
+      return undefined;
+    }
+  }
+
+  deleteManagedExportPath(path: string, sessionId?: string): void {
+    const managed = this.resolveManagedExportPath(path, sessionId);
+    if (managed) removeQuietly(managed);
+  }
+
+  /** Deletes the exports of a session; without grouping nobody knows which they are. */
+  deleteExportsForSession(sessionId: string): void {
+    if (!this.#groupBySession) return;
+    for (const path of this.#listExports(prefixOfSession(sessionId))) removeQuietly(path);
+  }
+
+  #prepareDirectory(): void {
+    mkdirSync(this.#directory, { recursive: true, mode: OWNER_ONLY_DIRECTORY });
+    try {
+      chmodSync(this.#directory, OWNER_ONLY_DIRECTORY);
+    } catch {
+      // Some file systems have no such rights; the export is still wanted.
+    }
+  }
+
+  #listExports(prefix: string): string[] {
+    try {
+      return readdirSync(this.#directory, { withFileTypes: true })
+        .filter((entry) => entry.isFile() && entry.name.startsWith(prefix) && entry.name.endsWith(SUFFIX))
+        .map(({ name }) => join(this.#directory, name));
+    } catch {
+      return [];
+    }
+  }
+
+  /** Deletes the oldest exports beyond the limit, never the one just written. */
+  #cleanupIfNeeded(writtenPath: string): void {
+    if (this.#maxFiles === null) return;
+    const others = this.#listExports(PREFIX).filter((path) => path !== writtenPath);
+    if (others.length < this.#maxFiles) return;
+    const byAge = others
+      .map((path) => ({ path, writtenAt: statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? 0 }))
+      .sort((a, b) => b.writtenAt - a.writtenAt);
+    for (const { path } of byAge.slice(this.#maxFiles - 1)) removeQuietly(path);
+  }
+}
+
+function prefixOfSession(sessionId: string): string {
+  return `${PREFIX}${hashText(sessionId)}_`;
+}
+
+function hashText(text: string): string {
+  return createHash('sha256').update(text).digest('hex').slice(0, HASH_LENGTH);
+}
+
+/** A file that stays behind does no harm: it is cleaned up next time or read by nobody. */
+function removeQuietly(path: string): void {
+  try {
+    rmSync(path, { force: true });
+  } catch {}
+}

@@ -1,0 +1,32 @@
+import type { AgentEvent, StartMode } from '@tovrel/shared/agentEvents.ts';
+import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
+import type { RunExperimentalFlags } from '../../AgentHelper/utils/runExperimentalFlags.ts';
+import type { AgentRuntime } from '../AgentRuntime.ts';
+import type { SessionModelBinding } from '../sessions/SessionModelBindings.ts';
+import type { UserInputPayload } from './runInput.ts';
+
+/** What stays the same while one task is carried out, and what of it must outlive a failure. */
+export interface AgentRun {
+  readonly runtime: AgentRuntime;
+  readonly sessionId: string;
+  /** The gateway's id of this run. */
+  readonly runId?: string;
+  /** The logical run, which a restart for an inserted message continues: notices and background work belong to it. */
+  readonly agentRunId?: string;
+  readonly ledgerRunId: string;
+  readonly input: UserInputPayload;
+  readonly startMode: StartMode;
+  readonly flags: RunExperimentalFlags;
+  /** Kept here because a stop releases the session's binding while the run still winds down. */
+  readonly binding: SessionModelBinding;
+  readonly maxTokens: number;
+  readonly signal: AbortSignal;
+  /** Tells the model that the run before this one was cut off. */
+  readonly interruptionNotice?: ChatMessage;
+  /** Shows an event to the session's users, as long as the run is not over. */
+  readonly publish: (event: AgentEvent) => void;
+  /** The whole history, as the last finished step left it. */
+  messages: readonly ChatMessage[];
+  /** What the users have seen of an answer that `messages` does not hold yet. */
+  pendingAnswer?: ChatMessage;
+}

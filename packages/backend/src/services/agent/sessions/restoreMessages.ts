@@ -1,0 +1,25 @@
+import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
+import { sanitizeStoredMessagesForChatRuntime } from '../../AgentHelper/utils/messages/storedMessages.ts';
+import { withMessageId } from '../toolCalls/toolMessages.ts';
+
+/** A stored message under the key by which it is stored. */
+export type StoredEntry = readonly [key: string, message: ChatMessage];
+
+/** The stored messages that a run can work with, in their order. */
+export function restoreMessages(
+  entries: readonly StoredEntry[],
+  occasion: string,
+  sessionId: string,
+): readonly ChatMessage[] {
+  const { messages, removedCount } = sanitizeStoredMessagesForChatRuntime(
+    entries.map(([, message]) => message),
+  );
+  if (removedCount > 0) {
+    console.warn(
+      `[AgentService_v2] Dropped ${removedCount} invalid stored message(s) ${occasion} (sessionId=${sessionId}).`,
+    );
+  }
+  const usable = new Set(messages);
+  // Old conversations name some messages only by their key, and the chat view knows them by these names.
+  return entries.flatMap(([key, message]) => (usable.has(message) ? withMessageId(message, key) : []));
+}

@@ -1,0 +1,36 @@
+import { sanitizeStoredMessagesForChatRuntime } from '../../AgentHelper/utils/messages/storedMessages.ts';
+import { deleteUnreferencedManagedFallbackExports } from '../compaction/fallbackExports.ts';
+import { findStoredMessageIndex, type Histories, prepareMessagesBeforeCutIndex } from './cutHistory.ts';
+import { updateSessionFromMessages } from './updateSessionFromMessages.ts';
+
+export interface RollbackResult {
+  ok: boolean;
+  /** Stored messages, the target included. */
+  removedCount: number;
+}
+
+/**
+ * Removes a message and everything after it from the stored conversation; the chat view is cut by its own event. A run
+ * of the session must have ended: its save would bring everything back.
+ */
+export function rollbackToMessage(
+  { services, settings }: Histories,
+  sessionId: string,
+  messageId: string,
+): RollbackResult {
+  const session = services.chatHistoryService.loadSession(sessionId);
+  const entries = [...(session?.messages ?? [])];
+  const index = findStoredMessageIndex(entries, messageId);
+  if (!session || index === -1) return { ok: false, removedCount: 0 };
+
+  const keptMessages = prepareMessagesBeforeCutIndex(entries, index, sessionId);
+  updateSessionFromMessages(session, keptMessages, session.lastProfileMaxTokens, {
+    keepRawResponses: settings?.debugMode === true,
+  });
+  services.chatHistoryService.saveSession(session);
+  const earlierMessages = sanitizeStoredMessagesForChatRuntime(
+    entries.map(([, message]) => message),
+  ).messages;
+  deleteUnreferencedManagedFallbackExports(sessionId, earlierMessages, keptMessages);
+  return { ok: true, removedCount: entries.length - index };
+}

@@ -1,0 +1,29 @@
+import type { ChatSessionSummary } from '@tovrel/shared/chatSessions.ts';
+import type { HistoryServices } from '../AgentRuntime.ts';
+
+/** A stored conversation as the history list shows it. */
+export interface ChatHistoryEntry extends ChatSessionSummary {
+  lastMessagePreview: string;
+}
+
+/** The stored conversations under the titles, counts and previews that the chat view gives them. */
+export function getAllChatHistory({
+  chatHistoryService,
+  uiHistoryService,
+}: HistoryServices): ChatHistoryEntry[] {
+  const views = new Map(uiHistoryService.getAllSessionSummaries().map((view) => [view.id, view]));
+  return chatHistoryService.getAllSessionSummaries().map((stored) => {
+    const view = views.get(stored.id);
+    return {
+      ...stored,
+      title: view?.title || stored.title,
+      messagesCount: view?.messagesCount ?? 0,
+      lastMessagePreview: view?.lastMessagePreview ?? '',
+    };
+  });
+}
+
+export function renameChatSession(histories: HistoryServices, sessionId: string, title: string): void {
+  histories.chatHistoryService.renameSession(sessionId, title);
+  histories.uiHistoryService.renameSession(sessionId, title);
+}

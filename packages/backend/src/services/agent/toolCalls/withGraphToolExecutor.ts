@@ -1,0 +1,52 @@
+import { randomUUID } from 'node:crypto';
+import type { GraphToolExecutor, ToolExecutionContext } from '../../AgentHelper/ToolExecutionContext.ts';
+import { isBuiltInToolEnabled } from '../../AgentHelper/tool_capabilities.ts';
+import { toolImplementations } from '../../AgentHelper/toolImplementations.ts';
+import { readFileSchema, runReadFile } from '../../AgentHelper/tools/read_tools.ts';
+import { execCommandSchema, runCommand, runCommandNowait } from '../../AgentHelper/tools/terminal_tools.ts';
+import { validateToolArguments } from '../../AgentHelper/tools/validateToolArguments.ts';
+import type { AgentRun } from '../run/AgentRun.ts';
+import { executeToolByName, isDispatchedByName } from './executeToolByName.ts';
+
+type ToolCall = Parameters<GraphToolExecutor['executeToolByName']>[0];
+
+/** Lets a tool graph run its nodes, each under the rules of a call of its own. */
+export function withGraphToolExecutor(context: ToolExecutionContext, run: AgentRun): ToolExecutionContext {
+  return {
+    ...context,
+    __graphToolExecutor: {
+      executeToolByName: (call, nodeContext) => executeGraphNode(call, nodeContext, run),
+    },
+  };
+}
+
+/** Fails when the tool may not run, so that the node's dependents are not given a result that is none. */
+async function executeGraphNode(
+  call: ToolCall,
+  context: ToolExecutionContext,
+  { runtime, binding }: AgentRun,
+): Promise<string> {
+  const { name, args } = call;
+  if (!isBuiltInToolEnabled(name, runtime.settings?.tools.builtIn)) {
+    throw new Error(`Tool "${name}" is switched off in the settings.`);
+  }
+  if (isDispatchedByName(call, runtime.pluginTools)) {
+    return executeToolByName(call, context, runtime.pluginTools);
+  }
+  // The chat view and the user's answers find a command or a file by the id of its call.
+  const ownContext = { ...context, messageId: randomUUID() };
+  if (name === 'exec_command') {
+    const command = validateToolArguments(execCommandSchema, args);
+    return command.waitMode === 'nowait'
+      ? runCommandNowait(command, ownContext)
+      : runCommand(command, ownContext);
+  }
+  if (name === 'read_file') {
+    const file = validateToolArguments(readFileSchema, args);
+    return (await runReadFile(file, ownContext, binding.readFileSupport)).resultText;
+  }
+  const tool = toolImplementations[name];
+  // What is typed into running programs is reviewed in the light of the conversation.
+  if (!tool || name === 'write_stdin') throw new Error(`Tool "${name}" cannot run in a tool graph.`);
+  return tool.run(validateToolArguments(tool.schema, args), ownContext);
+}

@@ -1,0 +1,168 @@
+import type {
+  ConflictStrategy,
+  FileTransferProgress,
+  FileTransferResult,
+} from '@tovrel/shared/fileTransfers.ts';
+import type { DirectoryListing } from '../terminal/TerminalFiles.ts';
+import type { TerminalService } from '../terminal/TerminalService.ts';
+import {
+  DEFAULT_BASE64_MAX_BYTES,
+  DEFAULT_TEXT_MAX_BYTES,
+  isPositiveNumber,
+  resolvePositiveMaxBytes,
+} from './byteLimits.ts';
+import { guessMimeType } from './mimeTypes.ts';
+import { resolveFileSize } from './resolveFileSize.ts';
+import { decodeTextBytes, isLikelyBinary } from './textDetection.ts';
+import { transferEntries } from './transferEntries.ts';
+
+export interface FileByteLimit {
+  /** The most bytes that one call may hold. */
+  maxBytes?: number;
+}
+
+export interface TextFileReadResult {
+  /** As the caller gave it. */
+  path: string;
+  content: string;
+  /** Bytes of the file. */
+  size: number;
+  /** The encoding of `content`, whatever the file has. */
+  encoding: 'utf8';
+}
+
+export interface Base64FileReadResult {
+  /** As the caller gave it. */
+  path: string;
+  contentBase64: string;
+  size: number;
+  mimeType: string;
+}
+
+export interface FileTransferOptions {
+  /** "move" removes the sources once everything has been copied; anything else copies. */
+  mode?: string;
+  conflictStrategy?: ConflictStrategy;
+  /** Without a strategy: true replaces what is there. */
+  overwrite?: boolean;
+  chunkSize?: number;
+  /** Comes back in every report. */
+  transferId?: string;
+  signal?: AbortSignal;
+  onProgress?: (progress: FileTransferProgress) => void;
+}
+
+/** The files of every tab's machine: browsed, read, written, and copied between machines. */
+export class FileSystemService {
+  readonly #terminals: TerminalService;
+  readonly #claimedTargets = new Set<string>();
+
+  constructor(terminals: TerminalService) {
+    this.#terminals = terminals;
+  }
+
+  listDirectory(terminalId: string, dirPath?: string): Promise<DirectoryListing> {
+    return this.#terminals.listDirectory(terminalId, dirPath);
+  }
+
+  createDirectory(terminalId: string, dirPath: string): Promise<void> {
+    return this.#terminals.createDirectory(terminalId, dirPath);
+  }
+
+  createFile(terminalId: string, filePath: string): Promise<void> {
+    return this.#terminals.createFile(terminalId, filePath);
+  }
+
+  deletePath(terminalId: string, targetPath: string, options?: { recursive?: boolean }): Promise<void> {
+    return this.#terminals.deletePath(terminalId, targetPath, options);
+  }
+
+  renamePath(terminalId: string, sourcePath: string, targetPath: string): Promise<void> {
+    return this.#terminals.renamePath(terminalId, sourcePath, targetPath);
+  }
+
+  async readTextFile(
+    terminalId: string,
+    filePath: string,
+    options: FileByteLimit = {},
+  ): Promise<TextFileReadResult> {
+    const bytes = await this.#readWithin(
+      terminalId,
+      filePath,
+      resolvePositiveMaxBytes(options.maxBytes, DEFAULT_TEXT_MAX_BYTES),
+      'File is too large for text read',
+    );
+    if (isLikelyBinary(filePath, bytes)) {
+      throw new Error(`File appears to be binary and cannot be opened as text: ${filePath}`);
+    }
+    return { path: filePath, content: decodeTextBytes(bytes), size: bytes.length, encoding: 'utf8' };
+  }
+
+  async readFileBase64(
+    terminalId: string,
+    filePath: string,
+    options: FileByteLimit = {},
+  ): Promise<Base64FileReadResult> {
+    const bytes = await this.#readWithin(
+      terminalId,
+      filePath,
+      resolvePositiveMaxBytes(options.maxBytes, DEFAULT_BASE64_MAX_BYTES),
+      'File is too large to transfer',
+    );
+    return {
+      path: filePath,
+      contentBase64: Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length).toString('base64'),
+      size: bytes.length,
+      mimeType: guessMimeType(filePath),
+    };
+  }
+
+  writeTextFile(terminalId: string, filePath: string, content: string): Promise<void> {
+    return this.#terminals.writeFile(terminalId, filePath, content);
+  }
+
+  async writeFileBase64(
+    terminalId: string,
+    filePath: string,
+    contentBase64: string,
+    { maxBytes }: FileByteLimit = {},
+  ): Promise<void> {
+    if (typeof contentBase64 !== 'string') throw new Error('contentBase64 must be a base64 string.');
+    const bytes = Buffer.from(contentBase64, 'base64');
+    const cap = isPositiveNumber(maxBytes) ? Math.floor(maxBytes) : DEFAULT_BASE64_MAX_BYTES;
+    if (bytes.length > cap) {
+      throw new Error(`Payload is too large (${bytes.length} bytes > ${cap} bytes).`);
+    }
+    await this.#terminals.writeFileBytes(terminalId, filePath, bytes);
+  }
+
+  /** Copies or moves entries with their trees into an existing directory of another tab's machine, or the same. */
+  transferEntries(
+    sourceTerminalId: string,
+    sourcePaths: readonly string[],
+    targetTerminalId: string,
+    targetDirPath: string,
+    options: FileTransferOptions = {},
+  ): Promise<FileTransferResult> {
+    return transferEntries(
+      this.#terminals,
+      this.#claimedTargets,
+      { sourceTerminalId, sourcePaths, targetTerminalId, targetDirPath },
+      options,
+    );
+  }
+
+  /** Checks the size before and after the read, because the file may grow in between. */
+  async #readWithin(terminalId: string, path: string, cap: number, refusal: string): Promise<Uint8Array> {
+    const checkSize = (size: number) => {
+      if (size > cap) throw new Error(`${refusal} (${size} bytes > ${cap} bytes).`);
+    };
+    const status = await this.#terminals.statFile(terminalId, path);
+    if (!status.exists) throw new Error(`File not found: ${path}`);
+    if (status.isDirectory) throw new Error(`Path is a directory: ${path}`);
+    checkSize(status.size ?? (await resolveFileSize(this.#terminals, terminalId, path)));
+    const bytes = await this.#terminals.readFile(terminalId, path);
+    checkSize(bytes.length);
+    return bytes;
+  }
+}

@@ -1,0 +1,220 @@
+import type { TerminalConfig } from '@tovrel/shared/connectionConfigs.ts';
+import type { FileSystemEntry, RemoteOs, TerminalSystemInfo } from '@tovrel/shared/terminals.ts';
+import type {
+  CommandTrackingToken,
+  CommandTrackingUpdate,
+  ExecOnSessionOptions,
+  ExecOnSessionResult,
+  FileChunkRead,
+  FileChunkWrite,
+  FileChunkWriteOptions,
+  FileCopyOptions,
+  FileStat,
+  TerminalBackend,
+  TerminalFileSystemBackend,
+} from '../terminal/TerminalBackend.ts';
+import { KnownHosts } from './connection/KnownHosts.ts';
+import { loadSshClient } from './connection/sshClient.ts';
+import { SshSession } from './SshSession.ts';
+import { SshSessions } from './SshSessions.ts';
+import { ChunkWriteSessions } from './sftp/ChunkWriteSessions.ts';
+import { FileTransfers } from './sftp/FileTransfers.ts';
+import { SftpFiles } from './sftp/SftpFiles.ts';
+import { DEFAULT_EXEC_TIMEOUT_MS, execCollect, execStream } from './sshExec.ts';
+import { SSH_TIMING, type SshTiming } from './sshTiming.ts';
+import { startSession } from './startSession.ts';
+
+export interface SSHBackendOptions {
+  /** The keys of the servers seen so far; without a store of its own the backend forgets them with the process. */
+  knownHosts?: KnownHosts;
+  timing?: Partial<SshTiming>;
+}
+
+/** Runs the shells of SSH tabs and reaches the files of their machines. */
+export class SSHBackend implements TerminalBackend, Required<TerminalFileSystemBackend> {
+  readonly #knownHosts: KnownHosts;
+  readonly #timing: SshTiming;
+  readonly #sessions = new SshSessions();
+  readonly #writes = new ChunkWriteSessions();
+  readonly #files = new SftpFiles(this.#sessions, this.#writes);
+  readonly #transfers = new FileTransfers(this.#sessions, this.#writes);
+
+  constructor({ knownHosts = new KnownHosts(), timing }: SSHBackendOptions = {}) {
+    this.#knownHosts = knownHosts;
+    this.#timing = { ...SSH_TIMING, ...timing };
+  }
+
+  async spawn(config: TerminalConfig): Promise<string> {
+    if (config.type !== 'ssh') throw new Error('SSHBackend only supports ssh connections');
+    const ssh2 = await loadSshClient();
+    const session: SshSession = new SshSession(config, () => {
+      this.#writes.closeAll(config.id);
+      this.#sessions.remove(session);
+    });
+    this.#sessions.add(session);
+    const context = { ssh2, knownHosts: this.#knownHosts, timing: this.#timing };
+    startSession(session, context).catch((error) => {
+      console.error(`[SSH] ${config.id} could not be started:`, error);
+      session.end(-1);
+    });
+    return config.id;
+  }
+
+  write(ptyId: string, data: string): void {
+    this.#sessions.get(ptyId)?.write(data);
+  }
+
+  resize(ptyId: string, cols: number, rows: number): void {
+    this.#sessions.get(ptyId)?.resize(cols, rows);
+  }
+
+  kill(ptyId: string): void {
+    this.#sessions.get(ptyId)?.close();
+  }
+
+  onData(ptyId: string, callback: (data: string) => void): void {
+    this.#sessions.get(ptyId)?.dataCallbacks.add(callback);
+  }
+
+  onExit(ptyId: string, callback: (code: number) => void): void {
+    this.#sessions.get(ptyId)?.exitCallbacks.add(callback);
+  }
+
+  setOutputPaused(ptyId: string, paused: boolean): void {
+    this.#sessions.get(ptyId)?.setOutputPaused(paused);
+  }
+
+  getCwd(ptyId: string): string | undefined {
+    return this.#sessions.get(ptyId)?.cwd;
+  }
+
+  async getHomeDir(ptyId: string): Promise<string | undefined> {
+    return this.#sessions.get(ptyId)?.getHomeDir();
+  }
+
+  getRemoteOs(ptyId: string): RemoteOs | undefined {
+    return this.#sessions.get(ptyId)?.remoteOs;
+  }
+
+  async getSystemInfo(ptyId: string): Promise<TerminalSystemInfo | undefined> {
+    return this.#sessions.get(ptyId)?.systemInfo.get();
+  }
+
+  getInitializationState(ptyId: string): 'initializing' | 'ready' | 'failed' | undefined {
+    return this.#sessions.get(ptyId)?.initializationState;
+  }
+
+  hasShellIntegration(ptyId: string): boolean | undefined {
+    return this.#sessions.get(ptyId)?.hasShellIntegration;
+  }
+
+  async execOnSession(
+    ptyId: string,
+    command: string,
+    timeoutMs = DEFAULT_EXEC_TIMEOUT_MS,
+    { stdin, streamStdout }: ExecOnSessionOptions = {},
+  ): Promise<ExecOnSessionResult | null> {
+    const session = this.#sessions.get(ptyId);
+    if (!session?.client) return null;
+    try {
+      if (streamStdout) {
+        const stdoutStream = await execStream(session.client, command, timeoutMs);
+        return { stdout: '', stderr: '', stdoutStream };
+      }
+      const result = await execCollect(session.client, command, timeoutMs, stdin);
+      // A lost connection ends the output early.
+      return session.hasEnded ? null : result;
+    } catch {
+      return null;
+    }
+  }
+
+  async prepareCommandTracking(ptyId: string): Promise<CommandTrackingToken | undefined> {
+    return this.#sessions.get(ptyId)?.tracking?.prepare();
+  }
+
+  async pollCommandTracking(
+    ptyId: string,
+    token: CommandTrackingToken,
+  ): Promise<CommandTrackingUpdate | undefined> {
+    return this.#sessions.get(ptyId)?.tracking?.poll(token);
+  }
+
+  async refreshSessionState(ptyId: string): Promise<void> {
+    await this.#sessions.get(ptyId)?.tracking?.refresh();
+  }
+
+  statFile(ptyId: string, path: string): Promise<FileStat> {
+    return this.#files.statFile(ptyId, path);
+  }
+
+  listDirectory(ptyId: string, path: string): Promise<FileSystemEntry[]> {
+    return this.#files.listDirectory(ptyId, path);
+  }
+
+  readFile(ptyId: string, path: string): Promise<Uint8Array> {
+    return this.#files.readFile(ptyId, path);
+  }
+
+  readFileChunk(
+    ptyId: string,
+    path: string,
+    offset: number,
+    chunkSize: number,
+    options?: { totalSizeHint?: number },
+  ): Promise<FileChunkRead> {
+    return this.#files.readFileChunk(ptyId, path, offset, chunkSize, options);
+  }
+
+  writeFile(ptyId: string, path: string, text: string): Promise<void> {
+    return this.#files.writeFileBytes(ptyId, path, Buffer.from(text));
+  }
+
+  writeFileBytes(ptyId: string, path: string, bytes: Uint8Array): Promise<void> {
+    return this.#files.writeFileBytes(ptyId, path, bytes);
+  }
+
+  writeFileChunk(
+    ptyId: string,
+    path: string,
+    offset: number,
+    content: Uint8Array | string,
+    options?: FileChunkWriteOptions,
+  ): Promise<FileChunkWrite> {
+    return this.#files.writeFileChunk(ptyId, path, offset, content, options);
+  }
+
+  createDirectory(ptyId: string, path: string): Promise<void> {
+    return this.#files.createDirectory(ptyId, path);
+  }
+
+  createFile(ptyId: string, path: string): Promise<void> {
+    return this.#files.createFile(ptyId, path);
+  }
+
+  deletePath(ptyId: string, path: string, options?: { recursive?: boolean }): Promise<void> {
+    return this.#files.deletePath(ptyId, path, options);
+  }
+
+  renamePath(ptyId: string, sourcePath: string, targetPath: string): Promise<void> {
+    return this.#files.renamePath(ptyId, sourcePath, targetPath);
+  }
+
+  downloadFileToLocalPath(
+    ptyId: string,
+    sourcePath: string,
+    localTargetPath: string,
+    options?: FileCopyOptions,
+  ): Promise<{ totalBytes: number }> {
+    return this.#transfers.downloadFileToLocalPath(ptyId, sourcePath, localTargetPath, options);
+  }
+
+  uploadFileFromLocalPath(
+    ptyId: string,
+    localSourcePath: string,
+    targetPath: string,
+    options?: FileCopyOptions,
+  ): Promise<{ totalBytes: number }> {
+    return this.#transfers.uploadFileFromLocalPath(ptyId, localSourcePath, targetPath, options);
+  }
+}

@@ -1,0 +1,128 @@
+import type { Duplex } from 'node:stream';
+import type { SshEndpointConfig } from '@tovrel/shared/connectionConfigs.ts';
+import type ssh2 from 'ssh2';
+import type { Client, ConnectConfig } from 'ssh2';
+import { withTimeLimit } from '../../../util/withTimeLimit.ts';
+import { SSH_KEEPALIVE_COUNT_MAX, type SshTiming } from '../sshTiming.ts';
+import { type KnownHosts, knownHostAddress } from './KnownHosts.ts';
+import { resolveSshAlgorithms } from './sshAlgorithms.ts';
+import { offerCredentials, type SshCredentials } from './sshCredentials.ts';
+
+/** What every connection of the backend shares. */
+export interface SshContext {
+  ssh2: typeof ssh2;
+  knownHosts: KnownHosts;
+  timing: SshTiming;
+}
+
+/** How long a server may take over a polite goodbye before the connection is cut. */
+const GOODBYE_LIMIT_MS = 2000;
+
+/** The client options of one hop; `stream` is a ready transport to its host in place of a new TCP connection. */
+export function buildBaseConnectConfig(
+  { host, port, username, readyTimeout, algorithmsPreset }: SshEndpointConfig,
+  timing: SshTiming,
+  stream?: Duplex,
+): ConnectConfig {
+  const algorithms = resolveSshAlgorithms(algorithmsPreset);
+  return {
+    host,
+    port,
+    username,
+    readyTimeout: typeof readyTimeout === 'number' && readyTimeout > 0 ? readyTimeout : timing.readyTimeoutMs,
+    keepaliveInterval: timing.keepaliveIntervalMs,
+    keepaliveCountMax: SSH_KEEPALIVE_COUNT_MAX,
+    ...(algorithms && { algorithms }),
+    ...(stream && { sock: stream }),
+  };
+}
+
+/**
+ * Starts connecting to one hop and verifies its host key before anything secret is sent. The caller listens to the
+ * client's events in the same turn. Fails at once when the private key cannot be used.
+ */
+export function connectHop(
+  { ssh2, knownHosts, timing }: SshContext,
+  endpoint: SshEndpointConfig,
+  credentials: SshCredentials,
+  stream?: Duplex,
+): Client {
+  const client = new ssh2.Client();
+  const address = knownHostAddress(endpoint);
+  let firstKey: Buffer | undefined;
+
+  client.on('keyboard-interactive', (_name, _instructions, _language, prompts, answer) => {
+    // A dialogue that asks for more than a password needs a person.
+    const asksForPassword = prompts.length === 1 && !prompts[0]?.echo;
+    answer(asksForPassword ? [credentials.password ?? ''] : []);
+  });
+  // The server has proved that it owns the key, which an impostor cannot, so it is worth remembering.
+  client.once('handshake', () => firstKey && remember(knownHosts, address, [firstKey]));
+  // A server tells all its keys to those who trust one of them; that way it can change its algorithms later.
+  client.on('hostkeys', (keys) => {
+    remember(
+      knownHosts,
+      address,
+      keys.map((key) => key.getPublicSSH()),
+    );
+  });
+  client.connect({
+    ...buildBaseConnectConfig(endpoint, timing, stream),
+    ...credentials,
+    tryKeyboard: credentials.password !== undefined,
+    authHandler: offerCredentials(credentials),
+    hostVerifier: (key: Buffer) => {
+      try {
+        if (!knownHosts.check(address, key)) firstKey = key;
+        return true;
+      } catch (error) {
+        client.emit('error', error);
+        return false;
+      }
+    },
+  });
+  // Keystrokes and requests are small, and each of them is waited for.
+  client.setNoDelay(true);
+  return client;
+}
+
+function remember(knownHosts: KnownHosts, address: string, keys: Buffer[]): void {
+  try {
+    knownHosts.remember(address, keys);
+  } catch (error) {
+    console.warn(`[SSH] The host key of ${address} could not be saved:`, error);
+  }
+}
+
+/** Long enough for the host keys to follow the login on a busy server; others than OpenSSH tell none. */
+const HOST_KEYS_LIMIT_MS = 20;
+
+/**
+ * Calls back once the login has succeeded and the server has told its host keys. A request that left before them
+ * would be answered late: the server's system holds small packets back until the one before is acknowledged, and an
+ * acknowledgement with nothing to say takes 40 ms.
+ */
+export function onceUsable(client: Client, callback: () => void): void {
+  client.once('ready', () => {
+    const timer = setTimeout(proceed, HOST_KEYS_LIMIT_MS);
+    client.once('hostkeys', proceed);
+    function proceed() {
+      clearTimeout(timer);
+      client.off('hostkeys', proceed);
+      callback();
+    }
+  });
+}
+
+/** Ends a connection; one whose line is dead is cut. */
+export function closeClient(client: Client): void {
+  const timer = setTimeout(() => client.destroy(), GOODBYE_LIMIT_MS).unref();
+  client.once('close', () => clearTimeout(timer));
+  client.end();
+}
+
+/** Ends a connection once its last work is done, which a dead line does not hold up for ever. */
+export async function closeClientAfter(client: Client, work: Promise<void>): Promise<void> {
+  await withTimeLimit(work, GOODBYE_LIMIT_MS, 'The server did not answer').catch(() => {});
+  closeClient(client);
+}

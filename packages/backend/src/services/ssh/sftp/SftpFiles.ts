@@ -1,0 +1,251 @@
+import type { FileSystemEntry } from '@tovrel/shared/terminals.ts';
+import type { FileEntry, SFTPWrapper } from 'ssh2';
+import {
+  formatFileMode,
+  formatModificationTime,
+  sortFileSystemEntries,
+} from '../../terminal/fileSystemEntries.ts';
+import type {
+  FileChunkRead,
+  FileChunkWrite,
+  FileChunkWriteOptions,
+  FileStat,
+} from '../../terminal/TerminalBackend.ts';
+import type { SshSessions } from '../SshSessions.ts';
+import type { ChunkWriteSession, ChunkWriteSessions } from './ChunkWriteSessions.ts';
+import { isAbsoluteRemotePath, joinRemotePath } from './remotePaths.ts';
+import { isDirectoryItem, isLinkItem, removePath } from './removePath.ts';
+import { readRange, writeRange } from './sftpRanges.ts';
+import {
+  closeQuietly,
+  formatSftpError,
+  isNoSuchFile,
+  SFTP_OPEN,
+  sftpClose,
+  sftpLstat,
+  sftpMkdir,
+  sftpOpen,
+  sftpReaddir,
+  sftpRealpath,
+  sftpRename,
+  sftpStat,
+} from './sftpRequests.ts';
+
+const DEFAULT_CHUNK_BYTES = 262_144;
+
+/** The file surface of SSH tabs. */
+export class SftpFiles {
+  readonly #sessions: SshSessions;
+  readonly #writes: ChunkWriteSessions;
+
+  constructor(sessions: SshSessions, writes: ChunkWriteSessions) {
+    this.#sessions = sessions;
+    this.#writes = writes;
+  }
+
+  async statFile(ptyId: string, rawPath: string): Promise<FileStat> {
+    const { sftp, path } = await this.#sessions.reach(ptyId, rawPath);
+    try {
+      const status = await sftpStat(sftp, path);
+      return status.isDirectory()
+        ? { exists: true, isDirectory: true }
+        : { exists: true, isDirectory: false, size: status.size };
+    } catch (error) {
+      if (isNoSuchFile(error)) return { exists: false, isDirectory: false };
+      throw error;
+    }
+  }
+
+  async listDirectory(ptyId: string, rawPath: string): Promise<FileSystemEntry[]> {
+    const { sftp, path } = await this.#sessions.reach(ptyId, rawPath);
+    const directory = isAbsoluteRemotePath(path)
+      ? path
+      : this.#sessions.normalizePath(ptyId, await sftpRealpath(sftp, path));
+    const items = await sftpReaddir(sftp, directory).catch((error) => {
+      throw new Error(`Failed to list remote directory "${directory}": ${formatSftpError(error)}`);
+    });
+    return sortFileSystemEntries(
+      items
+        .filter(({ filename }) => isChildName(this.#sessions.normalizePath(ptyId, filename)))
+        .map((item) => describeItem(item, joinRemotePath(directory, item.filename))),
+    );
+  }
+
+  async readFile(ptyId: string, rawPath: string): Promise<Buffer> {
+    const { sftp, path } = await this.#sessions.reach(ptyId, rawPath);
+    const status = await sftpStat(sftp, path);
+    // A server that opens a pipe without a writer answers nothing any more, and a device may have no end.
+    if (status.isFIFO() || status.isCharacterDevice() || status.isBlockDevice()) {
+      throw new Error(`${path} is a pipe or a device, not a file that can be read whole.`);
+    }
+    const handle = await sftpOpen(sftp, path, SFTP_OPEN.read);
+    try {
+      if (status.size) return await readRange(sftp, handle, 0, status.size);
+      return await readToEnd(sftp, handle);
+    } finally {
+      closeQuietly(sftp, handle);
+    }
+  }
+
+  async readFileChunk(
+    ptyId: string,
+    rawPath: string,
+    rawOffset: number,
+    chunkSize: number,
+    options?: { totalSizeHint?: number },
+  ): Promise<FileChunkRead> {
+    const { sftp, path } = await this.#sessions.reach(ptyId, rawPath);
+    const offset = wholeNumberAbove0(rawOffset) ?? 0;
+    const hint = options?.totalSizeHint;
+    const totalSize =
+      hint !== undefined && Number.isFinite(hint) && hint >= 0
+        ? Math.floor(hint)
+        : ((await sftpStat(sftp, path)).size ?? 0);
+    if (offset >= totalSize) {
+      return { chunk: new Uint8Array(), bytesRead: 0, totalSize, nextOffset: offset, eof: true };
+    }
+    const length = Math.min(wholeNumberAbove0(chunkSize) ?? DEFAULT_CHUNK_BYTES, totalSize - offset);
+    const handle = await sftpOpen(sftp, path, SFTP_OPEN.read);
+    try {
+      const chunk = await readRange(sftp, handle, offset, length);
+      const nextOffset = offset + chunk.length;
+      return { chunk, bytesRead: chunk.length, totalSize, nextOffset, eof: nextOffset >= totalSize };
+    } finally {
+      closeQuietly(sftp, handle);
+    }
+  }
+
+  async writeFileBytes(ptyId: string, rawPath: string, bytes: Uint8Array): Promise<void> {
+    const { sftp, path } = await this.#sessions.reach(ptyId, rawPath);
+    await this.#writes.close(ptyId, path);
+    const handle = await sftpOpen(sftp, path, SFTP_OPEN.truncate);
+    try {
+      await writeRange(sftp, handle, bytes, 0);
+    } catch (error) {
+      closeQuietly(sftp, handle);
+      throw error;
+    }
+    await sftpClose(sftp, handle);
+  }
+
+  async writeFileChunk(
+    ptyId: string,
+    rawPath: string,
+    rawOffset: number,
+    content: Uint8Array | string,
+    { truncate, close }: FileChunkWriteOptions = {},
+  ): Promise<FileChunkWrite> {
+    const { sftp, path } = await this.#sessions.reach(ptyId, rawPath);
+    const offset = wholeNumberAbove0(rawOffset) ?? 0;
+    const bytes = typeof content === 'string' ? Buffer.from(content) : content;
+    const startsAnew = truncate === true && offset === 0;
+
+    let session = this.#writes.get(ptyId, path);
+    if (session && (session.sftp !== sftp || startsAnew || session.expectedOffset !== offset)) {
+      await this.#writes.close(ptyId, path);
+      session = undefined;
+    }
+    if (!session) {
+      const handle = await openForPart(sftp, path, offset, startsAnew);
+      session = this.#writes.start(ptyId, path, { sftp, handle, offset });
+    }
+    this.#writes.refresh(ptyId, path, session);
+    try {
+      await writePart(session, bytes);
+    } catch (error) {
+      await this.#writes.close(ptyId, path);
+      throw error;
+    }
+    if (close) await this.#writes.close(ptyId, path);
+    return { writtenBytes: bytes.length, nextOffset: session.expectedOffset };
+  }
+
+  async createDirectory(ptyId: string, rawPath: string): Promise<void> {
+    const { sftp, path } = await this.#sessions.reach(ptyId, rawPath);
+    await sftpMkdir(sftp, path);
+  }
+
+  async createFile(ptyId: string, rawPath: string): Promise<void> {
+    const { sftp, path } = await this.#sessions.reach(ptyId, rawPath);
+    await this.#writes.close(ptyId, path);
+    const existing = await sftpLstat(sftp, path).catch((error) => {
+      if (!isNoSuchFile(error)) throw error;
+    });
+    if (existing) throw new Error(`Path already exists: ${path}`);
+    await sftpClose(sftp, await sftpOpen(sftp, path, SFTP_OPEN.createNew));
+  }
+
+  async deletePath(ptyId: string, rawPath: string, options?: { recursive?: boolean }): Promise<void> {
+    const { sftp, path } = await this.#sessions.reach(ptyId, rawPath);
+    await this.#writes.close(ptyId, path);
+    await removePath(sftp, path, options?.recursive === true);
+  }
+
+  async renamePath(ptyId: string, rawSource: string, rawTarget: string): Promise<void> {
+    const { sftp, path: source } = await this.#sessions.reach(ptyId, rawSource);
+    const target = this.#sessions.normalizePath(ptyId, rawTarget);
+    await this.#writes.close(ptyId, source);
+    await this.#writes.close(ptyId, target);
+    await sftpRename(sftp, source, target);
+  }
+}
+
+/** Files that the system makes up while they are read have no size. */
+async function readToEnd(sftp: SFTPWrapper, handle: Buffer): Promise<Buffer> {
+  const parts: Buffer[] = [];
+  for (let end = 0; ; end += parts.at(-1)!.length) {
+    const part = await readRange(sftp, handle, end, DEFAULT_CHUNK_BYTES);
+    if (part.length === 0) return Buffer.concat(parts);
+    parts.push(part);
+  }
+}
+
+/** The first part of a new file creates it; a later one must find it. */
+async function openForPart(
+  sftp: SFTPWrapper,
+  path: string,
+  offset: number,
+  startsAnew: boolean,
+): Promise<Buffer> {
+  if (startsAnew) return sftpOpen(sftp, path, SFTP_OPEN.truncate);
+  try {
+    return await sftpOpen(sftp, path, SFTP_OPEN.readWrite);
+  } catch (error) {
+    if (offset === 0 && isNoSuchFile(error)) return sftpOpen(sftp, path, SFTP_OPEN.truncate);
+    throw error;
+  }
+}
+
+async function writePart(session: ChunkWriteSession, bytes: Uint8Array): Promise<void> {
+  session.isWriting = true;
+  try {
+    await writeRange(session.sftp, session.handle, bytes, session.expectedOffset);
+    session.expectedOffset += bytes.length;
+  } finally {
+    session.isWriting = false;
+  }
+}
+
+/** A name with a separator would reach outside of the directory once a caller joins it to a path. */
+function isChildName(name: string): boolean {
+  return name !== '.' && name !== '..' && !name.includes('/');
+}
+
+function describeItem(item: FileEntry, path: string): FileSystemEntry {
+  // Servers leave out what they do not know, whatever the library's types say.
+  const { mode, mtime, size }: Partial<FileEntry['attrs']> = item.attrs;
+  return {
+    name: item.filename,
+    path,
+    isDirectory: isDirectoryItem(item),
+    isSymbolicLink: isLinkItem(item),
+    size: size ?? 0,
+    ...(mode !== undefined && { mode: formatFileMode(mode) }),
+    ...(mtime !== undefined && { modifiedAt: formatModificationTime(mtime * 1000) }),
+  };
+}
+
+function wholeNumberAbove0(value: number): number | undefined {
+  const whole = Math.floor(value);
+  return Number.isFinite(whole) && whole > 0 ? whole : undefined;
+}

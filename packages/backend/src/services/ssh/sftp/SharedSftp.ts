@@ -1,0 +1,80 @@
+import type { Client, SFTPWrapper } from 'ssh2';
+import { messageOf } from '../../../util/messageOf.ts';
+
+export const NO_ANSWER = 'The server did not answer';
+
+/** Opens one more SFTP channel on a connection. */
+export function openSftpChannel(client: Client, failure: string): Promise<SFTPWrapper> {
+  return new Promise((resolve, reject) => {
+    client.sftp((error, channel) => {
+      if (!channel) return reject(error ?? new Error(failure));
+      // A broken answer fails the requests under way; as an event it would end the process.
+      channel.on('error', () => {});
+      resolve(channel);
+    });
+  });
+}
+
+/** The one SFTP channel that all file operations of a session share. */
+export class SharedSftp {
+  readonly #sessionId: string;
+  #opening: Promise<SFTPWrapper> | undefined;
+  #client: Client | undefined;
+  #channel: SFTPWrapper | undefined;
+  #failure: string | undefined;
+
+  constructor(sessionId: string) {
+    this.#sessionId = sessionId;
+  }
+
+  /** Why the channel could not be opened. */
+  get failure(): string | undefined {
+    return this.#failure;
+  }
+
+  /** The channel while it is open. */
+  get channel(): SFTPWrapper | undefined {
+    return this.#channel;
+  }
+
+  /** Opens the channel on an authenticated connection, or waits for its opening. A failure is final. */
+  initialize(client: Client): Promise<SFTPWrapper> {
+    this.#client = client;
+    this.#opening ??= this.#open(client);
+    return this.#opening;
+  }
+
+  async #open(client: Client): Promise<SFTPWrapper> {
+    try {
+      const channel = await openSftpChannel(client, 'Failed to initialize SFTP');
+      this.#failure = undefined;
+      this.#channel = channel;
+      // A server may end the channel alone; the next file operation then opens another.
+      channel.once('close', () => {
+        this.#opening = undefined;
+        this.#channel = undefined;
+      });
+      return channel;
+    } catch (error) {
+      this.giveUp(messageOf(error));
+      throw error;
+    }
+  }
+
+  /** Lets file operations fail with `reason` from now on, unless the channel opens after all. */
+  giveUp(reason: string): void {
+    this.#failure = reason;
+  }
+
+  /** The channel, or a failure that says why there is none. */
+  async get(): Promise<SFTPWrapper> {
+    if (!this.#client) {
+      throw new Error(`SFTP channel has not been initialized for session ${this.#sessionId}`);
+    }
+    if (this.#failure === undefined) {
+      const channel = await this.initialize(this.#client).catch(() => undefined);
+      if (channel) return channel;
+    }
+    throw new Error(`SFTP unavailable for session ${this.#sessionId}: ${this.#failure}`);
+  }
+}

@@ -1,0 +1,158 @@
+import { stripTerminalControlSequences } from '../../terminal/output/outputText.ts';
+import { KORVASH_READY_MARKER, stripReadyMarker } from '../../terminal/shell/shellIntegrationMarkers.ts';
+import { CLEAR_SCREEN } from '../../terminal/statusLines.ts';
+import type { SshSession } from '../SshSession.ts';
+import type { SshTiming } from '../sshTiming.ts';
+import { removeEcho } from './removeEcho.ts';
+import { buildHookLine, hasHooks, isHookLineRefused, PLAIN_READY_LINE } from './unixHooks.ts';
+
+const MAX_ATTEMPTS = 3;
+
+/** Some terminals lose characters when much is typed at once. */
+const TYPED_SLICE_LENGTH = 256;
+
+/** Enough for a long greeting before the ready marker; what is older has scrolled by. */
+const MAX_BUFFER_LENGTH = 128 * 1024;
+
+/** Ctrl-C and two line feeds: whatever stands on the command line is gone. */
+const INTERRUPT = '\x03\n\n';
+
+const CONTINUATION_RETURN_MS = 50;
+
+/**
+ * Brings the shell integration into a shell that has just started, and hides all that the shell prints until the
+ * integration reports that it is in place. A shell that never does is handed to the user as it is.
+ */
+export class ShellStart {
+  readonly #session: SshSession;
+  readonly #timing: SshTiming;
+  /** Set for PowerShell: the line that starts it with its integration. */
+  readonly #powerShellLine: (() => string) | undefined;
+  readonly #timers = new Set<NodeJS.Timeout>();
+  #buffer = '';
+  #ticks = 0;
+  #isRefused = false;
+
+  constructor(session: SshSession, timing: SshTiming, powerShellLine?: () => string) {
+    this.#session = session;
+    this.#timing = timing;
+    this.#powerShellLine = powerShellLine;
+  }
+
+  begin(): void {
+    const { firstInjectionMs, interruptSettleMs, shellInitRetryMs, windowsShellInitRetryMs } = this.#timing;
+    this.#session.resources.defer(() => this.#stopTimers());
+    this.#timers.add(
+      setInterval(() => this.#retry(), this.#powerShellLine ? windowsShellInitRetryMs : shellInitRetryMs),
+    );
+    if (this.#powerShellLine) {
+      this.#later(firstInjectionMs + interruptSettleMs, () => this.#type());
+      return;
+    }
+    // The shell reads the line as soon as its start files are done, without a moment lost.
+    this.#type();
+    // Some start files throw away what was typed before. An interrupt is only for a shell that waits: in the middle
+    // of its start files it would cut them off.
+    this.#later(firstInjectionMs, () => {
+      if (this.#standsAtPrompt()) this.#interruptAndType();
+    });
+  }
+
+  receive(text: string): void {
+    if (this.#session.initializationState !== 'initializing') {
+      this.#session.receive(text);
+      return;
+    }
+    this.#buffer = (this.#buffer + text).slice(-MAX_BUFFER_LENGTH);
+    const ready = this.#buffer.indexOf(KORVASH_READY_MARKER);
+    if (ready >= 0) {
+      this.#finish(ready);
+    } else if (!this.#isRefused && !this.#powerShellLine && isHookLineRefused(this.#buffer)) {
+      this.#isRefused = true;
+      this.#session.write(PLAIN_READY_LINE);
+    }
+  }
+
+  /** Shows what a shell that closes before it was ready has said, such as that the account is locked. */
+  showRefusal(): void {
+    if (this.#session.initializationState !== 'initializing') return;
+    this.#session.emit(removeEcho(this.#buffer, this.#startLine().trimEnd()));
+  }
+
+  #finish(ready: number): void {
+    const session = this.#session;
+    const greeting = this.#buffer.slice(0, ready);
+    const rest = stripReadyMarker(this.#buffer.slice(ready)).trimStart();
+    const isContinued = /\n>>\s*\n/.test(greeting) || /\n>>$/.test(this.#buffer.trimEnd());
+    this.#buffer = '';
+    this.#stopTimers();
+
+    session.emit(CLEAR_SCREEN);
+    session.initializationState = 'ready';
+    session.hasShellIntegration ??= hasHooks(greeting);
+    session.receive(rest);
+    if (isContinued && this.#powerShellLine) {
+      this.#later(CONTINUATION_RETURN_MS, () => session.write('\r'));
+    }
+  }
+
+  #retry(): void {
+    this.#ticks++;
+    if (this.#ticks >= MAX_ATTEMPTS) {
+      this.#giveUp();
+      return;
+    }
+    const count = `${this.#ticks}/${MAX_ATTEMPTS}`;
+    this.#session.report('warning', `Initialization timeout, retrying (${count})...`);
+    this.#interruptAndType();
+  }
+
+  /** The shell works, only nobody learns when its commands end. */
+  #giveUp(): void {
+    this.#stopTimers();
+    this.#session.initializationState = 'ready';
+    this.#session.hasShellIntegration = false;
+    this.#session.report('failure', 'Initialization failed. Entering fallback mode.');
+    console.warn(`[SSH] The shell of ${this.#session.config.id} has not taken the shell integration.`);
+    this.#session.receive(lastLine(this.#buffer));
+    this.#buffer = '';
+  }
+
+  #interruptAndType(): void {
+    this.#session.write(INTERRUPT);
+    this.#later(this.#timing.interruptSettleMs, () => this.#type());
+  }
+
+  #type(): void {
+    console.log(`[SSH] Injection attempt ${this.#ticks + 1}...`);
+    const line = this.#startLine();
+    for (let start = 0; start < line.length; start += TYPED_SLICE_LENGTH) {
+      this.#session.write(line.slice(start, start + TYPED_SLICE_LENGTH));
+    }
+  }
+
+  #startLine(): string {
+    return this.#powerShellLine?.() ?? buildHookLine();
+  }
+
+  #standsAtPrompt(): boolean {
+    return stripTerminalControlSequences(lastLine(this.#buffer)).trim() !== '';
+  }
+
+  #later(ms: number, task: () => void): void {
+    const timer = setTimeout(() => {
+      this.#timers.delete(timer);
+      task();
+    }, ms);
+    this.#timers.add(timer);
+  }
+
+  #stopTimers(): void {
+    for (const timer of this.#timers) clearTimeout(timer);
+    this.#timers.clear();
+  }
+}
+
+function lastLine(text: string): string {
+  return text.slice(text.lastIndexOf('\n') + 1);
+}

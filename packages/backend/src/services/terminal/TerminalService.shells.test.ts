@@ -1,0 +1,251 @@
+import assert from 'node:assert/strict';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, type TestContext, test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { ScriptedBackend } from '@tovrel/testing/ScriptedBackend.ts';
+import type { RunCommandOptions, TerminalCommandResult } from './commands/commandTasks.ts';
+import type { TerminalBackend } from './TerminalBackend.ts';
+import { TerminalService } from './TerminalService.ts';
+
+// Shells read their start files here and not in the home directory of whoever runs the tests.
+const home = mkdtempSync(join(tmpdir(), 'tovrel-home-'));
+process.env.HOME = home;
+delete process.env.ZDOTDIR;
+after(() => rmSync(home, { recursive: true, force: true, maxRetries: 3 }));
+writeFileSync(join(home, '.bashrc'), 'sleep 0.3\n');
+writeFileSync(join(home, '.zshrc'), 'sleep 0.3\n');
+
+const SHELLS = ['/bin/bash', '/bin/zsh'];
+
+async function openShell(t: TestContext, shell = '/bin/bash', service = new TerminalService()) {
+  service.setRawEventPublisher(() => {});
+  const id = `tab-${service.getDisplayTerminals().length}`;
+  await service.createTerminal({ type: 'local', id, title: id, cols: 80, rows: 24, shell });
+  const run = (command: string, options?: RunCommandOptions) =>
+    service.runCommandAndWait(id, command, options);
+  t.after(() => service.kill(id));
+  return { service, id, run };
+}
+
+for (const shell of SHELLS) {
+  test(`${shell} answers every command with its own output and exit code`, async (t) => {
+    const { service, id, run } = await openShell(t, shell);
+    const folder = join(home, 'Größe & "more" 😀');
+    const cases: [command: string, output: string, exitCode?: number][] = [
+      // The first one is typed long before the shell shows its first prompt.
+      ['echo first', 'first'],
+      ['true', ''],
+      ['(exit 42)', '', 42],
+      ['printf "no line end"', 'no line end'],
+      ['echo echo', 'echo'],
+      [`echo ${'long '.repeat(60)}`, 'long '.repeat(60).trim()],
+      ['printf "a\\tb\\n\\n\\x1b[31mred\\x1b[0m\\n"', 'a       b\n\nred'],
+      ["printf 'old\\n\\033[2J\\033[Hnew\\n'", 'new'],
+      ['echo one\n\nfor i in 1 2; do\n\techo $i\ndone\n(exit 3)\n', 'one\n1\n2', 3],
+      ["cat <<'END'\n\t$HOME `id` !!\nEND", '        $HOME `id` !!'],
+      // An exclamation mark would ask the shell for an earlier command.
+      [`echo "#!/bin/sh isn't !run"; echo 'it!' "now!"; (exit 6)`, "#!/bin/sh isn't !run\nit! now!", 6],
+      [`mkdir -p '${folder}' && cd '${folder}'`, ''],
+      ['pwd', folder],
+    ];
+    for (const [command, output, exitCode = 0] of cases) {
+      const result = await run(command);
+      assert.deepEqual(
+        [result.stdoutDelta, result.exitCode, result.captureStatus],
+        [output, exitCode, 'complete'],
+        command,
+      );
+    }
+    assert.equal(service.getCwd(id), folder);
+    assert.equal(service.getCommandTasks(id)[0]?.command, 'pwd');
+  });
+}
+
+for (const [name, shell, startFile, text] of [
+  [
+    'a prompt that is drawn anew once its line is taken',
+    '/bin/zsh',
+    '.zshrc',
+    "PS1=$'long\\n> '; zle-line-finish() { PS1='> '; zle reset-prompt }; zle -N zle-line-finish",
+  ],
+  ['a locked prompt command', '/bin/bash', '.bashrc', "PROMPT_COMMAND='history -a'; readonly PROMPT_COMMAND"],
+] as const) {
+  test(`${name} changes neither output nor exit code`, async (t) => {
+    const path = join(home, startFile);
+    const usual = readFileSync(path);
+    writeFileSync(path, text);
+    t.after(() => writeFileSync(path, usual));
+    const { run } = await openShell(t, shell);
+    for (const command of ['echo out; (exit 3)', 'echo out\n(exit 3)']) {
+      const { stdoutDelta, exitCode } = await run(command);
+      assert.deepEqual([stdoutDelta, exitCode], ['out', 3]);
+    }
+  });
+}
+
+test('a shell that does not tell when it takes a line is understood all the same', async (t) => {
+  // Bash before 5.1 is like that.
+  const settings = join(home, '.inputrc');
+  writeFileSync(settings, 'set enable-bracketed-paste off\n');
+  t.after(() => rmSync(settings));
+  const { run } = await openShell(t);
+  const cases: [command: string, output: RegExp, exitCode: number][] = [
+    ['id', /^uid=\d/, 0],
+    ['false', /^$/, 1],
+    ['echo one\necho "two!x"\n(exit 3)', /^one\ntwo!x$/, 3],
+  ];
+  for (const [command, output, exitCode] of cases) {
+    const result = await run(command);
+    assert.match(result.stdoutDelta, output);
+    assert.equal(result.exitCode, exitCode);
+  }
+});
+
+test('a shell that reports no ends is free again when it asks for the next line', async (t) => {
+  const { service, id, run } = await openShell(t);
+  await run('true');
+  service.write(id, 'bash --norc\n');
+  while (!service.getRecentOutput(id).includes('bash-')) await sleep(5);
+  for (const text of ['one', 'two']) {
+    const { stdoutDelta, exitCode } = await run(`echo ${text}`);
+    assert.deepEqual([stdoutDelta, exitCode], [text, -1]);
+  }
+  assert.equal((await run('exit 3')).exitCode, 3);
+  assert.deepEqual((await run('echo back; (exit 4)')).exitCode, 4);
+
+  const fish = await openShell(t, '/usr/bin/fish', service);
+  assert.equal((await fish.run('echo one')).stdoutDelta, 'one');
+});
+
+test('a command that prints more than the screen keeps is answered with what is left of it', async (t) => {
+  const { run } = await openShell(t);
+  const { stdoutDelta, exitCode, captureStatus } = await run('seq 1 20000');
+  const lines = stdoutDelta.split('\n');
+  assert.equal(lines.at(-1), '20000');
+  assert.ok(lines.length > 4900);
+  assert.deepEqual([exitCode, captureStatus], [0, 'display-truncated']);
+  assert.equal((await run('seq 1 4000')).stdoutDelta.split('\n').length, 4000);
+});
+
+test('what the user runs meanwhile does not end the command', async (t) => {
+  const { service, id, run } = await openShell(t);
+  await run('true');
+  service.write(id, 'sleep 1; false\n');
+  const result = await run('echo mine');
+  assert.deepEqual([result.stdoutDelta, result.exitCode], ['mine', 0]);
+
+  service.interrupt(id);
+  const next = await run('echo next');
+  assert.deepEqual([next.stdoutDelta, next.exitCode], ['next', 0]);
+});
+
+test('a command ends at once with its shell, and the next shell takes the next one', async (t) => {
+  const { run } = await openShell(t);
+  const killed = await run('echo before; kill -9 $$');
+  assert.match(killed.stdoutDelta, /before/);
+  assert.equal(killed.captureStatus, undefined);
+  assert.deepEqual((await run('echo after')).stdoutDelta, 'after');
+});
+
+test('a waiter can leave a command alone or interrupt it', async (t) => {
+  const { service, id, run } = await openShell(t);
+  const finished = Promise.withResolvers<TerminalCommandResult>();
+  const skipped = await run('read line; echo "got $line"', {
+    shouldSkip: () => service.getCommandTasks(id)[0]?.startAbsLine !== undefined,
+    onFinished: finished.resolve,
+  });
+  assert.deepEqual([skipped.stdoutDelta, skipped.exitCode], ['USER_SKIPPED_WAIT', -3]);
+  await assert.rejects(run('ls'), /There is a running exec_command in the terminal tab: "read line;/);
+  service.write(id, 'it\n');
+  const result = await finished.promise;
+  assert.deepEqual([result.stdoutDelta, result.exitCode], ['it\ngot it', 0]);
+  assert.equal(result.history_command_match_id, skipped.history_command_match_id);
+
+  const controller = new AbortController();
+  const aborted = run('sh -c "echo started; exec sleep 60"', { signal: controller.signal });
+  while (!/^started/m.test(service.getCommandTasks(id)[0]?.output ?? '')) await sleep(5);
+  controller.abort();
+  assert.equal((await aborted).exitCode, -2);
+  const next = await run('echo next');
+  assert.deepEqual([next.stdoutDelta, next.exitCode], ['next', 0]);
+});
+
+test('twenty tabs run their commands side by side', async (t) => {
+  const service = new TerminalService();
+  const tabs = [];
+  for (let tab = 0; tab < 20; tab++) tabs.push(await openShell(t, SHELLS[tab % 2], service));
+  const results = await Promise.all(
+    tabs.map(({ run }, tab) => run(`seq 1 3000; echo tab ${tab}; (exit ${tab})`)),
+  );
+  results.forEach(({ stdoutDelta, exitCode }, tab) => {
+    assert.deepEqual([stdoutDelta.split('\n').at(-1), exitCode], [`tab ${tab}`, tab]);
+  });
+});
+
+test('files are reached from where the shell stands, or from home when that place is gone', async (t) => {
+  const { service, id, run } = await openShell(t);
+  await run('mkdir -p ~/project/src && cd ~/project');
+  await service.writeFile(id, 'src/größe.txt', 'text');
+  assert.equal((await run('cat ~/project/src/größe.txt')).stdoutDelta, 'text');
+  const { path, entries } = await service.listDirectory(id);
+  assert.deepEqual([path, entries.map(({ name }) => name)], [join(home, 'project'), ['src']]);
+  await service.renamePath(id, 'src', '~/moved');
+  await run('rmdir ~/project');
+  assert.equal((await service.listDirectory(id, ' ')).path, home);
+  await assert.rejects(service.listDirectory(id, '~/project'), { code: 'ENOENT' });
+});
+
+test('a tab that never reports an end is free again when the waiter gives up', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout', 'setInterval'] });
+  const backend = new ScriptedBackend();
+  const service = new TerminalService({ backends: { serial: backend } });
+  service.setRawEventPublisher(() => {});
+  const config = {
+    type: 'serial',
+    id: 's',
+    title: 's',
+    cols: 80,
+    rows: 24,
+    path: '/dev/null',
+    baudRate: 9600,
+  } as const;
+  await service.createTerminal(config);
+  const waiting = service.runCommandAndWait('s', 'show version');
+  while (backend.written.length === 0) await Promise.resolve();
+  backend.session.print('switch> show version\r\nVersion 7\r\nswitch> ');
+  t.mock.timers.tick(120_000);
+  assert.deepEqual(await waiting, {
+    stdoutDelta: 'Version 7\nswitch>',
+    exitCode: -1,
+    history_command_match_id: service.getCommandTasks('s')[0]?.id,
+    captureStatus: 'complete',
+  });
+  assert.equal(service.getActiveTaskId('s'), undefined);
+});
+
+test('a backend that runs commands itself gives the result', async () => {
+  const backend: TerminalBackend = Object.assign(new ScriptedBackend(), {
+    executeCommand: async (_ptyId: string, command: string) => {
+      if (command === 'fail') throw new Error('The connection is lost.');
+      return { exitCode: 4, stdout: 'out', stderr: 'err' };
+    },
+  });
+  const service = new TerminalService({ backends: { winrm: backend } });
+  service.setRawEventPublisher(() => {});
+  const config = {
+    type: 'winrm',
+    host: 'w',
+    port: 5985,
+    username: 'u',
+    password: '',
+    cols: 80,
+    rows: 24,
+  } as const;
+  await service.createTerminal({ ...config, id: 'w', title: 'w' });
+  const { stdoutDelta, exitCode } = await service.runCommandAndWait('w', 'dir');
+  assert.deepEqual([stdoutDelta, exitCode], ['out\nerr', 4]);
+  const failed = await service.runCommandAndWait('w', 'fail');
+  assert.deepEqual([failed.stdoutDelta, failed.exitCode], ['Error: The connection is lost.', -1]);
+});

@@ -1,0 +1,491 @@
+import type { TerminalConfig } from '@tovrel/shared/connectionConfigs.ts';
+import type {
+  RemoteOs,
+  RenderableTerminal,
+  TerminalRecord,
+  TerminalRuntimeSnapshot,
+} from '@tovrel/shared/terminals.ts';
+import { createDefaultBackends } from '../../runtimes/defaultBackends.ts';
+import type {
+  RawEventPublisher,
+  RecordingOptions,
+  SessionLogger,
+  SessionRecorder,
+  TabStateStorage,
+} from './collaborators.ts';
+import type {
+  RunCommandOptions,
+  TerminalCommandResult,
+  TerminalCommandTask,
+} from './commands/commandTasks.ts';
+import * as identity from './machineIdentity.ts';
+import { OutputFeeds } from './output/OutputFeeds.ts';
+import { escapeShellPathList } from './ShellUtility.ts';
+import type {
+  ExecOnSessionOptions,
+  ExecOnSessionResult,
+  FileChunkRead,
+  FileChunkWrite,
+  FileChunkWriteOptions,
+  FileCopyOptions,
+  FileStat,
+  TerminalBackend,
+} from './TerminalBackend.ts';
+import { TerminalEvents } from './TerminalEvents.ts';
+import { type DirectoryListing, isPathMissingError, TerminalFiles } from './TerminalFiles.ts';
+import { TabList } from './tabs/TabList.ts';
+import { TabSessions } from './tabs/TabSessions.ts';
+import { type RestoreResult, TerminalTabs } from './tabs/TerminalTabs.ts';
+import { canUseFilesystem, canWrite, isReconnectable, runtimeSnapshot } from './tabs/tabReadiness.ts';
+
+export interface TerminalServiceOptions {
+  /** Without it no tab outlives the process. */
+  terminalStateStore?: TabStateStorage;
+  /** By connection type, in place of or beside the default ones. */
+  backends?: Readonly<Record<string, TerminalBackend>>;
+}
+
+/**
+ * The one hub through which the rest of the system reaches terminal tabs, whatever machine stands behind them.
+ * Tab ids are texts; an operation on a missing tab answers nothing or does nothing unless it says that it fails.
+ */
+export class TerminalService {
+  readonly #events = new TerminalEvents();
+  readonly #feeds = new OutputFeeds(this.#events);
+  readonly #list: TabList;
+  readonly #sessions: TabSessions;
+  readonly #tabs: TerminalTabs;
+  readonly #files: TerminalFiles;
+
+  constructor(options: TerminalServiceOptions = {}) {
+    const backends = new Map(Object.entries({ ...createDefaultBackends(), ...options.backends }));
+    this.#list = new TabList(this.#events, options.terminalStateStore);
+    this.#sessions = new TabSessions(this.#list, this.#events, this.#feeds);
+    this.#tabs = new TerminalTabs(backends, this.#list, this.#sessions, this.#events, this.#feeds);
+    this.#files = new TerminalFiles(this.#list);
+  }
+
+  /** The function through which every event leaves; a later publisher may call the one it replaces. */
+  get rawEventPublisher(): RawEventPublisher | null {
+    return this.#events.publisher;
+  }
+
+  setRawEventPublisher(publisher: RawEventPublisher): void {
+    this.#events.publisher = publisher;
+  }
+
+  setSessionLogger(logger: SessionLogger): void {
+    this.#feeds.logger = logger;
+  }
+
+  setSessionRecorder(recorder: SessionRecorder): void {
+    this.#feeds.recorder = recorder;
+  }
+
+  /** Called after a new tab has been announced; answers a function that removes the listener. */
+  onTerminalCreated(listener: (terminalId: string) => void): () => void {
+    return this.#events.created.add(listener);
+  }
+
+  /** Called after every output chunk and every input that went straight to the tab. */
+  onTerminalData(listener: (terminalId: string) => void): () => void {
+    return this.#events.data.add(listener);
+  }
+
+  /** Called after a tab has been closed. */
+  onTerminalClosed(listener: (terminalId: string) => void): () => void {
+    return this.#events.closed.add(listener);
+  }
+
+  /** Creates the tab, or applies the configuration to the tab that has its id. */
+  createTerminal(config: TerminalConfig): Promise<TerminalRecord> {
+    return this.#tabs.create(config);
+  }
+
+  /** Opens the tabs of the last run; a tab that cannot be opened is reported, not thrown. */
+  restorePersistedTerminals(): Promise<RestoreResult> {
+    return this.#tabs.restore();
+  }
+
+  /** Reopens an exited SSH tab under its id. */
+  reconnectTerminal(terminalId: string): Promise<TerminalRecord> {
+    return this.#sessions.reconnect(terminalId);
+  }
+
+  kill(terminalId: string): void {
+    this.#tabs.kill(terminalId);
+  }
+
+  /** Saves the tab list now; for the end of the process. */
+  flushPersistedState(): void {
+    this.#list.persistence.flush();
+  }
+
+  /** Renames a tab; the title need not be unique. */
+  setTitle(terminalId: string, title: string): void {
+    this.#tabs.setTitle(terminalId, title);
+  }
+
+  resize(terminalId: string, cols: number, rows: number): void {
+    this.#tabs.resize(terminalId, cols, rows);
+  }
+
+  /** Every tab's record, in tab order. */
+  getDisplayTerminals(): TerminalRecord[] {
+    return this.#list.all().map((tab) => tab.record);
+  }
+
+  /** The records of the tabs that are ready. */
+  getAllTerminals(): TerminalRecord[] {
+    return this.getDisplayTerminals().filter((record) => record.runtimeState === 'ready');
+  }
+
+  /** Every tab as clients see it, in tab order. */
+  listRenderableTerminals(): RenderableTerminal[] {
+    return this.#list.renderable();
+  }
+
+  getTerminalById(terminalId: string): TerminalRecord | undefined {
+    return this.#list.get(terminalId)?.record;
+  }
+
+  /** Fails with "Terminal ID not found". */
+  getTerminalOrThrow(terminalId: string): TerminalRecord {
+    return this.#list.getOrThrow(terminalId).record;
+  }
+
+  /** Answers the id when a tab has it; titles are not consulted. */
+  findTerminalId(idOrName: string): string | undefined {
+    return this.#list.get(idOrName)?.record.id;
+  }
+
+  /** The tab with that id, else every tab with exactly that title; `bestMatch` only when there is no doubt. */
+  resolveTerminal(idOrName: string): { found: TerminalRecord[]; bestMatch?: TerminalRecord } {
+    const byId = this.getTerminalById(idOrName);
+    const found = byId ? [byId] : this.getDisplayTerminals().filter((record) => record.title === idOrName);
+    return found.length === 1 ? { found, bestMatch: found[0] } : { found };
+  }
+
+  /** The tab's configuration with every connection field, credentials included. */
+  getTerminalConfig(terminalId: string): TerminalConfig | null {
+    return this.#list.get(terminalId)?.config ?? null;
+  }
+
+  /** Fails with "Terminal ID not found". */
+  getTerminalType(terminalId: string): string {
+    return this.getTerminalOrThrow(terminalId).type;
+  }
+
+  getTerminalRuntimeSnapshot(terminalId: string): TerminalRuntimeSnapshot | null {
+    const tab = this.#list.get(terminalId);
+    return tab ? runtimeSnapshot(tab) : null;
+  }
+
+  isTerminalReconnectable(terminalId: string): boolean {
+    const tab = this.#list.get(terminalId);
+    return tab !== undefined && isReconnectable(tab);
+  }
+
+  canWriteToTerminal(record: TerminalRecord): boolean {
+    return canWrite(record);
+  }
+
+  canUseFilesystemForTerminal(record: TerminalRecord): boolean {
+    return canUseFilesystem(record);
+  }
+
+  /** The working directory as last reported by the tab's shell. */
+  getCwd(terminalId: string): string | undefined {
+    const tab = this.#list.get(terminalId);
+    return tab?.backend.getCwd(tab.record.ptyId);
+  }
+
+  async getHomeDir(terminalId: string): Promise<string | undefined> {
+    const tab = this.#list.get(terminalId);
+    return tab?.backend.getHomeDir(tab.record.ptyId);
+  }
+
+  getRemoteOs(terminalId: string): RemoteOs | undefined {
+    const tab = this.#list.get(terminalId);
+    if (!tab) return undefined;
+    tab.record.remoteOs ??= tab.backend.getRemoteOs(tab.record.ptyId);
+    return tab.record.remoteOs;
+  }
+
+  /** Runs a command beside the tab's shell; null when the tab cannot do that or anything fails. */
+  async execOnTerminal(
+    terminalId: string,
+    command: string,
+    timeoutMs = 6000,
+    options?: ExecOnSessionOptions,
+  ): Promise<ExecOnSessionResult | null> {
+    const tab = this.#list.get(terminalId);
+    return (await tab?.backend.execOnSession?.(tab.record.ptyId, command, timeoutMs, options)) ?? null;
+  }
+
+  getSshConnectionIdentity(terminalId: string, options: { includeUsername?: boolean } = {}): string | null {
+    const config = this.getTerminalConfig(terminalId);
+    return config && identity.sshConnectionIdentity(config, options);
+  }
+
+  /** Tabs with equal identities share one file system. Fails with "Terminal ID not found". */
+  getFileSystemIdentity(terminalId: string): string | null {
+    const { record, config } = this.#list.getOrThrow(terminalId);
+    return record.capabilities.supportsFilesystem ? identity.sessionMachineIdentity(config) : null;
+  }
+
+  /** Tabs with equal identities share one resource monitor. Fails with "Terminal ID not found". */
+  getMonitorIdentity(terminalId: string): string | null {
+    const { record, config } = this.#list.getOrThrow(terminalId);
+    return record.capabilities.supportsMonitor ? identity.sessionMachineIdentity(config) : null;
+  }
+
+  /** Tabs with equal identities reach one machine, as whichever user. */
+  getTransferMachineIdentity(terminalId: string): string | null {
+    const tab = this.#list.get(terminalId);
+    return tab?.record.capabilities.supportsFilesystem ? identity.transferMachineIdentity(tab.config) : null;
+  }
+
+  /** Types into the tab; what a connecting tab cannot take yet is held and follows when it is ready. */
+  write(terminalId: string, data: string): void {
+    this.#list.get(terminalId)?.input.write(data);
+  }
+
+  /** Types into every listed tab that can take input now; answers the ids of those. */
+  writeBroadcast(terminalIds: readonly string[], data: string): string[] {
+    return terminalIds.filter((id) => {
+      const tab = this.#list.get(id);
+      if (!tab || !canWrite(tab.record)) return false;
+      tab.input.send(data);
+      return true;
+    });
+  }
+
+  /** Types dropped paths, each as one word of the tab's shell. */
+  writePaths(terminalId: string, paths: readonly string[]): void {
+    const text = escapeShellPathList(paths, this.getRemoteOs(terminalId));
+    if (text) this.#list.get(terminalId)?.input.send(text);
+  }
+
+  /** Types Ctrl-C. */
+  interrupt(terminalId: string): void {
+    this.#list.get(terminalId)?.input.send('\x03');
+  }
+
+  /** Remembers the selection that a window reports, also for a tab that is not there yet. */
+  setSelection(terminalId: string, text: string): void {
+    this.#tabs.selections.set(terminalId, text);
+  }
+
+  getSelection(terminalId: string): string {
+    return this.#tabs.selections.get(terminalId) ?? '';
+  }
+
+  /** The tab's output from an absolute offset on, as far as it is still kept. */
+  getBufferDelta(terminalId: string, fromOffset: number): string {
+    return this.#list.get(terminalId)?.output.delta(fromOffset) ?? '';
+  }
+
+  getCurrentOffset(terminalId: string): number {
+    return this.#list.get(terminalId)?.output.offset ?? 0;
+  }
+
+  /** The last lines of the tab's screen and scrollback; as many as the screen has when no count is given. */
+  getRecentOutput(terminalId: string, lines?: number): string {
+    return this.#list.get(terminalId)?.output.recent(lines) ?? '';
+  }
+
+  /** Active recordings: tab id to recording id. */
+  get activeRecordings(): Map<string, string> {
+    return this.#feeds.activeRecordings;
+  }
+
+  /** Records the tab's output from now on; answers the recording's id. */
+  startRecording(terminalId: string, options: RecordingOptions = {}): string {
+    return this.#feeds.startRecording(terminalId, options);
+  }
+
+  /** Answers the id of the recording that it stopped, or null. */
+  stopRecording(terminalId: string): string | null {
+    return this.#feeds.stopRecording(terminalId);
+  }
+
+  isRecording(terminalId: string): boolean {
+    return this.activeRecordings.has(terminalId);
+  }
+
+  /** Runs a command in the tab and waits for its end, at most 120 seconds; then it goes on in the background. */
+  async runCommandAndWait(
+    terminalId: string,
+    command: string,
+    options: RunCommandOptions = {},
+  ): Promise<TerminalCommandResult> {
+    const { commands } = this.#list.getOrThrow(terminalId);
+    const { id } = commands.start(command, 'wait', options.onFinished);
+    return commands.wait(id, options);
+  }
+
+  /** Starts a command and answers its task id as soon as the tab has it. */
+  async runCommandNoWait(
+    terminalId: string,
+    command: string,
+    onFinished?: (result: TerminalCommandResult) => void,
+  ): Promise<string> {
+    const { id, dispatched } = this.#list
+      .getOrThrow(terminalId)
+      .commands.start(command, 'nowait', onFinished);
+    await dispatched;
+    return id;
+  }
+
+  /** Waits for a command that was started before. Fails when the tab or the task is gone. */
+  async waitForTask(
+    terminalId: string,
+    taskId: string,
+    options: RunCommandOptions = {},
+  ): Promise<TerminalCommandResult> {
+    const tab = this.#list.get(terminalId);
+    if (!tab) throw new Error(`Task ${taskId} not found.`);
+    return tab.commands.wait(taskId, options);
+  }
+
+  getCommandTask(terminalId: string, commandId: string): TerminalCommandTask | undefined {
+    return this.getCommandTasks(terminalId).find((task) => task.id === commandId);
+  }
+
+  /** The tab's commands, newest first; none while the tab is initialising. */
+  getCommandTasks(terminalId: string): TerminalCommandTask[] {
+    const tab = this.#list.get(terminalId);
+    return !tab || tab.record.isInitializing ? [] : tab.commands.list();
+  }
+
+  getActiveTaskId(terminalId: string): string | undefined {
+    return this.#list.get(terminalId)?.commands.active?.id;
+  }
+
+  readFile(terminalId: string, path: string): Promise<Uint8Array> {
+    return this.#files.on(terminalId, path, (backend, ptyId, target) => backend.readFile(ptyId, target));
+  }
+
+  writeFile(terminalId: string, path: string, text: string): Promise<void> {
+    return this.#files.on(terminalId, path, (backend, ptyId, target) =>
+      backend.writeFile(ptyId, target, text),
+    );
+  }
+
+  writeFileBytes(terminalId: string, path: string, bytes: Uint8Array): Promise<void> {
+    return this.#files.on(terminalId, path, (backend, ptyId, target) =>
+      backend.writeFileBytes(ptyId, target, bytes),
+    );
+  }
+
+  readFileChunk(
+    terminalId: string,
+    path: string,
+    offset: number,
+    chunkSize: number,
+    options?: { totalSizeHint?: number },
+  ): Promise<FileChunkRead> {
+    return this.#files.on(terminalId, path, (backend, ptyId, target) =>
+      backend.readFileChunk(ptyId, target, offset, chunkSize, options),
+    );
+  }
+
+  writeFileChunk(
+    terminalId: string,
+    path: string,
+    offset: number,
+    content: Uint8Array | string,
+    options?: FileChunkWriteOptions,
+  ): Promise<FileChunkWrite> {
+    return this.#files.on(terminalId, path, (backend, ptyId, target) =>
+      backend.writeFileChunk(ptyId, target, offset, content, options),
+    );
+  }
+
+  /** A missing file is an answer, not a failure. */
+  statFile(terminalId: string, path: string): Promise<FileStat> {
+    return this.#files.on(terminalId, path, (backend, ptyId, target) => backend.statFile(ptyId, target));
+  }
+
+  /** Lists a directory; without a path the tab's working directory, or the nearest one that still exists. */
+  listDirectory(terminalId: string, path?: string): Promise<DirectoryListing> {
+    return this.#files.listDirectory(terminalId, path);
+  }
+
+  createDirectory(terminalId: string, path: string): Promise<void> {
+    return this.#files.on(terminalId, path, (backend, ptyId, target) =>
+      backend.createDirectory(ptyId, target),
+    );
+  }
+
+  createFile(terminalId: string, path: string): Promise<void> {
+    return this.#files.on(terminalId, path, (backend, ptyId, target) => backend.createFile(ptyId, target));
+  }
+
+  deletePath(terminalId: string, path: string, options?: { recursive?: boolean }): Promise<void> {
+    return this.#files.on(terminalId, path, (backend, ptyId, target) =>
+      backend.deletePath(ptyId, target, options),
+    );
+  }
+
+  renamePath(terminalId: string, sourcePath: string, targetPath: string): Promise<void> {
+    return this.#files.rename(terminalId, sourcePath, targetPath);
+  }
+
+  /** Copies a file of the tab's machine to this one; null when the tab has no such short cut. */
+  downloadFileToLocalPath(
+    terminalId: string,
+    sourcePath: string,
+    localTargetPath: string,
+    options?: FileCopyOptions,
+  ): Promise<{ totalBytes: number } | null> {
+    return this.#files.on(
+      terminalId,
+      sourcePath,
+      async (backend, ptyId, source) =>
+        (await backend.downloadFileToLocalPath?.(ptyId, source, localTargetPath, options)) ?? null,
+    );
+  }
+
+  /** Copies a file of this machine to the tab's; null when the tab has no such short cut. */
+  uploadFileFromLocalPath(
+    terminalId: string,
+    localSourcePath: string,
+    targetPath: string,
+    options?: FileCopyOptions,
+  ): Promise<{ totalBytes: number } | null> {
+    return this.#files.on(
+      terminalId,
+      targetPath,
+      async (backend, ptyId, target) =>
+        (await backend.uploadFileFromLocalPath?.(ptyId, localSourcePath, target, options)) ?? null,
+    );
+  }
+
+  /** The path as the file operations use it. Fails with "Terminal ID not found". */
+  async resolvePathForFileSystem(terminalId: string, path: string): Promise<string> {
+    return this.#files.resolve(this.#list.getOrThrow(terminalId), path);
+  }
+
+  /** The path as the file operations use it; unchanged for a missing tab. */
+  async resolvePath(terminalId: string, path: string): Promise<string> {
+    const tab = this.#list.get(terminalId);
+    return tab ? this.#files.resolve(tab, path) : path;
+  }
+
+  /** Asks the tab's shell for its directories where that takes an effort. */
+  async refreshTerminalSessionState(terminalId: string): Promise<void> {
+    const tab = this.#list.get(terminalId);
+    if (tab) await this.#files.refresh(tab);
+  }
+
+  /** The directories that `listDirectory` tries when the tab's own is gone. */
+  async getDirectoryFallbackPaths(terminalId: string, remoteOs?: RemoteOs): Promise<string[]> {
+    return this.#files.fallbackPaths(this.#list.getOrThrow(terminalId), remoteOs);
+  }
+
+  isPathMissingError(error: unknown): boolean {
+    return isPathMissingError(error);
+  }
+}

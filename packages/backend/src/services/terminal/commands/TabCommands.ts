@@ -1,0 +1,348 @@
+import type { TerminalRecord } from '@tovrel/shared/terminals.ts';
+import { messageOf } from '../../../util/messageOf.ts';
+import type { RingBufferView } from '../output/ChunkedRingBuffer.ts';
+import type { HeadlessScreen } from '../output/HeadlessScreen.ts';
+import type { CommandTrackingToken, TerminalBackend } from '../TerminalBackend.ts';
+import { WindowsCommands } from '../windows/windowsCommands.ts';
+import { type CommandOutput, wholeOutput } from './commandOutput.ts';
+import type { RunCommandOptions, TerminalCommandResult, TerminalCommandTask } from './commandTasks.ts';
+import { followCommand, withTrackingFailure } from './commandTracking.ts';
+import { WAIT_LIMIT_MS, waitForCommandEnd } from './commandWait.ts';
+import { type ReportedEnd, TrackedCommand } from './TrackedCommand.ts';
+import { typeCommand } from './typedCommand.ts';
+
+/** How long a command waits for a shell that is still running its start files. */
+const START_UP_LIMIT_MS = 30_000;
+/** How long a command waits for the prompt of a shell that may be busy with something else. */
+const PROMPT_LIMIT_MS = 500;
+
+/** Ended commands that stay readable, by number and by the length of their outputs together. */
+const MAX_ENDED_TASKS = 500;
+const MAX_ENDED_LENGTH = 10_000_000;
+
+const ENDED_BEFORE_START = 'Error: The shell ended before it could take the command.';
+
+type FinishCallback = (result: TerminalCommandResult) => void;
+
+/** The commands that the system runs in one tab, one at a time, each with its true end, output and exit code. */
+export class TabCommands {
+  readonly #record: Readonly<TerminalRecord>;
+  readonly #backend: TerminalBackend;
+  readonly #screen: HeadlessScreen;
+  readonly #ring: RingBufferView;
+  readonly #onDirectoriesReported: () => void;
+  readonly #windows: WindowsCommands;
+  /** In the order in which they started. */
+  readonly #commands = new Map<string, TrackedCommand>();
+  readonly #finishCallbacks = new WeakMap<TrackedCommand, FinishCallback>();
+  #active: TrackedCommand | undefined;
+  #isClosed = false;
+  /** Whether the tab has a shell or connection now. */
+  #hasSession = false;
+  /** Whether that has reported the end of anything yet. */
+  #hasPrompted = false;
+  /** Whether a command has been typed into it. */
+  #isTried = false;
+
+  constructor(
+    record: Readonly<TerminalRecord>,
+    backend: TerminalBackend,
+    screen: HeadlessScreen,
+    ring: RingBufferView,
+    onDirectoriesReported: () => void,
+    display: (text: string) => void,
+  ) {
+    this.#record = record;
+    this.#backend = backend;
+    this.#screen = screen;
+    this.#ring = ring;
+    this.#onDirectoriesReported = onDirectoriesReported;
+    this.#windows = new WindowsCommands(record, backend, screen, ring, display);
+  }
+
+  get active(): TerminalCommandTask | undefined {
+    return this.#active?.task;
+  }
+
+  /** Whether the tab shows a transcript of the running command in place of what its machine sends. */
+  get hidesOutput(): boolean {
+    return this.active?.displayMode === 'synthetic-transcript';
+  }
+
+  /** Newest first. */
+  list(): TerminalCommandTask[] {
+    return Array.from(this.#commands.values(), ({ task }) => task).reverse();
+  }
+
+  /** Starts a command; `dispatched` resolves when the tab has it. Fails when the tab is not ready or busy. */
+  start(
+    command: string,
+    type: TerminalCommandTask['type'],
+    onFinished?: FinishCallback,
+  ): { id: string; dispatched: Promise<void> } {
+    const { id, title, runtimeState } = this.#record;
+    if (runtimeState !== 'ready') {
+      throw new Error(`Terminal ${title || id} is not ready (state=${runtimeState}).`);
+    }
+    if (this.active) {
+      throw new Error(
+        `There is a running exec_command in the terminal tab: "${this.active.command}". If you need to end the ` +
+          'previous command, use write_stdin to end it, otherwise wait until it finishes.',
+      );
+    }
+    const tracked = new TrackedCommand(command, type, this.#ring);
+    this.#commands.set(tracked.task.id, tracked);
+    if (onFinished) this.#finishCallbacks.set(tracked, onFinished);
+    this.#active = tracked;
+    return { id: tracked.task.id, dispatched: this.#dispatch(tracked) };
+  }
+
+  /** Never rejects: a command that cannot go out ends with the reason as its output. */
+  async #dispatch(command: TrackedCommand): Promise<void> {
+    if (this.#backend.executeCommand) {
+      void this.#runInBackend(command);
+      return;
+    }
+    try {
+      await this.#shellListens(command.ended);
+      // Without a hidden channel the end shows in the output.
+      const token = await this.#backend.prepareCommandTracking?.(this.#record.ptyId).catch(() => undefined);
+      if (command.ended.aborted) return;
+      // Taken before the command goes out, or the report of a quick one would seem older than it.
+      if (token) token.dispatchedAtMs = Date.now();
+      const isRequested = token && (await this.#windows.request(command, token));
+      if (command.ended.aborted) return;
+      if (!isRequested) this.#type(command);
+      this.#awaitEnd(command, token);
+    } catch (error) {
+      this.#finish(command, -1, failureOutput(error));
+    }
+  }
+
+  async #runInBackend(command: TrackedCommand): Promise<void> {
+    try {
+      const result = await this.#backend.executeCommand?.(this.#record.ptyId, command.task.command);
+      if (!result) return;
+      const { exitCode, stdout, stderr } = result;
+      this.#finish(command, exitCode, wholeOutput(stderr ? `${stdout}\n${stderr}` : stdout));
+    } catch (error) {
+      this.#finish(command, -1, failureOutput(error));
+    }
+  }
+
+  /** What is typed while a shell starts or runs something else is echoed twice, or read by the wrong program. */
+  async #shellListens(ended: AbortSignal): Promise<void> {
+    // A start file may hand over to another shell, which reports nothing but edits lines all the same.
+    const hasStarted = () =>
+      this.#hasSession &&
+      (this.#hasPrompted || this.#isTried || this.#screen.isEditingLine || !this.#hasShellIntegration);
+    await this.#screen.until(hasStarted, START_UP_LIMIT_MS, ended);
+    // Right after its first report a shell may not have shown yet that it has a line editor.
+    const mayHaveLineEditor = this.#screen.hasLineEditor || (this.#hasPrompted && !this.#isTried);
+    if (mayHaveLineEditor) {
+      await this.#screen.untilEditingLine(PROMPT_LIMIT_MS, ended);
+    } else if (this.#hasPrompted) {
+      await this.#screen.until(() => this.#screen.cursorColumn > 0, PROMPT_LIMIT_MS, ended);
+    }
+  }
+
+  get #hasShellIntegration(): boolean {
+    return this.#backend.hasShellIntegration?.(this.#record.ptyId) === true;
+  }
+
+  #type(command: TrackedCommand): void {
+    const { ptyId, remoteOs } = this.#record;
+    const { keys, wireCommand, isGroup } = typeCommand(command.task.command, {
+      takesPaste: this.#screen.isEditingLine,
+      isPosixShell: this.#hasPrompted && remoteOs !== 'windows',
+    });
+    this.#isTried = true;
+    // A shell without reports that asks for another line has dealt with this one; how that went, nobody tells.
+    const hasReports = (this.#hasPrompted || this.#hasShellIntegration) && !this.#screen.isForeignPrompt;
+    const onForeignPrompt =
+      !hasReports && remoteOs !== 'windows'
+        ? () => this.#reportEnd({ exitCode: undefined, offset: this.#ring.offset })
+        : undefined;
+    const capture = this.#screen.captureNextLine({ isGroup, onForeignPrompt });
+    command.typed(wireCommand, capture, this.#screen.hasLineEditor);
+    this.#backend.write(ptyId, keys + (remoteOs === 'windows' ? '\r' : '\n'));
+  }
+
+  #awaitEnd(command: TrackedCommand, token: CommandTrackingToken | undefined): void {
+    if (token) {
+      command.task.completionTracking = token;
+      void this.#follow(command, token);
+    } else {
+      const limit = setTimeout(() => this.#giveUpIfSilent(command), WAIT_LIMIT_MS).unref();
+      command.ended.addEventListener('abort', () => clearTimeout(limit));
+    }
+  }
+
+  async #follow(command: TrackedCommand, token: CommandTrackingToken): Promise<void> {
+    const update = await followCommand(this.#backend, this.#record.ptyId, token, command.ended);
+    if (!update || command.ended.aborted) return;
+    if (update === 'lost') {
+      this.#finish(command, -1, withTrackingFailure(this.#readOutput(command).output));
+      return;
+    }
+    if (update.output !== undefined) command.task.capturedOutput = update.output;
+    if (update.cwd !== undefined || update.homeDir !== undefined) this.#onDirectoriesReported();
+    await this.#windows.settle(command, update);
+    this.#finish(command, update.exitCode);
+  }
+
+  /** A tab that never reports the end of anything would be busy with its first command for ever. */
+  #giveUpIfSilent(command: TrackedCommand): void {
+    const isSilent = command.isTyped && !command.task.completionTracking && !this.#hasPrompted;
+    if (isSilent) this.#finish(command, undefined);
+  }
+
+  /** Takes note of output as users see it, which ends at the given offset. */
+  hear(text: string, endOffset: number): void {
+    this.#active?.hear(text, endOffset);
+  }
+
+  /** The shell is about to prompt, with the exit code of what it ran last. */
+  shellReported(end: ReportedEnd): void {
+    const isStartUp = !this.#hasPrompted && this.#hasShellIntegration;
+    this.#hasPrompted = true;
+    if (!isStartUp) this.#reportEnd(end);
+  }
+
+  /** A line of the output names a finished task, or means the one that runs. */
+  taskReported(taskId: string | undefined, end: ReportedEnd): void {
+    if (taskId === undefined || taskId === this.active?.id) this.#reportEnd(end);
+  }
+
+  /** Ends the running command once the screen shows everything that came before the report. */
+  #reportEnd(end: ReportedEnd): void {
+    const command = this.#active;
+    if (!command?.isAccepted) return;
+    if (end.exitCode === undefined && command.reportedEnd) return;
+    command.reportedEnd = end;
+    this.#screen.afterWrites(() => {
+      if (command.reportedEnd === end) this.#finish(command, end.exitCode);
+    });
+  }
+
+  #readOutput(command: TrackedCommand): CommandOutput {
+    return this.#record.remoteOs === 'windows' ? this.#windows.readOutput(command) : command.readOutput();
+  }
+
+  /** The first of all reports of a command's end counts. */
+  #finish(command: TrackedCommand, exitCode: number | undefined, given?: CommandOutput): void {
+    if (command.ended.aborted) return;
+    const { task } = command;
+    this.#end(command, 'finished', exitCode, given ?? this.#readOutput(command));
+    this.#windows.showEnd(task);
+    if (task.suppressFinishCallback) return;
+    try {
+      this.#finishCallbacks.get(command)?.(resultOf(task));
+    } catch (error) {
+      console.warn(`[TerminalService] The finish callback of command ${task.id} failed:`, error);
+    }
+  }
+
+  #end(
+    command: TrackedCommand,
+    status: 'finished' | 'aborted',
+    exitCode: number | undefined,
+    output: Partial<CommandOutput> = {},
+  ): void {
+    if (this.#active === command) this.#active = undefined;
+    command.end(status, exitCode, output);
+    this.#forgetOldest(command);
+  }
+
+  #forgetOldest(latest: TrackedCommand): void {
+    let length = 0;
+    for (const { task } of this.#commands.values()) length += task.output.length;
+    for (const [id, command] of this.#commands) {
+      if (command === latest || (length <= MAX_ENDED_LENGTH && this.#commands.size <= MAX_ENDED_TASKS))
+        return;
+      this.#commands.delete(id);
+      length -= command.task.output.length;
+    }
+  }
+
+  sessionStarted(): void {
+    this.#hasSession = true;
+    this.#hasPrompted = false;
+    this.#isTried = false;
+  }
+
+  /** The running command ends with its session, without a call to its finish callback. */
+  sessionEnded(exitCode: number): void {
+    this.#hasSession = false;
+    this.#screen.leaveLineEditor();
+    if (!this.#active) return;
+    if (this.#hasStarted(this.#active)) this.#end(this.#active, 'aborted', exitCode);
+    else this.#end(this.#active, 'aborted', -1, { output: ENDED_BEFORE_START });
+  }
+
+  #hasStarted(command: TrackedCommand): boolean {
+    return command.isTyped || this.#backend.executeCommand !== undefined;
+  }
+
+  /** The tab is gone, and its commands with it. */
+  dispose(): void {
+    this.#isClosed = true;
+    this.#commands.clear();
+    this.#active?.close();
+    this.#active = undefined;
+  }
+
+  /** Waits for a command's end, its caller's abort or skip, or the time limit, whichever comes first. */
+  async wait(taskId: string, options: RunCommandOptions): Promise<TerminalCommandResult> {
+    const command = this.#commands.get(taskId);
+    if (!command) throw new Error(`Task ${taskId} not found.`);
+    const { task, ended } = command;
+    const suppresses = options.suppressFinishCallback && !ended.aborted;
+    if (suppresses) task.suppressFinishCallback = true;
+
+    const reason = await waitForCommandEnd(ended, options);
+    if (reason === 'timed-out') this.#giveUpIfSilent(command);
+    if (ended.aborted) {
+      if (this.#isClosed) throw new Error(`Task ${taskId} not found.`);
+      return resultOf(task);
+    }
+    if (suppresses) delete task.suppressFinishCallback;
+    switch (reason) {
+      case 'aborted':
+        this.#abort(command, options.interruptOnAbort ?? true);
+        return unfinished(task, 'Command aborted by user.', -2);
+      case 'skipped':
+        return unfinished(task, 'USER_SKIPPED_WAIT', -3);
+      default:
+        return unfinished(
+          task,
+          'Command timed out (120s). The process is still running in the background.',
+          -1,
+        );
+    }
+  }
+
+  #abort(command: TrackedCommand, interrupts: boolean): void {
+    if (this.#hasStarted(command) && !interrupts) return;
+    if (command.isTyped) this.#backend.write(this.#record.ptyId, '\x03');
+    // A command that is still to be typed goes with its caller: nobody would expect it to start later.
+    this.#end(command, 'aborted', -2);
+  }
+}
+
+function failureOutput(error: unknown): CommandOutput {
+  return wholeOutput(`Error: ${messageOf(error)}`);
+}
+
+function resultOf({ id, output, exitCode, captureStatus }: TerminalCommandTask): TerminalCommandResult {
+  return {
+    stdoutDelta: output,
+    exitCode: exitCode ?? -1,
+    history_command_match_id: id,
+    ...(captureStatus && { captureStatus }),
+  };
+}
+
+function unfinished({ id }: TerminalCommandTask, text: string, exitCode: number): TerminalCommandResult {
+  return { stdoutDelta: text, exitCode, history_command_match_id: id };
+}

@@ -1,0 +1,146 @@
+import { randomUUID } from 'node:crypto';
+import type { RingBufferView } from '../output/ChunkedRingBuffer.ts';
+import type { CapturedText, ScreenCapture } from '../output/ScreenCapture.ts';
+import { type CommandOutput, resolveCommandOutput } from './commandOutput.ts';
+import type { TerminalCommandTask } from './commandTasks.ts';
+
+/** What a shell prints when its line editor has taken a line. */
+const LINE_ACCEPTED = '\x1b[?2004l';
+
+/** The tail of an output that the tab does not show that is kept, in UTF-16 code units. */
+const MAX_HIDDEN_LENGTH = 200_000;
+
+export interface ReportedEnd {
+  exitCode: number | undefined;
+  /** Where in the tab's output the report came; the prompt follows. */
+  offset: number;
+}
+
+/** One command on its way through a tab. */
+export class TrackedCommand {
+  readonly task: TerminalCommandTask;
+  /** What the shell has reported while the screen may still lag behind. */
+  reportedEnd: ReportedEnd | undefined;
+  readonly #ring: RingBufferView;
+  readonly #ended = new AbortController();
+  /** Only a shell that has taken the typed line can report the command's end. */
+  #progress: 'waiting' | 'typed' | 'accepted' = 'waiting';
+  #capture: ScreenCapture | undefined;
+  /** The offset at which the command's output begins. */
+  #streamStart: number;
+  /** The last of the echo; what follows it may be split between two chunks. */
+  #echoEnd = '';
+  /** What the tab has received while it showed a transcript in its place. */
+  #hiddenOutput = '';
+
+  constructor(command: string, type: TerminalCommandTask['type'], ring: RingBufferView) {
+    this.#ring = ring;
+    this.#streamStart = ring.offset;
+    // While the command runs, its output is read from what the tab keeps anyway: following a flood costs nothing.
+    let finalOutput: string | undefined;
+    const readStreamed = () => (this.task.displayMode ? this.#hiddenOutput : this.#readKept());
+    this.task = {
+      id: randomUUID(),
+      command,
+      wireCommand: command,
+      type,
+      status: 'running',
+      startOffset: ring.offset,
+      startTime: Date.now(),
+      get output() {
+        return finalOutput ?? readStreamed();
+      },
+      set output(text) {
+        finalOutput = text;
+      },
+    };
+  }
+
+  #readKept(): string {
+    if (!this.isTyped) return '';
+    const text = this.#ring.contentFrom(this.#streamStart);
+    const after = this.#ring.offset - (this.reportedEnd?.offset ?? this.#ring.offset);
+    return after > 0 ? text.slice(0, -after) : text;
+  }
+
+  /** Fires when the command has ended, in whatever way. */
+  get ended(): AbortSignal {
+    return this.#ended.signal;
+  }
+
+  get isTyped(): boolean {
+    return this.#progress !== 'waiting';
+  }
+
+  get isAccepted(): boolean {
+    return this.#progress === 'accepted';
+  }
+
+  /** The command is about to be typed; `reportsAcceptance` says whether the shell tells when it has taken it. */
+  typed(wireCommand: string, capture: ScreenCapture, reportsAcceptance: boolean): void {
+    this.#capture = capture;
+    this.#progress = reportsAcceptance ? 'typed' : 'accepted';
+    this.#streamStart = this.#ring.offset;
+    this.task.wireCommand = wireCommand;
+    this.task.startAbsLine = capture.startLine;
+    this.task.startOffset = this.#ring.offset;
+  }
+
+  /** The command has gone to the shell by another way than the terminal. */
+  requested(displayMode: TerminalCommandTask['displayMode']): void {
+    this.#progress = 'accepted';
+    this.#streamStart = this.#ring.offset;
+    this.task.startOffset = this.#ring.offset;
+    if (displayMode) this.task.displayMode = displayMode;
+  }
+
+  /** Takes note of output as users see it, which ends at the given offset. */
+  hear(text: string, endOffset: number): void {
+    if (!this.isTyped) return;
+    this.task.lastOutputAtMs = Date.now();
+    if (this.task.displayMode) this.#hiddenOutput = (this.#hiddenOutput + text).slice(-MAX_HIDDEN_LENGTH);
+    if (this.isAccepted) return;
+    const recent = this.#echoEnd + text;
+    const accepted = recent.indexOf(LINE_ACCEPTED);
+    if (accepted < 0) {
+      this.#echoEnd = recent.slice(1 - LINE_ACCEPTED.length);
+      return;
+    }
+    this.#progress = 'accepted';
+    // The lines of a group are echoed one by one; they are found and dropped at the end.
+    if (this.#capture?.isGroup) return;
+    this.#streamStart = endOffset - (recent.length - accepted - LINE_ACCEPTED.length);
+  }
+
+  /** What the command has printed so far. */
+  readOutput(): CommandOutput {
+    return resolveCommandOutput(this.task, this.readScreen());
+  }
+
+  /** What the command has left on the screen, if it was typed there. */
+  readScreen(): CapturedText | undefined {
+    return this.#capture?.read();
+  }
+
+  end(
+    status: 'finished' | 'aborted',
+    exitCode: number | undefined,
+    { output, captureStatus }: Partial<CommandOutput>,
+  ): void {
+    const { task } = this;
+    task.output = output ?? task.output;
+    if (captureStatus) task.captureStatus = captureStatus;
+    task.status = status;
+    task.endTime = Date.now();
+    if (exitCode !== undefined) task.exitCode = exitCode;
+    task.endOffset = task.startOffset + task.output.length;
+    this.close();
+  }
+
+  /** Lets go of the screen and of whoever waits. */
+  close(): void {
+    this.#capture?.dispose();
+    this.#capture = undefined;
+    this.#ended.abort();
+  }
+}

@@ -1,0 +1,50 @@
+import type { CommandTrackingToken } from '../TerminalBackend.ts';
+
+export type CommandCaptureStatus = 'complete' | 'partial' | 'display-truncated';
+
+/** One tracked command run in a tab, kept until the tab is closed. */
+export interface TerminalCommandTask {
+  /** Also the `history_command_match_id` that callers quote back. */
+  id: string;
+  command: string;
+  /** The text typed into the tab. */
+  wireCommand: string;
+  completionTracking?: CommandTrackingToken;
+  type: 'wait' | 'nowait';
+  status: 'running' | 'finished' | 'aborted';
+  /** The tab's output offset when the task started. */
+  startOffset: number;
+  startTime: number;
+  /** While running, the tail of the streamed output; then the final output. */
+  output: string;
+  /** The emulator's absolute cursor line when the task started. */
+  startAbsLine?: number;
+  lastOutputAtMs?: number;
+  capturedOutput?: string;
+  displayMode?: 'synthetic-transcript';
+  suppressFinishCallback?: boolean;
+  endTime?: number;
+  exitCode?: number;
+  endOffset?: number;
+  captureStatus?: CommandCaptureStatus;
+}
+
+/** What a waiter and the finish callback of a tracked command receive. */
+export interface TerminalCommandResult {
+  stdoutDelta: string;
+  /** The command's own exit code, or -1 timed out or failed, -2 aborted, -3 wait skipped. */
+  exitCode: number;
+  history_command_match_id: string;
+  /** Present when the command has finished, whatever its exit code or output says. */
+  captureStatus?: CommandCaptureStatus;
+}
+
+export interface RunCommandOptions {
+  signal?: AbortSignal;
+  /** Whether an abort also types Ctrl-C; true by default. */
+  interruptOnAbort?: boolean;
+  /** Asked while waiting; true ends the wait, not the command. */
+  shouldSkip?: () => boolean;
+  suppressFinishCallback?: boolean;
+  onFinished?: (result: TerminalCommandResult) => void;
+}

@@ -1,0 +1,39 @@
+import { quotePosixWord } from '../../../util/quotePosixWord.ts';
+
+export interface TypedCommand {
+  /** The text that the shell echoes. */
+  wireCommand: string;
+  /** The keys to send, without the final return. */
+  keys: string;
+  /** Whether the shell asks for each of the lines by itself. */
+  isGroup: boolean;
+}
+
+/**
+ * How a command is typed so that the shell runs all of it before it reports an end. Several lines go in as one paste
+ * where a line editor waits for it, which also keeps tabs from completing words; else as one group.
+ */
+export function typeCommand(
+  command: string,
+  { takesPaste, isPosixShell }: { takesPaste: boolean; isPosixShell: boolean },
+): TypedCommand {
+  const lines = command.replaceAll('\r\n', '\n').replace(/\n+$/, '');
+  const text = isPosixShell && recallsHistory(lines) ? `eval ${quotePosixWord(lines)}` : lines;
+  if (takesPaste && /[\t\n]/.test(text)) {
+    return { wireCommand: text, keys: `\x1b[200~${text}\x1b[201~`, isGroup: false };
+  }
+  if (isPosixShell && text.includes('\n')) {
+    const group = `{\n${text}\n}`;
+    return { wireCommand: group, keys: group, isGroup: true };
+  }
+  return { wireCommand: text, keys: text, isGroup: false };
+}
+
+/**
+ * Whether an interactive shell would put an earlier command in place of an exclamation mark, as it does even in double
+ * quotes, where a script means the character itself.
+ */
+function recallsHistory(text: string): boolean {
+  const exposed = text.replace(/\\.|'[^'\n]*'|("(?:\\.|[^"\\])*")/g, '$1');
+  return /![^\s=(]/.test(exposed);
+}

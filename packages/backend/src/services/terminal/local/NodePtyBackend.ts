@@ -1,0 +1,290 @@
+import { accessSync, constants, existsSync, rmSync, statSync } from 'node:fs';
+import { arch, homedir, hostname, platform, release } from 'node:os';
+import { isAbsolute } from 'node:path';
+import type { LocalConnectionConfig, TerminalConfig } from '@tovrel/shared/connectionConfigs.ts';
+import type { RemoteOs, TerminalSystemInfo } from '@tovrel/shared/terminals.ts';
+import type { IPty } from 'node-pty';
+import { messageOf } from '../../../util/messageOf.ts';
+import { utf8Locale } from '../../../util/utf8Locale.ts';
+import { buildShellIntegration, type ShellIntegration } from '../shell/shellIntegration.ts';
+import {
+  consumeOscMarkers,
+  normalizeReportedDirectory,
+  type ReportedDirectories,
+  stripReadyMarker,
+} from '../shell/shellIntegrationMarkers.ts';
+import { ReadinessHold } from '../shell/shellIntegrationReadiness.ts';
+import type {
+  CommandTrackingToken,
+  CommandTrackingUpdate,
+  ExecOnSessionOptions,
+  ExecOnSessionResult,
+  TerminalBackend,
+  TerminalFileSystemBackend,
+} from '../TerminalBackend.ts';
+import { WindowsPowerShellTrackingChannel } from '../windows/windowsPowerShellTrackingChannel.ts';
+import {
+  cleanupStaleWindowsSidecarTempDirs,
+  localTrackingFiles,
+} from '../windows/windowsPowerShellTrackingLocal.ts';
+import { hangUp } from './hangUp.ts';
+import { runLocalCommand } from './localCommand.ts';
+import { localEnvironment, TERMINAL_TYPE } from './localEnvironment.ts';
+import { localFiles } from './localFiles.ts';
+import { keepUnreadOutput } from './localUnreadOutput.ts';
+
+const IS_WINDOWS = process.platform === 'win32';
+
+/** One running shell and everything that is known of it. */
+interface LocalPtyInstance {
+  pty: IPty;
+  dataCallbacks: Set<(data: string) => void>;
+  exitCallbacks: Set<(code: number) => void>;
+  /** The beginning of a marker whose end has not arrived. */
+  oscBuffer: string;
+  printsMarkers: boolean;
+  /** Present for a PowerShell that reports through files. */
+  tracking?: WindowsPowerShellTrackingChannel;
+  tmpPath?: string;
+  cwd: string;
+  homeDir?: string;
+}
+
+/** Runs the user's shell in pseudo-terminals of this machine. */
+export class NodePtyBackend implements TerminalBackend, TerminalFileSystemBackend {
+  readonly #ptys = new Map<string, LocalPtyInstance>();
+  /** Runs once, for the first shell that reports through files. */
+  #sweep: Promise<void> | undefined;
+
+  readonly readFile = localFiles.readFile;
+  readonly writeFile = localFiles.writeFile;
+  readonly writeFileBytes = localFiles.writeFileBytes;
+  readonly readFileChunk = localFiles.readFileChunk;
+  readonly writeFileChunk = localFiles.writeFileChunk;
+  readonly statFile = localFiles.statFile;
+  readonly listDirectory = localFiles.listDirectory;
+  readonly createDirectory = localFiles.createDirectory;
+  readonly createFile = localFiles.createFile;
+  readonly deletePath = localFiles.deletePath;
+  readonly renamePath = localFiles.renamePath;
+  readonly downloadFileToLocalPath = localFiles.downloadFileToLocalPath;
+  readonly uploadFileFromLocalPath = localFiles.uploadFileFromLocalPath;
+
+  async spawn(config: TerminalConfig): Promise<string> {
+    if (config.type !== 'local') throw new Error('NodePtyBackend only supports local connections');
+    const { spawn } = await loadPty();
+    const locale = await utf8Locale();
+
+    const shell = pickShell(config.shell);
+    const cwd = startDirectory(config);
+    const integration = buildShellIntegration(shell);
+    let pty: IPty;
+    try {
+      pty = spawn(shell, integration.args, {
+        name: TERMINAL_TYPE,
+        cols: config.cols || 80,
+        rows: config.rows || 24,
+        cwd,
+        env: {
+          ...localEnvironment(),
+          LC_ALL: locale,
+          LANG: locale,
+          ...integration.envOverrides,
+        },
+      });
+    } catch (error) {
+      removeTemporaryDirectory(integration.tmpPath);
+      throw error;
+    }
+
+    keepUnreadOutput(pty);
+    const instance: LocalPtyInstance = {
+      pty,
+      dataCallbacks: new Set(),
+      exitCallbacks: new Set(),
+      oscBuffer: '',
+      printsMarkers: integration.printsMarkers,
+      tmpPath: integration.tmpPath,
+      cwd,
+    };
+    instance.tracking = this.#openTrackingChannel(instance, integration);
+    this.#ptys.set(config.id, instance);
+
+    const deliver = (text: string) => this.#deliver(instance, text);
+    const hold = IS_WINDOWS && integration.announcesReadiness ? new ReadinessHold(deliver) : undefined;
+    pty.onData((chunk) => (hold ? hold.push(chunk) : deliver(stripReadyMarker(chunk))));
+    pty.onExit(({ exitCode, signal }) => {
+      hold?.release();
+      // A killed shell has no code of its own and must not look like one that went well.
+      const code = signal ? 128 + signal : exitCode;
+      for (const callback of instance.exitCallbacks) callback(code);
+      this.#forget(config.id, instance);
+    });
+    return config.id;
+  }
+
+  write(ptyId: string, data: string): void {
+    this.#ptys.get(ptyId)?.pty.write(data);
+  }
+
+  resize(ptyId: string, cols: number, rows: number): void {
+    try {
+      this.#ptys.get(ptyId)?.pty.resize(cols, rows);
+    } catch {
+      // The shell has just ended; its exit is on the way.
+    }
+  }
+
+  kill(ptyId: string): void {
+    const instance = this.#ptys.get(ptyId);
+    if (!instance) return;
+    instance.dataCallbacks.clear();
+    // A line that nobody reads would hold the report of its end back.
+    instance.pty.resume();
+    hangUp(instance.pty);
+    this.#forget(ptyId, instance);
+  }
+
+  onData(ptyId: string, callback: (data: string) => void): void {
+    this.#ptys.get(ptyId)?.dataCallbacks.add(callback);
+  }
+
+  onExit(ptyId: string, callback: (code: number) => void): void {
+    this.#ptys.get(ptyId)?.exitCallbacks.add(callback);
+  }
+
+  setOutputPaused(ptyId: string, paused: boolean): void {
+    const pty = this.#ptys.get(ptyId)?.pty;
+    if (paused) pty?.pause();
+    else pty?.resume();
+  }
+
+  getCwd(ptyId: string): string | undefined {
+    return this.#ptys.get(ptyId)?.cwd;
+  }
+
+  async getHomeDir(ptyId: string): Promise<string> {
+    return this.#ptys.get(ptyId)?.homeDir ?? homedir();
+  }
+
+  getRemoteOs(): RemoteOs {
+    return IS_WINDOWS ? 'windows' : 'unix';
+  }
+
+  async getSystemInfo(): Promise<TerminalSystemInfo> {
+    return {
+      os: platform(),
+      platform: platform(),
+      release: release(),
+      arch: arch(),
+      hostname: hostname(),
+      isRemote: false,
+      shell: getDefaultShell(),
+    };
+  }
+
+  hasShellIntegration(ptyId: string): boolean | undefined {
+    return this.#ptys.get(ptyId)?.printsMarkers;
+  }
+
+  async execOnSession(
+    _ptyId: string,
+    command: string,
+    timeoutMs = 6000,
+    options: ExecOnSessionOptions = {},
+  ): Promise<ExecOnSessionResult | null> {
+    return runLocalCommand(command, timeoutMs, options.stdin).catch(() => null);
+  }
+
+  async prepareCommandTracking(ptyId: string): Promise<CommandTrackingToken | undefined> {
+    return this.#ptys.get(ptyId)?.tracking?.prepare();
+  }
+
+  async pollCommandTracking(
+    ptyId: string,
+    token: CommandTrackingToken,
+  ): Promise<CommandTrackingUpdate | undefined> {
+    return this.#ptys.get(ptyId)?.tracking?.poll(token);
+  }
+
+  async refreshSessionState(ptyId: string): Promise<void> {
+    await this.#ptys.get(ptyId)?.tracking?.refresh();
+  }
+
+  #openTrackingChannel(
+    instance: LocalPtyInstance,
+    { promptMarkerPath, commandRequestPath, commandOutputPath }: ShellIntegration,
+  ): WindowsPowerShellTrackingChannel | undefined {
+    if (!promptMarkerPath) return undefined;
+    this.#sweep ??= cleanupStaleWindowsSidecarTempDirs();
+    const files = localTrackingFiles({ promptMarkerPath, commandRequestPath, commandOutputPath });
+    return new WindowsPowerShellTrackingChannel(files, (reported) => noteDirectories(instance, reported));
+  }
+
+  #deliver(instance: LocalPtyInstance, text: string): void {
+    if (!text) return;
+    instance.oscBuffer = consumeOscMarkers(instance.oscBuffer, text, (reported) =>
+      noteDirectories(instance, reported),
+    );
+    for (const callback of instance.dataCallbacks) callback(text);
+  }
+
+  /** An exit callback may have started another shell under the same id; that one stays. */
+  #forget(ptyId: string, instance: LocalPtyInstance): void {
+    if (this.#ptys.get(ptyId) === instance) this.#ptys.delete(ptyId);
+    removeTemporaryDirectory(instance.tmpPath);
+  }
+}
+
+function noteDirectories(instance: LocalPtyInstance, { cwd, homeDir }: ReportedDirectories): void {
+  instance.cwd = normalizeReportedDirectory(cwd, isAbsolute) ?? instance.cwd;
+  instance.homeDir = normalizeReportedDirectory(homeDir, isAbsolute) ?? instance.homeDir;
+}
+
+/** Loaded at the first local tab, so that a host without the native module still serves the other tab kinds. */
+async function loadPty(): Promise<typeof import('node-pty')> {
+  try {
+    return await import('node-pty');
+  } catch (error) {
+    throw new Error(
+      'node-pty is not available in this build (local PTY terminals are unavailable; ' +
+        `SSH/WinRM/serial terminals still work): ${messageOf(error)}`,
+      { cause: error },
+    );
+  }
+}
+
+function getDefaultShell(): string {
+  if (process.env.SHELL) return process.env.SHELL;
+  if (IS_WINDOWS) return 'powershell.exe';
+  return process.platform === 'darwin' ? '/bin/zsh' : '/bin/bash';
+}
+
+function pickShell(configured: string | undefined): string {
+  const candidates = [configured || getDefaultShell(), getDefaultShell(), '/bin/zsh', '/bin/bash'] as const;
+  return candidates.find((shell) => existsSync(shell)) ?? candidates[0];
+}
+
+function startDirectory({ cwd }: LocalConnectionConfig): string {
+  // The user that a server runs as often has a home directory in name only.
+  return [cwd, homedir()].find((directory) => directory && isOpenDirectory(directory)) || '/';
+}
+
+function isOpenDirectory(path: string): boolean {
+  try {
+    accessSync(path, constants.X_OK);
+    return statSync(path).isDirectory();
+  } catch {
+    return false;
+  }
+}
+
+/** At once, since the process may be about to end. */
+function removeTemporaryDirectory(path: string | undefined): void {
+  if (!path) return;
+  try {
+    rmSync(path, { recursive: true, force: true });
+  } catch {
+    // What cannot be removed is left to the system's own cleaning of its temporary directory.
+  }
+}

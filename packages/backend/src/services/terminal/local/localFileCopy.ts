@@ -1,0 +1,74 @@
+import { type FileHandle, stat } from 'node:fs/promises';
+import type { FileCopyOptions } from '../TerminalBackend.ts';
+import { LocalDraft } from './LocalDraft.ts';
+import { openWithStatus } from './localFileHandles.ts';
+
+const PIECE_BYTES = 512 * 1024;
+/** Files that the system makes up while they are read claim to be empty. */
+const SMALLEST_PIECE_BYTES = 4096;
+
+/** Copies a whole file on this machine. A copy that fails or is aborted leaves an earlier target as it was. */
+export async function copyLocalFile(
+  sourcePath: string,
+  targetPath: string,
+  { signal, onProgress }: FileCopyOptions = {},
+): Promise<{ totalBytes: number }> {
+  signal?.throwIfAborted();
+  const { file, status } = await openWithStatus(sourcePath);
+  await using source = file;
+  const { size: totalBytes, mode } = status;
+  const target =
+    (await LocalDraft.createNew(targetPath, mode)) ?? (await replaceOther(targetPath, sourcePath));
+  try {
+    await copyContent(source, totalBytes, target, (bytesTransferred) => {
+      signal?.throwIfAborted();
+      onProgress?.({ bytesTransferred, totalBytes, eof: bytesTransferred >= totalBytes });
+    });
+    signal?.throwIfAborted();
+    await target.commit();
+  } catch (error) {
+    await target.discard();
+    throw error;
+  }
+  onProgress?.({ bytesTransferred: totalBytes, totalBytes, eof: true });
+  return { totalBytes };
+}
+
+async function replaceOther(targetPath: string, sourcePath: string): Promise<LocalDraft> {
+  const [target, source] = await Promise.all(
+    [targetPath, sourcePath].map((path) => stat(path, { bigint: true }).catch(() => undefined)),
+  );
+  if (source && source.dev === target?.dev && source.ino === target.ino) {
+    throw new Error(`${sourcePath} and ${targetPath} are the same file.`);
+  }
+  return LocalDraft.replace(targetPath);
+}
+
+/** Reads each piece while the one before it is written. */
+async function copyContent(
+  source: FileHandle,
+  size: number,
+  target: LocalDraft,
+  onBytes: (bytesWritten: number) => void,
+): Promise<void> {
+  // The end of a small file shows in its first read, which asks for more than there is.
+  const pieceBytes = Math.min(PIECE_BYTES, Math.max(SMALLEST_PIECE_BYTES, size + 1));
+  const read = (buffer: Buffer, position: number) => source.read(buffer, 0, pieceBytes, position);
+  let position = 0;
+  let piece = await read(Buffer.allocUnsafe(pieceBytes), 0);
+  let spare: Buffer = Buffer.allocUnsafe(pieceBytes);
+  while (piece.bytesRead > 0) {
+    const { buffer, bytesRead } = piece;
+    const end = position + bytesRead;
+    const isWhole = bytesRead < pieceBytes && end === size;
+    const [next] = await Promise.all([
+      isWhole ? undefined : read(spare, end),
+      target.write(buffer.subarray(0, bytesRead), position),
+    ]);
+    onBytes(end);
+    if (!next) return;
+    position = end;
+    spare = buffer;
+    piece = next;
+  }
+}

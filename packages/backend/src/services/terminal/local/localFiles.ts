@@ -1,0 +1,136 @@
+import type { Dirent } from 'node:fs';
+import { constants } from 'node:fs';
+import { lstat, mkdir, open, readdir, rename, rm, rmdir, stat, unlink, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { FileSystemEntry } from '@tovrel/shared/terminals.ts';
+import { mapConcurrently } from '../../../util/mapConcurrently.ts';
+import { formatFileMode, formatModificationTime, sortFileSystemEntries } from '../fileSystemEntries.ts';
+import type { FileChunkRead, FileChunkWrite, TerminalFileSystemBackend } from '../TerminalBackend.ts';
+import { copyLocalFile } from './localFileCopy.ts';
+import { openForReading, writeFully } from './localFileHandles.ts';
+
+const DEFAULT_CHUNK_BYTES = 256 * 1024;
+
+/** How many status requests of one listing run together; more would only queue up behind the disk. */
+const STATUS_REQUESTS_AT_ONCE = 32;
+
+/**
+ * To write a whole file anew. A pipe that nobody reads fails at once: waiting for its reader would hold one of the few
+ * threads that all file operations share, and the end of the process with it.
+ */
+const WRITE_ANEW = constants.O_WRONLY | constants.O_CREAT | constants.O_TRUNC | (constants.O_NONBLOCK ?? 0);
+
+/** The file surface of tabs on this machine, which is the same for all of them. */
+export const localFiles: Required<TerminalFileSystemBackend> = {
+  async readFile(_ptyId, path) {
+    await using file = await openForReading(path);
+    return await file.readFile();
+  },
+
+  async writeFile(_ptyId, path, text) {
+    await writeFile(path, text, { flag: WRITE_ANEW });
+  },
+
+  async writeFileBytes(_ptyId, path, bytes) {
+    await writeFile(path, bytes, { flag: WRITE_ANEW });
+  },
+
+  async readFileChunk(_ptyId, path, offset, chunkSize, options): Promise<FileChunkRead> {
+    const start = wholeNumberAbove0(offset) ?? 0;
+    const wanted = wholeNumberAbove0(chunkSize) ?? DEFAULT_CHUNK_BYTES;
+    const hint = options?.totalSizeHint;
+
+    await using file = await openForReading(path);
+    const totalSize =
+      hint !== undefined && Number.isFinite(hint) && hint >= 0 ? Math.trunc(hint) : (await file.stat()).size;
+    if (start >= totalSize) {
+      return { chunk: new Uint8Array(), bytesRead: 0, totalSize, nextOffset: start, eof: true };
+    }
+    const buffer = Buffer.allocUnsafe(Math.min(wanted, totalSize - start));
+    const { bytesRead } = await file.read(buffer, 0, buffer.length, start);
+    const nextOffset = start + bytesRead;
+    return {
+      chunk: buffer.subarray(0, bytesRead),
+      bytesRead,
+      totalSize,
+      nextOffset,
+      eof: nextOffset >= totalSize,
+    };
+  },
+
+  async writeFileChunk(_ptyId, path, offset, content, options): Promise<FileChunkWrite> {
+    const start = wholeNumberAbove0(offset) ?? 0;
+    const bytes = typeof content === 'string' ? Buffer.from(content) : content;
+    const startsAnew = options?.truncate === true && start === 0;
+
+    await using file = await open(path, startsAnew ? WRITE_ANEW : constants.O_RDWR | constants.O_CREAT);
+    await writeFully(file, bytes, start);
+    return { writtenBytes: bytes.length, nextOffset: start + bytes.length };
+  },
+
+  async statFile(_ptyId, path) {
+    try {
+      const status = await stat(path);
+      return status.isDirectory()
+        ? { exists: true, isDirectory: true }
+        : { exists: true, isDirectory: false, size: status.size };
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
+      return { exists: false, isDirectory: false };
+    }
+  },
+
+  async listDirectory(_ptyId, path) {
+    const found = await readdir(path, { withFileTypes: true });
+    return sortFileSystemEntries(
+      await mapConcurrently(found, STATUS_REQUESTS_AT_ONCE, (entry) => describe(entry, path)),
+    );
+  },
+
+  async createDirectory(_ptyId, path) {
+    await mkdir(path);
+  },
+
+  async createFile(_ptyId, path) {
+    await (await open(path, 'wx')).close();
+  },
+
+  async deletePath(_ptyId, path, options) {
+    // With a separator at its end the path of a link would stand for the directory that the link points to.
+    const entry = path.replace(TRAILING_SEPARATORS, '') || path;
+    if (!(await lstat(entry)).isDirectory()) await unlink(entry);
+    else if (options?.recursive) await rm(entry, { recursive: true });
+    else await rmdir(entry);
+  },
+
+  async renamePath(_ptyId, sourcePath, targetPath) {
+    await rename(sourcePath, targetPath);
+  },
+
+  downloadFileToLocalPath: (_ptyId, sourcePath, localTargetPath, options) =>
+    copyLocalFile(sourcePath, localTargetPath, options),
+
+  uploadFileFromLocalPath: (_ptyId, localSourcePath, targetPath, options) =>
+    copyLocalFile(localSourcePath, targetPath, options),
+};
+
+const TRAILING_SEPARATORS = process.platform === 'win32' ? /(?<=[^:\\/])[\\/]+$/ : /(?<=[^/])\/+$/;
+
+function wholeNumberAbove0(value: number): number | undefined {
+  const whole = Math.trunc(value);
+  return Number.isFinite(whole) && whole > 0 ? whole : undefined;
+}
+
+async function describe(entry: Dirent, directory: string): Promise<FileSystemEntry> {
+  const path = join(directory, entry.name);
+  const status = await lstat(path).catch(() => undefined);
+  const kind = status ?? entry;
+  return {
+    name: entry.name,
+    path,
+    isDirectory: kind.isDirectory(),
+    isSymbolicLink: kind.isSymbolicLink(),
+    size: status?.size ?? 0,
+    ...(status && { mode: formatFileMode(status.mode), modifiedAt: formatModificationTime(status.mtimeMs) }),
+  };
+}

@@ -1,8 +1,0 @@
-import { childEnvironment } from '../../util/childEnvironment.ts';
-
-export const TERMINAL_TYPE = 'xterm-256color';
-
-/** What shells and side-band commands start with; a server that the system starts has no terminal type of its own. */
-export function localEnvironment(): Record<string, string> {
-  return { TERM: TERMINAL_TYPE, ...childEnvironment() };
-}

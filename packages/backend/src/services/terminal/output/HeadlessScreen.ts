@@ -1,0 +1,276 @@
+import xterm from '@xterm/headless';
+import type { TerminalSize } from '../tabs/terminalRuntimeConfig.ts';
+import { takeTurns, type WaitingScreen } from './emulatorTurns.ts';
+import { type CapturedScreen, type CaptureOptions, ScreenCapture, type ScreenMark } from './ScreenCapture.ts';
+
+/** Lines above the screen that stay readable. */
+export const SCROLLBACK_SIZE = 5000;
+
+/** Output that waits for the emulator: its source is paused above the first length and resumed below the second. */
+const PAUSE_ABOVE = 1_000_000;
+const RESUME_BELOW = 250_000;
+/** Where a source that cannot be paused runs so far ahead, the screen shows what comes later instead. */
+const DISCARD_ABOVE = 32_000_000;
+/**
+ * The output that the emulator takes at once, about two milliseconds of work. Many busy tabs that change places more
+ * often push each other's screens out of the processor's cache, which costs a fifth of the speed.
+ */
+const PIECE_LENGTH = 131_072;
+
+/** Shells switch it on while they edit a line, and off when the line is accepted. */
+const BRACKETED_PASTE_MODE = 2004;
+
+/** A tab's screen and scrollback as the user sees them, without a window. */
+export class HeadlessScreen implements WaitingScreen, CapturedScreen {
+  readonly #terminal: xterm.Terminal;
+  readonly #onBacklog: (isBacklogged: boolean) => void;
+  /** Called whenever output has reached the screen. */
+  readonly #observers = new Set<() => void>();
+  /** Output that waits for the emulator, and who waits for that output. */
+  readonly #queue: (string | (() => void))[] = [];
+  #waitingLength = 0;
+  #isBacklogged = false;
+  #capture: ScreenCapture | undefined;
+  #hasLineEditor = false;
+  /** Whether the tab's shell has announced the prompt that comes next. */
+  #isPromptReported = false;
+  #isForeignPrompt = false;
+  /** Lines that the user has typed and the shell has not taken yet. */
+  #typedLines = 0;
+  #isInterrupted = false;
+
+  constructor({ cols, rows }: TerminalSize, onBacklog: (isBacklogged: boolean) => void) {
+    this.#terminal = new xterm.Terminal({ cols, rows, scrollback: SCROLLBACK_SIZE, allowProposedApi: true });
+    this.#onBacklog = onBacklog;
+    this.#terminal.parser.registerCsiHandler({ prefix: '?', final: 'h' }, (modes) => {
+      if (modes.includes(BRACKETED_PASTE_MODE)) this.#lineAwaited();
+      return false;
+    });
+    this.#terminal.parser.registerCsiHandler({ prefix: '?', final: 'l' }, (modes) => {
+      if (modes.includes(BRACKETED_PASTE_MODE)) this.#lineAccepted();
+      return false;
+    });
+    this.#terminal.parser.registerCsiHandler({ final: 'J' }, () => {
+      this.#capture?.screenClears();
+      return false;
+    });
+    this.#terminal.parser.registerOscHandler(1337, (data) => {
+      if (data.startsWith('korvash_preexec')) this.#capture?.outputBegins();
+      else if (data.startsWith('korvash_precmd')) this.#promptReported();
+      return true;
+    });
+  }
+
+  get rows(): number {
+    return this.#terminal.rows;
+  }
+
+  /** True while the source should hold its output back. */
+  get isBacklogged(): boolean {
+    return this.#isBacklogged;
+  }
+
+  write(data: string): void {
+    if (this.#waitingLength > DISCARD_ABOVE) return;
+    this.#queue.push(data);
+    this.#waitingLength += data.length;
+    if (this.#waitingLength > PAUSE_ABOVE) this.#setBacklogged(true);
+    takeTurns(this);
+  }
+
+  showNext(): void {
+    if (this.#queue.length === 0) return;
+    const text = this.#takePiece();
+    // The emulator parses at once what follows a key press. Its own timer would cost a millisecond for every piece.
+    this.#terminal.input('', true);
+    this.#terminal.write(text, () => this.#shown(text.length));
+  }
+
+  /** Joins small chunks, but never across a place at which somebody waits. */
+  #takePiece(): string {
+    let piece = '';
+    while (piece.length < PIECE_LENGTH) {
+      const next = this.#queue[0];
+      if (typeof next !== 'string') break;
+      piece += next;
+      this.#queue.shift();
+    }
+    return piece;
+  }
+
+  #shown(length: number): void {
+    this.#waitingLength -= length;
+    if (this.#waitingLength < RESUME_BELOW) this.#setBacklogged(false);
+    while (typeof this.#queue[0] === 'function') (this.#queue.shift() as () => void)();
+    for (const observe of this.#observers) observe();
+    if (this.#queue.length > 0) takeTurns(this);
+  }
+
+  #setBacklogged(isBacklogged: boolean): void {
+    if (this.#isBacklogged === isBacklogged) return;
+    this.#isBacklogged = isBacklogged;
+    this.#onBacklog(isBacklogged);
+  }
+
+  /** Calls back once everything written so far is on the screen; at once when it is. */
+  afterWrites(callback: () => void): void {
+    if (this.#waitingLength === 0) callback();
+    else this.#queue.push(callback);
+  }
+
+  /** Resolves when the condition holds after some output, when the time is up or when the signal fires. */
+  until(condition: () => boolean, limitMs: number, signal?: AbortSignal): Promise<void> {
+    if (condition() || signal?.aborted) return Promise.resolve();
+    return new Promise((resolve) => {
+      const end = () => {
+        clearTimeout(timer);
+        signal?.removeEventListener('abort', end);
+        this.#observers.delete(observe);
+        resolve();
+      };
+      const observe = () => {
+        if (condition()) end();
+      };
+      const timer = setTimeout(end, limitMs);
+      signal?.addEventListener('abort', end);
+      this.#observers.add(observe);
+    });
+  }
+
+  resize({ cols, rows }: TerminalSize): void {
+    if (cols !== this.#terminal.cols || rows !== this.#terminal.rows) this.#terminal.resize(cols, rows);
+  }
+
+  dispose(): void {
+    this.#queue.length = 0;
+    this.#terminal.dispose();
+  }
+
+  /** Whether the tab's shell tells when it edits a line and when it takes it. */
+  get hasLineEditor(): boolean {
+    return this.#hasLineEditor;
+  }
+
+  /**
+   * Whether the waiting line editor belongs to a program that does not report the end of its commands, such as a shell
+   * that the user has started in the tab's own.
+   */
+  get isForeignPrompt(): boolean {
+    return this.#isForeignPrompt;
+  }
+
+  #promptReported(): void {
+    this.#isPromptReported = true;
+    this.#isInterrupted = false;
+    // Some shells report within the prompt itself.
+    this.#isForeignPrompt = false;
+    this.#capture?.promptReached();
+  }
+
+  #lineAwaited(): void {
+    this.#hasLineEditor = true;
+    this.#isForeignPrompt = !this.#isPromptReported;
+    if (this.#isForeignPrompt) this.#capture?.foreignPromptReached();
+  }
+
+  #lineAccepted(): void {
+    this.#isPromptReported = false;
+    if (this.#typedLines > 0) this.#typedLines--;
+    this.#capture?.lineAccepted();
+  }
+
+  /** Takes note of the user's input: the shell runs a whole line before it listens again. */
+  noteInput(input: string): void {
+    this.#typedLines += input.match(/[\r\n]/g)?.length ?? 0;
+    // At a prompt Ctrl-C ends the line as a command of its own, which is reported before the next prompt.
+    if (this.#isPromptReported && input.includes('\x03')) this.#isInterrupted = true;
+  }
+
+  /** Resolves when the shell's line editor waits for a new line, or when it has not for a while. */
+  async untilEditingLine(limitMs: number, signal: AbortSignal): Promise<void> {
+    const isNewLine = () => this.isEditingLine && this.#typedLines === 0 && !this.#isInterrupted;
+    await this.until(isNewLine, limitMs, signal);
+    // Some other program has read them.
+    this.#typedLines = 0;
+    this.#isInterrupted = false;
+  }
+
+  /** The shell has ended, perhaps in the middle of a line. */
+  leaveLineEditor(): void {
+    this.#hasLineEditor = false;
+    this.write('\x1b[?2004l');
+  }
+
+  /** Whether a line editor waits for input, and so would take a pasted text as one piece. */
+  get isEditingLine(): boolean {
+    return this.#terminal.modes.bracketedPasteMode;
+  }
+
+  /** Whether old lines have begun to fall off the scrollback. */
+  get isFull(): boolean {
+    return this.#terminal.buffer.normal.baseY >= SCROLLBACK_SIZE;
+  }
+
+  /** The cursor's line, counted from the oldest kept one. */
+  get cursorLine(): number {
+    const { baseY, cursorY } = this.#terminal.buffer.active;
+    return baseY + cursorY;
+  }
+
+  get cursorColumn(): number {
+    return this.#terminal.buffer.active.cursorX;
+  }
+
+  /** Marks a line at or below the cursor's; a full-screen program has none to mark. */
+  markLine(linesBelowCursor = 0): ScreenMark | undefined {
+    return this.#terminal.registerMarker(linesBelowCursor);
+  }
+
+  /** Marks the last line that has left the screen, which no program can change any more. */
+  markLineAbove(): ScreenMark | undefined {
+    return this.#terminal.registerMarker(-this.#terminal.buffer.active.cursorY - 1);
+  }
+
+  /** Follows the output of the line that is about to be typed, in place of an earlier one's. */
+  captureNextLine(options: CaptureOptions): ScreenCapture {
+    this.#capture?.dispose();
+    this.#capture = new ScreenCapture(this, options);
+    return this.#capture;
+  }
+
+  /** The text between two lines, both included; a long line that the screen has wrapped is one line again. */
+  textBetween(firstLine: number, lastLine: number, lastColumn?: number): string {
+    const buffer = this.#terminal.buffer.active;
+    let text = '';
+    for (let index = firstLine; index <= lastLine; index++) {
+      const line = buffer.getLine(index);
+      if (!line) continue;
+      if (index > firstLine && !line.isWrapped) text += '\n';
+      text += line.translateToString(true, 0, index === lastLine ? lastColumn : undefined);
+    }
+    return text;
+  }
+
+  /** Whether the last visible character of the text that ends in a line is shown in inverse colours. */
+  endsInverse(lastLine: number): boolean {
+    const buffer = this.#terminal.buffer.active;
+    for (let index = lastLine; index >= 0; index--) {
+      const line = buffer.getLine(index);
+      for (let column = this.#terminal.cols - 1; column >= 0; column--) {
+        const cell = line?.getCell(column);
+        if (cell?.getChars().trim()) return cell.isInverse() !== 0;
+      }
+    }
+    return false;
+  }
+
+  /** The last rows, blank ones below the cursor included. */
+  lastRows(count: number): string[] {
+    const buffer = this.#terminal.buffer.active;
+    const rows: string[] = [];
+    for (let index = Math.max(0, buffer.length - count); index < buffer.length; index++) {
+      rows.push(buffer.getLine(index)?.translateToString(true) ?? '');
+    }
+    return rows;
+  }
+}

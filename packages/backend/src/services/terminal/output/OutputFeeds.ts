@@ -1,0 +1,81 @@
+import type { TerminalRecord } from '@tovrel/shared/terminals.ts';
+import type { RecordingOptions, SessionLogger, SessionRecorder } from '../collaborators.ts';
+import type { TerminalEvents } from '../TerminalEvents.ts';
+
+interface WaitingChunk {
+  record: Readonly<TerminalRecord>;
+  recordingId: string | undefined;
+  text: string;
+}
+
+/** Feeds recordings, session logs and data listeners, one turn of the event loop behind the output itself. */
+export class OutputFeeds {
+  logger: SessionLogger | null = null;
+  recorder: SessionRecorder | null = null;
+  /** Tab id to recording id. */
+  readonly activeRecordings = new Map<string, string>();
+  readonly #events: TerminalEvents;
+  readonly #loggedTabs = new Set<string>();
+  #waiting: WaitingChunk[] = [];
+
+  constructor(events: TerminalEvents) {
+    this.#events = events;
+  }
+
+  startRecording(terminalId: string, options: RecordingOptions): string {
+    if (!this.recorder) throw new Error('session recorder is not wired');
+    const recordingId = this.recorder.start(terminalId, options);
+    this.activeRecordings.set(terminalId, recordingId);
+    return recordingId;
+  }
+
+  stopRecording(terminalId: string): string | null {
+    const recordingId = this.activeRecordings.get(terminalId);
+    if (recordingId === undefined) return null;
+    // What the tab has shown so far belongs to it.
+    this.#deliver();
+    this.activeRecordings.delete(terminalId);
+    this.recorder?.stop(recordingId);
+    return recordingId;
+  }
+
+  add(record: Readonly<TerminalRecord>, text: string): void {
+    const recordingId = this.activeRecordings.get(record.id);
+    if (!recordingId && !this.logger && this.#events.data.size === 0) return;
+    if (this.#waiting.push({ record, recordingId, text }) === 1) setImmediate(() => this.#deliver());
+  }
+
+  #deliver(): void {
+    const waiting = this.#waiting;
+    this.#waiting = [];
+    const logs = new Map<Readonly<TerminalRecord>, string>();
+    for (const { record, recordingId, text } of waiting) {
+      if (recordingId) ignoringFailure(() => this.recorder?.out(recordingId, text));
+      logs.set(record, (logs.get(record) ?? '') + text);
+    }
+    for (const [record, text] of logs) ignoringFailure(() => this.#log(record, text));
+    for (const { record } of waiting) this.#events.data.notify(record.id);
+  }
+
+  #log(record: Readonly<TerminalRecord>, text: string): void {
+    if (!this.logger) return;
+    if (!this.#loggedTabs.has(record.id)) {
+      this.logger.start(record.id, { title: record.title || record.id, type: record.type });
+      this.#loggedTabs.add(record.id);
+    }
+    this.logger.write(record.id, text);
+  }
+
+  /** Ends the tab's session log after the output that is still on its way to it. */
+  endLog(terminalId: string): void {
+    this.#deliver();
+    if (this.#loggedTabs.delete(terminalId)) ignoringFailure(() => this.logger?.stop(terminalId));
+  }
+}
+
+/** A recording that is full or a disk that is must not stop the tab. */
+function ignoringFailure(feed: () => void): void {
+  try {
+    feed();
+  } catch {}
+}

@@ -1,0 +1,97 @@
+import type { TerminalRecord } from '@tovrel/shared/terminals.ts';
+import type { TabCommands } from '../commands/TabCommands.ts';
+import type { TerminalEvents } from '../TerminalEvents.ts';
+import type { RingBufferView } from './ChunkedRingBuffer.ts';
+import type { HeadlessScreen } from './HeadlessScreen.ts';
+import { MarkerScanner } from './MarkerScanner.ts';
+import { stripKorvashTextMarkers } from './outputText.ts';
+
+/** How long visible text that may begin a marker is kept back when nothing follows it. */
+const HELD_TEXT_QUIET_MS = 30;
+
+/** Takes in a tab's output: screen, kept text, tracked command and clients each get what is theirs. */
+export class TabOutput {
+  readonly #record: Readonly<TerminalRecord>;
+  readonly #screen: HeadlessScreen;
+  readonly #commands: TabCommands;
+  readonly #events: TerminalEvents;
+  readonly #ring: RingBufferView;
+  readonly #scanner: MarkerScanner;
+  #cleaned = '';
+  #quietTimer: NodeJS.Timeout | undefined;
+
+  constructor(
+    record: Readonly<TerminalRecord>,
+    screen: HeadlessScreen,
+    ring: RingBufferView,
+    commands: TabCommands,
+    events: TerminalEvents,
+  ) {
+    this.#record = record;
+    this.#screen = screen;
+    this.#ring = ring;
+    this.#commands = commands;
+    this.#events = events;
+    const scannedOffset = () => ring.offset + this.#cleaned.length;
+    this.#scanner = new MarkerScanner({
+      text: (text) => {
+        this.#cleaned += text;
+        commands.hear(text, scannedOffset());
+      },
+      commandEnded: (exitCode) => commands.shellReported({ exitCode, offset: scannedOffset() }),
+      taskFinished: (taskId, exitCode) =>
+        commands.taskReported(taskId, { exitCode, offset: scannedOffset() }),
+    });
+  }
+
+  /** The count of everything ever shown; it goes on over restarts and reconnects. */
+  get offset(): number {
+    return this.#ring.offset;
+  }
+
+  /** Takes a chunk as the tab's machine sent it, without ready markers. */
+  receive(chunk: string): void {
+    // A task may begin or end its own display while its chunk is scanned; the chunk belongs to one side whole.
+    const isHidden = this.#commands.hidesOutput;
+    if (!isHidden) this.#screen.write(chunk);
+    this.#scanner.scan(chunk);
+    this.#publish(isHidden);
+    clearTimeout(this.#quietTimer);
+    if (this.#scanner.holdsVisibleText) {
+      this.#quietTimer = setTimeout(() => {
+        this.#scanner.release();
+        this.#publish(this.#commands.hidesOutput);
+      }, HELD_TEXT_QUIET_MS).unref();
+    }
+  }
+
+  /** Shows text that did not come from the tab's machine. */
+  display(text: string): void {
+    this.#screen.write(text);
+    this.#cleaned = text;
+    this.#publish(false);
+  }
+
+  #publish(isHidden: boolean): void {
+    const data = this.#cleaned;
+    this.#cleaned = '';
+    if (!data || isHidden) return;
+    this.#ring.append(data);
+    this.#events.send('terminal:data', { terminalId: this.#record.id, data, offset: this.#ring.offset });
+  }
+
+  /** What is still kept from an absolute offset on. */
+  delta(fromOffset: number): string {
+    return this.#ring.contentFrom(Number.isFinite(fromOffset) ? Math.max(0, Math.trunc(fromOffset)) : 0);
+  }
+
+  /** The last rows of screen and scrollback. */
+  recent(lines = this.#screen.rows): string {
+    return stripKorvashTextMarkers(this.#screen.lastRows(Math.trunc(lines)).join('\n'));
+  }
+
+  dispose(): void {
+    clearTimeout(this.#quietTimer);
+    this.#screen.dispose();
+  }
+}

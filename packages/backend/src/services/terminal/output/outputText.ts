@@ -1,0 +1,22 @@
+import { WINDOWS_TASK_FINISH_PREFIX } from '../shell/shellIntegrationMarkers.ts';
+
+const OSC_MARKER = /\x1b\]1337;korvash_pre(?:exec|cmd)[^\x07]*\x07/g;
+const TASK_FINISH_LINE = new RegExp(`${WINDOWS_TASK_FINISH_PREFIX}[^\\r\\n]*(?:\\r\\n|\\n|\\r)?`, 'g');
+
+/** Removes every complete shell-integration sequence. */
+export function stripKorvashOscMarkers(text: string): string {
+  return text.includes('\x1b]1337;korvash_') ? text.replace(OSC_MARKER, '') : text;
+}
+
+/** Removes every task-finish line with its line break. */
+export function stripKorvashTextMarkers(text: string): string {
+  return text.includes(WINDOWS_TASK_FINISH_PREFIX) ? text.replace(TASK_FINISH_LINE, '') : text;
+}
+
+/** Removes terminal sequences and control characters; tab, line feed and a lone ESC stay. */
+export function stripTerminalControlSequences(text: string): string {
+  return text
+    .replace(/\x1b\][^\x07]*?(?:\x07|\x1b\\)/g, '')
+    .replace(/\x1b\[[0-9;?]*[\x20-\x2f]*[\x40-\x7e]/g, '')
+    .replace(/[\x00-\x08\x0b-\x1a\x1c-\x1f\x7f]/g, '');
+}

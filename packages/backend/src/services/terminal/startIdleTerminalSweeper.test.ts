@@ -1,0 +1,52 @@
+import assert from 'node:assert/strict';
+import { type TestContext, test } from 'node:test';
+import { startIdleTerminalSweeper } from './startIdleTerminalSweeper.ts';
+import type { TerminalService } from './TerminalService.ts';
+
+const MINUTE_MS = 60_000;
+
+/** Tabs that are open, and the listeners that hear of them. */
+function fakeTerminals(t: TestContext, openIds: string[]) {
+  t.mock.timers.enable({ apis: ['setInterval', 'Date'] });
+  t.mock.method(console, 'info', () => {});
+  const open = new Set(openIds);
+  const busy = new Set<string>();
+  const listeners: Record<'created' | 'data' | 'closed', (id: string) => void> = {
+    created: () => {},
+    data: () => {},
+    closed: () => {},
+  };
+  const listen = (event: keyof typeof listeners) => (listener: (id: string) => void) => {
+    listeners[event] = listener;
+    return () => {};
+  };
+  const terminals = {
+    getAllTerminals: () => [...open].map((id) => ({ id })),
+    getActiveTaskId: (id: string) => (busy.has(id) ? 'task' : undefined),
+    kill: (id: string) => open.delete(id),
+    onTerminalCreated: listen('created'),
+    onTerminalData: listen('data'),
+    onTerminalClosed: listen('closed'),
+  } as unknown as TerminalService;
+  return { terminals, open, busy, listeners };
+}
+
+test('only tabs that nobody and nothing uses are closed', (t) => {
+  const { terminals, open, busy, listeners } = fakeTerminals(t, ['main', 'old', 'used', 'backup']);
+  startIdleTerminalSweeper(terminals, { idleMinutes: 30, protectedIds: ['main'] });
+  busy.add('backup');
+  t.mock.timers.tick(10 * MINUTE_MS);
+  listeners.data('used');
+  open.add('new');
+  listeners.created('new');
+  t.mock.timers.tick(19 * MINUTE_MS);
+  assert.deepEqual([...open], ['main', 'old', 'used', 'backup', 'new']);
+  t.mock.timers.tick(MINUTE_MS);
+  assert.deepEqual([...open], ['main', 'used', 'backup', 'new']);
+
+  busy.delete('backup');
+  t.mock.timers.tick(10 * MINUTE_MS);
+  assert.deepEqual([...open], ['main', 'backup']);
+  t.mock.timers.tick(20 * MINUTE_MS);
+  assert.deepEqual([...open], ['main']);
+});

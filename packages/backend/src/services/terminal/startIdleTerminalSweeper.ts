@@ -1,0 +1,43 @@
+import { IdleTimeoutService } from './IdleTimeoutService.ts';
+import type { TerminalService } from './TerminalService.ts';
+
+const SWEEP_INTERVAL_MS = 60_000;
+
+/**
+ * Closes the tabs that nobody has used for a while, so that a server that runs for weeks gathers no abandoned shells.
+ * Answers a function that ends it.
+ */
+export function startIdleTerminalSweeper(
+  terminals: TerminalService,
+  { idleMinutes, protectedIds }: { idleMinutes?: number; protectedIds?: string[] } = {},
+): () => void {
+  const idleTimeout = new IdleTimeoutService(idleMinutes, protectedIds);
+  const readyIds = () => terminals.getAllTerminals().map(({ id }) => id);
+
+  const sweep = () => {
+    // A quiet backup or build types nothing and prints nothing.
+    for (const id of readyIds()) if (terminals.getActiveTaskId(id)) idleTimeout.touch(id);
+    for (const { terminalId, idleMinutes } of idleTimeout.idleTerminals(readyIds())) {
+      console.info(`[korbackend] closing idle terminal ${terminalId} (${idleMinutes}min idle)`);
+      idleTimeout.forget(terminalId);
+      try {
+        terminals.kill(terminalId);
+      } catch (error) {
+        // One tab that cannot be closed must not keep the others open.
+        console.warn(`[korbackend] Failed to close idle terminal ${terminalId}:`, error);
+      }
+    }
+  };
+
+  for (const id of readyIds()) idleTimeout.register(id);
+  const stopListening = [
+    terminals.onTerminalCreated((id) => idleTimeout.register(id)),
+    terminals.onTerminalData((id) => idleTimeout.touch(id)),
+    terminals.onTerminalClosed((id) => idleTimeout.forget(id)),
+  ];
+  const timer = setInterval(sweep, SWEEP_INTERVAL_MS).unref();
+  return () => {
+    clearInterval(timer);
+    for (const stop of stopListening) stop();
+  };
+}

@@ -1,0 +1,77 @@
+import type { TerminalRecord } from '@tovrel/shared/terminals.ts';
+import type { HeadlessScreen } from '../output/HeadlessScreen.ts';
+import type { TerminalBackend } from '../TerminalBackend.ts';
+import type { TerminalEvents } from '../TerminalEvents.ts';
+import { canWrite } from './tabReadiness.ts';
+
+/** What may wait for a connecting tab, in UTF-16 code units; nobody types more than that ahead. */
+const MAX_HELD_LENGTH = 262_144;
+
+/** Passes input on to a tab in the order in which it came, and keeps what the tab cannot take yet. */
+export class TabInput {
+  readonly #record: Readonly<TerminalRecord>;
+  readonly #backend: TerminalBackend;
+  readonly #screen: HeadlessScreen;
+  readonly #events: TerminalEvents;
+  #held: string[] = [];
+  #heldLength = 0;
+  #isPaused = false;
+
+  constructor(
+    record: Readonly<TerminalRecord>,
+    backend: TerminalBackend,
+    screen: HeadlessScreen,
+    events: TerminalEvents,
+  ) {
+    this.#record = record;
+    this.#backend = backend;
+    this.#screen = screen;
+    this.#events = events;
+  }
+
+  write(data: string): void {
+    if (canWrite(this.#record)) {
+      this.send(data);
+      this.#events.data.notify(this.#record.id);
+    } else if (this.#record.runtimeState !== 'exited') {
+      this.#hold(data);
+    }
+  }
+
+  /** Types at once, whatever the tab's state; between two shells, as soon as the next one is there. */
+  send(data: string): void {
+    if (this.#isPaused) {
+      this.#hold(data);
+      return;
+    }
+    this.#screen.noteInput(data);
+    this.#backend.write(this.#record.ptyId, data);
+  }
+
+  /** Once too much waits, all of it goes, and what follows too: the rest of a command line is another command. */
+  #hold(data: string): void {
+    this.#heldLength += data.length;
+    if (this.#heldLength > MAX_HELD_LENGTH) this.#held = [];
+    else this.#held.push(data);
+  }
+
+  /** Keeps what comes until `release`; for the time between two shells. */
+  pause(): void {
+    this.#isPaused = true;
+  }
+
+  /** Sends what was held, as soon as the tab can take it. */
+  release(): void {
+    this.#isPaused = false;
+    if (!canWrite(this.#record)) return;
+    const held = this.#held.join('');
+    this.discard();
+    if (held) this.send(held);
+  }
+
+  /** Drops what was held. */
+  discard(): void {
+    this.#held = [];
+    this.#heldLength = 0;
+  }
+}

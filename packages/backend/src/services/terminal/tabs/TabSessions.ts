@@ -1,0 +1,228 @@
+import type { TerminalRecord, TerminalRuntimeState } from '@tovrel/shared/terminals.ts';
+import type { OutputFeeds } from '../output/OutputFeeds.ts';
+import { stripReadyMarker } from '../shell/shellIntegrationMarkers.ts';
+import type { TerminalEvents } from '../TerminalEvents.ts';
+import { AutoReconnect } from './AutoReconnect.ts';
+import type { TabList } from './TabList.ts';
+import type { TabSession, TerminalTab } from './TerminalTab.ts';
+import { isReconnectable } from './tabReadiness.ts';
+import { normalizeTerminalConfigForRuntime } from './terminalRuntimeConfig.ts';
+
+const MAX_RECONNECT_ATTEMPTS = 10;
+
+/** A local shell that lives shorter than this has probably not been ended by its user. */
+const QUICK_END_MS = 3000;
+/** After so many quick ends in a row the shell is not started again. */
+const MAX_QUICK_ENDS = 5;
+/** The pause before the restart after a second quick end; it doubles with each further one. */
+const QUICK_END_PAUSE_MS = 250;
+
+/** The shells and connections behind the tabs: what they report, and what follows when one ends. */
+export class TabSessions {
+  readonly #list: TabList;
+  readonly #events: TerminalEvents;
+  readonly #feeds: OutputFeeds;
+  readonly #reconnects = new AutoReconnect({ maxAttempts: MAX_RECONNECT_ATTEMPTS });
+  /** Sessions that are being started, by tab id. */
+  readonly #starting = new Map<string, Promise<void>>();
+
+  constructor(list: TabList, events: TerminalEvents, feeds: OutputFeeds) {
+    this.#list = list;
+    this.#events = events;
+    this.#feeds = feeds;
+  }
+
+  /** The start that a new tab with this id has to wait for, if there is one. */
+  pendingStart(terminalId: string): Promise<void> | undefined {
+    return this.#list.has(terminalId) ? undefined : this.#starting.get(terminalId);
+  }
+
+  /** Lets no second session start under an id before the fate of this one is known. */
+  async alone<T>(terminalId: string, start: () => Promise<T>): Promise<T> {
+    const running = start();
+    const settled = running.then(
+      () => {},
+      () => {},
+    );
+    this.#starting.set(terminalId, settled);
+    try {
+      return await running;
+    } finally {
+      if (this.#starting.get(terminalId) === settled) this.#starting.delete(terminalId);
+    }
+  }
+
+  /** Listens to a session in the turn in which it was started, before it can report anything. */
+  attach(tab: TerminalTab): void {
+    const { backend, record } = tab;
+    const session: TabSession = { startedAtMs: performance.now() };
+    tab.session = session;
+    setState(tab, startState(tab));
+    if (tab.screen.isBacklogged) backend.setOutputPaused?.(record.ptyId, true);
+    tab.commands.sessionStarted();
+    backend.onData(record.ptyId, (data) => {
+      if (tab.session === session) this.#receive(tab, data);
+    });
+    backend.onExit(record.ptyId, (code) => this.#ended(tab, session, code));
+    tab.input.release();
+    this.#list.learnMetadata(tab);
+  }
+
+  #receive(tab: TerminalTab, data: string): void {
+    const text = stripReadyMarker(data);
+    if (text) this.#feeds.add(tab.record, text);
+    const hasNewState = tab.record.isInitializing && this.#learnReadiness(tab);
+    if (this.#list.learnMetadata(tab) || hasNewState) this.#list.announce();
+    tab.output.receive(text);
+  }
+
+  #learnReadiness(tab: TerminalTab): boolean {
+    const { record, backend } = tab;
+    const state = record.type === 'ssh' ? backend.getInitializationState?.(record.ptyId) : 'ready';
+    if (state === 'ready') {
+      setState(tab, 'ready');
+      this.#reconnects.clear(record.id);
+      tab.input.release();
+    } else if (state === 'failed') {
+      setState(tab, 'exited', -1);
+      tab.input.discard();
+    }
+    return !record.isInitializing;
+  }
+
+  #ended(tab: TerminalTab, session: TabSession, code: number): void {
+    const { record } = tab;
+    if (!this.#list.isOpen(tab)) {
+      // A closed local tab's shell reports its end late. A new tab may have the id by then, and has not ended.
+      if (!this.#list.has(record.id)) this.#announceExit(record.id, code);
+      return;
+    }
+    if (tab.session !== session) return;
+    const exitCode = Number.isInteger(code) ? code : -1;
+    this.#feeds.endLog(record.id);
+    tab.commands.sessionEnded(exitCode);
+    if (record.type === 'local' && !tab.isClosing && this.#restart(tab, session, exitCode)) return;
+    setState(tab, 'exited', exitCode);
+    tab.input.discard();
+    if (record.type === 'ssh' && !tab.isClosing) this.#scheduleReconnect(record);
+    this.#announceExit(record.id, code);
+  }
+
+  #announceExit(terminalId: string, code: number): void {
+    this.#events.send('terminal:exit', { terminalId, code });
+    this.#list.announceAndSave();
+  }
+
+  /** Starts a local tab's next shell; answers false when its shells keep ending right after their start. */
+  #restart(tab: TerminalTab, session: TabSession, exitCode: number): boolean {
+    const isQuickEnd = performance.now() - session.startedAtMs < QUICK_END_MS;
+    tab.quickEnds = isQuickEnd ? tab.quickEnds + 1 : 0;
+    if (tab.quickEnds >= MAX_QUICK_ENDS) return false;
+    tab.session = undefined;
+    tab.input.pause();
+    setState(tab, startState(tab));
+    this.#list.announce();
+
+    const start = () => {
+      if (!this.#list.isOpen(tab)) return;
+      this.#start(tab).catch(() => this.#failed(tab, exitCode));
+    };
+    if (tab.quickEnds < 2) start();
+    else setTimeout(start, QUICK_END_PAUSE_MS * 2 ** (tab.quickEnds - 2));
+    return true;
+  }
+
+  /** Starts a new session in an open tab, under the old output and with the old offsets. */
+  async #start(tab: TerminalTab): Promise<void> {
+    const { record, backend } = tab;
+    const { cols, rows } = record;
+    await this.alone(record.id, async () => {
+      const ptyId = await backend.spawn(normalizeTerminalConfigForRuntime(tab.config));
+      if (!this.#list.isOpen(tab)) {
+        backend.kill(ptyId);
+        throw new Error(`Terminal ${record.id} not found`);
+      }
+      record.ptyId = ptyId;
+      if (record.cols !== cols || record.rows !== rows) backend.resize(ptyId, record.cols, record.rows);
+      this.#reconnects.cancel(record.id);
+      delete record.reconnectState;
+      this.attach(tab);
+    });
+    this.#list.announceAndSave();
+  }
+
+  #failed(tab: TerminalTab, exitCode: number): void {
+    if (!this.#list.isOpen(tab)) return;
+    setState(tab, 'exited', exitCode);
+    tab.input.discard();
+    this.#list.announceAndSave();
+  }
+
+  /** Reopens an exited SSH tab under its id. */
+  async reconnect(terminalId: string): Promise<TerminalRecord> {
+    const tab = this.#list.getOrThrow(terminalId);
+    const { record, backend } = tab;
+    if (record.type !== 'ssh') throw new Error(`Terminal ${terminalId} is not a remote SSH terminal`);
+    if (record.runtimeState !== 'exited') throw new Error(`Terminal ${terminalId} is not disconnected`);
+    if (!isReconnectable(tab)) {
+      throw new Error(`Terminal ${terminalId} does not have a reconnectable SSH config`);
+    }
+
+    const lastExitCode = record.lastExitCode ?? -1;
+    tab.session = undefined;
+    try {
+      backend.kill(record.ptyId);
+    } catch {
+      // The old session has ended already; what is left of it is no reason to keep the tab closed.
+    }
+    setState(tab, 'initializing');
+    this.#list.announce();
+    try {
+      await this.#start(tab);
+    } catch (error) {
+      this.#failed(tab, lastExitCode);
+      throw error;
+    }
+    return record;
+  }
+
+  #scheduleReconnect(record: TerminalRecord): void {
+    const schedule = this.#reconnects.schedule(
+      record.id,
+      // A failed attempt shows in the tab's state, and the end of its session leads to the next one.
+      () => this.reconnect(record.id).catch(() => {}),
+      (attempts) => {
+        record.reconnectState = {
+          scheduled: false,
+          attempt: attempts,
+          attempts,
+          nextDelayMs: 0,
+          gaveUp: true,
+        };
+      },
+    );
+    if (schedule) {
+      const { nextAttempt: attempt, attemptsFired: attempts, nextDelayMs } = schedule;
+      record.reconnectState = { scheduled: true, attempt, attempts, nextDelayMs, gaveUp: false };
+    }
+  }
+
+  /** Forgets what is planned for the tab. */
+  cancelReconnect(terminalId: string): void {
+    this.#reconnects.clear(terminalId);
+  }
+}
+
+/** An SSH tab connects first, and a shell on Windows shows itself once its integration is in place. */
+function startState({ record, backend }: TerminalTab): TerminalRuntimeState {
+  const isHeldBack =
+    record.type === 'ssh' || (record.type === 'local' && backend.getRemoteOs(record.ptyId) === 'windows');
+  return isHeldBack ? 'initializing' : 'ready';
+}
+
+function setState({ record }: TerminalTab, state: TerminalRuntimeState, exitCode?: number): void {
+  record.runtimeState = state;
+  record.isInitializing = state === 'initializing';
+  if (exitCode === undefined) delete record.lastExitCode;
+  else record.lastExitCode = exitCode;
+}

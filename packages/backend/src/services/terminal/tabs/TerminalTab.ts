@@ -1,0 +1,30 @@
+import type { TerminalConfig } from '@tovrel/shared/connectionConfigs.ts';
+import type { TerminalRecord } from '@tovrel/shared/terminals.ts';
+import type { TabCommands } from '../commands/TabCommands.ts';
+import type { HeadlessScreen } from '../output/HeadlessScreen.ts';
+import type { TabOutput } from '../output/TabOutput.ts';
+import type { TerminalBackend } from '../TerminalBackend.ts';
+import type { TabInput } from './TabInput.ts';
+
+/** One run of a tab's shell or connection. */
+export interface TabSession {
+  readonly startedAtMs: number;
+}
+
+/** Everything the service holds of one open tab; it goes as a whole when the tab is closed. */
+export interface TerminalTab {
+  readonly record: TerminalRecord;
+  /** In step with the record's title and size. */
+  config: TerminalConfig;
+  readonly backend: TerminalBackend;
+  /** The only session whose output and end concern the tab; none while the next one is being started. */
+  session?: TabSession;
+  readonly screen: HeadlessScreen;
+  readonly output: TabOutput;
+  readonly commands: TabCommands;
+  readonly input: TabInput;
+  /** Set while the backend ends the session because the tab is being closed. */
+  isClosing: boolean;
+  /** Local shells in a row that ended right after their start. */
+  quickEnds: number;
+}
