@@ -1,9 +1,10 @@
 // What the terminal service adds to the time that a shell needs to run `true` and come back to its prompt.
+
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { NodePtyBackend } from '@tovrel/backend/services/terminal/local/NodePtyBackend.ts';
-import { TerminalService } from '@tovrel/backend/services/terminal/TerminalService.ts';
+import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
 
 const RUNS = 200;
 /** Runs in a row, so that each waits for the prompt after the one before. Both take turns with whatever else runs. */
@@ -34,7 +35,7 @@ async function startBare(): Promise<() => Promise<void>> {
 }
 
 async function startService(): Promise<() => Promise<void>> {
-  const service = new TerminalService();
+  const service = createTerminalService();
   service.setRawEventPublisher(() => {});
   await service.createTerminal({ ...TAB, id: 'tab', title: 'tab' });
   return async () => {

@@ -1,11 +1,12 @@
 // How much of the speed of a bare pseudo-terminal and emulator the terminal service keeps when tabs print at full
 // speed, and how the process feels meanwhile: its longest pause and the echo of a key typed in a quiet tab.
+
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { TerminalService } from '@tovrel/backend/services/terminal/TerminalService.ts';
+import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
 import xterm from '@xterm/headless';
 import { spawn } from 'node-pty';
 
@@ -85,7 +86,7 @@ async function startBare(count: number): Promise<Tabs> {
 }
 
 async function startService(count: number): Promise<Tabs> {
-  const service = new TerminalService();
+  const service = createTerminalService();
   let received = 0;
   let onEcho = () => {};
   service.setRawEventPublisher((channel, event) => {

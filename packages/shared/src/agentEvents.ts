@@ -101,3 +101,6 @@ export type AgentEvent =
   | { type: 'rollback'; messageId: string };
 
 export type AgentEventSender = (sessionId: string, event: AgentEvent) => void;
+
+/** What a user sends to start a run. */
+export type UserInputPayload = string | { text: string; images?: ImageAttachmentRef[] };

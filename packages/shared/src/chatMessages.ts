@@ -53,3 +53,6 @@ export function getMessageId(message: ChatMessage): string | undefined {
   const id = message.data.additional_kwargs?.[MESSAGE_ID_KEY];
   return typeof id === 'string' && id !== '' ? id : undefined;
 }
+
+/** The key in `additional_kwargs` under which an answer, or a piece of one, carries what the provider sent. */
+export const RAW_RESPONSE_KEY = '__raw_response';

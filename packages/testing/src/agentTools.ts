@@ -5,9 +5,10 @@ import type {
   QueuedInsertionInput,
   ToolExecutionContext,
 } from '@tovrel/backend/services/AgentHelper/ToolExecutionContext.ts';
-import { TerminalService } from '@tovrel/backend/services/terminal/TerminalService.ts';
+import type { TerminalService } from '@tovrel/backend/services/terminal/TerminalService.ts';
 import type { AgentEvent } from '@tovrel/shared/agentEvents.ts';
 import type { TerminalRecord } from '@tovrel/shared/terminals.ts';
+import { createTerminalService } from './createTerminalService.ts';
 import { temporaryDirectory } from './temporaryDirectory.ts';
 
 /** Everything that a tool call tells the rest of the system. */
@@ -71,7 +72,7 @@ export async function openBashTab(
 ): Promise<{ terminalService: TerminalService; tab: TerminalRecord; directory: string }> {
   const directory = temporaryDirectory(t);
   process.env.HOME = directory;
-  const terminalService = new TerminalService();
+  const terminalService = createTerminalService();
   terminalService.setRawEventPublisher(() => {});
   const tab = await terminalService.createTerminal({
     type: 'local',

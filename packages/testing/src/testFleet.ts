@@ -1,7 +1,8 @@
 import { once } from 'node:events';
 import { type AddressInfo, createServer, type Socket } from 'node:net';
 import { SSHBackend } from '@tovrel/backend/services/ssh/SSHBackend.ts';
-import { TerminalService } from '@tovrel/backend/services/terminal/TerminalService.ts';
+import type { TerminalService } from '@tovrel/backend/services/terminal/TerminalService.ts';
+import { createTerminalService } from './createTerminalService.ts';
 import { type SshServer, startSshServer } from './sshServer.ts';
 
 /** What answers at a host: a shell, one that reports no ends of commands, nothing at all, or only silence. */
@@ -51,7 +52,7 @@ export async function openFleet(
     return { name: `host-${index + 1}`, address, port, keyPath: server.keyPath, kind };
   });
 
-  const terminalService = new TerminalService({ backends: { ssh: new SSHBackend() } });
+  const terminalService = createTerminalService({ backends: { ssh: new SSHBackend() } });
   const pending = new Set(hosts.flatMap(({ name, kind }) => (kind === 'mute' ? [] : [name])));
   const settled = Promise.withResolvers<void>();
   terminalService.setRawEventPublisher(() => {

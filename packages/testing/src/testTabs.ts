@@ -1,6 +1,7 @@
 import { SSHBackend } from '@tovrel/backend/services/ssh/SSHBackend.ts';
 import { NodePtyBackend } from '@tovrel/backend/services/terminal/local/NodePtyBackend.ts';
-import { TerminalService } from '@tovrel/backend/services/terminal/TerminalService.ts';
+import type { TerminalService } from '@tovrel/backend/services/terminal/TerminalService.ts';
+import { createTerminalService } from './createTerminalService.ts';
 import { startSshServer } from './sshServer.ts';
 
 /**
@@ -20,7 +21,7 @@ export async function openTestTabs(): Promise<TestTabs> {
   const { host, port, keyPath, close } = await startSshServer({
     users: { alice: '/bin/bash', bob: '/bin/bash' },
   });
-  const terminals = new TerminalService({
+  const terminals = createTerminalService({
     backends: { local: new NodePtyBackend(), ssh: new SSHBackend() },
   });
   const ready = Promise.withResolvers<void>();

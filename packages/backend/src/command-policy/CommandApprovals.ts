@@ -1,8 +1,5 @@
-import type {
-  CommandApprovalRequest,
-  MessageFeedback,
-} from '../services/AgentHelper/ToolExecutionContext.ts';
 import { abortIfNeeded, createAbortError } from '../util/abort.ts';
+import type { CommandApprovalRequest, MessageFeedback } from './CommandPolicy.ts';
 
 /** Resolves with what the user submits for a message, or with null when nothing comes in time. */
 export type FeedbackWaiter = (messageId: string, timeoutMs?: number) => Promise<MessageFeedback | null>;

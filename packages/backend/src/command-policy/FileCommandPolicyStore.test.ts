@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { AgentEvent } from '@tovrel/shared/agentEvents.ts';
 import type { CommandPolicyDecision, CommandPolicyLists } from '@tovrel/shared/commandPolicy.ts';
-import type { MessageFeedback } from '../services/AgentHelper/ToolExecutionContext.ts';
+import type { MessageFeedback } from './CommandPolicy.ts';
 import { type CommandPolicyHost, commandPolicyOptions } from './commandPolicyOptions.ts';
 import { FileCommandPolicyStore } from './FileCommandPolicyStore.ts';
 

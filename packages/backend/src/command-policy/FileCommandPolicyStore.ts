@@ -8,11 +8,11 @@ import {
   type CommandPolicyMode,
 } from '@tovrel/shared/commandPolicy.ts';
 import { asRecord, isPlainObject, type PlainObject } from '@tovrel/shared/plainObject.ts';
-import type { CommandApprovalRequest, CommandPolicy } from '../services/AgentHelper/ToolExecutionContext.ts';
 import { parseJsonFile } from '../util/parseJsonFile.ts';
 import { replaceFileSync } from '../util/replaceFile.ts';
 import { TurnQueue } from '../util/TurnQueue.ts';
 import { CommandApprovals, type FeedbackWaiter } from './CommandApprovals.ts';
+import type { CommandApprovalRequest, CommandPolicy } from './CommandPolicy.ts';
 import type { CommandPolicyEntry } from './CommandPolicyEntry.ts';
 import { matchWildcard } from './matchWildcard.ts';
 import { splitCommandText } from './splitCommandText.ts';

@@ -4,7 +4,7 @@ import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js'
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import type { CallToolResult, Tool } from '@modelcontextprotocol/sdk/types.js';
-import type { FunctionTool } from '../services/AgentHelper/utils/functionTool.ts';
+import type { FunctionTool } from '@tovrel/shared/FunctionTool.ts';
 import { abortIfNeeded } from '../util/abort.ts';
 import { messageOf } from '../util/messageOf.ts';
 import { type McpServerConfig, textValues } from './mcpConfig.ts';

@@ -1,8 +1,8 @@
 import { EventEmitter } from 'node:events';
 import { setTimeout } from 'node:timers/promises';
+import type { FunctionTool } from '@tovrel/shared/FunctionTool.ts';
 import type { McpServerStatus, McpServerSummary } from '@tovrel/shared/mcpServers.ts';
 import type { PlainObject } from '@tovrel/shared/plainObject.ts';
-import type { FunctionTool } from '../services/AgentHelper/utils/functionTool.ts';
 import { messageOf } from '../util/messageOf.ts';
 import { present } from '../util/present.ts';
 import { type OpenPath, requireOpenPath } from '../util/requireOpenPath.ts';

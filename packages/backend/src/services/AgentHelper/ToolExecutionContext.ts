@@ -1,5 +1,5 @@
 import type { AgentEventSender } from '@tovrel/shared/agentEvents.ts';
-import type { CommandPolicyDecision, CommandPolicyMode } from '@tovrel/shared/commandPolicy.ts';
+import type { CommandPolicyMode } from '@tovrel/shared/commandPolicy.ts';
 import type { FileTransferStatus } from '@tovrel/shared/fileTransfers.ts';
 import type {
   SavedProxy,
@@ -8,32 +8,10 @@ import type {
   SavedTunnel,
   SavedWinrmConnection,
 } from '@tovrel/shared/settings.ts';
+import type { CommandPolicy, MessageFeedback } from '../../command-policy/CommandPolicy.ts';
 import type { FileTransferService } from '../files/FileTransferService.ts';
 import type { ConnectionManager } from '../settings/ConnectionManager.ts';
 import type { TerminalService } from '../terminal/TerminalService.ts';
-
-export interface CommandApprovalRequest {
-  sessionId: string;
-  messageId: string;
-  command: string;
-  toolName: string;
-  sendEvent: AgentEventSender;
-  signal?: AbortSignal;
-}
-
-/** What the tools need of the command policy. */
-export interface CommandPolicy {
-  evaluate(command: string, mode: CommandPolicyMode): Promise<CommandPolicyDecision>;
-  /** Answers true only when the user allowed the command; fails with "AbortError" when the run is stopped. */
-  requestApproval(request: CommandApprovalRequest): Promise<boolean>;
-}
-
-/** What a client submits for a message: an approval answer, or the wish to stop waiting for a command. */
-export interface MessageFeedback {
-  type?: string;
-  decision?: string;
-  [key: string]: unknown;
-}
 
 /** A notice that reaches the model with its next request. */
 export interface QueuedInsertionInput {

@@ -1,3 +1,4 @@
+import type { FunctionTool } from '@tovrel/shared/FunctionTool.ts';
 import { z } from 'zod';
 import { getBuiltInToolDescription } from './catalogue/builtInToolInfo.ts';
 import { toolImplementations } from './toolImplementations.ts';
@@ -6,7 +7,6 @@ import { readFileSchema } from './tools/read_tools.ts';
 import { buildSkillToolDescription, createSkillSchema, skillToolSchema } from './tools/skill_tools.ts';
 import { execCommandSchema } from './tools/terminal_tools.ts';
 import type { ReadFileSupport } from './utils/client/modelConfig.ts';
-import type { FunctionTool } from './utils/functionTool.ts';
 
 /** The order in which the model reads its tools. */
 const MODEL_TOOL_NAMES = [

@@ -1,14 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import { EventEmitter } from 'node:events';
-import type { AgentEvent, StartMode } from '@tovrel/shared/agentEvents.ts';
+import type { AgentEvent, StartMode, UserInputPayload } from '@tovrel/shared/agentEvents.ts';
 import type { McpServerSummary } from '@tovrel/shared/mcpServers.ts';
 import type { BackendSettings } from '@tovrel/shared/settings.ts';
 import type { FeedbackWaiter } from '../../command-policy/CommandApprovals.ts';
+import type { MessageFeedback } from '../../command-policy/CommandPolicy.ts';
 import { isAbortError } from '../../util/abort.ts';
 import { KeyedTurns } from '../../util/KeyedTurns.ts';
-import type { MessageFeedback } from '../AgentHelper/ToolExecutionContext.ts';
 import { getRunExperimentalFlagsFromSettings } from '../AgentHelper/utils/runExperimentalFlags.ts';
-import type { UserInputPayload } from '../agent/run/runInput.ts';
 import type { RollbackResult } from '../agent/sessions/rollbackToMessage.ts';
 import type { BranchResult, UIHistoryService } from '../history/UIHistoryService.ts';
 import type { RawEventPublisher } from '../terminal/collaborators.ts';

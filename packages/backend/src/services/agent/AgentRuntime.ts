@@ -1,12 +1,12 @@
+import type { FunctionTool } from '@tovrel/shared/FunctionTool.ts';
 import type { MemorySnapshot } from '@tovrel/shared/memory.ts';
 import type { BackendSettings } from '@tovrel/shared/settings.ts';
 import type { SkillInfo } from '@tovrel/shared/skills.ts';
+import type { CommandPolicy } from '../../command-policy/CommandPolicy.ts';
 import type { AgentHelpers } from '../AgentHelper/helpers.ts';
 import type { InputImageStore } from '../AgentHelper/input/inputImages.ts';
-import type { CommandPolicy } from '../AgentHelper/ToolExecutionContext.ts';
 import type { SkillLibrary } from '../AgentHelper/tools/skill_tools.ts';
 import type { ModelCallTrace } from '../AgentHelper/utils/client/modelCallTrace.ts';
-import type { FunctionTool } from '../AgentHelper/utils/functionTool.ts';
 import type { SelfCorrectionRuntimeManager } from '../AgentHelper/utils/SelfCorrectionRuntimeManager.ts';
 import type { FileTransferService } from '../files/FileTransferService.ts';
 import type { AgentRunLedger } from '../history/agentRunLedger.ts';

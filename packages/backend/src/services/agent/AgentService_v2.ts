@@ -1,9 +1,9 @@
-import type { StartMode } from '@tovrel/shared/agentEvents.ts';
+import type { StartMode, UserInputPayload } from '@tovrel/shared/agentEvents.ts';
 import type { ChatSession, ChatSessionSummary, StoredChatSession } from '@tovrel/shared/chatSessions.ts';
+import type { FunctionTool } from '@tovrel/shared/FunctionTool.ts';
 import type { BackendSettings } from '@tovrel/shared/settings.ts';
 import { abortIfNeeded, isAbortError } from '../../util/abort.ts';
 import { type AgentEventPublisher, AgentHelpers } from '../AgentHelper/helpers.ts';
-import type { FunctionTool } from '../AgentHelper/utils/functionTool.ts';
 import { SafeMemorySaver } from '../AgentHelper/utils/SafeMemorySaver.ts';
 import { SelfCorrectionRuntimeManager } from '../AgentHelper/utils/SelfCorrectionRuntimeManager.ts';
 import type { BranchResult } from '../history/UIHistoryService.ts';
@@ -15,7 +15,7 @@ import type { GatewayHooks } from './GatewayHooks.ts';
 import { type PluginTool, type PluginToolInfo, PluginTools } from './PluginTools.ts';
 import { PassChatTempExportService } from './passChat/PassChatTempExportService.ts';
 import { runAgent } from './run/runAgent.ts';
-import type { AgentRunContext, UserInputPayload } from './run/runInput.ts';
+import type { AgentRunContext } from './run/runInput.ts';
 import { branchFromMessage } from './sessions/branchFromMessage.ts';
 import { type RollbackResult, rollbackToMessage } from './sessions/rollbackToMessage.ts';
 import {

@@ -1,7 +1,7 @@
+import type { MessageFeedback } from '../../command-policy/CommandPolicy.ts';
 import type {
   BackgroundExecCommandInput,
   BackgroundFileTransferInput,
-  MessageFeedback,
   QueuedInsertionInput,
 } from '../AgentHelper/ToolExecutionContext.ts';
 

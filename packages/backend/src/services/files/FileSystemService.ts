@@ -1,8 +1,4 @@
-import type {
-  ConflictStrategy,
-  FileTransferProgress,
-  FileTransferResult,
-} from '@tovrel/shared/fileTransfers.ts';
+import type { FileTransferResult } from '@tovrel/shared/fileTransfers.ts';
 import type { DirectoryListing } from '../terminal/TerminalFiles.ts';
 import type { TerminalService } from '../terminal/TerminalService.ts';
 import {
@@ -14,6 +10,7 @@ import {
 import { guessMimeType } from './mimeTypes.ts';
 import { resolveFileSize } from './resolveFileSize.ts';
 import { decodeTextBytes, isLikelyBinary } from './textDetection.ts';
+import type { FileTransferOptions } from './transferEntries.ts';
 import { transferEntries } from './transferEntries.ts';
 
 export interface FileByteLimit {
@@ -37,19 +34,6 @@ export interface Base64FileReadResult {
   contentBase64: string;
   size: number;
   mimeType: string;
-}
-
-export interface FileTransferOptions {
-  /** "move" removes the sources once everything has been copied; anything else copies. */
-  mode?: string;
-  conflictStrategy?: ConflictStrategy;
-  /** Without a strategy: true replaces what is there. */
-  overwrite?: boolean;
-  chunkSize?: number;
-  /** Comes back in every report. */
-  transferId?: string;
-  signal?: AbortSignal;
-  onProgress?: (progress: FileTransferProgress) => void;
 }
 
 /** The files of every tab's machine: browsed, read, written, and copied between machines. */

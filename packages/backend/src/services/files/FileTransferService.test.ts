@@ -1,13 +1,15 @@
 import assert from 'node:assert/strict';
 import { after, before, beforeEach, describe, type TestContext, test } from 'node:test';
 import type { FileTransferResult, FileTransferTaskSnapshot } from '@tovrel/shared/fileTransfers.ts';
-import { TerminalService } from '../terminal/TerminalService.ts';
-import { FileSystemService, type FileTransferOptions } from './FileSystemService.ts';
+import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
+import type { TerminalService } from '../terminal/TerminalService.ts';
+import { FileSystemService } from './FileSystemService.ts';
 import {
   COMPLETED_TRANSFER_RETENTION_MS,
   FileTransferService,
   type FileTransferTaskRequest,
 } from './FileTransferService.ts';
+import type { FileTransferOptions } from './transferEntries.ts';
 
 /** A transfer that goes as far as the test lets it. */
 interface HeldTransfer {
@@ -39,7 +41,7 @@ describe('FileTransferService', () => {
   let transfers: FileTransferService;
   let told: string[];
   before(async () => {
-    terminals = new TerminalService();
+    terminals = createTerminalService();
     terminals.setRawEventPublisher(() => {});
     for (const id of ['a', 'b', 'c']) {
       await terminals.createTerminal({ type: 'local', id, title: `Tab ${id}`, cols: 80, rows: 24 });

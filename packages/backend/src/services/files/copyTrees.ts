@@ -2,8 +2,8 @@ import { forEachUntilFailure } from '../../util/forEachUntilFailure.ts';
 import type { FileStat } from '../terminal/TerminalBackend.ts';
 import type { FileCopier } from './FileCopier.ts';
 import { joinPathForOs } from './osPaths.ts';
-import type { PlanOptions, TransferRootPlan } from './planTransfer.ts';
 import type { TransferNode } from './scanTree.ts';
+import type { PlanOptions, TransferRootPlan } from './TransferPlan.ts';
 import type { TransferProgress } from './TransferProgress.ts';
 import { REQUESTS_AT_ONCE } from './transferSides.ts';
 

@@ -1,40 +1,11 @@
-import type { ConflictStrategy, FileTransferMode } from '@tovrel/shared/fileTransfers.ts';
 import type { TerminalService } from '../terminal/TerminalService.ts';
 import { namesToTry } from './conflictNames.ts';
 import { createEntryFinder } from './listEntries.ts';
 import { isSameOrDescendantPath, joinPathForOs, normalizePathForCompare, pathsEqual } from './osPaths.ts';
-import { buildTransferNode, type ScanOptions, type TransferNode } from './scanTree.ts';
+import { buildTransferNode, type ScanOptions } from './scanTree.ts';
 import { refuseToMoveOntoSources, refuseToReplaceSources } from './sourceProtection.ts';
-import type { TargetClaims } from './TargetClaims.ts';
-import type { TransferCancellation } from './transferCancellation.ts';
+import type { PlanOptions, TransferPlan, TransferRootPlan } from './TransferPlan.ts';
 import type { TransferSide } from './transferSides.ts';
-
-/** One source with the place that it will take. */
-export interface TransferRootPlan {
-  node: TransferNode;
-  targetPath: string;
-  targetAlreadyExisted: boolean;
-}
-
-export interface TransferPlan {
-  roots: TransferRootPlan[];
-  /** What a copy leaves out. */
-  omittedPaths: string[];
-}
-
-export interface PlanOptions {
-  terminals: TerminalService;
-  source: TransferSide;
-  target: TransferSide;
-  /** Resolved for the target tab. */
-  targetDirectory: string;
-  /** Whether both tabs see the same files under the same paths. */
-  isShared: boolean;
-  mode: FileTransferMode;
-  strategy: ConflictStrategy;
-  claims: TargetClaims;
-  cancellation: TransferCancellation;
-}
 
 /** Scans every source and chooses every target name; a batch that cannot be done whole fails here, untouched. */
 export async function planTransfer(

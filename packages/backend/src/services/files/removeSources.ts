@@ -1,8 +1,9 @@
 import { forEachUntilFailure } from '../../util/forEachUntilFailure.ts';
 import { messageOf } from '../../util/messageOf.ts';
 import type { TerminalService } from '../terminal/TerminalService.ts';
-import { type PlanOptions, scanOptions, type TransferRootPlan } from './planTransfer.ts';
+import { scanOptions } from './planTransfer.ts';
 import { buildTransferNode, type TransferNode } from './scanTree.ts';
+import type { PlanOptions, TransferRootPlan } from './TransferPlan.ts';
 import { REQUESTS_AT_ONCE, type TransferSide } from './transferSides.ts';
 
 /** Ends a move. Nothing is removed when any source is no longer what was copied. */

@@ -7,8 +7,8 @@ import {
   normalizePathForCompare,
   parentPathForOs,
 } from './osPaths.ts';
-import type { PlanOptions, TransferRootPlan } from './planTransfer.ts';
 import type { TransferNode } from './scanTree.ts';
+import type { PlanOptions, TransferRootPlan } from './TransferPlan.ts';
 import { isOneDirectory, isVisibleFrom, type TransferSide } from './transferSides.ts';
 
 /**

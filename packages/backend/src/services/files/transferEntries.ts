@@ -1,14 +1,18 @@
-import type { FileTransferResult } from '@tovrel/shared/fileTransfers.ts';
+import type {
+  ConflictStrategy,
+  FileTransferProgress,
+  FileTransferResult,
+} from '@tovrel/shared/fileTransfers.ts';
 import { present } from '../../util/present.ts';
 import type { TerminalService } from '../terminal/TerminalService.ts';
 import { normalizeChunkSize } from './byteLimits.ts';
 import { resolveConflictStrategy } from './conflictNames.ts';
 import { copyTrees } from './copyTrees.ts';
 import { FileCopier } from './FileCopier.ts';
-import type { FileTransferOptions } from './FileSystemService.ts';
-import { type PlanOptions, planTransfer } from './planTransfer.ts';
+import { planTransfer } from './planTransfer.ts';
 import { removeSources } from './removeSources.ts';
 import { TargetClaims } from './TargetClaims.ts';
+import type { PlanOptions } from './TransferPlan.ts';
 import { TransferProgress } from './TransferProgress.ts';
 import {
   createTransferCancelledError,
@@ -17,6 +21,19 @@ import {
   TransferCancellation,
 } from './transferCancellation.ts';
 import { describeSide, sharesFileSystem } from './transferSides.ts';
+
+export interface FileTransferOptions {
+  /** "move" removes the sources once everything has been copied; anything else copies. */
+  mode?: string;
+  conflictStrategy?: ConflictStrategy;
+  /** Without a strategy: true replaces what is there. */
+  overwrite?: boolean;
+  chunkSize?: number;
+  /** Comes back in every report. */
+  transferId?: string;
+  signal?: AbortSignal;
+  onProgress?: (progress: FileTransferProgress) => void;
+}
 
 export interface TransferPlaces {
   sourceTerminalId: string;

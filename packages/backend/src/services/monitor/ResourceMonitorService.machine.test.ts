@@ -6,8 +6,8 @@ import { type AddressInfo, connect, createServer } from 'node:net';
 import { hostname, totalmem, uptime } from 'node:os';
 import { type TestContext, test } from 'node:test';
 import type { ResourceMonitorSnapshot } from '@tovrel/shared/resourceMonitor.ts';
+import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
 import { NodePtyBackend } from '../terminal/local/NodePtyBackend.ts';
-import { TerminalService } from '../terminal/TerminalService.ts';
 import { ResourceMonitorService } from './ResourceMonitorService.ts';
 
 /** Clock ticks since boot. */
@@ -45,7 +45,7 @@ test('a sample of this machine agrees with its kernel', { skip: process.platform
   const port = await openBusyServer(t);
   const busy = spawn('sh', ['-c', 'while :; do :; done', 'busy'], { stdio: 'ignore' });
   t.after(() => busy.kill());
-  const terminals = new TerminalService({ backends: { local: new NodePtyBackend() } });
+  const terminals = createTerminalService({ backends: { local: new NodePtyBackend() } });
   terminals.setRawEventPublisher(() => {});
   await terminals.createTerminal({ type: 'local', id: 'a', title: 'a', cols: 80, rows: 24 });
   t.after(() => terminals.kill('a'));

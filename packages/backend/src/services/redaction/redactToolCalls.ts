@@ -1,5 +1,5 @@
 import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
-import { RAW_RESPONSE_KEY } from '../AgentHelper/utils/messages/rawResponse.ts';
+import { RAW_RESPONSE_KEY } from '@tovrel/shared/chatMessages.ts';
 import { CREDENTIAL_FIELDS } from '../security/connectionSecrets.ts';
 import { redactionMarker } from './redactText.ts';
 

@@ -1,7 +1,7 @@
-import type { TerminalSystemInfo } from '@tovrel/shared/terminals.ts';
+import type { RemoteOs, TerminalSystemInfo } from '@tovrel/shared/terminals.ts';
+import type { Client } from 'ssh2';
 import { withTimeLimit } from '../../util/withTimeLimit.ts';
 import { querySystemInfo } from './remoteSystem.ts';
-import type { SshSession } from './SshSession.ts';
 
 const REMOTE_OS_WAIT_MS = 4000;
 
@@ -9,15 +9,25 @@ const RETRY_BASE_MS = 1500;
 const RETRY_MAX_MS = 8000;
 const RETRY_MAX_ATTEMPTS = 6;
 
+/** What the query reads of its session. */
+export interface QueriedSession {
+  readonly resources: DisposableStack;
+  readonly client: Client | undefined;
+  readonly hasEnded: boolean;
+  readonly remoteOs: RemoteOs | undefined;
+  readonly remoteOsKnown: Promise<RemoteOs | undefined>;
+  readonly initializationState: 'initializing' | 'ready' | 'failed';
+}
+
 /** What is known of the machine behind a session: asked once, and a few times more when no answer comes. */
 export class SystemInfoQuery {
-  readonly #session: SshSession;
+  readonly #session: QueriedSession;
   #answer: TerminalSystemInfo | undefined;
   #underWay: Promise<TerminalSystemInfo | undefined> | undefined;
   #retryTimer: NodeJS.Timeout | undefined;
   #retries = 0;
 
-  constructor(session: SshSession) {
+  constructor(session: QueriedSession) {
     this.#session = session;
     session.resources.defer(() => clearTimeout(this.#retryTimer));
   }

@@ -4,10 +4,10 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, type TestContext, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
 import { ScriptedBackend } from '@tovrel/testing/ScriptedBackend.ts';
 import type { RunCommandOptions, TerminalCommandResult } from './commands/commandTasks.ts';
 import type { TerminalBackend } from './TerminalBackend.ts';
-import { TerminalService } from './TerminalService.ts';
 
 // Shells read their start files here and not in the home directory of whoever runs the tests.
 const home = mkdtempSync(join(tmpdir(), 'tovrel-home-'));
@@ -19,7 +19,7 @@ writeFileSync(join(home, '.zshrc'), 'sleep 0.3\n');
 
 const SHELLS = ['/bin/bash', '/bin/zsh'];
 
-async function openShell(t: TestContext, shell = '/bin/bash', service = new TerminalService()) {
+async function openShell(t: TestContext, shell = '/bin/bash', service = createTerminalService()) {
   service.setRawEventPublisher(() => {});
   const id = `tab-${service.getDisplayTerminals().length}`;
   await service.createTerminal({ type: 'local', id, title: id, cols: 80, rows: 24, shell });
@@ -173,7 +173,7 @@ test('a waiter can leave a command alone or interrupt it', async (t) => {
 });
 
 test('twenty tabs run their commands side by side', async (t) => {
-  const service = new TerminalService();
+  const service = createTerminalService();
   const tabs = [];
   for (let tab = 0; tab < 20; tab++) tabs.push(await openShell(t, SHELLS[tab % 2], service));
   const results = await Promise.all(
@@ -200,7 +200,7 @@ test('files are reached from where the shell stands, or from home when that plac
 test('a tab that never reports an end is free again when the waiter gives up', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout', 'setInterval'] });
   const backend = new ScriptedBackend();
-  const service = new TerminalService({ backends: { serial: backend } });
+  const service = createTerminalService({ backends: { serial: backend } });
   service.setRawEventPublisher(() => {});
   const config = {
     type: 'serial',
@@ -232,7 +232,7 @@ test('a backend that runs commands itself gives the result', async () => {
       return { exitCode: 4, stdout: 'out', stderr: 'err' };
     },
   });
-  const service = new TerminalService({ backends: { winrm: backend } });
+  const service = createTerminalService({ backends: { winrm: backend } });
   service.setRawEventPublisher(() => {});
   const config = {
     type: 'winrm',

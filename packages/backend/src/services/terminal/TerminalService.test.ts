@@ -3,9 +3,10 @@ import { test } from 'node:test';
 import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises';
 import type { LocalConnectionConfig, SshConnectionConfig } from '@tovrel/shared/connectionConfigs.ts';
 import type { RenderableTerminal, TerminalSystemInfo } from '@tovrel/shared/terminals.ts';
+import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
 import { ScriptedBackend } from '@tovrel/testing/ScriptedBackend.ts';
 import type { PersistedTerminal } from './collaborators.ts';
-import { TerminalService, type TerminalServiceOptions } from './TerminalService.ts';
+import type { TerminalServiceOptions } from './TerminalService.ts';
 
 const local = (id: string, more: Partial<LocalConnectionConfig> = {}): LocalConnectionConfig => ({
   type: 'local',
@@ -38,7 +39,7 @@ interface PublishedEvent {
 function create(options: TerminalServiceOptions = {}) {
   const localBackend = new ScriptedBackend();
   const sshBackend = new ScriptedBackend();
-  const service = new TerminalService({ backends: { local: localBackend, ssh: sshBackend }, ...options });
+  const service = createTerminalService({ backends: { local: localBackend, ssh: sshBackend }, ...options });
   const events: PublishedEvent[] = [];
   service.setRawEventPublisher((channel, data) => events.push({ channel, data } as PublishedEvent));
   const output = () =>

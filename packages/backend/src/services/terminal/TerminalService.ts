@@ -5,7 +5,6 @@ import type {
   TerminalRecord,
   TerminalRuntimeSnapshot,
 } from '@tovrel/shared/terminals.ts';
-import { createDefaultBackends } from '../../runtimes/defaultBackends.ts';
 import type {
   RawEventPublisher,
   RecordingOptions,
@@ -41,8 +40,8 @@ import { canUseFilesystem, canWrite, isReconnectable, runtimeSnapshot } from './
 export interface TerminalServiceOptions {
   /** Without it no tab outlives the process. */
   terminalStateStore?: TabStateStorage;
-  /** By connection type, in place of or beside the default ones. */
-  backends?: Readonly<Record<string, TerminalBackend>>;
+  /** By connection type. */
+  backends: Readonly<Record<string, TerminalBackend>>;
 }
 
 /**
@@ -57,8 +56,8 @@ export class TerminalService {
   readonly #tabs: TerminalTabs;
   readonly #files: TerminalFiles;
 
-  constructor(options: TerminalServiceOptions = {}) {
-    const backends = new Map(Object.entries({ ...createDefaultBackends(), ...options.backends }));
+  constructor(options: TerminalServiceOptions) {
+    const backends = new Map(Object.entries(options.backends));
     this.#list = new TabList(this.#events, options.terminalStateStore);
     this.#sessions = new TabSessions(this.#list, this.#events, this.#feeds);
     this.#tabs = new TerminalTabs(backends, this.#list, this.#sessions, this.#events, this.#feeds);

@@ -2,10 +2,10 @@ import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import type { WinrmConnectionConfig } from '@tovrel/shared/connectionConfigs.ts';
 import { createToolContext } from '@tovrel/testing/agentTools.ts';
+import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
 import type { ConsoleProgram } from '@tovrel/testing/wsmanHost.ts';
 import { startWsmanServer, type WsmanServer, type WsmanServerOptions } from '@tovrel/testing/wsmanServer.ts';
 import { runCommand } from '../AgentHelper/tools/terminal_tools.ts';
-import { TerminalService } from '../terminal/TerminalService.ts';
 import { WinRMBackend } from './WinRMBackend.ts';
 
 const TRANSPORTS = ['http', 'psrp'] as const;
@@ -245,7 +245,7 @@ for (const transport of TRANSPORTS) {
         },
       },
     });
-    const terminalService = new TerminalService();
+    const terminalService = createTerminalService();
     terminalService.setRawEventPublisher(() => {});
     const named = Promise.withResolvers<void>();
     terminalService.setRawEventPublisher(() => {
@@ -281,7 +281,7 @@ test('a command goes on when its caller only stops waiting', async (t) => {
     print('installed');
   };
   const server = await startWsmanServer(t, hostWith({ install }));
-  const terminalService = new TerminalService();
+  const terminalService = createTerminalService();
   terminalService.setRawEventPublisher(() => {});
   await terminalService.createTerminal(configFor(server));
   t.after(() => terminalService.kill('w'));

@@ -1,5 +1,4 @@
-import type { ImageAttachmentRef } from '@tovrel/shared/agentEvents.ts';
-import type { UserInputPayload } from '../../agent/run/runInput.ts';
+import type { ImageAttachmentRef, UserInputPayload } from '@tovrel/shared/agentEvents.ts';
 import { USER_INPUT_TAG } from '../messageTags.ts';
 import { type ImageInputOptions, type ModelImage, prepareImagesForInput } from './inputImages.ts';
 import {

@@ -2,10 +2,10 @@ import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import type { SettingsPatch } from '@tovrel/shared/settings.ts';
 import { createToolContext } from '@tovrel/testing/agentTools.ts';
+import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 import { NodeSettingsService } from '../../../adapters/node/NodeSettingsService.ts';
 import { ConnectionManager } from '../../settings/ConnectionManager.ts';
-import { TerminalService } from '../../terminal/TerminalService.ts';
 import { toolImplementations } from '../toolImplementations.ts';
 
 const SSH = { name: 'web', host: 'h', username: 'u' };
@@ -18,7 +18,7 @@ function open(t: TestContext, connections: SettingsPatch['connections'] = {}) {
     getSettings: () => settings.getSettings(),
     setSettings: (patch) => settings.setSettings(patch),
   });
-  const { context, records } = createToolContext(new TerminalService(), { connectionManager });
+  const { context, records } = createToolContext(createTerminalService(), { connectionManager });
   /** Calls a tool as the runtime does, with arguments as a model gives them. */
   const manage = async (kind: 'ssh' | 'winrm' | 'serial', args: Record<string, unknown>) => {
     const tool = toolImplementations[`manage_${kind}_connection`]!;

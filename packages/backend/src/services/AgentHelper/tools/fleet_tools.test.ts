@@ -6,8 +6,8 @@ import { createToolContext, untilPrinted } from '@tovrel/testing/agentTools.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 import { type Fleet, type FleetHostKind, openFleet } from '@tovrel/testing/testFleet.ts';
 import { CommandApprovals } from '../../../command-policy/CommandApprovals.ts';
+import type { CommandPolicy } from '../../../command-policy/CommandPolicy.ts';
 import { FeedbackReplies } from '../../Gateway/sessions/FeedbackReplies.ts';
-import type { CommandPolicy } from '../ToolExecutionContext.ts';
 import { getDefaultHostConcurrency } from './commands/hostConcurrency.ts';
 import { collectFacts, runFleetCommand } from './fleet_tools.ts';
 

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { createToolContext } from '@tovrel/testing/agentTools.ts';
+import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
 import { CommandApprovals } from '../../../command-policy/CommandApprovals.ts';
-import { TerminalService } from '../../terminal/TerminalService.ts';
 import type { GraphToolExecutor, ToolExecutionContext } from '../ToolExecutionContext.ts';
 import { planGraphTool, runGraphTool } from './graph_tools.ts';
 import type { GraphNode } from './graphs/planGraph.ts';
@@ -17,7 +17,7 @@ const node = (id: string, dependsOn?: string[], more: Partial<GraphNode> = {}): 
 
 function open(execute: GraphToolExecutor['executeToolByName'], overrides?: Partial<ToolExecutionContext>) {
   const __graphToolExecutor = { executeToolByName: execute };
-  return createToolContext(new TerminalService(), { __graphToolExecutor, ...overrides }).context;
+  return createToolContext(createTerminalService(), { __graphToolExecutor, ...overrides }).context;
 }
 
 /** Answers its text, or fails with it when it ends in "!". */

@@ -2,8 +2,8 @@ import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import type { SavedSshConnection, SavedWinrmConnection } from '@tovrel/shared/settings.ts';
 import { createToolContext } from '@tovrel/testing/agentTools.ts';
+import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
 import { ScriptedBackend } from '@tovrel/testing/ScriptedBackend.ts';
-import { TerminalService } from '../../terminal/TerminalService.ts';
 import { classifyTarget, factCommandsFor } from './commands/osFacts.ts';
 import { toTerminalConfig } from './connections/savedConnections.ts';
 import { probeConnectivity } from './probeConnectivity.ts';
@@ -28,7 +28,9 @@ const WINRM: SavedWinrmConnection = {
 
 function open(t: TestContext) {
   const backend = new ScriptedBackend();
-  const terminalService = new TerminalService({ backends: { ssh: backend, winrm: backend, local: backend } });
+  const terminalService = createTerminalService({
+    backends: { ssh: backend, winrm: backend, local: backend },
+  });
   terminalService.setRawEventPublisher(() => {});
   t.after(() => {
     for (const { id } of terminalService.getDisplayTerminals()) terminalService.kill(id);

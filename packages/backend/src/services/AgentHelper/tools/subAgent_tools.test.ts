@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { createToolContext } from '@tovrel/testing/agentTools.ts';
-import { TerminalService } from '../../terminal/TerminalService.ts';
+import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
 import type { SubAgentBridge } from '../ToolExecutionContext.ts';
 import { runSubAgents, validateSubAgentSpec } from '../utils/subAgent.ts';
 import { spawnSubAgents } from './subAgent_tools.ts';
@@ -9,7 +9,7 @@ import { spawnSubAgents } from './subAgent_tools.ts';
 const tasks = (...labels: string[]) => labels.map((label) => ({ label, prompt: label }));
 
 test('without a bridge nothing is delegated, and a spec is checked first', async () => {
-  const { context, records } = createToolContext(new TerminalService());
+  const { context, records } = createToolContext(createTerminalService());
   assert.equal(
     await spawnSubAgents({ tasks: tasks('a') }, context),
     'Sub-agent delegation is not available in this runtime (no agent service bridge).',
@@ -40,7 +40,7 @@ test('each child has its own outcome', async (t) => {
     createSession: async () => ({ sessionId: 'child' }),
     startTask: ({ userInput }) => answers[userInput]!(),
   };
-  const { context } = createToolContext(new TerminalService(), { agentService });
+  const { context } = createToolContext(createTerminalService(), { agentService });
   const summary = spawnSubAgents(
     { tasks: tasks(...Object.keys(answers)), maxConcurrent: 4, timeoutMs: 1000 },
     context,

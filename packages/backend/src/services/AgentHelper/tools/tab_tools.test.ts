@@ -2,9 +2,9 @@ import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import type { SavedSshConnection } from '@tovrel/shared/settings.ts';
 import { createToolContext } from '@tovrel/testing/agentTools.ts';
+import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
 import { startSshServer } from '@tovrel/testing/sshServer.ts';
 import { SSHBackend } from '../../ssh/SSHBackend.ts';
-import { TerminalService } from '../../terminal/TerminalService.ts';
 import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
 import { resolveSavedConnection, toTerminalConfig } from './connections/savedConnections.ts';
 import {
@@ -24,7 +24,7 @@ const SAVED: SavedSshConnection = {
 };
 
 function open(t: TestContext, connections: Partial<ToolExecutionContext> = {}) {
-  const terminalService = new TerminalService({ backends: { ssh: new SSHBackend() } });
+  const terminalService = createTerminalService({ backends: { ssh: new SSHBackend() } });
   terminalService.setRawEventPublisher(() => {});
   t.after(() => {
     for (const { id } of terminalService.getDisplayTerminals()) terminalService.kill(id);

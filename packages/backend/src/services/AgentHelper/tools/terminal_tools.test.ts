@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { createToolContext, openBashTab, untilPrinted } from '@tovrel/testing/agentTools.ts';
-import type { MessageFeedback } from '../ToolExecutionContext.ts';
+import type { MessageFeedback } from '../../../command-policy/CommandPolicy.ts';
 import { typedCommandLines } from './commands/commandPolicyCheck.ts';
 import { outcomeOf } from './commands/execCommandRun.ts';
 import {

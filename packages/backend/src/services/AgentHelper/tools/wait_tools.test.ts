@@ -2,8 +2,8 @@ import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
 import { createToolContext } from '@tovrel/testing/agentTools.ts';
+import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
 import { ScriptedBackend } from '@tovrel/testing/ScriptedBackend.ts';
-import { TerminalService } from '../../terminal/TerminalService.ts';
 import { wait, waitTerminalIdle } from './wait_tools.ts';
 
 /** Lets the clock run until the answer is there, and says how many seconds that took. */
@@ -24,7 +24,7 @@ test('a pause lasts its time unless a notice comes, and releases whom it asked',
   let interruptions = 0;
   const waiters: AbortSignal[] = [];
   const call = (answer: (signal: AbortSignal) => Promise<boolean>, signal?: AbortSignal) => {
-    const { context } = createToolContext(new TerminalService(), {
+    const { context } = createToolContext(createTerminalService(), {
       signal,
       markWaitInterruptedByQueuedInsertion: () => interruptions++,
       waitForQueuedInsertion: (waiting) => {
@@ -65,7 +65,7 @@ test('a pause lasts its time unless a notice comes, and releases whom it asked',
 
 test('a tab is idle when its screen has not changed for some seconds', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout'] });
-  const terminalService = new TerminalService({ backends: { local: new ScriptedBackend() } });
+  const terminalService = createTerminalService({ backends: { local: new ScriptedBackend() } });
   terminalService.setRawEventPublisher(() => {});
   await terminalService.createTerminal({ type: 'local', id: 'local', title: 'Local', cols: 80, rows: 24 });
   const screens = ['1', '2', '3'];

@@ -1,10 +1,5 @@
+import type { FunctionTool } from '@tovrel/shared/FunctionTool.ts';
 import { z } from 'zod';
-
-/** A tool as it is offered to a model. */
-export interface FunctionTool {
-  type: 'function';
-  function: { name: string; description?: string; parameters?: Record<string, unknown> };
-}
 
 /** Turns a schema into the JSON Schema that providers take for tools and structured answers. */
 export function toProviderSchema(schema: z.ZodType): Record<string, unknown> {

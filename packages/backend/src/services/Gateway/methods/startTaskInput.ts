@@ -1,9 +1,8 @@
-import type { ImageAttachmentRef } from '@tovrel/shared/agentEvents.ts';
+import type { ImageAttachmentRef, UserInputPayload } from '@tovrel/shared/agentEvents.ts';
 import type { SaveImageAttachmentPayload } from '@tovrel/shared/imageAttachments.ts';
 import { isPlainObject } from '@tovrel/shared/plainObject.ts';
 import { present } from '../../../util/present.ts';
 import { sanitizeImageAttachment } from '../../AgentHelper/input/normalizeInputPayload.ts';
-import type { UserInputPayload } from '../../agent/run/runInput.ts';
 import type { StartTaskOptions } from '../GatewayService.ts';
 import { badRequest, type RequestParameters } from './requestParameters.ts';
 

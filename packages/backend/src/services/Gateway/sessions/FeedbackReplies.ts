@@ -1,4 +1,4 @@
-import type { MessageFeedback } from '../../AgentHelper/ToolExecutionContext.ts';
+import type { MessageFeedback } from '../../../command-policy/CommandPolicy.ts';
 
 /** How long a question waits for its reply, and a reply for its question. */
 export const FEEDBACK_TIMEOUT_MS = 120_000;

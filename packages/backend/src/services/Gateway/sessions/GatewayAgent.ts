@@ -1,7 +1,6 @@
-import type { AgentEventSender, StartMode } from '@tovrel/shared/agentEvents.ts';
+import type { AgentEventSender, StartMode, UserInputPayload } from '@tovrel/shared/agentEvents.ts';
 import type { ChatSessionSummary, StoredChatSession } from '@tovrel/shared/chatSessions.ts';
 import type { GatewayHooks } from '../../agent/GatewayHooks.ts';
-import type { UserInputPayload } from '../../agent/run/runInput.ts';
 import type { RollbackResult } from '../../agent/sessions/rollbackToMessage.ts';
 import type { BranchResult } from '../../history/UIHistoryService.ts';
 import type { GatewaySessionContext } from './GatewaySessionContext.ts';

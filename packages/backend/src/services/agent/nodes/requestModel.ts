@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import { type ChatMessage, MESSAGE_ID_KEY } from '@tovrel/shared/chatMessages.ts';
+import { type ChatMessage, MESSAGE_ID_KEY, RAW_RESPONSE_KEY } from '@tovrel/shared/chatMessages.ts';
+import type { FunctionTool } from '@tovrel/shared/FunctionTool.ts';
 import { SELF_CORRECTION_INPUT_TAG } from '../../AgentHelper/messageTags.ts';
 import { buildSkillToolDescription } from '../../AgentHelper/tools/skill_tools.ts';
 import { dedupeToolsByName, getEnabledBuiltInTools } from '../../AgentHelper/utils/boundTools.ts';
@@ -13,9 +14,7 @@ import {
 } from '../../AgentHelper/utils/client/modelFailover.ts';
 import { MODEL_RETRY_DELAYS_MS, MODEL_RETRY_MAX } from '../../AgentHelper/utils/client/modelRetry.ts';
 import { invokeWithRetryAndSanitizedInput } from '../../AgentHelper/utils/client/sanitizedModelCall.ts';
-import type { FunctionTool } from '../../AgentHelper/utils/functionTool.ts';
 import { markEphemeral } from '../../AgentHelper/utils/messages/ephemeralMessages.ts';
-import { RAW_RESPONSE_KEY } from '../../AgentHelper/utils/messages/rawResponse.ts';
 import { buildDynamicRequestHistory } from '../../AgentHelper/utils/messages/requestHistory.ts';
 import { describeStreamedResponseFinish } from '../../AgentHelper/utils/streaming/finishReasons.ts';
 import {

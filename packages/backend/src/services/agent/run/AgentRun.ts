@@ -1,9 +1,8 @@
-import type { AgentEvent, StartMode } from '@tovrel/shared/agentEvents.ts';
+import type { AgentEvent, StartMode, UserInputPayload } from '@tovrel/shared/agentEvents.ts';
 import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
 import type { RunExperimentalFlags } from '../../AgentHelper/utils/runExperimentalFlags.ts';
 import type { AgentRuntime } from '../AgentRuntime.ts';
 import type { SessionModelBinding } from '../sessions/SessionModelBindings.ts';
-import type { UserInputPayload } from './runInput.ts';
 
 /** What stays the same while one task is carried out, and what of it must outlive a failure. */
 export interface AgentRun {

@@ -1,11 +1,10 @@
-import type { AgentEvent, StartMode } from '@tovrel/shared/agentEvents.ts';
+import type { AgentEvent, StartMode, UserInputPayload } from '@tovrel/shared/agentEvents.ts';
 import { type ChatMessage, getMessageId } from '@tovrel/shared/chatMessages.ts';
 import { messageOf } from '../../../util/messageOf.ts';
 import { normalizeInputPayload } from '../../AgentHelper/input/normalizeInputPayload.ts';
 import { USER_INPUT_TAG, USER_INSERTED_INPUT_TAG } from '../../AgentHelper/messageTags.ts';
 import type { AgentRuntime } from '../AgentRuntime.ts';
 import { createHumanMessage } from '../toolCalls/toolMessages.ts';
-import type { UserInputPayload } from './runInput.ts';
 
 /** What one run tells the users of its session. */
 export class RunEvents {

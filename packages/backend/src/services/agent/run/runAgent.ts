@@ -1,4 +1,4 @@
-import type { StartMode } from '@tovrel/shared/agentEvents.ts';
+import type { StartMode, UserInputPayload } from '@tovrel/shared/agentEvents.ts';
 import { isAbortError } from '../../../util/abort.ts';
 import { createRecordId } from '../../../util/createRecordId.ts';
 import { messageOf } from '../../../util/messageOf.ts';
@@ -13,7 +13,7 @@ import { RunEvents } from './RunEvents.ts';
 import { RunHistory } from './RunHistory.ts';
 import { type EndedRun, recordCompoundingLessons } from './recordCompoundingLessons.ts';
 import { runAgentGraph } from './runAgentGraph.ts';
-import type { AgentRunContext, UserInputPayload } from './runInput.ts';
+import type { AgentRunContext } from './runInput.ts';
 
 /** Characters of the request by which a marker of an interrupted run recalls it. */
 const INPUT_PREVIEW_LENGTH = 500;

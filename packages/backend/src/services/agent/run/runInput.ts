@@ -1,8 +1,4 @@
-import type { ImageAttachmentRef } from '@tovrel/shared/agentEvents.ts';
 import type { RunExperimentalFlags } from '../../AgentHelper/utils/runExperimentalFlags.ts';
-
-/** What a user sends to start a run. */
-export type UserInputPayload = string | { text: string; images?: ImageAttachmentRef[] };
 
 /** What a run reads of its session's context at the gateway. */
 export interface AgentRunContext {

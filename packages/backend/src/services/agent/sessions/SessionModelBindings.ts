@@ -1,3 +1,4 @@
+import type { FunctionTool } from '@tovrel/shared/FunctionTool.ts';
 import type { BackendSettings, ModelItem, ModelProfile } from '@tovrel/shared/settings.ts';
 import { buildToolsForModel } from '../../AgentHelper/modelTools.ts';
 import type { ChatModel } from '../../AgentHelper/utils/client/chatModel.ts';
@@ -7,7 +8,6 @@ import {
   type ReadFileSupport,
 } from '../../AgentHelper/utils/client/modelConfig.ts';
 import type { FailoverCandidate } from '../../AgentHelper/utils/client/modelFailover.ts';
-import type { FunctionTool } from '../../AgentHelper/utils/functionTool.ts';
 import type { DecisionModels } from '../../AgentHelper/utils/modelDecisions.ts';
 import { DEFAULT_MAX_TOKENS } from '../../settings/defaultSettings.ts';
 

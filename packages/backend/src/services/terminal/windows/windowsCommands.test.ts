@@ -3,10 +3,11 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
+import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
 import { ScriptedBackend } from '@tovrel/testing/ScriptedBackend.ts';
 import { localFiles } from '../local/localFiles.ts';
 import type { CommandTrackingToken, CommandTrackingUpdate } from '../TerminalBackend.ts';
-import { TerminalService } from '../TerminalService.ts';
+import type { TerminalService } from '../TerminalService.ts';
 import { WindowsPowerShellTrackingChannel } from './windowsPowerShellTrackingChannel.ts';
 import { localTrackingFiles } from './windowsPowerShellTrackingLocal.ts';
 
@@ -63,7 +64,7 @@ class OldPowerShell extends ScriptedBackend {
 }
 
 async function openTab(shell: OldPowerShell): Promise<{ service: TerminalService; shown: string[] }> {
-  const service = new TerminalService({ backends: { ssh: shell } });
+  const service = createTerminalService({ backends: { ssh: shell } });
   const shown: string[] = [];
   service.setRawEventPublisher((channel, event) => {
     if (channel === 'terminal:data') shown.push((event as { data: string }).data);

@@ -1,10 +1,11 @@
 import type { ChatContent, ChatMessage, ChatMessageData } from '@tovrel/shared/chatMessages.ts';
+import { RAW_RESPONSE_KEY } from '@tovrel/shared/chatMessages.ts';
+import type { FunctionTool } from '@tovrel/shared/FunctionTool.ts';
 import OpenAI from 'openai';
 import type { ChatCompletion, ChatCompletionCreateParams } from 'openai/resources/chat/completions';
 import type { z } from 'zod';
 import { abortIfNeeded, createAbortError } from '../../../../util/abort.ts';
-import { createFunctionTool, type FunctionTool, toProviderSchema } from '../functionTool.ts';
-import { RAW_RESPONSE_KEY } from '../messages/rawResponse.ts';
+import { createFunctionTool, toProviderSchema } from '../functionTool.ts';
 import { ToolCallAssembler, type ToolCallFragment } from '../streaming/toolCallAssembler.ts';
 import { toModelRequestError } from './ModelRequestError.ts';
 import { toProviderMessages } from './providerMessages.ts';

@@ -1,8 +1,5 @@
 import { isPlainObject } from '@tovrel/shared/plainObject.ts';
 
-/** The key in `additional_kwargs` under which an answer, or a piece of one, carries what the provider sent. */
-export const RAW_RESPONSE_KEY = '__raw_response';
-
 /** What the provider sent for one frame, or for a whole answer that was not streamed. */
 export type RawChunk = unknown;
 

@@ -1,8 +1,8 @@
 import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
+import { RAW_RESPONSE_KEY } from '@tovrel/shared/chatMessages.ts';
 import { isPlainObject } from '@tovrel/shared/plainObject.ts';
 import { mapChanged } from '../../../../util/mapChanged.ts';
 import { TokenManager } from '../../TokenManager.ts';
-import { RAW_RESPONSE_KEY } from './rawResponse.ts';
 
 /** Drops the records that a run could not work with; the very list comes back when there are none. */
 export function sanitizeStoredMessagesForChatRuntime(storedMessages: readonly ChatMessage[] | undefined): {

@@ -1,8 +1,9 @@
 import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
+import { RAW_RESPONSE_KEY } from '@tovrel/shared/chatMessages.ts';
 import { isPlainObject } from '@tovrel/shared/plainObject.ts';
 import type { ChatMessageChunk } from '../client/chatModel.ts';
 import { extractText } from '../messages/messageText.ts';
-import { choicesOf, RAW_RESPONSE_KEY, type RawChunk } from '../messages/rawResponse.ts';
+import { choicesOf, type RawChunk } from '../messages/rawResponse.ts';
 import { hasToolCallFinishReason } from './finishReasons.ts';
 
 export const SKIPPED_EMPTY_GENERIC_CHUNKS_KEY = '_korvashSkippedEmptyGenericChunks';

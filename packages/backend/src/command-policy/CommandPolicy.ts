@@ -1,0 +1,25 @@
+import type { AgentEventSender } from '@tovrel/shared/agentEvents.ts';
+import type { CommandPolicyDecision, CommandPolicyMode } from '@tovrel/shared/commandPolicy.ts';
+
+export interface CommandApprovalRequest {
+  sessionId: string;
+  messageId: string;
+  command: string;
+  toolName: string;
+  sendEvent: AgentEventSender;
+  signal?: AbortSignal;
+}
+
+/** What the tools need of the command policy. */
+export interface CommandPolicy {
+  evaluate(command: string, mode: CommandPolicyMode): Promise<CommandPolicyDecision>;
+  /** Answers true only when the user allowed the command; fails with "AbortError" when the run is stopped. */
+  requestApproval(request: CommandApprovalRequest): Promise<boolean>;
+}
+
+/** What a client submits for a message: an approval answer, or the wish to stop waiting for a command. */
+export interface MessageFeedback {
+  type?: string;
+  decision?: string;
+  [key: string]: unknown;
+}
