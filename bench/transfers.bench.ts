@@ -33,9 +33,7 @@ transfers.setRawEventPublisher((channel, data) => {
 async function transfer(from: string, source: string, to: string, target: string) {
   const pause = monitorEventLoopDelay({ resolution: 1 });
   Object.assign(pushes, { count: 0, bytes: 0 });
-  const settled = new Promise<string>((resolve) => {
-    transfers.once('settled', ({ status, message }) => resolve(`${status}: ${message}`));
-  });
+  const settled = transfers.settled.next().then(([{ status, message }]) => `${status}: ${message}`);
   const startedAt = performance.now();
   pause.enable();
   transfers.startTransfer({

@@ -13,7 +13,7 @@ const send = (method: string, params: object, id?: number) =>
 
 socket.addEventListener('open', () => send('agent:startTask', { sessionId, userInput: question }, 1));
 socket.addEventListener('error', () => {
-  console.error(`No server answers on port ${port}. Start it with: npm start`);
+  console.error(`No server answers on port ${port}. Start it with: npm run server`);
   process.exit(1);
 });
 socket.addEventListener('message', async ({ data }) => {

@@ -1,6 +1,6 @@
 import { NodeAccessTokenService } from '@tovrel/backend/adapters/node/NodeAccessTokenService.ts';
 import { resolveDataDir } from '@tovrel/backend/runtimes/korbackend/environment.ts';
-import { messageOf } from '@tovrel/backend/util/messageOf.ts';
+import { messageOf } from '@tovrel/shared/messageOf.ts';
 
 const name = process.argv.slice(2).join(' ');
 try {

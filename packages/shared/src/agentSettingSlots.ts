@@ -14,6 +14,7 @@ import type {
 
 /** The order in which a free slot is sought. */
 export const AGENT_SETTING_SLOT_NUMBERS = [1, 2, 3, 4, 5] as const;
+/** @public */
 export const MAX_AGENT_SETTING_PROFILES = AGENT_SETTING_SLOT_NUMBERS.length;
 export const AGENT_SETTING_SNAPSHOT_VERSION = 1;
 

@@ -84,10 +84,12 @@ export interface SerialConnectionConfig extends BaseTerminalConfig {
 export type TerminalConfig =
   LocalConnectionConfig | SshConnectionConfig | WinrmConnectionConfig | SerialConnectionConfig;
 
+/** @public */
 export function isLocalConnectionConfig(config: TerminalConfig): config is LocalConnectionConfig {
   return config.type === 'local';
 }
 
+/** @public */
 export function isSshConnectionConfig(config: TerminalConfig): config is SshConnectionConfig {
   return config.type === 'ssh';
 }

@@ -1,6 +1,11 @@
+import { join } from 'node:path';
 import type { TestContext } from 'node:test';
-import { buildServices, type KorBackendServices } from '@tovrel/backend/runtimes/buildServices.ts';
-import { AgentRunLedger } from '@tovrel/backend/services/history/agentRunLedger.ts';
+import { buildServices, type Services } from '@tovrel/backend/runtimes/buildServices.ts';
+import { openServerStores } from '@tovrel/backend/runtimes/korbackend/openServerStores.ts';
+import {
+  AGENT_RUN_LEDGER_FILE_NAME,
+  AgentRunLedger,
+} from '@tovrel/backend/services/history/agentRunLedger.ts';
 import type { AgentEvent } from '@tovrel/shared/agentEvents.ts';
 import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
 import type { BackendSettings, ModelItem, ModelProfile, SettingsPatch } from '@tovrel/shared/settings.ts';
@@ -20,29 +25,32 @@ export interface AgentHostOptions {
 
 /** The services of a headless server, without a network: its gateway has one client in the process. */
 export class AgentHost {
-  readonly services: KorBackendServices;
-  readonly terminalService: KorBackendServices['terminalService'];
-  readonly settingsService: KorBackendServices['settingsService'];
-  readonly chatHistory: KorBackendServices['chatHistoryService'];
-  readonly uiHistory: KorBackendServices['uiHistoryService'];
-  readonly agent: KorBackendServices['agentService'];
-  readonly gateway: KorBackendServices['gatewayService'];
+  readonly services: Services;
+  readonly terminalService: Services['terminalService'];
+  readonly settingsService: Services['settingsService'];
+  readonly chatHistory: Services['chatHistoryService'];
+  readonly uiHistory: Services['uiHistoryService'];
+  readonly agent: Services['agentService'];
+  readonly gateway: Services['gatewayService'];
   readonly ledger: AgentRunLedger;
   /** What the client has seen, in order. */
   readonly events: { sessionId: string; event: AgentEvent }[] = [];
   readonly #watchers = new Set<() => void>();
 
   constructor({ directory, baseUrl, apiKey, models = {}, profile, settings = {} }: AgentHostOptions) {
-    // As every host does: databases lie where it says.
-    process.env.KORVASH_STORE_DIR = directory;
-    this.services = buildServices(directory);
+    this.services = buildServices({
+      name: 'korbackend',
+      dataDir: directory,
+      stores: openServerStores(directory),
+    });
     this.terminalService = this.services.terminalService;
     this.settingsService = this.services.settingsService;
     this.chatHistory = this.services.chatHistoryService;
     this.uiHistory = this.services.uiHistoryService;
     this.agent = this.services.agentService;
     this.gateway = this.services.gatewayService;
-    this.ledger = new AgentRunLedger();
+    this.ledger = new AgentRunLedger({ filePath: join(directory, AGENT_RUN_LEDGER_FILE_NAME) });
+    this.services.resources.defer(() => this.ledger.close());
     this.agent.setAgentRunLedger(this.ledger);
     this.gateway.registerTransport({
       id: 'client',
@@ -122,9 +130,7 @@ export class AgentHost {
     await this.gateway.shutdown();
     for (const { id } of this.terminalService.getDisplayTerminals()) this.terminalService.kill(id);
     await this.services.mcpToolService.stopAll();
-    this.uiHistory.dispose();
-    this.services.historyStore.close();
-    this.ledger.close();
+    this.services.resources.dispose();
   }
 }
 

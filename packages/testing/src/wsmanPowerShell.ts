@@ -1,4 +1,4 @@
-import { allElements, parseXml } from '@tovrel/backend/services/winrm/xml.ts';
+import { allElements, escapeXml, parseXml } from '@tovrel/backend/services/winrm/xml.ts';
 import { findDirectory, type WindowsMachine } from './wsmanHost.ts';
 
 /** What a running script has to say; objects are given in CLIXML. */
@@ -96,7 +96,7 @@ export class PowerShellPool {
       if (directory) this.#directory = directory;
       else io.error(`Cannot find path '${target}' because it does not exist.`);
     } else if (statement === '(Get-Location).Path') {
-      io.output(`<S>${this.#directory}</S>`);
+      io.output(`<S>${escapeXml(this.#directory)}</S>`);
     } else if (variable.test(statement)) {
       io.output(`<S>${environment[statement.slice('$env:'.length)] ?? ''}</S>`);
     } else {

@@ -7,6 +7,7 @@ import {
   type CommandPolicyLists,
   type CommandPolicyMode,
 } from '@tovrel/shared/commandPolicy.ts';
+import { logger } from '@tovrel/shared/logger.ts';
 import { asRecord, isPlainObject, type PlainObject } from '@tovrel/shared/plainObject.ts';
 import { parseJsonFile } from '../util/parseJsonFile.ts';
 import { replaceFileSync } from '../util/replaceFile.ts';
@@ -16,6 +17,8 @@ import type { CommandApprovalRequest, CommandPolicy } from './CommandPolicy.ts';
 import type { CommandPolicyEntry } from './CommandPolicyEntry.ts';
 import { matchWildcard } from './matchWildcard.ts';
 import { splitCommandText } from './splitCommandText.ts';
+
+const log = logger('FileCommandPolicyStore');
 
 export const DEFAULT_LISTS: Readonly<CommandPolicyLists> = { allowlist: [], denylist: [], asklist: [] };
 
@@ -145,7 +148,7 @@ export class FileCommandPolicyStore implements CommandPolicy {
         const consequence = this.#content
           ? 'the rules last read stay in force'
           : 'no command runs without asking';
-        console.warn(`[FileCommandPolicyStore] ${filePath} cannot be read; ${consequence}:`, error);
+        log.warn(`${filePath} cannot be read; ${consequence}:`, error);
       }
       this.#isBroken = true;
     }

@@ -5,8 +5,8 @@ import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import type { CallToolResult, Tool } from '@modelcontextprotocol/sdk/types.js';
 import type { FunctionTool } from '@tovrel/shared/FunctionTool.ts';
+import { messageOf } from '@tovrel/shared/messageOf.ts';
 import { abortIfNeeded } from '../util/abort.ts';
-import { messageOf } from '../util/messageOf.ts';
 import { type McpServerConfig, textValues } from './mcpConfig.ts';
 import { buildServerEnvironment, resolveServerCwd } from './serverEnvironment.ts';
 

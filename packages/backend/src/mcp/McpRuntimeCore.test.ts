@@ -109,7 +109,7 @@ test('no process outlives a restart, a reload during its start, or its own death
   assert.ok(pids.length >= 3);
   assert.deepEqual(pids.filter(isRunning), [last.pid]);
 
-  const updated = once(runtime, 'updated');
+  const updated = runtime.updated.next();
   process.kill(last.pid);
   assert.deepEqual(statuses((await updated)[0]), ['a error']);
   assert.equal(runtime.isMcpToolName('a__echo'), false);
@@ -122,7 +122,7 @@ test('a server that never answers holds up neither the others nor its own end', 
     quick: { ...program, enable: true },
   });
   const reloaded = runtime.reloadAll();
-  const [summaries] = await once(runtime, 'updated');
+  const [summaries] = await runtime.updated.next();
   assert.deepEqual(statuses(summaries), ['silent connecting', 'quick connected']);
   assert.equal(await runtime.invokeTool('quick__echo', { text: 'hello' }), 'hello');
   assert.deepEqual(statuses(await runtime.setServerEnabled('silent', false)), [
@@ -135,7 +135,7 @@ test('a server that never answers holds up neither the others nor its own end', 
 test('an operation answers without the servers that are slow, and shows them later', async (t) => {
   const { runtime } = createRuntime(t, { slow: { ...program, enable: true } }, 0);
   assert.deepEqual(statuses(await runtime.reloadAll()), ['slow connecting']);
-  assert.deepEqual(statuses((await once(runtime, 'updated'))[0]), ['slow connected']);
+  assert.deepEqual(statuses((await runtime.updated.next())[0]), ['slow connected']);
 });
 
 test('servers are reached over HTTP with their headers', async (t) => {
@@ -204,7 +204,7 @@ test('a batch changes only what differs, and nothing without a difference', asyn
   const { runtime, filePath } = createRuntime(t, { a: { enable: false }, b: { ...program, enable: false } });
   await runtime.reloadAll();
   let updates = 0;
-  runtime.on('updated', () => updates++);
+  runtime.updated.add(() => updates++);
   const before = readFileSync(filePath, 'utf8');
   await runtime.setServerEnabledBatch({ a: false, none: true, b: 'yes' as never, toString: true });
   assert.deepEqual([updates, readFileSync(filePath, 'utf8')], [0, before]);

@@ -1,9 +1,9 @@
-import { EventEmitter } from 'node:events';
 import { setTimeout } from 'node:timers/promises';
 import type { FunctionTool } from '@tovrel/shared/FunctionTool.ts';
+import { Listeners } from '@tovrel/shared/Listeners.ts';
 import type { McpServerStatus, McpServerSummary } from '@tovrel/shared/mcpServers.ts';
+import { messageOf } from '@tovrel/shared/messageOf.ts';
 import type { PlainObject } from '@tovrel/shared/plainObject.ts';
-import { messageOf } from '../util/messageOf.ts';
 import { present } from '../util/present.ts';
 import { type OpenPath, requireOpenPath } from '../util/requireOpenPath.ts';
 import { TurnQueue } from '../util/TurnQueue.ts';
@@ -41,7 +41,9 @@ interface McpServerState {
  * servers take turns; a server's start does not hold its turn, so that a server that never answers can be reloaded or
  * switched off, and keeps no other waiting.
  */
-export class McpRuntimeCore extends EventEmitter<{ updated: [McpServerSummary[]] }> {
+export class McpRuntimeCore {
+  /** Hears of every change of the servers' states. */
+  readonly updated = new Listeners<[McpServerSummary[]]>();
   readonly #options: McpRuntimeOptions;
   readonly #changes = new TurnQueue();
   readonly #servers = new Map<string, McpServerState>();
@@ -49,7 +51,6 @@ export class McpRuntimeCore extends EventEmitter<{ updated: [McpServerSummary[]]
   #toolsByName = new Map<string, McpTool>();
 
   constructor(options: McpRuntimeOptions) {
-    super();
     this.#options = options;
   }
 
@@ -222,7 +223,7 @@ export class McpRuntimeCore extends EventEmitter<{ updated: [McpServerSummary[]]
 
   #announce(): McpServerSummary[] {
     const summaries = this.getSummaries();
-    this.emit('updated', summaries);
+    this.updated.notify(summaries);
     return summaries;
   }
 

@@ -1,47 +1,56 @@
 import { join } from 'node:path';
-import { NodeAccessTokenService } from '../adapters/node/NodeAccessTokenService.ts';
-import { NodeCommandPolicyService } from '../adapters/node/NodeCommandPolicyService.ts';
-import { NodeMcpToolService } from '../adapters/node/NodeMcpToolService.ts';
-import { NodeMemoryService } from '../adapters/node/NodeMemoryService.ts';
-import { NodeSettingsService } from '../adapters/node/NodeSettingsService.ts';
-import { NodeSkillService } from '../adapters/node/NodeSkillService.ts';
 import { ImageAttachmentService } from '../services/AgentHelper/input/ImageAttachmentService.ts';
 import { AgentService_v2 } from '../services/agent/AgentService_v2.ts';
 import { FileSystemService } from '../services/files/FileSystemService.ts';
 import { FileTransferService } from '../services/files/FileTransferService.ts';
+import type { ServiceBridges } from '../services/Gateway/bridges/serviceBridges.ts';
 import { GatewayService } from '../services/Gateway/GatewayService.ts';
 import { ChatHistoryService } from '../services/history/ChatHistoryService.ts';
 import { HistorySqliteStore } from '../services/history/HistorySqliteStore.ts';
+import { resolveHistoryStoragePaths } from '../services/history/storagePaths.ts';
 import { UIHistoryService } from '../services/history/UIHistoryService.ts';
 import { ModelCapabilityService } from '../services/models/ModelCapabilityService.ts';
 import { TerminalCommandDraftService } from '../services/models/TerminalCommandDraftService.ts';
 import { ResourceMonitorService } from '../services/monitor/ResourceMonitorService.ts';
 import { AgentSettingProfileService } from '../services/settings/AgentSettingProfileService.ts';
 import { KnownHosts } from '../services/ssh/connection/KnownHosts.ts';
-import { SSHBackend } from '../services/ssh/SSHBackend.ts';
 import { TerminalService } from '../services/terminal/TerminalService.ts';
 import { TerminalStateStore } from '../services/terminal/tabs/TerminalStateStore.ts';
+import { createDefaultBackends } from './defaultBackends.ts';
+import type { HostRoute } from './HostRoute.ts';
+import type { HostStores } from './HostStores.ts';
 
-export type KorBackendServices = ReturnType<typeof buildServices>;
+export interface Host {
+  /** Heads the host's log lines. */
+  name: 'korbackend' | 'desktop';
+  /** Holds the tab list, the known hosts and attached pictures. */
+  dataDir: string;
+  /** Holds the history, the ledgers and the session logs; the data directory when not given. */
+  storeDir?: string;
+  stores: HostStores;
+}
 
-/** Builds every service of the server once and wires them to each other; nothing runs yet. */
-export function buildServices(dataDir: string) {
-  const settingsService = new NodeSettingsService(dataDir);
-  const commandPolicyService = new NodeCommandPolicyService(dataDir);
-  const mcpToolService = new NodeMcpToolService(dataDir);
-  const skillService = new NodeSkillService(dataDir, settingsService);
-  const memoryService = new NodeMemoryService(dataDir);
-  const accessTokenService = new NodeAccessTokenService(dataDir);
+export type Services = ReturnType<typeof buildServices>;
+
+/** Builds every service that all hosts have and wires them to each other; nothing runs yet. */
+export function buildServices({ name, dataDir, storeDir = dataDir, stores }: Host) {
+  const { settingsService, commandPolicyService, mcpToolService, skillService, memoryService } = stores;
+  const resources = new DisposableStack();
   const modelCapabilityService = new ModelCapabilityService();
   const imageAttachmentService = new ImageAttachmentService(dataDir);
   const terminalService = new TerminalService({
     terminalStateStore: new TerminalStateStore(join(dataDir, 'terminal-tabs-state.json')),
-    backends: { ssh: new SSHBackend({ knownHosts: new KnownHosts(join(dataDir, 'ssh-known-hosts.json')) }) },
+    backends: createDefaultBackends(new KnownHosts(join(dataDir, 'ssh-known-hosts.json'))),
   });
+  resources.defer(() => terminalService.flushPersistedState());
   const fileSystemService = new FileSystemService(terminalService);
   const fileTransferService = new FileTransferService(fileSystemService, terminalService);
-  const historyStore = new HistorySqliteStore();
+  const historyStore = new HistorySqliteStore({
+    filePath: resolveHistoryStoragePaths(storeDir).sqliteDbPath,
+  });
+  resources.defer(() => historyStore.close());
   const uiHistoryService = new UIHistoryService({ store: historyStore });
+  resources.defer(() => uiHistoryService.dispose());
   const chatHistoryService = new ChatHistoryService({ store: historyStore });
 
   const agentService = new AgentService_v2(
@@ -75,14 +84,22 @@ export function buildServices(dataDir: string) {
   );
   fileTransferService.setRawEventPublisher((channel, data) => gatewayService.broadcastRaw(channel, data));
   const terminalCommandDraftService = new TerminalCommandDraftService(terminalService, settingsService);
+  const resourceMonitorService = new ResourceMonitorService(terminalService);
+  resources.defer(() => resourceMonitorService.stopAll());
+  const bridges: ServiceBridges = {};
+  const httpRoutes: HostRoute[] = [];
 
   return {
-    settingsService,
-    commandPolicyService,
-    mcpToolService,
-    skillService,
-    memoryService,
-    accessTokenService,
+    name,
+    dataDir,
+    storeDir,
+    /** Closes what was opened, the latest first; the host disposes of it once, at its exit. */
+    resources,
+    /** What remote clients can call; looked up at each request, so it may be filled after the port has opened. */
+    bridges,
+    /** Likewise for what they can fetch. */
+    httpRoutes,
+    ...stores,
     modelCapabilityService,
     imageAttachmentService,
     terminalService,
@@ -95,6 +112,6 @@ export function buildServices(dataDir: string) {
     agentSettingProfileService,
     gatewayService,
     terminalCommandDraftService,
-    resourceMonitorService: new ResourceMonitorService(terminalService),
+    resourceMonitorService,
   };
 }

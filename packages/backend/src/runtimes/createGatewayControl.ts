@@ -1,27 +1,35 @@
 import { createServiceBridges } from '../services/Gateway/bridges/createServiceBridges.ts';
 import { createRequestExecutor } from '../services/Gateway/methods/createRequestExecutor.ts';
 import { makeRestCatchAllHandler } from '../services/Gateway/rest/restOverlay.ts';
-import { GatewayRateLimiter } from '../services/Gateway/websocket/GatewayRateLimiter.ts';
+import type { GatewayRateLimiter } from '../services/Gateway/websocket/GatewayRateLimiter.ts';
 import { WebSocketGatewayAdapter } from '../services/Gateway/websocket/WebSocketGatewayAdapter.ts';
 import { WebSocketGatewayControlService } from '../services/Gateway/websocket/WebSocketGatewayControlService.ts';
 import type { SettingsBackupService } from '../services/settings/SettingsBackupService.ts';
-import type { KorBackendServices } from './buildServices.ts';
-import { positiveFromEnv } from './korbackend/environment.ts';
+import type { Services } from './buildServices.ts';
+import type { HostRoute } from './HostRoute.ts';
 
-/** Puts the services behind one port: WebSocket requests and pushes, and the REST routes beside them. */
+export interface GatewayEdges {
+  rateLimiter?: GatewayRateLimiter;
+  settingsBackups?: SettingsBackupService;
+}
+
+export const restRoute: HostRoute = (port) => ({
+  path: '/api/v1/*',
+  handler: makeRestCatchAllHandler({
+    isAuthorized: (request) => port.admitHttpRequest(request),
+    dispatch: (method, params) => port.handleRequest(method, params),
+  }),
+});
+
+/** Puts the services behind one port: WebSocket requests and pushes, and the HTTP routes beside them. */
 export function createGatewayControl(
-  services: KorBackendServices,
-  settingsBackups: SettingsBackupService,
+  services: Services,
+  { rateLimiter, settingsBackups }: GatewayEdges = {},
 ): WebSocketGatewayControlService {
-  const { gatewayService, accessTokenService } = services;
-  const executeRequest = createRequestExecutor(
-    gatewayService,
-    createServiceBridges({ ...services, settingsBackups }),
-  );
-  const rateLimiter = new GatewayRateLimiter({
-    capacity: positiveFromEnv('TOVREL_RATE_LIMIT_BURST', 60),
-    refillPerSecond: positiveFromEnv('TOVREL_RATE_LIMIT_REFILL', 1),
-  });
+  const { gatewayService, accessTokenService, bridges, httpRoutes } = services;
+  Object.assign(bridges, createServiceBridges({ ...services, settingsBackups }));
+  httpRoutes.push(restRoute);
+  const executeRequest = createRequestExecutor(gatewayService, bridges);
 
   return new WebSocketGatewayControlService({
     createAdapter(host, port, ipFilter) {
@@ -31,16 +39,8 @@ export function createGatewayControl(
         ipFilter,
         executeRequest,
         rateLimiter,
-        accessTokenAuth: { verifyToken: (token) => accessTokenService.verifyToken(token) },
-        httpRoutes: [
-          {
-            path: '/api/v1/*',
-            handler: makeRestCatchAllHandler({
-              isAuthorized: (request) => adapter.admitHttpRequest(request),
-              dispatch: (method, params) => adapter.handleRequest(method, params),
-            }),
-          },
-        ],
+        accessTokenAuth: accessTokenService,
+        httpRoutes: () => httpRoutes.map((route) => route(adapter)),
       });
       return adapter;
     },

@@ -1,27 +1,17 @@
-import { AgentRunLedger } from '../services/history/agentRunLedger.ts';
-import { CompoundingStore } from '../services/learning/CompoundingStore.ts';
-import { seedEstateFacts } from '../services/learning/seedEstateFacts.ts';
+import { join } from 'node:path';
+import { AGENT_RUN_LEDGER_FILE_NAME, AgentRunLedger } from '../services/history/agentRunLedger.ts';
 import { ConnectionManager } from '../services/settings/ConnectionManager.ts';
-import type { KorBackendServices } from './buildServices.ts';
+import type { Services } from './buildServices.ts';
+import { settingsAccess } from './settingsAccess.ts';
 
-/** Gives the agent what it works with beside its tabs: saved connections, the record of its runs, and what it has learned. */
-export function equipAgent({ agentService, gatewayService, settingsService }: KorBackendServices): void {
-  agentService.setConnectionManager(
-    new ConnectionManager({
-      getSettings: () => settingsService.getSettings(),
-      setSettings: (patch) => settingsService.setSettings(patch),
-      onSettingsChanged: (settings) => agentService.updateSettings(settings),
-      broadcastSettings: (settings) => gatewayService.broadcastRaw('settings:updated', settings),
-    }),
-  );
+/** Gives the agent what it works with beside its tabs: saved connections, and the record of its runs. */
+export function equipAgent(services: Services) {
+  const { agentService, resources, storeDir } = services;
+  agentService.setConnectionManager(new ConnectionManager(settingsAccess(services)));
 
-  const agentRunLedger = new AgentRunLedger();
-  process.once('exit', () => agentRunLedger.close());
+  const agentRunLedger = new AgentRunLedger({ filePath: join(storeDir, AGENT_RUN_LEDGER_FILE_NAME) });
+  resources.defer(() => agentRunLedger.close());
   agentRunLedger.markStaleRunsAborted(Date.now());
   agentService.setAgentRunLedger(agentRunLedger);
-
-  const compoundingStore = new CompoundingStore();
-  process.once('exit', () => compoundingStore.close());
-  agentService.setCompoundingStore(compoundingStore);
-  seedEstateFacts(compoundingStore, settingsService.getSettings(), 'korbackend');
+  return { agentRunLedger };
 }

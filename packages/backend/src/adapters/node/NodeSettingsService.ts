@@ -1,9 +1,12 @@
 import { copyFileSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { logger } from '@tovrel/shared/logger.ts';
 import { SecretProtector } from '../../services/security/SecretProtector.ts';
 import { bootstrapPatchFromEnv } from '../../services/settings/bootstrapPatchFromEnv.ts';
 import { type SettingsStorage, SettingsStore } from '../../services/settings/SettingsStore.ts';
 import { replaceFileSync } from '../../util/replaceFile.ts';
+
+const log = logger('NodeSettingsService');
 
 /** The headless server's settings: one JSON file in its data directory, first seeded from the environment. */
 export class NodeSettingsService extends SettingsStore {
@@ -34,7 +37,7 @@ function settingsFile(path: string): SettingsStorage {
       replaceFileSync(path, text, { flush: true });
     },
     setAside(reason) {
-      console.warn('[NodeSettingsService] Failed to parse settings.json, fallback to defaults:', reason);
+      log.warn('Failed to parse settings.json, fallback to defaults:', reason);
       copyFileSync(path, `${path}.corrupt-${Date.now()}`);
     },
   };

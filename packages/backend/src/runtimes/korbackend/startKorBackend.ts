@@ -1,34 +1,45 @@
+import { logger } from '@tovrel/shared/logger.ts';
 import { createNodeSettingsBackups } from '../../adapters/node/nodeSettingsBackups.ts';
+import { GatewayRateLimiter } from '../../services/Gateway/websocket/GatewayRateLimiter.ts';
 import type { WebSocketGatewayControlService } from '../../services/Gateway/websocket/WebSocketGatewayControlService.ts';
 import { HistoryStorageMigration } from '../../services/history/HistoryStorageMigration.ts';
 import { startIdleTerminalSweeper } from '../../services/terminal/startIdleTerminalSweeper.ts';
 import type { TerminalService } from '../../services/terminal/TerminalService.ts';
-import { buildServices, type KorBackendServices } from '../buildServices.ts';
+import { attachWings } from '../attachWings.ts';
+import { buildServices } from '../buildServices.ts';
 import { createGatewayControl } from '../createGatewayControl.ts';
-import { equipAgent } from '../equipAgent.ts';
-import { boolFromEnv, gatewayPolicyFromEnv, limitFromEnv, resolveDataDir } from './environment.ts';
+import { restoreTerminals } from '../restoreTerminals.ts';
+import {
+  boolFromEnv,
+  gatewayPolicyFromEnv,
+  limitFromEnv,
+  positiveFromEnv,
+  resolveDataDir,
+} from './environment.ts';
 import { adviseOnModel, supplyModelKey } from './modelAdvice.ts';
+import { openServerStores, type ServerStores } from './openServerStores.ts';
 import { stopOnSignals } from './stopOnSignals.ts';
+
+const log = logger('korbackend');
 
 /** Starts the headless server; settles when clients can connect. */
 export async function startKorBackend(): Promise<void> {
   const dataDir = resolveDataDir();
-  // The history database and the ledgers find their files by it.
+  // Plugins find the stores by it.
   process.env.KORVASH_STORE_DIR = dataDir;
   await new HistoryStorageMigration({ baseDir: dataDir }).run();
 
-  const services = buildServices(dataDir);
-  supplyModelKey(services.settingsService);
-  const { agentService, settingsService, skillService, mcpToolService, terminalService } = services;
-  process.once('exit', () => {
-    terminalService.flushPersistedState();
-    services.historyStore.close();
-  });
-  await restoreTerminals(terminalService);
+  const stores = openServerStores(dataDir);
+  const { settingsService, skillService, mcpToolService } = stores;
+  const services = buildServices({ name: 'korbackend', dataDir, stores });
+  const { agentService, terminalService } = services;
+  process.once('exit', () => services.resources.dispose());
+  supplyModelKey(settingsService);
+  await restoreTerminals(services);
   agentService.updateSettings(settingsService.getSettings());
   await skillService.reload();
   await mcpToolService.reloadAll();
-  equipAgent(services);
+  attachWings(services);
 
   const terminalId = process.env.KORBACKEND_TERMINAL_ID || 'local-main';
   if (boolFromEnv('KORBACKEND_BOOTSTRAP_LOCAL_TERMINAL', true)) {
@@ -41,23 +52,18 @@ export async function startKorBackend(): Promise<void> {
     idleMinutes: limitFromEnv('TOVREL_IDLE_TIMEOUT_MINUTES', 30),
     protectedIds: [terminalId],
   });
-  const gatewayControl = createGatewayControl(services, settingsBackups);
+  const rateLimiter = new GatewayRateLimiter({
+    capacity: positiveFromEnv('TOVREL_RATE_LIMIT_BURST', 60),
+    refillPerSecond: positiveFromEnv('TOVREL_RATE_LIMIT_REFILL', 1),
+  });
+  const gatewayControl = createGatewayControl(services, { rateLimiter, settingsBackups });
   await gatewayControl.applyPolicy(gatewayPolicyFromEnv());
   stopOnSignals(services, gatewayControl);
 
-  console.log('[korbackend] Started.');
+  log.info('Started.');
   printEndpoints(gatewayControl);
-  await printFiles(dataDir, services);
+  await printFiles(dataDir, stores);
   adviseOnModel(settingsService);
-}
-
-async function restoreTerminals(terminals: TerminalService): Promise<void> {
-  const { restored, failed } = await terminals.restorePersistedTerminals();
-  if (restored.length + failed.length === 0) return;
-  console.log(`[korbackend] Terminal restore completed. restored=${restored.length} failed=${failed.length}`);
-  for (const { id, reason } of failed) {
-    console.warn(`[korbackend] Terminal restore failed for ${id}: ${reason}`);
-  }
 }
 
 /** A server without any tab gets one, so that a client finds something to type into. */
@@ -75,26 +81,26 @@ async function bootstrapTerminal(terminals: TerminalService, id: string): Promis
       cwd,
       shell,
     });
-    console.log(`[korbackend] Bootstrapped terminal: ${id}`);
+    log.info(`Bootstrapped terminal: ${id}`);
   } catch (error) {
-    console.warn('[korbackend] Failed to bootstrap default terminal:', error);
+    log.warn('Failed to bootstrap default terminal:', error);
   }
 }
 
 function printEndpoints(gatewayControl: WebSocketGatewayControlService): void {
   const { running, host, port } = gatewayControl.getState();
   if (!running || !host) {
-    console.log('[korbackend] WebSocket RPC endpoint: disabled');
+    log.info('WebSocket RPC endpoint: disabled');
     return;
   }
   const address = `${host.includes(':') ? `[${host}]` : host}:${port}`;
-  console.log(`[korbackend] WebSocket RPC endpoint: ws://${address}`);
-  console.log(`[korbackend] REST API: http://${address}/api/v1/health  (OpenAPI /api/v1/openapi.json)`);
+  log.info(`WebSocket RPC endpoint: ws://${address}`);
+  log.info(`REST API: http://${address}/api/v1/health  (OpenAPI /api/v1/openapi.json)`);
 }
 
-async function printFiles(dataDir: string, services: KorBackendServices): Promise<void> {
-  console.log(`[korbackend] Data directory: ${dataDir}`);
-  console.log(`[korbackend] Settings file: ${services.settingsService.getSettingsPath()}`);
-  console.log(`[korbackend] Memory file: ${await services.memoryService.getMemoryFilePath()}`);
-  console.log(`[korbackend] Access token file: ${services.accessTokenService.getStorageFilePath()}`);
+async function printFiles(dataDir: string, stores: ServerStores): Promise<void> {
+  log.info(`Data directory: ${dataDir}`);
+  log.info(`Settings file: ${stores.settingsService.getSettingsPath()}`);
+  log.info(`Memory file: ${await stores.memoryService.getMemoryFilePath()}`);
+  log.info(`Access token file: ${stores.accessTokenService.getStorageFilePath()}`);
 }

@@ -9,7 +9,10 @@ import type {
   SavedWinrmConnection,
 } from '@tovrel/shared/settings.ts';
 import type { CommandPolicy, MessageFeedback } from '../../command-policy/CommandPolicy.ts';
+import type { AutomationCollaborators } from '../automation/AutomationCollaborators.ts';
 import type { FileTransferService } from '../files/FileTransferService.ts';
+import type { ObservabilityCollaborators } from '../observability/ObservabilityCollaborators.ts';
+import type { OperationsCollaborators } from '../ops/OperationsCollaborators.ts';
 import type { ConnectionManager } from '../settings/ConnectionManager.ts';
 import type { TerminalService } from '../terminal/TerminalService.ts';
 
@@ -50,11 +53,6 @@ export interface BackgroundFileTransferInput {
   originAgentRunId?: string;
 }
 
-/** What the learning store tells the command tool. */
-export interface ProbeRecords {
-  hasProbe(sessionId: string, tag: string): boolean;
-}
-
 /** Runs the nodes of a tool graph. */
 export interface GraphToolExecutor {
   /** Answers the tool's result text; fails when the tool fails or when it may not run. */
@@ -75,7 +73,10 @@ export interface SubAgentBridge {
  * A tool's whole view of the system for one call. An optional service or hook is absent when the host did not
  * wire it; a tool then skips that step or says what is missing.
  */
-export interface ToolExecutionContext {
+export interface ToolExecutionContext
+  extends AutomationCollaborators,
+    OperationsCollaborators,
+    ObservabilityCollaborators {
   sessionId: string;
   /** The id of the call's tool-result message: events carry it, and the user's feedback arrives under it. */
   messageId: string;
@@ -85,7 +86,6 @@ export interface ToolExecutionContext {
   waitForFeedback?: (messageId: string, timeoutMs?: number) => Promise<MessageFeedback | null>;
   commandPolicyService: CommandPolicy;
   commandPolicyMode: CommandPolicyMode;
-  compoundingStore?: ProbeRecords;
   fileTransferService?: FileTransferService;
   connectionManager?: ConnectionManager;
   agentRunId?: string;

@@ -1,5 +1,6 @@
 import type { FunctionTool } from '@tovrel/shared/FunctionTool.ts';
 import { z } from 'zod';
+import type { BuiltInToolName } from './catalogue/builtInToolInfo.ts';
 import { getBuiltInToolDescription } from './catalogue/builtInToolInfo.ts';
 import { toolImplementations } from './toolImplementations.ts';
 import { editFileSchema, writeFileSchema } from './tools/edit_tools.ts';
@@ -9,7 +10,7 @@ import { execCommandSchema } from './tools/terminal_tools.ts';
 import type { ReadFileSupport } from './utils/client/modelConfig.ts';
 
 /** The order in which the model reads its tools. */
-const MODEL_TOOL_NAMES = [
+const MODEL_TOOL_NAMES: readonly BuiltInToolName[] = [
   'exec_command',
   'read_terminal_tab',
   'read_command_output',
@@ -80,7 +81,7 @@ const MODEL_TOOL_NAMES = [
 ];
 
 /** The tools that the runtime runs in steps of their own. */
-const STEP_SCHEMAS: Readonly<Record<string, z.ZodType>> = {
+const STEP_SCHEMAS: Partial<Record<BuiltInToolName, z.ZodType>> = {
   exec_command: execCommandSchema,
   read_file: readFileSchema,
   write_file: writeFileSchema,
@@ -91,7 +92,7 @@ const STEP_SCHEMAS: Readonly<Record<string, z.ZodType>> = {
 
 /** The built-in tools in function-calling form. Every call answers new records, so the caller may change them. */
 export function buildToolsForModel(readFileSupport: ReadFileSupport): FunctionTool[] {
-  const descriptions: Readonly<Record<string, string>> = {
+  const descriptions: Partial<Record<BuiltInToolName, string>> = {
     read_file: buildReadFileDescription(readFileSupport),
     // Holds the place of the skills that are enabled when the model is asked.
     skill: buildSkillToolDescription(),

@@ -1,5 +1,3 @@
-import type { z } from 'zod';
-import type { ToolExecutionContext } from './ToolExecutionContext.ts';
 import { manageSshConnection, manageSshConnectionSchema } from './tools/connection_tools.ts';
 import * as transfer from './tools/file_transfer_tools.ts';
 import * as fleet from './tools/fleet_tools.ts';
@@ -8,19 +6,16 @@ import { probeConnectivity, probeConnectivitySchema } from './tools/probeConnect
 import { manageSerialConnection, manageSerialConnectionSchema } from './tools/serial_connection_tools.ts';
 import { spawnSubAgents, spawnSubAgentsSchema } from './tools/subAgent_tools.ts';
 import * as tabs from './tools/tab_tools.ts';
+import { automationTools } from './tools/tables/automation.ts';
+import { observabilityTools } from './tools/tables/observability.ts';
+import { operationsTools } from './tools/tables/operations.ts';
+import { type BuiltInTool, implement, type ToolTable } from './tools/tables/ToolTable.ts';
 import * as terminal from './tools/terminal_tools.ts';
 import * as waiting from './tools/wait_tools.ts';
 import { manageWinrmConnection, manageWinrmConnectionSchema } from './tools/winrm_connection_tools.ts';
 
-/** A tool that the runtime calls by its name alone: arguments and context in, the result text for the model out. */
-export interface BuiltInTool {
-  schema: z.ZodType;
-  /** Takes what the schema yields; a tool that also runs in batches or graphs must bear unvalidated arguments. */
-  run(args: unknown, context: ToolExecutionContext): Promise<string>;
-}
-
 /**
- * Every tool that is built, by the name that the model calls. A new tool needs one entry here, and the model is
+ * Every tool that is built, by the name that the model calls. A new tool needs one entry here or in its wing's table, and the model is
  * offered it at its place in the list. Commands, files and skills run in steps of their own and are not here.
  */
 export const toolImplementations: Readonly<Record<string, BuiltInTool>> = {
@@ -46,12 +41,7 @@ export const toolImplementations: Readonly<Record<string, BuiltInTool>> = {
   manage_ssh_connection: implement(manageSshConnectionSchema, manageSshConnection),
   manage_winrm_connection: implement(manageWinrmConnectionSchema, manageWinrmConnection),
   manage_serial_connection: implement(manageSerialConnectionSchema, manageSerialConnection),
-};
-
-/** Ties a tool to its schema, whose output is exactly what the tool takes. */
-function implement<Schema extends z.ZodType>(
-  schema: Schema,
-  run: (args: z.output<Schema>, context: ToolExecutionContext) => Promise<string>,
-): BuiltInTool {
-  return { schema, run: run as BuiltInTool['run'] };
-}
+  ...automationTools,
+  ...operationsTools,
+  ...observabilityTools,
+} satisfies ToolTable;

@@ -1,4 +1,4 @@
-import { EventEmitter } from 'node:events';
+import { Listeners } from '@tovrel/shared/Listeners.ts';
 
 export interface GatewayRequest {
   /** Absent for a notification, which is never answered. */
@@ -13,7 +13,7 @@ export class GatewayConnection {
   /** What the connection's token may call; empty means everything. */
   readonly scopes: readonly string[];
   readonly #send: (frame: object) => void;
-  readonly #events = new EventEmitter();
+  readonly #closed = new Listeners();
   #isClosed = false;
 
   constructor(options: {
@@ -42,13 +42,13 @@ export class GatewayConnection {
   /** Calls the listener once the connection has closed, at once when it has already. */
   onClose(listener: () => void): void {
     if (this.#isClosed) listener();
-    else this.#events.once('close', listener);
+    else this.#closed.add(listener);
   }
 
   close(): void {
     if (this.#isClosed) return;
     this.#isClosed = true;
-    this.#events.emit('close');
+    this.#closed.notify();
   }
 }
 

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
 import type { AgentEventSender } from '@tovrel/shared/agentEvents.ts';
+import { Listeners } from '@tovrel/shared/Listeners.ts';
 import type { BackendSettings } from '@tovrel/shared/settings.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 import { CommandApprovals } from '../../command-policy/CommandApprovals.ts';
@@ -111,7 +112,7 @@ function startGateway(t: TestContext, run: ScriptedRun = workUntilStopped) {
     uiHistory,
     approvals,
     { getSettings: () => settings },
-    new EventEmitter(),
+    { updated: new Listeners() },
   );
   gateway.registerTransport({
     id: 'client',

@@ -1,7 +1,9 @@
 import { randomUUID } from 'node:crypto';
-import { EventEmitter } from 'node:events';
 import type { AgentEvent, StartMode, UserInputPayload } from '@tovrel/shared/agentEvents.ts';
+import { Listeners } from '@tovrel/shared/Listeners.ts';
+import { logger } from '@tovrel/shared/logger.ts';
 import type { McpServerSummary } from '@tovrel/shared/mcpServers.ts';
+import type { PushChannel, Pushes, RawEventPublisher } from '@tovrel/shared/pushes.ts';
 import type { BackendSettings } from '@tovrel/shared/settings.ts';
 import type { FeedbackWaiter } from '../../command-policy/CommandApprovals.ts';
 import type { MessageFeedback } from '../../command-policy/CommandPolicy.ts';
@@ -10,12 +12,12 @@ import { KeyedTurns } from '../../util/KeyedTurns.ts';
 import { getRunExperimentalFlagsFromSettings } from '../AgentHelper/utils/runExperimentalFlags.ts';
 import type { RollbackResult } from '../agent/sessions/rollbackToMessage.ts';
 import type { BranchResult, UIHistoryService } from '../history/UIHistoryService.ts';
-import type { RawEventPublisher } from '../terminal/collaborators.ts';
 import type { GatewayEvent, GatewayTransport } from './GatewayTransport.ts';
 import { AgentRunNotifications } from './sessions/AgentRunNotifications.ts';
 import { FeedbackReplies } from './sessions/FeedbackReplies.ts';
 import type { GatewayAgent } from './sessions/GatewayAgent.ts';
 import { createEmptySessionContext, type GatewaySessionContext } from './sessions/GatewaySessionContext.ts';
+import { offerNotifications } from './sessions/offerNotifications.ts';
 import { type GatewayRunStateSnapshot, RunStateFeed } from './sessions/RunStateFeed.ts';
 import {
   buildSessionSummaries,
@@ -24,6 +26,8 @@ import {
   type GatewaySessionSummary,
 } from './sessions/sessionSummaries.ts';
 import { TransportHub } from './TransportHub.ts';
+
+const log = logger('GatewayService');
 
 export interface StartTaskOptions {
   /** "inserted": the message belongs to the run in progress, which goes on as the same agent run. */
@@ -51,7 +55,9 @@ interface SettingsReader {
   getSettings(): Pick<BackendSettings, 'models' | 'experimental'>;
 }
 
-type McpUpdates = EventEmitter<{ updated: [McpServerSummary[]] }>;
+interface McpUpdates {
+  readonly updated: Listeners<[McpServerSummary[]]>;
+}
 
 /**
  * Stands between the agent and every client. It starts and stops the agent's runs, at most one a session, and hands
@@ -72,7 +78,7 @@ export class GatewayService {
   );
   readonly #feedback = new FeedbackReplies();
   readonly #transportHub = new TransportHub();
-  readonly #eventBus = new EventEmitter<{ 'agent:event': [GatewayEvent] }>();
+  readonly #eventBus = { 'agent:event': new Listeners<[GatewayEvent]>() };
   #isShutDown = false;
 
   constructor(
@@ -91,8 +97,10 @@ export class GatewayService {
     commandPolicyService.setFeedbackWaiter((messageId, timeoutMs) =>
       this.waitForFeedback(messageId, timeoutMs),
     );
-    mcpToolService.on('updated', (summaries) => this.broadcastRaw('tools:mcpUpdated', summaries));
-    this.#wireAgent();
+    mcpToolService.updated.add((summaries) => this.broadcastRaw('tools:mcpUpdated', summaries));
+    agentService.setEventPublisher((sessionId, event) => this.#publishAgentEvent(sessionId, event));
+    agentService.setFeedbackWaiter((messageId, timeoutMs) => this.waitForFeedback(messageId, timeoutMs));
+    offerNotifications(agentService, this.#notifications);
     this.subscribe('agent:event', (event) => this.#distribute(event));
   }
 
@@ -244,46 +252,16 @@ export class GatewayService {
   }
 
   broadcast(event: Pick<GatewayEvent, 'type' | 'sessionId' | 'payload'>): void {
-    this.#eventBus.emit(event.type, { ...event, id: randomUUID(), timestamp: Date.now() });
+    this.#eventBus[event.type].notify({ ...event, id: randomUUID(), timestamp: Date.now() });
   }
 
-  broadcastRaw(channel: string, data: unknown): void {
+  broadcastRaw<Channel extends PushChannel>(channel: Channel, data: Pushes[Channel]): void {
     this.#transportHub.send(channel, data);
   }
 
   /** Calls the handler with every event of the type; answers a function that removes it. */
   subscribe(type: GatewayEvent['type'], handler: (event: GatewayEvent) => void): () => void {
-    this.#eventBus.on(type, handler);
-    return () => this.#eventBus.off(type, handler);
-  }
-
-  #wireAgent(): void {
-    const agent = this.#agent;
-    const notifications = this.#notifications;
-    agent.setEventPublisher((sessionId, event) => this.#publishAgentEvent(sessionId, event));
-    agent.setFeedbackWaiter((messageId, timeoutMs) => this.waitForFeedback(messageId, timeoutMs));
-    agent.setQueuedInsertionProvider((...args) => notifications.peekQueuedInsertions(...args));
-    agent.setQueuedInsertionAcknowledger((...args) => notifications.acknowledgeQueuedInsertions(...args));
-    agent.setQueuedInsertionAvailabilityWaiter((...args) => notifications.waitForQueuedInsertion(...args));
-    agent.setQueuedInsertionEnqueuer((...args) => notifications.enqueueQueuedInsertion(...args));
-    agent.setBackgroundExecCommandRegistrar((...args) =>
-      notifications.registerBackgroundExecCommand(...args),
-    );
-    agent.setBackgroundExecCommandCompleter((...args) =>
-      notifications.completeBackgroundExecCommand(...args),
-    );
-    agent.setUnfinishedBackgroundExecCommandProvider((...args) =>
-      notifications.consumeUnfinishedBackgroundExecCommands(...args),
-    );
-    agent.setBackgroundFileTransferRegistrar((...args) =>
-      notifications.registerBackgroundFileTransfer(...args),
-    );
-    agent.setBackgroundFileTransferCompleter((...args) =>
-      notifications.completeBackgroundFileTransfer(...args),
-    );
-    agent.setUnfinishedBackgroundFileTransferProvider((...args) =>
-      notifications.consumeUnfinishedBackgroundFileTransfers(...args),
-    );
+    return this.#eventBus[type].add(handler);
   }
 
   /** Clients see what an event changes in the chat view before they see the event. */
@@ -328,7 +306,7 @@ export class GatewayService {
     const hasToldEnd = this.#agent.emittedDoneForRun(runId);
     // A failure that the agent has told its users is in the log as well.
     if (failure !== undefined && !hasToldEnd && !isAbortError(failure)) {
-      console.error(`[GatewayService] Task execution error (sessionId=${sessionId}):`, failure);
+      log.error(`Task execution error (sessionId=${sessionId}):`, failure);
     }
     // Whoever waits goes on only after this function has come to its end: nothing below may wait.
     completion.resolve();

@@ -1,5 +1,6 @@
 import type { AgentEvent } from '@tovrel/shared/agentEvents.ts';
 import type { UiUpdateAction } from '@tovrel/shared/chatView.ts';
+import type { PushChannel } from '@tovrel/shared/pushes.ts';
 
 /** An agent event as it leaves for the clients. */
 export interface GatewayEvent {
@@ -12,7 +13,7 @@ export interface GatewayEvent {
 
 /** What the gateway pushes to network clients. */
 export type GatewayPushFrame =
-  | { type: 'gateway:raw'; channel: string; payload: unknown }
+  | { type: 'gateway:raw'; channel: PushChannel; payload: unknown }
   | { type: 'gateway:event'; payload: GatewayEvent }
   | { type: 'gateway:ui-update'; payload: UiUpdateAction };
 
@@ -36,7 +37,7 @@ export class SharedFrame {
 export interface GatewayTransport {
   readonly id: string;
   readonly type: string;
-  send(channel: string, data: unknown, frame: SharedFrame): void;
+  send(channel: PushChannel, data: unknown, frame: SharedFrame): void;
   emitEvent(event: GatewayEvent, frame: SharedFrame): void;
   sendUIUpdate(action: UiUpdateAction, frame: SharedFrame): void;
 }

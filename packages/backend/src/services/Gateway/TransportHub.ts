@@ -1,9 +1,7 @@
 import type { UiUpdateAction } from '@tovrel/shared/chatView.ts';
+import type { PushChannel } from '@tovrel/shared/pushes.ts';
 import { type GatewayEvent, type GatewayTransport, SharedFrame } from './GatewayTransport.ts';
 import { maskSettingsSecrets } from './methods/secretMask.ts';
-
-/** Carries the settings document, whose credentials no network client sees. */
-const SETTINGS_UPDATED = 'settings:updated';
 
 /** Hands every push to all registered transports, in the order of their registration. */
 export class TransportHub {
@@ -17,8 +15,9 @@ export class TransportHub {
     this.transports.delete(transportId);
   }
 
-  send(channel: string, data: unknown): void {
-    const payload = channel === SETTINGS_UPDATED ? maskSettingsSecrets(data) : data;
+  send(channel: PushChannel, data: unknown): void {
+    // No network client sees the credentials of the settings document.
+    const payload = channel === 'settings:updated' ? maskSettingsSecrets(data) : data;
     const frame = new SharedFrame({ type: 'gateway:raw', channel, payload });
     for (const transport of this.transports.values()) transport.send(channel, data, frame);
   }

@@ -6,13 +6,13 @@ import type { CommandPolicy } from '../../command-policy/CommandPolicy.ts';
 import type { AgentHelpers } from '../AgentHelper/helpers.ts';
 import type { InputImageStore } from '../AgentHelper/input/inputImages.ts';
 import type { SkillLibrary } from '../AgentHelper/tools/skill_tools.ts';
-import type { ModelCallTrace } from '../AgentHelper/utils/client/modelCallTrace.ts';
 import type { SelfCorrectionRuntimeManager } from '../AgentHelper/utils/SelfCorrectionRuntimeManager.ts';
+import type { AutomationCollaborators } from '../automation/AutomationCollaborators.ts';
 import type { FileTransferService } from '../files/FileTransferService.ts';
-import type { AgentRunLedger } from '../history/agentRunLedger.ts';
 import type { ChatHistoryService } from '../history/ChatHistoryService.ts';
 import type { UIHistoryService } from '../history/UIHistoryService.ts';
-import type { CompoundingStore } from '../learning/CompoundingStore.ts';
+import type { ObservabilityCollaborators } from '../observability/ObservabilityCollaborators.ts';
+import type { OperationsCollaborators } from '../ops/OperationsCollaborators.ts';
 import type { ConnectionManager } from '../settings/ConnectionManager.ts';
 import type { TerminalService } from '../terminal/TerminalService.ts';
 import type { EnabledSkills } from './EnabledSkills.ts';
@@ -54,16 +54,11 @@ export interface AgentServices {
 export type HistoryServices = Pick<AgentServices, 'chatHistoryService' | 'uiHistoryService'>;
 
 /** Services that a host wires later, under the names by which tools find them in their context. */
-export interface AgentCollaborators {
+export interface AgentCollaborators
+  extends AutomationCollaborators,
+    OperationsCollaborators,
+    ObservabilityCollaborators {
   connectionManager?: ConnectionManager;
-  automationManager?: object;
-  agentRunLedger?: AgentRunLedger;
-  compoundingStore?: CompoundingStore;
-  opsService?: object;
-  changeLedger?: object;
-  triggerEngine?: { reloadFrom(triggers: readonly object[]): unknown };
-  observability?: { llmTrace?: ModelCallTrace };
-  sessionLogger?: object;
 }
 
 /** What the modules of the agent share. What is absent only disables what needs it. */

@@ -181,7 +181,7 @@ export class AgentService_v2 {
   deleteChatSessions(sessionIds: readonly string[]): void {
     const ids = [...new Set(sessionIds.filter((id) => id.trim() !== ''))];
     if (ids.length === 0) return;
-    const exports = getFallbackCompactionHistoryExportService();
+    const exports = getFallbackCompactionHistoryExportService(this.#runtime.services.chatHistoryService);
     for (const id of ids) this.releaseSessionModelBinding(id);
     for (const id of ids) exports.deleteExportsForSession(id);
     this.#runtime.services.chatHistoryService.deleteSessions(ids);

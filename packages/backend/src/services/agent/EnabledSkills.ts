@@ -1,5 +1,8 @@
 import { setTimeout } from 'node:timers/promises';
+import { logger } from '@tovrel/shared/logger.ts';
 import type { SkillInfo } from '@tovrel/shared/skills.ts';
+
+const log = logger('AgentService_v2');
 
 /** How long an answer waits for the skills on disk. A skill may bring a whole dependency tree, which takes seconds. */
 const RELOAD_WAIT_MS = 50;
@@ -28,7 +31,7 @@ export class EnabledSkills {
     try {
       await this.#store.reload();
     } catch (error) {
-      console.warn('[AgentService_v2] Failed to reload the skills; those found before still count:', error);
+      log.warn('Failed to reload the skills; those found before still count:', error);
     } finally {
       this.#reloading = undefined;
     }

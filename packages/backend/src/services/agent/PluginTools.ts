@@ -1,6 +1,6 @@
 import type { FunctionTool } from '@tovrel/shared/FunctionTool.ts';
+import { messageOf } from '@tovrel/shared/messageOf.ts';
 import { asRecord, isPlainObject } from '@tovrel/shared/plainObject.ts';
-import { messageOf } from '../../util/messageOf.ts';
 import { stringifyToolResult } from './toolCalls/toolResultText.ts';
 
 export type PluginToolHandler = (args: unknown) => unknown;

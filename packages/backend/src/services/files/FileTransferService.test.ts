@@ -151,7 +151,8 @@ describe('FileTransferService', () => {
       throw new Error('listener');
     };
     transfers.setRawEventPublisher(fail);
-    transfers.on('updated', fail).on('settled', fail);
+    transfers.updated.add(fail);
+    transfers.settled.add(fail);
     start('one', { sourceTerminalId: 'd', onSettled: fail });
     start('two', { targetTerminalId: 'd', onSettled: fail });
     start('three', { targetTerminalId: 'd' });
@@ -159,7 +160,8 @@ describe('FileTransferService', () => {
     await turn();
     terminals.kill('d');
     transfers.setRawEventPublisher(() => {});
-    transfers.removeAllListeners();
+    transfers.updated.clear();
+    transfers.settled.clear();
     assert.deepEqual(
       ['one', 'two', 'three'].map((id) => transfers.getTransfer(id)?.message),
       [
@@ -200,7 +202,7 @@ describe('FileTransferService', () => {
 
     assert.throws(() => start('done'), { message: 'File transfer task already exists: done' });
     const removed: string[] = [];
-    transfers.on('removed', (id) => removed.push(id));
+    transfers.removed.add((id) => removed.push(id));
     t.mock.timers.tick(COMPLETED_TRANSFER_RETENTION_MS);
     assert.deepEqual([removed, transfers.getTransfer('done')], [['done'], null]);
   });

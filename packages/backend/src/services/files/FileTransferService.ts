@@ -1,4 +1,3 @@
-import { EventEmitter } from 'node:events';
 import {
   FILE_TRANSFER_REMOVED,
   FILE_TRANSFER_TERMINAL_STATUSES,
@@ -8,14 +7,18 @@ import {
   type FileTransferRequest,
   type FileTransferTaskSnapshot,
 } from '@tovrel/shared/fileTransfers.ts';
-import { messageOf } from '../../util/messageOf.ts';
-import type { RawEventPublisher } from '../terminal/collaborators.ts';
+import { Listeners } from '@tovrel/shared/Listeners.ts';
+import { logger } from '@tovrel/shared/logger.ts';
+import { messageOf } from '@tovrel/shared/messageOf.ts';
+import type { RawEventPublisher } from '@tovrel/shared/pushes.ts';
 import type { TerminalService } from '../terminal/TerminalService.ts';
 import { createTransferSnapshot } from './createTransferSnapshot.ts';
 import type { FileSystemService } from './FileSystemService.ts';
 import { ReportBudget } from './ReportBudget.ts';
 import { isFileSystemTransferCancelledError } from './transferCancellation.ts';
 import { describeProgress, describeSuccess } from './transferMessages.ts';
+
+const log = logger('FileTransferService');
 
 const DEFAULT_TRANSFER_CONCURRENCY = 2;
 
@@ -36,14 +39,11 @@ interface FileTransferTaskEntry {
   isSettled: boolean;
 }
 
-interface FileTransferEvents {
-  updated: [FileTransferTaskSnapshot];
-  settled: [FileTransferTaskSnapshot];
-  removed: [transferId: string];
-}
-
 /** Runs transfers between tabs in the background, a few at a time, and tells everybody how they go. */
-export class FileTransferService extends EventEmitter<FileTransferEvents> {
+export class FileTransferService {
+  readonly updated = new Listeners<[FileTransferTaskSnapshot]>();
+  readonly settled = new Listeners<[FileTransferTaskSnapshot]>();
+  readonly removed = new Listeners<[transferId: string]>();
   readonly #files: FileSystemService;
   readonly #terminals: TerminalService;
   readonly #limit: number;
@@ -54,7 +54,6 @@ export class FileTransferService extends EventEmitter<FileTransferEvents> {
   #publisher: RawEventPublisher | undefined;
 
   constructor(files: FileSystemService, terminals: TerminalService, limit = DEFAULT_TRANSFER_CONCURRENCY) {
-    super();
     this.#files = files;
     this.#terminals = terminals;
     this.#limit = limit;
@@ -134,7 +133,7 @@ export class FileTransferService extends EventEmitter<FileTransferEvents> {
     try {
       if (!task.isSettled) await this.#transfer(task);
     } catch (error) {
-      console.warn(`[FileTransferService] Unhandled transfer failure (${task.snapshot.id}):`, error);
+      log.warn(`Unhandled transfer failure (${task.snapshot.id}):`, error);
     } finally {
       this.#releaseRunSlot(task);
     }
@@ -235,15 +234,15 @@ export class FileTransferService extends EventEmitter<FileTransferEvents> {
     if (task.isSettled) return;
     task.isSettled = true;
     this.#updateTask(task, { ...outcome, completedAt: Date.now() });
-    guard('settle callback', () => task.request.onSettled?.(copyOf(task)));
-    guard('"settled" listener', () => this.emit('settled', copyOf(task)));
+    log.attempt('The settle callback', undefined, () => task.request.onSettled?.(copyOf(task)));
+    this.settled.notify(copyOf(task));
     setTimeout(() => this.#forget(task.snapshot.id), COMPLETED_TRANSFER_RETENTION_MS).unref();
   }
 
   #forget(transferId: string): void {
     this.#tasks.delete(transferId);
-    guard('publisher', () => this.#publisher?.(FILE_TRANSFER_REMOVED, { transferId }));
-    guard('"removed" listener', () => this.emit('removed', transferId));
+    log.attempt('The publisher', undefined, () => this.#publisher?.(FILE_TRANSFER_REMOVED, { transferId }));
+    this.removed.notify(transferId);
   }
 
   #updateTask(task: FileTransferTaskEntry, changes: Partial<FileTransferTaskSnapshot>): void {
@@ -256,8 +255,8 @@ export class FileTransferService extends EventEmitter<FileTransferEvents> {
   }
 
   #publish(task: FileTransferTaskEntry): void {
-    guard('publisher', () => this.#publisher?.(FILE_TRANSFER_UPDATED, copyOf(task)));
-    guard('"updated" listener', () => this.emit('updated', copyOf(task)));
+    log.attempt('The publisher', undefined, () => this.#publisher?.(FILE_TRANSFER_UPDATED, copyOf(task)));
+    this.updated.notify(copyOf(task));
   }
 }
 
@@ -268,13 +267,4 @@ function hasEnded({ status }: FileTransferTaskSnapshot): boolean {
 /** Receivers may change what they get. */
 function copyOf({ snapshot }: FileTransferTaskEntry): FileTransferTaskSnapshot {
   return { ...snapshot, sourcePaths: [...snapshot.sourcePaths], itemNames: [...snapshot.itemNames] };
-}
-
-/** A receiver that fails must not stop the transfer that it was told of. */
-function guard(receiver: string, notify: () => void): void {
-  try {
-    notify();
-  } catch (error) {
-    console.warn(`[FileTransferService] The ${receiver} failed:`, error);
-  }
 }

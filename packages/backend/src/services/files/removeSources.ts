@@ -1,5 +1,5 @@
+import { messageOf } from '@tovrel/shared/messageOf.ts';
 import { forEachUntilFailure } from '../../util/forEachUntilFailure.ts';
-import { messageOf } from '../../util/messageOf.ts';
 import type { TerminalService } from '../terminal/TerminalService.ts';
 import { scanOptions } from './planTransfer.ts';
 import { buildTransferNode, type TransferNode } from './scanTree.ts';

@@ -1,5 +1,4 @@
 import assert from 'node:assert/strict';
-import { once } from 'node:events';
 import { readdirSync, truncateSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, describe, test } from 'node:test';
@@ -51,7 +50,7 @@ describe('a transfer that ends in the middle of a file', () => {
     const { from, to } = makePlaces(t, { 'd/small': 'x', 'd/large': '' });
     truncateSync(join(from, 'd/large'), LARGE_FILE_BYTES);
     const transfers = new FileTransferService(files, tabs.terminals);
-    transfers.on('updated', ({ bytesDone, status }) => {
+    transfers.updated.add(({ bytesDone, status }) => {
       if (status === 'running' && bytesDone > MIB) tabs.terminals.kill('bob');
     });
     transfers.startTransfer({
@@ -62,7 +61,7 @@ describe('a transfer that ends in the middle of a file', () => {
       targetTerminalId: 'alice',
       targetDirPath: to,
     });
-    const [{ status, message }] = await once(transfers, 'settled');
+    const [{ status, message }] = await transfers.settled.next();
     assert.deepEqual(
       [status, message],
       ['error', 'File transfer failed because the source terminal tab was closed: Tab bob.'],

@@ -1,7 +1,7 @@
 import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
 import type { ChatSession, ChatSessionSummary, StoredChatSession } from '@tovrel/shared/chatSessions.ts';
 import { countCommonHead } from '../../util/countCommonHead.ts';
-import { type ChatSessionMeta, HistorySqliteStore } from './HistorySqliteStore.ts';
+import type { ChatSessionMeta, HistorySqliteStore } from './HistorySqliteStore.ts';
 
 /** A run may still be finishing its newest records in place, so they are always compared with what is stored. */
 const RECHECKED_MESSAGES = 100;
@@ -32,8 +32,12 @@ export class ChatHistoryService {
    */
   readonly #storedStates = new WeakMap<ChatSession, StoredState>();
 
-  constructor(options: { store?: HistorySqliteStore } = {}) {
-    this.#store = options.store ?? new HistorySqliteStore();
+  constructor({ store }: { store: HistorySqliteStore }) {
+    this.#store = store;
+  }
+
+  get directory(): string {
+    return this.#store.directory;
   }
 
   /** Stores the session. A title that is stored already stays; only `renameSession` changes it. */

@@ -1,10 +1,10 @@
 import { existsSync } from 'node:fs';
+import { dirname } from 'node:path';
 import type { ChatSessionSummary, StoredChatSession } from '@tovrel/shared/chatSessions.ts';
 import type { UiMessage, UiSession, UiSessionSummary } from '@tovrel/shared/chatView.ts';
 import { openSqliteDatabase, type SqliteDatabase } from '../../util/openSqliteDatabase.ts';
 import { ChatSessionTables, type OpenChatSession, type StoredMessageText } from './ChatSessionTables.ts';
 import { initializeHistoryDatabase } from './historySchema.ts';
-import { resolveHistoryStoragePaths } from './storagePaths.ts';
 import { type UiSessionEntry, UiSessionTables } from './UiSessionTables.ts';
 
 export interface ChatSessionMeta {
@@ -24,12 +24,17 @@ export class HistorySqliteStore {
   readonly #chats: ChatSessionTables;
   readonly #views: UiSessionTables;
 
-  constructor(options: { filePath?: string } = {}) {
-    this.#filePath = options.filePath ?? resolveHistoryStoragePaths().sqliteDbPath;
+  constructor({ filePath }: { filePath: string }) {
+    this.#filePath = filePath;
     this.#database = openSqliteDatabase(this.#filePath);
     HistorySqliteStore.initializeDatabase(this.#database);
     this.#chats = new ChatSessionTables(this.#database);
     this.#views = new UiSessionTables(this.#database);
+  }
+
+  /** The folder of the database, where whatever else belongs to conversations is kept too. */
+  get directory(): string {
+    return dirname(this.#filePath);
   }
 
   /** Whether the file is a history database; looks without creating or changing anything. */

@@ -3,7 +3,7 @@ import { setImmediate } from 'node:timers/promises';
 import type { StoredChatSession } from '@tovrel/shared/chatSessions.ts';
 import type { UiSession } from '@tovrel/shared/chatView.ts';
 import type { HistoryMigrationState } from '@tovrel/shared/historyMigration.ts';
-import { messageOf } from '../../util/messageOf.ts';
+import { messageOf } from '@tovrel/shared/messageOf.ts';
 import { openSqliteDatabase, type SqliteDatabase } from '../../util/openSqliteDatabase.ts';
 import { ChatSessionTables } from './ChatSessionTables.ts';
 import { explainFailure } from './explainFailure.ts';
@@ -58,18 +58,16 @@ interface ImportSide<Session> {
  * place and put there when it is complete; the legacy files stay as backups.
  */
 export class HistoryStorageMigration {
-  readonly #baseDir: string | undefined;
+  readonly #baseDir: string;
   readonly #chunkSize: number;
   readonly #onStateChange: ((state: HistoryMigrationState) => void) | undefined;
   #state = INITIAL_STATE;
 
-  constructor(
-    options: {
-      baseDir?: string;
-      chunkSize?: number;
-      onStateChange?: (state: HistoryMigrationState) => void;
-    } = {},
-  ) {
+  constructor(options: {
+    baseDir: string;
+    chunkSize?: number;
+    onStateChange?: (state: HistoryMigrationState) => void;
+  }) {
     this.#baseDir = options.baseDir;
     this.#chunkSize = Math.max(1, options.chunkSize ?? DEFAULT_CHUNK_SIZE);
     this.#onStateChange = options.onStateChange;

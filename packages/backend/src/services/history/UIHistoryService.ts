@@ -3,9 +3,10 @@ import type { AgentEvent } from '@tovrel/shared/agentEvents.ts';
 import { NEW_CHAT_TITLE } from '@tovrel/shared/chatTitles.ts';
 import type { UiMessage, UiSession, UiSessionSummary, UiUpdateAction } from '@tovrel/shared/chatView.ts';
 import { normalizeCompactionBoundaryMarkers } from '@tovrel/shared/compactionBoundaries.ts';
+import { logger } from '@tovrel/shared/logger.ts';
 import { countCommonHead } from '../../util/countCommonHead.ts';
 import { flushOnExit } from './flushOnExit.ts';
-import { HistorySqliteStore } from './HistorySqliteStore.ts';
+import type { HistorySqliteStore } from './HistorySqliteStore.ts';
 import { LiveUiSession } from './LiveUiSession.ts';
 import { cutAtMessage, projectAgentEvent } from './projectAgentEvent.ts';
 import * as readableMarkdown from './readableMarkdown.ts';
@@ -14,6 +15,8 @@ import {
   restoreLegacyAutoTitleIfTruncated,
   sanitizeUiSession,
 } from './uiHistoryHelpers.ts';
+
+const log = logger('UIHistory');
 
 /** Quiet time after the last event before the changes are written. */
 const FLUSH_DEBOUNCE_MS = 1500;
@@ -42,8 +45,8 @@ export class UIHistoryService {
   #limitTimer: NodeJS.Timeout | undefined;
   readonly #stopFlushingOnExit: () => void;
 
-  constructor(options: { store?: HistorySqliteStore } = {}) {
-    this.#store = options.store ?? new HistorySqliteStore();
+  constructor({ store }: { store: HistorySqliteStore }) {
+    this.#store = store;
     this.#summaries = new Map(this.#store.listUiSessionSummaries().map((summary) => [summary.id, summary]));
     this.#stopFlushingOnExit = flushOnExit(() => this.flush());
   }
@@ -227,7 +230,7 @@ export class UIHistoryService {
       this.#limitTimer = undefined;
     } catch (error) {
       // The limit comes round again, and with it the next attempt.
-      console.error('[UIHistory] auto-flush failed:', error);
+      log.error('auto-flush failed:', error);
     }
   }
 

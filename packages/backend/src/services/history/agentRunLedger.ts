@@ -1,4 +1,3 @@
-import { join } from 'node:path';
 import type {
   AgentRunFilter,
   AgentRunModelUsage,
@@ -7,10 +6,11 @@ import type {
   AgentRunSummary,
   AgentRunUsageEvent,
 } from '@tovrel/shared/agentRuns.ts';
-import { attempt } from '../../util/attempt.ts';
+import { logger } from '@tovrel/shared/logger.ts';
 import { openSqliteDatabase, type SqliteDatabase } from '../../util/openSqliteDatabase.ts';
 import { withoutNulls } from '../../util/withoutNulls.ts';
-import { resolveHistoryStorageDir } from './storagePaths.ts';
+
+const log = logger('AgentRunLedger');
 
 export const AGENT_RUN_LEDGER_FILE_NAME = 'korvash-agent-runs.sqlite';
 
@@ -79,8 +79,7 @@ export interface AgentRunUsage {
 export class AgentRunLedger {
   readonly #database: SqliteDatabase;
 
-  constructor(options: { filePath?: string } = {}) {
-    const filePath = options.filePath ?? join(resolveHistoryStorageDir(), AGENT_RUN_LEDGER_FILE_NAME);
+  constructor({ filePath }: { filePath: string }) {
     this.#database = openSqliteDatabase(filePath);
     this.#database.pragma('journal_mode = WAL');
     this.#database.pragma('synchronous = NORMAL');
@@ -89,7 +88,7 @@ export class AgentRunLedger {
 
   /** Opens a run; a run id that is known already keeps its record. */
   startRun(run: AgentRunStart): void {
-    attempt('[AgentRunLedger] startRun', undefined, () => {
+    log.attempt('startRun', undefined, () => {
       this.#database
         .prepare(
           `INSERT INTO runs (run_id, session_id, profile_id, model, input_preview, started_at, status)
@@ -108,7 +107,7 @@ export class AgentRunLedger {
 
   /** Adds the tokens of one model call to its run. */
   recordUsage(runId: string, usage: AgentRunUsage): void {
-    attempt('[AgentRunLedger] recordUsage', undefined, () => {
+    log.attempt('recordUsage', undefined, () => {
       const prompt = countTokens(usage.promptTokens);
       const completion = countTokens(usage.completionTokens);
       const total = Number.isFinite(usage.totalTokens) ? Math.floor(usage.totalTokens!) : null;
@@ -137,7 +136,7 @@ export class AgentRunLedger {
 
   /** Closes a run that is still running; an ended one keeps its end. */
   finishRun(runId: string, status: Exclude<AgentRunStatus, 'running'>, error?: string): void {
-    attempt('[AgentRunLedger] finishRun', undefined, () => {
+    log.attempt('finishRun', undefined, () => {
       this.#database
         .prepare(
           `UPDATE runs SET status = ?, ended_at = ?, error = ? WHERE run_id = ? AND status = 'running'`,
@@ -148,7 +147,7 @@ export class AgentRunLedger {
 
   /** The newest start first. */
   listRuns({ sessionId, status, limit = DEFAULT_LIST_LIMIT }: AgentRunFilter = {}): AgentRunRecord[] {
-    return attempt('[AgentRunLedger] listRuns', [], () => {
+    return log.attempt('listRuns', [], () => {
       const conditions: string[] = [];
       const values: string[] = [];
       if (sessionId) {
@@ -168,7 +167,7 @@ export class AgentRunLedger {
   }
 
   getRun(runId: string): { run: AgentRunRecord; usage: AgentRunUsageEvent[] } | undefined {
-    return attempt('[AgentRunLedger] getRun', undefined, () => {
+    return log.attempt('getRun', undefined, () => {
       const run = this.#database
         .prepare<AgentRunRecord>(`SELECT ${RUN_COLUMNS} FROM runs WHERE run_id = ?`)
         .get(runId);
@@ -186,7 +185,7 @@ export class AgentRunLedger {
 
   /** Counts and token sums over the runs that started at `sinceMs` or later. */
   summarize({ sinceMs }: { sinceMs?: number } = {}): AgentRunSummary {
-    return attempt('[AgentRunLedger] summarize', emptySummary(), () => {
+    return log.attempt('summarize', emptySummary(), () => {
       const since = typeof sinceMs === 'number' ? sinceMs : 0;
       const totals = this.#database
         .prepare<Omit<AgentRunSummary, 'byModel'>>(
@@ -214,8 +213,8 @@ export class AgentRunLedger {
 
   /** Closes what an earlier process left running; answers how many runs that were. */
   markStaleRunsAborted(staleBeforeMs: number): number {
-    return attempt(
-      '[AgentRunLedger] markStaleRunsAborted',
+    return log.attempt(
+      'markStaleRunsAborted',
       0,
       () =>
         this.#database

@@ -8,6 +8,7 @@ import {
   normalizeBoundaryBackendId,
   normalizeCompactionBoundaryMarkers,
 } from '@tovrel/shared/compactionBoundaries.ts';
+import { logger } from '@tovrel/shared/logger.ts';
 import { present } from '../../util/present.ts';
 import {
   type AgentEventFields,
@@ -16,6 +17,8 @@ import {
   type MessageDraft,
 } from './agentEventMessages.ts';
 import type { LiveUiSession } from './LiveUiSession.ts';
+
+const log = logger('UIHistoryService');
 
 type Projection = (live: LiveUiSession, event: AgentEventFields) => UiUpdateAction[];
 
@@ -194,8 +197,8 @@ function placeBoundaryMarker(live: LiveUiSession, event: AgentEventFields): UiUp
 
   const anchorIndex = findBackendMessage(live, anchorBackendMessageId);
   if (anchorIndex === -1) {
-    console.warn(
-      `[UIHistoryService] Dropped compaction boundary marker because its UI anchor was not found (target=${targetId || 'none'}, previous=${previousId || 'none'}).`,
+    log.warn(
+      `Dropped compaction boundary marker because its UI anchor was not found (target=${targetId || 'none'}, previous=${previousId || 'none'}).`,
     );
     return [];
   }

@@ -13,19 +13,19 @@ export interface HistoryStoragePaths {
   legacyUiHistoryPath: string;
 }
 
-/** The directory of every SQLite store; reads the environment at each call, because hosts set it at start-up. */
+/** The directory of every SQLite store, as the environment names it; only a host asks, and tells its stores. */
 export function resolveHistoryStorageDir(): string {
   const configured = process.env.KORVASH_STORE_DIR?.trim() || process.env.KORBACKEND_DATA_DIR?.trim();
   return configured ? resolve(configured) : join(homedir(), '.korbackend-data');
 }
 
-export function ensureHistoryStorageDir(directory = resolveHistoryStorageDir()): string {
+export function ensureHistoryStorageDir(directory: string): string {
   mkdirSync(directory, { recursive: true });
   return directory;
 }
 
 /** The files of the conversation history; creates their directory. */
-export function resolveHistoryStoragePaths(directory = resolveHistoryStorageDir()): HistoryStoragePaths {
+export function resolveHistoryStoragePaths(directory: string): HistoryStoragePaths {
   const baseDir = ensureHistoryStorageDir(directory);
   return {
     baseDir,

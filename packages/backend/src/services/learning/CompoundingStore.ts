@@ -1,11 +1,11 @@
-import { join } from 'node:path';
-import { attempt } from '../../util/attempt.ts';
+import { logger } from '@tovrel/shared/logger.ts';
 import { openSqliteDatabase, type SqliteDatabase } from '../../util/openSqliteDatabase.ts';
 import { withoutNulls } from '../../util/withoutNulls.ts';
-import { resolveHistoryStorageDir } from '../history/storagePaths.ts';
 import type { EstateFact, EstateFactInput, SessionGoal, StoredLesson } from './learnedRecords.ts';
 import type { Lesson } from './lessonExtractors.ts';
 import { renderPromptBlock } from './renderPromptBlock.ts';
+
+const log = logger('CompoundingStore');
 
 export const COMPOUNDING_DB_FILE = 'korvash-compounding.sqlite';
 
@@ -76,8 +76,7 @@ export class CompoundingStore {
   readonly #database: SqliteDatabase;
   #rendered: { text: string; at: number } | undefined;
 
-  constructor(options: { filePath?: string } = {}) {
-    const filePath = options.filePath ?? join(resolveHistoryStorageDir(), COMPOUNDING_DB_FILE);
+  constructor({ filePath }: { filePath: string }) {
     this.#database = openSqliteDatabase(filePath);
     this.#database.pragma('journal_mode = WAL');
     // Every start notes each saved machine; a wait for the disk at each of them would hold it up.
@@ -241,11 +240,11 @@ export class CompoundingStore {
   }
 
   #read<Result>(operation: string, fallback: Result, work: () => Result): Result {
-    return attempt(`[CompoundingStore] ${operation}`, fallback, work);
+    return log.attempt(`${operation}`, fallback, work);
   }
 
   #write<Result>(operation: string, fallback: Result, work: (now: number) => Result): Result {
     this.#rendered = undefined;
-    return attempt(`[CompoundingStore] ${operation}`, fallback, () => work(Date.now()));
+    return log.attempt(`${operation}`, fallback, () => work(Date.now()));
   }
 }

@@ -1,5 +1,6 @@
+import { logger } from '@tovrel/shared/logger.ts';
+import { messageOf } from '@tovrel/shared/messageOf.ts';
 import type { BackendSettings } from '@tovrel/shared/settings.ts';
-import { messageOf } from '../../util/messageOf.ts';
 import type { CompoundingStore } from './CompoundingStore.ts';
 import { connectionIdentity } from './connectionIdentity.ts';
 
@@ -21,6 +22,6 @@ export function seedEstateFacts(
       });
     }
   } catch (error) {
-    console.warn(`[${host}] compounding estate seed skipped: ${messageOf(error)}`);
+    logger(host).warn(`compounding estate seed skipped: ${messageOf(error)}`);
   }
 }

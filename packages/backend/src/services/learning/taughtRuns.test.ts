@@ -8,7 +8,7 @@ import { CompoundingStore } from './CompoundingStore.ts';
 
 async function start(t: TestContext) {
   const started = await startAgentHost(t);
-  const store = new CompoundingStore();
+  const store = new CompoundingStore({ filePath: join(started.directory, 'lessons.sqlite') });
   t.after(() => store.close());
   started.host.agent.setCompoundingStore(store);
   return { ...started, store };

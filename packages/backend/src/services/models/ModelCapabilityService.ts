@@ -1,4 +1,5 @@
 import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
+import { logger } from '@tovrel/shared/logger.ts';
 import { isPlainObject } from '@tovrel/shared/plainObject.ts';
 import type { ModelCapabilityRecord, ModelItem, StructuredOutputMode } from '@tovrel/shared/settings.ts';
 import { z } from 'zod';
@@ -10,6 +11,8 @@ import {
   maskApiKey,
 } from '../AgentHelper/utils/client/ModelRequestError.ts';
 import { createFunctionTool } from '../AgentHelper/utils/functionTool.ts';
+
+const log = logger('ModelCapabilityService');
 
 /** How long each check may take, in milliseconds. */
 export interface ProbeTimeouts {
@@ -104,7 +107,7 @@ export class ModelCapabilityService {
       ok: active.ok,
       ...(errors.length > 0 && { error: errors.join(' | ') }),
     };
-    console.log('[ModelCapabilityService] Probe result:', {
+    log.info('Probe result:', {
       model: entry.model,
       baseUrl: entry.baseUrl || DEFAULT_OPENAI_BASE_URL,
       ...checks,

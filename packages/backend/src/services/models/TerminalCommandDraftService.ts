@@ -1,13 +1,16 @@
 import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
+import { logger } from '@tovrel/shared/logger.ts';
+import { messageOf } from '@tovrel/shared/messageOf.ts';
 import type { BackendSettings } from '@tovrel/shared/settings.ts';
 import type { TerminalRecord, TerminalSystemInfo } from '@tovrel/shared/terminals.ts';
 import { z } from 'zod';
-import { messageOf } from '../../util/messageOf.ts';
 import type { ChatModel } from '../AgentHelper/utils/client/chatModel.ts';
 import { createChatModel } from '../AgentHelper/utils/client/modelConfig.ts';
 import { invokeWithRetry, MODEL_RETRY_MAX } from '../AgentHelper/utils/client/modelRetry.ts';
 import { type AskingWay, askModel, chooseAskingWay } from '../AgentHelper/utils/modelQuestion.ts';
 import { redactText } from '../redaction/redactText.ts';
+
+const log = logger('TerminalCommandDraftService');
 
 const COMMAND_DRAFT_CONTEXT_LINES = 100;
 /** A person waits for the draft: the pauses do not grow. */
@@ -107,7 +110,7 @@ export class TerminalCommandDraftService {
       source: 'profile_global_model',
       strategy,
     };
-    console.log('[TerminalCommandDraftService] Start', {
+    log.info('Start', {
       ...subject,
       ...loggedBinding,
       terminalTitle: terminal.title,
@@ -123,7 +126,7 @@ export class TerminalCommandDraftService {
       const answer = await askForCommand(binding, strategy, messages, signal);
       const command = normalizeDraftCommand(answer.command);
       if (!command) throw new Error('Model returned an empty command draft.');
-      console.log('[TerminalCommandDraftService] Finished', {
+      log.info('Finished', {
         ...subject,
         elapsedMs: elapsedMs(),
         commandChars: command.length,
@@ -131,7 +134,7 @@ export class TerminalCommandDraftService {
       });
       return { command };
     } catch (error) {
-      console.error('[TerminalCommandDraftService] Failed', {
+      log.error('Failed', {
         ...subject,
         elapsedMs: elapsedMs(),
         error: messageOf(error),
@@ -180,7 +183,7 @@ function askForCommand(
   };
   const attempt = (index: number) => {
     if (index > 0) {
-      console.warn(`[TerminalCommandDraftService] Retrying ${strategy} decision`, {
+      log.warn(`Retrying ${strategy} decision`, {
         decisionName: DECISION_NAME,
         resolvedModelName: globalModelName,
         attempt: index + 1,

@@ -1,5 +1,8 @@
+import { logger } from '@tovrel/shared/logger.ts';
 import { isPlainObject, type PlainObject } from '@tovrel/shared/plainObject.ts';
 import type { SecretProtector } from './SecretProtector.ts';
+
+const log = logger('SecretMembers');
 
 /** Which members of a document are secrets. Lists are transparent: their shape counts for each entry. */
 export interface SecretShape {
@@ -47,8 +50,8 @@ export class SecretMembers {
     });
     this.#known = known;
     if (unreadable > 0) {
-      console.warn(
-        `[SecretMembers] ${unreadable} stored credential(s) cannot be read with the key of this data directory. They stay in the file until they get a new value.`,
+      log.warn(
+        `${unreadable} stored credential(s) cannot be read with the key of this data directory. They stay in the file until they get a new value.`,
       );
     }
     return revealed;

@@ -1,6 +1,9 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
 import { linkSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { logger } from '@tovrel/shared/logger.ts';
+
+const log = logger('SecretProtector');
 
 const KEY_FILE_NAME = 'credentials.key';
 const KEY_BYTES = 32;
@@ -41,7 +44,7 @@ export class SecretProtector {
       const key = this.#loadKey();
       return key && decrypt(stored, key);
     } catch (error) {
-      if (!this.#keyFailureIsKnown) console.warn('[SecretProtector] Failed to read the key:', error);
+      if (!this.#keyFailureIsKnown) log.warn('Failed to read the key:', error);
       this.#keyFailureIsKnown = true;
       return undefined;
     }

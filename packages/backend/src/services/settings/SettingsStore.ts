@@ -1,6 +1,7 @@
+import { Listeners } from '@tovrel/shared/Listeners.ts';
+import { logger } from '@tovrel/shared/logger.ts';
 import { asRecord, isPlainObject, type PlainObject } from '@tovrel/shared/plainObject.ts';
 import type { BackendSettings, SettingsPatch } from '@tovrel/shared/settings.ts';
-import { attempt } from '../../util/attempt.ts';
 import { parseJsonFile } from '../../util/parseJsonFile.ts';
 import { SecretMembers } from '../security/SecretMembers.ts';
 import type { SecretProtector } from '../security/SecretProtector.ts';
@@ -8,6 +9,8 @@ import { deepMerge } from './deepMerge.ts';
 import { frozenCopy } from './frozenCopy.ts';
 import { migrateBackendSettings } from './migrateBackendSettings.ts';
 import { SETTINGS_SECRETS } from './settingsSecrets.ts';
+
+const log = logger('SettingsStore');
 
 /** Where a host keeps the text of its settings document. */
 export interface SettingsStorage {
@@ -28,8 +31,8 @@ export class SettingsStore {
   readonly #storage: SettingsStorage;
   readonly #protector: SecretProtector;
   readonly #seed: () => SettingsPatch;
-  readonly #willChangeListeners = new Set<() => void>();
-  readonly #didChangeListeners = new Set<SettingsListener>();
+  readonly #willChange = new Listeners(reportListener);
+  readonly #didChange = new Listeners<[BackendSettings]>(reportListener);
   #secrets: SecretMembers;
   #held: BackendSettings;
 
@@ -50,10 +53,10 @@ export class SettingsStore {
 
   /** The change counts at once; it fails when the document cannot be written, and then the next write carries it. */
   setSettings(patch: SettingsPatch): void {
-    for (const listener of this.#willChangeListeners) callListener(listener);
+    this.#willChange.notify();
     this.#held = this.#normalize(applyPatch(this.#held, patch));
     this.#storage.write(this.#serialize(this.#held, this.#secrets));
-    this.#tellListeners();
+    this.#didChange.notify(this.#held);
   }
 
   /** Puts another stored document, as a backup or an export holds it, in the place of this one. */
@@ -63,18 +66,16 @@ export class SettingsStore {
     this.#storage.write(this.#serialize(document, secrets));
     this.#secrets = secrets;
     this.#held = document;
-    this.#tellListeners();
+    this.#didChange.notify(this.#held);
   }
 
   /** Calls the listener before each change, while storage still holds the former document. */
   onWillChange(listener: () => void): () => void {
-    this.#willChangeListeners.add(listener);
-    return () => this.#willChangeListeners.delete(listener);
+    return this.#willChange.add(listener);
   }
 
   onDidChange(listener: SettingsListener): () => void {
-    this.#didChangeListeners.add(listener);
-    return () => this.#didChangeListeners.delete(listener);
+    return this.#didChange.add(listener);
   }
 
   #load(): void {
@@ -100,10 +101,6 @@ export class SettingsStore {
   #serialize(document: BackendSettings, secrets: SecretMembers): string {
     return JSON.stringify(secrets.protect(document), null, 2);
   }
-
-  #tellListeners(): void {
-    for (const listener of this.#didChangeListeners) callListener(() => listener(this.#held));
-  }
 }
 
 /** Merges the patch; a price table comes whole, because a model that it no longer names has no price any more. */
@@ -127,6 +124,6 @@ function parseDocument(text: string): PlainObject {
 }
 
 /** A listener's failure is its own; neither the change nor the other listeners depend on it. */
-function callListener(listener: () => void): void {
-  attempt('[SettingsStore] A listener', undefined, listener);
+function reportListener(error: unknown): void {
+  log.warn('A listener failed:', error);
 }

@@ -1,4 +1,5 @@
 import type { TerminalConfig } from '@tovrel/shared/connectionConfigs.ts';
+import { logger } from '@tovrel/shared/logger.ts';
 import type { FileSystemEntry, RemoteOs, TerminalSystemInfo } from '@tovrel/shared/terminals.ts';
 import type {
   CommandTrackingToken,
@@ -23,6 +24,8 @@ import { SftpFiles } from './sftp/SftpFiles.ts';
 import { DEFAULT_EXEC_TIMEOUT_MS, execCollect, execStream } from './sshExec.ts';
 import { SSH_TIMING, type SshTiming } from './sshTiming.ts';
 import { startSession } from './startSession.ts';
+
+const log = logger('SSH');
 
 export interface SSHBackendOptions {
   /** The keys of the servers seen so far; without a store of its own the backend forgets them with the process. */
@@ -54,7 +57,7 @@ export class SSHBackend implements TerminalBackend, Required<TerminalFileSystemB
     this.#sessions.add(session);
     const context = { ssh2, knownHosts: this.#knownHosts, timing: this.#timing };
     startSession(session, context).catch((error) => {
-      console.error(`[SSH] ${config.id} could not be started:`, error);
+      log.error(`${config.id} could not be started:`, error);
       session.end(-1);
     });
     return config.id;

@@ -1,11 +1,12 @@
 import type { SshConnectionConfig } from '@tovrel/shared/connectionConfigs.ts';
+import { Listeners } from '@tovrel/shared/Listeners.ts';
+import { logger } from '@tovrel/shared/logger.ts';
 import type { RemoteOs } from '@tovrel/shared/terminals.ts';
 import type { Client, ClientChannel } from 'ssh2';
 import {
   consumeOscMarkers,
   normalizeReportedDirectory,
   type ReportedDirectories,
-  stripReadyMarker,
 } from '../terminal/shell/shellIntegrationMarkers.ts';
 import { type StatusKind, statusLine } from '../terminal/statusLines.ts';
 import { normalizeTerminalResizeTarget, type TerminalSize } from '../terminal/tabs/terminalRuntimeConfig.ts';
@@ -16,11 +17,15 @@ import { SharedSftp } from './sftp/SharedSftp.ts';
 import { sftpRealpath } from './sftp/sftpRequests.ts';
 import { TransferChannels } from './sftp/TransferChannels.ts';
 
+const log = logger('SSH');
+
 /** One SSH tab from its first attempt to connect to its end. A session that has ended neither says nor does anything. */
 export class SshSession {
   readonly config: SshConnectionConfig;
-  readonly dataCallbacks = new Set<(text: string) => void>();
-  readonly exitCallbacks = new Set<(code: number) => void>();
+  readonly dataCallbacks = new Listeners<[text: string]>();
+  readonly exitCallbacks = new Listeners<[code: number]>((error) =>
+    log.error('An exit callback failed:', error),
+  );
   /** Closes everything that was opened for the session, the latest first. */
   readonly resources = new DisposableStack();
   readonly sftp: SharedSftp;
@@ -81,19 +86,18 @@ export class SshSession {
 
   emit(text: string): void {
     if (this.hasEnded || !text) return;
-    for (const callback of this.dataCallbacks) callback(text);
+    this.dataCallbacks.notify(text);
   }
 
   /** Tells the user, in the tab's own output, how the connection proceeds. */
   report(kind: StatusKind, text: string): void {
     if (this.hasEnded) return;
-    console.log(`[SSH] ${text}`);
+    log.info(`${text}`);
     this.emit(statusLine(kind, text));
   }
 
   /** Takes output of the running shell. */
-  receive(chunk: string): void {
-    const text = stripReadyMarker(chunk);
+  receive(text: string): void {
     this.#oscBuffer = consumeOscMarkers(this.#oscBuffer, text, (directories) => {
       this.hasShellIntegration = true;
       this.learnDirectories(directories);
@@ -154,13 +158,7 @@ export class SshSession {
     if (this.hasEnded) return;
     if (this.initializationState === 'initializing') this.initializationState = 'failed';
     this.close();
-    for (const callback of this.exitCallbacks) {
-      try {
-        callback(code);
-      } catch (error) {
-        console.error('[SSH] An exit callback failed:', error);
-      }
-    }
+    this.exitCallbacks.notify(code);
   }
 
   /** Ends the session without a word. */

@@ -1,8 +1,8 @@
 import type { Duplex } from 'node:stream';
 import { StringDecoder } from 'node:string_decoder';
 import { setTimeout as delay, setImmediate as nextTurn } from 'node:timers/promises';
+import { messageOf } from '@tovrel/shared/messageOf.ts';
 import type { Client, ClientChannel } from 'ssh2';
-import { messageOf } from '../../util/messageOf.ts';
 import { withTimeLimit } from '../../util/withTimeLimit.ts';
 import { CLEAR_SCREEN } from '../terminal/statusLines.ts';
 import { setupPortForwards } from './connection/portForwards.ts';

@@ -1,5 +1,5 @@
 import type { RemoteOs } from '@tovrel/shared/terminals.ts';
-import { escapePowerShellSingleQuotedString } from './windows/windowsPowerShellTracking.ts';
+import { quotePowerShellString } from '../../util/quotePowerShellString.ts';
 
 const CONTROL_CHARACTER = /[\x00-\x1f\x7f]/;
 
@@ -8,7 +8,7 @@ const CONTROL_CHARACTER = /[\x00-\x1f\x7f]/;
  * after the last, so that the user can type on. A path with a control character is left out.
  */
 export function escapeShellPathList(paths: readonly string[], remoteOs?: RemoteOs): string {
-  const asWord = remoteOs === 'windows' ? escapePowerShellPath : escapeUnixPath;
+  const asWord = remoteOs === 'windows' ? quotePowerShellString : escapeUnixPath;
   return paths
     .filter((path) => path !== '' && !CONTROL_CHARACTER.test(path))
     .map((path) => `${asWord(path)} `)
@@ -17,8 +17,4 @@ export function escapeShellPathList(paths: readonly string[], remoteOs?: RemoteO
 
 function escapeUnixPath(path: string): string {
   return path.replace(/[^A-Za-z0-9\-_./,:@%+=]/gu, '\\$&');
-}
-
-function escapePowerShellPath(path: string): string {
-  return `'${escapePowerShellSingleQuotedString(path)}'`;
 }

@@ -36,7 +36,7 @@ interface PublishedEvent {
 }
 
 /** A service whose local and SSH tabs do what the test says. */
-function create(options: TerminalServiceOptions = {}) {
+function create(options: Partial<TerminalServiceOptions> = {}) {
   const localBackend = new ScriptedBackend();
   const sshBackend = new ScriptedBackend();
   const service = createTerminalService({ backends: { local: localBackend, ssh: sshBackend }, ...options });

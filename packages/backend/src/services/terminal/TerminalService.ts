@@ -1,17 +1,12 @@
 import type { TerminalConfig } from '@tovrel/shared/connectionConfigs.ts';
+import type { RawEventPublisher } from '@tovrel/shared/pushes.ts';
 import type {
   RemoteOs,
   RenderableTerminal,
   TerminalRecord,
   TerminalRuntimeSnapshot,
 } from '@tovrel/shared/terminals.ts';
-import type {
-  RawEventPublisher,
-  RecordingOptions,
-  SessionLogger,
-  SessionRecorder,
-  TabStateStorage,
-} from './collaborators.ts';
+import type { RecordingOptions, SessionLogger, SessionRecorder, TabStateStorage } from './collaborators.ts';
 import type {
   RunCommandOptions,
   TerminalCommandResult,
@@ -83,17 +78,17 @@ export class TerminalService {
 
   /** Called after a new tab has been announced; answers a function that removes the listener. */
   onTerminalCreated(listener: (terminalId: string) => void): () => void {
-    return this.#events.created.add(listener);
+    return this.#events.created.add((terminalId) => listener(terminalId));
   }
 
   /** Called after every output chunk and every input that went straight to the tab. */
   onTerminalData(listener: (terminalId: string) => void): () => void {
-    return this.#events.data.add(listener);
+    return this.#events.data.add((terminalId) => listener(terminalId));
   }
 
   /** Called after a tab has been closed. */
   onTerminalClosed(listener: (terminalId: string) => void): () => void {
-    return this.#events.closed.add(listener);
+    return this.#events.closed.add((terminalId) => listener(terminalId));
   }
 
   /** Creates the tab, or applies the configuration to the tab that has its id. */

@@ -1,8 +1,5 @@
 import type { TerminalConfig } from '@tovrel/shared/connectionConfigs.ts';
 
-/** Receives every event that leaves the terminal service. */
-export type RawEventPublisher = (channel: string, data: unknown) => void;
-
 /** One open tab as it is kept across restarts. */
 export interface PersistedTerminal {
   id: string;

@@ -1,5 +1,8 @@
+import { logger } from '@tovrel/shared/logger.ts';
 import { IdleTimeoutService } from './IdleTimeoutService.ts';
 import type { TerminalService } from './TerminalService.ts';
+
+const log = logger('korbackend');
 
 const SWEEP_INTERVAL_MS = 60_000;
 
@@ -18,13 +21,13 @@ export function startIdleTerminalSweeper(
     // A quiet backup or build types nothing and prints nothing.
     for (const id of readyIds()) if (terminals.getActiveTaskId(id)) idleTimeout.touch(id);
     for (const { terminalId, idleMinutes } of idleTimeout.idleTerminals(readyIds())) {
-      console.info(`[korbackend] closing idle terminal ${terminalId} (${idleMinutes}min idle)`);
+      log.info(`closing idle terminal ${terminalId} (${idleMinutes}min idle)`);
       idleTimeout.forget(terminalId);
       try {
         terminals.kill(terminalId);
       } catch (error) {
         // One tab that cannot be closed must not keep the others open.
-        console.warn(`[korbackend] Failed to close idle terminal ${terminalId}:`, error);
+        log.warn(`Failed to close idle terminal ${terminalId}:`, error);
       }
     }
   };

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { TerminalConfig, WinrmConnectionConfig } from '@tovrel/shared/connectionConfigs.ts';
+import { messageOf } from '@tovrel/shared/messageOf.ts';
 import type { TerminalSystemInfo } from '@tovrel/shared/terminals.ts';
-import { messageOf } from '../../util/messageOf.ts';
 import { TurnQueue } from '../../util/TurnQueue.ts';
 import { withTimeLimit } from '../../util/withTimeLimit.ts';
 import { statusLine } from '../terminal/statusLines.ts';

@@ -1,4 +1,4 @@
-import { escapePowerShellSingleQuotedString } from '../terminal/windows/windowsPowerShellTracking.ts';
+import { quotePowerShellString } from '../../util/quotePowerShellString.ts';
 
 /** What people type out of habit at the start of a line, with what PowerShell has for it. */
 const TRANSLATIONS: readonly (readonly [pattern: RegExp, replacement: string])[] = [
@@ -17,5 +17,5 @@ export function translateCmdToPowerShell(command: string, directory: string | un
 }
 
 function setLocation(directory: string): string {
-  return `Set-Location -LiteralPath '${escapePowerShellSingleQuotedString(directory)}'`;
+  return `Set-Location -LiteralPath ${quotePowerShellString(directory)}`;
 }

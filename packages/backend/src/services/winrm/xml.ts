@@ -1,16 +1,8 @@
+import { SaxesParser } from 'saxes';
+
 /** In characters. One value that a script answers can be a whole file. */
 const MAX_LENGTH = 64_000_000;
 const MAX_DEPTH = 100;
-
-/** Comments, instructions and the XML declaration say nothing; a document type is refused, with its entities. */
-const WITHOUT_MEANING = /<!--(?:(?!--).)*-->|<\?.*?\?>/sy;
-const CDATA = /<!\[CDATA\[(.*?)\]\]>/sy;
-const TAG =
-  /<(?<end>\/?)(?:[\w.-]+:)?(?<name>[\w.-]+)(?<attributes>(?:\s+[\w:.-]+\s*=\s*(?:"[^"<]*"|'[^'<]*'))*)\s*(?<empty>\/?)>/y;
-const ATTRIBUTE = /(?:[\w.-]+:)?([\w.-]+)\s*=\s*(?:"([^"]*)"|'([^']*)')/g;
-const REFERENCE = /&(?:#(\d{1,7})|#x([\da-f]{1,6})|(\w+));/gi;
-
-const ENTITIES: Partial<Record<string, string>> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'" };
 
 export interface XmlElement {
   /** Without its prefix. */
@@ -37,71 +29,54 @@ interface OpenElement {
 export function parseXml(source: string): XmlElement {
   if (source.length > MAX_LENGTH)
     throw new Error(`An XML document of ${source.length} characters is too long.`);
-  const document = openElement('', '', 0);
+  const parser = new SaxesParser();
+  const document = openElement('', {}, 0);
   const open = [document];
-  let position = 0;
-  const take = (pattern: RegExp) => {
-    pattern.lastIndex = position;
-    const match = pattern.exec(source);
-    if (match) position = pattern.lastIndex;
-    return match;
+  const addText = (text: string) => {
+    open.at(-1)!.text += text;
   };
-
-  while (position < source.length) {
-    const element = open.at(-1)!;
-    const textStart = position;
-    const tagStart = source.indexOf('<', position);
-    position = tagStart < 0 ? source.length : tagStart;
-    element.text += decodeReferences(source.slice(textStart, position));
-    if (position === source.length || take(WITHOUT_MEANING)) continue;
-    const literal = take(CDATA);
-    if (literal) {
-      element.text += literal[1];
-      continue;
-    }
-    const tag = take(TAG)?.groups;
-    if (!tag) throw notWellFormed(`of the markup at ${position}`);
-    const { name = '', attributes = '' } = tag;
-    if (tag.end) {
-      if (element === document || element.name !== name) throw notWellFormed(`of a stray end of ${name}`);
-      element.markup = source.slice(element.contentStart, tagStart);
-      open.pop();
-      continue;
-    }
-    const child = openElement(name, attributes, position);
-    element.children.push(child);
-    if (tag.empty) continue;
-    open.push(child);
-    if (open.length > MAX_DEPTH) throw notWellFormed('it is nested too deeply');
-  }
-
-  const [root, ...others] = document.children;
-  if (open.length > 1) throw notWellFormed(`the end of ${open.at(-1)!.name} is missing`);
-  if (!root || others.length > 0 || document.text.trim())
-    throw notWellFormed('it has not one outermost element');
-  return root;
+  parser.on('text', addText);
+  parser.on('cdata', addText);
+  parser.on('opentag', ({ name, attributes }) => {
+    const element = openElement(name, attributes, parser.position);
+    open.at(-1)!.children.push(element);
+    if (open.push(element) > MAX_DEPTH) throw notWellFormed('it is nested too deeply');
+  });
+  parser.on('closetag', ({ isSelfClosing }) => {
+    const element = open.pop()!;
+    if (isSelfClosing) return;
+    element.markup = source.slice(element.contentStart, source.lastIndexOf('<', parser.position - 1));
+  });
+  parser.on('doctype', () => {
+    throw notWellFormed('it has a document type');
+  });
+  parser.on('error', ({ message }) => {
+    throw notWellFormed(`of the markup at ${message.replace(/\.$/, '')}`);
+  });
+  parser.write(source).close();
+  return document.children[0]!;
 }
 
-function openElement(name: string, attributes: string, contentStart: number): OpenElement {
-  const values = Array.from(
-    attributes.matchAll(ATTRIBUTE),
-    ([, attribute = '', quoted, apostrophed = '']) =>
-      [attribute, decodeReferences(quoted ?? apostrophed)] as const,
+function openElement(name: string, attributes: Record<string, string>, contentStart: number): OpenElement {
+  const values = Object.entries(attributes).map(
+    ([attribute, value]) => [localName(attribute), value] as const,
   );
-  return { name, attributes: new Map(values), children: [], text: '', markup: '', contentStart };
+  return {
+    name: localName(name),
+    attributes: new Map(values),
+    children: [],
+    text: '',
+    markup: '',
+    contentStart,
+  };
+}
+
+function localName(name: string): string {
+  return name.slice(name.indexOf(':') + 1);
 }
 
 function notWellFormed(reason: string): Error {
   return new Error(`The XML document is not well formed because ${reason}.`);
-}
-
-function decodeReferences(text: string): string {
-  if (!text.includes('&')) return text;
-  return text.replaceAll(REFERENCE, (reference, decimal?: string, hexadecimal?: string, name = '') => {
-    if (decimal) return String.fromCodePoint(Number.parseInt(decimal, 10));
-    if (hexadecimal) return String.fromCodePoint(Number.parseInt(hexadecimal, 16));
-    return ENTITIES[name] ?? reference;
-  });
 }
 
 /** Makes any text fit for an element or attribute. */

@@ -91,8 +91,7 @@ export interface BuiltInToolInfo {
   experimental?: boolean;
 }
 
-/** Every built-in tool that the user can switch, in the order in which the settings list them. */
-export const BUILTIN_TOOL_INFO: readonly BuiltInToolInfo[] = [
+const CATALOGUE = [
   {
     name: 'exec_command',
     description: EXEC_COMMAND_DESCRIPTION,
@@ -335,7 +334,17 @@ export const BUILTIN_TOOL_INFO: readonly BuiltInToolInfo[] = [
     shortDescription: 'Offline domain join',
   },
   { name: 'net_device', description: NET_DEVICE_DESCRIPTION, shortDescription: 'Network device helpers' },
-];
+] as const satisfies readonly BuiltInToolInfo[];
+
+export type BuiltInToolName = (typeof CATALOGUE)[number]['name'];
+
+/** Every built-in tool that the user can switch, in the order in which the settings list them. */
+export const BUILTIN_TOOL_INFO: readonly BuiltInToolInfo[] = CATALOGUE;
+
+/** Some of the built-in tools, to be asked about whatever name a model calls. */
+export function toolSet(names: readonly BuiltInToolName[]): ReadonlySet<string> {
+  return new Set(names);
+}
 
 const DESCRIPTIONS: ReadonlyMap<string, string> = new Map(
   BUILTIN_TOOL_INFO.map(({ name, description }) => [name, description]),

@@ -52,7 +52,10 @@ export const CONTROL_CHARACTERS: readonly ControlCharacter[] = [
   { name: 'DEL', character: '\x7f', meaning: 'Delete' },
 ];
 
-/** The names by which the model asks for a control character; they match whole and in upper case only. */
+/**
+ * The names by which the model asks for a control character; they match whole and in upper case only.
+ * @public
+ */
 export const C0_NAMES: readonly string[] = CONTROL_CHARACTERS.map(({ name }) => name);
 
 export const C0_CHAR_BY_NAME: ReadonlyMap<string, string> = new Map(

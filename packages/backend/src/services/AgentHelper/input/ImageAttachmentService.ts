@@ -3,11 +3,14 @@ import { access, mkdir, readFile, rename } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
 import type { ImageAttachmentRef } from '@tovrel/shared/agentEvents.ts';
 import type { SaveImageAttachmentPayload } from '@tovrel/shared/imageAttachments.ts';
+import { logger } from '@tovrel/shared/logger.ts';
 import { isPlainObject } from '@tovrel/shared/plainObject.ts';
 import { detectFileKind, detectImageMime } from '../../../util/fileKinds.ts';
 import { present } from '../../../util/present.ts';
 import { TurnQueue } from '../../../util/TurnQueue.ts';
 import { writeWholeFile } from '../../../util/writeWholeFile.ts';
+
+const log = logger('ImageAttachmentService');
 
 const FOLDER_NAME = 'image_attachments';
 const INDEX_FILE_NAME = 'index.json';
@@ -146,7 +149,7 @@ export class ImageAttachmentService {
     if (records) return records;
     if (text !== undefined) {
       const asidePath = `${path}.corrupt-${Date.now()}`;
-      console.warn(`[ImageAttachmentService] ${path} is not a valid index; it is kept as ${asidePath}.`);
+      log.warn(`${path} is not a valid index; it is kept as ${asidePath}.`);
       await rename(path, asidePath);
     }
     const empty = new Map<string, ImageAttachmentRecord>();

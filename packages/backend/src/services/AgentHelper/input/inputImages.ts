@@ -1,5 +1,8 @@
 import type { ImageAttachmentRef } from '@tovrel/shared/agentEvents.ts';
+import { logger } from '@tovrel/shared/logger.ts';
 import { detectFileKind, detectImageMime, readImageFile } from '../../../util/fileKinds.ts';
+
+const log = logger('InputParseHelper');
 
 /** Larger images are named in the transcript and not sent to the model. */
 const MAX_MODEL_IMAGE_BYTES = 8 * 1024 * 1024;
@@ -56,8 +59,8 @@ export async function prepareImagesForInput(
     });
     if (!modelSupportsImage) continue;
     if (bytes.length > MAX_MODEL_IMAGE_BYTES) {
-      console.warn(
-        `[InputParseHelper] Skipped oversized image attachment (> ${MAX_MODEL_IMAGE_BYTES} bytes): ${attachment.attachmentId}`,
+      log.warn(
+        `Skipped oversized image attachment (> ${MAX_MODEL_IMAGE_BYTES} bytes): ${attachment.attachmentId}`,
       );
       continue;
     }

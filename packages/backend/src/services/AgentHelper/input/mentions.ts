@@ -1,3 +1,4 @@
+import { logger } from '@tovrel/shared/logger.ts';
 import type { TerminalService } from '../../terminal/TerminalService.ts';
 import {
   FILE_CONTENT_TAG,
@@ -14,6 +15,8 @@ import {
   readSmallTextFileViaLocalPath,
   readSmallTextFileViaTerminal,
 } from './readSmallTextFile.ts';
+
+const log = logger('InputParseHelper');
 
 export type SkillReader = Pick<SkillLibrary, 'readSkillContentByName'>;
 
@@ -53,7 +56,7 @@ async function describeSkill(name: string, skillService: SkillReader): Promise<s
     const { info, content } = await skillService.readSkillContentByName(name);
     return `${USEFUL_SKILL_TAG}Skill Name: ${name}\nSkill Path: ${info.filePath}\nContent:\n${content}\n\n`;
   } catch (error) {
-    console.warn(`[InputParseHelper] Failed to fetch skill: ${name}`, error);
+    log.warn(`Failed to fetch skill: ${name}`, error);
     return '';
   }
 }
@@ -67,7 +70,7 @@ function describeTab(id: string, terminalService: MentionedTerminals): string {
     const content = frameTerminalContent(terminalService.getRecentOutput(id));
     return `${TERMINAL_CONTENT_TAG}${status}Terminal Tab: ${terminal.title} (ID: ${id})\n${content}\n\n`;
   } catch (error) {
-    console.warn(`[InputParseHelper] Failed to fetch terminal output: ${id}`, error);
+    log.warn(`Failed to fetch terminal output: ${id}`, error);
     return '';
   }
 }
@@ -124,7 +127,7 @@ async function describeChats(
   try {
     return await resolve(references);
   } catch (error) {
-    console.warn('[InputParseHelper] Failed to resolve pass-chat mention:', error);
+    log.warn('Failed to resolve pass-chat mention:', error);
     return `${PASS_CHAT_HISTORY_TAG}Failed to prepare referenced chat history. The raw mention label remains in the user request.\n\n`;
   }
 }

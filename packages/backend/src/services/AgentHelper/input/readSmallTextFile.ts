@@ -1,7 +1,10 @@
 import { readFile, stat } from 'node:fs/promises';
+import { logger } from '@tovrel/shared/logger.ts';
 import { detectFileKind, isBinaryFile } from '../../../util/fileKinds.ts';
 import type { TerminalService } from '../../terminal/TerminalService.ts';
 import type { TerminalScopedFile } from '../terminalScopedFilePath.ts';
+
+const log = logger('InputParseHelper');
 
 /** Files of this size and more are left for the model to read with its tools. */
 const FILE_SIZE_LIMIT = 4000;
@@ -15,7 +18,7 @@ export async function readSmallTextFileViaLocalPath(filePath: string): Promise<s
     if (!stats.isFile() || stats.size >= FILE_SIZE_LIMIT) return undefined;
     return decodeSmallText(filePath, await readFile(filePath));
   } catch (error) {
-    console.warn(`[InputParseHelper] Failed to read local file: ${filePath}`, error);
+    log.warn(`Failed to read local file: ${filePath}`, error);
     return undefined;
   }
 }
@@ -30,10 +33,7 @@ export async function readSmallTextFileViaTerminal(
     if (!exists || isDirectory || size >= FILE_SIZE_LIMIT) return undefined;
     return decodeSmallText(filePath, await terminalService.readFile(terminalId, filePath));
   } catch (error) {
-    console.warn(
-      `[InputParseHelper] Failed to read terminal-scoped file: terminal=${terminalId} path=${filePath}`,
-      error,
-    );
+    log.warn(`Failed to read terminal-scoped file: terminal=${terminalId} path=${filePath}`, error);
     return undefined;
   }
 }

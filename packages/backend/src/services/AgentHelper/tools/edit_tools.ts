@@ -1,7 +1,7 @@
 import type { AgentEvent } from '@tovrel/shared/agentEvents.ts';
+import { messageOf } from '@tovrel/shared/messageOf.ts';
 import { z } from 'zod';
 import { abortIfNeeded } from '../../../util/abort.ts';
-import { messageOf } from '../../../util/messageOf.ts';
 import type { TerminalService } from '../../terminal/TerminalService.ts';
 import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
 import { parseTerminalScopedFilePath } from '../terminalScopedFilePath.ts';

@@ -1,6 +1,6 @@
 import type { FileTransferTaskSnapshot } from '@tovrel/shared/fileTransfers.ts';
+import { messageOf } from '@tovrel/shared/messageOf.ts';
 import { z } from 'zod';
-import { messageOf } from '../../../util/messageOf.ts';
 import { present } from '../../../util/present.ts';
 import {
   buildFileTransferFinishedInsertion,

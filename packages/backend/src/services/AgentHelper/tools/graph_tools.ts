@@ -1,5 +1,5 @@
+import { messageOf } from '@tovrel/shared/messageOf.ts';
 import { z } from 'zod';
-import { messageOf } from '../../../util/messageOf.ts';
 import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
 import {
   findDuplicateNodeIds,

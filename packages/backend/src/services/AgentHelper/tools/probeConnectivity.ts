@@ -1,7 +1,7 @@
+import { messageOf } from '@tovrel/shared/messageOf.ts';
 import type { TerminalRuntimeSnapshot } from '@tovrel/shared/terminals.ts';
 import { z } from 'zod';
 import { abortIfNeeded, isAbortError, waitWithSignal } from '../../../util/abort.ts';
-import { messageOf } from '../../../util/messageOf.ts';
 import type { TerminalService } from '../../terminal/TerminalService.ts';
 import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
 import { classifyTarget, TARGET_CLASSES, type TargetClass } from './commands/osFacts.ts';

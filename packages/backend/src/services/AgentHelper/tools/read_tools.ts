@@ -1,8 +1,8 @@
 import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
+import { messageOf } from '@tovrel/shared/messageOf.ts';
 import { z } from 'zod';
 import { abortIfNeeded, isAbortError } from '../../../util/abort.ts';
 import { detectFileKind, isBinaryFile, readImageFile } from '../../../util/fileKinds.ts';
-import { messageOf } from '../../../util/messageOf.ts';
 import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
 import { parseTerminalScopedFilePath } from '../terminalScopedFilePath.ts';
 import type { ReadFileSupport } from '../utils/client/modelConfig.ts';

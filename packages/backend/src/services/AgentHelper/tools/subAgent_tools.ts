@@ -1,7 +1,7 @@
+import { messageOf } from '@tovrel/shared/messageOf.ts';
 import { isPlainObject } from '@tovrel/shared/plainObject.ts';
 import { z } from 'zod';
 import { abortIfNeeded, isAbortError } from '../../../util/abort.ts';
-import { messageOf } from '../../../util/messageOf.ts';
 import type { SubAgentBridge, ToolExecutionContext } from '../ToolExecutionContext.ts';
 import {
   DEFAULT_SUB_AGENT_CONCURRENCY,

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { createToolContext, openBashTab, untilPrinted } from '@tovrel/testing/agentTools.ts';
 import type { MessageFeedback } from '../../../command-policy/CommandPolicy.ts';
+import { CompoundingStore } from '../../learning/CompoundingStore.ts';
 import { typedCommandLines } from './commands/commandPolicyCheck.ts';
 import { outcomeOf } from './commands/execCommandRun.ts';
 import {
@@ -134,9 +135,11 @@ test('keys reach the program in the tab: a password prompt and an interrupt', as
 
 test('what a gate refuses is shown as a failed command and never typed', async (t) => {
   const { terminalService, tab } = await openBashTab(t);
+  const compoundingStore = new CompoundingStore({ filePath: ':memory:' });
+  t.after(() => compoundingStore.close());
   const judged: string[] = [];
   const { context, records } = createToolContext(terminalService, {
-    compoundingStore: { hasProbe: () => false },
+    compoundingStore,
     commandPolicyService: {
       evaluate: async (command) => {
         judged.push(command);

@@ -1,4 +1,5 @@
-import { messageOf } from '../../../util/messageOf.ts';
+import { logger } from '@tovrel/shared/logger.ts';
+import { messageOf } from '@tovrel/shared/messageOf.ts';
 import {
   type ChannelWrite,
   type Checkpoint,
@@ -7,6 +8,8 @@ import {
   configOf,
   MemorySaver,
 } from './MemorySaver.ts';
+
+const log = logger('SafeMemorySaver');
 
 /** Characters kept of a text in a checkpoint. */
 const CHECKPOINT_STRING_CAP = 8 * 1024;
@@ -41,11 +44,11 @@ export class SafeMemorySaver extends MemorySaver {
     const stored =
       (await tryAllocating(
         () => super.put(config, pruned, prunedMetadata),
-        '[SafeMemorySaver] checkpoint serialize OOM — dropping older messages and retrying',
+        'checkpoint serialize OOM — dropping older messages and retrying',
       )) ??
       (await tryAllocating(
         () => super.put(config, keepNewestMessages(pruned), { source: 'oom-pruned' }),
-        '[SafeMemorySaver] checkpoint still too large — skipping persist so the run can finish',
+        'checkpoint still too large — skipping persist so the run can finish',
       ));
     this.keepNewest(config, CHECKPOINT_RETENTION);
     return stored ?? configOf(config, checkpoint.id);
@@ -55,7 +58,7 @@ export class SafeMemorySaver extends MemorySaver {
     const pruned = writes.map(([channel, value]): ChannelWrite => [channel, pruneChannel(channel, value)]);
     await tryAllocating(
       () => super.putWrites(config, pruned, taskId),
-      '[SafeMemorySaver] putWrites serialize OOM — skipping writes persist',
+      'putWrites serialize OOM — skipping writes persist',
     );
   }
 }
@@ -69,7 +72,7 @@ async function tryAllocating<Result>(
     return await work();
   } catch (error) {
     if (!isAllocationError(error)) throw error;
-    console.warn(warning);
+    log.warn(warning);
     return undefined;
   }
 }

@@ -1,11 +1,14 @@
 import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
+import { logger } from '@tovrel/shared/logger.ts';
+import { messageOf } from '@tovrel/shared/messageOf.ts';
 import type { z } from 'zod';
-import { messageOf } from '../../../util/messageOf.ts';
+import type { ModelCallTrace } from '../../observability/ModelCallTrace.ts';
 import { redactText } from '../../redaction/redactText.ts';
 import type { ChatModel } from './client/chatModel.ts';
-import type { ModelCallTrace } from './client/modelCallTrace.ts';
 import { invokeWithRetry, MODEL_RETRY_DELAYS_MS, MODEL_RETRY_MAX } from './client/modelRetry.ts';
 import { type AskingWay, askModel, chooseAskingWay } from './modelQuestion.ts';
+
+const log = logger('AgentService_v2');
 
 export type DecisionKind = 'action' | 'thinking' | 'compaction';
 
@@ -47,7 +50,10 @@ export function getActionModelPolicyDecision<T>(
   return decide(models, 'action', chooseWay(models, 'action'), { messages, schema, decisionName }, signal);
 }
 
-/** Asks the action model through a forced function call, whatever it is known to support. */
+/**
+ * Asks the action model through a forced function call, whatever it is known to support.
+ * @public
+ */
 export function invokeActionModelPolicyDecisionWithoutSchema<T>(
   models: DecisionModels,
   messages: readonly ChatMessage[],
@@ -91,7 +97,10 @@ export function getCompactionModelDecision<T>(
   return decide(models, 'compaction', way, { messages, schema, decisionName }, signal);
 }
 
-/** Asks through a tool that the prompt insists on, for models that are not known to support anything better. */
+/**
+ * Asks through a tool that the prompt insists on, for models that are not known to support anything better.
+ * @public
+ */
 export function invokeModelDecisionByPlainToolCall<T>(
   models: DecisionModels,
   messages: readonly ChatMessage[],
@@ -127,7 +136,7 @@ function decide<T>(
       'Do not return plain text. Return only one tool call.',
     ].join('\n'),
     onMissingToolCall: (text: string) => {
-      console.warn('[AgentService_v2] No tool call returned for schema decision.', {
+      log.warn('No tool call returned for schema decision.', {
         decisionName,
         kind,
         modelToolName: toolName,
@@ -139,7 +148,7 @@ function decide<T>(
   const attempt = (index: number) => {
     if (index > 0) {
       const subject = `${describeDecision(kind, way)} decision for ${decisionName}`;
-      console.log(`[AgentService_v2] Retrying ${subject} (attempt ${index + 1})...`);
+      log.info(`Retrying ${subject} (attempt ${index + 1})...`);
     }
     return askModel(chooseModel(models, kind), way, question, signal);
   };

@@ -1,5 +1,6 @@
 import type { AgentSettingResult } from '@tovrel/shared/agentSettingResult.ts';
 import { isPlainObject } from '@tovrel/shared/plainObject.ts';
+import type { RawEventPublisher } from '@tovrel/shared/pushes.ts';
 import type { BackendSettings, SettingsPatch } from '@tovrel/shared/settings.ts';
 import type { McpRuntimeCore } from '../../../mcp/McpRuntimeCore.ts';
 import { searchMemory } from '../../../memory/memoryEntries.ts';
@@ -8,7 +9,6 @@ import type { FileSkillStore } from '../../../skills/FileSkillStore.ts';
 import type { ModelCapabilityService } from '../../models/ModelCapabilityService.ts';
 import type { AgentSettingProfileService } from '../../settings/AgentSettingProfileService.ts';
 import type { SettingsBackupService } from '../../settings/SettingsBackupService.ts';
-import type { RawEventPublisher } from '../../terminal/collaborators.ts';
 import { buildBuiltInToolStatusSummary, buildSkillStatusSummary } from '../toolingSummary.ts';
 import type {
   AgentSettingsBridge,

@@ -1,3 +1,4 @@
+import type { RawEventPublisher } from '@tovrel/shared/pushes.ts';
 import type { BackendSettings, SettingsPatch } from '@tovrel/shared/settings.ts';
 import type { FileCommandPolicyStore } from '../../../command-policy/FileCommandPolicyStore.ts';
 import type { McpRuntimeCore } from '../../../mcp/McpRuntimeCore.ts';
@@ -62,7 +63,7 @@ export function createServiceBridges(services: BridgedServices): ServiceBridges 
     fileTransferService: transfers,
     historyStore,
   } = services;
-  const publish = (channel: string, data: unknown) => gateway.broadcastRaw(channel, data);
+  const publish: RawEventPublisher = (channel, data) => gateway.broadcastRaw(channel, data);
   const settings = createLiveSettings(services.settingsService, agent);
   return {
     terminalBridge: createTerminalBridge(services.terminalService, services.terminalCommandDraftService),

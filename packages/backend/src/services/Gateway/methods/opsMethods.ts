@@ -33,4 +33,5 @@ export const OPS_METHOD_INFO = DESCRIPTIONS.map(([name, description]) => ({
   since: '3.8.1',
 }));
 
+/** @public */
 export const OPS_METHODS = OPS_METHOD_INFO.map(({ name }) => name);

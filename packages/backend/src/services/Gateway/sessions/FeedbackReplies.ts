@@ -1,4 +1,7 @@
+import { logger } from '@tovrel/shared/logger.ts';
 import type { MessageFeedback } from '../../../command-policy/CommandPolicy.ts';
+
+const log = logger('GatewayService');
 
 /** How long a question waits for its reply, and a reply for its question. */
 export const FEEDBACK_TIMEOUT_MS = 120_000;
@@ -19,7 +22,7 @@ export class FeedbackReplies {
   async wait(messageId: string, timeoutMs = FEEDBACK_TIMEOUT_MS): Promise<MessageFeedback | null> {
     const early = this.#early.get(messageId)?.[0];
     if (early !== undefined) {
-      console.info(`[GatewayService] Using cached feedback for messageId=${messageId}`);
+      log.info(`Using cached feedback for messageId=${messageId}`);
       this.#drop(messageId, early);
       return early;
     }

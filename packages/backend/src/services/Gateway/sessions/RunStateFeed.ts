@@ -1,3 +1,5 @@
+import { Listeners } from '@tovrel/shared/Listeners.ts';
+
 export interface GatewayRunStateSnapshot {
   /** The sessions with a run, in the order of their ids. */
   activeSessionIds: string[];
@@ -9,7 +11,7 @@ type RunStateListener = (snapshot: GatewayRunStateSnapshot) => void;
 /** Tells its listeners which sessions are busy, whenever that set has changed. */
 export class RunStateFeed {
   readonly #listActiveSessionIds: () => string[];
-  readonly #listeners = new Set<RunStateListener>();
+  readonly #listeners = new Listeners<[GatewayRunStateSnapshot]>();
   #publishedKey = '';
 
   constructor(listActiveSessionIds: () => string[]) {
@@ -18,9 +20,9 @@ export class RunStateFeed {
 
   /** The listener hears the current state at once; it must not throw. */
   add(listener: RunStateListener): () => void {
-    this.#listeners.add(listener);
+    const remove = this.#listeners.add(listener);
     listener(this.#snapshot());
-    return () => this.#listeners.delete(listener);
+    return remove;
   }
 
   publish(): void {
@@ -28,7 +30,7 @@ export class RunStateFeed {
     const key = snapshot.activeSessionIds.join('\0');
     if (key === this.#publishedKey) return;
     this.#publishedKey = key;
-    for (const listener of this.#listeners) listener(snapshot);
+    this.#listeners.notify(snapshot);
   }
 
   #snapshot(): GatewayRunStateSnapshot {

@@ -22,7 +22,11 @@ test('a client goes for a long backlog, not for one long frame', () => {
   const transport = new WebSocketClientTransport(socket as unknown as GatewaySocket, logger);
   const push = (bytes: number) => {
     const payload = 'x'.repeat(bytes);
-    transport.send('c', payload, new SharedFrame({ type: 'gateway:raw', channel: 'c', payload }));
+    transport.send(
+      'terminal:data',
+      payload,
+      new SharedFrame({ type: 'gateway:raw', channel: 'terminal:data', payload }),
+    );
   };
   push(40 * MIB);
   push(1);

@@ -30,7 +30,8 @@ export interface WebSocketGatewayAdapterOptions {
   accessTokenAuth?: AccessTokenAuth;
   rateLimiter?: GatewayRateLimiter;
   ipFilter?: GatewayIpFilter;
-  httpRoutes?: GatewayHttpRoute[];
+  /** Asked at each request. */
+  httpRoutes?: () => GatewayHttpRoute[];
   serverFactory?: GatewayServerFactory;
   logger?: GatewayLogger;
 }

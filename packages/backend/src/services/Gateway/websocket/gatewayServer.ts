@@ -1,7 +1,7 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { messageOf } from '@tovrel/shared/messageOf.ts';
 import { type WebSocket, WebSocketServer } from 'ws';
-import { messageOf } from '../../../util/messageOf.ts';
 
 export type GatewaySocket = WebSocket;
 
@@ -63,7 +63,7 @@ function requestPathname(request: IncomingMessage): string {
 
 /** One HTTP server that carries the routes and accepts WebSocket upgrades on every path. */
 export function createDefaultWebSocketServerFactory(
-  httpRoutes: GatewayHttpRoute[] = [],
+  httpRoutes: () => GatewayHttpRoute[] = () => [],
 ): GatewayServerFactory {
   return ({ host, port }) => {
     const webSockets = new WebSocketServer(WEB_SOCKET_OPTIONS);
@@ -76,7 +76,7 @@ export function createDefaultWebSocketServerFactory(
 
     async function serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
       const pathname = requestPathname(request);
-      const route = httpRoutes.find(({ path }) => httpRouteMatches(path, pathname));
+      const route = httpRoutes().find(({ path }) => httpRouteMatches(path, pathname));
       try {
         if (route) await route.handler(request, response);
         else answerText(response, 404, 'not found');

@@ -1,10 +1,13 @@
 import { join } from 'node:path';
 import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
+import { logger } from '@tovrel/shared/logger.ts';
 import { mapChanged } from '../../../util/mapChanged.ts';
 import { PASS_CHAT_HISTORY_TAG } from '../../AgentHelper/messageTags.ts';
 import { TokenManager } from '../../AgentHelper/TokenManager.ts';
-import { resolveHistoryStorageDir } from '../../history/storagePaths.ts';
+import type { ChatHistoryService } from '../../history/ChatHistoryService.ts';
 import { PassChatTempExportService } from '../passChat/PassChatTempExportService.ts';
+
+const log = logger('AgentService_v2');
 
 /** Marks a summary that was made without a model and names an export of the history it stands for. */
 export const FALLBACK_COMPACTION_FLAG_KEY = 'fallback_compaction';
@@ -12,9 +15,11 @@ export const FALLBACK_COMPACTION_FLAG_KEY = 'fallback_compaction';
 const BRANCH_EXPORT_TITLE = 'Branch fallback compaction history';
 
 /** The exports that such summaries name; they live as long as their session. */
-export function getFallbackCompactionHistoryExportService(): PassChatTempExportService {
+export function getFallbackCompactionHistoryExportService(
+  history: ChatHistoryService,
+): PassChatTempExportService {
   return new PassChatTempExportService({
-    baseDir: join(resolveHistoryStorageDir(), 'fallback-compaction-history'),
+    baseDir: join(history.directory, 'fallback-compaction-history'),
     maxFiles: null,
     groupBySession: true,
   });
@@ -22,11 +27,12 @@ export function getFallbackCompactionHistoryExportService(): PassChatTempExportS
 
 /** Gives a branch its own copies of the exports that its summaries name; what cannot be copied stays as it is. */
 export function rewriteFallbackCompactionExportsForBranch(
+  history: ChatHistoryService,
   messages: readonly ChatMessage[],
   sourceSessionId: string,
   branchSessionId: string,
 ): readonly ChatMessage[] {
-  const exports = getFallbackCompactionHistoryExportService();
+  const exports = getFallbackCompactionHistoryExportService(history);
   return mapChanged(messages, (message) => {
     let content = message.data.content;
     for (const path of listExportPaths(message)) {
@@ -38,10 +44,7 @@ export function rewriteFallbackCompactionExportsForBranch(
         // The advice on how to read the file names it as well.
         content = content.replaceAll(path, () => copy);
       } catch (error) {
-        console.warn(
-          `[AgentService_v2] Failed to copy ${path} for a branch; it still names the original:`,
-          error,
-        );
+        log.warn(`Failed to copy ${path} for a branch; it still names the original:`, error);
       }
     }
     return content === message.data.content
@@ -52,11 +55,12 @@ export function rewriteFallbackCompactionExportsForBranch(
 
 /** Deletes the exports that only messages which are gone have named. */
 export function deleteUnreferencedManagedFallbackExports(
+  history: ChatHistoryService,
   sessionId: string,
   earlierMessages: readonly ChatMessage[],
   keptMessages: readonly ChatMessage[],
 ): void {
-  const exports = getFallbackCompactionHistoryExportService();
+  const exports = getFallbackCompactionHistoryExportService(history);
   const collectPaths = (messages: readonly ChatMessage[]) =>
     new Set(
       messages

@@ -1,7 +1,7 @@
 import { type ChatMessage, getMessageId } from '@tovrel/shared/chatMessages.ts';
+import { messageOf } from '@tovrel/shared/messageOf.ts';
 import { abortIfNeeded, isAbortError } from '../../../util/abort.ts';
 import { clipTextMiddle, compactSingleLine } from '../../../util/clipText.ts';
-import { messageOf } from '../../../util/messageOf.ts';
 import { PASS_CHAT_HISTORY_TAG } from '../../AgentHelper/messageTags.ts';
 import { buildDeterministicCompactionDigest } from '../../AgentHelper/utils/messages/compactionDigest.ts';
 import { buildDynamicRequestHistory } from '../../AgentHelper/utils/messages/requestHistory.ts';
@@ -81,7 +81,7 @@ async function buildFallbackCompactionHistoryReferenceBlock(
     const chatTitle = compactSingleLine(session.title, FALLBACK_COMPACTION_TITLE_MAX_CHARS) || 'Conversation';
     const title = `${chatTitle} - history before protected tail`;
     const markdown = uiHistoryService.toReadableMarkdown(session.messages.slice(0, anchor), title);
-    const exports = getFallbackCompactionHistoryExportService();
+    const exports = getFallbackCompactionHistoryExportService(runtime.services.chatHistoryService);
     const filePath = await exports.exportMarkdown({ sessionId, title, markdown });
     if (signal.aborted) exports.deleteManagedExportPath(filePath, sessionId);
     abortIfNeeded(signal);

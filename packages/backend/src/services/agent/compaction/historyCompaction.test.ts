@@ -9,6 +9,7 @@ import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 import { USER_INPUT_TAG } from '../../AgentHelper/messageTags.ts';
 import { ChatModel } from '../../AgentHelper/utils/client/chatModel.ts';
 import { buildDynamicRequestHistory } from '../../AgentHelper/utils/messages/requestHistory.ts';
+import { ChatHistoryService } from '../../history/ChatHistoryService.ts';
 import { HistorySqliteStore } from '../../history/HistorySqliteStore.ts';
 import { UIHistoryService } from '../../history/UIHistoryService.ts';
 import type { AgentRun } from '../run/AgentRun.ts';
@@ -34,7 +35,6 @@ async function startRun(t: TestContext) {
   const endpoint = await startScriptedModel();
   t.after(() => endpoint.close());
   const directory = temporaryDirectory(t);
-  process.env.KORVASH_STORE_DIR = directory;
   const store = new HistorySqliteStore({ filePath: join(directory, 'history.sqlite') });
   t.after(() => store.close());
   const uiHistoryService = new UIHistoryService({ store });
@@ -51,7 +51,13 @@ async function startRun(t: TestContext) {
       compactionModel: new ChatModel({ model: 'small', apiKey, baseUrl, temperature: 0 }),
       readFileSupport: { image: true },
     },
-    runtime: { services: { uiHistoryService, terminalService: { getDisplayTerminals: () => [] } } },
+    runtime: {
+      services: {
+        chatHistoryService: new ChatHistoryService({ store }),
+        uiHistoryService,
+        terminalService: { getDisplayTerminals: () => [] },
+      },
+    },
   } as unknown as AgentRun;
   const exportsDirectory = join(directory, 'fallback-compaction-history');
   return { run, endpoint, controller, events, uiHistoryService, exportsDirectory };

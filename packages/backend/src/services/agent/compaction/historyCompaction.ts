@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { type ChatMessage, getMessageId } from '@tovrel/shared/chatMessages.ts';
+import { logger } from '@tovrel/shared/logger.ts';
 import { abortIfNeeded, isAbortError } from '../../../util/abort.ts';
 import { present } from '../../../util/present.ts';
 import { WHAT_HAVE_DONE_IN_THE_PAST_TAG } from '../../AgentHelper/messageTags.ts';
@@ -16,10 +17,12 @@ import { createHumanMessage } from '../toolCalls/toolMessages.ts';
 import { FALLBACK_COMPACTION_FLAG_KEY } from './fallbackExports.ts';
 import { buildDeterministicFallbackSummary } from './fallbackSummary.ts';
 
+const log = logger('TokenManager');
+
 /** The newest rounds, which no summary ever takes the place of. */
 export const COMPACTION_PROTECTED_NORMAL_USER_ROUNDS = 2;
 
-const LOG_PREFIX = '[AgentService_v2][history_compaction_guard]';
+const guardLog = logger('AgentService_v2', 'history_compaction_guard');
 
 export interface CompactionResult {
   changed: boolean;
@@ -45,9 +48,7 @@ export async function tryCompactHistory(
   const insertionIndex = findCompactionInsertionIndex(messages);
   const obstacle = findObstacle(messages, insertionIndex);
   if (obstacle) {
-    console.log(
-      `[TokenManager] Overflow remains but compaction skipped: ${obstacle} (sessionId=${sessionId}).`,
-    );
+    log.info(`Overflow remains but compaction skipped: ${obstacle} (sessionId=${sessionId}).`);
     return { changed: false, messages };
   }
   const messageId = randomUUID();
@@ -98,13 +99,13 @@ async function summarize(
   try {
     const text = await askCompactionModel(run, messages.slice(0, insertionIndex));
     if (text) return { text, label: 'Compaction' };
-    console.log(`${LOG_PREFIX} Summary generation returned empty content. using deterministic fallback.`);
+    guardLog.info('Summary generation returned empty content. using deterministic fallback.');
   } catch (error) {
     if (run.signal.aborted || isAbortError(error)) {
-      console.log(`${LOG_PREFIX} Abort trigger received.`);
+      guardLog.info('Abort trigger received.');
       throw error;
     }
-    console.log(`${LOG_PREFIX} Summary generation unavailable. using deterministic fallback.`);
+    guardLog.info('Summary generation unavailable. using deterministic fallback.');
     cause = error;
   }
   try {
@@ -115,7 +116,7 @@ async function summarize(
     };
   } catch (error) {
     if (run.signal.aborted || isAbortError(error)) throw error;
-    console.warn(`${LOG_PREFIX} Deterministic fallback compaction failed.`, error);
+    guardLog.warn('Deterministic fallback compaction failed.', error);
     return undefined;
   }
 }
@@ -151,9 +152,7 @@ function insertCompactionSummaryMessage(
     ...marks,
   });
   const older = messages.slice(0, insertionIndex);
-  console.log(
-    `[TokenManager] ${label} inserted summary at index=${insertionIndex} (sessionId=${run.sessionId}).`,
-  );
+  log.info(`${label} inserted summary at index=${insertionIndex} (sessionId=${run.sessionId}).`);
   run.publish({
     type: 'compaction_boundary',
     messageId: randomUUID(),

@@ -1,4 +1,5 @@
 import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
+import { logger } from '@tovrel/shared/logger.ts';
 import {
   createWriteStdinPolicyUserPrompt,
   WRITE_STDIN_POLICY_DECISION_SCHEMA,
@@ -7,6 +8,8 @@ import type { ToolExecutionContext } from '../../AgentHelper/ToolExecutionContex
 import { resolveTerminalForTool } from '../../AgentHelper/tools/terminal_runtime_guard.ts';
 import type { AgentRun } from '../run/AgentRun.ts';
 import { askActionModel } from '../run/sideDecisions.ts';
+
+const log = logger('AgentService_v2');
 
 interface WriteStdinArgs {
   tabIdOrName: string;
@@ -43,14 +46,11 @@ export async function auditWriteStdin(
       '',
       'Actually, your intention might be different. Please re-read the description of the write_stdin tool to confirm what you really want to do, and then call write_stdin again with the correct parameters.',
     ].join('\n');
-    console.log('[AgentService_v2] Action model decision for write_stdin blocked:', refusal);
+    log.info('Action model decision for write_stdin blocked:', refusal);
     return refusal;
   } catch (error) {
     if (!run.signal.aborted) {
-      console.warn(
-        '[AgentService_v2] Action model decision for write_stdin failed after retries, falling back to allow:',
-        error,
-      );
+      log.warn('Action model decision for write_stdin failed after retries, falling back to allow:', error);
     }
     return undefined;
   }

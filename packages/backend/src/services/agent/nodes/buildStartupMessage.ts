@@ -1,4 +1,5 @@
 import { type ChatMessage, getMessageId } from '@tovrel/shared/chatMessages.ts';
+import { logger } from '@tovrel/shared/logger.ts';
 import { isPlainObject } from '@tovrel/shared/plainObject.ts';
 import { InputParseHelper, type ParsedInput } from '../../AgentHelper/input/InputParseHelper.ts';
 import {
@@ -17,6 +18,8 @@ import { resolvePassChatMentionDetails } from '../passChat/passChatMentions.ts';
 import type { AgentRun } from '../run/AgentRun.ts';
 import type { AgentState, AgentStateUpdate } from '../run/AgentState.ts';
 import { createHumanMessage, withMessageId } from '../toolCalls/toolMessages.ts';
+
+const log = logger('AgentService_v2');
 
 /** The part of the learning store's knowledge that every prompt carries, in characters. */
 const COMPOUNDING_PROMPT_MAX_CHARS = 3500;
@@ -103,7 +106,7 @@ async function readMemory({ runtime }: AgentRun, userInput: string): Promise<Mem
     const memory = await services.memoryService.getMemorySnapshot(getActiveMemoryProfileId(settings));
     return { memoryFilePath: memory.filePath, memoryContent: memory.content, userInput };
   } catch (error) {
-    console.warn('[AgentService_v2] Failed to load memory.md for system prompt injection:', error);
+    log.warn('Failed to load memory.md for system prompt injection:', error);
     return undefined;
   }
 }

@@ -1,7 +1,10 @@
+import { logger } from '@tovrel/shared/logger.ts';
 import { redactToolCalls } from '../../redaction/redactToolCalls.ts';
 import type { AgentRun } from '../run/AgentRun.ts';
 import type { AgentState, AgentStateUpdate } from '../run/AgentState.ts';
 import { appendQueuedInsertionMessagesForContinue } from '../run/queuedInsertions.ts';
+
+const log = logger('AgentService_v2');
 
 /** Ends the run, unless a notice has come that the model should still see. */
 export function finishOutput({ messages }: AgentState, run: AgentRun): AgentStateUpdate {
@@ -15,7 +18,7 @@ export function finishOutput({ messages }: AgentState, run: AgentRun): AgentStat
   try {
     runtime.services.uiHistoryService.flush(sessionId);
   } catch (error) {
-    console.warn('[AgentService_v2] Failed to flush UI history on done:', error);
+    log.warn('Failed to flush UI history on done:', error);
   }
   run.publish({ type: 'debug_history', history: history.map(redactToolCalls) });
   run.publish({ type: 'done' });

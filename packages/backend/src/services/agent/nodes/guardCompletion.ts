@@ -1,4 +1,5 @@
 import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
+import { logger } from '@tovrel/shared/logger.ts';
 import { isAbortError } from '../../../util/abort.ts';
 import { CONTINUE_INSTRUCTION_TAG } from '../../AgentHelper/messageTags.ts';
 import {
@@ -29,7 +30,7 @@ const SUMMARY_REMINDER =
 const GENERIC_INSTRUCTION =
   'Continue the task. Re-check unmet requirements, choose the next best tool/approach, execute it, and verify result.';
 
-const LOG_PREFIX = '[AgentService_v2][task_guard]';
+const log = logger('AgentService_v2', 'task_guard');
 
 type CompletionDecision = { is_fully_completed: boolean; reason: string };
 
@@ -37,8 +38,8 @@ type CompletionDecision = { is_fully_completed: boolean; reason: string };
 export async function guardCompletion(state: AgentState, run: AgentRun): Promise<AgentStateUpdate> {
   const { messages, guardContinueCount } = state;
   if (guardContinueCount >= TASK_COMPLETION_GUARD_MAX_CONTINUES) {
-    console.log(
-      `${LOG_PREFIX} Continue limit reached (${guardContinueCount}). Forcing completion (sessionId=${run.sessionId}).`,
+    log.info(
+      `Continue limit reached (${guardContinueCount}). Forcing completion (sessionId=${run.sessionId}).`,
     );
     return end(messages);
   }
@@ -59,10 +60,10 @@ export async function guardCompletion(state: AgentState, run: AgentRun): Promise
   if (decision.is_fully_completed) {
     const late = appendQueuedInsertionMessagesForContinue(run, history, answer);
     if (late.inserted) return goOn(late.messages);
-    console.log(`${LOG_PREFIX} Completion confirmed. reason=${normalizeLogReason(decision.reason)}`);
+    log.info(`Completion confirmed. reason=${normalizeLogReason(decision.reason)}`);
     return end(history);
   }
-  console.log(`${LOG_PREFIX} Triggered continue. reason=${normalizeLogReason(decision.reason)}`);
+  log.info(`Triggered continue. reason=${normalizeLogReason(decision.reason)}`);
   const instruction = appendTaskGuardSummaryReminder(await generateInstruction(run, history, decision));
   return {
     ...goOn([...history, createContinueMessage(instruction, 'continue_instruction')]),
@@ -81,7 +82,7 @@ function goOn(messages: readonly ChatMessage[]): AgentStateUpdate {
 function withoutTrailingInput(messages: readonly ChatMessage[]): readonly ChatMessage[] {
   const last = messages.at(-1);
   if (!last || last.type === 'ai') return messages;
-  console.warn(`${LOG_PREFIX} The history ends with a message of type ${last.type}, which is left out.`);
+  log.warn(`The history ends with a message of type ${last.type}, which is left out.`);
   return messages.slice(0, -1);
 }
 
@@ -118,10 +119,10 @@ async function auditCompletion(run: AgentRun, history: readonly ChatMessage[]): 
     );
   } catch (error) {
     if (run.signal.aborted || isAbortError(error)) {
-      console.log(`${LOG_PREFIX} Abort trigger received during completion audit.`);
+      log.info('Abort trigger received during completion audit.');
       throw error;
     }
-    console.log(`${LOG_PREFIX} Completion audit unavailable. fallback=end.`);
+    log.info('Completion audit unavailable. fallback=end.');
     return { is_fully_completed: true, reason: 'Completion audit unavailable' };
   }
 }
@@ -147,10 +148,10 @@ async function generateInstruction(
     return continue_instruction;
   } catch (error) {
     if (run.signal.aborted || isAbortError(error)) {
-      console.log(`${LOG_PREFIX} Abort trigger received during continue-instruction generation.`);
+      log.info('Abort trigger received during continue-instruction generation.');
       throw error;
     }
-    console.log(`${LOG_PREFIX} Continue instruction generation unavailable. use generic instruction.`);
+    log.info('Continue instruction generation unavailable. use generic instruction.');
     return GENERIC_INSTRUCTION;
   }
 }

@@ -1,9 +1,12 @@
+import { logger } from '@tovrel/shared/logger.ts';
 import { TokenManager } from '../../AgentHelper/TokenManager.ts';
 import { buildDynamicRequestHistory } from '../../AgentHelper/utils/messages/requestHistory.ts';
 import { tryCompactHistory } from '../compaction/historyCompaction.ts';
 import type { AgentRun } from '../run/AgentRun.ts';
 import type { AgentState, AgentStateUpdate } from '../run/AgentState.ts';
 import { ackQueuedInsertionMessagesInState } from '../run/queuedInsertions.ts';
+
+const log = logger('TokenManager');
 
 /** Keeps the next request within the models' context: hides old tool results, or sums the older history up. */
 export async function manageTokens(state: AgentState, run: AgentRun): Promise<AgentStateUpdate> {
@@ -14,8 +17,8 @@ export async function manageTokens(state: AgentState, run: AgentRun): Promise<Ag
 
   const pruned = TokenManager.applyPruneLabels(messages);
   if (pruned.changed) {
-    console.log(
-      `[TokenManager] Labeled ${pruned.newlyTaggedCount} messages for dynamic pruning (~${pruned.estimatedPrunedTokens} tokens, sessionId=${run.sessionId})`,
+    log.info(
+      `Labeled ${pruned.newlyTaggedCount} messages for dynamic pruning (~${pruned.estimatedPrunedTokens} tokens, sessionId=${run.sessionId})`,
     );
     return { messages: pruned.messages };
   }

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { type ChatMessage, MESSAGE_ID_KEY, RAW_RESPONSE_KEY } from '@tovrel/shared/chatMessages.ts';
 import type { FunctionTool } from '@tovrel/shared/FunctionTool.ts';
+import { logger } from '@tovrel/shared/logger.ts';
 import { SELF_CORRECTION_INPUT_TAG } from '../../AgentHelper/messageTags.ts';
 import { buildSkillToolDescription } from '../../AgentHelper/tools/skill_tools.ts';
 import { dedupeToolsByName, getEnabledBuiltInTools } from '../../AgentHelper/utils/boundTools.ts';
@@ -42,6 +43,8 @@ import {
 } from '../sessions/SessionModelBindings.ts';
 import { createHumanMessage } from '../toolCalls/toolMessages.ts';
 import { type ModelAnswer, streamAnswer } from './streamAnswer.ts';
+
+const log = logger('AgentService_v2');
 
 /** Model passes between two audits of the run's direction. */
 const SELF_CORRECTION_INTERVAL = 8;
@@ -184,9 +187,9 @@ function ask({ id, run, view }: ModelTurn, model: ChatModel): Promise<ModelAnswe
 
 function logFailover({ model, ok, reason, durationMs }: FailoverAttempt, primary: string): void {
   if (!ok) {
-    console.warn(`[AgentService_v2] model failover: ${model} failed (${reason}) after ${durationMs}ms`);
+    log.warn(`model failover: ${model} failed (${reason}) after ${durationMs}ms`);
   } else if (model !== primary) {
-    console.warn(`[AgentService_v2] model failover: succeeded on ${model} after ${durationMs}ms`);
+    log.warn(`model failover: succeeded on ${model} after ${durationMs}ms`);
   }
 }
 

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
+import { logger } from '@tovrel/shared/logger.ts';
 import { z } from 'zod';
 import { isAbortError } from '../../../util/abort.ts';
 import {
@@ -19,7 +20,7 @@ import { askActionModel } from '../run/sideDecisions.ts';
 import { createExecutionContext } from '../toolCalls/createExecutionContext.ts';
 import { createToolMessage } from '../toolCalls/toolMessages.ts';
 
-const LOG_PREFIX = '[AgentService_v2][exec_command_guard]';
+const log = logger('AgentService_v2', 'exec_command_guard');
 
 /** Runs "exec_command", the next call of the batch. */
 export async function runCommandTool(state: AgentState, run: AgentRun): Promise<AgentStateUpdate> {
@@ -99,14 +100,14 @@ class WaitAudit {
         signal,
       );
       const change = decision === 'nowait' ? 'Triggered nowait switch.' : 'Decision kept wait mode.';
-      console.log(`${LOG_PREFIX} ${change} reason=${normalizeLogReason(reason)}`);
+      log.info(`${change} reason=${normalizeLogReason(reason)}`);
       if (decision === 'nowait' && !signal.aborted) {
         this.skipReason = reason.trim() || 'action model decided this command should not block';
       }
     } catch (error) {
       const isStopped = signal.aborted || isAbortError(error);
-      console.log(
-        `${LOG_PREFIX} ${isStopped ? 'Abort trigger received. keep wait mode.' : 'Decision skipped, keep wait mode.'}`,
+      log.info(
+        `${isStopped ? 'Abort trigger received. keep wait mode.' : 'Decision skipped, keep wait mode.'}`,
       );
     }
   }

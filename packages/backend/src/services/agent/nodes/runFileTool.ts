@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
+import { messageOf } from '@tovrel/shared/messageOf.ts';
 import type { z } from 'zod';
-import { messageOf } from '../../../util/messageOf.ts';
 import type { ToolExecutionContext } from '../../AgentHelper/ToolExecutionContext.ts';
 import { type FileMutationToolName, isFileMutationToolName } from '../../AgentHelper/tool_capabilities.ts';
 import {

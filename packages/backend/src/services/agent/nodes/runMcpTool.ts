@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { ChatToolCall } from '@tovrel/shared/chatMessages.ts';
+import { messageOf } from '@tovrel/shared/messageOf.ts';
 import { isAbortError } from '../../../util/abort.ts';
-import { messageOf } from '../../../util/messageOf.ts';
 import { reportToolCall } from '../../AgentHelper/tools/toolEvents.ts';
 import { omitCredentials } from '../../redaction/omitCredentials.ts';
 import type { AgentRun } from '../run/AgentRun.ts';

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { type ChatMessage, MESSAGE_ID_KEY } from '@tovrel/shared/chatMessages.ts';
+import { logger } from '@tovrel/shared/logger.ts';
 import type { ChatMessageChunk, ChatModel } from '../../AgentHelper/utils/client/chatModel.ts';
 import { extractText } from '../../AgentHelper/utils/messages/messageText.ts';
 import type { RawChunk } from '../../AgentHelper/utils/messages/rawResponse.ts';
@@ -13,6 +14,8 @@ import {
   SKIPPED_EMPTY_GENERIC_CHUNKS_KEY,
 } from '../../AgentHelper/utils/streaming/streamedResponse.ts';
 import type { AgentRun } from '../run/AgentRun.ts';
+
+const log = logger('AgentService_v2');
 
 export interface ModelAnswer {
   response: ChatMessage;
@@ -54,7 +57,7 @@ export async function streamAnswer(
   } catch (error) {
     if (text.trim() !== '') {
       run.pendingAnswer = createPartialAnswer(text, turnId);
-      console.log('[AgentService_v2] Captured partial message from error/abort in instance variable.');
+      log.info('Captured partial message from error/abort in instance variable.');
     }
     throw error;
   } finally {
@@ -65,8 +68,8 @@ export async function streamAnswer(
 
   let answer: ChatMessage = response;
   if (isEmptyMalformedToolCallFinish(response, rawChunks)) {
-    console.warn(
-      `[AgentService_v2] Stream ended with malformed empty tool-call finish; retrying same request with non-stream invoke (sessionId=${run.sessionId}).`,
+    log.warn(
+      `Stream ended with malformed empty tool-call finish; retrying same request with non-stream invoke (sessionId=${run.sessionId}).`,
     );
     const repeated = await model.invoke(messages, signal);
     captureRawResponseChunk(repeated, rawChunks);

@@ -1,4 +1,4 @@
-import { messageOf } from '../../../util/messageOf.ts';
+import { messageOf } from '@tovrel/shared/messageOf.ts';
 import { singleLine } from '../../../util/singleLine.ts';
 import type { PassChatReference } from '../../AgentHelper/input/mentions.ts';
 import { PASS_CHAT_HISTORY_TAG } from '../../AgentHelper/messageTags.ts';

@@ -1,5 +1,6 @@
 import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
 import type { ChatSession } from '@tovrel/shared/chatSessions.ts';
+import { logger } from '@tovrel/shared/logger.ts';
 import type { RunMarker } from '../../history/ChatHistoryService.ts';
 import type { AgentRuntime } from '../AgentRuntime.ts';
 import { restoreMessages, type StoredEntry } from '../sessions/restoreMessages.ts';
@@ -7,6 +8,8 @@ import { updateSessionFromMessages } from '../sessions/updateSessionFromMessages
 import { withInterruptedToolCalls } from '../toolCalls/toolMessages.ts';
 import type { AgentRun } from './AgentRun.ts';
 import { createInterruptionNotice } from './interruptionNotice.ts';
+
+const log = logger('AgentService_v2');
 
 /** The stored conversation of one run: where it starts from, and where it ends up. */
 export class RunHistory {
@@ -45,7 +48,7 @@ export class RunHistory {
     try {
       this.#runtime.services.chatHistoryService.clearRunMarker(this.#session.id);
     } catch (error) {
-      console.warn(`[AgentService_v2] Failed to clear the run marker of session ${this.#session.id}:`, error);
+      log.warn(`Failed to clear the run marker of session ${this.#session.id}:`, error);
     }
   }
 
@@ -84,7 +87,7 @@ export class RunHistory {
     try {
       this.save(messages, untouched);
     } catch (error) {
-      console.warn('[AgentService_v2] Failed to save session from checkpoint:', error);
+      log.warn('Failed to save session from checkpoint:', error);
     }
   }
 
@@ -103,8 +106,8 @@ export class RunHistory {
     const marker = this.#runtime.services.chatHistoryService.getRunMarker(id);
     if (!marker) return undefined;
     this.#runtime.services.chatHistoryService.clearRunMarker(id);
-    console.warn(
-      `[AgentService_v2] Restored session ${id} after an interrupted run (${marker.runId}); injected interruption notice into context.`,
+    log.warn(
+      `Restored session ${id} after an interrupted run (${marker.runId}); injected interruption notice into context.`,
     );
     return createInterruptionNotice(marker);
   }

@@ -1,4 +1,5 @@
 import type { AgentRunStatus } from '@tovrel/shared/agentRuns.ts';
+import { logger } from '@tovrel/shared/logger.ts';
 import { TurnQueue } from '../../../util/TurnQueue.ts';
 import { isTrivialRun } from '../../learning/isTrivialRun.ts';
 import type { StoredLesson } from '../../learning/learnedRecords.ts';
@@ -6,6 +7,8 @@ import { extractLessons, type Lesson } from '../../learning/lessonExtractors.ts'
 import { appendLessonsToMemory, formatLessonMarkdown } from '../../learning/lessonMarkdown.ts';
 import type { AgentRuntime } from '../AgentRuntime.ts';
 import { getActiveMemoryProfileId } from '../activeMemoryProfile.ts';
+
+const log = logger('AgentService_v2');
 
 export interface EndedRun {
   /** The run's id in the ledger. */
@@ -31,7 +34,7 @@ export async function recordCompoundingLessons(runtime: AgentRuntime, run: Ended
     const stored = compoundingStore.recordLessons(lessons, runId);
     await memoryTurns.run(() => addToMemory(runtime, lessons, stored, runId));
   } catch (failure) {
-    console.warn('[AgentService_v2] compounding lesson write failed:', failure);
+    log.warn('compounding lesson write failed:', failure);
   }
 }
 

@@ -1,4 +1,5 @@
 import type { ChatToolCall } from '@tovrel/shared/chatMessages.ts';
+import { logger } from '@tovrel/shared/logger.ts';
 import {
   isBuiltInToolEnabled,
   isFileMutationToolName,
@@ -10,6 +11,8 @@ import {
 } from '../../AgentHelper/utils/streaming/streamedResponse.ts';
 import type { AgentRun } from './AgentRun.ts';
 import type { AgentState } from './AgentState.ts';
+
+const log = logger('AgentService_v2');
 
 export type NodeName =
   | 'startup_message_builder'
@@ -32,8 +35,8 @@ export const routeModelOutput: Route = ({ messages, pendingToolCalls }, run) => 
   const disabled = pendingToolCalls.find(({ name }) => !isBuiltInToolEnabled(name, switches));
   if (disabled) {
     const { name } = disabled;
-    console.warn(
-      `[AgentService_v2] LLM tried to call disabled tool: ${name} (capability=${resolveBuiltInToolCapabilityName(name)})`,
+    log.warn(
+      `LLM tried to call disabled tool: ${name} (capability=${resolveBuiltInToolCapabilityName(name)})`,
     );
     return 'final_output';
   }

@@ -1,7 +1,8 @@
 import type { StartMode, UserInputPayload } from '@tovrel/shared/agentEvents.ts';
+import { logger } from '@tovrel/shared/logger.ts';
+import { messageOf } from '@tovrel/shared/messageOf.ts';
 import { isAbortError } from '../../../util/abort.ts';
 import { createRecordId } from '../../../util/createRecordId.ts';
-import { messageOf } from '../../../util/messageOf.ts';
 import { normalizeInputPayload } from '../../AgentHelper/input/normalizeInputPayload.ts';
 import type { MemorySaver } from '../../AgentHelper/utils/MemorySaver.ts';
 import { resolveRunExperimentalFlags } from '../../AgentHelper/utils/runExperimentalFlags.ts';
@@ -14,6 +15,8 @@ import { RunHistory } from './RunHistory.ts';
 import { type EndedRun, recordCompoundingLessons } from './recordCompoundingLessons.ts';
 import { runAgentGraph } from './runAgentGraph.ts';
 import type { AgentRunContext } from './runInput.ts';
+
+const log = logger('AgentService_v2');
 
 /** Characters of the request by which a marker of an interrupted run recalls it. */
 const INPUT_PREVIEW_LENGTH = 500;
@@ -57,14 +60,11 @@ export async function runAgent(
     await keepLedger(runtime, ids, task, () => carryOut(runtime, checkpointer, task, ids, events));
   } catch (error) {
     if (isStop(error, signal)) {
-      console.log(`[AgentService_v2] Run abort trigger received (sessionId=${sessionId}).`);
+      log.info(`Run abort trigger received (sessionId=${sessionId}).`);
       return;
     }
     const isProgramFault = PROGRAM_FAULTS.some((type) => error instanceof type);
-    console.error(
-      `[AgentService_v2] Run task failed (sessionId=${sessionId}):`,
-      isProgramFault ? error : messageOf(error),
-    );
+    log.error(`Run task failed (sessionId=${sessionId}):`, isProgramFault ? error : messageOf(error));
     events.showRequest(input, startMode);
     events.tellFailure(error);
     throw error;

@@ -1,4 +1,5 @@
 import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
+import { logger } from '@tovrel/shared/logger.ts';
 import type { z } from 'zod';
 import { isAbortError } from '../../../util/abort.ts';
 import {
@@ -11,7 +12,7 @@ import { normalizeLogReason } from '../logReason.ts';
 import type { AgentRun } from './AgentRun.ts';
 import { askThinkingModel } from './sideDecisions.ts';
 
-const LOG_PREFIX = '[AgentService_v2][self_correction_guard]';
+const log = logger('AgentService_v2', 'self_correction_guard');
 
 /**
  * Asks beside the run whether it is still on a reasonable path. All that can come of it is one instruction for a later
@@ -30,13 +31,11 @@ export function spawnSelfCorrectionAudit(
     .then((instruction) => {
       if (!instruction || signal.aborted) return;
       runtime.selfCorrection.setPendingInstruction(sessionId, { passCount, instruction });
-      console.log(`${LOG_PREFIX} Correction instruction queued. pass=${passCount}`);
+      log.info(`Correction instruction queued. pass=${passCount}`);
     })
     .catch((error) => {
       const isStopped = signal.aborted || isAbortError(error);
-      console.log(
-        `${LOG_PREFIX} ${isStopped ? 'Abort trigger received.' : 'Audit unavailable. skip this round.'}`,
-      );
+      log.info(`${isStopped ? 'Abort trigger received.' : 'Audit unavailable. skip this round.'}`);
     })
     .finally(() => runtime.selfCorrection.removeController(sessionId, controller));
 }
@@ -49,7 +48,7 @@ async function audit(run: AgentRun, messages: readonly ChatMessage[], signal: Ab
   const auditPrompt = createSelfCorrectionAuditDecisionUserPrompt();
   const decision = await ask([auditPrompt], SELF_CORRECTION_AUDIT_DECISION_SCHEMA, 'self_correction_audit');
   if (decision.is_on_reasonable_path) return '';
-  console.log(`${LOG_PREFIX} Triggered correction. reason=${normalizeLogReason(decision.reason)}`);
+  log.info(`Triggered correction. reason=${normalizeLogReason(decision.reason)}`);
   const answer: ChatMessage = { type: 'ai', data: { content: JSON.stringify(decision) } };
   const { correction_instruction } = await ask(
     [auditPrompt, answer, createSelfCorrectionInstructionUserPrompt({ auditReason: decision.reason })],

@@ -1,4 +1,5 @@
 import type { FunctionTool } from '@tovrel/shared/FunctionTool.ts';
+import { logger } from '@tovrel/shared/logger.ts';
 import type { BackendSettings, ModelItem, ModelProfile } from '@tovrel/shared/settings.ts';
 import { buildToolsForModel } from '../../AgentHelper/modelTools.ts';
 import type { ChatModel } from '../../AgentHelper/utils/client/chatModel.ts';
@@ -10,6 +11,8 @@ import {
 import type { FailoverCandidate } from '../../AgentHelper/utils/client/modelFailover.ts';
 import type { DecisionModels } from '../../AgentHelper/utils/modelDecisions.ts';
 import { DEFAULT_MAX_TOKENS } from '../../settings/defaultSettings.ts';
+
+const log = logger('AgentService_v2');
 
 export const GLOBAL_MODEL_TEMPERATURE = 0.7;
 export const THINKING_MODEL_TEMPERATURE = 0.2;
@@ -147,7 +150,7 @@ function listFallbackModels(profile: ModelProfile, items: readonly ModelItem[]):
     if (typeof id !== 'string' || id.trim() === '' || taken.has(id)) continue;
     const item = withKey(items.find((candidate) => candidate.id === id));
     if (!item) {
-      console.warn('[AgentService_v2] Fallback model is invalid or has no API key — skipping:', {
+      log.warn('Fallback model is invalid or has no API key — skipping:', {
         profileId: profile.id,
         fallbackModelId: id,
       });

@@ -35,6 +35,7 @@ export function branchFromMessage(
   let result: BranchResult | undefined;
   try {
     const messages = rewriteFallbackCompactionExportsForBranch(
+      chatHistoryService,
       prepareMessagesBeforeCutIndex(entries, cutIndex, sourceSessionId),
       sourceSessionId,
       branchSessionId,
@@ -48,7 +49,7 @@ export function branchFromMessage(
   } finally {
     if (!result?.ok) {
       uiHistoryService.deleteSession(branchSessionId);
-      getFallbackCompactionHistoryExportService().deleteExportsForSession(branchSessionId);
+      getFallbackCompactionHistoryExportService(chatHistoryService).deleteExportsForSession(branchSessionId);
       chatHistoryService.deleteSession(branchSessionId);
     }
   }

@@ -24,7 +24,6 @@ const request = (id: string): Entry => [id, 'human', `${USER_INPUT_TAG}${id}`];
 /** A chat with these messages in its history, and these ids in its chat view. */
 function openChat(t: TestContext, entries: Entry[], viewIds: string[], title = ' Disk \n alarm ') {
   const directory = temporaryDirectory(t);
-  process.env.KORVASH_STORE_DIR = directory;
   const store = new HistorySqliteStore({ filePath: join(directory, 'history.sqlite') });
   t.after(() => store.close());
   const chatHistoryService = new ChatHistoryService({ store });
@@ -112,7 +111,7 @@ test('exports follow the summaries that name them', (t) => {
   const entries = [request('1'), request('2'), request('3'), request('4')];
   const ids = entries.map(([id]) => id);
   const { histories, chatHistoryService } = openChat(t, entries, ids);
-  const exports = getFallbackCompactionHistoryExportService();
+  const exports = getFallbackCompactionHistoryExportService(chatHistoryService);
   const path = exports.exportMarkdownSync({ sessionId: 'chat', title: 'Older', markdown: 'older history' });
   const session = chatHistoryService.loadSession('chat')!;
   const summary = toMessage(summaryOf(path));

@@ -1,6 +1,9 @@
 import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
+import { logger } from '@tovrel/shared/logger.ts';
 import { sanitizeStoredMessagesForChatRuntime } from '../../AgentHelper/utils/messages/storedMessages.ts';
 import { withMessageId } from '../toolCalls/toolMessages.ts';
+
+const log = logger('AgentService_v2');
 
 /** A stored message under the key by which it is stored. */
 export type StoredEntry = readonly [key: string, message: ChatMessage];
@@ -15,9 +18,7 @@ export function restoreMessages(
     entries.map(([, message]) => message),
   );
   if (removedCount > 0) {
-    console.warn(
-      `[AgentService_v2] Dropped ${removedCount} invalid stored message(s) ${occasion} (sessionId=${sessionId}).`,
-    );
+    log.warn(`Dropped ${removedCount} invalid stored message(s) ${occasion} (sessionId=${sessionId}).`);
   }
   const usable = new Set(messages);
   // Old conversations name some messages only by their key, and the chat view knows them by these names.

@@ -31,6 +31,11 @@ export function rollbackToMessage(
   const earlierMessages = sanitizeStoredMessagesForChatRuntime(
     entries.map(([, message]) => message),
   ).messages;
-  deleteUnreferencedManagedFallbackExports(sessionId, earlierMessages, keptMessages);
+  deleteUnreferencedManagedFallbackExports(
+    services.chatHistoryService,
+    sessionId,
+    earlierMessages,
+    keptMessages,
+  );
   return { ok: true, removedCount: entries.length - index };
 }

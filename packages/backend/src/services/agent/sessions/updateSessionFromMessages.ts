@@ -1,5 +1,6 @@
 import { type ChatMessage, getMessageId } from '@tovrel/shared/chatMessages.ts';
 import type { ChatSession } from '@tovrel/shared/chatSessions.ts';
+import { logger } from '@tovrel/shared/logger.ts';
 import { isEphemeral } from '../../AgentHelper/utils/messages/ephemeralMessages.ts';
 import {
   sanitizeStoredMessagesForChatRuntime,
@@ -8,6 +9,8 @@ import {
 import { removeUnmatchedToolCallsFromHistory } from '../../AgentHelper/utils/messages/toolCallHistory.ts';
 import { redactToolCalls } from '../../redaction/redactToolCalls.ts';
 import { withMessageId } from '../toolCalls/toolMessages.ts';
+
+const log = logger('AgentService_v2');
 
 /**
  * Gives the session a run's messages in the form in which they are stored: complete tool turns, no credentials, and what
@@ -22,15 +25,11 @@ export function updateSessionFromMessages(
   const lasting = messages.some(isEphemeral) ? messages.filter((message) => !isEphemeral(message)) : messages;
   const repaired = removeUnmatchedToolCallsFromHistory(lasting);
   if (repaired.removedToolCallCount > 0) {
-    console.warn(
-      `[AgentService_v2] Removed ${repaired.removedToolCallCount} orphan tool_calls before history persistence.`,
-    );
+    log.warn(`Removed ${repaired.removedToolCallCount} orphan tool_calls before history persistence.`);
   }
   const valid = sanitizeStoredMessagesForChatRuntime(repaired.messages);
   if (valid.removedCount > 0) {
-    console.warn(
-      `[AgentService_v2] Dropped ${valid.removedCount} invalid stored message(s) before history persistence.`,
-    );
+    log.warn(`Dropped ${valid.removedCount} invalid stored message(s) before history persistence.`);
   }
   const stored = keepRawResponses ? valid.messages : stripRawResponseFromStoredMessages(valid.messages);
   session.messages = new Map(

@@ -1,11 +1,12 @@
 import type { ChatToolCall } from '@tovrel/shared/chatMessages.ts';
+import { toolSet } from '../../AgentHelper/catalogue/builtInToolInfo.ts';
 import type { ToolExecutionContext } from '../../AgentHelper/ToolExecutionContext.ts';
 import { toolImplementations } from '../../AgentHelper/toolImplementations.ts';
 import type { PluginTools } from '../PluginTools.ts';
 import { parseToolArguments, type RawToolCall } from './toolBatches.ts';
 
 /** Tools that also run in batches and tool graphs, where nobody validates their arguments for them. */
-const DISPATCHED_TOOL_NAMES: ReadonlySet<string> = new Set([
+const DISPATCHED_TOOL_NAMES = toolSet([
   'read_terminal_tab',
   'read_command_output',
   'list_session_logs',

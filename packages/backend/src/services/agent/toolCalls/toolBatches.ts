@@ -1,8 +1,9 @@
 import type { ChatToolCall } from '@tovrel/shared/chatMessages.ts';
 import { asRecord, isPlainObject } from '@tovrel/shared/plainObject.ts';
+import { toolSet } from '../../AgentHelper/catalogue/builtInToolInfo.ts';
 
 /** Tools that change the tabs, the connections or the catalogue: the model must see the result before it goes on. */
-const SINGLE_CALL_TOOL_BOUNDARY_NAMES: ReadonlySet<string> = new Set([
+const SINGLE_CALL_TOOL_BOUNDARY_NAMES = toolSet([
   'exec_command',
   'reconnect_terminal_tab',
   'open_terminal_tab',
@@ -20,7 +21,7 @@ const SINGLE_CALL_TOOL_BOUNDARY_NAMES: ReadonlySet<string> = new Set([
 ]);
 
 /** Tools that only read, or that the agent uses mostly to read; the fleet tools spread over distinct tabs themselves. */
-const PARALLEL_SAFE_TOOL_NAMES: ReadonlySet<string> = new Set([
+const PARALLEL_SAFE_TOOL_NAMES = toolSet([
   'read_file',
   'read_terminal_tab',
   'read_command_output',

@@ -1,9 +1,12 @@
 import { once } from 'node:events';
 import { connect, createServer, type Server, type Socket } from 'node:net';
 import type { SshTunnelConfig } from '@tovrel/shared/connectionConfigs.ts';
+import { logger } from '@tovrel/shared/logger.ts';
 import type { Client, ClientChannel } from 'ssh2';
 import { acceptSocks5Request, SOCKS5_REPLY, turnAway } from './socks5Server.ts';
 import { openForwardChannel } from './sshTransport.ts';
+
+const log = logger('SSH');
 
 /** A forward without an address serves this machine only: it is a door into the network behind it. */
 const LOOPBACK = '127.0.0.1';
@@ -63,7 +66,7 @@ async function listen(
   server.listen(port, host);
   await once(server, 'listening');
   // A machine out of file handles refuses single connections, not the forward.
-  server.on('error', (error) => console.warn(`[SSH] The forward on port ${port}: ${error.message}`));
+  server.on('error', (error) => log.warn(`The forward on port ${port}: ${error.message}`));
 }
 
 async function forwardLocal(client: Client, socket: Socket, tunnel: SshTunnelConfig): Promise<void> {

@@ -1,5 +1,5 @@
+import { messageOf } from '@tovrel/shared/messageOf.ts';
 import type ssh2 from 'ssh2';
-import { messageOf } from '../../../util/messageOf.ts';
 
 let loaded: typeof ssh2 | undefined;
 

@@ -1,5 +1,6 @@
 import type { Duplex } from 'node:stream';
 import type { SshEndpointConfig } from '@tovrel/shared/connectionConfigs.ts';
+import { logger } from '@tovrel/shared/logger.ts';
 import type ssh2 from 'ssh2';
 import type { Client, ConnectConfig } from 'ssh2';
 import { withTimeLimit } from '../../../util/withTimeLimit.ts';
@@ -7,6 +8,8 @@ import { SSH_KEEPALIVE_COUNT_MAX, type SshTiming } from '../sshTiming.ts';
 import { type KnownHosts, knownHostAddress } from './KnownHosts.ts';
 import { resolveSshAlgorithms } from './sshAlgorithms.ts';
 import { offerCredentials, type SshCredentials } from './sshCredentials.ts';
+
+const log = logger('SSH');
 
 /** What every connection of the backend shares. */
 export interface SshContext {
@@ -90,7 +93,7 @@ function remember(knownHosts: KnownHosts, address: string, keys: Buffer[]): void
   try {
     knownHosts.remember(address, keys);
   } catch (error) {
-    console.warn(`[SSH] The host key of ${address} could not be saved:`, error);
+    log.warn(`The host key of ${address} could not be saved:`, error);
   }
 }
 

@@ -1,11 +1,14 @@
 import type { Duplex } from 'node:stream';
 import type { SshEndpointConfig } from '@tovrel/shared/connectionConfigs.ts';
+import { logger } from '@tovrel/shared/logger.ts';
+import { messageOf } from '@tovrel/shared/messageOf.ts';
 import type { Client, ClientChannel } from 'ssh2';
-import { messageOf } from '../../../util/messageOf.ts';
 import type { StatusKind } from '../../terminal/statusLines.ts';
 import { connectViaHttpProxy, connectViaSocks5Proxy, type ProxyRoute } from './proxySockets.ts';
 import { closeClient, connectHop, onceUsable, type SshContext } from './sshConnection.ts';
 import { readCredentials } from './sshCredentials.ts';
+
+const log = logger('SSH');
 
 /** The session for which a chain of connections is built. */
 export interface ChainOwner {
@@ -59,7 +62,7 @@ async function connectThroughJumpHost(
   const client = connectHop(context, jumpHost, credentials, transport);
   owner.resources.defer(() => closeClient(client));
   await untilUsable(client);
-  client.on('error', (error) => console.warn(`[SSH] ${label} ${error.message}`));
+  client.on('error', (error) => log.warn(`${label} ${error.message}`));
   owner.report('success', `${label} Jump host ready. Requesting forward to target ${host}:${port}...`);
   try {
     const channel = await openForwardChannel(client, host, port);

@@ -1,5 +1,5 @@
+import { messageOf } from '@tovrel/shared/messageOf.ts';
 import type { Client, SFTPWrapper } from 'ssh2';
-import { messageOf } from '../../../util/messageOf.ts';
 
 export const NO_ANSWER = 'The server did not answer';
 

@@ -1,3 +1,4 @@
+import { logger } from '@tovrel/shared/logger.ts';
 import { stripTerminalControlSequences } from '../../terminal/output/outputText.ts';
 import { KORVASH_READY_MARKER, stripReadyMarker } from '../../terminal/shell/shellIntegrationMarkers.ts';
 import { CLEAR_SCREEN } from '../../terminal/statusLines.ts';
@@ -5,6 +6,8 @@ import type { SshSession } from '../SshSession.ts';
 import type { SshTiming } from '../sshTiming.ts';
 import { removeEcho } from './removeEcho.ts';
 import { buildHookLine, hasHooks, isHookLineRefused, PLAIN_READY_LINE } from './unixHooks.ts';
+
+const log = logger('SSH');
 
 const MAX_ATTEMPTS = 3;
 
@@ -113,7 +116,7 @@ export class ShellStart {
     this.#session.initializationState = 'ready';
     this.#session.hasShellIntegration = false;
     this.#session.report('failure', 'Initialization failed. Entering fallback mode.');
-    console.warn(`[SSH] The shell of ${this.#session.config.id} has not taken the shell integration.`);
+    log.warn(`The shell of ${this.#session.config.id} has not taken the shell integration.`);
     this.#session.receive(lastLine(this.#buffer));
     this.#buffer = '';
   }
@@ -124,7 +127,7 @@ export class ShellStart {
   }
 
   #type(): void {
-    console.log(`[SSH] Injection attempt ${this.#ticks + 1}...`);
+    log.info(`Injection attempt ${this.#ticks + 1}...`);
     const line = this.#startLine();
     for (let start = 0; start < line.length; start += TYPED_SLICE_LENGTH) {
       this.#session.write(line.slice(start, start + TYPED_SLICE_LENGTH));

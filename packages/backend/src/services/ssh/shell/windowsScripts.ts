@@ -1,6 +1,6 @@
+import { quotePowerShellString } from '../../../util/quotePowerShellString.ts';
 import {
   encodePowerShellCommand,
-  escapePowerShellSingleQuotedString,
   WINDOWS_POWERSHELL_COMMAND_OUTPUT_FILE_PREFIX,
   WINDOWS_POWERSHELL_COMMAND_REQUEST_FILE_PREFIX,
   WINDOWS_POWERSHELL_SIDECAR_RETENTION_MS,
@@ -47,7 +47,7 @@ export const BOOTSTRAP_INFO_COMMAND = buildPowerShellCommand(
 );
 
 function quotedPath(path: string): string {
-  return `'${escapePowerShellSingleQuotedString(path.replaceAll('/', '\\'))}'`;
+  return quotePowerShellString(path.replaceAll('/', '\\'));
 }
 
 /** Removes the files of tabs that did not end in order. */

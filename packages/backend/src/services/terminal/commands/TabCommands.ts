@@ -1,5 +1,6 @@
+import { logger } from '@tovrel/shared/logger.ts';
+import { messageOf } from '@tovrel/shared/messageOf.ts';
 import type { TerminalRecord } from '@tovrel/shared/terminals.ts';
-import { messageOf } from '../../../util/messageOf.ts';
 import type { RingBufferView } from '../output/ChunkedRingBuffer.ts';
 import type { HeadlessScreen } from '../output/HeadlessScreen.ts';
 import type { CommandTrackingToken, TerminalBackend } from '../TerminalBackend.ts';
@@ -10,6 +11,8 @@ import { followCommand, withTrackingFailure } from './commandTracking.ts';
 import { WAIT_LIMIT_MS, waitForCommandEnd } from './commandWait.ts';
 import { type ReportedEnd, TrackedCommand } from './TrackedCommand.ts';
 import { typeCommand } from './typedCommand.ts';
+
+const log = logger('TerminalService');
 
 /** How long a command waits for a shell that is still running its start files. */
 const START_UP_LIMIT_MS = 30_000;
@@ -239,7 +242,7 @@ export class TabCommands {
     try {
       this.#finishCallbacks.get(command)?.(resultOf(task));
     } catch (error) {
-      console.warn(`[TerminalService] The finish callback of command ${task.id} failed:`, error);
+      log.warn(`The finish callback of command ${task.id} failed:`, error);
     }
   }
 

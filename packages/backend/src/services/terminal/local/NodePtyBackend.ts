@@ -2,16 +2,16 @@ import { accessSync, constants, existsSync, rmSync, statSync } from 'node:fs';
 import { arch, homedir, hostname, platform, release } from 'node:os';
 import { isAbsolute } from 'node:path';
 import type { LocalConnectionConfig, TerminalConfig } from '@tovrel/shared/connectionConfigs.ts';
+import { Listeners } from '@tovrel/shared/Listeners.ts';
+import { messageOf } from '@tovrel/shared/messageOf.ts';
 import type { RemoteOs, TerminalSystemInfo } from '@tovrel/shared/terminals.ts';
 import type { IPty } from 'node-pty';
-import { messageOf } from '../../../util/messageOf.ts';
 import { utf8Locale } from '../../../util/utf8Locale.ts';
 import { buildShellIntegration, type ShellIntegration } from '../shell/shellIntegration.ts';
 import {
   consumeOscMarkers,
   normalizeReportedDirectory,
   type ReportedDirectories,
-  stripReadyMarker,
 } from '../shell/shellIntegrationMarkers.ts';
 import { ReadinessHold } from '../shell/shellIntegrationReadiness.ts';
 import type {
@@ -38,8 +38,8 @@ const IS_WINDOWS = process.platform === 'win32';
 /** One running shell and everything that is known of it. */
 interface LocalPtyInstance {
   pty: IPty;
-  dataCallbacks: Set<(data: string) => void>;
-  exitCallbacks: Set<(code: number) => void>;
+  dataCallbacks: Listeners<[data: string]>;
+  exitCallbacks: Listeners<[code: number]>;
   /** The beginning of a marker whose end has not arrived. */
   oscBuffer: string;
   printsMarkers: boolean;
@@ -100,8 +100,8 @@ export class NodePtyBackend implements TerminalBackend, TerminalFileSystemBacken
     keepUnreadOutput(pty);
     const instance: LocalPtyInstance = {
       pty,
-      dataCallbacks: new Set(),
-      exitCallbacks: new Set(),
+      dataCallbacks: new Listeners(),
+      exitCallbacks: new Listeners(),
       oscBuffer: '',
       printsMarkers: integration.printsMarkers,
       tmpPath: integration.tmpPath,
@@ -112,12 +112,12 @@ export class NodePtyBackend implements TerminalBackend, TerminalFileSystemBacken
 
     const deliver = (text: string) => this.#deliver(instance, text);
     const hold = IS_WINDOWS && integration.announcesReadiness ? new ReadinessHold(deliver) : undefined;
-    pty.onData((chunk) => (hold ? hold.push(chunk) : deliver(stripReadyMarker(chunk))));
+    pty.onData((chunk) => (hold ? hold.push(chunk) : deliver(chunk)));
     pty.onExit(({ exitCode, signal }) => {
       hold?.release();
       // A killed shell has no code of its own and must not look like one that went well.
       const code = signal ? 128 + signal : exitCode;
-      for (const callback of instance.exitCallbacks) callback(code);
+      instance.exitCallbacks.notify(code);
       this.#forget(config.id, instance);
     });
     return config.id;
@@ -226,7 +226,7 @@ export class NodePtyBackend implements TerminalBackend, TerminalFileSystemBacken
     instance.oscBuffer = consumeOscMarkers(instance.oscBuffer, text, (reported) =>
       noteDirectories(instance, reported),
     );
-    for (const callback of instance.dataCallbacks) callback(text);
+    instance.dataCallbacks.notify(text);
   }
 
   /** An exit callback may have started another shell under the same id; that one stays. */

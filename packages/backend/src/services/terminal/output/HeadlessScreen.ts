@@ -1,3 +1,4 @@
+import { Listeners } from '@tovrel/shared/Listeners.ts';
 import xterm from '@xterm/headless';
 import type { TerminalSize } from '../tabs/terminalRuntimeConfig.ts';
 import { takeTurns, type WaitingScreen } from './emulatorTurns.ts';
@@ -25,7 +26,7 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
   readonly #terminal: xterm.Terminal;
   readonly #onBacklog: (isBacklogged: boolean) => void;
   /** Called whenever output has reached the screen. */
-  readonly #observers = new Set<() => void>();
+  readonly #observers = new Listeners();
   /** Output that waits for the emulator, and who waits for that output. */
   readonly #queue: (string | (() => void))[] = [];
   #waitingLength = 0;
@@ -102,7 +103,7 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
     this.#waitingLength -= length;
     if (this.#waitingLength < RESUME_BELOW) this.#setBacklogged(false);
     while (typeof this.#queue[0] === 'function') (this.#queue.shift() as () => void)();
-    for (const observe of this.#observers) observe();
+    this.#observers.notify();
     if (this.#queue.length > 0) takeTurns(this);
   }
 
@@ -125,15 +126,14 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
       const end = () => {
         clearTimeout(timer);
         signal?.removeEventListener('abort', end);
-        this.#observers.delete(observe);
+        stopObserving();
         resolve();
       };
-      const observe = () => {
+      const stopObserving = this.#observers.add(() => {
         if (condition()) end();
-      };
+      });
       const timer = setTimeout(end, limitMs);
       signal?.addEventListener('abort', end);
-      this.#observers.add(observe);
     });
   }
 

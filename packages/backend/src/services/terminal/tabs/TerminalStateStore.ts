@@ -1,5 +1,6 @@
 import { existsSync, readFileSync, renameSync } from 'node:fs';
 import { dirname } from 'node:path';
+import { logger } from '@tovrel/shared/logger.ts';
 import { isPlainObject } from '@tovrel/shared/plainObject.ts';
 import { replaceFileSync } from '../../../util/replaceFile.ts';
 import { CONNECTION_SECRETS } from '../../security/connectionSecrets.ts';
@@ -7,6 +8,8 @@ import { SecretMembers } from '../../security/SecretMembers.ts';
 import { SecretProtector } from '../../security/SecretProtector.ts';
 import type { PersistedTerminal, TabStateStorage } from '../collaborators.ts';
 import { normalizePersistedTerminalConfig } from '../terminalConnectionSupport.ts';
+
+const log = logger('TerminalStateStore');
 
 const CURRENT_SCHEMA_VERSION = 1;
 
@@ -34,7 +37,7 @@ export class TerminalStateStore implements TabStateStorage {
       const stored: unknown = JSON.parse(readFileSync(this.#path, 'utf8'));
       return this.normalizePayload(this.#secrets.reveal(stored)).terminals;
     } catch (error) {
-      console.warn('[TerminalStateStore] Failed to read terminal state file:', error);
+      log.warn('Failed to read terminal state file:', error);
       this.#unreadable = true;
       return [];
     }
@@ -46,7 +49,7 @@ export class TerminalStateStore implements TabStateStorage {
       this.#keepUnreadableFile();
       replaceFileSync(this.#path, JSON.stringify(state, null, 2));
     } catch (error) {
-      console.warn('[TerminalStateStore] Failed to persist terminal state file:', error);
+      log.warn('Failed to persist terminal state file:', error);
     }
   }
 

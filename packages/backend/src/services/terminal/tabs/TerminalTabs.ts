@@ -1,6 +1,6 @@
 import type { TerminalConfig } from '@tovrel/shared/connectionConfigs.ts';
+import { messageOf } from '@tovrel/shared/messageOf.ts';
 import type { TerminalRecord } from '@tovrel/shared/terminals.ts';
-import { messageOf } from '../../../util/messageOf.ts';
 import { BANNER } from '../banner.ts';
 import type { OutputFeeds } from '../output/OutputFeeds.ts';
 import type { TerminalBackend } from '../TerminalBackend.ts';

@@ -35,11 +35,6 @@ export function shouldUseWindowsPowerShellSidecar({
   );
 }
 
-/** Prepares a text for a single-quoted PowerShell string, which typographic quotes would end as well. */
-export function escapePowerShellSingleQuotedString(value: string): string {
-  return value.replace(/['\u2018-\u201b]/g, '$&$&');
-}
-
 /** The form of a script that PowerShell's "-EncodedCommand" switch takes. */
 export function encodePowerShellCommand(script: string): string {
   return Buffer.from(script, 'utf16le').toString('base64');

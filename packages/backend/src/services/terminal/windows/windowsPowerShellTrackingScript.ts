@@ -1,7 +1,7 @@
+import { quotePowerShellString } from '../../../util/quotePowerShellString.ts';
 import { KORVASH_READY_MARKER } from '../shell/shellIntegrationMarkers.ts';
 import {
   encodePowerShellCommand,
-  escapePowerShellSingleQuotedString,
   WINDOWS_PROMPT_MARKER_PREFIX,
   type WindowsCommandTrackingMode,
 } from './windowsPowerShellTracking.ts';
@@ -41,16 +41,12 @@ export function buildWindowsPowerShellStartScript({
       ? sidecarPrompt(promptMarkerPath, commandRequestPath, commandOutputPath)
       : [IN_BAND_PROMPT]),
     'Clear-Host',
-    quoted(readyMarker),
+    quotePowerShellString(readyMarker),
   );
 }
 
 function join(...statements: string[]): string {
   return statements.join(';');
-}
-
-function quoted(text: string): string {
-  return `'${escapePowerShellSingleQuotedString(text)}'`;
 }
 
 const REMEMBER_LAST_ERROR = join(
@@ -88,9 +84,9 @@ const IN_BAND_PROMPT = `function global:prompt{${join(
 function sidecarPrompt(markerPath: string, requestPath = '', outputPath = ''): string[] {
   const takesRequests = requestPath && outputPath;
   return [
-    `$global:__korvash_marker_path=${quoted(markerPath)}`,
-    `$global:__korvash_request_path=${quoted(requestPath)}`,
-    `$global:__korvash_output_path=${quoted(outputPath)}`,
+    `$global:__korvash_marker_path=${quotePowerShellString(markerPath)}`,
+    `$global:__korvash_request_path=${quotePowerShellString(requestPath)}`,
+    `$global:__korvash_output_path=${quotePowerShellString(outputPath)}`,
     '$global:__korvash_prompt_seq=0',
     '[void][IO.Directory]::CreateDirectory([IO.Path]::GetDirectoryName($__korvash_marker_path))',
     "foreach($p in $__korvash_marker_path,$__korvash_request_path,$__korvash_output_path){if($p){[IO.File]::WriteAllText($p,'')}}",

@@ -1,8 +1,11 @@
+import { logger } from '@tovrel/shared/logger.ts';
 import { abortIfNeeded, isAbortError } from '../../../../util/abort.ts';
 import type { TerminalCommandResult } from '../../../terminal/commands/commandTasks.ts';
 import { buildExecCommandNowaitCompletedInsertion } from '../../prompts/backgroundWorkNotices.ts';
 import type { BackgroundExecCommandInput, ToolExecutionContext } from '../../ToolExecutionContext.ts';
 import type { ToolTab } from '../terminal_runtime_guard.ts';
+
+const log = logger('AgentService_v2');
 
 /** What the chat view learns of one command: a start, and an end unless the command was sent to the background. */
 export class CommandReport {
@@ -63,7 +66,7 @@ export class BackgroundCommand {
       if (this.#finished) this.#notify(this.#finished);
     } catch (error) {
       // The command runs whether or not the run's registry knows of it.
-      console.warn('[AgentService_v2] Failed to register a background command:', error);
+      log.warn('Failed to register a background command:', error);
     }
   }
 
@@ -107,7 +110,7 @@ export function listenForSkip({ waitForFeedback, messageId }: ToolExecutionConte
     }
   };
   listen().catch((error) => {
-    if (!isAbortError(error)) console.warn('[AgentService_v2] Cannot listen for a skipped wait:', error);
+    if (!isAbortError(error)) log.warn('Cannot listen for a skipped wait:', error);
   });
   return listener;
 }

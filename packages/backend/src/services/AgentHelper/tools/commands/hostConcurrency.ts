@@ -1,6 +1,8 @@
 import type { TerminalConfig } from '@tovrel/shared/connectionConfigs.ts';
+import { logger } from '@tovrel/shared/logger.ts';
 import type { TerminalRecord } from '@tovrel/shared/terminals.ts';
-import { attempt } from '../../../../util/attempt.ts';
+
+const log = logger('HostConcurrency');
 
 const DEFAULT_PER_HOST = 3;
 const DEFAULT_GLOBAL = 12;
@@ -78,7 +80,7 @@ export class HostConcurrency {
     }
     try {
       // Whoever only watches must not stop the operation.
-      attempt('[HostConcurrency] onWaitedMs', undefined, () => onWaitedMs?.(performance.now() - calledAt));
+      log.attempt('onWaitedMs', undefined, () => onWaitedMs?.(performance.now() - calledAt));
       return await operation();
     } finally {
       this.#release(key);

@@ -1,5 +1,5 @@
+import { messageOf } from '@tovrel/shared/messageOf.ts';
 import { abortIfNeeded } from '../../../../util/abort.ts';
-import { messageOf } from '../../../../util/messageOf.ts';
 import { TurnQueue } from '../../../../util/TurnQueue.ts';
 import { withTimeLimit } from '../../../../util/withTimeLimit.ts';
 import type { GraphToolExecutor, ToolExecutionContext } from '../../ToolExecutionContext.ts';

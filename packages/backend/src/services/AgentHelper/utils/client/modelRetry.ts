@@ -1,6 +1,9 @@
+import { logger } from '@tovrel/shared/logger.ts';
+import { messageOf } from '@tovrel/shared/messageOf.ts';
 import { isPlainObject } from '@tovrel/shared/plainObject.ts';
 import { createAbortError, isAbortError, waitWithSignal } from '../../../../util/abort.ts';
-import { messageOf } from '../../../../util/messageOf.ts';
+
+const log = logger('AgentService');
 
 /** Attempts in all: the first call and up to three retries. */
 export const MODEL_RETRY_MAX = 4;
@@ -76,8 +79,8 @@ export async function invokeWithRetry<T>(
     } catch (error) {
       if (attempt + 1 >= maxRetries || !isRetryableError(error)) throw error;
       const delay = delays[attempt] ?? 0;
-      console.warn(
-        `[AgentService] Model invocation failed (Attempt ${attempt + 1}/${maxRetries}). ` +
+      log.warn(
+        `Model invocation failed (Attempt ${attempt + 1}/${maxRetries}). ` +
           `Error: ${messageOf(error)}. Retrying in ${delay}ms...`,
       );
       await waitWithSignal(delay, signal);

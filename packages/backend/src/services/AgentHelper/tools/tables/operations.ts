@@ -1,0 +1,4 @@
+import type { ToolTable } from './ToolTable.ts';
+
+/** The tools for session logs, the record of runs, lessons, incidents and approvals. */
+export const operationsTools: ToolTable = {};

@@ -1,0 +1,6 @@
+import type { ModelCallTrace } from './ModelCallTrace.ts';
+
+/** What observability hands to the agent, under the name by which tools find it in their context. */
+export interface ObservabilityCollaborators {
+  observability?: { llmTrace?: ModelCallTrace };
+}

@@ -1,0 +1,10 @@
+import type { AgentRunLedger } from '../history/agentRunLedger.ts';
+import type { CompoundingStore } from '../learning/CompoundingStore.ts';
+
+/** What operations hands to the agent, under the names by which tools find it in their context. */
+export interface OperationsCollaborators {
+  agentRunLedger?: AgentRunLedger;
+  compoundingStore?: CompoundingStore;
+  opsService?: object;
+  sessionLogger?: object;
+}

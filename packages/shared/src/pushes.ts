@@ -1,0 +1,31 @@
+import type { BuiltInToolStatus, SkillStatus } from './agentSettingResult.ts';
+import type { CommandPolicyLists } from './commandPolicy.ts';
+import type { FileTransferTaskSnapshot } from './fileTransfers.ts';
+import type { McpServerSummary } from './mcpServers.ts';
+import type { MemorySnapshot } from './memory.ts';
+import type { BackendSettings } from './settings.ts';
+import type { RenderableTerminal } from './terminals.ts';
+
+/** What the backend tells every window and every remote client unasked, by channel. */
+export interface Pushes {
+  /** `offset` is where the tab's output ends with this chunk. */
+  'terminal:data': { terminalId: string; data: string; offset: number };
+  'terminal:tabs': { terminals: RenderableTerminal[] };
+  'terminal:exit': { terminalId: string; code: number };
+  'filesystem:transferTaskUpdated': FileTransferTaskSnapshot;
+  'filesystem:transferTaskRemoved': { transferId: string };
+  'settings:updated': BackendSettings;
+  'settings:commandPolicyListsUpdated': CommandPolicyLists;
+  'tools:mcpUpdated': McpServerSummary[];
+  'tools:builtInUpdated': BuiltInToolStatus[];
+  'skills:updated': SkillStatus[];
+  'memory:updated': MemorySnapshot;
+}
+
+export type PushChannel = keyof Pushes;
+
+/** Hands a push to whoever carries it on. */
+export type RawEventPublisher = <Channel extends PushChannel>(
+  channel: Channel,
+  data: Pushes[Channel],
+) => void;
