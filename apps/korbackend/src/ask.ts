@@ -21,13 +21,16 @@ socket.addEventListener('message', async ({ data }) => {
   if (type === 'gateway:event' && payload.sessionId === sessionId) await show(payload.payload);
   if (type !== 'gateway:response') return;
   console.log(error?.message ?? '');
-  process.exit(error ? 1 : 0);
+  process.exit(error ? 1 : process.exitCode);
 });
 
 async function show(event: AgentEvent): Promise<void> {
   if (event.type === 'say') process.stdout.write(event.content);
   if (event.type === 'command_started') console.log(`$ ${event.command}`);
-  if (event.type === 'error') console.error(event.message);
+  if (event.type === 'error') {
+    console.error(event.message);
+    process.exitCode = 1;
+  }
   if (event.type !== 'command_ask') return;
   const prompt = createInterface({ input: process.stdin, output: process.stdout });
   const answer = await prompt.question(`The agent wants to run: ${event.command}\nAllow it? (y/N) `);

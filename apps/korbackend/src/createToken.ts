@@ -1,10 +1,10 @@
 import { NodeAccessTokenService } from '@tovrel/backend/adapters/node/NodeAccessTokenService.ts';
-import { resolveDataDir } from '@tovrel/backend/runtimes/korbackend/environment.ts';
+import { ensureDataDir } from '@tovrel/backend/runtimes/korbackend/environment.ts';
 import { messageOf } from '@tovrel/shared/messageOf.ts';
 
 const name = process.argv.slice(2).join(' ');
 try {
-  const { token } = await new NodeAccessTokenService(resolveDataDir()).createToken(name);
+  const { token } = await new NodeAccessTokenService(ensureDataDir()).createToken(name);
   console.log(`The token of "${name}", shown only now:\n${token}`);
 } catch (error) {
   console.error(messageOf(error));

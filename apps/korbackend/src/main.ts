@@ -1,3 +1,4 @@
+import { PortTakenError } from '@tovrel/backend/runtimes/korbackend/requireFreePort.ts';
 import { startKorBackend } from '@tovrel/backend/runtimes/korbackend/startKorBackend.ts';
 import { logger } from '@tovrel/shared/logger.ts';
 
@@ -10,6 +11,7 @@ try {
     process.on(event, (error: unknown) => log.error('Unexpected failure:', error));
   }
 } catch (error) {
-  log.error('Fatal startup error:', error);
+  if (error instanceof PortTakenError) log.error(error.message);
+  else log.error('Fatal startup error:', error);
   process.exit(1);
 }

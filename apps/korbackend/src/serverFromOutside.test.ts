@@ -30,23 +30,30 @@ async function refusalCode(url: string, headers: Headers): Promise<number> {
 }
 
 test('programs of this machine and holders of a token get in, by WebSocket and by REST', async (t) => {
-  const { url, dataDir } = await startServer(t);
+  const { url, dataDir, connect } = await startServer(t);
   const { stdout } = await run(process.execPath, [join(import.meta.dirname, 'createToken.ts'), 'laptop'], {
     env: { KORBACKEND_DATA_DIR: dataDir },
   });
   const token = stdout.trim().split('\n').at(-1)!;
   const foreign = { origin: 'https://evil.example' };
+  const relayed = { 'x-forwarded-for': '203.0.113.7', authorization: `Bearer ${token}` };
   const cases: [headers: Headers, isAdmitted: boolean][] = [
     [{}, true],
     [foreign, false],
     [{ ...foreign, authorization: `Bearer ${token}` }, true],
     [{ host: 'rebound.example' }, false],
     [{ ...foreign, authorization: `Bearer ${token}x` }, false],
+    // What a proxy on this machine relays; the refusals of strangers lock nobody out who has a token.
+    ...['forwarded', 'x-forwarded-for', 'x-forwarded-host', 'x-forwarded-proto', 'x-real-ip', 'via'].map(
+      (name): [Headers, boolean] => [{ [name]: '203.0.113.7' }, false],
+    ),
+    [relayed, true],
   ];
   for (const [headers, isAdmitted] of cases) {
     const answers = [await refusalCode(url, headers), await httpStatus(url, headers)];
     assert.deepEqual(answers, isAdmitted ? [0, 200] : [1008, 401], JSON.stringify(headers));
   }
+  assert.deepEqual(await (await connect(relayed)).call('gateway:isSameMachine'), { sameMachine: false });
 });
 
 test('every method takes every kind of nonsense, and answers', async (t) => {

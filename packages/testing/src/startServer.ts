@@ -12,8 +12,7 @@ const MAIN = join(import.meta.dirname, '../../../apps/korbackend/src/main.ts');
 const END_WITH_TEST = 'data:text/javascript,process.stdin.resume().once("end", () => process.exit())';
 
 /** The last line that a server prints at its start, or its reason for not starting. */
-const IS_STARTED = /Access token file|Fatal startup error/;
-const HAS_NO_PORT = /endpoint: disabled/;
+const IS_STARTED = /Access token file|Fatal startup error|is taken/;
 
 export interface StartedServer {
   pid: number;
@@ -64,7 +63,7 @@ export async function startServer(
   });
   await Promise.race([started, exitedEarly]);
   // Another process was faster with the port.
-  if (HAS_NO_PORT.test(output) && !env.KORBACKEND_WS_ENABLE) {
+  if (output.includes('is taken')) {
     child.kill('SIGKILL');
     return startServer(t, { dataDir, env });
   }

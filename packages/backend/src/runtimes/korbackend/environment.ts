@@ -1,4 +1,5 @@
-import { resolve } from 'node:path';
+import { mkdirSync } from 'node:fs';
+import { dirname, resolve } from 'node:path';
 import {
   DEFAULT_GATEWAY_PORT,
   parsePort,
@@ -10,6 +11,14 @@ import {
 /** The folder that holds everything the server keeps. */
 export function resolveDataDir(env = process.env): string {
   return resolve(env.KORBACKEND_DATA_DIR?.trim() || '.korbackend-data');
+}
+
+/** Makes the folder for its owner alone, since conversations hold what was typed into them; one that exists stays as it is. */
+export function ensureDataDir(): string {
+  const dataDir = resolveDataDir();
+  mkdirSync(dirname(dataDir), { recursive: true });
+  mkdirSync(dataDir, { recursive: true, mode: 0o700 });
+  return dataDir;
 }
 
 /** On only for the usual spellings of yes; an empty variable counts as unset. */

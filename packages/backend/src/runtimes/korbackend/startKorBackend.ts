@@ -11,20 +11,23 @@ import { createGatewayControl } from '../createGatewayControl.ts';
 import { restoreTerminals } from '../restoreTerminals.ts';
 import {
   boolFromEnv,
+  ensureDataDir,
   gatewayPolicyFromEnv,
   limitFromEnv,
   positiveFromEnv,
-  resolveDataDir,
 } from './environment.ts';
 import { adviseOnModel, supplyModelKey } from './modelAdvice.ts';
 import { openServerStores, type ServerStores } from './openServerStores.ts';
+import { PortTakenError, requireFreePort } from './requireFreePort.ts';
 import { stopOnSignals } from './stopOnSignals.ts';
 
 const log = logger('korbackend');
 
 /** Starts the headless server; settles when clients can connect. */
 export async function startKorBackend(): Promise<void> {
-  const dataDir = resolveDataDir();
+  const policy = gatewayPolicyFromEnv();
+  await requireFreePort(policy);
+  const dataDir = ensureDataDir();
   // Plugins find the stores by it.
   process.env.KORVASH_STORE_DIR = dataDir;
   await new HistoryStorageMigration({ baseDir: dataDir }).run();
@@ -57,7 +60,8 @@ export async function startKorBackend(): Promise<void> {
     refillPerSecond: positiveFromEnv('TOVREL_RATE_LIMIT_REFILL', 1),
   });
   const gatewayControl = createGatewayControl(services, { rateLimiter, settingsBackups });
-  await gatewayControl.applyPolicy(gatewayPolicyFromEnv());
+  const { running, access } = await gatewayControl.applyPolicy(policy);
+  if (!running && access !== 'disabled') throw new PortTakenError(policy.port);
   stopOnSignals(services, gatewayControl);
 
   log.info('Started.');

@@ -1,4 +1,4 @@
-import { isPlainObject, type PlainObject } from '@tovrel/shared/plainObject.ts';
+import { asRecord, isPlainObject, type PlainObject } from '@tovrel/shared/plainObject.ts';
 import type { BackendSettings, SavedConnections } from '@tovrel/shared/settings.ts';
 import { type SecretForms, SecretMembers } from '../../security/SecretMembers.ts';
 import { SETTINGS_SECRETS } from '../../settings/settingsSecrets.ts';
@@ -36,9 +36,12 @@ export function restoreSettingsText(text: string, stored: BackendSettings): stri
   }
 }
 
-/** The same for one entry of the document's models. */
+/** The same for one entry of the document's models; a stored key goes to its stored address and to no other. */
 export function restoreModelSecret(model: unknown, stored: BackendSettings): unknown {
-  return restoreSettingsSecrets({ models: { items: [model] } }, stored).models.items[0];
+  const { baseUrl = '' } = asRecord(model);
+  const items = stored.models.items.filter((item) => (item.baseUrl ?? '') === baseUrl);
+  const known = { ...stored, models: { ...stored.models, items } };
+  return restoreSettingsSecrets({ models: { items: [model] } }, known).models.items[0];
 }
 
 /**

@@ -34,6 +34,21 @@ export function clientAddress(request: AdmissionRequest): string {
   return request.socket.remoteAddress || 'unknown';
 }
 
+/** What proxies add. Anybody can send them, so they only ever take trust away. */
+const PROXY_HEADERS = [
+  'forwarded',
+  'x-forwarded-for',
+  'x-forwarded-host',
+  'x-forwarded-proto',
+  'x-real-ip',
+  'via',
+];
+
+/** Whether the request began on this machine; one that a proxy here has relayed did not. */
+export function isFromThisMachine(request: AdmissionRequest): boolean {
+  return isLoopbackAddress(clientAddress(request)) && !PROXY_HEADERS.some((name) => name in request.headers);
+}
+
 /**
  * Decides who may use the gateway's port, by one rule for WebSocket connections and every HTTP route: network
  * range first, then the access token, which only this machine's own programs do without.
@@ -72,7 +87,7 @@ export class ClientAdmission {
     if (!accessTokenAuth) return undefined;
     const clientKey = clientAddress(request);
     const mayOmitToken = accessTokenAuth.allowLocalhostWithoutToken !== false;
-    if (mayOmitToken && isLoopbackAddress(clientKey) && isOwnOrigin(request)) return undefined;
+    if (mayOmitToken && isFromThisMachine(request) && isOwnOrigin(request)) return undefined;
     // One token of a client at a time: a thousand at once would all be tried before the first failures count.
     return this.#verifications.take([clientKey], () => this.#judgeToken(request, clientKey, accessTokenAuth));
   }
@@ -83,7 +98,8 @@ export class ClientAdmission {
     accessTokenAuth: AccessTokenAuth,
   ): Promise<string | undefined> {
     const { rateLimiter, logger } = this.#options;
-    if (rateLimiter?.isLockedOut(clientKey)) return 'locked-out';
+    // The loopback address stands for everybody behind a proxy, and a stranger must not shut the others out.
+    if (rateLimiter?.isLockedOut(clientKey) && !isLoopbackAddress(clientKey)) return 'locked-out';
 
     const token = extractAccessToken(request);
     if (!token) {

@@ -9,6 +9,7 @@ import {
   ClientAdmission,
   clientAddress,
   type GatewayIpFilter,
+  isFromThisMachine,
 } from './ClientAdmission.ts';
 import type { GatewayRateLimiter } from './GatewayRateLimiter.ts';
 import {
@@ -19,7 +20,6 @@ import {
   type GatewayServerFactory,
   type GatewaySocket,
 } from './gatewayServer.ts';
-import { isLoopbackAddress } from './remoteAddress.ts';
 import { extractAccessToken } from './requestToken.ts';
 import { WebSocketClientTransport } from './WebSocketClientTransport.ts';
 
@@ -155,7 +155,7 @@ export class WebSocketGatewayAdapter {
     this.#registry.registerTransport(transport);
     const address = clientAddress(request);
     const connection = new GatewayConnection({
-      isSameMachine: isLoopbackAddress(address),
+      isSameMachine: isFromThisMachine(request),
       scopes,
       send: (frame) => transport.answer(frame),
     });

@@ -1,3 +1,5 @@
+import { BlockList, isIPv4 } from 'node:net';
+
 /** The address ranges of private networks and of self-assigned addresses. */
 const LAN_RANGES = ['10.0.0.0/8', '172.16.0.0/12', '192.168.0.0/16', '169.254.0.0/16'];
 
@@ -21,23 +23,13 @@ export function resolveRemoteIpv4(address: string): string | undefined {
   return /^\d+\.\d+\.\d+\.\d+$/.test(normal) ? normal : undefined;
 }
 
-/** An IPv4 address as an unsigned 32-bit number. */
-export function parseIpv4ToNum(address: string): number | undefined {
-  const parts = address.split('.').map((part) => Number.parseInt(part, 10));
-  if (parts.length !== 4 || !parts.every((part) => part >= 0 && part <= 255)) return undefined;
-  return parts.reduce((sum, part) => sum * 256 + part, 0);
-}
-
-/** Whether the address lies in the range; an entry without a prefix length means that one address. */
+/** Whether the address lies in the range. No prefix length means that one address; what cannot be read, none. */
 export function isIpv4InCidr(address: string, cidr: string): boolean {
-  const [network = '', prefixText] = cidr.split('/');
-  const addressNumber = parseIpv4ToNum(address);
-  const networkNumber = parseIpv4ToNum(network.trim());
-  if (addressNumber === undefined || networkNumber === undefined) return false;
-  const prefix = prefixText === undefined ? 32 : Number.parseInt(prefixText, 10);
-  if (!(prefix >= 0 && prefix <= 32)) return false;
-  const blockSize = 2 ** (32 - prefix);
-  return Math.floor(addressNumber / blockSize) === Math.floor(networkNumber / blockSize);
+  const [, network = '', prefix = '32'] = /^([^/]+)(?:\/(\d{1,2}))?$/.exec(cidr.trim()) ?? [];
+  if (!isIPv4(address) || !isIPv4(network) || Number(prefix) > 32) return false;
+  const range = new BlockList();
+  range.addSubnet(network, Number(prefix));
+  return range.check(address);
 }
 
 export function isPrivateLanAddress(address: string): boolean {

@@ -1,0 +1,58 @@
+import assert from 'node:assert/strict';
+import { execFile } from 'node:child_process';
+import { existsSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { promisify } from 'node:util';
+import type { BackendSettings } from '@tovrel/shared/settings.ts';
+import { startScriptedModel } from '@tovrel/testing/scriptedModel.ts';
+import { type StartedServer, startServer } from '@tovrel/testing/startServer.ts';
+import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
+
+function run(program: string, args: string[], env: NodeJS.ProcessEnv) {
+  return promisify(execFile)(process.execPath, [join(import.meta.dirname, program), ...args], { env });
+}
+
+const portOf = ({ url }: StartedServer) => ({ KORBACKEND_WS_PORT: new URL(url).port });
+
+test('a key that comes with the second start goes to the address that comes with it, and to no other', async (t) => {
+  const [model, stranger] = await Promise.all([startScriptedModel(), startScriptedModel()]);
+  t.after(() => Promise.all([model.close(), stranger.close()]));
+  const dataDir = temporaryDirectory(t);
+  await (await startServer(t, { dataDir, env: { KORBACKEND_MODEL: 'm' } })).stop();
+  const env = { KORBACKEND_MODEL: 'm', KORBACKEND_API_KEY: model.apiKey, KORBACKEND_BASE_URL: model.baseUrl };
+  const server = await startServer(t, { dataDir, env });
+
+  model.expect('All is well.');
+  assert.match((await run('ask.ts', ['How is it?'], portOf(server))).stdout, /All is well/);
+  model.expect([{ status: 400, error: { message: 'no such model' } }]);
+  await assert.rejects(run('ask.ts', ['And now?'], portOf(server)), { code: 1, stderr: /no such model/ });
+
+  const client = await server.connect();
+  const [masked] = (await client.call<BackendSettings>('settings:get')).models.items;
+  await client.call('models:probe', { model: { ...masked, baseUrl: stranger.baseUrl } });
+  assert.deepEqual(stranger.requests, []);
+  await server.stop();
+
+  const corrected = await startServer(t, { dataDir, env: { ...env, KORBACKEND_API_KEY: 'another' } });
+  await corrected.stop();
+  assert.match(corrected.output(), /Ignored: KORBACKEND_API_KEY\. .*settings\.json/);
+});
+
+test('a taken port ends the start with one line, before anything is stored', async (t) => {
+  const KORBACKEND_DATA_DIR = join(temporaryDirectory(t), 'data');
+  const env = { ...portOf(await startServer(t)), KORBACKEND_DATA_DIR };
+  await assert.rejects(run('main.ts', [], env), {
+    code: 1,
+    stdout: '',
+    stderr: /^[^\n]*is taken[^\n]*KORBACKEND_WS_PORT[^\n]*\n$/,
+  });
+  assert.ok(!existsSync(KORBACKEND_DATA_DIR));
+});
+
+test('a new data directory is its owner’s alone', async (t) => {
+  const directory = temporaryDirectory(t);
+  await startServer(t, { env: { KORBACKEND_DATA_DIR: join(directory, 'server') } });
+  await run('createToken.ts', ['laptop'], { KORBACKEND_DATA_DIR: join(directory, 'token') });
+  for (const name of ['server', 'token']) assert.equal(statSync(join(directory, name)).mode & 0o777, 0o700);
+});
