@@ -1,0 +1,9 @@
+// A page imports this first, so that the sheets of the kit and of the views come after it and win.
+import '@fontsource/inter/400.css';
+import '@fontsource/inter/500.css';
+import '@fontsource/inter/600.css';
+import '@fontsource/jetbrains-mono/400.css';
+import '@fontsource/jetbrains-mono/500.css';
+import '@fontsource/jetbrains-mono/700.css';
+import './tokens.css';
+import './base.css';

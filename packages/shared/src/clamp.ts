@@ -1,0 +1,4 @@
+/** `value` held between the bounds; where they cross, `min` wins. */
+export function clamp(value: number, min: number, max: number): number {
+  return Math.max(min, Math.min(max, value));
+}
