@@ -1,0 +1,34 @@
+import { formatter, type Texts } from './bilingual.ts';
+
+export const fileEditor = {
+  title: ['File Editor', '文件编辑器'],
+  searchPlaceholder: ['Find in file...', '在文件中查找…'],
+  emptyHint: [
+    'Double-click a file in the Files panel to open it here.',
+    '在文件面板中双击文件，即可在此打开。',
+  ],
+  loadingPreview: ['Loading file...', '正在加载文件…'],
+  previewErrorFallback: ['File preview is unavailable.', '无法预览文件。'],
+  loadingPdf: ['Loading PDF...', '正在加载 PDF…'],
+  renderingPdfPage: ['Rendering page...', '正在渲染页面…'],
+  previousPdfPage: ['Previous', '上一页'],
+  nextPdfPage: ['Next', '下一页'],
+  zoomIn: ['Zoom In', '放大'],
+  zoomOut: ['Zoom Out', '缩小'],
+  pdfPageLabel: formatter(
+    (page: number, pages: number) => `Page ${page} / ${pages}`,
+    (page, pages) => `第 ${page} / ${pages} 页`,
+  ),
+  pdfRenderError: ['Failed to render PDF.', 'PDF 渲染失败。'],
+  unsavedChanges: ['Unsaved', '未保存'],
+  unsavedChangesConfirm: [
+    'Current file has unsaved changes. Continue without saving?',
+    '当前文件有未保存的更改。要不保存并继续吗？',
+  ],
+  fileSaved: ['File saved.', '文件已保存。'],
+  saveErrorFallback: ['Failed to save file.', '文件保存失败。'],
+  openPanelFailed: [
+    'Cannot open editor panel (layout limit reached).',
+    '无法打开编辑器面板（已达布局上限）。',
+  ],
+} satisfies Texts;

@@ -1,0 +1,47 @@
+import { formatter, type Texts } from './bilingual.ts';
+
+export const layout = {
+  splitLeft: ['Split Left', '向左拆分'],
+  splitRight: ['Split Right', '向右拆分'],
+  splitUp: ['Split Up', '向上拆分'],
+  splitDown: ['Split Down', '向下拆分'],
+  reconnectTab: ['Reconnect', '重新连接'],
+  closePanel: ['Close Panel', '关闭面板'],
+  closeTab: ['Close', '关闭'],
+  closeOtherTabs: ['Close Other', '关闭其他'],
+  closeAllTabs: ['Close All', '全部关闭'],
+  detachToWindow: ['Detach to Window', '移到新窗口'],
+  chatKind: ['Chat', '对话'],
+  terminalKind: ['Terminal', '终端'],
+  filesystemKind: ['Files', '文件'],
+  monitorKind: ['Monitor', '监控'],
+  listPanelKind: ['Tab List', 'Tab 列表'],
+  addChatSession: ['New Chat Session', '新建对话'],
+  addTerminalTab: ['New Local Terminal', '新建本地终端'],
+  openFilesystemPanel: ['Open File Panel', '打开文件面板'],
+  openMonitorPanel: ['Open Resource Monitor', '打开资源监控'],
+  openListPanel: ['Open Tab List', '打开 Tab 列表'],
+  emptyTerminalTabs: ['No terminal tabs', '没有终端 Tab'],
+  emptyChatTabs: ['No chat tabs', '没有对话 Tab'],
+  listPanelChatMessages: formatter(
+    (count: number) => `${count} ${count === 1 ? 'message' : 'messages'}`,
+    (count) => `${count} 条消息`,
+  ),
+  listPanelChatRunning: ['Running', '运行中'],
+  listPanelChatReady: ['Ready', '就绪'],
+  saveCurrentLayout: ['Save Current Layout', '保存当前布局'],
+  saveCurrentLayoutTitle: ['Save Current Layout', '保存当前布局'],
+  saveCurrentLayoutMessage: [
+    'Save the current workspace layout as a new saved layout?',
+    '要将当前工作区布局保存为新的布局吗？',
+  ],
+  deleteSavedLayoutTitle: ['Delete Saved Layout', '删除已保存的布局'],
+  savedLayoutSlot: formatter(
+    (slot: number) => `Saved Layout ${slot}`,
+    (slot) => `已保存的布局 ${slot}`,
+  ),
+  deleteSavedLayoutMessage: formatter(
+    (slot: number) => `Delete saved layout ${slot}? The current workspace layout will not change.`,
+    (slot) => `要删除已保存的布局 ${slot} 吗？当前工作区布局不会改变。`,
+  ),
+} satisfies Texts;

@@ -1,0 +1,28 @@
+import { formatter, type Texts } from './bilingual.ts';
+
+export const terminal = {
+  local: ['Local', '本地'],
+  newTab: ['New Tab', '新建 Tab'],
+  searchPlaceholder: ['Find in terminal...', '在终端中查找…'],
+  commandDraftTitle: ['Command Draft', '命令草稿'],
+  commandDraftPlaceholder: ['Describe the command for this tab...', '描述要在此 Tab 中执行的命令…'],
+  commandDraftSend: ['Generate', '生成'],
+  commandDraftShortcutDisabledHint: ['Shortcut disabled', '快捷键已禁用'],
+  commandDraftPending: ['Drafting Command', '正在生成命令'],
+  commandDraftFailed: ['Draft Failed', '生成失败'],
+  commandDraftNoProfile: ['No Profile', '无配置方案'],
+  confirmCloseTitle: ['Close Terminal', '关闭终端'],
+  confirmCloseMessage: [
+    'Are you sure you want to close this terminal tab? Any running process will be terminated.',
+    '确定要关闭此终端 Tab 吗？正在运行的进程将被终止。',
+  ],
+  commandDraftShortcutHint: formatter(
+    (shortcut: string) => `Open with ${shortcut}`,
+    (shortcut) => `按 ${shortcut} 打开`,
+  ),
+  confirmCloseManyMessage: formatter(
+    (count: number) =>
+      `Are you sure you want to close ${count} terminal tabs? Any running process will be terminated.`,
+    (count) => `确定要关闭 ${count} 个终端 Tab 吗？正在运行的进程将被终止。`,
+  ),
+} satisfies Texts;
