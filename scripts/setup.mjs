@@ -12,6 +12,7 @@ const TEST_PROGRAMS = {
   fish: 'fish',
   'libnss_wrapper.so': 'libnss-wrapper',
   openssl: 'openssl',
+  prlimit: 'util-linux',
   ps: 'procps',
   rsync: 'rsync',
   socat: 'socat',

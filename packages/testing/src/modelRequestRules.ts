@@ -2,6 +2,7 @@ export interface RequestToolCall {
   id: string;
   type: 'function';
   function: { name: string; arguments: string };
+  extra_content?: unknown;
 }
 
 export interface RequestMessage {
@@ -44,6 +45,9 @@ export function findRequestFault({ messages, tools = [] }: ModelRequestBody): st
     }
     if (open.size > 0)
       return `messages[${index}]: expected results of the tool calls ${[...open].join(', ')}`;
+    if (message.role === 'system' && index > 0 && messages[index - 1].role !== 'system') {
+      return `messages[${index}]: System message must be at the beginning.`;
+    }
     if (message.role === 'assistant' && !message.tool_calls?.length && !message.content?.length) {
       return `messages[${index}]: an assistant message needs a text or tool calls`;
     }

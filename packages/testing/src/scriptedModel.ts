@@ -30,7 +30,7 @@ export interface ScriptedUsage {
 /**
  * One part of a scripted answer, in the order in which it is sent:
  * a piece of text, a piece of reasoning, a tool call, a frame or delta of the test's own making, a pause (before
- * anything else it holds back even the status line), or the cut of the connection.
+ * anything else it holds back even the status line), the cut of the connection, or a raw text that ends the body.
  * `finish`, `usage` and `roleless` say something about the whole answer; `status` answers an HTTP error instead.
  */
 export type AnswerPart =
@@ -41,6 +41,7 @@ export type AnswerPart =
   | { delta: Record<string, unknown> }
   | { frame: Record<string, unknown> }
   | { cut: true }
+  | { endWith: string }
   | { finish: string | null }
   | { usage: ScriptedUsage }
   | { roleless: true }
@@ -310,6 +311,7 @@ class AnswerWriter {
         this.#response.destroy();
         return;
       }
+      if (typeof part === 'object' && 'endWith' in part) return void this.#response.end(part.endWith);
       this.#begin(roleless);
       if (typeof part === 'string') {
         whole.text += part;

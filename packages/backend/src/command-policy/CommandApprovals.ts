@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { abortIfNeeded, createAbortError } from '../util/abort.ts';
 import type { CommandApprovalRequest, MessageFeedback } from './CommandPolicy.ts';
 
@@ -7,13 +8,9 @@ export type FeedbackWaiter = (messageId: string, timeoutMs?: number) => Promise<
 /** Messages whose earlier questions are remembered; a tool call asks its questions within minutes. */
 const REMEMBERED_MESSAGES = 1000;
 
-/** Long enough to be handed a reply that lies ready, short enough to wait for none. */
-const NO_WAIT_MS = 1;
-
 /**
- * Asks the user about commands. One tool call may have several questions, and the user answers them all under the id
- * of its message: so they are asked one after the other, and each reply counts only for the question that is open
- * when it comes.
+ * Asks the user about commands. One tool call may have several questions: they are asked one after the other, each
+ * under an id of its own, so that no late reply to one answers the next.
  */
 export class CommandApprovals {
   #waiter: FeedbackWaiter | undefined;
@@ -52,17 +49,20 @@ async function askInTurn(
 ): Promise<boolean> {
   if (previous) {
     await previous;
-    // A second click on the question before may lie ready; it must not answer this one unseen.
-    await waiter(request.messageId, NO_WAIT_MS);
     abortIfNeeded(request.signal);
   }
-  return untilAborted(ask(request, waiter), request.signal);
+  const approvalId = previous ? randomUUID() : request.messageId;
+  return untilAborted(ask(request, approvalId, waiter), request.signal);
 }
 
-async function ask(request: CommandApprovalRequest, waiter: FeedbackWaiter): Promise<boolean> {
+async function ask(
+  request: CommandApprovalRequest,
+  approvalId: string,
+  waiter: FeedbackWaiter,
+): Promise<boolean> {
   const { sessionId, messageId, command, toolName, sendEvent } = request;
-  sendEvent(sessionId, { type: 'command_ask', approvalId: messageId, command, toolName, messageId });
-  const reply = await waiter(messageId);
+  sendEvent(sessionId, { type: 'command_ask', approvalId, command, toolName, messageId });
+  const reply = await waiter(approvalId);
   return reply?.decision === 'allow';
 }
 

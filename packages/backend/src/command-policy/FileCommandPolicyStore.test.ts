@@ -184,10 +184,11 @@ function createFeedback() {
   return { waiter, reply };
 }
 
-test('each approval of a tool call takes the reply that comes while it is open', async (t) => {
+test('each approval of a tool call takes only the reply to its own question', async (t) => {
   const { store } = createStore(t);
   const { waiter, reply } = createFeedback();
   const asked: string[] = [];
+  const approvalIds: string[] = [];
   let onAsk = Promise.withResolvers<void>();
   const request = (command: string, signal?: AbortSignal) =>
     store.requestApproval({
@@ -197,9 +198,11 @@ test('each approval of a tool call takes the reply that comes while it is open',
       toolName: 'collect_facts',
       signal,
       sendEvent: (_sessionId, event: AgentEvent) => {
+        assert.equal(event.type, 'command_ask');
+        approvalIds.push(event.approvalId);
         assert.deepEqual(event, {
           type: 'command_ask',
-          approvalId: 'm',
+          approvalId: event.approvalId,
           messageId: 'm',
           command,
           toolName: 'collect_facts',
@@ -225,7 +228,9 @@ test('each approval of a tool call takes the reply that comes while it is open',
 
   stop.abort();
   await assert.rejects(stopped, { message: 'AbortError' });
-  reply('m', 'deny');
+  // Another client, which was never told that the first question has its answer.
+  reply('m', 'allow');
+  reply(approvalIds[1], 'deny');
   assert.equal(await second, false);
   await assert.rejects(request('after', AbortSignal.abort()), { message: 'AbortError' });
   assert.deepEqual(asked, ['first', 'second']);

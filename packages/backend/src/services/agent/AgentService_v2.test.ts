@@ -12,6 +12,8 @@ import {
 } from '@tovrel/testing/scriptedModel.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 
+const STOPPED =
+  'The run was stopped before this call ended, so its result is lost. It may have taken effect, and a command may still be running: check that before you repeat it.';
 const SESSION = 'chat';
 
 /** What was said in the stored conversation: the user's requests, the answers, and the tools with what they answered. */
@@ -197,7 +199,7 @@ test('a stop keeps what was done and said, in every phase of a run', async (t) =
   phases.command = {
     answer: [exec('read -t 60 line')],
     reached: () => host.nextEvent('command', 'command_started'),
-    left: ['agent: '],
+    left: ['agent:  [exec_command]', `exec_command: ${STOPPED}`],
   };
   phases.approval = {
     answer: ['May I?', exec('shutdown now')],
@@ -244,7 +246,8 @@ test('a second message takes over from the running one', async (t) => {
     await first;
     assert.deepEqual(transcript(host, startMode), [
       'user: Do this',
-      'agent: First part.',
+      'agent: First part. [exec_command]',
+      `exec_command: ${STOPPED}`,
       'user: No, that',
       'agent: Then that.',
     ]);
@@ -267,7 +270,11 @@ test('a tool that ignores the stop does not hold up the next message, nor speak 
   await isCalled.promise;
   await host.gateway.stopTask(SESSION, { waitForCompletion: true });
   await run;
-  assert.deepEqual(transcript(host), ['user: Begin', 'agent: One moment.']);
+  assert.deepEqual(transcript(host), [
+    'user: Begin',
+    'agent: One moment. [stubborn]',
+    `stubborn: ${STOPPED}`,
+  ]);
   await assertGoesOn(started);
 });
 

@@ -53,22 +53,28 @@ export const ContextAwareReplacer: Replacer = function* (lines, find) {
   }
 };
 
-/** For every line equal to the quote's first, the block up to the nearest line equal to its last. */
+/**
+ * For every line equal to the quote's first, the block up to the nearest line equal to its last. Where the quote holds
+ * its last line several times, as with nested braces, the block holds it as often.
+ */
 function* findAnchoredBlocks(lines: TextLines, quote: readonly string[]): Generator<Block | undefined> {
   const firstAnchor = quote[0];
   const lastAnchor = quote[quote.length - 1];
-  /** Lines equal to the first anchor that still wait for their end. */
-  let starts: number[] = [];
+  const endsInQuote = quote.slice(2).filter((line) => line === lastAnchor).length;
+  /** Lines equal to the first anchor, each with the count of ends at which its block closes. */
+  const starts: { start: number; closesAt: number }[] = [];
+  let closed = 0;
+  let ends = 0;
   for (let index = 0; index < lines.count; index++) {
-    const line = lines.at(index).trim();
-    if (line === lastAnchor) {
-      const waiting = starts.filter((start) => start > index - 2);
-      for (const start of starts) {
-        if (start <= index - 2) yield { start, length: index - start + 1 };
-      }
-      starts = waiting;
+    // An end right behind the first line is none.
+    if (index >= 2 && lines.at(index - 2).trim() === firstAnchor) {
+      starts.push({ start: index - 2, closesAt: ends + endsInQuote });
     }
-    if (line === firstAnchor) starts.push(index);
+    if (lines.at(index).trim() === lastAnchor) ends++;
+    for (; starts[closed]?.closesAt === ends; closed++) {
+      const { start } = starts[closed];
+      yield { start, length: index - start + 1 };
+    }
     if (index % LINES_PER_STEP === 0) yield;
   }
 }

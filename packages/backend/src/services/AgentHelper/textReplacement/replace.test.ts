@@ -81,3 +81,22 @@ test('long lines are compared exactly', async () => {
   const content = `${block('a')}\n${block('b')}`;
   assert.equal(await replace(content, `{\n${line('b').slice(5)}\n}`, 'new'), `${block('a')}\nnew`);
 });
+
+test('a tolerant match takes in all that the quote names', async () => {
+  const nested = 'location /a {\n  if ($x) {\n    return 403;\n  }\n  root /a;\n}\n';
+  const continued = 'run \\\n\t-a \\\n\t-b \\\n\t-c\n';
+  const cases: [content: string, quote: string, replacement: string, result: string][] = [
+    [
+      nested,
+      nested.replace('403', '404').trimEnd(),
+      'location /a {\n  root /b;\n}',
+      'location /a {\n  root /b;\n}\n',
+    ],
+    [continued, '  -a \\\n  -b \\\n', '  -a \\\n  -x \\\n', 'run \\\n  -a \\\n  -x \\\n\t-c\n'],
+    ['a\r\nb\r\nc\r\n', 'a\nb\n', 'x\n', 'x\r\nc\r\n'],
+    ['a\r\nb\r\nc\r\n', 'a\nb\n', '', 'c\r\n'],
+  ];
+  for (const [content, quote, replacement, result] of cases) {
+    assert.equal(await replace(content, quote, replacement), result);
+  }
+});

@@ -41,9 +41,15 @@ export async function replace(
     const place = content.indexOf(candidate);
     if (place === -1) return undefined;
     isFound = true;
-    if (replaceAll) return content.split(candidate).join(newString);
-    if (content.includes(candidate, place + 1)) return undefined;
-    return content.slice(0, place) + newString + content.slice(place + candidate.length);
+    if (!replaceAll && content.includes(candidate, place + 1)) return undefined;
+    // A tolerant match ends before the line end that the quote has named. That goes too; a new one takes its form.
+    const leavesLineEnd = oldString.endsWith('\n') && !candidate.endsWith('\n');
+    return content.split(candidate).reduce((done, rest) => {
+      const lineEnd = leavesLineEnd ? /^\r?\n/.exec(rest)?.[0] : undefined;
+      if (!lineEnd) return done + newString + rest;
+      const form = candidate.endsWith('\r') ? '\r\n' : lineEnd;
+      return done + newString.replace(/\r?\n$/, form) + rest.slice(lineEnd.length);
+    });
   };
 
   const exact = settle(oldString);

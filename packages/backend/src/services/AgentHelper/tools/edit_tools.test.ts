@@ -120,3 +120,21 @@ test('the former combined call is a write or an edit', async (t) => {
   ];
   for (const [args, reason] of refused) await assert.rejects(call(args), reason);
 });
+
+test('marks are not doubled, and neither binary content nor endless lines go to the model', async (t) => {
+  const { terminalService, directory } = await openBashTab(t);
+  const { context } = createToolContext(terminalService);
+  const file = { tabIdOrName: 'Local', filePath: join(directory, 'file') };
+  writeFileSync(file.filePath, '\uFEFFone\n');
+  await editFile({ ...file, oldString: '\uFEFFone', newString: '\uFEFFtwo' }, context);
+  assert.equal(readFileSync(file.filePath, 'utf8'), '\uFEFFtwo\n');
+
+  writeFileSync(file.filePath, Buffer.alloc(60_000, '\0\x01ab\n'));
+  assert.match(
+    await writeFile({ ...file, content: `before${'x'.repeat(120_000)}` }, context),
+    /successfully\.$/,
+  );
+  const answer = await editFile({ ...file, oldString: 'before', newString: 'behind' }, context);
+  assert.match(answer, /^\+behindx+\.\.\.$/m);
+  assert.ok(answer.length < 5000);
+});

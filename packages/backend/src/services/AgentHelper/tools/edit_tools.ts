@@ -2,6 +2,8 @@ import type { AgentEvent } from '@tovrel/shared/agentEvents.ts';
 import { messageOf } from '@tovrel/shared/messageOf.ts';
 import { z } from 'zod';
 import { abortIfNeeded } from '../../../util/abort.ts';
+import { looksBinary } from '../../../util/looksBinary.ts';
+import { overwriteFile } from '../../files/overwriteFile.ts';
 import type { TerminalService } from '../../terminal/TerminalService.ts';
 import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
 import { parseTerminalScopedFilePath } from '../terminalScopedFilePath.ts';
@@ -178,13 +180,13 @@ async function runWriteTool(target: FileTarget, content: string): Promise<FileMu
   const { terminalService, terminalId, filePath, signal } = target;
   const { exists, size = 0 } = await statTarget(target);
   const isComparable = size <= MAX_OLD_FILE_BYTES;
-  const oldText =
-    exists && isComparable
-      ? Buffer.from(await terminalService.readFile(terminalId, filePath)).toString('utf8')
-      : '';
-  const diff = isComparable ? trimDiff(createUnifiedDiff(filePath, oldText, content)) : '';
+  const oldBytes = exists && isComparable ? await terminalService.readFile(terminalId, filePath) : undefined;
+  const hasDiff = isComparable && !(oldBytes && looksBinary(oldBytes));
+  const diff = hasDiff
+    ? trimDiff(createUnifiedDiff(filePath, Buffer.from(oldBytes ?? []).toString('utf8'), content))
+    : '';
   abortIfNeeded(signal);
-  await terminalService.writeFile(terminalId, filePath, content);
+  await overwriteFile(terminalService, terminalId, filePath, content, oldBytes);
   return { output: 'Wrote file successfully.', diff, action: exists ? 'edited' : 'created' };
 }
 
@@ -203,14 +205,17 @@ async function runEditTool(
       `File is too large to edit: ${filePath} has ${size} bytes, and edit_file takes at most ${MAX_OLD_FILE_BYTES}. The file was not changed.`,
     );
   }
-  const oldText = decodeForEditing(await terminalService.readFile(terminalId, filePath), filePath);
+  const oldBytes = await terminalService.readFile(terminalId, filePath);
+  const oldText = decodeForEditing(oldBytes, filePath);
   abortIfNeeded(signal);
 
-  // A byte order mark is no part of the first line, so no edit may take it away.
+  // A byte order mark is no part of the first line, so no edit may take it away or double it.
   const mark = oldText.startsWith(BYTE_ORDER_MARK) ? BYTE_ORDER_MARK : '';
-  const newText = mark + (await replace(oldText.slice(mark.length), oldString, newString, replaceAll));
+  const unmarked = (text: string) => (text.startsWith(mark) ? text.slice(mark.length) : text);
+  const newText =
+    mark + (await replace(unmarked(oldText), unmarked(oldString), unmarked(newString), replaceAll));
   abortIfNeeded(signal);
-  await terminalService.writeFile(terminalId, filePath, newText);
+  await overwriteFile(terminalService, terminalId, filePath, newText, oldBytes);
   const storedText = await readBack(target, newText);
   const diff = createUnifiedDiff(filePath, normalizeLineEndings(oldText), normalizeLineEndings(storedText));
   return { output: 'Edit applied successfully.', diff: trimDiff(diff), action: 'edited' };

@@ -87,14 +87,14 @@ test('facts are asked about one by one, and each answer counts for one question'
     sendEvent: (_sessionId, event) => {
       if (event.type !== 'command_ask') return;
       questions.push(event.command);
-      const { messageId, command } = event;
+      const { approvalId, command } = event;
       const count = questions.length;
       setImmediate(() => {
         assert.equal(questions.length, count, 'two questions were open at once');
         // A double click.
         const reply = { decision: command === 'uptime' ? 'deny' : 'allow' };
-        replies.submit(messageId, reply);
-        replies.submit(messageId, reply);
+        replies.submit(approvalId, reply);
+        replies.submit(approvalId, reply);
       });
     },
   });

@@ -49,12 +49,14 @@ test('a file is shown by its kind, in windows of lines', async (t) => {
     writeFileSync(join(directory, 'file'), content);
     assert.match(await read('file', window), answer);
   }
+  writeFileSync(join(directory, 'graph.png'), '<html>502 Bad Gateway</html>');
+  assert.match(await read('graph.png'), /^File is not a PNG, JPEG, GIF or WEBP image/);
   mkdirSync(join(directory, 'folder'));
   assert.equal(await read('folder'), 'Path is a directory, not a file: folder');
   writeFileSync(join(directory, 'unknown file'), 'not asked for');
   assert.equal(await read(''), 'File not found: unknown file');
   assert.match(await read('/proc/self/status'), /^<file>\n00001\| Name:/);
-  assert.equal(records.events.length, cases.length + 3);
+  assert.equal(records.events.length, cases.length + 4);
 
   writeFileSync(join(directory, 'picture.dat'), png);
   const result = await runReadFile({ tabIdOrName: 'Local', filePath: 'picture.dat' }, context, {

@@ -2,7 +2,7 @@ import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
 import { messageOf } from '@tovrel/shared/messageOf.ts';
 import { z } from 'zod';
 import { abortIfNeeded, isAbortError } from '../../../util/abort.ts';
-import { detectFileKind, isBinaryFile, readImageFile } from '../../../util/fileKinds.ts';
+import { detectFileKind, isBinaryFile, isImageFile, readImageFile } from '../../../util/fileKinds.ts';
 import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
 import { parseTerminalScopedFilePath } from '../terminalScopedFilePath.ts';
 import type { ReadFileSupport } from '../utils/client/modelConfig.ts';
@@ -108,6 +108,9 @@ async function readFoundFile(
     case 'pdf':
       return { resultText: await readPdfFile(await readWhole(source), source) };
     case 'image':
+      // A provider that refuses it would refuse every later request of the conversation too.
+      if (!isImageFile(head))
+        throw new Error(`File is not a PNG, JPEG, GIF or WEBP image, whatever its name says: ${filePath}`);
       if (!readFileSupport.image) throw new Error('Current model does not support image input.');
       return createImageResult(await readWhole(source), filePath);
     default: {

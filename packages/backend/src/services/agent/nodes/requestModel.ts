@@ -13,7 +13,11 @@ import {
   type FailoverCandidate,
   withModelFailover,
 } from '../../AgentHelper/utils/client/modelFailover.ts';
-import { MODEL_RETRY_DELAYS_MS, MODEL_RETRY_MAX } from '../../AgentHelper/utils/client/modelRetry.ts';
+import {
+  errorText,
+  MODEL_RETRY_DELAYS_MS,
+  MODEL_RETRY_MAX,
+} from '../../AgentHelper/utils/client/modelRetry.ts';
 import { invokeWithRetryAndSanitizedInput } from '../../AgentHelper/utils/client/sanitizedModelCall.ts';
 import { markEphemeral } from '../../AgentHelper/utils/messages/ephemeralMessages.ts';
 import { buildDynamicRequestHistory } from '../../AgentHelper/utils/messages/requestHistory.ts';
@@ -48,6 +52,8 @@ const log = logger('AgentService_v2');
 
 /** Model passes between two audits of the run's direction. */
 const SELF_CORRECTION_INTERVAL = 8;
+
+const CONTEXT_EXCEEDED = /context[_ ](length|size|window)|maximum context|too many tokens|prompt is too long/;
 
 /** One turn of the model. */
 interface ModelTurn {
@@ -134,14 +140,19 @@ async function askWithFailover(turn: ModelTurn, primary: ChatModel): Promise<Mod
   };
   const result = await withModelFailover(chain, askCandidate, { onAttempt });
   if (result.usedModel !== undefined) return result.value;
-  throw explainRefusedKey(result.error, result.attempts.at(-1)?.model, turn.run);
+  throw explainRefusal(result.error, result.attempts.at(-1)?.model, turn.run);
 }
 
-/** A provider says that a key is wrong, but not where the user can change it. */
-function explainRefusedKey(error: unknown, model = '', { runtime }: AgentRun): unknown {
-  if (!(error instanceof ModelRequestError) || error.status !== 401) return error;
+/** A provider says that a key is wrong or a conversation too long, but not where the user can change that. */
+function explainRefusal(error: unknown, model = '', { runtime }: AgentRun): unknown {
+  if (!(error instanceof ModelRequestError)) return error;
   const item = resolveFallbackModelItem(model, runtime.settings) ?? { name: model };
-  return new ModelRequestError(`${error.message} (${adviseToSetApiKey(item)})`, error);
+  const advise = (advice: string) => new ModelRequestError(`${error.message} (${advice})`, error);
+  if (error.status === 401) return advise(adviseToSetApiKey(item));
+  if (!CONTEXT_EXCEEDED.test(errorText(error))) return error;
+  return advise(
+    `set "maxTokens" of "${item.name}" under "models.items" in the settings to the size of the model's window`,
+  );
 }
 
 /** Only the entry's own parameters go with it: those of the profile were chosen for its own models. */

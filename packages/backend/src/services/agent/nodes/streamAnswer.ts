@@ -2,9 +2,13 @@ import { randomUUID } from 'node:crypto';
 import { type ChatMessage, MESSAGE_ID_KEY } from '@tovrel/shared/chatMessages.ts';
 import { logger } from '@tovrel/shared/logger.ts';
 import type { ChatMessageChunk, ChatModel } from '../../AgentHelper/utils/client/chatModel.ts';
+import { ModelRequestError } from '../../AgentHelper/utils/client/ModelRequestError.ts';
 import { extractText } from '../../AgentHelper/utils/messages/messageText.ts';
 import type { RawChunk } from '../../AgentHelper/utils/messages/rawResponse.ts';
-import { describeStreamedResponseFinish } from '../../AgentHelper/utils/streaming/finishReasons.ts';
+import {
+  describeBreakOff,
+  describeStreamedResponseFinish,
+} from '../../AgentHelper/utils/streaming/finishReasons.ts';
 import { createStreamReasoningExtractor } from '../../AgentHelper/utils/streaming/StreamReasoningExtractor.ts';
 import {
   appendStreamedModelResponseChunk,
@@ -34,7 +38,10 @@ export async function streamAnswer(
   const { signal, publish } = run;
   const extractor = createStreamReasoningExtractor();
   const reasoningBlock = new ReasoningBlock(run);
+  /** What the users see of the answer: without its thinking sections. */
+  let said = '';
   const say = (content: string) => {
+    said += content;
     if (content) publish({ type: 'say', messageId: turnId, content });
   };
   const rawChunks: RawChunk[] = [];
@@ -55,10 +62,7 @@ export async function streamAnswer(
     }
     say(extractor.flushPendingContent());
   } catch (error) {
-    if (text.trim() !== '') {
-      run.pendingAnswer = createPartialAnswer(text, turnId);
-      log.info('Captured partial message from error/abort in instance variable.');
-    }
+    keepFragment(run, text, turnId);
     throw error;
   } finally {
     reasoningBlock.close();
@@ -78,18 +82,25 @@ export async function streamAnswer(
       say(extractText(repeated.data.content));
     }
   }
-  if (isEmptyUnusableModelResponse(answer, rawChunks)) {
+  if (isEmptyUnusableModelResponse({ ...answer, data: { ...answer.data, content: said } }, rawChunks)) {
     const reasons = describeStreamedResponseFinish(answer, rawChunks);
     throw new Error(`Model stream ended with an empty unusable response (finish_reason=${reasons}).`);
+  }
+  const breakOff = describeBreakOff(answer, rawChunks);
+  if (breakOff) {
+    keepFragment(run, text, turnId);
+    throw new ModelRequestError(`The provider broke the model's answer off: ${breakOff}`, { brokeOff: true });
   }
   return { response: answer, rawChunks, reasoning: extractor.getReasoningContent() };
 }
 
-function createPartialAnswer(content: string, turnId: string): ChatMessage {
-  return {
+function keepFragment(run: AgentRun, content: string, turnId: string): void {
+  if (content.trim() === '') return;
+  run.pendingAnswer = {
     type: 'ai',
     data: { content, additional_kwargs: { [MESSAGE_ID_KEY]: turnId, _korvashAborted: true } },
   };
+  log.info('Captured partial message from error/abort in instance variable.');
 }
 
 function mark({ data }: ChatMessage, key: string, value: unknown): void {

@@ -13,6 +13,7 @@ export class RunEvents {
   readonly #runId: string | undefined;
   #hasShownRequest = false;
   #isSilenced = false;
+  #awaitsFirstApproval = false;
 
   constructor(runtime: AgentRuntime, sessionId: string, runId: string | undefined) {
     this.#runtime = runtime;
@@ -22,8 +23,14 @@ export class RunEvents {
 
   readonly publish = (event: AgentEvent): void => {
     if (this.#isSilenced) return;
+    this.#awaitsFirstApproval = event.type === 'command_ask' && event.approvalId === event.messageId;
     this.#send(event);
   };
+
+  /** Whether the run stands at the first question of a tool call, which has done nothing yet. */
+  get awaitsFirstApproval(): boolean {
+    return this.#awaitsFirstApproval;
+  }
 
   /** Lets nothing more through from steps that go on although the run is over. */
   silence(): void {

@@ -9,6 +9,7 @@ import { resolveRunExperimentalFlags } from '../../AgentHelper/utils/runExperime
 import { DEFAULT_RECURSION_LIMIT } from '../../settings/defaultSettings.ts';
 import type { AgentRuntime } from '../AgentRuntime.ts';
 import { getEffectiveMaxTokensFromBinding } from '../sessions/SessionModelBindings.ts';
+import { withInterruptedToolCalls } from '../toolCalls/toolMessages.ts';
 import type { AgentRun } from './AgentRun.ts';
 import { RunEvents } from './RunEvents.ts';
 import { RunHistory } from './RunHistory.ts';
@@ -152,8 +153,12 @@ async function carryOut(
     history.save(run.messages);
   } catch (error) {
     const request = events.showRequest(input, startMode);
+    const messages =
+      signal.aborted && !events.awaitsFirstApproval
+        ? withInterruptedToolCalls(run.messages, 'stop')
+        : run.messages;
     history.saveUnfinished(
-      [...run.messages, request, run.pendingAnswer].filter((message) => message !== undefined),
+      [...messages, request, run.pendingAnswer].filter((message) => message !== undefined),
     );
     throw error;
   } finally {

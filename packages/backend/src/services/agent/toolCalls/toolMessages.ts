@@ -6,8 +6,10 @@ import {
   MESSAGE_ID_KEY,
 } from '@tovrel/shared/chatMessages.ts';
 
-const INTERRUPTED_RESULT =
-  'The application ended before this call did, so its result is lost. It may have taken effect: check that before you repeat it.';
+const INTERRUPTED_RESULTS = {
+  exit: 'The application ended before this call did, so its result is lost. It may have taken effect: check that before you repeat it.',
+  stop: 'The run was stopped before this call ended, so its result is lost. It may have taken effect, and a command may still be running: check that before you repeat it.',
+};
 
 /** The answer to a tool call, under the id that the call's events carry. */
 export function createToolMessage(toolCall: ChatToolCall, messageId: string, content: string): ChatMessage {
@@ -69,13 +71,19 @@ export function trimInterruptedToolCallHistory(
 }
 
 /**
- * The history as the next run should find it when the process ends now: every call that is still at work has a result,
+ * The history as the next run should find it when the process or the run ends now: every call that is still at work has a result,
  * which warns of doing the same again.
  */
-export function withInterruptedToolCalls(messages: readonly ChatMessage[]): readonly ChatMessage[] {
+export function withInterruptedToolCalls(
+  messages: readonly ChatMessage[],
+  cause: keyof typeof INTERRUPTED_RESULTS = 'exit',
+): readonly ChatMessage[] {
   const { openCalls = [] } = findLatestToolTurn(messages) ?? {};
   if (openCalls.length === 0) return messages;
-  return [...messages, ...openCalls.map((call) => createToolMessage(call, randomUUID(), INTERRUPTED_RESULT))];
+  return [
+    ...messages,
+    ...openCalls.map((call) => createToolMessage(call, randomUUID(), INTERRUPTED_RESULTS[cause])),
+  ];
 }
 
 function findLatestToolTurn(

@@ -1,4 +1,5 @@
 import { FILE_HEADERS_ONLY, formatPatch, type StructuredPatch, structuredPatch } from 'diff';
+import { cutLongLine } from './LineWindow.ts';
 
 const CONTEXT_LINES = 3;
 /** Characters between the first and the last change, old and new, that are compared without holding up others. */
@@ -32,6 +33,7 @@ export function createUnifiedDiff(path: string, oldText: string, newText: string
   for (const hunk of patch.hunks) {
     hunk.oldStart += linesAbove;
     hunk.newStart += linesAbove;
+    hunk.lines = hunk.lines.map(cutLongLine);
   }
   const diff = formatPatch(patch, FILE_HEADERS_ONLY);
   return diff.length > MAX_DIFF_LENGTH ? '' : diff;

@@ -13,15 +13,18 @@ export class ModelRequestError extends Error {
   readonly code?: string;
   /** The provider's own error object. */
   readonly error?: Record<string, unknown>;
+  /** The provider took the request and then failed at it, which is as passing as a lost connection. */
+  readonly brokeOff?: true;
 
   constructor(
     message: string,
-    details: { status?: number; code?: string; error?: Record<string, unknown> } = {},
+    details: { status?: number; code?: string; error?: Record<string, unknown>; brokeOff?: true } = {},
   ) {
     super(message);
     if (details.status !== undefined) this.status = details.status;
     if (details.code !== undefined) this.code = details.code;
     if (details.error !== undefined) this.error = details.error;
+    if (details.brokeOff) this.brokeOff = true;
   }
 }
 
@@ -39,6 +42,7 @@ export function toModelRequestError(failure: unknown, apiKey: string): ModelRequ
       ...(status !== undefined && { status }),
       ...(typeof failure.code === 'string' && { code: mask(failure.code) }),
       ...(provider && { error: provider }),
+      ...(failure.status === undefined && status !== undefined && status >= 500 && { brokeOff: true }),
     });
   }
   const reason = mask(describeWithCause(failure));

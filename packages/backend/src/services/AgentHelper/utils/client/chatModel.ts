@@ -1,14 +1,17 @@
 import type { ChatContent, ChatMessage, ChatMessageData } from '@tovrel/shared/chatMessages.ts';
 import { RAW_RESPONSE_KEY } from '@tovrel/shared/chatMessages.ts';
 import type { FunctionTool } from '@tovrel/shared/FunctionTool.ts';
+import { asRecord } from '@tovrel/shared/plainObject.ts';
 import OpenAI from 'openai';
 import type { ChatCompletion, ChatCompletionCreateParams } from 'openai/resources/chat/completions';
 import type { z } from 'zod';
 import { abortIfNeeded, createAbortError } from '../../../../util/abort.ts';
 import { createFunctionTool, toProviderSchema } from '../functionTool.ts';
+import { providerError, readAnswerFrames } from '../streaming/readAnswerFrames.ts';
 import { ToolCallAssembler, type ToolCallFragment } from '../streaming/toolCallAssembler.ts';
 import { toModelRequestError } from './ModelRequestError.ts';
 import { toProviderMessages } from './providerMessages.ts';
+import { keepProviderTurn } from './providerTurn.ts';
 
 /** The provider's public endpoint, for model entries without a base URL. */
 export const DEFAULT_OPENAI_BASE_URL = 'https://api.openai.com/v1';
@@ -80,24 +83,29 @@ export class ChatModel {
   /** Streams the answer; whoever stops reading ends the request. */
   async *stream(messages: readonly ChatMessage[], signal?: AbortSignal): AsyncGenerator<ChatMessageChunk> {
     const toolCalls = new ToolCallAssembler();
+    let reasoning: string | undefined;
     try {
-      const frames = await this.#client.chat.completions.create(
-        { ...this.#buildRequest(messages), stream: true, stream_options: { include_usage: true } },
-        { signal },
-      );
-      for await (const frame of frames) {
+      const { body } = await this.#client.chat.completions
+        .create(
+          { ...this.#buildRequest(messages), stream: true, stream_options: { include_usage: true } },
+          { signal },
+        )
+        .asResponse();
+      if (!body) throw new Error('Model stream ended without a usable response.');
+      for await (const frame of readAnswerFrames(body) as AsyncIterable<RawFrame>) {
         abortIfNeeded(signal);
-        const chunk = readFrame(frame as RawFrame);
+        const chunk = readFrame(frame);
+        const thought = frame.choices?.[0]?.delta?.reasoning_content;
+        if (typeof thought === 'string') reasoning = (reasoning ?? '') + thought;
         toolCalls.add(chunk.data.tool_call_chunks ?? []);
         yield chunk;
       }
     } catch (failure) {
       throw signal?.aborted ? createAbortError() : toModelRequestError(failure, this.#settings.apiKey);
     }
-    // The client ends an aborted stream as if the answer were complete.
     abortIfNeeded(signal);
-    const calls = toolCalls.finish();
-    if (calls.tool_calls || calls.invalid_tool_calls) yield { type: 'ai', data: { content: '', ...calls } };
+    const calls = finishToolCalls(toolCalls, this.model, reasoning);
+    if (calls) yield { type: 'ai', data: { content: '', ...calls } };
   }
 
   /** Asks without streaming. */
@@ -135,7 +143,7 @@ export class ChatModel {
         { signal },
       );
       abortIfNeeded(signal);
-      return readCompletion(completion);
+      return readCompletion(completion, this.model);
     } catch (failure) {
       throw signal?.aborted ? createAbortError() : toModelRequestError(failure, this.#settings.apiKey);
     }
@@ -146,7 +154,7 @@ export class ChatModel {
       temperature: this.#settings.temperature,
       ...this.#settings.requestParams,
       model: this.model,
-      messages: toProviderMessages(messages),
+      messages: toProviderMessages(messages, this.model),
       ...(this.#tools.length > 0 && { tools: this.#tools }),
       ...(this.#toolChoice && { tool_choice: this.#toolChoice }),
     };
@@ -158,7 +166,12 @@ interface RawFrame {
   id?: string;
   model?: string;
   choices?: {
-    delta?: { role?: string; content?: ChatContent | null; tool_calls?: ToolCallFragment[] | null };
+    delta?: {
+      role?: string;
+      content?: ChatContent | null;
+      reasoning_content?: unknown;
+      tool_calls?: ToolCallFragment[] | null;
+    };
     finish_reason?: string | null;
   }[];
   usage?: { prompt_tokens?: number; completion_tokens?: number; total_tokens?: number } | null;
@@ -186,30 +199,42 @@ function readFrame(frame: RawFrame): ChatMessageChunk {
   };
 }
 
-function readCompletion(completion: ChatCompletion): ChatMessage {
+function readCompletion(completion: ChatCompletion, model: string): ChatMessage {
   const choice = completion.choices?.[0];
   // Some gateways report a failure with status 200.
   if (!choice) throw toStatusOkError(completion);
   const toolCalls = new ToolCallAssembler();
   toolCalls.add((choice.message.tool_calls ?? []).map((call, index) => ({ ...call, index })));
+  const calls = finishToolCalls(toolCalls, model, asRecord(choice.message).reasoning_content);
   return {
     type: 'ai',
     data: {
       content: choice.message.content ?? '',
-      additional_kwargs: { [RAW_RESPONSE_KEY]: completion },
+      ...calls,
+      additional_kwargs: { ...calls?.additional_kwargs, [RAW_RESPONSE_KEY]: completion },
       response_metadata: { model_name: completion.model, finish_reason: choice.finish_reason },
       id: completion.id,
-      ...toolCalls.finish(),
       ...(completion.usage && { usage_metadata: readUsage(completion.usage) }),
     },
   };
 }
 
+/** The calls of an answer, with what must go back with them; nothing for an answer without calls. */
+function finishToolCalls(toolCalls: ToolCallAssembler, model: string, reasoning: unknown) {
+  const calls = toolCalls.finish();
+  if (!calls.tool_calls && !calls.invalid_tool_calls) return undefined;
+  const { extras } = toolCalls;
+  const additional_kwargs = keepProviderTurn({
+    model,
+    ...(typeof reasoning === 'string' && { reasoning_content: reasoning }),
+    ...(extras.length > 0 && { callExtras: extras }),
+  });
+  return { ...calls, additional_kwargs };
+}
+
 function toStatusOkError(document: unknown): Error {
   const error = (document as { error?: object } | null)?.error;
-  return error
-    ? new OpenAI.APIError(undefined, error, undefined, undefined)
-    : new Error('The model endpoint answered without a choice.');
+  return error ? providerError(error) : new Error('The model endpoint answered without a choice.');
 }
 
 function readUsage(usage: NonNullable<RawFrame['usage']>): TokenUsage {

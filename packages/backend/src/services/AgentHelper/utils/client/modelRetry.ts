@@ -2,6 +2,7 @@ import { logger } from '@tovrel/shared/logger.ts';
 import { messageOf } from '@tovrel/shared/messageOf.ts';
 import { isPlainObject } from '@tovrel/shared/plainObject.ts';
 import { createAbortError, isAbortError, waitWithSignal } from '../../../../util/abort.ts';
+import { ModelRequestError } from './ModelRequestError.ts';
 
 const log = logger('AgentService');
 
@@ -50,10 +51,6 @@ const TRANSIENT_FAILURES = [
   'timed out',
   'timeout',
   'terminated',
-  '502',
-  '503',
-  '504',
-  '429',
   'rate limit',
   'overloaded',
   'server error',
@@ -61,6 +58,9 @@ const TRANSIENT_FAILURES = [
   'service unavailable',
   'gateway timeout',
 ];
+
+/** As whole words: a count of tokens may hold the same digits. */
+const TRANSIENT_STATUS = /\b(429|502|503|504)\b/;
 
 /**
  * Runs `fn` until it succeeds. Transient failures are repeated after a pause that ends at once when the signal
@@ -98,7 +98,8 @@ export function isRetryableError(error: unknown): boolean {
     return false;
   }
   if (LASTING_FAILURES.some((words) => text.includes(words))) return false;
-  return TRANSIENT_FAILURES.some((words) => text.includes(words));
+  if (error instanceof ModelRequestError && error.brokeOff) return true;
+  return TRANSIENT_STATUS.test(text) || TRANSIENT_FAILURES.some((words) => text.includes(words));
 }
 
 /** Everything that an error says about its cause, in lower case: messages, codes and statuses. */

@@ -1,15 +1,28 @@
 import type { ChatContent, ChatMessage, ChatToolCall } from '@tovrel/shared/chatMessages.ts';
 import type { ChatCompletionMessageParam } from 'openai/resources/chat/completions';
 import { completeToolTurns } from '../messages/toolTurns.ts';
+import { type ProviderTurn, providerTurnOf } from './providerTurn.ts';
 
 const ROLES: Record<string, string> = { human: 'user', ai: 'assistant', system: 'system', tool: 'tool' };
 
 /** Writes a conversation in the form of the chat-completions request; the runtime's own fields stay at home. */
-export function toProviderMessages(messages: readonly ChatMessage[]): ChatCompletionMessageParam[] {
-  return completeToolTurns(messages).map(toProviderMessage);
+export function toProviderMessages(
+  messages: readonly ChatMessage[],
+  model: string,
+): ChatCompletionMessageParam[] {
+  let hasBegun = false;
+  return completeToolTurns(messages).map((message) => {
+    hasBegun ||= message.type !== 'system';
+    // Strict chat templates take a system message only at the beginning.
+    const type = hasBegun && message.type === 'system' ? 'human' : message.type;
+    return toProviderMessage({ ...message, type }, providerTurnOf(message, model));
+  });
 }
 
-function toProviderMessage({ type, data }: ChatMessage): ChatCompletionMessageParam {
+function toProviderMessage(
+  { type, data }: ChatMessage,
+  turn: ProviderTurn | undefined,
+): ChatCompletionMessageParam {
   const toolCalls = type === 'ai' ? (data.tool_calls ?? []) : [];
   const message = {
     // Messages of other kinds name their role themselves.
@@ -17,7 +30,10 @@ function toProviderMessage({ type, data }: ChatMessage): ChatCompletionMessagePa
     content: toolCalls.length > 0 && data.content === '' ? null : toProviderContent(data.content),
     ...(data.name && { name: data.name }),
     ...(type === 'tool' && { tool_call_id: data.tool_call_id ?? '' }),
-    ...(toolCalls.length > 0 && { tool_calls: toolCalls.map(toProviderToolCall) }),
+    ...(toolCalls.length > 0 && {
+      tool_calls: toProviderToolCalls(toolCalls, turn),
+      reasoning_content: turn?.reasoning_content,
+    }),
   };
   return message as ChatCompletionMessageParam;
 }
@@ -30,6 +46,14 @@ function toProviderContent(content: ChatContent): ChatContent {
   );
 }
 
-function toProviderToolCall({ id, name, args }: ChatToolCall): object {
-  return { id: id ?? '', type: 'function', function: { name, arguments: JSON.stringify(args) } };
+function toProviderToolCalls(calls: readonly ChatToolCall[], turn: ProviderTurn | undefined): object[] {
+  const extras = new Map(turn?.callExtras);
+  const [firstExtra] = extras.values();
+  return calls.map(({ id = '', name, args }, index) => ({
+    id,
+    type: 'function',
+    function: { name, arguments: JSON.stringify(args) },
+    // A turn's signature must stand at its first call, also when the call that brought it was not run.
+    extra_content: extras.get(id) ?? (index === 0 ? firstExtra : undefined),
+  }));
 }

@@ -9,6 +9,7 @@ export interface RawChoice {
   tool_calls?: unknown;
   finish_reason?: unknown;
   finishReason?: unknown;
+  error?: unknown;
 }
 
 export function choicesOf(rawChunk: RawChunk): RawChoice[] {

@@ -1,8 +1,9 @@
 import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
-import { isPlainObject } from '@tovrel/shared/plainObject.ts';
+import { asRecord, isPlainObject } from '@tovrel/shared/plainObject.ts';
 import { choicesOf, type RawChunk } from '../messages/rawResponse.ts';
 
 const KNOWN_FINISH_REASONS = ['stop', 'length', 'tool_calls', 'content_filter', 'function_call', 'error'];
+const BREAK_OFF_REASONS = ['error', 'insufficient_system_resource'];
 /** How often a provider was seen to write one reason in a row. */
 const MAX_REPEATS = 5;
 
@@ -38,4 +39,11 @@ export function describeStreamedResponseFinish(
 
 export function hasToolCallFinishReason(response: ChatMessage, rawChunks: readonly RawChunk[]): boolean {
   return getFinishReasons(response, rawChunks).some((reason) => reason.includes('tool_calls'));
+}
+
+/** Why the provider gave up in the middle of the answer, in its own words; nothing when it did not. */
+export function describeBreakOff(response: ChatMessage, rawChunks: readonly RawChunk[]): string | undefined {
+  const error = rawChunks.flatMap(choicesOf).find((choice) => choice.error)?.error;
+  if (error) return String(asRecord(error).message ?? JSON.stringify(error));
+  return getFinishReasons(response, rawChunks).find((reason) => BREAK_OFF_REASONS.includes(reason));
 }

@@ -6,7 +6,8 @@ import { isPlainObject } from '@tovrel/shared/plainObject.ts';
 export interface ToolCallFragment {
   index?: number;
   id?: string | null;
-  function?: { name?: string | null; arguments?: string | null };
+  function?: { name?: string | null; arguments?: string | object | null };
+  extra_content?: unknown;
 }
 
 interface OpenCall {
@@ -14,6 +15,7 @@ interface OpenCall {
   id: string;
   name: string;
   args: string[];
+  extra?: unknown;
 }
 
 /** Joins streamed tool-call fragments into calls. */
@@ -26,16 +28,19 @@ export class ToolCallAssembler {
       // Some providers repeat id and name with every fragment.
       call.id ||= fragment.id ?? '';
       call.name ||= fragment.function?.name ?? '';
-      if (fragment.function?.arguments) call.args.push(fragment.function.arguments);
+      call.extra ??= fragment.extra_content;
+      const args = fragment.function?.arguments;
+      if (args) call.args.push(typeof args === 'string' ? args : JSON.stringify(args));
     }
   }
 
   finish(): { tool_calls?: ChatToolCall[]; invalid_tool_calls?: InvalidChatToolCall[] } {
     const valid: ChatToolCall[] = [];
     const invalid: InvalidChatToolCall[] = [];
-    for (const { id: givenId, name, args } of this.#calls) {
+    for (const call of this.#calls) {
       // A result can only refer to a call with an id; some local servers give none.
-      const id = givenId || `call_${randomUUID()}`;
+      call.id ||= `call_${randomUUID()}`;
+      const { id, name, args } = call;
       const text = args.join('');
       const parsed = parseArguments(text);
       if (name && parsed) valid.push({ id, name, args: parsed, type: 'tool_call' });
@@ -47,15 +52,28 @@ export class ToolCallAssembler {
     };
   }
 
-  /** A fragment belongs to the call of its index, unless it brings the id of another call. */
-  #callOf({ index, id }: ToolCallFragment): OpenCall {
+  /** What the provider has attached to the finished calls, by their ids. */
+  get extras(): [id: string, extra: unknown][] {
+    return this.#calls.filter(({ extra }) => extra != null).map(({ id, extra }) => [id, extra]);
+  }
+
+  #callOf(fragment: ToolCallFragment): OpenCall {
+    const { index } = fragment;
     const current =
       index === undefined ? this.#calls.at(-1) : this.#calls.findLast((call) => call.index === index);
-    if (current && (!id || !current.id || current.id === id)) return current;
+    if (current && !opensAnotherCall(fragment, current)) return current;
     const call: OpenCall = { index, id: '', name: '', args: [] };
     this.#calls.push(call);
     return call;
   }
+}
+
+/** Only a fragment with a name can. Ids tell where there are any; else complete arguments have ended the call. */
+function opensAnotherCall({ id, function: part }: ToolCallFragment, current: OpenCall): boolean {
+  if (!part?.name || !current.name) return false;
+  if (id && current.id) return id !== current.id;
+  const text = current.args.join('');
+  return text.trimEnd().endsWith('}') && parseArguments(text) !== undefined;
 }
 
 function parseArguments(text: string): Record<string, unknown> | undefined {

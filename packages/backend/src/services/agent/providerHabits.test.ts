@@ -1,0 +1,128 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { startAgentHost } from '@tovrel/testing/agentHost.ts';
+import type { AnswerPart } from '@tovrel/testing/scriptedModel.ts';
+
+const settings = { experimental: { taskFinishGuardEnabled: false } };
+const fragment = (call: object): AnswerPart => ({ delta: { tool_calls: [call] } });
+const event = (choice: object) => `data: ${JSON.stringify({ choices: [choice] })}\n\n`;
+
+test('an answer counts only when its stream has ended well', { concurrency: true }, async (t) => {
+  const { host, model } = await startAgentHost(t, { settings });
+  const completion = {
+    choices: [{ message: { role: 'assistant', content: 'Whole.' }, finish_reason: 'stop' }],
+  };
+  const cases: Record<string, [parts: AnswerPart[], outcome: 'retried' | 'taken' | RegExp]> = {
+    'finish reason error': [['Run rm -rf /var', { finish: 'error' }], 'retried'],
+    'error in the choice': [
+      ['Run rm', { endWith: event({ delta: {}, finish_reason: 'stop', error: { message: 'oops' } }) }],
+      'retried',
+    ],
+    'out of resources': [['Run rm', { finish: 'insufficient_system_resource' }], 'retried'],
+    'error line': [['Run rm', { endWith: 'error: {"code":500,"message":"oops"}\n\n' }], 'retried'],
+    'no end at all': [['Run rm', { endWith: '' }], 'retried'],
+    'finish reason alone': [['Whole.', { endWith: event({ delta: {}, finish_reason: 'stop' }) }], 'taken'],
+    'DONE alone': [['Whole.', { finish: null }], 'taken'],
+    'empty data line': [
+      ['Who', { endWith: `data:\r\n\r\n${event({ delta: { content: 'le.' } })}data: [DONE]` }],
+      'taken',
+    ],
+    'completion for a stream': [[{ endWith: JSON.stringify(completion, null, 2) }], 'taken'],
+    'error document': [
+      [{ endWith: '{"error":{"code":402,"message":"Insufficient credits"}}' }],
+      /^402 Insufficient credits/,
+    ],
+    'too long': [
+      [
+        {
+          endWith:
+            'error: {"code":400,"message":"request (14290 tokens) exceeds the available context size"}\n\n',
+        },
+      ],
+      /exceeds the available context size \(set "maxTokens" of "main"/,
+    ],
+    'only a thought': [['<think>hm hm', { finish: 'length' }], /empty unusable response/],
+  };
+  await Promise.all(
+    Object.entries(cases).map(([name, [parts, outcome]]) =>
+      t.test(name, async () => {
+        const session = `(${name})`;
+        model.expect(parts, { session });
+        if (outcome === 'retried') model.expect('Whole.', { session });
+        await host.gateway.dispatchTask(name, session);
+        const [failure] = host.eventsOf(name, 'error');
+        assert.equal(host.eventsOf(name, 'alert').length, outcome === 'retried' ? 1 : 0);
+        if (outcome instanceof RegExp) assert.match(failure.message, outcome);
+        else assert.equal(host.storedMessages(name).at(-1)?.data.content, 'Whole.');
+      }),
+    ),
+  );
+});
+
+test('tool calls are told apart however they are streamed', async (t) => {
+  const { host, model } = await startAgentHost(t, { settings });
+  const whole = (tab: string) => ({ name: 'read_terminal_tab', arguments: `{"tabIdOrName":"${tab}"}` });
+  const cases: [fragments: object[], tabs: string[]][] = [
+    [
+      [{ function: whole('a') }, { function: whole('b') }],
+      ['a', 'b'],
+    ],
+    [
+      [
+        { index: 0, id: '', function: whole('a') },
+        { index: 0, id: '', function: whole('b') },
+      ],
+      ['a', 'b'],
+    ],
+    [[{ index: 0, id: 'x', function: { ...whole('a'), arguments: { tabIdOrName: 'a' } } }], ['a']],
+    [
+      [
+        { index: 0, id: 'x', function: { ...whole('a'), arguments: '{"tabIdOr' } },
+        { index: 0, id: 'y', function: { arguments: 'Name":"a"}' } },
+      ],
+      ['a'],
+    ],
+  ];
+  for (const [index, [fragments, tabs]] of cases.entries()) {
+    model.expect(fragments.map(fragment)).expect('Done.');
+    await host.gateway.dispatchTask(`chat-${index}`, 'Look');
+    const calls = host.storedMessages(`chat-${index}`).flatMap(({ data }) => data.tool_calls ?? []);
+    assert.deepEqual(
+      calls.map(({ args }) => args.tabIdOrName),
+      tabs,
+    );
+  }
+});
+
+test('what a provider attached to a turn with calls goes back to its model, also from storage, and to no other', async (t) => {
+  const { host, model } = await startAgentHost(t, { settings, models: { other: {} } });
+  const extra_content = {
+    google: { thought_signature: 'CiQB0e2Kb3JhbmRvbVNpZ25hdHVyZTEyMzQ1Njc4OTBhYmNkZWZnaA==' },
+  };
+  const call = {
+    index: 0,
+    id: 'x',
+    function: { name: 'read_terminal_tab', arguments: '{"tabIdOrName":"a"}' },
+    extra_content,
+  };
+  const sentBack = () =>
+    model.mainRequests
+      .at(-1)!
+      .body.messages.filter(({ role }) => role === 'assistant')
+      .map((message) => [message.reasoning_content, message.tool_calls?.[0].extra_content]);
+  const nothing = [undefined, undefined];
+
+  model
+    .expect([{ reasoning: 'I should ' }, { reasoning: 'look.' }, fragment(call)])
+    .expect([{ reasoning: 'Easy.' }, 'Done.']);
+  await host.gateway.dispatchTask('chat', 'Look');
+  assert.deepEqual(sentBack(), [['I should look.', extra_content]]);
+  model.expect('Yes.');
+  await host.gateway.dispatchTask('chat', 'Sure?');
+  assert.deepEqual(sentBack(), [['I should look.', extra_content], nothing]);
+
+  host.changeSettings({ models: { profiles: [{ id: 'profile', name: 'Profile', globalModelId: 'other' }] } });
+  model.expect('Me too.');
+  await host.gateway.dispatchTask('chat', 'And you?');
+  assert.deepEqual(sentBack(), [nothing, nothing, nothing]);
+});

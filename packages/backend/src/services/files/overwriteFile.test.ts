@@ -1,0 +1,33 @@
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { linkSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { openBashTab } from '@tovrel/testing/agentTools.ts';
+import { overwriteFile } from './overwriteFile.ts';
+
+const limitFileSize = (bytes: number | 'unlimited') =>
+  execFileSync('prlimit', [`--pid=${process.pid}`, `--fsize=${bytes}:`]);
+
+test('a write that finds no room leaves the old content, or says that it could not', {
+  skip: process.platform !== 'linux',
+}, async (t) => {
+  const { terminalService, tab, directory } = await openBashTab(t);
+  const [path, link, fresh] = ['file', 'link', 'fresh'].map((name) => join(directory, name));
+  const old = Buffer.alloc(4075, 'old\n');
+  writeFileSync(path, old);
+  linkSync(path, link);
+  const longer = 'new\n'.repeat(1100);
+
+  limitFileSize(4096);
+  t.after(() => limitFileSize('unlimited'));
+  await assert.rejects(
+    overwriteFile(terminalService, tab.id, path, longer, old),
+    /EFBIG.*The old content was put back/,
+  );
+  assert.deepEqual([readFileSync(path), readFileSync(link)], [old, old]);
+  await assert.rejects(
+    overwriteFile(terminalService, tab.id, fresh, longer, undefined),
+    /EFBIG.*may be incomplete/,
+  );
+});
