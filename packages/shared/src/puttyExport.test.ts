@@ -1,0 +1,62 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { decodeRegistryExport, importPuttyReg, withUniqueId } from './puttyExport.ts';
+
+const EXPORT = String.raw`Windows Registry Editor Version 5.00
+
+[HKEY_CURRENT_USER\Software\SimonTatham\PuTTY\Sessions\core%20switch]
+"HostName"="replaced"
+
+[HKEY_CURRENT_USER\Software\SimonTatham\PuTTY\Sessions\console]
+"HostName"="com"
+"Protocol"="serial"
+
+[HKEY_CURRENT_USER\Software\SimonTatham\PuTTY\Sessions\no host]
+"HostName"="  "
+
+[hkey_current_user\software\simontatham\putty\sessions\100%]
+"HostName"="db"
+"Protocol"="SSH"
+"PortNumber"="2200"
+"Password"="secret"
+
+[HKEY_CURRENT_USER\Software\SimonTatham\PuTTY\Sessions\core%20switch]
+"HostName"=" 10.0.0.1 "
+"UserName"="CORP\\ada"
+"PortNumber"=dword:000008ae
+"PortNumber"=DWORD:00000001
+
+[HKEY_CURRENT_USER\Software\SimonTatham\PuTTY\SshHostKeys]
+"HostName"="of no session"
+`.replaceAll('\n', '\r\n');
+
+test('an export gives its SSH sessions in their first order', () => {
+  const common = { authMethod: 'password', notes: 'Imported from PuTTY session' };
+  assert.deepEqual(importPuttyReg(EXPORT), [
+    {
+      ...common,
+      id: 'putty-core_switch',
+      name: 'core switch',
+      host: '10.0.0.1',
+      port: 2222,
+      username: 'CORP\\ada',
+    },
+    { ...common, id: 'putty-100_', name: '100%', host: 'db', port: 22, username: '', password: 'secret' },
+  ]);
+});
+
+test('a file is decoded by its byte-order mark', () => {
+  const littleEndian = () => Buffer.from(`\ufeff${EXPORT}`, 'utf16le');
+  const files = [
+    littleEndian(),
+    littleEndian().swap16(),
+    Buffer.from(`\ufeff${EXPORT}`),
+    Buffer.from(EXPORT),
+  ];
+  for (const file of files) assert.equal(decodeRegistryExport(file), EXPORT);
+});
+
+test('a taken id gets the first free number', () => {
+  assert.equal(withUniqueId({ id: 'a' }, [{ id: 'b' }]).id, 'a');
+  assert.equal(withUniqueId({ id: 'a' }, [{ id: 'a' }, { id: 'a-2' }]).id, 'a-3');
+});
