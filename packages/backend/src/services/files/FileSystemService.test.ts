@@ -11,14 +11,15 @@ test('text is read in the encoding that the file has, and anything else is refus
   const { terminalService, tab, directory } = await openBashTab(t);
   const files = new FileSystemService(terminalService);
   const binary = 'File appears to be binary and cannot be opened as text: ';
-  const cases: [name: string, bytes: Buffer, content: string | undefined][] = [
+  const cases: [name: string, bytes: Buffer, content: string | undefined, marks?: { lossy: true }][] = [
     ['empty', Buffer.alloc(0), ''],
     ['utf8-mark.txt', Buffer.from('\ufeffGrüße'), 'Grüße'],
     ['utf16le-mark.txt', utf16('\ufeff日本'), '日本'],
     ['utf16be-mark.txt', utf16('\ufeff日本').swap16(), '日本'],
     ['utf16le.txt', Buffer.concat([utf16('plain words\n'), Buffer.from('x')]), 'plain words\n'],
     ['utf16be.txt', utf16('plain words\n').swap16(), 'plain words\n'],
-    ['broken.txt', Buffer.from([0x61, 0xff]), 'a\ufffd'],
+    ['broken.txt', Buffer.from([0x61, 0xff]), 'a\ufffd', { lossy: true }],
+    ['replacement-sign.txt', Buffer.from('a\ufffd'), 'a\ufffd'],
     ['.env', Buffer.from('KEY=1'), 'KEY=1'],
     ['drawing.SVG', Buffer.from('<svg/>'), undefined],
     ['zero', Buffer.from('words\0words'), undefined],
@@ -26,12 +27,12 @@ test('text is read in the encoding that the file has, and anything else is refus
     ['controls', Buffer.from('\x01\x02\x03abcdef'), undefined],
     ['colours', Buffer.from('\x1b[1mabcdef'), '\x1b[1mabcdef'],
   ];
-  for (const [name, bytes, content] of cases) {
+  for (const [name, bytes, content, marks] of cases) {
     const path = join(directory, name);
     writeFileSync(path, bytes);
     const read = files.readTextFile(tab.id, path);
     if (content === undefined) await assert.rejects(read, { message: binary + path });
-    else assert.deepEqual(await read, { path, content, size: bytes.length, encoding: 'utf8' });
+    else assert.deepEqual(await read, { path, content, size: bytes.length, encoding: 'utf8', ...marks });
   }
 });
 

@@ -9,7 +9,7 @@ import {
 } from './byteLimits.ts';
 import { guessMimeType } from './mimeTypes.ts';
 import { resolveFileSize } from './resolveFileSize.ts';
-import { decodeTextBytes, isLikelyBinary } from './textDetection.ts';
+import { decodesWithoutLoss, decodeTextBytes, isLikelyBinary } from './textDetection.ts';
 import type { FileTransferOptions } from './transferEntries.ts';
 import { transferEntries } from './transferEntries.ts';
 
@@ -26,6 +26,8 @@ export interface TextFileReadResult {
   size: number;
   /** The encoding of `content`, whatever the file has. */
   encoding: 'utf8';
+  /** Some bytes did not decode: writing `content` back would destroy them. */
+  lossy?: true;
 }
 
 export interface Base64FileReadResult {
@@ -79,7 +81,9 @@ export class FileSystemService {
     if (isLikelyBinary(filePath, bytes)) {
       throw new Error(`File appears to be binary and cannot be opened as text: ${filePath}`);
     }
-    return { path: filePath, content: decodeTextBytes(bytes), size: bytes.length, encoding: 'utf8' };
+    const content = decodeTextBytes(bytes);
+    const lossy = content.includes('\ufffd') && !decodesWithoutLoss(bytes);
+    return { path: filePath, content, size: bytes.length, encoding: 'utf8', ...(lossy && { lossy }) };
   }
 
   async readFileBase64(

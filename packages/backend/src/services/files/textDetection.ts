@@ -41,11 +41,23 @@ export function detectUtf16Encoding(bytes: Uint8Array): Utf16Encoding | undefine
 }
 
 /** The text of a file in UTF-8 or UTF-16, without its byte-order mark. */
-export function decodeTextBytes(bytes: Uint8Array): string {
+export function decodeTextBytes(bytes: Uint8Array, { fatal = false } = {}): string {
   const encoding = detectUtf16Encoding(bytes);
   // A last odd byte is half a character that will never be whole.
   const decodable = encoding ? bytes.subarray(0, bytes.length - (bytes.length % 2)) : bytes;
-  return new TextDecoder(encoding && (encoding === 'utf16be' ? 'utf-16be' : 'utf-16le')).decode(decodable);
+  return new TextDecoder(encoding && (encoding === 'utf16be' ? 'utf-16be' : 'utf-16le'), { fatal }).decode(
+    decodable,
+  );
+}
+
+/** False when `decodeTextBytes` has to put U+FFFD in the place of bytes, as in a Latin-1 or GBK file. */
+export function decodesWithoutLoss(bytes: Uint8Array): boolean {
+  try {
+    decodeTextBytes(bytes, { fatal: true });
+    return true;
+  } catch {
+    return false;
+  }
 }
 
 export function isAsciiTextLikeByte(byte: number): boolean {
