@@ -84,6 +84,9 @@ export interface SerialConnectionConfig extends BaseTerminalConfig {
 export type TerminalConfig =
   LocalConnectionConfig | SshConnectionConfig | WinrmConnectionConfig | SerialConnectionConfig;
 
+/** As much of a configuration as a client has: of a tab that it only saw in a list it knows no more than the outline. */
+export type TabConfig = TerminalConfig | (BaseTerminalConfig & { type: string });
+
 /** @public */
 export function isLocalConnectionConfig(config: TerminalConfig): config is LocalConnectionConfig {
   return config.type === 'local';

@@ -3,9 +3,9 @@ import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import type { AccessTokenSummary, CreatedAccessToken } from '@tovrel/shared/accessTokens.ts';
 import { asRecord, isPlainObject } from '@tovrel/shared/plainObject.ts';
+import { TurnQueue } from '@tovrel/shared/TurnQueue.ts';
 import { replaceFileSync } from '../util/replaceFile.ts';
 import { singleLine } from '../util/singleLine.ts';
-import { TurnQueue } from '../util/TurnQueue.ts';
 import { TokenHasher } from './TokenHasher.ts';
 
 const FILE_SCHEMA_VERSION = 1;

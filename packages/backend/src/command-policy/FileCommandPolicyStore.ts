@@ -9,9 +9,9 @@ import {
 } from '@tovrel/shared/commandPolicy.ts';
 import { logger } from '@tovrel/shared/logger.ts';
 import { asRecord, isPlainObject, type PlainObject } from '@tovrel/shared/plainObject.ts';
+import { TurnQueue } from '@tovrel/shared/TurnQueue.ts';
 import { parseJsonFile } from '../util/parseJsonFile.ts';
 import { replaceFileSync } from '../util/replaceFile.ts';
-import { TurnQueue } from '../util/TurnQueue.ts';
 import { CommandApprovals, type FeedbackWaiter } from './CommandApprovals.ts';
 import type { CommandApprovalRequest, CommandPolicy } from './CommandPolicy.ts';
 import type { CommandPolicyEntry } from './CommandPolicyEntry.ts';

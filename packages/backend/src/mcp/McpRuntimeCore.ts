@@ -4,9 +4,9 @@ import { Listeners } from '@tovrel/shared/Listeners.ts';
 import type { McpServerStatus, McpServerSummary } from '@tovrel/shared/mcpServers.ts';
 import { messageOf } from '@tovrel/shared/messageOf.ts';
 import type { PlainObject } from '@tovrel/shared/plainObject.ts';
+import { TurnQueue } from '@tovrel/shared/TurnQueue.ts';
 import { present } from '../util/present.ts';
 import { type OpenPath, requireOpenPath } from '../util/requireOpenPath.ts';
-import { TurnQueue } from '../util/TurnQueue.ts';
 import { McpConnection, type McpTool } from './McpConnection.ts';
 import {
   emptyMcpConfig,

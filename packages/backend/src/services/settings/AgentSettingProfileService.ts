@@ -17,8 +17,8 @@ import type {
   SettingsPatch,
 } from '@tovrel/shared/settings.ts';
 import type { SkillInfo } from '@tovrel/shared/skills.ts';
+import { TurnQueue } from '@tovrel/shared/TurnQueue.ts';
 import { present } from '../../util/present.ts';
-import { TurnQueue } from '../../util/TurnQueue.ts';
 import { buildBuiltInToolStatusSummary, buildSkillStatusSummary } from '../Gateway/toolingSummary.ts';
 
 type Awaitable<T> = T | Promise<T>;

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import type { TerminalConfig, WinrmConnectionConfig } from '@tovrel/shared/connectionConfigs.ts';
 import { messageOf } from '@tovrel/shared/messageOf.ts';
+import { TurnQueue } from '@tovrel/shared/TurnQueue.ts';
 import type { TerminalSystemInfo } from '@tovrel/shared/terminals.ts';
-import { TurnQueue } from '../../util/TurnQueue.ts';
 import { withTimeLimit } from '../../util/withTimeLimit.ts';
 import { statusLine } from '../terminal/statusLines.ts';
 import type { TerminalBackend } from '../terminal/TerminalBackend.ts';

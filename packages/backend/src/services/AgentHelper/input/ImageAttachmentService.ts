@@ -5,9 +5,9 @@ import type { ImageAttachmentRef } from '@tovrel/shared/agentEvents.ts';
 import type { SaveImageAttachmentPayload } from '@tovrel/shared/imageAttachments.ts';
 import { logger } from '@tovrel/shared/logger.ts';
 import { isPlainObject } from '@tovrel/shared/plainObject.ts';
+import { TurnQueue } from '@tovrel/shared/TurnQueue.ts';
 import { detectFileKind, detectImageMime } from '../../../util/fileKinds.ts';
 import { present } from '../../../util/present.ts';
-import { TurnQueue } from '../../../util/TurnQueue.ts';
 import { writeWholeFile } from '../../../util/writeWholeFile.ts';
 
 const log = logger('ImageAttachmentService');

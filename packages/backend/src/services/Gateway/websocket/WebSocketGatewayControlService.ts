@@ -1,4 +1,4 @@
-import { TurnQueue } from '../../../util/TurnQueue.ts';
+import { TurnQueue } from '@tovrel/shared/TurnQueue.ts';
 import type { GatewayIpFilter } from './ClientAdmission.ts';
 import {
   DEFAULT_GATEWAY_PORT,

@@ -1,6 +1,7 @@
 import type { TerminalConfig } from '@tovrel/shared/connectionConfigs.ts';
 import { messageOf } from '@tovrel/shared/messageOf.ts';
 import type { TerminalRecord } from '@tovrel/shared/terminals.ts';
+import { resolveUniqueTerminalTitle } from '@tovrel/shared/terminalTitles.ts';
 import { BANNER } from '../banner.ts';
 import type { OutputFeeds } from '../output/OutputFeeds.ts';
 import type { TerminalBackend } from '../TerminalBackend.ts';
@@ -13,7 +14,6 @@ import type { TerminalTab } from './TerminalTab.ts';
 import {
   normalizeTerminalConfigForRuntime,
   normalizeTerminalResizeTarget,
-  resolveUniqueTerminalTitle,
   type TerminalSize,
 } from './terminalRuntimeConfig.ts';
 

@@ -1,19 +1,16 @@
-import { randomUUID } from 'node:crypto';
+import type { TerminalConfig } from '@tovrel/shared/connectionConfigs.ts';
+import {
+  savedConnectionTitle,
+  serialEntryToTerminalConfig,
+  sshEntryToTerminalConfig,
+  winrmEntryToTerminalConfig,
+} from '@tovrel/shared/savedConnectionTabs.ts';
 import type {
-  SerialConnectionConfig,
-  SshConnectionConfig,
-  TerminalConfig,
-  WinrmConnectionConfig,
-} from '@tovrel/shared/connectionConfigs.ts';
-import type {
-  SavedProxy,
   SavedSerialConnection,
   SavedSshConnection,
-  SavedTunnel,
   SavedWinrmConnection,
 } from '@tovrel/shared/settings.ts';
 import type { TerminalRecord } from '@tovrel/shared/terminals.ts';
-import { present } from '../../../../util/present.ts';
 import type { ToolExecutionContext } from '../../ToolExecutionContext.ts';
 
 /** An entry of the settings' connections, told apart by the list it stands in. */
@@ -78,11 +75,6 @@ export function referenceName({ entry }: SavedConnection): string {
   return entry.name || entry.id;
 }
 
-/** The title of the connection's tab, by which the tab is found again; tab titles have no blanks around them. */
-function displayName({ kind, entry }: SavedConnection): string {
-  return entry.name.trim() || (kind === 'serial' ? entry.path : `${entry.username}@${entry.host}`);
-}
-
 /** The address that the connection leads to. */
 export function describeTarget({ kind, entry }: SavedConnection): string {
   return kind === 'serial'
@@ -95,7 +87,7 @@ export function findConnectionTab(
   connection: SavedConnection,
   { terminalService }: ToolExecutionContext,
 ): TerminalRecord | undefined {
-  const { bestMatch } = terminalService.resolveTerminal(displayName(connection));
+  const { bestMatch } = terminalService.resolveTerminal(savedConnectionTitle(connection.entry));
   // Connections of different kinds may share a name, and a local tab may have any.
   return bestMatch?.type === connection.kind ? bestMatch : undefined;
 }
@@ -105,7 +97,7 @@ export function toTerminalConfig(
   connection: SavedConnection,
   { savedProxies: proxies, savedTunnels: tunnels }: ToolExecutionContext,
 ): TerminalConfig {
-  const title = displayName(connection);
+  const title = savedConnectionTitle(connection.entry);
   switch (connection.kind) {
     case 'ssh':
       return sshEntryToTerminalConfig(connection.entry, { proxies, tunnels, title });
@@ -114,58 +106,4 @@ export function toTerminalConfig(
     case 'serial':
       return serialEntryToTerminalConfig(connection.entry, { title });
   }
-}
-
-export function sshEntryToTerminalConfig(
-  entry: SavedSshConnection,
-  options: { proxies: readonly SavedProxy[]; tunnels: readonly SavedTunnel[]; title: string },
-): SshConnectionConfig {
-  const { host, port, username, authMethod, password, privateKey, privateKeyPath, passphrase } = entry;
-  const { jumpHost, algorithmsPreset, termType, proxyId, tunnelIds = [] } = entry;
-  return present({
-    ...newTab('ssh', options.title),
-    host,
-    port,
-    username,
-    authMethod,
-    password,
-    privateKey,
-    privateKeyPath,
-    passphrase,
-    jumpHost,
-    algorithmsPreset,
-    termType,
-    proxy: proxyId ? options.proxies.find(({ id }) => id === proxyId) : undefined,
-    tunnels: tunnelIds.flatMap((tunnelId) => options.tunnels.find(({ id }) => id === tunnelId) ?? []),
-  });
-}
-
-export function winrmEntryToTerminalConfig(
-  entry: SavedWinrmConnection,
-  { title }: { title: string },
-): WinrmConnectionConfig {
-  const { host, port, username, password, transport, auth, domain, rejectUnauthorized } = entry;
-  return present({
-    ...newTab('winrm', title),
-    host,
-    port,
-    username,
-    password,
-    transport,
-    auth,
-    domain,
-    rejectUnauthorized,
-  });
-}
-
-export function serialEntryToTerminalConfig(
-  entry: SavedSerialConnection,
-  { title }: { title: string },
-): SerialConnectionConfig {
-  const { path, baudRate, dataBits, parity, stopBits, flowControl } = entry;
-  return present({ ...newTab('serial', title), path, baudRate, dataBits, parity, stopBits, flowControl });
-}
-
-function newTab<Kind extends SavedConnection['kind']>(type: Kind, title: string) {
-  return { type, id: `${type}-${randomUUID()}`, title, cols: 80, rows: 24 };
 }

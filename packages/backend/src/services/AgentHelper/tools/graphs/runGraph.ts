@@ -1,6 +1,6 @@
 import { messageOf } from '@tovrel/shared/messageOf.ts';
+import { TurnQueue } from '@tovrel/shared/TurnQueue.ts';
 import { abortIfNeeded } from '../../../../util/abort.ts';
-import { TurnQueue } from '../../../../util/TurnQueue.ts';
 import { withTimeLimit } from '../../../../util/withTimeLimit.ts';
 import type { GraphToolExecutor, ToolExecutionContext } from '../../ToolExecutionContext.ts';
 import type { GraphNode, GraphPlan } from './planGraph.ts';
