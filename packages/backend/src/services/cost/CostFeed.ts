@@ -1,0 +1,48 @@
+import type { AgentRunRecord } from '@tovrel/shared/agentRuns.ts';
+import type { CostBudgetService } from './CostBudgetService.ts';
+
+export const COST_FEED_INTERVAL_MS = 60_000;
+const NEWEST_RUNS = 100;
+
+export interface RunSource {
+  /** The newest start first. */
+  listRuns(filter: { limit: number }): AgentRunRecord[];
+  getRun(runId: string): { run: AgentRunRecord } | undefined;
+}
+
+/** Carries the tokens of agent runs over to the cost service: each token once, on the day its run began. */
+export class CostFeed {
+  readonly #cost: CostBudgetService;
+  readonly #runs: RunSource;
+  /** The newest runs and those still going, as they stood at the last pass. */
+  readonly #counted = new Map<string, AgentRunRecord>();
+
+  constructor(cost: CostBudgetService, runs: RunSource) {
+    this.#cost = cost;
+    this.#runs = runs;
+  }
+
+  pass(): void {
+    const newest = this.#runs.listRuns({ limit: NEWEST_RUNS });
+    // A ledger that cannot be read lists nothing. Forgetting the runs now would count them again next time.
+    if (newest.length === 0) return;
+    const followed = new Map(newest.map((run) => [run.runId, run]));
+    for (const counted of this.#counted.values()) {
+      if (counted.status !== 'running' || followed.has(counted.runId)) continue;
+      followed.set(counted.runId, this.#runs.getRun(counted.runId)?.run ?? counted);
+    }
+    for (const run of followed.values()) this.#countIncrease(run);
+    for (const runId of this.#counted.keys()) if (!followed.has(runId)) this.#counted.delete(runId);
+  }
+
+  #countIncrease(run: AgentRunRecord): void {
+    const before = this.#counted.get(run.runId);
+    const promptTokens = run.promptTokens - (before?.promptTokens ?? 0);
+    const completionTokens = run.completionTokens - (before?.completionTokens ?? 0);
+    if (promptTokens > 0 || completionTokens > 0) {
+      if (!run.model) return;
+      this.#cost.record({ model: run.model, promptTokens, completionTokens, at: run.startedAt });
+    }
+    this.#counted.set(run.runId, { ...run });
+  }
+}

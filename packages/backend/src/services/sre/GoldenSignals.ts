@@ -1,0 +1,76 @@
+import type { CapacityForecastRow, GoldenSignalReport } from '@tovrel/shared/observability.ts';
+import { ascending, nearestRankPercentile } from '../../util/statistics.ts';
+import type { MetricsLedger } from './MetricsLedger.ts';
+
+const DEFAULT_WINDOW_MS = 3_600_000;
+const DEFAULT_DISK_FULL_PERCENT = 95;
+
+export interface GoldenSignalsDeps {
+  ledger: MetricsLedger;
+  now?: () => number;
+  /** How far back the two sources are asked. */
+  windowMs?: number;
+  latencyFor?: (host: string, sinceMs: number) => readonly { ms: number }[];
+  errorRateFor?: (host: string, sinceMs: number) => number | undefined;
+}
+
+export interface ForecastOptions {
+  diskFullThresholdPercent?: number;
+}
+
+/** Latency, traffic, errors and saturation of each host, and the days until its fullest disk is full. */
+export class GoldenSignals {
+  readonly #deps: GoldenSignalsDeps;
+
+  constructor(deps: GoldenSignalsDeps) {
+    this.#deps = deps;
+  }
+
+  report(host: string, options?: ForecastOptions): GoldenSignalReport {
+    const { ledger, now = Date.now, windowMs = DEFAULT_WINDOW_MS, latencyFor, errorRateFor } = this.#deps;
+    const report: GoldenSignalReport = { host, at: now() };
+    // Member by member, since this runs for every host at every snapshot of any of them.
+    const put = (signal: Exclude<keyof GoldenSignalReport, 'host' | 'at'>, value: number | undefined) => {
+      if (value !== undefined) report[signal] = value;
+    };
+    const since = report.at - windowMs;
+    const latest = ledger.latest(host);
+    put('cpuPercent', latest?.cpuUsagePercent);
+    put('memPercent', latest?.memoryUsagePercent);
+    put('diskPercentMax', latest?.diskUsagePercentMax);
+    put('netRxBps', latest?.netRxBytesPerSec);
+    put('netTxBps', latest?.netTxBytesPerSec);
+    if (latencyFor) {
+      const latencies = ascending(latencyFor(host, since).map(({ ms }) => ms));
+      put('latencyP50Ms', nearestRankPercentile(latencies, 50));
+      put('latencyP95Ms', nearestRankPercentile(latencies, 95));
+      put('latencyP99Ms', nearestRankPercentile(latencies, 99));
+    }
+    put('errorRate', errorRateFor?.(host, since));
+    put('diskDaysToFull', this.#daysToFull(host, options));
+    put('cpuTrendPerDay', ledger.trendSlopePerDay(host, 'cpuUsagePercent'));
+    put('memTrendPerDay', ledger.trendSlopePerDay(host, 'memoryUsagePercent'));
+    return report;
+  }
+
+  reportAll(options?: ForecastOptions): GoldenSignalReport[] {
+    return this.#deps.ledger.hosts().map((host) => this.report(host, options));
+  }
+
+  capacityForecast(options?: ForecastOptions): CapacityForecastRow[] {
+    const { ledger } = this.#deps;
+    return ledger.hosts().map((host) => {
+      const row: CapacityForecastRow = { host };
+      const diskPercent = ledger.latest(host)?.diskUsagePercentMax;
+      const daysToFull = this.#daysToFull(host, options);
+      if (diskPercent !== undefined) row.diskPercent = diskPercent;
+      if (daysToFull !== undefined) row.daysToFull = daysToFull;
+      return row;
+    });
+  }
+
+  #daysToFull(host: string, options?: ForecastOptions): number | undefined {
+    const threshold = options?.diskFullThresholdPercent ?? DEFAULT_DISK_FULL_PERCENT;
+    return this.#deps.ledger.daysUntilThreshold(host, 'diskUsagePercentMax', threshold);
+  }
+}
