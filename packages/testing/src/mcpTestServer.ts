@@ -9,9 +9,9 @@ export function createTestServer(headers?: Record<string, unknown>): McpServer {
   const toText = (value: unknown) => ({ content: [{ type: 'text' as const, text: JSON.stringify(value) }] });
   server.registerTool(
     'echo',
-    { description: 'Says it again.', inputSchema: { text: z.string() } },
-    ({ text }) => ({
-      content: [{ type: 'text', text }],
+    { description: 'Says it again.', inputSchema: { text: z.string(), times: z.number().optional() } },
+    ({ text, times = 1 }) => ({
+      content: [{ type: 'text', text: text.repeat(times) }],
     }),
   );
   server.registerTool('process', {}, () => toText({ pid: process.pid, env: process.env, headers }));

@@ -1,6 +1,6 @@
 /** One command of a command line as the policy judges it. */
 export interface CommandPolicyEntry {
-  /** Texts of which any may match a rule of any list. */
+  /** Texts of which any may match a rule of any list; none for what only the mode can decide. */
   patterns: string[];
   /**
    * Further texts for what the shell ends up running: without quotes, behind `sudo` and the like. They can refuse or

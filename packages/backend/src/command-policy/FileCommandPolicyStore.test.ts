@@ -78,6 +78,15 @@ test('a ban meets what the shell would run, however it is written', async (t) =>
     'r\\\nm x',
     'chmod   777   /x',
     'export LD_PRELOAD=/x',
+    '/bin/rm x',
+    'sudo /bin/rm x',
+    'time { rm x; }',
+    'time ! rm x',
+    'time if true; then rm x; fi',
+    'time if rm x; then :; fi',
+    'coproc rm x',
+    'coproc named { rm x; }',
+    'ls #\rrm x',
   ];
   for (const line of banned) assert.equal(await store.evaluate(line, 'smart'), 'deny', line);
   const harmless = [
@@ -143,6 +152,7 @@ test('a broken file lifts no ban and is kept when a rule changes', async (t) => 
   const restarted = new FileCommandPolicyStore(commandPolicyOptions('headless', directory));
   assert.equal(await restarted.evaluate('ls', 'smart'), 'ask');
   assert.equal(await restarted.evaluate('ls', 'safe'), 'deny');
+  await assert.rejects(restarted.addRule('allowlist', 'ls *'), /cannot be read\. Repair/);
 
   assert.deepEqual(await store.addRule('asklist', 'mv *'), lists({ denylist: ['rm *'], asklist: ['mv *'] }));
   const kept = readdirSync(directory).filter((name) => name.includes('.corrupt-'));

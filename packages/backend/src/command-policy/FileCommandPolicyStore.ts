@@ -22,6 +22,9 @@ const log = logger('FileCommandPolicyStore');
 
 export const DEFAULT_LISTS: Readonly<CommandPolicyLists> = { allowlist: [], denylist: [], asklist: [] };
 
+/** A line editor acts on these, so that the shell receives another line than the one that was judged. */
+const CONTROL_CHARACTER = /[\x00-\x08\x0b-\x1f\x7f]/;
+
 export interface CommandPolicyStoreOptions {
   filePath: string;
   /** What every write puts into the file where the file does not say otherwise. */
@@ -60,11 +63,16 @@ export class FileCommandPolicyStore implements CommandPolicy {
     return normalizeLists(await this.#read());
   }
 
+  /** False while the file has been broken at every reading so far: the empty lists then stand for unknown ones. */
+  get areListsKnown(): boolean {
+    return !this.#isBroken || this.#content !== undefined;
+  }
+
   /** Adds the trimmed rule and sorts its list; a blank rule changes nothing. */
   addRule(listName: CommandPolicyListName, rule: string): Promise<CommandPolicyLists> {
     const added = rule.trim();
     if (added === '') return this.getLists();
-    return this.#change((lists) => ({
+    return this.#amend((lists) => ({
       ...lists,
       [listName]: [...new Set([...lists[listName], added])].sort((a, b) => a.localeCompare(b)),
     }));
@@ -73,7 +81,7 @@ export class FileCommandPolicyStore implements CommandPolicy {
   deleteRule(listName: CommandPolicyListName, rule: string): Promise<CommandPolicyLists> {
     const deleted = rule.trim();
     if (deleted === '') return this.getLists();
-    return this.#change((lists) => ({
+    return this.#amend((lists) => ({
       ...lists,
       [listName]: lists[listName].filter((other) => other !== deleted),
     }));
@@ -86,7 +94,9 @@ export class FileCommandPolicyStore implements CommandPolicy {
   async evaluate(command: string, mode: CommandPolicyMode): Promise<CommandPolicyDecision> {
     const lists = normalizeLists(await this.#read());
     const fallback = this.#decideUnnamed(mode);
-    const entries = await this.#resolveEntries(command);
+    // A terminal makes a line break of a carriage return.
+    const entries = await this.#resolveEntries(command.replaceAll('\r', '\n'));
+    if (CONTROL_CHARACTER.test(command)) entries.push({ patterns: [], uncertain: true });
     if (entries.length === 0) return fallback;
 
     let decision: CommandPolicyDecision = 'allow';
@@ -106,8 +116,7 @@ export class FileCommandPolicyStore implements CommandPolicy {
   /** What happens to a command that no rule names. */
   #decideUnnamed(mode: CommandPolicyMode): CommandPolicyDecision {
     if (mode === 'safe') return 'deny';
-    const mayBeNamed = this.#isBroken && !this.#content;
-    return mode === 'standard' || mayBeNamed ? 'ask' : 'allow';
+    return mode === 'standard' || !this.areListsKnown ? 'ask' : 'allow';
   }
 
   async #resolveEntries(command: string): Promise<CommandPolicyEntry[]> {
@@ -121,14 +130,24 @@ export class FileCommandPolicyStore implements CommandPolicy {
     }
   }
 
+  /** Writing one rule in the place of unknown ones would lift every ban. */
+  #amend(change: (lists: CommandPolicyLists) => CommandPolicyLists): Promise<CommandPolicyLists> {
+    return this.#change((lists) => {
+      if (this.areListsKnown) return change(lists);
+      throw new Error(
+        `${this.#options.filePath} cannot be read. Repair or remove it before you change a rule.`,
+      );
+    });
+  }
+
   #change(change: (lists: CommandPolicyLists) => CommandPolicyLists): Promise<CommandPolicyLists> {
     return this.#changes.run(async () => {
       const content = await this.#read();
       const { filePath } = this.#options;
+      const lists = change(normalizeLists(content));
       if (this.#isBroken) {
         await copyFile(filePath, `${filePath}.corrupt-${Date.now()}`, constants.COPYFILE_EXCL);
       }
-      const lists = change(normalizeLists(content));
       this.#write(content ?? {}, lists);
       return lists;
     });

@@ -1,4 +1,5 @@
 import type { Node, Parser } from 'web-tree-sitter';
+import { isDoubtful } from './doubts.ts';
 
 /** `export`, `unset` and their like have node kinds of their own, yet they are commands to whoever writes a rule. */
 const COMMAND_KINDS = ['command', 'declaration_command', 'unset_command'];
@@ -21,17 +22,54 @@ const DECLARATION_TOKEN_KINDS: ReadonlySet<string> = new Set([
   ...['variable_name', 'variable_assignment'],
 ]);
 
+/** Keywords that the grammar takes for commands, so that it misreads a compound behind them. */
+const KEYWORDS = /^(?:(?:time|-p|--|!|coproc(?:[ \t]+\w+(?=[ \t]+[{(]))?)[ \t]+)+/;
+
+/** Lines within lines that are read; nobody writes more, and each level costs a reading of its own. */
+const MAX_DEPTH = 8;
+
+export interface FoundCommands {
+  /** The tokens of each. */
+  commands: string[][];
+  /** The same when `time` and `coproc` are passed over; none without them. */
+  behindKeywords: string[][];
+  /** An assignment or a test stands as a statement of its own: no rule can name it. */
+  hasNamelessStatement: boolean;
+  /** The shell may run more than was found. */
+  isUncertain: boolean;
+}
+
 /**
  * The tokens of every command that the shell would run, as they are written and in the order of the text: also of
  * those that the grammar loses or takes for text.
  */
-export function findCommands(parser: Parser, line: string): string[][] {
+export function findCommands(parser: Parser, line: string, depth = 0): FoundCommands {
+  const found: FoundCommands = {
+    commands: [],
+    behindKeywords: [],
+    hasNamelessStatement: false,
+    isUncertain: depth > MAX_DEPTH,
+  };
+  if (found.isUncertain) return found;
+  const readInner = (inner: string, into: string[][]) => {
+    const { commands, behindKeywords, hasNamelessStatement, isUncertain } = findCommands(
+      parser,
+      inner,
+      depth + 1,
+    );
+    into.push(...commands);
+    found.behindKeywords.push(...behindKeywords);
+    found.hasNamelessStatement ||= hasNamelessStatement;
+    found.isUncertain ||= isUncertain;
+  };
   // The grammar passes over a substitution that begins an indented line of a here-document.
   const source = line.includes('<<') ? line.replace(/\n[ \t]+(?=\$)/g, '\n') : line;
   const tree = parser.parse(source);
   if (!tree) throw new Error('Failed to parse command');
   try {
-    const commands: string[][] = [];
+    const { commands } = found;
+    found.isUncertain = isDoubtful(tree.rootNode, source);
+    found.hasNamelessStatement = hasNamelessStatement(tree.rootNode);
     const misplaced = new Map<number, Node[]>();
     for (const node of tree.rootNode.descendantsOfType([
       ...COMMAND_KINDS,
@@ -43,19 +81,37 @@ export function findCommands(parser: Parser, line: string): string[][] {
         const body = redirectedCommand(node);
         if (body) misplaced.set(body.id, argumentsAmongRedirects(node));
       } else {
-        for (const hidden of hiddenLines(node)) commands.push(...findCommands(parser, hidden));
+        for (const hidden of hiddenLines(node)) readInner(hidden, commands);
       }
     }
     if (tree.rootNode.hasError) {
       // It also loses the commands after `cat <<END;` on the same line, but not without the document.
       const bare = withoutHereDocuments(source);
-      if (bare !== source) commands.push(...findCommands(parser, bare));
+      if (bare !== source) readInner(bare, commands);
     }
-    return commands;
+    const plain = withoutKeywords(tree.rootNode, source);
+    if (plain !== source) readInner(plain, found.behindKeywords);
+    return found;
   } finally {
     // The tree lies in the parser's own memory, which the garbage collector frees too late for a burst of commands.
     tree.delete();
   }
+}
+
+function hasNamelessStatement(root: Node): boolean {
+  return root
+    .descendantsOfType(['variable_assignment', 'test_command'])
+    .some(({ type, parent }) => type === 'test_command' || !COMMAND_KINDS.includes(parent?.type ?? ''));
+}
+
+function withoutKeywords(root: Node, source: string): string {
+  return root
+    .descendantsOfType('command_name')
+    .filter(({ text }) => text === 'time' || text === 'coproc')
+    .reduceRight(
+      (text, { startIndex }) => text.slice(0, startIndex) + text.slice(startIndex).replace(KEYWORDS, ''),
+      source,
+    );
 }
 
 function readTokens(nodes: readonly Node[], kind: string, source: string): string[] {

@@ -2,7 +2,7 @@ import { getBashParser } from './bashParser.ts';
 import type { CommandPolicyEntry, ShortForm } from './CommandPolicyEntry.ts';
 import { findCommands } from './findCommands.ts';
 import { unquoteWord } from './unquoteWord.ts';
-import { wrappedCommand } from './wrappedCommand.ts';
+import { commandName, wrappedCommand } from './wrappedCommand.ts';
 
 /** `sudo env sudo env ...` is no command that anybody runs; the limit keeps it from costing anything. */
 const MAX_WRAPPERS = 8;
@@ -12,22 +12,30 @@ export async function parseCommandEntries(
   command: string,
   shortForm: ShortForm,
 ): Promise<CommandPolicyEntry[]> {
-  const parser = await getBashParser();
-  return findCommands(parser, command)
-    .filter((tokens) => tokens.length > 0)
-    .map((tokens) => toEntry(tokens, shortForm));
+  const { commands, behindKeywords, hasNamelessStatement, isUncertain } = findCommands(
+    await getBashParser(),
+    command,
+  );
+  const toEntries = (found: string[][]) =>
+    found.filter((tokens) => tokens.length > 0).map((tokens) => toEntry(tokens, shortForm));
+  const entries = toEntries(commands);
+  for (const { patterns, runs, uncertain } of toEntries(behindKeywords)) {
+    entries[0].runs?.push(...patterns, ...(runs ?? []));
+    entries[0].uncertain ||= uncertain;
+  }
+  if (hasNamelessStatement || isUncertain) entries.push({ patterns: [], uncertain: isUncertain });
+  return entries;
 }
 
 function toEntry(tokens: string[], shortForm: ShortForm): CommandPolicyEntry {
-  const patterns = toPatterns(tokens, shortForm);
   const runs = new Set<string>();
   let words: string[] | undefined = tokens.map(unquoteWord);
   for (let depth = 0; words && depth <= MAX_WRAPPERS; depth++) {
-    for (const pattern of toPatterns(words, shortForm)) runs.add(pattern);
+    const byName = words.with(0, commandName(words));
+    for (const pattern of [words, byName].flatMap((form) => toPatterns(form, shortForm))) runs.add(pattern);
     words = wrappedCommand(words);
   }
-  for (const pattern of patterns) runs.delete(pattern);
-  return runs.size > 0 ? { patterns, runs: [...runs] } : { patterns };
+  return { patterns: toPatterns(tokens, shortForm), runs: [...runs], uncertain: words !== undefined };
 }
 
 function toPatterns(tokens: readonly string[], shortForm: ShortForm): string[] {

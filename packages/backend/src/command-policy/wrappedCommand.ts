@@ -27,9 +27,14 @@ const ASSIGNMENT = /^[A-Za-z_][A-Za-z0-9_]*\+?=/;
 /** The time limit of `timeout`. */
 const DURATION = /^[\d.]+[smhd]?$/;
 
+/** The last part of the path by which the command is called. */
+export function commandName([first = '']: readonly string[]): string {
+  return first.slice(first.lastIndexOf('/') + 1);
+}
+
 /** The words that `sudo`, `env` and their like go on to run; nothing for any other command. */
 export function wrappedCommand(words: readonly string[]): string[] | undefined {
-  const name = words[0]?.slice(words[0].lastIndexOf('/') + 1) ?? '';
+  const name = commandName(words);
   const takesNextWord = WRAPPERS.get(name);
   if (!takesNextWord || (name === 'command' && LOOK_UP.test(words[1] ?? ''))) return undefined;
   let start = 1;

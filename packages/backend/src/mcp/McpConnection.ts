@@ -1,13 +1,17 @@
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { SSEClientTransport } from '@modelcontextprotocol/sdk/client/sse.js';
-import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js';
-import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
+import { getDefaultEnvironment } from '@modelcontextprotocol/sdk/client/stdio.js';
+import {
+  StreamableHTTPClientTransport,
+  StreamableHTTPError,
+} from '@modelcontextprotocol/sdk/client/streamableHttp.js';
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import type { CallToolResult, Tool } from '@modelcontextprotocol/sdk/types.js';
 import type { FunctionTool } from '@tovrel/shared/FunctionTool.ts';
 import { messageOf } from '@tovrel/shared/messageOf.ts';
 import { abortIfNeeded } from '../util/abort.ts';
 import { type McpServerConfig, textValues } from './mcpConfig.ts';
+import { ProcessTransport } from './ProcessTransport.ts';
 import { buildServerEnvironment, resolveServerCwd } from './serverEnvironment.ts';
 
 /** A tool of a connected server under the name by which the agent knows it. */
@@ -19,27 +23,19 @@ export interface McpTool {
 /** How much of a starting server's last words an error shows. */
 const STDERR_TAIL_CHARS = 4000;
 
-/** Closing takes as long as the process takes to end, also for whoever closes it a second time. */
-class ProcessTransport extends StdioClientTransport {
-  #closing: Promise<void> | undefined;
-
-  override close(): Promise<void> {
-    this.#closing ??= super.close();
-    return this.#closing;
-  }
-}
-
 /** One connection to one MCP server. It is opened once, and whoever opened it closes it. */
 export class McpConnection {
   tools: McpTool[] = [];
-  /** Called when the connection ends by itself after it was opened. */
-  onEnd: (() => void) | undefined;
+  /** Called when the connection ends by itself after it was opened, with the cause where one is known. */
+  onEnd: ((cause: string | undefined) => void) | undefined;
 
   readonly #name: string;
   readonly #config: McpServerConfig;
   readonly #client: Client;
   #transport: Transport | undefined;
   #isClosed = false;
+  /** The answer by which a server over HTTP has said that it does not know this session any more. */
+  #refusal: Error | undefined;
 
   constructor(name: string, config: McpServerConfig) {
     this.#name = name;
@@ -57,13 +53,14 @@ export class McpConnection {
     try {
       this.#transport = createTransport(this.#config);
       if (this.#transport instanceof ProcessTransport) {
-        stderr = this.#transport.stderr as NodeJS.ReadableStream;
+        stderr = this.#transport.stderr;
       }
       stderr?.setEncoding('utf8').on('data', listen);
       await this.#client.connect(this.#transport);
       this.tools = await this.#loadTools();
       this.#client.onclose = () => {
-        if (!this.#isClosed) this.onEnd?.();
+        const failure = this.#transport instanceof ProcessTransport ? this.#transport.failure : this.#refusal;
+        if (!this.#isClosed) this.onEnd?.(failure?.message);
       };
     } catch (error) {
       await this.close();
@@ -115,11 +112,21 @@ export class McpConnection {
           return toAnswer((await this.#client.callTool(params, undefined, options)) as CallToolResult);
         } catch (error) {
           abortIfNeeded(signal);
+          if (isRefusedSession(error)) {
+            this.#refusal = error;
+            await this.#client.close();
+          }
           throw error;
         }
       },
     };
   }
+}
+
+/** The protocol asks for status 404; most servers answer 400. */
+function isRefusedSession(error: unknown): error is Error {
+  if (!(error instanceof StreamableHTTPError)) return false;
+  return error.code === 404 || (error.code === 400 && /session|not initialized/i.test(error.message));
 }
 
 function createTransport(config: McpServerConfig): Transport {
@@ -129,9 +136,8 @@ function createTransport(config: McpServerConfig): Transport {
   return new ProcessTransport({
     command: config.command ?? '',
     args: config.args ?? [],
-    env: buildServerEnvironment(config),
+    env: { ...getDefaultEnvironment(), ...buildServerEnvironment(config) },
     cwd: resolveServerCwd(config.cwd),
-    stderr: 'pipe',
   });
 }
 

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
@@ -139,6 +140,7 @@ test('an operation answers without the servers that are slow, and shows them lat
 });
 
 test('servers are reached over HTTP with their headers', async (t) => {
+  let hasRestarted = false;
   const events = new Map<string, SSEServerTransport>();
   const http = createServer(async (request, response) => {
     const url = new URL(request.url ?? '', 'http://localhost');
@@ -148,6 +150,8 @@ test('servers are reached over HTTP with their headers', async (t) => {
       await createTestServer(request.headers).connect(transport);
     } else if (url.pathname === '/messages') {
       await events.get(url.searchParams.get('sessionId') ?? '')?.handlePostMessage(request, response);
+    } else if (hasRestarted) {
+      response.writeHead(400).end('Bad Request: No valid session ID provided');
     } else {
       const transport = new StreamableHTTPServerTransport({ sessionIdGenerator: undefined });
       await createTestServer(request.headers).connect(transport);
@@ -170,6 +174,28 @@ test('servers are reached over HTTP with their headers', async (t) => {
   for (const name of ['streamed', 'events']) {
     assert.equal((await readProcess(runtime, name)).headers['x-key'], 'k');
   }
+
+  hasRestarted = true;
+  await assert.rejects(readProcess(runtime, 'streamed'), /No valid session ID/);
+  assert.deepEqual(statuses(runtime.getSummaries()), ['streamed error', 'events connected']);
+});
+
+test('a server behind a launcher ends with it, although it has work of its own', async (t) => {
+  const busy = 'data:text/javascript,setInterval(() => {}, 1000)';
+  const args = ['-c', '"$@"; true', 'launcher', program.command, '--import', busy, ...program.args];
+  const { runtime } = createRuntime(t, { docs: { command: 'sh', args, enable: true } });
+  await runtime.reloadAll();
+  const { pid } = await readProcess(runtime, 'docs');
+  await runtime.setServerEnabled('docs', false);
+  const state = spawnSync('ps', ['-o', 'stat=', '-p', String(pid)], { encoding: 'utf8' }).stdout.trim();
+  assert.match(state, /^(Z.*)?$/);
+});
+
+test('an answer that is too large to take is named as the cause of the end', async (t) => {
+  const { runtime } = createRuntime(t, { docs: { ...program, enable: true } });
+  await runtime.reloadAll();
+  await assert.rejects(runtime.invokeTool('docs__echo', { text: 'x'.repeat(1_000_000), times: 13 }));
+  assert.match(runtime.getSummaries()[0].error ?? '', /^The connection has ended: .*exceeded/i);
 });
 
 test('a failed start says what the program said last', async (t) => {

@@ -163,8 +163,13 @@ export class McpRuntimeCore {
     const connection = new McpConnection(name, config);
     const server: McpServerState = { status: 'connecting', connection };
     this.#servers.set(name, server);
-    connection.onEnd = () => {
-      this.#fail(name, server, `MCP server ${name} has ended`, new Error('The server has ended.'));
+    connection.onEnd = (cause) => {
+      this.#fail(
+        name,
+        server,
+        `MCP server ${name} has ended`,
+        new Error(cause ? `The connection has ended: ${cause}` : 'The server has ended.'),
+      );
       this.#announce();
     };
     try {

@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, rmSync } from 'node:fs';
+import { readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { SettingsBackupService } from '../../services/settings/SettingsBackupService.ts';
 import type { SettingsListener } from '../../services/settings/SettingsStore.ts';
@@ -23,7 +23,7 @@ export function createNodeSettingsBackups(
     },
     listBackups: () => listFiles(folder),
     readBackup: (name) => readFileSync(join(folder, name), 'utf8'),
-    writeBackup: (name, text) => replaceFileSync(join(folder, name), text),
+    writeBackup: (name, text) => replaceFileSync(join(folder, name), text, { mode: statSync(path).mode }),
     deleteBackup: (name) => rmSync(join(folder, name), { force: true }),
   });
   settings.onWillChange(() => backups.backup());

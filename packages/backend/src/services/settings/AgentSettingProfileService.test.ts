@@ -27,6 +27,7 @@ function open(t: TestContext, { autoSave = false } = {}) {
     settings,
     memories,
     lists: rules('rm *'),
+    areListsKnown: true,
     servers: new Map([
       ['docs', true],
       ['web', false],
@@ -44,6 +45,9 @@ function open(t: TestContext, { autoSave = false } = {}) {
   const service = new AgentSettingProfileService({
     settingsService: settings,
     commandPolicyService: {
+      get areListsKnown() {
+        return state.areListsKnown;
+      },
       getLists: async () => state.lists,
       setLists: async (lists) => {
         state.lists = lists;
@@ -192,4 +196,16 @@ test('the active slot follows every change of the settings', async (t) => {
   await autoSaved();
   assert.equal(service.getState().profiles[0]?.snapshot.workflow.recursionLimit, 3);
   assert.equal(writes, 4, 'three changes share one auto-save, which causes no other');
+});
+
+test('a policy file that cannot be read empties no slot', async (t) => {
+  const { service, state } = open(t);
+  await service.saveCurrent();
+  Object.assign(state, { lists: rules(), areListsKnown: false });
+  await service.autoSaveActiveProfile();
+  await assert.rejects(service.saveCurrent(), /cannot be read/);
+  assert.deepEqual(
+    service.getState().profiles.map(({ snapshot }) => snapshot.security.commandPolicyLists),
+    [rules('rm *')],
+  );
 });

@@ -29,6 +29,8 @@ export interface AgentSettingProfileServiceOptions {
     setSettings(patch: SettingsPatch): void;
   };
   commandPolicyService: {
+    /** False when the lists just read stand for a file that cannot be read. */
+    readonly areListsKnown?: boolean;
     getLists(): Awaitable<CommandPolicyLists>;
     setLists(lists: CommandPolicyLists): Awaitable<unknown>;
   };
@@ -50,7 +52,8 @@ export interface AgentSettingProfileServiceOptions {
 
 /** What a snapshot holds beyond the settings document. */
 interface Surroundings {
-  lists: CommandPolicyLists;
+  /** Absent while the policy file cannot be read. */
+  lists: CommandPolicyLists | undefined;
   servers: McpServerSummary[];
   skills: SkillInfo[];
 }
@@ -156,8 +159,9 @@ export class AgentSettingProfileService {
 
   async #captureSurroundings(): Promise<Surroundings> {
     const { commandPolicyService, mcpToolService, skillService } = this.#services;
+    const lists = await commandPolicyService.getLists();
     return {
-      lists: await commandPolicyService.getLists(),
+      lists: commandPolicyService.areListsKnown === false ? undefined : lists,
       servers: await mcpToolService.getSummaries(),
       skills: await skillService.getAll(),
     };
@@ -171,7 +175,11 @@ export class AgentSettingProfileService {
 
   /** Puts the current configuration into the slot of `profile` and makes it the active one. */
   async #store(profile: Omit<AgentSettingProfile, 'snapshot'>, surroundings: Surroundings): Promise<void> {
-    const stored = { ...profile, snapshot: createSnapshot(this.#settings, surroundings) };
+    const before = this.getState().profiles.find(({ id }) => id === profile.id);
+    const lists = surroundings.lists ?? before?.snapshot.security.commandPolicyLists;
+    if (!lists)
+      throw new Error('The command policy file cannot be read. Repair it before you save a new slot.');
+    const stored = { ...profile, snapshot: createSnapshot(this.#settings, lists, surroundings) };
     const others = this.getState().profiles.filter(({ id }) => id !== profile.id);
     // The slot holds what the document says: this change of the document calls for no auto-save.
     this.#isStoring = true;
@@ -233,7 +241,8 @@ function requireProfile({ profiles }: AgentSettingState, id: string): AgentSetti
 
 function createSnapshot(
   settings: BackendSettings,
-  { lists, servers, skills }: Surroundings,
+  lists: CommandPolicyLists,
+  { servers, skills }: Surroundings,
 ): AgentSettingSnapshot {
   const { models, tools, memory, recursionLimit, experimental, commandPolicyMode } = settings;
   const modelProfile = models.profiles.find(({ id }) => id === models.activeProfileId);

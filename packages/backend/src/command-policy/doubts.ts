@@ -1,0 +1,63 @@
+import type { Node } from 'web-tree-sitter';
+
+/** Whether bash may run something at this node that the grammar does not show. */
+type Doubt = (node: Node, source: string) => boolean;
+
+const PLAIN_ARITHMETIC = /^[\d\s+\-*/%()<>=!&|^~?:,;]*$/;
+/** The shell runs what these hold, sooner or later. */
+const EXECUTED_VARIABLE = /^(PROMPT_COMMAND|PS[0-4]|BASH_ENV|ENV)\b/;
+
+const hasLineBreak = (text: string) => text.replaceAll(/\\./gs, '').includes('\n');
+
+/** The grammar reads on over a line break where the next line begins with a backslash. */
+const spansLines: Doubt = ({ children }, source) =>
+  children.some(
+    (child, index) => index > 0 && hasLineBreak(source.slice(children[index - 1].endIndex, child.startIndex)),
+  );
+
+/** Bash evaluates the value of every name in arithmetic, and runs the substitutions in a subscript there. */
+const isComputed = (text: string) => !PLAIN_ARITHMETIC.test(text);
+
+const DOUBTS: Record<string, Doubt> = {
+  command: spansLines,
+  declaration_command: spansLines,
+  unset_command: spansLines,
+  file_redirect: spansLines,
+  redirected_statement: spansLines,
+  word: ({ text, parent }) => parent?.type !== 'expansion' && hasLineBreak(text),
+  comment({ startIndex }, source) {
+    if (startIndex === 0) return false;
+    let backslashes = 0;
+    while (source[startIndex - 2 - backslashes] === '\\') backslashes++;
+    return backslashes % 2 === 1 || !/[ \t\n;&|(]/.test(source[startIndex - 1]);
+  },
+  command_substitution: ({ text }) =>
+    (text.startsWith('`') && text.includes('\\`')) || /^\$\(\(.*\)\)$/s.test(text),
+  heredoc_start: ({ text }) => /['"\\]/.test(text) && !/^(?:'[^']*'|"[^"\\]*"|\\[^'"\\]+)$/.test(text),
+  expansion(node) {
+    const { text } = node;
+    const opened = text.match(/[$<>]\(/g)?.length ?? 0;
+    const seen = node.descendantsOfType([
+      'command_substitution',
+      'process_substitution',
+      'arithmetic_expansion',
+    ]);
+    const range = /^\$\{\w+:(?![-=+?])(.*)\}$/s.exec(text)?.[1] ?? '';
+    const isIndirect = /^\$\{!(?!\w+\[[@*]\]\}|\})/.test(text);
+    return opened > seen.length || isIndirect || text.endsWith('@P}') || isComputed(range);
+  },
+  arithmetic_expansion: ({ text }) => isComputed(text.replace(/^\$\[(.*)\]$|^\$/s, '$1')),
+  compound_statement: ({ text }) => text.startsWith('((') && isComputed(text),
+  c_style_for_statement: (node, source) =>
+    isComputed(source.slice(node.startIndex + 'for'.length, node.childForFieldName('body')?.startIndex)),
+  subscript: (node) => isComputed(node.childForFieldName('index')?.text.replace(/^@$/, '') ?? ''),
+  // A test takes its operands for arithmetic, or for names with subscripts.
+  test_command: ({ text }) => /\w\[[^\]]*(\$\(|`)/.test(text),
+  variable_assignment: ({ text }) => EXECUTED_VARIABLE.test(text),
+  regex: ({ text }) => text.includes('`'),
+};
+
+/** Whether the line holds a place that bash reads otherwise than the grammar, or evaluates a second time. */
+export function isDoubtful(root: Node, source: string): boolean {
+  return root.descendantsOfType(Object.keys(DOUBTS)).some((node) => DOUBTS[node.type](node, source));
+}

@@ -1,0 +1,89 @@
+import assert from 'node:assert/strict';
+import { spawnSync } from 'node:child_process';
+import { existsSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { openBashTab } from '@tovrel/testing/agentTools.ts';
+import { commandPolicyOptions } from './commandPolicyOptions.ts';
+import { FileCommandPolicyStore } from './FileCommandPolicyStore.ts';
+
+// biome-ignore-start lint/suspicious/noTemplateCurlyInString: these are the shell's expansions
+/** Each of these runs `touch F`, in a tab or as a script. */
+const SMUGGLING = [
+  'ls\n\\touch F',
+  'ls >/dev/null\n\\touch F',
+  'ls x\n\\\ntouch F',
+  'ls \\ #; touch F',
+  'ls a\\\n#; touch F',
+  'ls `ls \\`touch F\\``',
+  `ls "\${u:-'$(touch F)'}"`,
+  'cat ${u:-<(touch F)}',
+  'cat <<E"O"F\nEOF\ntouch F\nE"O"F',
+  'ls #\rtouch F',
+  'ls \x15touch F',
+  'ls \r#; touch F',
+  'ls \f#; touch F',
+  'ls \v#; touch F',
+  "ls $(( 'a[$(touch F)]' ))",
+  "a='b[$(touch F)]'; (( a )); ls",
+  "a='b[$(touch F)]'; echo ${a:a}",
+  "[[ 'a[$(touch F)]' -eq 1 ]]; ls",
+  "[ -v 'a[$(touch F)]' ]; ls",
+  "a='$(touch F)'; echo ${a@P}",
+  "a='b[$(touch F)]'; echo ${!a}",
+  "a['$(touch F)']=1; ls",
+  '[[ a =~ `touch F` ]]; ls',
+  'time { touch F; }',
+  'coproc touch F; wait',
+  '/usr/bin/touch F',
+  `${'env '.repeat(9)}touch F`,
+  "PROMPT_COMMAND+=$'\\ntouch F'; ls",
+];
+
+const ORDINARY = [
+  'ls -la | grep x | cat',
+  'echo "$(ls)" `ls`',
+  'cat <<EOF\n$(ls)\n\\touch F\nEOF',
+  "cat <<'EOF'\n$(touch F)\nEOF",
+  'for name in a b; do echo "$name"; done',
+  'ls | while grep -q x; do echo "${name:-none}" ${list[0]} "${list[@]}" ${name:1:2}; done',
+  'ls \\\n  -la # and a comment\n# another\necho "two\nlines" $((1 + 2))',
+  'echo ${HOME:-$(ls)} && ls || echo no',
+];
+// biome-ignore-end lint/suspicious/noTemplateCurlyInString: see above
+
+test('no line that runs a banned program is allowed, and ordinary lines are', async (t) => {
+  const { terminalService, tab, directory } = await openBashTab(t);
+  const store = new FileCommandPolicyStore(commandPolicyOptions('headless', directory));
+  await store.setLists({
+    allowlist: ['ls *', 'cat *', 'echo *', 'grep *'],
+    denylist: ['touch *'],
+    asklist: [],
+  });
+  const marker = join(directory, 'F');
+  let count = 0;
+  const runsMarker = async (line: string) => {
+    rmSync(marker, { force: true });
+    const isShown = Promise.withResolvers<void>();
+    const end = `end-${++count}`;
+    const stop = terminalService.onTerminalData(() => {
+      if (terminalService.getBufferDelta(tab.id, 0).includes(end)) isShown.resolve();
+    });
+    terminalService.write(tab.id, `${line}\recho end-""${count}\r`);
+    await isShown.promise;
+    stop();
+    if (!existsSync(marker)) spawnSync('bash', ['-c', line], { cwd: directory, stdio: 'ignore' });
+    return existsSync(marker);
+  };
+
+  for (const line of ORDINARY) {
+    assert.deepEqual([await store.evaluate(line, 'safe'), await runsMarker(line)], ['allow', false], line);
+  }
+  for (const line of SMUGGLING) {
+    assert.ok(await runsMarker(line), `harmless: ${JSON.stringify(line)}`);
+    for (const mode of ['safe', 'smart'] as const) {
+      assert.notEqual(await store.evaluate(line, mode), 'allow', `${mode}: ${JSON.stringify(line)}`);
+    }
+  }
+  assert.equal(await store.evaluate('PATH=.:$PATH; ls', 'safe'), 'deny');
+});

@@ -1,0 +1,118 @@
+import { type ChildProcess, execFile } from 'node:child_process';
+import { once } from 'node:events';
+import { PassThrough } from 'node:stream';
+import { setTimeout as delay } from 'node:timers/promises';
+import { ReadBuffer, serializeMessage } from '@modelcontextprotocol/sdk/shared/stdio.js';
+import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
+import type { JSONRPCMessage } from '@modelcontextprotocol/sdk/types.js';
+import { spawn } from 'cross-spawn';
+
+const IS_WINDOWS = process.platform === 'win32';
+
+/** How long a server may take to end by itself, and again after it was told to. */
+const GRACE_MS = 2000;
+
+export interface ServerProgram {
+  command: string;
+  args: string[];
+  env: Record<string, string>;
+  cwd: string | undefined;
+}
+
+/**
+ * Speaks with a server over its standard input and output, and ends it with all that it has started: the program that
+ * is configured is often only a launcher. The library's own transport ends nothing but that one.
+ */
+export class ProcessTransport implements Transport {
+  readonly stderr = new PassThrough();
+  onmessage: Transport['onmessage'];
+  onerror: Transport['onerror'];
+  onclose: Transport['onclose'];
+  /** Why this side gave the server up, when it did. */
+  failure: Error | undefined;
+
+  readonly #program: ServerProgram;
+  readonly #input = new ReadBuffer();
+  readonly #ended = Promise.withResolvers<void>();
+  #child: ChildProcess | undefined;
+  #closing: Promise<void> | undefined;
+
+  constructor(program: ServerProgram) {
+    this.#program = program;
+  }
+
+  async start(): Promise<void> {
+    const { command, args, env, cwd } = this.#program;
+    const child = spawn(command, args, { env, cwd, detached: !IS_WINDOWS, windowsHide: true });
+    this.#child = child;
+    for (const source of [child, child.stdin, child.stdout])
+      source?.on('error', (error) => this.onerror?.(error));
+    child.stdout?.on('data', (chunk: Buffer) => this.#receive(chunk));
+    child.stderr?.pipe(this.stderr);
+    child.on('close', () => {
+      this.#child = undefined;
+      endFamily(child, 'SIGKILL');
+      this.#ended.resolve();
+      this.onclose?.();
+    });
+    await once(child, 'spawn');
+  }
+
+  send(message: JSONRPCMessage): Promise<void> {
+    return new Promise((resolve, reject) => {
+      const stdin = this.#closing ? undefined : this.#child?.stdin;
+      if (!stdin) reject(new Error('Not connected'));
+      // A write that fails is followed by the server's end, which fails the request with a better reason.
+      else stdin.write(serializeMessage(message), () => resolve());
+    });
+  }
+
+  /** Takes as long as the server takes to end, also for whoever closes it a second time. */
+  close(): Promise<void> {
+    this.#closing ??= this.#end();
+    return this.#closing;
+  }
+
+  async #end(): Promise<void> {
+    this.#child?.stdin?.end();
+    for (const signal of ['SIGTERM', 'SIGKILL'] as const) {
+      if (this.#child) await Promise.race([this.#ended.promise, delay(GRACE_MS, undefined, { ref: false })]);
+      if (this.#child) endFamily(this.#child, signal);
+    }
+  }
+
+  #receive(chunk: Buffer): void {
+    if (this.failure) return;
+    try {
+      this.#input.append(chunk);
+    } catch (error) {
+      this.failure = error as Error;
+      void this.close();
+      return;
+    }
+    for (let hasMore = true; hasMore; ) {
+      try {
+        const message = this.#input.readMessage();
+        hasMore = message !== null;
+        if (message) this.onmessage?.(message);
+      } catch (error) {
+        // Some servers print other lines between their messages.
+        this.onerror?.(error as Error);
+      }
+    }
+  }
+}
+
+function endFamily({ pid, exitCode }: ChildProcess, signal: NodeJS.Signals): void {
+  if (pid === undefined) return;
+  if (IS_WINDOWS) {
+    // The id of a process that has ended may be another's by now.
+    if (exitCode === null) execFile('taskkill', ['/pid', String(pid), '/t', '/f'], () => {});
+    return;
+  }
+  try {
+    process.kill(-pid, signal);
+  } catch {
+    // Nobody of its group is left.
+  }
+}
