@@ -29,3 +29,14 @@ export interface AgentSettingResult {
   memory: MemorySnapshot;
   warnings: string[];
 }
+
+export interface PluginToolInfo {
+  name: string;
+  description: string;
+  plugin: string;
+}
+
+/** A plugin's tool as the settings view shows it; it has no switch of its own. */
+export interface PluginToolStatus extends PluginToolInfo {
+  enabled: true;
+}

@@ -33,3 +33,19 @@ export interface ChatSession {
   lastCheckpointOffset: number;
   lastProfileMaxTokens?: number;
 }
+
+export interface RollbackResult {
+  ok: boolean;
+  /** Stored messages, the target included. */
+  removedCount: number;
+}
+
+export type BranchResult =
+  { ok: true; sessionId: string; title: string; messageCount: number } | { ok: false; reason: string };
+
+/** A stored conversation as the history list shows it. */
+export interface ChatHistoryEntry extends ChatSessionSummary {
+  lastMessagePreview: string;
+}
+
+export type HistoryExportMode = 'simple' | 'detailed';

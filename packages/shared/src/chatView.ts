@@ -120,3 +120,19 @@ export type UiUpdateAction =
   | { type: 'ROLLBACK'; sessionId: string; messageId: string }
   | { type: 'SESSION_PROFILE_LOCKED'; sessionId: string; lockedProfileId: string | null }
   | { type: 'SESSION_READY'; sessionId: string };
+
+export interface GatewaySessionSummary {
+  id: string;
+  title: string;
+  updatedAt: number;
+  messagesCount: number;
+  lastMessagePreview: string;
+  isBusy: boolean;
+  /** Set while the session is busy. */
+  lockedProfileId: string | null;
+}
+
+export interface GatewaySessionSnapshot
+  extends Omit<GatewaySessionSummary, 'messagesCount' | 'lastMessagePreview'> {
+  messages: UiMessage[];
+}

@@ -110,3 +110,11 @@ export const FILE_TRANSFER_TERMINAL_STATUSES: readonly FileTransferStatus[] = [
   'error',
   'cancelled',
 ];
+
+export interface DirectTransferOptions {
+  mode?: FileTransferMode;
+  transferId?: string;
+  overwrite?: boolean;
+  conflictStrategy?: ConflictStrategy;
+  chunkSize?: number;
+}

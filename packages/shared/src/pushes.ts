@@ -1,4 +1,4 @@
-import type { BuiltInToolStatus, SkillStatus } from './agentSettingResult.ts';
+import type { BuiltInToolStatus, PluginToolStatus, SkillStatus } from './agentSettingResult.ts';
 import type { CommandPolicyLists } from './commandPolicy.ts';
 import type { FileTransferTaskSnapshot } from './fileTransfers.ts';
 import type { McpServerSummary } from './mcpServers.ts';
@@ -18,6 +18,7 @@ export interface Pushes {
   'settings:commandPolicyListsUpdated': CommandPolicyLists;
   'tools:mcpUpdated': McpServerSummary[];
   'tools:builtInUpdated': BuiltInToolStatus[];
+  'tools:pluginsUpdated': PluginToolStatus[];
   'skills:updated': SkillStatus[];
   'memory:updated': MemorySnapshot;
 }

@@ -1,5 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { AgentEvent, StartMode, UserInputPayload } from '@tovrel/shared/agentEvents.ts';
+import type { BranchResult, RollbackResult } from '@tovrel/shared/chatSessions.ts';
+import type { GatewaySessionSnapshot, GatewaySessionSummary } from '@tovrel/shared/chatView.ts';
 import { Listeners } from '@tovrel/shared/Listeners.ts';
 import { logger } from '@tovrel/shared/logger.ts';
 import type { McpServerSummary } from '@tovrel/shared/mcpServers.ts';
@@ -10,8 +12,7 @@ import type { MessageFeedback } from '../../command-policy/CommandPolicy.ts';
 import { isAbortError } from '../../util/abort.ts';
 import { KeyedTurns } from '../../util/KeyedTurns.ts';
 import { getRunExperimentalFlagsFromSettings } from '../AgentHelper/utils/runExperimentalFlags.ts';
-import type { RollbackResult } from '../agent/sessions/rollbackToMessage.ts';
-import type { BranchResult, UIHistoryService } from '../history/UIHistoryService.ts';
+import type { UIHistoryService } from '../history/UIHistoryService.ts';
 import type { GatewayEvent, GatewayTransport } from './GatewayTransport.ts';
 import { AgentRunNotifications } from './sessions/AgentRunNotifications.ts';
 import { FeedbackReplies } from './sessions/FeedbackReplies.ts';
@@ -19,12 +20,7 @@ import type { GatewayAgent } from './sessions/GatewayAgent.ts';
 import { createEmptySessionContext, type GatewaySessionContext } from './sessions/GatewaySessionContext.ts';
 import { offerNotifications } from './sessions/offerNotifications.ts';
 import { type GatewayRunStateSnapshot, RunStateFeed } from './sessions/RunStateFeed.ts';
-import {
-  buildSessionSummaries,
-  describeSession,
-  type GatewaySessionSnapshot,
-  type GatewaySessionSummary,
-} from './sessions/sessionSummaries.ts';
+import { buildSessionSummaries, describeSession } from './sessions/sessionSummaries.ts';
 import { TransportHub } from './TransportHub.ts';
 
 const log = logger('GatewayService');

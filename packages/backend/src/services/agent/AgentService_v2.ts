@@ -1,29 +1,36 @@
 import type { StartMode, UserInputPayload } from '@tovrel/shared/agentEvents.ts';
-import type { ChatSession, ChatSessionSummary, StoredChatSession } from '@tovrel/shared/chatSessions.ts';
+import type { PluginToolStatus } from '@tovrel/shared/agentSettingResult.ts';
+import type {
+  BranchResult,
+  ChatHistoryEntry,
+  ChatSession,
+  ChatSessionSummary,
+  RollbackResult,
+  StoredChatSession,
+} from '@tovrel/shared/chatSessions.ts';
 import type { FunctionTool } from '@tovrel/shared/FunctionTool.ts';
 import type { BackendSettings } from '@tovrel/shared/settings.ts';
 import { abortIfNeeded, isAbortError } from '../../util/abort.ts';
 import { type AgentEventPublisher, AgentHelpers } from '../AgentHelper/helpers.ts';
 import { SafeMemorySaver } from '../AgentHelper/utils/SafeMemorySaver.ts';
 import { SelfCorrectionRuntimeManager } from '../AgentHelper/utils/SelfCorrectionRuntimeManager.ts';
-import type { BranchResult } from '../history/UIHistoryService.ts';
 import type { AgentCollaborators, AgentRuntime, AgentServices } from './AgentRuntime.ts';
 import { getActiveMemoryProfileId } from './activeMemoryProfile.ts';
 import { getFallbackCompactionHistoryExportService } from './compaction/fallbackExports.ts';
 import { EnabledSkills } from './EnabledSkills.ts';
 import type { GatewayHooks } from './GatewayHooks.ts';
-import { type PluginTool, type PluginToolInfo, PluginTools } from './PluginTools.ts';
+import { type PluginTool, PluginTools } from './PluginTools.ts';
 import { PassChatTempExportService } from './passChat/PassChatTempExportService.ts';
 import { runAgent } from './run/runAgent.ts';
 import type { AgentRunContext } from './run/runInput.ts';
 import { branchFromMessage } from './sessions/branchFromMessage.ts';
-import { type RollbackResult, rollbackToMessage } from './sessions/rollbackToMessage.ts';
+import { rollbackToMessage } from './sessions/rollbackToMessage.ts';
 import {
   getEffectiveMaxTokensFromBinding,
   type SessionModelBinding,
   SessionModelBindings,
 } from './sessions/SessionModelBindings.ts';
-import { type ChatHistoryEntry, getAllChatHistory, renameChatSession } from './sessions/storedSessions.ts';
+import { getAllChatHistory, renameChatSession } from './sessions/storedSessions.ts';
 
 /**
  * The agent of a host: it turns the messages of every chat session into runs and keeps their conversations. Only the
@@ -118,7 +125,7 @@ export class AgentService_v2 {
     return this.#runtime.pluginTools.getSchemas();
   }
 
-  listPluginTools(): (PluginToolInfo & { enabled: true })[] {
+  listPluginTools(): PluginToolStatus[] {
     return this.#runtime.pluginTools.list();
   }
 

@@ -1,3 +1,4 @@
+import type { PluginToolInfo, PluginToolStatus } from '@tovrel/shared/agentSettingResult.ts';
 import type { FunctionTool } from '@tovrel/shared/FunctionTool.ts';
 import { messageOf } from '@tovrel/shared/messageOf.ts';
 import { asRecord, isPlainObject } from '@tovrel/shared/plainObject.ts';
@@ -13,12 +14,6 @@ export interface PluginTool {
   params?: unknown;
   handler: PluginToolHandler;
   plugin?: string;
-}
-
-export interface PluginToolInfo {
-  name: string;
-  description: string;
-  plugin: string;
 }
 
 /** The tools that plugins add; each installation replaces all of the one before. */
@@ -59,7 +54,7 @@ export class PluginTools {
     return this.#schemas;
   }
 
-  list(): (PluginToolInfo & { enabled: true })[] {
+  list(): PluginToolStatus[] {
     return this.#infos.map((info) => ({ ...info, enabled: true }));
   }
 }

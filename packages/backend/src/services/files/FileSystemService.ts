@@ -1,5 +1,10 @@
+import type {
+  Base64FileReadResult,
+  DirectoryListing,
+  FileByteLimit,
+  TextFileReadResult,
+} from '@tovrel/shared/files.ts';
 import type { FileTransferResult } from '@tovrel/shared/fileTransfers.ts';
-import type { DirectoryListing } from '../terminal/TerminalFiles.ts';
 import type { TerminalService } from '../terminal/TerminalService.ts';
 import {
   DEFAULT_BASE64_MAX_BYTES,
@@ -12,31 +17,6 @@ import { resolveFileSize } from './resolveFileSize.ts';
 import { decodesWithoutLoss, decodeTextBytes, isLikelyBinary } from './textDetection.ts';
 import type { FileTransferOptions } from './transferEntries.ts';
 import { transferEntries } from './transferEntries.ts';
-
-export interface FileByteLimit {
-  /** The most bytes that one call may hold. */
-  maxBytes?: number;
-}
-
-export interface TextFileReadResult {
-  /** As the caller gave it. */
-  path: string;
-  content: string;
-  /** Bytes of the file. */
-  size: number;
-  /** The encoding of `content`, whatever the file has. */
-  encoding: 'utf8';
-  /** Some bytes did not decode: writing `content` back would destroy them. */
-  lossy?: true;
-}
-
-export interface Base64FileReadResult {
-  /** As the caller gave it. */
-  path: string;
-  contentBase64: string;
-  size: number;
-  mimeType: string;
-}
 
 /** The files of every tab's machine: browsed, read, written, and copied between machines. */
 export class FileSystemService {

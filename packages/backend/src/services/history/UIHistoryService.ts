@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { AgentEvent } from '@tovrel/shared/agentEvents.ts';
+import type { BranchResult } from '@tovrel/shared/chatSessions.ts';
 import { NEW_CHAT_TITLE } from '@tovrel/shared/chatTitles.ts';
 import type { UiMessage, UiSession, UiSessionSummary, UiUpdateAction } from '@tovrel/shared/chatView.ts';
 import { normalizeCompactionBoundaryMarkers } from '@tovrel/shared/compactionBoundaries.ts';
@@ -26,9 +27,6 @@ const MAX_FLUSH_DELAY_MS = 5000;
 
 /** Sessions kept in memory; beyond that, those that rest longest are left to the store. */
 const MAX_CACHED_SESSIONS = 32;
-
-export type BranchResult =
-  { ok: true; sessionId: string; title: string; messageCount: number } | { ok: false; reason: string };
 
 /**
  * What the chat view shows of every conversation. The sessions in memory are the truth; the store trails them by a few

@@ -1,5 +1,6 @@
 import { posix, win32 } from 'node:path';
-import type { FileSystemEntry, RemoteOs } from '@tovrel/shared/terminals.ts';
+import type { DirectoryListing } from '@tovrel/shared/files.ts';
+import type { RemoteOs } from '@tovrel/shared/terminals.ts';
 import {
   isTerminalFileSystemBackend,
   type TerminalBackend,
@@ -7,12 +8,6 @@ import {
 } from './TerminalBackend.ts';
 import type { TabList } from './tabs/TabList.ts';
 import type { TerminalTab } from './tabs/TerminalTab.ts';
-
-export interface DirectoryListing {
-  /** The directory that was listed. */
-  path: string;
-  entries: FileSystemEntry[];
-}
 
 type FileBackend = TerminalBackend & TerminalFileSystemBackend;
 

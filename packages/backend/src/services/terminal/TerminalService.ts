@@ -1,4 +1,5 @@
 import type { TerminalConfig } from '@tovrel/shared/connectionConfigs.ts';
+import type { DirectoryListing } from '@tovrel/shared/files.ts';
 import type { RawEventPublisher } from '@tovrel/shared/pushes.ts';
 import type {
   RemoteOs,
@@ -26,7 +27,7 @@ import type {
   TerminalBackend,
 } from './TerminalBackend.ts';
 import { TerminalEvents } from './TerminalEvents.ts';
-import { type DirectoryListing, isPathMissingError, TerminalFiles } from './TerminalFiles.ts';
+import { isPathMissingError, TerminalFiles } from './TerminalFiles.ts';
 import { TabList } from './tabs/TabList.ts';
 import { TabSessions } from './tabs/TabSessions.ts';
 import { type RestoreResult, TerminalTabs } from './tabs/TerminalTabs.ts';

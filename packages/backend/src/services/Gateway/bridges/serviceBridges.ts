@@ -4,13 +4,12 @@ import type {
   BuiltInToolStatus,
   SkillStatus,
 } from '@tovrel/shared/agentSettingResult.ts';
-import type { ChatSession } from '@tovrel/shared/chatSessions.ts';
+import type { ChatSession, HistoryExportMode } from '@tovrel/shared/chatSessions.ts';
 import type { UiMessage } from '@tovrel/shared/chatView.ts';
 import type { CommandPolicyListName, CommandPolicyLists } from '@tovrel/shared/commandPolicy.ts';
 import type {
-  ConflictStrategy,
+  DirectTransferOptions,
   FileTransferListOptions,
-  FileTransferMode,
   FileTransferRequest,
 } from '@tovrel/shared/fileTransfers.ts';
 import type { HistorySearchOptions, HistorySearchResult } from '@tovrel/shared/historySearch.ts';
@@ -48,14 +47,6 @@ export interface TerminalBridge {
 
 interface ByteLimit {
   maxBytes: number;
-}
-
-export interface DirectTransferOptions {
-  mode?: FileTransferMode;
-  transferId?: string;
-  overwrite?: boolean;
-  conflictStrategy?: ConflictStrategy;
-  chunkSize?: number;
 }
 
 export interface FilesystemBridge {
@@ -101,8 +92,6 @@ export interface ProfileBridge {
   /** A model as a client describes it: the probe judges what it got. */
   probeModel(model: unknown): Awaitable<ModelCapabilityRecord>;
 }
-
-export type HistoryExportMode = 'simple' | 'detailed';
 
 export interface AgentBridge {
   exportHistory(sessionId: string, mode: HistoryExportMode): Awaitable<unknown>;

@@ -1,6 +1,6 @@
+import type { HistoryExportMode } from '@tovrel/shared/chatSessions.ts';
 import type { HistorySearchOptions } from '@tovrel/shared/historySearch.ts';
 import { present } from '../../../util/present.ts';
-import type { HistoryExportMode } from '../bridges/serviceBridges.ts';
 import { WebSocketRpcError } from '../WebSocketRpcError.ts';
 import { type GatewayMethod, methodsOf, ok } from './GatewayMethod.ts';
 import { badRequest, type RequestParameters, readStringParam } from './requestParameters.ts';

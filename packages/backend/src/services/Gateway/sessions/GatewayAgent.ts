@@ -1,8 +1,11 @@
 import type { AgentEventSender, StartMode, UserInputPayload } from '@tovrel/shared/agentEvents.ts';
-import type { ChatSessionSummary, StoredChatSession } from '@tovrel/shared/chatSessions.ts';
+import type {
+  BranchResult,
+  ChatSessionSummary,
+  RollbackResult,
+  StoredChatSession,
+} from '@tovrel/shared/chatSessions.ts';
 import type { GatewayHooks } from '../../agent/GatewayHooks.ts';
-import type { RollbackResult } from '../../agent/sessions/rollbackToMessage.ts';
-import type { BranchResult } from '../../history/UIHistoryService.ts';
 import type { GatewaySessionContext } from './GatewaySessionContext.ts';
 
 type Awaitable<T> = T | Promise<T>;

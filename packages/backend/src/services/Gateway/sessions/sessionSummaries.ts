@@ -1,26 +1,15 @@
 import { NEW_CHAT_TITLE } from '@tovrel/shared/chatTitles.ts';
-import type { UiMessage, UiSession, UiSessionSummary } from '@tovrel/shared/chatView.ts';
+import type {
+  GatewaySessionSnapshot,
+  GatewaySessionSummary,
+  UiSession,
+  UiSessionSummary,
+} from '@tovrel/shared/chatView.ts';
 import type { GatewaySessionContext } from './GatewaySessionContext.ts';
 
 const PREVIEW_LENGTH = 160;
 /** A conversation whose title is lost. */
 const UNTITLED = 'Recovered Session';
-
-export interface GatewaySessionSummary {
-  id: string;
-  title: string;
-  updatedAt: number;
-  messagesCount: number;
-  lastMessagePreview: string;
-  isBusy: boolean;
-  /** Set while the session is busy. */
-  lockedProfileId: string | null;
-}
-
-export interface GatewaySessionSnapshot
-  extends Omit<GatewaySessionSummary, 'messagesCount' | 'lastMessagePreview'> {
-  messages: UiMessage[];
-}
 
 /** What the stores and the gateway know of one session; at least one of the three is there. */
 interface SessionSources {

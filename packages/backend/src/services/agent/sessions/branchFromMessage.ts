@@ -1,7 +1,6 @@
-import type { ChatSession } from '@tovrel/shared/chatSessions.ts';
+import type { BranchResult, ChatSession } from '@tovrel/shared/chatSessions.ts';
 import type { UiMessage } from '@tovrel/shared/chatView.ts';
 import { singleLine } from '../../../util/singleLine.ts';
-import type { BranchResult } from '../../history/UIHistoryService.ts';
 import {
   getFallbackCompactionHistoryExportService,
   rewriteFallbackCompactionExportsForBranch,

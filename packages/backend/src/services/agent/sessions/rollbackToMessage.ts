@@ -1,13 +1,8 @@
+import type { RollbackResult } from '@tovrel/shared/chatSessions.ts';
 import { sanitizeStoredMessagesForChatRuntime } from '../../AgentHelper/utils/messages/storedMessages.ts';
 import { deleteUnreferencedManagedFallbackExports } from '../compaction/fallbackExports.ts';
 import { findStoredMessageIndex, type Histories, prepareMessagesBeforeCutIndex } from './cutHistory.ts';
 import { updateSessionFromMessages } from './updateSessionFromMessages.ts';
-
-export interface RollbackResult {
-  ok: boolean;
-  /** Stored messages, the target included. */
-  removedCount: number;
-}
 
 /**
  * Removes a message and everything after it from the stored conversation; the chat view is cut by its own event. A run

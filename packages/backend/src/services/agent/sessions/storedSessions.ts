@@ -1,10 +1,5 @@
-import type { ChatSessionSummary } from '@tovrel/shared/chatSessions.ts';
+import type { ChatHistoryEntry } from '@tovrel/shared/chatSessions.ts';
 import type { HistoryServices } from '../AgentRuntime.ts';
-
-/** A stored conversation as the history list shows it. */
-export interface ChatHistoryEntry extends ChatSessionSummary {
-  lastMessagePreview: string;
-}
 
 /** The stored conversations under the titles, counts and previews that the chat view gives them. */
 export function getAllChatHistory({

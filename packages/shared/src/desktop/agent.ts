@@ -1,0 +1,67 @@
+import type { StartMode, UserInputPayload } from '../agentEvents.ts';
+import type { ChatMessage } from '../chatMessages.ts';
+import type {
+  BranchResult,
+  ChatHistoryEntry,
+  ChatSession,
+  HistoryExportMode,
+  RollbackResult,
+} from '../chatSessions.ts';
+import type { GatewaySessionSnapshot, UiMessage, UiUpdateAction } from '../chatView.ts';
+
+export type ApprovalDecision = 'allow' | 'deny';
+
+/** The answer to an approval question, or the wish to end a wait. */
+export type MessageReply = { decision: ApprovalDecision } | { type: 'SKIP_WAIT' };
+
+export interface LoadedChatSession extends Omit<ChatSession, 'messages'> {
+  messages: Record<string, ChatMessage>;
+}
+
+export interface AgentRequests {
+  /** Answers only when the run has ended. */
+  'agent:startTask'(
+    sessionId: string,
+    userInput: UserInputPayload,
+    options?: { startMode?: StartMode },
+  ): void;
+  'agent:stopTask'(sessionId: string): void;
+  'agent:getAllChatHistory'(): ChatHistoryEntry[];
+  'agent:loadChatSession'(sessionId: string): LoadedChatSession | null;
+  'agent:getUiMessages'(sessionId: string): UiMessage[];
+  'session:get'(sessionId: string): { session: GatewaySessionSnapshot };
+  'agent:deleteChatSession'(sessionId: string): void;
+  'agent:deleteChatSessions'(sessionIds: string[]): void;
+  'agent:rollbackToMessage'(sessionId: string, messageId: string): RollbackResult;
+  'agent:branchFromMessage'(sessionId: string, messageId: string): BranchResult;
+  'agent:replyMessage'(messageId: string, reply: MessageReply): { ok: true };
+  /** Asks the user for a file and writes it; a cancelled question is no failure. */
+  'agent:exportHistory'(sessionId: string, mode?: HistoryExportMode): void;
+  'agent:formatMessagesMarkdown'(sessionId: string, messageIds: string[]): string;
+  'agent:renameSession'(sessionId: string, newTitle: string): void;
+  'agent:replyCommandApproval'(approvalId: string, decision: ApprovalDecision): { ok: true };
+}
+
+export interface AgentPushes {
+  'agent:ui-update': UiUpdateAction;
+}
+
+export const AGENT_GROUPS = {
+  agent: {
+    startTask: 'agent:startTask',
+    stopTask: 'agent:stopTask',
+    getAllChatHistory: 'agent:getAllChatHistory',
+    loadChatSession: 'agent:loadChatSession',
+    getUiMessages: 'agent:getUiMessages',
+    deleteChatSession: 'agent:deleteChatSession',
+    deleteChatSessions: 'agent:deleteChatSessions',
+    rollbackToMessage: 'agent:rollbackToMessage',
+    branchFromMessage: 'agent:branchFromMessage',
+    replyMessage: 'agent:replyMessage',
+    exportHistory: 'agent:exportHistory',
+    formatMessagesMarkdown: 'agent:formatMessagesMarkdown',
+    renameSession: 'agent:renameSession',
+    replyCommandApproval: 'agent:replyCommandApproval',
+    onUiUpdate: 'agent:ui-update',
+  },
+} as const;

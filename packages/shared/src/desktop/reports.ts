@@ -1,0 +1,12 @@
+import type { AgentRunFilter, AgentRunRecord, AgentRunSummary } from '../agentRuns.ts';
+
+export interface ReportRequests {
+  'dashboard:state'(): unknown;
+  'agentRunLedger:list'(filter?: AgentRunFilter): AgentRunRecord[];
+  'agentRunLedger:summary'(filter?: { sinceDays?: number }): AgentRunSummary;
+}
+
+export const REPORT_GROUPS = {
+  dashboard: { state: 'dashboard:state' },
+  agentRunLedger: { list: 'agentRunLedger:list', summary: 'agentRunLedger:summary' },
+} as const;

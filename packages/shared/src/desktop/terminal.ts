@@ -1,0 +1,56 @@
+import type { TabConfig } from '../connectionConfigs.ts';
+import type { RenderableTerminal } from '../terminals.ts';
+
+/** A tab as "terminal:list" tells it. */
+export interface DesktopTerminal extends RenderableTerminal {
+  /** Names the tab's machine; absent when that cannot be monitored. */
+  monitorIdentity?: string;
+}
+
+/** Something happened after which a terminal may have to be fitted anew. */
+export interface TerminalRecoveryHint {
+  reason: 'resume' | 'unlock-screen' | 'display-metrics-changed';
+}
+
+export interface TerminalRequests {
+  'terminal:list'(): { terminals: DesktopTerminal[] };
+  'terminal:createTab'(config: TabConfig): { id: string };
+  'terminal:reconnect'(terminalId: string): { id: string };
+  'terminal:setTitle'(terminalId: string, title: string): void;
+  'terminal:write'(terminalId: string, data: string): void;
+  /** Answers the tabs that received the text. */
+  'terminal:writeBroadcast'(terminalIds: string[], data: string): string[];
+  'terminal:writePaths'(terminalId: string, paths: string[]): void;
+  'terminal:resize'(terminalId: string, cols: number, rows: number): void;
+  'terminal:kill'(terminalId: string): void;
+  'terminal:setSelection'(terminalId: string, selectionText: string): void;
+  /** The buffered output from the offset on, and the offset of its end. */
+  'terminal:getBufferDelta'(terminalId: string, fromOffset: number): { data: string; offset: number };
+  'terminal:generateCommandDraft'(terminalId: string, prompt: string, profileId: string): { command: string };
+}
+
+export interface TerminalPushes {
+  'terminal:recoveryHint': TerminalRecoveryHint;
+}
+
+export const TERMINAL_GROUPS = {
+  terminal: {
+    list: 'terminal:list',
+    createTab: 'terminal:createTab',
+    reconnect: 'terminal:reconnect',
+    setTitle: 'terminal:setTitle',
+    write: 'terminal:write',
+    writeBroadcast: 'terminal:writeBroadcast',
+    writePaths: 'terminal:writePaths',
+    resize: 'terminal:resize',
+    kill: 'terminal:kill',
+    setSelection: 'terminal:setSelection',
+    getBufferDelta: 'terminal:getBufferDelta',
+    generateCommandDraft: 'terminal:generateCommandDraft',
+    /** A page that falls behind misses output: the next chunk then begins after the end of the one before. */
+    onData: 'terminal:data',
+    onExit: 'terminal:exit',
+    onTabsUpdated: 'terminal:tabs',
+    onRecoveryHint: 'terminal:recoveryHint',
+  },
+} as const;
