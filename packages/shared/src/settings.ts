@@ -1,3 +1,12 @@
+import type {
+  AutomationGroup,
+  AutomationScript,
+  AutomationTrigger,
+  ConfigTemplate,
+  DeviceMemoryEntry,
+  Playbook,
+  ScheduledTask,
+} from './automation.ts';
 import type { CommandPolicyLists, CommandPolicyMode } from './commandPolicy.ts';
 import type {
   SerialConnectionConfig,
@@ -72,6 +81,7 @@ interface SavedConnectionEntry {
   id: string;
   name: string;
   groupId?: string;
+  tags?: string[];
   notes?: string;
 }
 
@@ -108,15 +118,15 @@ export interface SavedConnections {
 /** A record whose members its own subsystem defines. */
 export type SettingsRecord = Record<string, unknown>;
 
-/** The automation catalogue, written whole by the automation manager. */
+/** The automation catalogue. Clients store it unchecked: whoever acts on it goes through `readAutomationBlock`. */
 export interface AutomationBlock {
-  groups: SettingsRecord[];
-  deviceMemory: SettingsRecord[];
-  scripts: SettingsRecord[];
-  scheduledTasks: SettingsRecord[];
-  templates: SettingsRecord[];
-  playbooks: SettingsRecord[];
-  triggers?: SettingsRecord[];
+  groups: AutomationGroup[];
+  deviceMemory: DeviceMemoryEntry[];
+  scripts: AutomationScript[];
+  scheduledTasks: ScheduledTask[];
+  templates: ConfigTemplate[];
+  playbooks: Playbook[];
+  triggers?: AutomationTrigger[];
 }
 
 /** US dollars per million tokens. */

@@ -1,4 +1,12 @@
+import { AutomationManager } from '../services/automation/AutomationManager.ts';
 import type { Services } from './buildServices.ts';
+import { settingsAccess } from './settingsAccess.ts';
 
-/** The place of the catalogue of scripts and playbooks, the change ledger, the triggers and the scheduler; there are none yet. */
-export function attachAutomation(_services: Services): void {}
+export type Automation = ReturnType<typeof attachAutomation>;
+
+/** Builds the automation catalogue and hands it to the agent. */
+export function attachAutomation(services: Services) {
+  const automationManager = new AutomationManager(settingsAccess(services));
+  services.agentService.setAutomationManager(automationManager);
+  return { automationManager };
+}

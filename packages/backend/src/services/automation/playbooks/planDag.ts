@@ -1,3 +1,5 @@
+import { messageOf } from '@tovrel/shared/messageOf.ts';
+
 export interface DagStep {
   id: string;
   name?: string;
@@ -33,4 +35,22 @@ export function planDag(steps: readonly DagStep[]): { batches: number[][] } {
     batches.push(batch);
   }
   return { batches };
+}
+
+/** Why the steps cannot be planned, or null when they can. */
+export function validateDag(steps: readonly DagStep[]): string | null {
+  try {
+    planDag(steps);
+    return null;
+  } catch (error) {
+    return messageOf(error);
+  }
+}
+
+/** Consecutive groups of `size` items; a size of 0 or less gives one group. */
+export function chunk<Item>(list: readonly Item[], size: number): Item[][] {
+  const length = size > 0 ? Math.max(1, Math.floor(size)) : list.length;
+  const groups: Item[][] = [];
+  for (let start = 0; start < list.length; start += length) groups.push(list.slice(start, start + length));
+  return groups;
 }

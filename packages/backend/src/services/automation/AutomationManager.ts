@@ -1,0 +1,298 @@
+import type {
+  AutomationGroup,
+  AutomationScript,
+  AutomationTrigger,
+  ConfigTemplate,
+  DeviceIncident,
+  DeviceMemoryEntry,
+  Playbook,
+  ScheduledTask,
+  TemplateVersion,
+} from '@tovrel/shared/automation.ts';
+import { readAutomationBlock } from '@tovrel/shared/readAutomationBlock.ts';
+import type { AutomationBlock } from '@tovrel/shared/settings.ts';
+import { createRecordId as rid } from '../../util/createRecordId.ts';
+import { present } from '../../util/present.ts';
+import type { ConnectionManagerOptions } from '../settings/ConnectionManager.ts';
+import { hasIdOrName, nameKey } from './catalogue/names.ts';
+import { type NewPlaybookStep, normalizePlaybookSteps } from './catalogue/normalizePlaybookSteps.ts';
+
+const RECORD_TITLES = {
+  groups: 'group',
+  scripts: 'script',
+  scheduledTasks: 'scheduled task',
+  templates: 'template',
+  playbooks: 'playbook',
+} as const;
+
+type ListName = keyof AutomationBlock;
+type ListWithIds = keyof typeof RECORD_TITLES;
+type EntryOf<List extends ListName> = Required<AutomationBlock>[List][number];
+
+type New<Entry> = Omit<Entry, 'id'>;
+/** Some members of a record; those that it lacks keep their values. */
+type Update<Entry> = Partial<Entry> & { id: string };
+type PlaybookFields = Omit<Playbook, 'steps'> & { steps: NewPlaybookStep[] };
+
+/** The one service over the automation catalogue. It holds nothing itself: every call reads the settings anew. */
+export class AutomationManager {
+  readonly #options: ConnectionManagerOptions;
+
+  constructor(options: ConnectionManagerOptions) {
+    this.#options = options;
+  }
+
+  block(): AutomationBlock {
+    return readAutomationBlock(this.#options.getSettings().automation);
+  }
+
+  listGroups(): readonly AutomationGroup[] {
+    return this.#list('groups');
+  }
+
+  createGroup(name: string, parentId: string | null = null): AutomationGroup {
+    return this.#append('groups', { id: rid('grp'), name, parentId });
+  }
+
+  updateGroup(group: Update<AutomationGroup>): AutomationGroup {
+    return this.#update('groups', group.id, () => group);
+  }
+
+  /** Its children move to the top level. */
+  deleteGroup(id: string): boolean {
+    const groups = this.listGroups();
+    if (!groups.some((group) => group.id === id)) return false;
+    const kept = groups.filter((group) => group.id !== id);
+    this.#commit(
+      'groups',
+      kept.map((group) => (group.parentId === id ? { ...group, parentId: null } : group)),
+    );
+    return true;
+  }
+
+  listDeviceMemory(): readonly DeviceMemoryEntry[] {
+    return this.#list('deviceMemory');
+  }
+
+  getDeviceMemory(host: string): DeviceMemoryEntry | undefined {
+    return this.listDeviceMemory().find((entry) => entry.host === host);
+  }
+
+  /** The stored incidents stay unless the entry brings some. */
+  upsertDeviceMemory(entry: DeviceMemoryEntry): DeviceMemoryEntry {
+    const merged = this.#merge(
+      'deviceMemory',
+      ({ host }) => host === entry.host,
+      (stored) => ({
+        ...entry,
+        incidents: entry.incidents?.length ? entry.incidents : (stored.incidents ?? []),
+      }),
+    );
+    return merged ?? this.#append('deviceMemory', { ...entry, incidents: entry.incidents ?? [] });
+  }
+
+  addIncident(host: string, given: Omit<DeviceIncident, 'at'> & { at?: string }): DeviceIncident {
+    const { at = nowIso(), summary, resolution, ticketId } = given;
+    const incident = present({ at, summary, resolution, ticketId });
+    this.upsertDeviceMemory({
+      host,
+      incidents: [...(this.getDeviceMemory(host)?.incidents ?? []), incident],
+    });
+    return incident;
+  }
+
+  deleteDeviceMemory(host: string): boolean {
+    return this.#remove('deviceMemory', (entry) => entry.host === host);
+  }
+
+  listScripts(): readonly AutomationScript[] {
+    return this.#list('scripts');
+  }
+
+  createScript(script: New<AutomationScript>): AutomationScript {
+    const now = nowIso();
+    return this.#append('scripts', { ...script, id: rid('scr'), createdAt: now, updatedAt: now });
+  }
+
+  updateScript(script: Update<AutomationScript>): AutomationScript {
+    return this.#update('scripts', script.id, ({ updatedAt, createdAt }) => ({
+      ...script,
+      updatedAt: bumpedAfter(updatedAt ?? createdAt),
+    }));
+  }
+
+  deleteScript(id: string): boolean {
+    return this.#remove('scripts', hasId(id));
+  }
+
+  listScheduledTasks(): readonly ScheduledTask[] {
+    return this.#list('scheduledTasks');
+  }
+
+  createScheduledTask(task: New<ScheduledTask>): ScheduledTask {
+    return this.#append('scheduledTasks', { ...task, id: rid('sch') });
+  }
+
+  updateScheduledTask(task: Update<ScheduledTask>): ScheduledTask {
+    return this.#update('scheduledTasks', task.id, () => task);
+  }
+
+  deleteScheduledTask(id: string): boolean {
+    return this.#remove('scheduledTasks', hasId(id));
+  }
+
+  markScheduledTaskRun(id: string): void {
+    this.#merge('scheduledTasks', hasId(id), () => ({ lastRunAt: nowIso() }));
+  }
+
+  listTemplates(): readonly ConfigTemplate[] {
+    return this.#list('templates');
+  }
+
+  createTemplate(template: New<ConfigTemplate>): ConfigTemplate {
+    return this.#append('templates', { ...template, id: rid('tpl'), versions: [], updatedAt: nowIso() });
+  }
+
+  updateTemplate(template: Update<ConfigTemplate>): ConfigTemplate {
+    return this.#update('templates', template.id, ({ updatedAt, versions }) => ({
+      ...template,
+      updatedAt: bumpedAfter(updatedAt ?? versions?.at(-1)?.at),
+    }));
+  }
+
+  deleteTemplate(id: string): boolean {
+    return this.#remove('templates', hasId(id));
+  }
+
+  saveTemplateVersion(id: string, rendered: string, variables: Record<string, unknown>): TemplateVersion {
+    const version = { at: nowIso(), rendered, variables };
+    this.#update('templates', id, ({ versions = [] }) => ({
+      versions: [...versions, version],
+      updatedAt: version.at,
+    }));
+    return version;
+  }
+
+  listPlaybooks(): readonly Playbook[] {
+    return this.#list('playbooks');
+  }
+
+  getPlaybook(idOrName: string): Playbook | undefined {
+    // A reference that names nothing must not find a playbook that has no name yet.
+    return idOrName.trim() ? this.listPlaybooks().find(hasIdOrName(idOrName)) : undefined;
+  }
+
+  createPlaybook(playbook: New<PlaybookFields>): Playbook {
+    const name = playbook.name?.trim();
+    if (!name) throw new Error('Playbook name is required');
+    const steps = normalizePlaybookSteps(playbook.steps);
+    const now = nowIso();
+    return this.#append('playbooks', {
+      ...playbook,
+      name,
+      steps,
+      id: rid('pb'),
+      createdAt: now,
+      updatedAt: now,
+    });
+  }
+
+  updatePlaybook(playbook: Update<PlaybookFields>): Playbook {
+    return this.#update('playbooks', playbook.id, ({ updatedAt, createdAt }) => ({
+      ...playbook,
+      steps: playbook.steps && normalizePlaybookSteps(playbook.steps),
+      updatedAt: bumpedAfter(updatedAt ?? createdAt),
+    }));
+  }
+
+  deletePlaybook(id: string): boolean {
+    return this.#remove('playbooks', hasId(id));
+  }
+
+  markPlaybookRun(id: string, ok: boolean): void {
+    this.#merge('playbooks', hasId(id), () => ({ lastRunAt: nowIso(), lastRunOk: ok }));
+  }
+
+  listTriggers(): readonly AutomationTrigger[] {
+    return this.#list('triggers');
+  }
+
+  /** Changes the trigger with the entry's id, else the one with its name, which keeps its own id; else adds it. */
+  upsertTrigger(entry: AutomationTrigger): AutomationTrigger {
+    const isSame = this.listTriggers().some(hasId(entry.id))
+      ? hasId(entry.id)
+      : ({ name }: AutomationTrigger) => nameKey(name) === nameKey(entry.name);
+    return this.#merge('triggers', isSame, ({ id }) => ({ ...entry, id })) ?? this.#append('triggers', entry);
+  }
+
+  deleteTrigger(idOrName: string): boolean {
+    return this.#remove('triggers', hasIdOrName(idOrName));
+  }
+
+  setTriggerEnabled(idOrName: string, enabled: boolean): boolean {
+    return this.#merge('triggers', hasIdOrName(idOrName), () => ({ enabled })) !== undefined;
+  }
+
+  #list<List extends ListName>(list: List): EntryOf<List>[] {
+    return this.block()[list] ?? [];
+  }
+
+  #append<List extends ListName>(list: List, entry: EntryOf<List>): EntryOf<List> {
+    const stored = present(entry) as EntryOf<List>;
+    this.#commit(list, [...this.#list(list), stored]);
+    return stored;
+  }
+
+  /** Changes the first record that matches; without one it writes nothing. */
+  #merge<List extends ListName>(
+    list: List,
+    matches: (entry: EntryOf<List>) => boolean,
+    change: (stored: EntryOf<List>) => Partial<EntryOf<List>>,
+  ): EntryOf<List> | undefined {
+    const entries = this.#list(list);
+    const index = entries.findIndex(matches);
+    const stored = entries[index];
+    if (!stored) return undefined;
+    const merged = { ...stored, ...present(change(stored)) };
+    this.#commit(list, entries.with(index, merged));
+    return merged;
+  }
+
+  #update<List extends ListWithIds>(
+    list: List,
+    id: string,
+    change: (stored: EntryOf<List>) => Partial<EntryOf<List>>,
+  ): EntryOf<List> {
+    const updated = this.#merge(list, hasId(id), change);
+    if (!updated) throw new Error(`No ${RECORD_TITLES[list]} with id "${id}"`);
+    return updated;
+  }
+
+  #remove<List extends ListName>(list: List, matches: (entry: EntryOf<List>) => boolean): boolean {
+    const entries = this.#list(list);
+    const kept = entries.filter((entry) => !matches(entry));
+    if (kept.length === entries.length) return false;
+    this.#commit(list, kept);
+    return true;
+  }
+
+  #commit<List extends ListName>(list: List, entries: EntryOf<List>[]): void {
+    this.#options.setSettings({ automation: { ...this.block(), [list]: entries } });
+    const settings = this.#options.getSettings();
+    this.#options.onSettingsChanged?.(settings);
+    this.#options.broadcastSettings?.(settings);
+  }
+}
+
+function hasId(id: string): (entry: { id: string }) => boolean {
+  return (entry) => entry.id === id;
+}
+
+function nowIso(): string {
+  return new Date().toISOString();
+}
+
+/** Strictly later than the stamp that it replaces, even when the clock stands still or runs back. */
+function bumpedAfter(previous = ''): string {
+  return new Date(Math.max(Date.now(), (Date.parse(previous) || 0) + 1)).toISOString();
+}
