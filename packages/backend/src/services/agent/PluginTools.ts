@@ -22,9 +22,9 @@ export class PluginTools {
   #schemas: FunctionTool[] = [];
   #infos: PluginToolInfo[] = [];
 
-  /** Of two tools with one name the later one counts. */
+  /** Of two tools with one name the first one counts. */
   install(installed: readonly PluginTool[]): void {
-    const tools = [...new Map(installed.map((tool) => [tool.name, tool])).values()];
+    const tools = [...Map.groupBy(installed, ({ name }) => name).values()].map(([first]) => first!);
     this.#handlers = new Map(tools.map(({ name, handler }) => [name, handler]));
     this.#schemas = tools.map(({ name, description, params }) => ({
       type: 'function',
