@@ -1,4 +1,5 @@
 import { Listeners } from '@tovrel/shared/Listeners.ts';
+import type { SharedFrame } from './GatewayTransport.ts';
 
 export interface GatewayRequest {
   /** Absent for a notification, which is never answered. */
@@ -13,6 +14,7 @@ export class GatewayConnection {
   /** What the connection's token may call; empty means everything. */
   readonly scopes: readonly string[];
   readonly #send: (frame: object) => void;
+  readonly #push: (frame: SharedFrame) => void;
   readonly #closed = new Listeners();
   #isClosed = false;
 
@@ -20,15 +22,17 @@ export class GatewayConnection {
     isSameMachine: boolean;
     scopes: readonly string[];
     send: (frame: object) => void;
+    push: (frame: SharedFrame) => void;
   }) {
     this.isSameMachine = options.isSameMachine;
     this.scopes = options.scopes;
     this.#send = options.send;
+    this.#push = options.push;
   }
 
   /** A connection without a client: it knows nothing and drops what is sent to it. */
   static inert(): GatewayConnection {
-    return new GatewayConnection({ isSameMachine: false, scopes: [], send: () => {} });
+    return new GatewayConnection({ isSameMachine: false, scopes: [], send: () => {}, push: () => {} });
   }
 
   get isClosed(): boolean {
@@ -37,6 +41,11 @@ export class GatewayConnection {
 
   send(frame: object): void {
     if (!this.#isClosed) this.#send(frame);
+  }
+
+  /** Sends what the client has subscribed to; like every push, it ends a client that has stopped reading. */
+  push(frame: SharedFrame): void {
+    if (!this.#isClosed) this.#push(frame);
   }
 
   /** Calls the listener once the connection has closed, at once when it has already. */

@@ -15,6 +15,7 @@ export interface GatewayEvent {
 export type GatewayPushFrame =
   | { type: 'gateway:raw'; channel: PushChannel; payload: unknown }
   | { type: 'gateway:event'; payload: GatewayEvent }
+  | { type: 'gateway:event'; event: 'observability:dashboard'; data: object }
   | { type: 'gateway:ui-update'; payload: UiUpdateAction };
 
 /** A push in its network form, serialised at most once however many clients receive it. */

@@ -158,7 +158,7 @@ export interface ToolsBridge {
 export type NamedOperations = Readonly<Record<string, (params: PlainObject) => unknown>>;
 
 export interface LiveDashboardHub {
-  subscribe(subscriber: { id: string; filter?: unknown; send(state: unknown): void }): Awaitable<unknown>;
+  subscribe(subscriber: { id: string; filter?: unknown; send(state: object): void }): Awaitable<unknown>;
   unsubscribe(id: string): void;
 }
 

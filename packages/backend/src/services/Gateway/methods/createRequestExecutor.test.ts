@@ -18,7 +18,12 @@ test('a token with scopes calls what they name and nothing else', async () => {
     [['session'], 'session:list', false],
   ];
   for (const [scopes, method, isAllowed] of cases) {
-    const connection = new GatewayConnection({ isSameMachine: false, scopes, send: () => {} });
+    const connection = new GatewayConnection({
+      isSameMachine: false,
+      scopes,
+      send: () => {},
+      push: () => {},
+    });
     const code = await execute({ method, params: {} }, connection).then(
       () => undefined,
       (error: { code?: string }) => error.code,

@@ -2,9 +2,9 @@ import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import type { DescribePayload } from '@tovrel/shared/methodRegistry.ts';
 import type { BackendSettings, SettingsPatch } from '@tovrel/shared/settings.ts';
 import { startGateway } from '@tovrel/testing/startGateway.ts';
-import type { DescribePayload } from './methodRegistry.ts';
 
 const unavailable = (method: string) => `${method} is not available on this websocket gateway.`;
 
@@ -369,7 +369,7 @@ test('stored conversations are found, opened and exported', async (t) => {
 });
 
 test('a dashboard subscription begins with the latest state and ends with its client', async (t) => {
-  const subscribers = new Map<string, (state: unknown) => void>();
+  const subscribers = new Map<string, (state: object) => void>();
   const unsubscribed = Promise.withResolvers<void>();
   const { connect } = await startGateway(t, {
     observabilityBridge: {},

@@ -1,14 +1,14 @@
-import type { ServiceBridges } from '../bridges/serviceBridges.ts';
-import { findAreaOperation } from './areaOperations.ts';
-import { filesystemMethods } from './filesystemMethods.ts';
-import type { GatewayMethod } from './GatewayMethod.ts';
 import {
   buildDescribePayload,
   type CORE_METHODS,
   type DESCRIBE_METHOD,
   type GatewayMethodInfo,
-} from './methodRegistry.ts';
-import { OBSERVABILITY_METHODS } from './observabilityMethods.ts';
+} from '@tovrel/shared/methodRegistry.ts';
+import { OBSERVABILITY_METHODS } from '@tovrel/shared/observabilityMethods.ts';
+import type { ServiceBridges } from '../bridges/serviceBridges.ts';
+import { findAreaOperation } from './areaOperations.ts';
+import { filesystemMethods } from './filesystemMethods.ts';
+import type { GatewayMethod } from './GatewayMethod.ts';
 import { OPS_METHOD_INFO } from './opsMethods.ts';
 import type { RequestParameters } from './requestParameters.ts';
 import { sessionMethods } from './sessionMethods.ts';

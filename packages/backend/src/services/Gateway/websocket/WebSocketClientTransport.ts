@@ -32,15 +32,15 @@ export class WebSocketClientTransport implements GatewayTransport {
   }
 
   send(_channel: string, _data: unknown, frame: SharedFrame): void {
-    this.#safeSend(frame);
+    this.push(frame);
   }
 
   emitEvent(_event: GatewayEvent, frame: SharedFrame): void {
-    this.#safeSend(frame);
+    this.push(frame);
   }
 
   sendUIUpdate(_action: UiUpdateAction, frame: SharedFrame): void {
-    this.#safeSend(frame);
+    this.push(frame);
   }
 
   /** Sends a frame to this client alone; fails when the frame has no JSON form. */
@@ -53,7 +53,7 @@ export class WebSocketClientTransport implements GatewayTransport {
     });
   }
 
-  #safeSend(frame: SharedFrame): void {
+  push(frame: SharedFrame): void {
     const unsentPushBytes = this.#socket.bufferedAmount - this.#unsentAnswerBytes;
     if (unsentPushBytes === 0) this.#largestUnsentPush = 0;
     if (this.#isGone(unsentPushBytes, MAX_PUSH_BACKLOG_BYTES + this.#largestUnsentPush)) return;

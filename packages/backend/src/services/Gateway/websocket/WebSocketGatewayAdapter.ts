@@ -158,6 +158,7 @@ export class WebSocketGatewayAdapter {
       isSameMachine: isFromThisMachine(request),
       scopes,
       send: (frame) => transport.answer(frame),
+      push: (frame) => transport.push(frame),
     });
     socket.on('close', () => connection.close());
     this.#logger.info(`[WebSocketGatewayAdapter] Client connected: ${address} (${transport.id})`);
