@@ -5,5 +5,5 @@ import '@fontsource/inter/600.css';
 import '@fontsource/jetbrains-mono/400.css';
 import '@fontsource/jetbrains-mono/500.css';
 import '@fontsource/jetbrains-mono/700.css';
-import './tokens.css';
+import '@tovrel/shared/tokens.css';
 import './base.css';

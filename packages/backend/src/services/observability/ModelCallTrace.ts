@@ -1,14 +1,23 @@
+export interface ModelCall {
+  runId?: string;
+  sessionId: string;
+  /** "chat", "thinking", or "audit." and the name of a decision. */
+  operation: string;
+  model: string;
+  provider?: string;
+}
+
+export interface ModelCallResult {
+  /** Retries and fallbacks included. */
+  durationMs: number;
+  inputTokens?: number;
+  outputTokens?: number;
+  totalTokens?: number;
+  finishReason?: string;
+  error?: string;
+}
+
 /** Where finished model calls are recorded for observability. */
 export interface ModelCallTrace {
-  record(
-    call: { runId?: string; sessionId: string; operation: string; model: string },
-    result: {
-      durationMs: number;
-      inputTokens?: number;
-      outputTokens?: number;
-      totalTokens?: number;
-      finishReason?: string;
-      error?: string;
-    },
-  ): void;
+  record(call: ModelCall, result: ModelCallResult): void;
 }

@@ -1,0 +1,69 @@
+import type { DashboardWork, ServedDashboardState, WorkItem } from '@tovrel/shared/dashboard.ts';
+import {
+  actionButton,
+  badge,
+  clipped,
+  emptyText,
+  escapeHtml,
+  figure,
+  gauge,
+  table,
+  toneOf,
+} from './markup.ts';
+
+/** What comes over the network may lack any member. */
+export type DrawnState = Partial<ServedDashboardState>;
+
+export function indicatorText(at: number): string {
+  return `LIVE · updated ${new Date(at).toISOString().slice(11, 19)} UTC`;
+}
+
+export function uptimeBadge(state: string): string {
+  return badge(state, toneOf(state, { up: 'good', degraded: 'warn', down: 'bad' }, 'muted'));
+}
+
+export function situationList({ situation = [] }: DrawnState): string {
+  const entries = situation.map(({ severity, title, detail, action }) => {
+    const tone = toneOf(severity, { critical: 'bad', warning: 'warn' }, 'good');
+    const text = `<div><strong>${escapeHtml(title)}</strong><span class="dim">${escapeHtml(detail)}</span></div>`;
+    return `<li class="${tone}">${badge(severity, tone)}${text}${actionButton(action)}</li>`;
+  });
+  return entries.length > 0 ? `<ul>${entries.join('')}</ul>` : emptyText('All clear.');
+}
+
+export function fleetTable({ hosts, uptime = [] }: DrawnState, placeholder?: string): string {
+  // Of two targets with one name the first one counts.
+  const states = new Map(uptime.toReversed().map(({ target, state }) => [target?.name, state]));
+  return table(
+    hosts,
+    [
+      ['host', ({ host }) => clipped(host)],
+      ['state', ({ host }) => uptimeBadge(states.get(host) ?? '—')],
+      ['cpu', ({ golden }) => gauge(golden?.cpuPercent), 'gauge'],
+      ['mem', ({ golden }) => gauge(golden?.memPercent), 'gauge'],
+      ['disk', ({ golden }) => gauge(golden?.diskPercentMax), 'gauge'],
+      ['cpu trend', ({ golden }) => figure(golden?.cpuTrendPerDay, 2, '/d'), 'figure'],
+      ['disk full in', ({ golden }) => figure(golden?.diskDaysToFull, 1, 'd'), 'figure'],
+    ],
+    { placeholder },
+  );
+}
+
+export function workLists({ work }: DrawnState): string {
+  const lists: [keyof DashboardWork, string][] = [
+    ['playbooks', 'Playbooks'],
+    ['triggers', 'Triggers'],
+    ['scheduledTasks', 'Scheduled tasks'],
+    ['agentRuns', 'Agent runs'],
+  ];
+  const row = ({ name, ok, detail, action }: WorkItem) => {
+    const outcome = badge(detail, toneOf(String(ok), { true: 'good', false: 'bad' }, 'muted'));
+    return `<tr><td>${clipped(name)}</td><td>${outcome}</td><td class="figure">${actionButton(action)}</td></tr>`;
+  };
+  const blocks = lists.map(([list, heading]) =>
+    work?.[list]?.length
+      ? `<div><h3>${heading}</h3><table>${work[list].map(row).join('')}</table></div>`
+      : '',
+  );
+  return blocks.join('') || emptyText('No playbook runs, trigger fires, scheduled tasks, or agent runs yet.');
+}

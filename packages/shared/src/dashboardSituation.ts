@@ -1,0 +1,181 @@
+import type {
+  DashboardAction,
+  DashboardExtras,
+  DashboardFleet,
+  SituationItem,
+  SituationSeverity,
+} from './dashboard.ts';
+import type {
+  CapacityForecastRow,
+  ClusterHealth,
+  SloEvaluation,
+  SreIncident,
+  WatchdogStatus,
+} from './observability.ts';
+
+export const SITUATION_LIMIT = 8;
+
+const DISK_WARNING_DAYS = 7;
+const DISK_CRITICAL_DAYS = 2;
+const SEVERITY_RANK: Record<SituationSeverity, number> = { critical: 0, warning: 1, info: 2 };
+
+type Entry<List extends keyof DashboardExtras> = NonNullable<DashboardExtras[List]>[number];
+
+/** What needs attention, the worst first; one all-clear item when nothing does. */
+export function rankSituation(fleet: DashboardFleet, extras: DashboardExtras = {}): SituationItem[] {
+  const items = [
+    ...fleet.uptime.map(ofUptime),
+    ...fleet.incidents.map(ofIncident),
+    ...fleet.slos.map(ofSlo),
+    ...fleet.capacity.map(ofDisk),
+    ...fleet.clusters.map(ofCluster),
+    ...(extras.playbooks ?? []).map(ofPlaybook),
+    ...(extras.agentRuns ?? []).map(ofAgentRun),
+  ].filter((item) => item !== undefined);
+  if (items.length === 0) return [allClear(fleet.hosts.length)];
+  return items
+    .sort((a, b) => SEVERITY_RANK[a.severity] - SEVERITY_RANK[b.severity])
+    .slice(0, SITUATION_LIMIT);
+}
+
+export function situationHeadline(items: readonly SituationItem[]): string {
+  const [first] = items;
+  if (!first) return '';
+  if (items.length === 1 && first.kind === 'all-clear') return first.title;
+  const counts = (['critical', 'warning'] as const).flatMap((severity) => {
+    const count = items.filter((item) => item.severity === severity).length;
+    return count > 0 ? [`${count} ${severity}`] : [];
+  });
+  return `${counts.join(' · ') || 'attention'} · ${first.title}`;
+}
+
+function ofUptime({
+  target,
+  state,
+  lastError,
+  consecutiveFailures,
+}: WatchdogStatus): SituationItem | undefined {
+  const { name } = target;
+  if (!name) return undefined;
+  if (state === 'down') {
+    return {
+      id: `down:${name}`,
+      severity: 'critical',
+      kind: 'host-down',
+      title: `${name} is down`,
+      detail: lastError || `${consecutiveFailures} consecutive probe failure(s)`,
+      action: openHost(name),
+    };
+  }
+  if (state !== 'degraded') return undefined;
+  return {
+    id: `deg:${name}`,
+    severity: 'warning',
+    kind: 'host-degraded',
+    title: `${name} is degraded`,
+    detail: lastError || 'Watchdog reports degraded',
+    action: openHost(name),
+  };
+}
+
+function ofIncident({ id, title, severity, affected }: SreIncident): SituationItem {
+  return {
+    id: `inc:${id || title || 'unknown'}`,
+    severity: severity === 'sev1' || severity === 'sev2' ? 'critical' : 'warning',
+    kind: 'incident',
+    title: title || 'Open incident',
+    detail: `${severity || 'sev3'} · ${affected.join(', ') || 'no affected hosts'}`,
+    action: { type: 'open-chat', label: 'Ask agent' },
+  };
+}
+
+function ofSlo({
+  sloId,
+  fastBurning,
+  burnRate,
+  errorBudgetRemaining,
+}: SloEvaluation): SituationItem | undefined {
+  if (!fastBurning) return undefined;
+  const budget = errorBudgetRemaining === undefined ? '—' : `${Math.round(errorBudgetRemaining * 100)}%`;
+  return {
+    id: `slo:${sloId}`,
+    severity: 'critical',
+    kind: 'slo-burn',
+    title: `SLO ${sloId} is fast-burning`,
+    detail: `burn ${figure(burnRate, 2, 'x')} · budget ${budget}`,
+    action: { type: 'open-connections', target: 'playbooks', label: 'Playbooks' },
+  };
+}
+
+function ofDisk({ host, diskPercent, daysToFull }: CapacityForecastRow): SituationItem | undefined {
+  if (daysToFull === undefined || daysToFull >= DISK_WARNING_DAYS) return undefined;
+  return {
+    id: `disk:${host}`,
+    severity: daysToFull < DISK_CRITICAL_DAYS ? 'critical' : 'warning',
+    kind: 'disk-full',
+    title: `${host} disk full in ${daysToFull.toFixed(1)}d`,
+    detail: `disk ${figure(diskPercent, 1, '%')}`,
+    action: openHost(host),
+  };
+}
+
+function ofCluster({
+  context,
+  crashLoopPods,
+  notReadyPods,
+  totalPods,
+}: ClusterHealth): SituationItem | undefined {
+  if (crashLoopPods === 0 && notReadyPods === 0) return undefined;
+  const name = context || 'cluster';
+  return {
+    id: `k8s:${name}`,
+    severity: crashLoopPods > 0 ? 'critical' : 'warning',
+    kind: 'cluster-unhealthy',
+    title: `${name} unhealthy`,
+    detail: `${crashLoopPods} crashloop · ${notReadyPods} not ready · ${totalPods} pods`,
+  };
+}
+
+function ofPlaybook({ id, name, lastRunAt, lastRunOk }: Entry<'playbooks'>): SituationItem | undefined {
+  if (lastRunOk !== false) return undefined;
+  return {
+    id: `pb:${id}`,
+    severity: 'warning',
+    kind: 'playbook-failed',
+    title: `Playbook "${name}" last run failed`,
+    detail: `last run ${lastRunAt || 'failed'}`,
+    action: { type: 'open-connections', target: 'playbooks', label: 'Open playbooks' },
+  };
+}
+
+function ofAgentRun(run: Entry<'agentRuns'>): SituationItem | undefined {
+  const { runId, sessionId, status, error, inputPreview } = run;
+  if (status !== 'failed' && status !== 'aborted') return undefined;
+  return {
+    id: `run:${runId}`,
+    severity: status === 'failed' ? 'warning' : 'info',
+    kind: 'agent-failed',
+    title: `Agent run ${status}`,
+    detail: error || inputPreview || sessionId,
+    action: { type: 'open-chat', target: sessionId, label: 'Open chat' },
+  };
+}
+
+function allClear(hostCount: number): SituationItem {
+  const reporting = `${hostCount} ${hostCount === 1 ? 'host' : 'hosts'} reporting`;
+  return {
+    id: 'clear',
+    severity: 'info',
+    kind: 'all-clear',
+    title: `All clear · ${hostCount > 0 ? reporting : 'nothing to act on'}`,
+    detail: 'No down hosts, fast-burning SLOs, or failed runs.',
+  };
+}
+
+function openHost(target: string): DashboardAction {
+  return { type: 'open-host', target, label: 'Open host' };
+}
+
+function figure(value: number | undefined, decimals: number, unit: string): string {
+  return value === undefined ? '—' : `${value.toFixed(decimals)}${unit}`;
+}
