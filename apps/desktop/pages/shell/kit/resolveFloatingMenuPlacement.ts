@@ -1,5 +1,7 @@
 import { clamp } from '@tovrel/shared/clamp.ts';
 
+export const MENU_MAX_HEIGHT = 300;
+
 /** All in pixels of the viewport. */
 export interface FloatingMenuPlacementInput {
   anchorRect: { left: number; top: number; height: number; width?: number };
@@ -31,7 +33,7 @@ export function resolveFloatingMenuPlacement(input: FloatingMenuPlacementInput):
   const { left, top, height } = input.anchorRect;
   const margin = length(input.margin, 8);
   const gap = length(input.gap, 4);
-  const heightLimit = length(input.preferredMaxHeight, 300) || Number.POSITIVE_INFINITY;
+  const heightLimit = length(input.preferredMaxHeight, MENU_MAX_HEIGHT) || Number.POSITIVE_INFINITY;
   const viewportWidth = length(input.viewportWidth);
   const viewportHeight = length(input.viewportHeight);
 

@@ -75,7 +75,5 @@ export class BroadcastStore {
 }
 
 export const broadcastStore = new BroadcastStore((terminalIds, data) =>
-  (
-    globalThis as unknown as { korvash: { terminal: { writeBroadcast: WriteBroadcast } } }
-  ).korvash.terminal.writeBroadcast(terminalIds, data),
+  korvash.terminal.writeBroadcast(terminalIds, data),
 );

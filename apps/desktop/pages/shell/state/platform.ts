@@ -2,8 +2,7 @@ export type Platform = 'darwin' | 'windows' | 'linux';
 
 /** The system that the window runs on: what the host says, or without a host what the browser says. */
 export function currentPlatform(): Platform {
-  const { korvash } = globalThis as { korvash?: { system?: { platform?: string } } };
-  const name = (korvash?.system?.platform || navigator.userAgent).toLowerCase();
+  const name = (globalThis.korvash?.system.platform || navigator.userAgent).toLowerCase();
   if (/mac|darwin/.test(name)) return 'darwin';
   return /win32|windows/.test(name) ? 'windows' : 'linux';
 }

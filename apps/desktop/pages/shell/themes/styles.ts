@@ -7,3 +7,4 @@ import '@fontsource/jetbrains-mono/500.css';
 import '@fontsource/jetbrains-mono/700.css';
 import '@tovrel/shared/tokens.css';
 import './base.css';
+import '../kit/styles/index.css';

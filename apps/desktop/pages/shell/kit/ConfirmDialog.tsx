@@ -1,0 +1,63 @@
+import { type ReactNode, useId } from 'react';
+import { Button } from './Button.tsx';
+import { Dialog } from './Dialog.tsx';
+
+interface ConfirmDialogProps {
+  open: boolean;
+  title: string;
+  message: ReactNode;
+  confirmText: string;
+  cancelText: string;
+  onConfirm(): void;
+  onCancel(): void;
+  danger?: boolean;
+  loading?: boolean;
+  /** With `onSecondary`, a third button between the two. */
+  secondaryText?: string;
+  onSecondary?(): void;
+  secondaryDanger?: boolean;
+}
+
+/** A question above everything else. It is left only through its buttons, so no stray key or click answers it. */
+export function ConfirmDialog(props: ConfirmDialogProps) {
+  const { loading, secondaryText, onSecondary } = props;
+  const messageId = useId();
+  if (!props.open) return null;
+  return (
+    <Dialog
+      role="alertdialog"
+      aria-describedby={messageId}
+      title={props.title}
+      onClose={props.onCancel}
+      closeLabel={props.cancelText}
+      closeDisabled={loading}
+      footer={
+        <>
+          <Button disabled={loading} onClick={() => props.onCancel()}>
+            {props.cancelText}
+          </Button>
+          {secondaryText && onSecondary && (
+            <Button
+              variant={props.secondaryDanger ? 'danger' : 'secondary'}
+              disabled={loading}
+              onClick={() => onSecondary()}
+            >
+              {secondaryText}
+            </Button>
+          )}
+          <Button
+            variant={props.danger ? 'danger' : 'primary'}
+            loading={loading}
+            onClick={() => props.onConfirm()}
+          >
+            {props.confirmText}
+          </Button>
+        </>
+      }
+    >
+      <div id={messageId} className="kit-dialog__message selectable">
+        {props.message}
+      </div>
+    </Dialog>
+  );
+}

@@ -1,0 +1,50 @@
+import { X } from 'lucide-react';
+import { type ReactNode, useId } from 'react';
+import { classNames } from './classNames.ts';
+import { IconButton } from './IconButton.tsx';
+import { Modal, type ModalProps } from './Modal.tsx';
+import { FieldLabelContext } from './useFieldLabel.ts';
+
+interface DialogProps extends Omit<ModalProps, 'title'> {
+  title: ReactNode;
+  /** Called by the cross in the header; without it there is none. */
+  onClose?(): void;
+  closeLabel?: string;
+  closeDisabled?: boolean;
+  /** The buttons, the confirming one last. */
+  footer?: ReactNode;
+  wide?: boolean;
+}
+
+/** A modal with a title, a body that scrolls, and buttons. */
+export function Dialog({
+  title,
+  onClose,
+  closeLabel = 'Close',
+  closeDisabled,
+  footer,
+  wide,
+  className,
+  children,
+  ...rest
+}: DialogProps) {
+  const titleId = useId();
+  return (
+    <Modal
+      aria-labelledby={titleId}
+      className={classNames('kit-dialog', wide && 'kit-dialog--wide', className)}
+      {...rest}
+    >
+      <div className="kit-dialog__header">
+        <h2 id={titleId}>{title}</h2>
+        {onClose && (
+          <IconButton icon={X} label={closeLabel} disabled={closeDisabled} onClick={() => onClose()} />
+        )}
+      </div>
+      <FieldLabelContext value={undefined}>
+        <div className="kit-dialog__body">{children}</div>
+        {footer && <div className="kit-dialog__footer">{footer}</div>}
+      </FieldLabelContext>
+    </Modal>
+  );
+}

@@ -1,0 +1,100 @@
+import { Check, type LucideIcon } from 'lucide-react';
+import { type ComponentProps, createContext, type KeyboardEvent, type ReactNode, use } from 'react';
+import { classNames } from './classNames.ts';
+import { keepTabInside, tabStopsOf, useBorrowedFocus } from './focus.ts';
+import { Layer } from './Layer.tsx';
+import { type FloatingMenuOptions, useFloatingMenu } from './useFloatingMenu.ts';
+
+const CloseMenuContext = createContext(() => {});
+
+interface MenuProps extends FloatingMenuOptions, Omit<ComponentProps<'div'>, 'ref' | 'onKeyDown'> {}
+
+/** A floating menu, rendered only while it is open. It takes the focus, and gives it back when it goes. */
+export function Menu({ anchor, onClose, gap, maxHeight, className, children, ...rest }: MenuProps) {
+  const ref = useFloatingMenu({ anchor, onClose, gap, maxHeight });
+  useBorrowedFocus(ref, (menu) => {
+    (menu.querySelector<HTMLElement>('[aria-selected="true"]') ?? menu).focus();
+  });
+  return (
+    <Layer>
+      <div
+        ref={ref}
+        role="menu"
+        tabIndex={-1}
+        className={classNames('kit-menu', className)}
+        onKeyDown={moveFocus}
+        {...rest}
+      >
+        <CloseMenuContext value={onClose}>{children}</CloseMenuContext>
+      </div>
+    </Layer>
+  );
+}
+
+function moveFocus(event: KeyboardEvent<HTMLElement>): void {
+  keepTabInside(event);
+  const items = tabStopsOf(event.currentTarget);
+  const current = items.indexOf(event.target as HTMLElement);
+  const next = {
+    ArrowDown: (current + 1) % items.length,
+    ArrowUp: Math.max(current, 0) - 1,
+    Home: 0,
+    End: -1,
+  }[event.key];
+  if (next === undefined) return;
+  event.preventDefault();
+  items.at(next)?.focus();
+}
+
+interface MenuItemProps extends Omit<ComponentProps<'button'>, 'onSelect' | 'onClick'> {
+  /** Called after the menu has been told to close. */
+  onSelect(): void;
+  icon?: LucideIcon;
+  /** Stands at the right end: a shortcut, a host. */
+  hint?: ReactNode;
+  danger?: boolean;
+  /** Makes it an item that is on or off. */
+  checked?: boolean;
+  keepOpen?: boolean;
+}
+
+export function MenuItem({
+  onSelect,
+  icon: Icon,
+  hint,
+  danger,
+  checked,
+  keepOpen,
+  className,
+  children,
+  ...rest
+}: MenuItemProps) {
+  const close = use(CloseMenuContext);
+  return (
+    <button
+      type="button"
+      {...(checked === undefined
+        ? { role: 'menuitem' }
+        : { role: 'menuitemcheckbox', 'aria-checked': checked })}
+      className={classNames('kit-menu-item', danger && 'kit-menu-item--danger', className)}
+      onClick={() => {
+        if (!keepOpen) close();
+        onSelect();
+      }}
+      {...rest}
+    >
+      {Icon && <Icon />}
+      <span className="kit-menu-item__label truncate">{children}</span>
+      {hint && <span className="kit-menu-item__hint truncate">{hint}</span>}
+      {checked && <Check className="kit-menu-item__check" />}
+    </button>
+  );
+}
+
+export function MenuSeparator() {
+  return <hr className="kit-menu-separator" />;
+}
+
+export function MenuHeading({ children }: { children: ReactNode }) {
+  return <div className="kit-menu-heading caps-label">{children}</div>;
+}

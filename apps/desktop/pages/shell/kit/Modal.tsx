@@ -1,0 +1,73 @@
+import { type ComponentProps, useRef } from 'react';
+import { classNames } from './classNames.ts';
+import { keepTabInside, useBorrowedFocus } from './focus.ts';
+import { isNativeImeKeyEvent } from './imeComposition.ts';
+import { Layer } from './Layer.tsx';
+
+export interface ModalProps extends Omit<ComponentProps<'div'>, 'ref' | 'onKeyDown'> {
+  /** Without it Escape does nothing. */
+  onEscape?(): void;
+  /** Without it a click beside the card does nothing. */
+  onBackdropClick?(): void;
+}
+
+/** The cards of the open modals, oldest first. */
+const openCards = new Set<HTMLElement>();
+
+/** Leaves only the modal in front alive. A question that must be answered stays in front of later ones. */
+function updateInertness(): void {
+  const cards = [...openCards];
+  const front = cards.findLast((card) => card.role === 'alertdialog') ?? cards.at(-1);
+  for (const card of cards) card.inert = card !== front;
+  document.getElementById('root')?.toggleAttribute('inert', cards.length > 0);
+}
+
+/** A bare card over the dimmed window, rendered only while it is open. It keeps the focus and gives it back. */
+export function Modal({ onEscape, onBackdropClick, className, ...rest }: ModalProps) {
+  const ref = useRef<HTMLDivElement>(null);
+  const pressedBackdrop = useRef(false);
+
+  useBorrowedFocus(ref, (card) => {
+    openCards.add(card);
+    updateInertness();
+    // Never a button: an Enter that was meant for the terminal must not answer a question.
+    if (!card.contains(document.activeElement))
+      (card.querySelector<HTMLElement>('.kit-input:is(input, textarea):enabled') ?? card).focus();
+    return () => {
+      openCards.delete(card);
+      updateInertness();
+    };
+  });
+
+  return (
+    <Layer>
+      <div
+        role="none"
+        className="kit-backdrop"
+        onMouseDown={(event) => {
+          // Selecting text in the card and letting go beside it is a click on the backdrop too, but not meant as one.
+          pressedBackdrop.current = event.target === event.currentTarget;
+          if (pressedBackdrop.current) event.preventDefault();
+        }}
+        onClick={(event) =>
+          pressedBackdrop.current && event.target === event.currentTarget && onBackdropClick?.()
+        }
+      >
+        <div
+          ref={ref}
+          role="dialog"
+          aria-modal
+          tabIndex={-1}
+          className={classNames('kit-modal', className)}
+          onKeyDown={(event) => {
+            keepTabInside(event);
+            if (event.key !== 'Escape' || event.defaultPrevented || isNativeImeKeyEvent(event)) return;
+            event.preventDefault();
+            onEscape?.();
+          }}
+          {...rest}
+        />
+      </div>
+    </Layer>
+  );
+}

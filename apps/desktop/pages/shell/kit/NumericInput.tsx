@@ -1,0 +1,70 @@
+import { clamp } from '@tovrel/shared/clamp.ts';
+import { type KeyboardEvent, useState } from 'react';
+import { classNames } from './classNames.ts';
+import { Input, type InputProps } from './Input.tsx';
+
+interface NumericInputProps extends Omit<InputProps, 'value' | 'onChange' | 'min' | 'max' | 'onKeyDown'> {
+  value: number;
+  /** Called at every keystroke that makes a number, and never with one outside the bounds. */
+  onChange(value: number): void;
+  min?: number;
+  max?: number;
+  allowFloat?: boolean;
+}
+
+export function NumericInput({
+  value,
+  onChange,
+  min = Number.NEGATIVE_INFINITY,
+  max = Number.POSITIVE_INFINITY,
+  allowFloat = false,
+  className,
+  onFocus,
+  onBlur,
+  ...rest
+}: NumericInputProps) {
+  // While the field has the focus the text is the user's: the "5" on the way to "50" must not become the minimum.
+  const [draft, setDraft] = useState<string | null>(null);
+  const text = draft ?? String(value);
+  const typed = Number.parseFloat(text);
+
+  const edit = (next: string) => {
+    if (!(allowFloat ? /^\d*\.?\d*$/ : /^\d*$/).test(next)) return;
+    setDraft(next);
+    const number = clamp(Number.parseFloat(next), min, max);
+    if (Number.isFinite(number)) onChange(number);
+  };
+
+  const step = (event: KeyboardEvent) => {
+    if (event.key !== 'ArrowUp' && event.key !== 'ArrowDown') return;
+    event.preventDefault();
+    const scale = allowFloat ? 10 : 1;
+    const next = clamp(
+      Math.round((typed || 0) * scale + (event.key === 'ArrowUp' ? 1 : -1)) / scale,
+      min,
+      max,
+    );
+    setDraft(String(next));
+    onChange(next);
+  };
+
+  return (
+    <Input
+      {...rest}
+      className={classNames('kit-input--numeric', className)}
+      inputMode={allowFloat ? 'decimal' : 'numeric'}
+      value={text}
+      invalid={typed < min || typed > max}
+      onChange={(event) => edit(event.target.value)}
+      onKeyDown={step}
+      onFocus={(event) => {
+        setDraft(text);
+        onFocus?.(event);
+      }}
+      onBlur={(event) => {
+        setDraft(null);
+        onBlur?.(event);
+      }}
+    />
+  );
+}
