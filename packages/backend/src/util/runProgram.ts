@@ -4,11 +4,13 @@ import { childEnvironment } from './childEnvironment.ts';
 
 const MAX_OUTPUT_BYTES = 16 * 1024 * 1024;
 const MAX_REPORTED_CHARS = 2000;
+/** A shorter value is a switch such as "1", and masking it would garble the message. */
+const MIN_SECRET_CHARS = 6;
 
 export interface RunProgramOptions {
   timeLimitMs: number;
-  /** Laid over the environment of this process. */
-  environment?: Record<string, string>;
+  /** Variables laid over the environment of this process; no failure repeats their values. */
+  secrets?: Record<string, string>;
 }
 
 /**
@@ -18,11 +20,11 @@ export interface RunProgramOptions {
 export function runProgram(
   program: string,
   args: readonly string[],
-  { timeLimitMs, environment }: RunProgramOptions,
+  { timeLimitMs, secrets = {} }: RunProgramOptions,
 ): Promise<string> {
   const { promise, resolve, reject } = Promise.withResolvers<string>();
   const child = spawn(program, args, {
-    env: { ...childEnvironment(), ...environment },
+    env: { ...childEnvironment(), ...secrets },
     stdio: ['ignore', 'pipe', 'pipe'],
     windowsHide: true,
   });
@@ -52,8 +54,14 @@ export function runProgram(
   child.on('error', (error) => reject(new Error(`${program} could not be started: ${error.message}`)));
   child.on('close', (code, signal) => {
     if (code === 0) return resolve(stdout());
-    const complaint = stderr().trim().slice(0, MAX_REPORTED_CHARS);
+    const complaint = maskValues(stderr(), secrets).trim().slice(0, MAX_REPORTED_CHARS);
     reject(new Error(`${program} failed (exit ${code ?? signal})${complaint ? `: ${complaint}` : '.'}`));
   });
   return promise.finally(() => clearTimeout(timer));
+}
+
+function maskValues(text: string, secrets: Record<string, string>): string {
+  return Object.values(secrets)
+    .filter((value) => value.length >= MIN_SECRET_CHARS)
+    .reduce((masked, value) => masked.replaceAll(value, '[REDACTED]'), text);
 }

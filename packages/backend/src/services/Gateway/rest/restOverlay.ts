@@ -87,7 +87,10 @@ export async function handleRestRequest(
   const { route, pathParams } = match;
   if (route.gatewayMethod === OPENAPI_DOCUMENT) return { status: 200, body: buildOpenApiDocument() };
   if (route.gatewayMethod !== PASS_THROUGH) {
-    return callMethod(dispatch, route.gatewayMethod, route.buildParams?.(pathParams, body) ?? pathParams);
+    const params = route.buildParams?.(pathParams, body) ?? pathParams;
+    const result = await callMethod(dispatch, route.gatewayMethod, params);
+    if (!route.textType || typeof result.body !== 'string') return result;
+    return { ...result, headers: { 'content-type': route.textType } };
   }
   if (typeof body.method === 'string' && body.method !== '') {
     return callMethod(dispatch, body.method, body.params ?? {});

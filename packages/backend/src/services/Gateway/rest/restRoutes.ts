@@ -7,6 +7,8 @@ export interface RestRoute {
   /** The gateway method behind the route; the two routes that the overlay serves itself name none. */
   gatewayMethod: string;
   description: string;
+  /** The media type of an answer that is a text; without this, answers go out as JSON. */
+  textType?: string;
   /** `body` holds the query parameters of a GET request. Without this, the method gets the path's parameters. */
   buildParams?(pathParams: Record<string, string>, body: PlainObject): PlainObject;
 }
@@ -73,6 +75,7 @@ export function defaultRestRoutes(): RestRoute[] {
       path: '/api/v1/observability/metrics',
       gatewayMethod: 'observability:metricsPrometheus',
       description: 'Host metrics (Prometheus text or summary)',
+      textType: 'text/plain; version=0.0.4',
     },
     {
       method: 'GET',
