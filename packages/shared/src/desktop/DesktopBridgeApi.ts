@@ -35,6 +35,8 @@ export type ForwardingMembers = {
 export type DesktopBridgeApi = ForwardingMembers & {
   system: {
     platform: DesktopPlatform;
+    /** Set by a shell whose windows have no frame of the system, so that the top bar has to stand in for it. */
+    frameless?: boolean;
     /** Where a file that was dropped or pasted into the page lies on this machine; empty when that is not known. */
     getPathForFile(file: File): string;
     /** Drags local files out to other programs; absent where the shell cannot do that. */

@@ -11,15 +11,20 @@ export interface ModalProps extends Omit<ComponentProps<'div'>, 'ref' | 'onKeyDo
   onBackdropClick?(): void;
 }
 
+const TEXT_FIELD = ':is(input:not([type]), input.kit-input, textarea):enabled';
+
 /** The cards of the open modals, oldest first. */
 const openCards = new Set<HTMLElement>();
 
-/** Leaves only the modal in front alive. A question that must be answered stays in front of later ones. */
-function updateInertness(): void {
+/** Leaves only the modal in front alive, with the focus. A question that must be answered stays in front of later ones. */
+function activateFrontCard(): void {
   const cards = [...openCards];
   const front = cards.findLast((card) => card.role === 'alertdialog') ?? cards.at(-1);
   for (const card of cards) card.inert = card !== front;
   document.getElementById('root')?.toggleAttribute('inert', cards.length > 0);
+  if (!front || front.contains(document.activeElement)) return;
+  // Never a button: an Enter that was meant for the terminal must not answer a question.
+  (front.querySelector<HTMLElement>(TEXT_FIELD) ?? front).focus();
 }
 
 /** A bare card over the dimmed window, rendered only while it is open. It keeps the focus and gives it back. */
@@ -29,13 +34,10 @@ export function Modal({ onEscape, onBackdropClick, className, ...rest }: ModalPr
 
   useBorrowedFocus(ref, (card) => {
     openCards.add(card);
-    updateInertness();
-    // Never a button: an Enter that was meant for the terminal must not answer a question.
-    if (!card.contains(document.activeElement))
-      (card.querySelector<HTMLElement>('.kit-input:is(input, textarea):enabled') ?? card).focus();
+    activateFrontCard();
     return () => {
       openCards.delete(card);
-      updateInertness();
+      activateFrontCard();
     };
   });
 

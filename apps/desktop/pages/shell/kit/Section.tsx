@@ -18,7 +18,7 @@ export function Section({ title, help, description, actions, className, children
     <section className={classNames('kit-section', className)}>
       <div className="kit-section__header">
         <h2>{title}</h2>
-        {help && <InfoTooltip content={help} position="bottom" />}
+        {help && <InfoTooltip content={help} position="right" />}
         {actions && <div className="kit-actions">{actions}</div>}
       </div>
       {description && <p className="kit-section__description">{description}</p>}

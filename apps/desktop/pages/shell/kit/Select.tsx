@@ -55,7 +55,7 @@ export function Select<Value extends string>(props: SelectProps<Value>) {
         aria-controls={isOpen ? menuId : undefined}
         {...name}
         className={classNames('kit-input', 'kit-select', `kit-input--${variant}`, props.className)}
-        style={widthCh ? { width: `${widthCh}ch` } : undefined}
+        style={widthCh ? { width: `${widthCh}ch`, flex: 'none' } : undefined}
         title={label}
         disabled={disabled}
         onClick={(event) => {

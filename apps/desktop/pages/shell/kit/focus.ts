@@ -1,11 +1,12 @@
 import { type KeyboardEvent, type RefObject, useEffectEvent, useLayoutEffect, useState } from 'react';
 
 const FOCUSABLE = 'a[href], button, input, textarea, summary, [contenteditable], [tabindex]';
+const SKIPPED = ':disabled, [role="radiogroup"]:has(:checked) input:not(:checked)';
 
 /** What Tab can reach inside an element, in order. */
 export function tabStopsOf(container: Element): HTMLElement[] {
   return [...container.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(
-    (element) => element.tabIndex >= 0 && !element.matches(':disabled') && element.checkVisibility(),
+    (element) => element.tabIndex >= 0 && !element.matches(SKIPPED) && element.checkVisibility(),
   );
 }
 

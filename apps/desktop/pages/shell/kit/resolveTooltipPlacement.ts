@@ -30,5 +30,6 @@ export function resolveTooltipPlacement(
   if (top < SPACING) top = position === 'top' ? below : SPACING;
   const lowest = viewport.height - box.height - SPACING;
   if (top > lowest) top = position === 'bottom' ? above : lowest;
-  return { top, left };
+  // A help text is read from its beginning, also where it is taller than the room.
+  return { top: Math.max(top, SPACING), left };
 }
