@@ -1,0 +1,79 @@
+import { connect, isIP, type Socket } from 'node:net';
+import { hostname } from 'node:os';
+import { connect as connectTls, TLSSocket } from 'node:tls';
+import type { SmtpSettings } from '@tovrel/shared/settings.ts';
+import { withTimeLimit } from '../../util/withTimeLimit.ts';
+import { envelopeAddress, type MailMessage, mailData } from './mailData.ts';
+import { makeLineReader } from './makeLineReader.ts';
+
+/** For each reply; the greeting's includes connecting. */
+const REPLY_LIMIT_MS = 20_000;
+const QUOTED_REPLY_CHARS = 200;
+
+export interface SmtpServer {
+  /** Also the name that its certificate must carry. */
+  host: string;
+  port: number;
+  /** TLS from the first byte; otherwise by STARTTLS, where the server offers it. */
+  secure: boolean;
+  auth?: { user: string; pass: string };
+}
+
+export function smtpServerOf({ host, port, secure, user }: SmtpSettings, pass = ''): SmtpServer {
+  return { host, port, secure, ...(user && { auth: { user, pass } }) };
+}
+
+/** Delivers one message over a connection of its own. Credentials travel only over TLS. */
+export async function sendSmtpMail(server: SmtpServer, message: MailMessage): Promise<string> {
+  const { host, port, secure, auth } = server;
+  // An address is no server name; the certificate is checked against `host` either way.
+  const identity = { host, servername: isIP(host) ? undefined : host };
+  let socket: Socket = secure ? connectTls({ ...identity, port }) : connect({ host, port });
+  let read = readerOf(socket);
+
+  const step = async (name: string, command: string | undefined, ...accepted: number[]) => {
+    if (command !== undefined) socket.write(`${command}\r\n`);
+    const reply = await withTimeLimit(read(), REPLY_LIMIT_MS, `smtp ${name} failed: no reply in time`);
+    if (accepted.includes(Number(reply.slice(0, 3)))) return reply;
+    throw new Error(`smtp ${name} failed: ${reply.trim().slice(0, QUOTED_REPLY_CHARS)}`);
+  };
+
+  try {
+    const hello = `EHLO ${hostname()}`;
+    await step('greeting', undefined, 220);
+    const offers = await step('EHLO', hello, 250);
+    if (!secure && /starttls/i.test(offers)) {
+      await step('STARTTLS', 'STARTTLS', 220);
+      // Whatever came in the clear could be anybody's, and stays behind with the old reader.
+      socket.removeAllListeners('data');
+      socket = connectTls({ ...identity, socket });
+      read = readerOf(socket);
+      await step('EHLO (post-TLS)', hello, 250);
+    }
+    if (auth) {
+      if (!(socket instanceof TLSSocket)) {
+        throw new Error('smtp AUTH LOGIN failed: the server offers no TLS, so the credentials were not sent');
+      }
+      await step('AUTH LOGIN', 'AUTH LOGIN', 334);
+      await step('AUTH user', Buffer.from(auth.user).toString('base64'), 334);
+      await step('AUTH pass', Buffer.from(auth.pass).toString('base64'), 235);
+    }
+    await step('MAIL FROM', `MAIL FROM:<${envelopeAddress(message.from)}>`, 250);
+    for (const to of message.to) await step('RCPT TO', `RCPT TO:<${envelopeAddress(to)}>`, 250, 251);
+    await step('DATA', 'DATA', 354);
+    await step('message body', `${mailData(message)}\r\n.`, 250);
+  } catch (error) {
+    socket.destroy();
+    throw error;
+  }
+  socket.write('QUIT\r\n');
+  socket.destroySoon();
+  return 'smtp 250 sent';
+}
+
+function readerOf(socket: Socket): () => Promise<string> {
+  return makeLineReader((onChunk, onFailure) => {
+    socket.on('data', onChunk).on('error', onFailure);
+    socket.on('close', () => onFailure(new Error('smtp server closed the connection')));
+  });
+}
