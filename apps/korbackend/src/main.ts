@@ -4,12 +4,13 @@ import { logger } from '@tovrel/shared/logger.ts';
 
 const log = logger('korbackend');
 
+// A failure that nobody took care of must not take everybody's shells with it; plugins run already during the start.
+for (const event of ['uncaughtException', 'unhandledRejection'] as const) {
+  process.on(event, (error: unknown) => log.error('Unexpected failure:', error));
+}
+
 try {
   await startKorBackend();
-  // From now on, a failure that nobody took care of must not take everybody's shells with it.
-  for (const event of ['uncaughtException', 'unhandledRejection'] as const) {
-    process.on(event, (error: unknown) => log.error('Unexpected failure:', error));
-  }
 } catch (error) {
   if (error instanceof PortTakenError) log.error(error.message);
   else log.error('Fatal startup error:', error);

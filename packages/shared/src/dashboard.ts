@@ -94,9 +94,9 @@ export type ServedDashboardState = DashboardFleet & Partial<DashboardPresentatio
 
 /** What the system itself has done lately. */
 export interface DashboardExtras {
-  playbooks?: { id: string; name: string; lastRunAt?: string; lastRunOk?: boolean }[];
-  scheduledTasks?: { id: string; name: string; enabled?: boolean; lastRunAt?: string }[];
-  triggers?: {
+  playbooks?: readonly { id: string; name: string; lastRunAt?: string; lastRunOk?: boolean }[];
+  scheduledTasks?: readonly { id: string; name: string; enabled?: boolean; lastRunAt?: string }[];
+  triggers?: readonly {
     id: string;
     name: string;
     enabled?: boolean;
@@ -104,7 +104,7 @@ export interface DashboardExtras {
     lastFiredAt?: number;
     fireCount?: number;
   }[];
-  agentRuns?: Pick<
+  agentRuns?: readonly Pick<
     AgentRunRecord,
     'runId' | 'sessionId' | 'status' | 'error' | 'startedAt' | 'endedAt' | 'inputPreview'
   >[];

@@ -303,3 +303,13 @@ export function buildDescribePayload(
   ];
   return { version: '3.0.0', count: methods.length, categories: [...METHOD_CATEGORIES], methods };
 }
+
+/** The methods of one category whose names begin with the prefix; what is no text, or an empty one, keeps all. */
+export function filterMethods(
+  methods: readonly GatewayMethodInfo[],
+  { category, prefix }: { category?: unknown; prefix?: unknown },
+): GatewayMethodInfo[] {
+  return methods
+    .filter((method) => typeof category !== 'string' || category === '' || method.category === category)
+    .filter((method) => typeof prefix !== 'string' || method.name.startsWith(prefix));
+}

@@ -6,8 +6,8 @@ import { equipAgent } from './equipAgent.ts';
 
 /** Builds what stands around terminals and agent, and hands it to both. */
 export function attachWings(services: Services): void {
-  equipAgent(services);
-  attachAutomation(services);
+  const { agentRunLedger } = equipAgent(services);
+  const { automationManager } = attachAutomation(services);
   attachOperations(services);
-  attachObservability(services);
+  attachObservability(services, { automationManager, agentRunLedger });
 }

@@ -12,6 +12,7 @@ import { UIHistoryService } from '../services/history/UIHistoryService.ts';
 import { ModelCapabilityService } from '../services/models/ModelCapabilityService.ts';
 import { TerminalCommandDraftService } from '../services/models/TerminalCommandDraftService.ts';
 import { ResourceMonitorService } from '../services/monitor/ResourceMonitorService.ts';
+import type { ObservabilityHandle } from '../services/observability/createObservability.ts';
 import { AgentSettingProfileService } from '../services/settings/AgentSettingProfileService.ts';
 import { KnownHosts } from '../services/ssh/connection/KnownHosts.ts';
 import { TerminalService } from '../services/terminal/TerminalService.ts';
@@ -88,6 +89,7 @@ export function buildServices({ name, dataDir, storeDir = dataDir, stores }: Hos
   resources.defer(() => resourceMonitorService.stopAll());
   const bridges: ServiceBridges = {};
   const httpRoutes: HostRoute[] = [];
+  const observabilityRef: { current?: ObservabilityHandle } = {};
 
   return {
     name,
@@ -99,6 +101,8 @@ export function buildServices({ name, dataDir, storeDir = dataDir, stores }: Hos
     bridges,
     /** Likewise for what they can fetch. */
     httpRoutes,
+    /** Empty until the wings are attached, which may be after the port and the windows have opened. */
+    observabilityRef,
     ...stores,
     modelCapabilityService,
     imageAttachmentService,

@@ -6,6 +6,7 @@ import { WebSocketGatewayAdapter } from '../services/Gateway/websocket/WebSocket
 import { WebSocketGatewayControlService } from '../services/Gateway/websocket/WebSocketGatewayControlService.ts';
 import type { SettingsBackupService } from '../services/settings/SettingsBackupService.ts';
 import type { Services } from './buildServices.ts';
+import { exposeObservability } from './exposeObservability.ts';
 import type { HostRoute } from './HostRoute.ts';
 
 export interface GatewayEdges {
@@ -29,6 +30,7 @@ export function createGatewayControl(
   const { gatewayService, accessTokenService, bridges, httpRoutes } = services;
   Object.assign(bridges, createServiceBridges({ ...services, settingsBackups }));
   httpRoutes.push(restRoute);
+  exposeObservability(services);
   const executeRequest = createRequestExecutor(gatewayService, bridges);
 
   return new WebSocketGatewayControlService({

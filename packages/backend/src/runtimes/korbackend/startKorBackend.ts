@@ -99,6 +99,7 @@ function printEndpoints(gatewayControl: WebSocketGatewayControlService): void {
   }
   const address = `${host.includes(':') ? `[${host}]` : host}:${port}`;
   log.info(`WebSocket RPC endpoint: ws://${address}`);
+  log.info(`Live dashboard: http://${address}/dashboard`);
   log.info(`REST API: http://${address}/api/v1/health  (OpenAPI /api/v1/openapi.json)`);
 }
 

@@ -1,6 +1,6 @@
-import type { ModelCallTrace } from './ModelCallTrace.ts';
+import type { ObservabilityHandle } from './createObservability.ts';
 
 /** What observability hands to the agent, under the name by which tools find it in their context. */
 export interface ObservabilityCollaborators {
-  observability?: { llmTrace?: ModelCallTrace };
+  observability?: ObservabilityHandle;
 }

@@ -2,7 +2,7 @@ import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
 import { logger } from '@tovrel/shared/logger.ts';
 import { messageOf } from '@tovrel/shared/messageOf.ts';
 import type { z } from 'zod';
-import type { ModelCallTrace } from '../../observability/ModelCallTrace.ts';
+import type { LlmTraceRecorder } from '../../observability/LlmTraceRecorder.ts';
 import { redactText } from '../../redaction/redactText.ts';
 import type { ChatModel } from './client/chatModel.ts';
 import { invokeWithRetry, MODEL_RETRY_DELAYS_MS, MODEL_RETRY_MAX } from './client/modelRetry.ts';
@@ -28,7 +28,7 @@ export interface DecisionModels {
 
 /** Where a decision's model call is recorded, and for which run. */
 export interface DecisionTracing {
-  trace: ModelCallTrace | undefined;
+  trace: Pick<LlmTraceRecorder, 'record'> | undefined;
   sessionId: string;
   runId?: string;
 }

@@ -2,6 +2,7 @@ import {
   buildDescribePayload,
   type CORE_METHODS,
   type DESCRIBE_METHOD,
+  filterMethods,
   type GatewayMethodInfo,
 } from '@tovrel/shared/methodRegistry.ts';
 import { OBSERVABILITY_METHODS } from '@tovrel/shared/observabilityMethods.ts';
@@ -34,18 +35,15 @@ const methods = {
 export const METHOD_TABLE: ReadonlyMap<string, GatewayMethod> = new Map(Object.entries(methods));
 
 /** The catalogue, whole or in part, with a mark on what this gateway cannot serve. */
-function describeGateway({ category, prefix }: RequestParameters, bridges: ServiceBridges) {
+function describeGateway(filter: RequestParameters, bridges: ServiceBridges) {
   const { version, count, categories, methods } = buildDescribePayload([
     ...OBSERVABILITY_METHODS.map((name) => ({ name })),
     ...OPS_METHOD_INFO,
   ]);
-  const described = methods
-    .filter((method) => !isFilledText(category) || method.category === category)
-    .filter((method) => !isFilledText(prefix) || method.name.startsWith(prefix))
-    .map(
-      (method): GatewayMethodInfo =>
-        isServed(method.name, bridges) ? method : { ...method, available: false },
-    );
+  const described = filterMethods(methods, filter).map(
+    (method): GatewayMethodInfo =>
+      isServed(method.name, bridges) ? method : { ...method, available: false },
+  );
   return { version, count: described.length, total: count, categories, methods: described };
 }
 
@@ -53,8 +51,4 @@ function isServed(name: string, bridges: ServiceBridges): boolean {
   const method = METHOD_TABLE.get(name);
   if (method) return method.isAvailable?.(bridges) ?? true;
   return findAreaOperation(name, bridges) !== undefined;
-}
-
-function isFilledText(value: unknown): value is string {
-  return typeof value === 'string' && value !== '';
 }

@@ -107,6 +107,6 @@ export function createDefaultWebSocketServerFactory(
   };
 }
 
-function answerText(response: ServerResponse, status: number, text: string): void {
+export function answerText(response: ServerResponse, status: number, text: string): void {
   response.writeHead(status, { 'content-type': 'text/plain; charset=utf-8' }).end(text);
 }

@@ -238,7 +238,7 @@ function recordModelCall(
   const tokens = found && extractUsageTokenBreakdown(found.usage);
   const totalTokens = found?.totalTokens;
   try {
-    observability?.llmTrace?.record(
+    observability?.llmTrace.record(
       { sessionId, operation: isThinking ? 'thinking' : 'chat', model, ...(runId && { runId }) },
       {
         durationMs: Math.round(durationMs),

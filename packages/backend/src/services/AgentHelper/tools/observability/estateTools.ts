@@ -1,0 +1,106 @@
+import { z } from 'zod';
+import { listed, observabilityTool } from './observabilityTool.ts';
+
+export const manageGitopsSchema = z.object({
+  action: z
+    .enum(['export', 'drift', 'in_sync'])
+    .describe('Export the live desired-state manifest, or diff or verify a manifest against the live state'),
+  manifest: z.unknown().optional().describe('A StateManifest as the export produces it (drift, in_sync)'),
+});
+
+export const manageGitops = observabilityTool({
+  name: 'manage_gitops',
+  schema: manageGitopsSchema,
+  failurePrefix: 'gitops error',
+  async answer({ action, manifest }, { gitops }) {
+    if (action === 'export') {
+      const { entities, stateHash } = await gitops.exportLive();
+      return `Exported manifest: ${entities.length} entities, stateHash ${stateHash.slice(0, 12)}…`;
+    }
+    if (action === 'drift') {
+      if (!manifest) return 'drift requires a manifest.';
+      return listed(
+        await gitops.drift(manifest),
+        ({ id, kind, drift }) => `${id} (${kind}): ${drift}`,
+        'No drift — live matches the manifest.',
+      );
+    }
+    if (!manifest) return 'in_sync requires a manifest.';
+    return (await gitops.inSync(manifest)) ? 'In sync.' : 'Out of sync (drift present).';
+  },
+});
+
+/** `z.int()` would show the model the bounds of exact numbers. */
+const integer = z.number().refine(Number.isInteger, 'Expected an integer').meta({ type: 'integer' });
+
+export const managePlaybookVersionSchema = z.object({
+  action: z
+    .enum(['lint', 'history', 'rollback', 'diff'])
+    .describe('Lint a definition, list the version history, roll back, or diff two versions'),
+  playbookId: z.string().optional().describe('The playbook (history, rollback, diff)'),
+  def: z.unknown().optional().describe('A playbook definition (lint)'),
+  version: integer.optional().describe('The version to roll back to (rollback)'),
+  a: integer.optional().describe('The first version (diff)'),
+  b: integer.optional().describe('The second version (diff)'),
+});
+
+export const managePlaybookVersion = observabilityTool({
+  name: 'manage_playbook_version',
+  schema: managePlaybookVersionSchema,
+  failurePrefix: 'playbook error',
+  answer({ action, playbookId, def, version, a, b }, { playbooks: { lint, versioning } }) {
+    switch (action) {
+      case 'lint':
+        if (!def) return 'lint requires a playbook def.';
+        return listed(
+          lint(def),
+          ({ severity, rule, message }) => `[${severity}] ${rule}: ${message}`,
+          'Playbook lints clean.',
+        );
+      case 'history':
+        if (!playbookId) return 'history requires playbookId.';
+        return listed(
+          versioning.history(playbookId),
+          (saved) => `v${saved.version} (${saved.hash})${saved.comment ? ` ${saved.comment}` : ''}`,
+          `No versions for '${playbookId}'.`,
+        );
+      case 'rollback':
+        if (!playbookId || version === undefined) return 'rollback requires playbookId + version.';
+        return `Rolled back to v${version} → new v${versioning.rollback(playbookId, version).version}.`;
+      default:
+        if (!playbookId || a === undefined || b === undefined) return 'diff requires playbookId + a + b.';
+        return versioning.diff(playbookId, a, b);
+    }
+  },
+});
+
+export const getCloudInventorySchema = z.object({
+  action: z
+    .enum(['summary', 'query', 'sync'])
+    .describe('Summary counts, query resources, or pull fresh inventory'),
+  provider: z.enum(['aws', 'gcp', 'azure']).optional().describe('Filter by provider (query)'),
+  state: z.string().optional().describe('Filter by state, such as running or stopped (query)'),
+  region: z.string().optional().describe('Filter by region (query)'),
+});
+
+export const getCloudInventory = observabilityTool({
+  name: 'get_cloud_inventory',
+  schema: getCloudInventorySchema,
+  failurePrefix: 'cloud error',
+  async answer({ action, provider, state, region }, { cloud }) {
+    if (action === 'summary') {
+      const { total, byProvider, byState } = cloud.summary();
+      return `Cloud inventory: ${total} resources. By provider: ${JSON.stringify(byProvider)}. By state: ${JSON.stringify(byState)}.`;
+    }
+    if (action === 'query') {
+      return listed(
+        cloud.query({ provider, state, region }),
+        (found) =>
+          `[${found.provider}] ${found.name} (${found.machineType ?? found.kind}) ${found.state ?? ''} ${found.region ?? ''}`,
+        'No matching cloud resources.',
+      );
+    }
+    const { added, errors } = await cloud.sync();
+    return `Synced ${added} resources${errors.length > 0 ? `, ${errors.length} account error(s)` : ''}.`;
+  },
+});

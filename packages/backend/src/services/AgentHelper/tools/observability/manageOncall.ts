@@ -1,0 +1,56 @@
+import { z } from 'zod';
+import { listed, observabilityTool } from './observabilityTool.ts';
+
+export const manageOncallSchema = z.object({
+  action: z
+    .enum(['open_pages', 'page', 'ack', 'resolve', 'list_policies', 'tick'])
+    .describe(
+      'List open pages, raise a page, acknowledge or resolve one, list policies, or advance the escalation clock',
+    ),
+  pageId: z.string().optional().describe('The page (ack, resolve)'),
+  by: z.string().optional().describe('Who acknowledges (ack)'),
+  incidentId: z.string().optional().describe('The incident (page)'),
+  policyId: z.string().optional().describe('The escalation policy (page)'),
+  title: z.string().optional().describe("The page's title (page)"),
+  severity: z.string().optional().describe('The severity, such as sev1, sev2 or sev3 (page)'),
+});
+
+export const manageOncall = observabilityTool({
+  name: 'manage_oncall',
+  schema: manageOncallSchema,
+  failurePrefix: 'on-call error',
+  async answer({ action, pageId, by, incidentId, policyId, title, severity }, { oncall }) {
+    switch (action) {
+      case 'open_pages':
+        return listed(
+          oncall.openPages(),
+          (page) => `[${page.severity}] ${page.title} (level ${page.levelIndex}, page ${page.id})`,
+          'No open pages.',
+        );
+      case 'list_policies':
+        return listed(
+          oncall.listPolicies(),
+          ({ name, id, levels }) => `${name ?? id} (${id}): ${levels.length} level(s)`,
+          'No escalation policies registered.',
+        );
+      case 'page': {
+        if (!incidentId || !policyId || !title || !severity)
+          return 'page requires incidentId, policyId, title, severity.';
+        const page = await oncall.page({ incidentId, policyId, title, severity });
+        return `Paged (page ${page.id}) at level 0.`;
+      }
+      case 'ack':
+        if (!pageId || !by) return 'ack requires pageId + by.';
+        return `Page ${oncall.acknowledge(pageId, by).id} acknowledged by ${by}.`;
+      case 'resolve':
+        if (!pageId) return 'resolve requires pageId.';
+        return `Page ${oncall.resolve(pageId).id} resolved.`;
+      case 'tick': {
+        const { length } = await oncall.tick();
+        return length > 0 ? `Escalated ${length} page(s).` : 'No pages needed escalation.';
+      }
+      default:
+        return `Unknown action: ${action}.`;
+    }
+  },
+});

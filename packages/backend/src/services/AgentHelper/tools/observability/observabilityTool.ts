@@ -1,0 +1,51 @@
+import { messageOf } from '@tovrel/shared/messageOf.ts';
+import type { z } from 'zod';
+import type { ObservabilityHandle } from '../../../observability/createObservability.ts';
+import type { BuiltInToolName } from '../../catalogue/builtInToolInfo.ts';
+import type { ToolExecutionContext } from '../../ToolExecutionContext.ts';
+import { type BuiltInTool, implement } from '../tables/ToolTable.ts';
+import { reportToolCall } from '../toolEvents.ts';
+
+interface ObservabilityTool<Schema extends z.ZodType> {
+  name: BuiltInToolName;
+  schema: Schema;
+  /** Stands before a failure's message in the answer; without it a failure is the runtime's to tell. */
+  failurePrefix?: string;
+  /** The arguments as the chat may show them. */
+  shown?(args: z.output<Schema>): object;
+  answer(
+    args: z.output<Schema>,
+    handle: ObservabilityHandle,
+    context: ToolExecutionContext,
+  ): string | Promise<string>;
+}
+
+/** A tool that answers one text from the observability services and shows that text in the chat. */
+export function observabilityTool<Schema extends z.ZodType>(tool: ObservabilityTool<Schema>): BuiltInTool {
+  const { name, schema, failurePrefix } = tool;
+
+  async function answer(args: z.output<Schema>, context: ToolExecutionContext): Promise<string> {
+    if (!context.observability) return `${name} is not available in this runtime (observability not wired).`;
+    try {
+      return await tool.answer(args, context.observability, context);
+    } catch (error) {
+      if (failurePrefix === undefined) throw error;
+      return `${failurePrefix}: ${messageOf(error)}`;
+    }
+  }
+
+  return implement(schema, async (args, context) => {
+    const text = await answer(args, context);
+    reportToolCall(context, name, tool.shown?.(args) ?? args, text);
+    return text;
+  });
+}
+
+/** One line for each entry, or `none`. */
+export function listed<Entry>(
+  entries: readonly Entry[],
+  line: (entry: Entry) => string,
+  none: string,
+): string {
+  return entries.map((entry) => `- ${line(entry)}`).join('\n') || none;
+}
