@@ -13,9 +13,12 @@ export interface HighlightSegment {
 
 export type SearchDirection = 'next' | 'previous';
 
-/** Lower case of the same length, so that offsets hold for the original: only "İ" would grow, and is read as "i". */
+/**
+ * Lower case that keeps every offset and ignores a letter's place: "İ" alone would grow, and a sigma would change at
+ * the end of a word, where a query ends but the text goes on.
+ */
 export function normalizeNeedle(text: string | null | undefined): string {
-  return (text ?? '').replaceAll('İ', 'i').toLowerCase();
+  return (text ?? '').replaceAll('İ', 'i').toLowerCase().replaceAll('ς', 'σ');
 }
 
 /** Where a query stands in a text, whatever the case; ascending and never overlapping. */

@@ -1,11 +1,9 @@
-import type { KeyboardEvent, ReactNode, SyntheticEvent } from 'react';
+import type { ReactNode, SyntheticEvent } from 'react';
 import { createPortal } from 'react-dom';
 
-const stop = (event: SyntheticEvent) => event.stopPropagation();
-
-/** Shortcuts with Control or Command belong to the whole window and go on. */
-function stopPlainKey(event: KeyboardEvent): void {
-  if (!event.ctrlKey && !event.metaKey) event.stopPropagation();
+/** Unlike `stopPropagation`, this lets the browser's own event go on to the listeners of the whole window. */
+function hideFromParents(event: SyntheticEvent): void {
+  event.isPropagationStopped = () => true;
 }
 
 /**
@@ -16,12 +14,13 @@ export function Layer({ children }: { children: ReactNode }) {
   return createPortal(
     <div
       role="none"
-      onClick={stop}
-      onDoubleClick={stop}
-      onMouseDown={stop}
-      onPointerDown={stop}
-      onContextMenu={stop}
-      onKeyDown={stopPlainKey}
+      onClick={hideFromParents}
+      onDoubleClick={hideFromParents}
+      onMouseDown={hideFromParents}
+      onPointerDown={hideFromParents}
+      onContextMenu={hideFromParents}
+      onKeyDown={hideFromParents}
+      onPaste={hideFromParents}
     >
       {children}
     </div>,
