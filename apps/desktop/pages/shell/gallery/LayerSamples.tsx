@@ -39,7 +39,7 @@ export const LayerSamples = observer(function LayerSamples({ store }: { store: G
   };
   return (
     <Section title="Layers">
-      <Card padded>
+      <Card padded onKeyDown={(event) => event.key === 'Delete' && report('Delete reached the panel')}>
         <div className="gallery__line">
           <Button onClick={() => show('editor')}>Dialog</Button>
           <Button onClick={pushToasts}>Toasts</Button>
