@@ -15,6 +15,7 @@ async function startOverlay(t: TestContext) {
     async dispatch(method, params) {
       calls.push([method, params]);
       if (method.startsWith('fail ')) throw new Error(method.slice(5));
+      if (method === 'observability:metricsPrometheus') return '';
       return method === 'text' ? 'up 1' : method === 'nothing' ? undefined : { method };
     },
   });
@@ -101,6 +102,12 @@ test('answers and failures have the status that their words call for', async (t)
   const broken = await fetch(`${url}/terminals/%E0%A4%A/buffer`);
   assert.equal(broken.status, 500);
   assert.match(await broken.text(), /"error":"internal"/);
+});
+
+test('metrics go out under the type that Prometheus accepts, also when there are none', async (t) => {
+  const response = await fetch(`${(await startOverlay(t)).url}/observability/metrics`);
+  assert.equal(response.headers.get('content-type'), 'text/plain; version=0.0.4');
+  assert.equal(await response.text(), '');
 });
 
 test('a message that does not arrive whole starts nothing', async (t) => {

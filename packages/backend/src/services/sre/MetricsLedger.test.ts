@@ -1,0 +1,128 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { ResourceMonitorSnapshot } from '@tovrel/shared/resourceMonitor.ts';
+import { DAY_MS } from '../../util/DAY_MS.ts';
+import { GoldenSignals } from './GoldenSignals.ts';
+import { flattenSnapshot, type MetricPoint } from './MetricPoint.ts';
+import { MetricsLedger } from './MetricsLedger.ts';
+
+const DISK = 'diskUsagePercentMax';
+
+function daily(values: number[], metric = DISK): MetricsLedger {
+  const ledger = new MetricsLedger();
+  for (const [day, value] of values.entries())
+    ledger.recordPoint({ host: 'a', at: day * DAY_MS, [metric]: value });
+  return ledger;
+}
+
+test('a snapshot gives the metrics that it carries and no others', () => {
+  const cases: [object, object][] = [
+    [{ error: 'gone', disks: [], network: [], gpus: [] }, {}],
+    [
+      { disks: [{}], processes: [] },
+      { [DISK]: 0, processCount: 0 },
+    ],
+    [
+      {
+        disks: [{}, { usagePercent: 40 }],
+        network: [{ rxBytesPerSec: 1 }, { rxBytesPerSec: 2, txBytesPerSec: 5 }],
+      },
+      { [DISK]: 40, netRxBytesPerSec: 3, netTxBytesPerSec: 5 },
+    ],
+    [
+      {
+        cpu: { usagePercent: 0 },
+        memory: { usagePercent: 2 },
+        loadAverage: [3, 9, 9],
+        gpus: [{ utilizationPercent: 4 }],
+        uptimeSeconds: 5,
+      },
+      { cpuUsagePercent: 0, memoryUsagePercent: 2, loadAvg1: 3, gpuUsagePercent: 4, uptimeSeconds: 5 },
+    ],
+  ];
+  for (const [parts, metrics] of cases) {
+    const snapshot = { timestamp: 7, terminalId: 'a', ...parts } as ResourceMonitorSnapshot;
+    assert.deepEqual(flattenSnapshot('a', snapshot), { host: 'a', at: 7, ...metrics });
+  }
+});
+
+test('the ring gives back the newest points as they came, through growth and wrap', () => {
+  const ledger = new MetricsLedger({ perHostLimit: 150 });
+  const points: MetricPoint[] = [];
+  for (let at = 0; at < 400; at++) {
+    const point = {
+      host: 'a',
+      at,
+      ...(at % 7 > 0 && { loadAvg1: at * 2 }),
+      ...(at % 90 === 89 && { own: Number.NaN }),
+    };
+    points.push(point);
+    ledger.recordPoint(point);
+    assert.deepEqual(ledger.series('a'), points.slice(-150));
+    assert.equal(ledger.trendSlopePerDay('a', 'loadAvg1'), at < 3 ? undefined : 2 * DAY_MS);
+  }
+  assert.deepEqual(ledger.metricSeries('a', 'loadAvg1', { sinceMs: 300, untilMs: 302 }).points, [
+    { at: 300, value: 600 },
+    { at: 302, value: 604 },
+  ]);
+  assert.equal(ledger.trendSlopePerDay('a', 'loadAvg1', { sinceMs: 500 }), undefined);
+});
+
+test('only a rising metric is forecast, and the latest point alone says where it stands', () => {
+  const cases: [number[], number | undefined][] = [
+    [[50, 51, 52], 8],
+    [[50, 51], undefined],
+    [[94, 95, 96], 0],
+    [[98, 97, 96], undefined],
+    [Array(1000).fill(96.1), undefined],
+  ];
+  for (const [values, days] of cases) assert.equal(daily(values).daysUntilThreshold('a', DISK, 60), days);
+
+  const ledger = daily([50, 51, 52]);
+  assert.equal(ledger.trendSlopePerDay('a', DISK), 1);
+  ledger.recordPoint({ host: 'a', at: 3 * DAY_MS, [DISK]: 63 });
+  assert.equal(ledger.trendSlopePerDay('a', DISK), 4);
+  ledger.recordPoint({ host: 'a', at: 4 * DAY_MS });
+  assert.equal(ledger.daysUntilThreshold('a', DISK, 95), undefined);
+
+  for (const value of [1, 2, 3]) ledger.recordPoint({ host: 'same time', at: 5, [DISK]: value });
+  assert.equal(ledger.trendSlopePerDay('same time', DISK), undefined);
+});
+
+test('a host that has been silent for more than a day is forgotten', () => {
+  const ledger = new MetricsLedger();
+  const sample = (host: string, days: number) =>
+    ledger.record(host, { terminalId: host, timestamp: days * DAY_MS });
+  sample('closed', 1);
+  sample('open', 2);
+  assert.deepEqual(ledger.hosts(), ['closed', 'open']);
+  sample('open', 2.1);
+  assert.deepEqual(ledger.hosts(), ['open']);
+});
+
+test('golden signals join the latest point, the trends and the given sources', () => {
+  const ledger = daily([83, 84, 85]);
+  const plain = new GoldenSignals({ ledger, now: () => 9 });
+  assert.deepEqual(plain.reportAll(), [{ host: 'a', at: 9, diskPercentMax: 85, diskDaysToFull: 10 }]);
+  assert.deepEqual(plain.capacityForecast({ diskFullThresholdPercent: 80 }), [
+    { host: 'a', diskPercent: 85, daysToFull: 0 },
+  ]);
+
+  const failed = daily([10, 20, 30], 'cpuUsagePercent');
+  failed.recordPoint({ host: 'a', at: 3 * DAY_MS });
+  const sourced = new GoldenSignals({
+    ledger: failed,
+    now: () => 3_600_001,
+    latencyFor: () => [{ ms: 100 }, { ms: 20 }],
+    errorRateFor: (_host, sinceMs) => sinceMs,
+  });
+  assert.deepEqual(sourced.report('a'), {
+    host: 'a',
+    at: 3_600_001,
+    latencyP50Ms: 20,
+    latencyP95Ms: 100,
+    latencyP99Ms: 100,
+    errorRate: 1,
+    cpuTrendPerDay: 10,
+  });
+});
