@@ -5,9 +5,9 @@ const MIN_FINDING_CHARS = 9;
 const MAX_METRIC_CHARS = 40;
 const MAX_MESSAGE_CHARS = 160;
 
-const CPU = /cpu[_ ]utilization\D*(\d+(?:\.\d+)?)/i;
-const MEMORY = /mem(?:ory)?[_ ]utili[sz]ation\D*(\d+(?:\.\d+)?)/i;
-const VMSTAT = /vmstat\D*(\d+(?:\.\d+)?)/i;
+const CPU = /cpu[_ ]utilization/i;
+const MEMORY = /mem(?:ory)?[_ ]utili[sz]ation/i;
+const VMSTAT = /vmstat/i;
 const DISK = /disk(?:stats)?\b/i;
 const FIRST_NUMBER = /(\d+(?:\.\d+)?)/;
 const LAST_NUMBER = /(?<!\d)(\d+(?:\.\d+)?)\s*%?$/;
@@ -45,8 +45,8 @@ export function parseAperfReport(text: string): { summary: AperfSummary; finding
   const disks = everyLine((line) => (DISK.test(line) ? numberIn(line, LAST_NUMBER) : undefined));
   const processes = everyLine(readProcess).sort((a, b) => b.cpuPercent - a.cpuPercent);
   const summary = present({
-    cpuUsagePercent: everyLine((line) => numberIn(line, CPU)).at(0),
-    memUsagePercent: everyLine((line) => numberIn(line, MEMORY) ?? numberIn(line, VMSTAT)).at(0),
+    cpuUsagePercent: everyLine((line) => numberAfter(line, CPU)).at(0),
+    memUsagePercent: everyLine((line) => numberAfter(line, MEMORY) ?? numberAfter(line, VMSTAT)).at(0),
     diskUsagePercentMax: disks.sort((a, b) => b - a).at(0),
     topCpuProcesses: processes.length > 0 ? processes.slice(0, TOP_PROCESSES) : undefined,
   });
@@ -57,6 +57,11 @@ export function parseAperfReport(text: string): { summary: AperfSummary; finding
 function numberIn(line: string, pattern: RegExp): number | undefined {
   const match = pattern.exec(line);
   return match ? Number(match[1]) : undefined;
+}
+
+function numberAfter(line: string, label: RegExp): number | undefined {
+  const start = line.search(label);
+  return start < 0 ? undefined : numberIn(line.slice(start), FIRST_NUMBER);
 }
 
 function readProcess(line: string): AperfProcess | undefined {

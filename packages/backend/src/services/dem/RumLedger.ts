@@ -39,7 +39,11 @@ export interface RumFilter {
 export class RumLedger {
   readonly #sessionLimit: number;
   readonly #now: () => number;
-  #sessions: RumSession[] = [];
+  readonly #sessions = new Set<RumSession>();
+  /** Stays open, so that dropping the oldest view takes one step. */
+  readonly #oldestFirst = this.#sessions.values();
+  /** Each is kept until a view of its page comes or goes. */
+  readonly #statsByPage = new Map<string, PageStats>();
   /** What every dashboard state asks for, kept until the next view comes. */
   #allPages?: PageStats[];
 
@@ -50,7 +54,13 @@ export class RumLedger {
 
   ingest(view: Partial<RumSession> & { page: string }): RumSession {
     const session = { ...view, id: view.id ?? shortId('rum', 12), at: view.at ?? this.#now() };
-    if (this.#sessions.push(session) > this.#sessionLimit) this.#sessions.shift();
+    this.#sessions.add(session);
+    this.#statsByPage.delete(session.page);
+    if (this.#sessions.size > this.#sessionLimit) {
+      const oldest = this.#oldestFirst.next().value!;
+      this.#sessions.delete(oldest);
+      this.#statsByPage.delete(oldest.page);
+    }
     this.#allPages = undefined;
     return session;
   }
@@ -78,41 +88,51 @@ export class RumLedger {
   }
 
   sessionsFor({ sinceMs = -Infinity, page }: RumFilter = {}): RumSession[] {
-    return this.#sessions.filter((view) => view.at >= sinceMs && (page === undefined || view.page === page));
+    return [...this.#sessions].filter(
+      (view) => view.at >= sinceMs && (page === undefined || view.page === page),
+    );
   }
 
   /** The slowest largest contentful paint first. */
-  pageStats({ sinceMs, page }: RumFilter = {}): PageStats[] {
-    if (sinceMs !== undefined || page) {
-      return measurePages(this.sessionsFor({ sinceMs, page: page || undefined }));
-    }
-    this.#allPages ??= measurePages(this.#sessions);
-    return [...this.#allPages];
+  pageStats(filter?: RumFilter): PageStats[] {
+    return [...this.#ranking(filter)];
   }
 
   slowestPages(limit = DEFAULT_PAGE_COUNT, filter?: RumFilter): PageStats[] {
-    return this.pageStats(filter).slice(0, limit);
+    return this.#ranking(filter).slice(0, limit);
   }
 
   poorPages(lcpThresholdMs = GOOD_LCP_MS, filter?: RumFilter): PageStats[] {
-    return this.pageStats(filter).filter((stats) => lcpOf(stats) > lcpThresholdMs);
+    return this.#ranking(filter).filter((stats) => lcpOf(stats) > lcpThresholdMs);
   }
 
   size(): number {
-    return this.#sessions.length;
+    return this.#sessions.size;
   }
 
   clear(): void {
-    this.#sessions = [];
+    this.#sessions.clear();
+    this.#statsByPage.clear();
     this.#allPages = undefined;
+  }
+
+  #ranking({ sinceMs, page }: RumFilter = {}): readonly PageStats[] {
+    if (sinceMs !== undefined || page) {
+      return rankPages(this.sessionsFor({ sinceMs, page: page || undefined }), new Map());
+    }
+    this.#allPages ??= rankPages(this.#sessions, this.#statsByPage);
+    return this.#allPages;
   }
 }
 
 const lcpOf = (stats: PageStats) => stats.p75LcpMs ?? 0;
 
-function measurePages(views: RumSession[]): PageStats[] {
+/** Measures the pages that `known` lacks, and adds them to it. */
+function rankPages(views: Iterable<RumSession>, known: Map<string, PageStats>): PageStats[] {
   const byPage = Map.groupBy(views, (view) => view.page);
-  return Array.from(byPage, ([page, ofPage]) => statsOf(page, ofPage)).sort((a, b) => lcpOf(b) - lcpOf(a));
+  return Array.from(byPage, ([page, ofPage]) =>
+    known.getOrInsertComputed(page, () => statsOf(page, ofPage)),
+  ).sort((a, b) => lcpOf(b) - lcpOf(a));
 }
 
 function statsOf(page: string, views: RumSession[]): PageStats {

@@ -1,8 +1,9 @@
-import { DAY_MS } from '../../util/DAY_MS.ts';
 import { type MetricPoint, metricsOf } from './MetricPoint.ts';
+import { Trend } from './Trend.ts';
 
 const FIRST_CAPACITY = 64;
-const MIN_TREND_POINTS = 3;
+/** A new point spoils the trend of its own block only, so a slope costs a few hundred steps, not 10,000. */
+const BLOCK_SLOTS = 128;
 
 /** Both bounds belong to the window; a missing one does not limit it. */
 export interface TimeWindow {
@@ -14,6 +15,7 @@ interface Column {
   values: Float64Array;
   /** 1 where the point carried the metric. NaN cannot stand for a gap, since it is a value. */
   known: Uint8Array;
+  blockTrends: (Trend | undefined)[];
 }
 
 /**
@@ -43,7 +45,10 @@ export class HostSeries {
   append(point: MetricPoint): void {
     const slot = this.#takeSlot();
     this.#times[slot] = point.at;
-    for (const { known } of this.#columns.values()) known[slot] = 0;
+    for (const { known, blockTrends } of this.#columns.values()) {
+      known[slot] = 0;
+      blockTrends[Math.floor(slot / BLOCK_SLOTS)] = undefined;
+    }
     for (const [metric, value] of metricsOf(point)) {
       const column = this.#columns.get(metric) ?? this.#addColumn(metric);
       column.values[slot] = value;
@@ -71,46 +76,31 @@ export class HostSeries {
 
   /** The least-squares slope in the metric's unit a day. */
   slopePerDay(metric: string, window?: TimeWindow): number | undefined {
-    if (window) return this.#fitSlope(metric, window);
-    if (!this.#slopes.has(metric)) this.#slopes.set(metric, this.#fitSlope(metric, {}));
-    return this.#slopes.get(metric);
+    if (!window)
+      return this.#slopes.getOrInsertComputed(metric, () => this.#wholeTrend(metric).slopePerDay());
+    const trend = new Trend();
+    for (const { at, value } of this.values(metric, window)) trend.add(at, value);
+    return trend.slopePerDay();
   }
 
-  /**
-   * One pass that allocates nothing. Measuring from the first point keeps the sums small, and gives a flat
-   * series a slope of exactly 0, where rounding would otherwise forecast a full disk every other time.
-   */
-  #fitSlope(metric: string, { sinceMs = -Infinity, untilMs = Infinity }: TimeWindow): number | undefined {
+  #wholeTrend(metric: string): Trend {
+    const trend = new Trend();
     const column = this.#columns.get(metric);
-    if (!column) return undefined;
-    const { values, known } = column;
-    const times = this.#times;
-    const length = this.#length;
-    let count = 0;
-    let firstAt = 0;
-    let firstValue = 0;
-    let sumX = 0;
-    let sumY = 0;
-    let sumXX = 0;
-    let sumXY = 0;
-    for (let step = 0, slot = this.#oldest; step < length; step++, slot++) {
-      if (slot === length) slot = 0;
-      const at = times[slot]!;
-      if (!known[slot] || at < sinceMs || at > untilMs) continue;
-      if (count++ === 0) {
-        firstAt = at;
-        firstValue = values[slot]!;
-      }
-      const x = at - firstAt;
-      const y = values[slot]! - firstValue;
-      sumX += x;
-      sumY += y;
-      sumXX += x * x;
-      sumXY += x * y;
+    if (!column) return trend;
+    for (let block = 0; block * BLOCK_SLOTS < this.#length; block++) {
+      column.blockTrends[block] ??= this.#blockTrend(column, block);
+      trend.merge(column.blockTrends[block]!);
     }
-    if (count < MIN_TREND_POINTS) return undefined;
-    const slope = ((count * sumXY - sumX * sumY) * DAY_MS) / (count * sumXX - sumX * sumX);
-    return Number.isFinite(slope) ? slope : undefined;
+    return trend;
+  }
+
+  #blockTrend({ values, known }: Column, block: number): Trend {
+    const trend = new Trend();
+    const end = Math.min((block + 1) * BLOCK_SLOTS, this.#length);
+    for (let slot = block * BLOCK_SLOTS; slot < end; slot++) {
+      if (known[slot]) trend.add(this.#times[slot]!, values[slot]!);
+    }
+    return trend;
   }
 
   #slotsIn({ sinceMs = -Infinity, untilMs = Infinity }: TimeWindow = {}): number[] {
@@ -142,7 +132,7 @@ export class HostSeries {
 
   #addColumn(metric: string): Column {
     const capacity = this.#times.length;
-    const column = { values: new Float64Array(capacity), known: new Uint8Array(capacity) };
+    const column = { values: new Float64Array(capacity), known: new Uint8Array(capacity), blockTrends: [] };
     this.#columns.set(metric, column);
     return column;
   }

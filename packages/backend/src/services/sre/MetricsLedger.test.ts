@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { ResourceMonitorSnapshot } from '@tovrel/shared/resourceMonitor.ts';
 import { DAY_MS } from '../../util/DAY_MS.ts';
+import { mean, sum } from '../../util/statistics.ts';
 import { GoldenSignals } from './GoldenSignals.ts';
 import { flattenSnapshot, type MetricPoint } from './MetricPoint.ts';
 import { MetricsLedger } from './MetricsLedger.ts';
@@ -66,6 +67,23 @@ test('the ring gives back the newest points as they came, through growth and wra
     { at: 302, value: 604 },
   ]);
   assert.equal(ledger.trendSlopePerDay('a', 'loadAvg1', { sinceMs: 500 }), undefined);
+});
+
+test('the kept sums give the slope that the textbook gives, however often the ring has turned', () => {
+  const ledger = new MetricsLedger({ perHostLimit: 1000 });
+  for (let step = 1; step <= 3500; step++) {
+    const value = 50 + step / 100 + 30 * Math.sin(step ** 2);
+    ledger.recordPoint({ host: 'a', at: 1.7e12 + step * 2003, ...(step % 700 < 400 && { [DISK]: value }) });
+    if (step % 97 > 0) continue;
+    const { points } = ledger.metricSeries('a', DISK);
+    const meanAt = mean(points.map(({ at }) => at));
+    const meanValue = mean(points.map(({ value }) => value));
+    const covariance = sum(points.map(({ at, value }) => (at - meanAt) * (value - meanValue)));
+    const slope = (covariance * DAY_MS) / sum(points.map(({ at }) => (at - meanAt) ** 2));
+    for (const window of [undefined, { sinceMs: 0 }]) {
+      assert.ok(Math.abs(ledger.trendSlopePerDay('a', DISK, window)! / slope - 1) < 1e-9, `at step ${step}`);
+    }
+  }
 });
 
 test('only a rising metric is forecast, and the latest point alone says where it stands', () => {
