@@ -21,7 +21,7 @@ function variablesAfter(...changes: Partial<TerminalScheme>[]): Map<string, stri
 
 test('the tokens that paint the first frame are those of the dark theme, so nothing jumps', () => {
   const sheet = readFileSync(new URL(import.meta.resolve('@tovrel/shared/tokens.css')), 'utf8');
-  const declared = [...sheet.matchAll(/(--color-[\w-]+): ([^;]+);/g)];
+  const declared = [...sheet.matchAll(/^ *(--color-[\w-]+): ([^;]+);/gm)];
   const applied = variablesAfter({ background: '#0D0D0F' });
   assert.ok(declared.length > 20);
   for (const [, name, value] of declared) assert.equal(applied.get(name), value, name);
