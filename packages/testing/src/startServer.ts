@@ -20,6 +20,8 @@ export interface StartedServer {
   dataDir: string;
   /** Everything that the server has printed. */
   output(): string;
+  /** Resolves once the server has printed the text. */
+  printed(text: string): Promise<void>;
   connect(headers?: Record<string, string>): Promise<GatewayClient>;
   /** Ends the process; answers its exit code, or null when the signal ended it. */
   stop(signal?: NodeJS.Signals): Promise<number | null>;
@@ -72,6 +74,9 @@ export async function startServer(
     url: `http://127.0.0.1:${port}`,
     dataDir,
     output: () => output,
+    async printed(text) {
+      while (!output.includes(text)) await once(child.stdout, 'data');
+    },
     connect: (headers) => GatewayClient.connect(`ws://127.0.0.1:${port}/`, headers),
     async stop(signal = 'SIGTERM') {
       child.kill(signal);

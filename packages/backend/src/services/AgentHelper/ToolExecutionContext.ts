@@ -102,6 +102,8 @@ export interface ToolExecutionContext
   completeBackgroundExecCommand?: (command: BackgroundExecCommandInput) => void;
   registerBackgroundFileTransfer?: (transfer: BackgroundFileTransferInput) => void;
   completeBackgroundFileTransfer?: (transfer: BackgroundFileTransferInput) => void;
+  /** Has the value erased from what is kept of the conversation. */
+  onSecretStored?: (value: string) => void;
   /** Fires when the run is stopped. */
   signal?: AbortSignal;
   /** Present for the wait tool only: a queued notice ended the wait, so the rest of the batch must not run. */

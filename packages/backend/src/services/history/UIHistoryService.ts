@@ -124,6 +124,15 @@ export class UIHistoryService {
     this.#store.renameUiSession(sessionId, title, updatedAt);
   }
 
+  /** Passes the title and every message through `change`, and stores the outcome at once. */
+  rewrite(sessionId: string, change: <Value extends string | UiMessage>(value: Value) => Value): void {
+    const live = this.#load(sessionId);
+    if (!live) return;
+    live.session.title = change(live.session.title);
+    live.rearrange(live.messages.map(change));
+    this.#flushNow(sessionId);
+  }
+
   /** Removes the message with that backend id and everything after it; answers how many messages went. */
   rollbackToMessage(sessionId: string, backendMessageId: string): number {
     const live = this.#load(sessionId);

@@ -145,6 +145,22 @@ export class AgentRunLedger {
     });
   }
 
+  /** Changes what the session's runs recall of their requests. */
+  rewritePreviews(sessionId: string, rewrite: (preview: string) => string): void {
+    log.attempt('rewritePreviews', undefined, () => {
+      const update = this.#database.prepare('UPDATE runs SET input_preview = ? WHERE run_id = ?');
+      const runs = this.#database
+        .prepare<{ runId: string; preview: string }>(
+          'SELECT run_id AS runId, input_preview AS preview FROM runs WHERE session_id = ? AND input_preview NOT NULL',
+        )
+        .all(sessionId);
+      for (const { runId, preview } of runs) {
+        const rewritten = rewrite(preview);
+        if (rewritten !== preview) update.run(rewritten, runId);
+      }
+    });
+  }
+
   /** The newest start first. */
   listRuns({ sessionId, status, limit = DEFAULT_LIST_LIMIT }: AgentRunFilter = {}): AgentRunRecord[] {
     return log.attempt('listRuns', [], () => {

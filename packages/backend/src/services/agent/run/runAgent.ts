@@ -8,6 +8,7 @@ import type { MemorySaver } from '../../AgentHelper/utils/MemorySaver.ts';
 import { resolveRunExperimentalFlags } from '../../AgentHelper/utils/runExperimentalFlags.ts';
 import { DEFAULT_RECURSION_LIMIT } from '../../settings/defaultSettings.ts';
 import type { AgentRuntime } from '../AgentRuntime.ts';
+import { forgetSecrets } from '../sessions/forgetSecrets.ts';
 import { getEffectiveMaxTokensFromBinding } from '../sessions/SessionModelBindings.ts';
 import { withInterruptedToolCalls } from '../toolCalls/toolMessages.ts';
 import type { AgentRun } from './AgentRun.ts';
@@ -136,6 +137,7 @@ async function carryOut(
     signal,
     interruptionNotice: history.interruptionNotice,
     publish: events.publish,
+    storedSecrets: new Set(),
     messages: history.messages,
   };
   const inputPreview = normalizeInputPayload(input).text.slice(0, INPUT_PREVIEW_LENGTH);
@@ -164,6 +166,7 @@ async function carryOut(
   } finally {
     runtime.selfCorrection.clearSession(sessionId);
     history.clearMarker();
+    forgetSecrets(runtime, sessionId, run.storedSecrets);
     await checkpointer.deleteThread(sessionId).catch(() => undefined);
   }
 }

@@ -39,6 +39,7 @@ export function createExecutionContext(run: AgentRun, messageId: string): ToolEx
     completeBackgroundExecCommand: bind(hooks.backgroundExecCommandCompleter),
     registerBackgroundFileTransfer: bind(hooks.backgroundFileTransferRegistrar),
     completeBackgroundFileTransfer: bind(hooks.backgroundFileTransferCompleter),
+    onSecretStored: (value) => void run.storedSecrets.add(value),
     signal: run.signal,
   };
 }

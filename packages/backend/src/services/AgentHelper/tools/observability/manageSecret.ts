@@ -17,7 +17,7 @@ export const manageSecret = observabilityTool({
   name: 'manage_secret',
   schema: manageSecretSchema,
   shown: ({ value, ...others }) => others,
-  answer({ action, key, value, labels }, { secrets }) {
+  answer({ action, key, value, labels }, { secrets }, { onSecretStored }) {
     if (!secrets.unlocked())
       return 'Secrets vault is locked — start Tovrel with TOVREL_SECRETS_MASTER_KEY set.';
     switch (action) {
@@ -31,6 +31,7 @@ export const manageSecret = observabilityTool({
       case 'set':
         if (!key || value === undefined) return 'set requires key + value.';
         secrets.set(key, value, labels);
+        onSecretStored?.(value);
         return `Stored secret '${key}'.`;
       case 'delete':
         if (!key) return 'delete requires key.';
