@@ -1,7 +1,9 @@
 // Puts one question to the server on this machine and prints what the agent does and says: all that a small client needs.
+
 import { createInterface } from 'node:readline/promises';
-import { DEFAULT_GATEWAY_PORT, parsePort } from '@tovrel/backend/services/Gateway/websocket/gatewayPolicy.ts';
+import { parsePort } from '@tovrel/backend/services/Gateway/websocket/gatewayPolicy.ts';
 import type { AgentEvent } from '@tovrel/shared/agentEvents.ts';
+import { DEFAULT_GATEWAY_PORT } from '@tovrel/shared/settingsDefaults.ts';
 
 const question = process.argv.slice(2).join(' ');
 const sessionId = crypto.randomUUID();

@@ -1,7 +1,7 @@
 import { mkdirSync } from 'node:fs';
 import { dirname, resolve } from 'node:path';
+import { DEFAULT_GATEWAY_PORT } from '@tovrel/shared/settingsDefaults.ts';
 import {
-  DEFAULT_GATEWAY_PORT,
   parsePort,
   resolveWsGatewayAccessFromHost,
   resolveWsGatewayPolicyFromEnv,

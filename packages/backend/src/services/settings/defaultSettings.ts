@@ -1,4 +1,5 @@
-import type { BackendSettings, ExperimentalFlags, SettingsPatch } from '@tovrel/shared/settings.ts';
+import type { BackendSettings, SettingsPatch } from '@tovrel/shared/settings.ts';
+import { DEFAULT_EXPERIMENTAL_FLAGS, DEFAULT_GATEWAY_PORT } from '@tovrel/shared/settingsDefaults.ts';
 import { BUILTIN_TOOL_INFO } from '../AgentHelper/catalogue/builtInToolInfo.ts';
 import { frozenCopy } from './frozenCopy.ts';
 
@@ -12,14 +13,6 @@ export const DEFAULT_MAX_TOKENS = 200_000;
 export const DEFAULT_BUILTIN_TOOLS: Readonly<Record<string, boolean>> = frozenCopy(
   Object.fromEntries(BUILTIN_TOOL_INFO.map((tool) => [tool.name, tool.defaultEnabled ?? true])),
 );
-
-export const DEFAULT_EXPERIMENTAL_FLAGS: Readonly<ExperimentalFlags> = frozenCopy({
-  runtimeThinkingCorrectionEnabled: true,
-  taskFinishGuardEnabled: true,
-  firstTurnThinkingModelEnabled: false,
-  execCommandActionModelEnabled: true,
-  writeStdinActionModelEnabled: true,
-});
 
 /** What every document is laid over; blocks that are missing here get their defaults from their normalisers. */
 export const DEFAULT_BACKEND_SETTINGS = frozenCopy({
@@ -47,7 +40,7 @@ export const DEFAULT_BACKEND_SETTINGS = frozenCopy({
   pellamar: { serverUrl: '', enabled: true },
   webIntel: { restUrl: '', enabled: true, autoStart: true, warmupOnInit: false },
   gateway: {
-    ws: { access: 'localhost', port: 17888, allowedCidrs: [] },
+    ws: { access: 'localhost', port: DEFAULT_GATEWAY_PORT, allowedCidrs: [] },
     mobileWeb: { port: null },
   },
   layout: {

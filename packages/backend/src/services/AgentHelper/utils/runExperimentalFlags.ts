@@ -1,7 +1,7 @@
 import { normalizeExperimentalFlags } from '@tovrel/shared/agentSettingSlots.ts';
 import { isPlainObject } from '@tovrel/shared/plainObject.ts';
 import type { ExperimentalFlags } from '@tovrel/shared/settings.ts';
-import { DEFAULT_EXPERIMENTAL_FLAGS } from '../../settings/defaultSettings.ts';
+import { DEFAULT_EXPERIMENTAL_FLAGS } from '@tovrel/shared/settingsDefaults.ts';
 
 /** The switches of a run's optional behaviours; fixed while the session is locked to its model profile. */
 export type RunExperimentalFlags = ExperimentalFlags;

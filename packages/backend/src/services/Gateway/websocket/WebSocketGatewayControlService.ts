@@ -1,7 +1,7 @@
+import { DEFAULT_GATEWAY_PORT } from '@tovrel/shared/settingsDefaults.ts';
 import { TurnQueue } from '@tovrel/shared/TurnQueue.ts';
 import type { GatewayIpFilter } from './ClientAdmission.ts';
 import {
-  DEFAULT_GATEWAY_PORT,
   normalizeWsGatewayPolicy,
   resolveWsGatewayHost,
   type WsGatewayAccess,

@@ -1,5 +1,3 @@
-export const DEFAULT_GATEWAY_PORT = 17888;
-
 const ACCESS_MODES = ['disabled', 'localhost', 'lan', 'custom', 'internet'] as const;
 
 /** Who can reach the gateway's port. */
