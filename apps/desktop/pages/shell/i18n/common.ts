@@ -8,6 +8,7 @@ export const common = {
   allowed: ['Allowed', '已允许'],
   denied: ['Denied', '已拒绝'],
   save: ['Save', '保存'],
+  saveFailed: ['Save failed', '保存失败'],
   delete: ['Delete', '删除'],
   edit: ['Edit', '编辑'],
   create: ['Create', '创建'],

@@ -27,6 +27,10 @@ export const fileEditor = {
   ],
   fileSaved: ['File saved.', '文件已保存。'],
   saveErrorFallback: ['Failed to save file.', '文件保存失败。'],
+  lossySaveRefused: [
+    'This file is not valid UTF-8. Saving it here would destroy the characters that could not be read.',
+    '此文件不是有效的 UTF-8。在此保存会损坏无法读取的字符。',
+  ],
   openPanelFailed: [
     'Cannot open editor panel (layout limit reached).',
     '无法打开编辑器面板（已达布局上限）。',

@@ -1,0 +1,202 @@
+import assert from 'node:assert/strict';
+import { type TestContext, test } from 'node:test';
+import type { UiMessage, UiUpdateAction } from '@tovrel/shared/chatView.ts';
+import { autorun } from 'mobx';
+import { standInPage, storedPanels } from '../../../tests/standInWindow.ts';
+
+type Update = UiUpdateAction extends infer Each
+  ? Each extends unknown
+    ? Omit<Each, 'sessionId'>
+    : never
+  : never;
+
+function message(id: string, fields: Partial<UiMessage> = {}): UiMessage {
+  return {
+    id,
+    role: 'assistant',
+    type: 'text',
+    content: id,
+    timestamp: 1,
+    backendMessageId: `b-${id}`,
+    ...fields,
+  };
+}
+
+function snapshot(id: string, isBusy = false) {
+  return {
+    session: { id, title: `Title of ${id}`, updatedAt: 1, messages: [], isBusy, lockedProfileId: null },
+  };
+}
+
+async function openChat(t: TestContext) {
+  const page = standInPage(t);
+  const store = await page.started();
+  const session = store.chat.activeSession!;
+  const push = (...updates: Update[]) => {
+    for (const update of updates) page.host.push('agent:ui-update', { ...update, sessionId: session.id });
+    return page.host.settled();
+  };
+  const sent = () =>
+    page.host
+      .requests('agent:startTask')
+      .map(([, input]) => (typeof input === 'string' ? input : input.text));
+  return { ...page, store, chat: store.chat, session, push, sent };
+}
+
+test('streamed text redraws its message and leaves the list alone', async (t) => {
+  const { session, push } = await openChat(t);
+  await push(
+    { type: 'ADD_MESSAGE', message: message('u', { role: 'user', content: ' disk\n full? ' }) },
+    { type: 'ADD_MESSAGE', message: message('a', { streaming: true }) },
+    { type: 'ADD_MESSAGE', message: message('u2', { role: 'user' }) },
+  );
+  const row = session.messagesById.get('a')!;
+  const drawn: string[] = [];
+  let lists = 0;
+  autorun(() => drawn.push(`${row.content}|${row.metadata?.output ?? ''}|${row.streaming}`));
+  autorun(() => [session.messages, session.renderListVersion, lists++]);
+  await push(
+    { type: 'APPEND_CONTENT', messageId: 'a', content: 'b' },
+    { type: 'APPEND_OUTPUT', messageId: 'a', outputDelta: 'out' },
+    { type: 'ADD_MESSAGE', message: message('a', { content: 'again' }) },
+  );
+  assert.deepEqual(drawn, ['a||true', 'ab||true', 'ab|out|true', 'again||undefined']);
+  assert.deepEqual([lists, session.title, session.isSessionBusy], [1, 'disk full?', false]);
+});
+
+test('inserts and rollbacks keep compaction boundaries at their anchors', async (t) => {
+  const { session, push } = await openChat(t);
+  const insert = (added: UiMessage, anchor: string, placement: 'before' | 'after') =>
+    push({
+      type: 'INSERT_MESSAGE',
+      message: added,
+      anchorMessageId: '?',
+      anchorBackendMessageId: `b-${anchor}`,
+      placement,
+    });
+  await push(...['1', '2', '3'].map((id) => ({ type: 'ADD_MESSAGE' as const, message: message(id) })));
+  const metadata = { compactionBoundaryTargetBackendMessageId: 'b-3' };
+  await insert(message('cut', { type: 'compaction_boundary', metadata }), '1', 'before');
+  await insert(message('1'), '2', 'after');
+  await insert(message('lost'), 'nowhere', 'after');
+  assert.deepEqual(session.messageIds, ['2', '1', 'cut', '3']);
+
+  await push(
+    { type: 'SESSION_PROFILE_LOCKED', lockedProfileId: 'p' },
+    { type: 'ROLLBACK', messageId: 'b-3' },
+  );
+  assert.deepEqual([...session.messagesById.keys()].sort(), ['1', '2']);
+  assert.deepEqual(
+    [session.messageIds, session.isSessionBusy, session.lockedProfileId],
+    [['2', '1'], false, null],
+  );
+});
+
+test('a chat that streams while the window starts loses no text and shows none twice', async (t) => {
+  const { host, newWindow } = standInPage(t);
+  host.store(storedPanels({ chat: ['live'] }));
+  const transcripts = host.defer('agent:getUiMessages');
+  const snapshots = host.defer('session:get');
+  const append = (content: string) =>
+    host.push('agent:ui-update', { type: 'APPEND_CONTENT', sessionId: 'live', messageId: 'a', content });
+  const store = newWindow();
+  const starting = store.bootstrap();
+  await host.settled();
+  append('two ');
+  transcripts[0]!.resolve([message('a', { content: 'one two ' })]);
+  await host.settled();
+  append('three');
+  snapshots[0]!.resolve(snapshot('live', true));
+  await starting;
+  const { messages, title, isThinking } = store.chat.activeSession!;
+  assert.deepEqual([messages[0]?.content, title, isThinking], ['one two three', 'Title of live', true]);
+  assert.deepEqual(host.requests('agent:getAllChatHistory'), []);
+});
+
+test('stored chat tabs come back as far as the host knows them', async (t) => {
+  const { host, started } = standInPage(t);
+  host.store(storedPanels({ chat: ['a', 'unsent', 'b'] }));
+  host.handlers['session:get'] = (id) =>
+    id === 'unsent' ? Promise.reject(new Error('Session not found')) : snapshot(id);
+  const { chat, layout, openChatSessionFromHistory } = await started();
+  assert.deepEqual([layout.getPanelTabIds('chat'), chat.activeSessionId], [['a', 'b'], 'b']);
+
+  await assert.rejects(openChatSessionFromHistory('unsent'), { message: 'Session not found: unsent' });
+  assert.deepEqual(layout.getPanelTabIds('chat'), ['a', 'b', 'unsent']);
+});
+
+test('closing hands over to the left neighbour, deleting to the first, and a chat always remains', async (t) => {
+  const { chat, host, session } = await openChat(t);
+  const [second, third, fourth] = [chat.createSession(), chat.createSession(), chat.createSession()];
+  chat.closeSession(fourth);
+  assert.equal(chat.activeSessionId, third);
+  await assert.rejects(chat.deleteChatSession(third));
+  assert.equal(chat.sessions.length, 3);
+  host.handlers['agent:deleteChatSession'] = host.handlers['agent:deleteChatSessions'] = () => {};
+  await chat.deleteChatSession(third);
+  assert.equal(chat.activeSessionId, session.id);
+  await chat.deleteChatSessions([session.id, second]);
+  assert.deepEqual([chat.sessions.length, chat.activeSession?.title], [1, 'New Chat']);
+});
+
+test('a running queue sends one prompt a task, until something stops it', async (t) => {
+  const stops: Record<string, (chat: Awaited<ReturnType<typeof openChat>>) => unknown> = {
+    'the stop control': ({ chat, session }) => chat.stopQueue(session.id),
+    'queue mode off': ({ chat, session }) => chat.setQueueMode(session.id, false),
+    'an error': ({ push }) => push({ type: 'ADD_MESSAGE', message: message('e', { type: 'error' }) }),
+    'a runner that refuses': ({ chat }) => chat.setQueueRunner(async () => false),
+    'a runner that fails': ({ chat }) => chat.setQueueRunner(() => Promise.reject(new Error('broken'))),
+  };
+  for (const [name, stop] of Object.entries(stops)) {
+    await t.test(name, async (t) => {
+      const opened = await openChat(t);
+      const { chat, session, push, sent } = opened;
+      for (const text of [' one ', '  ', 'three', 'two', 'four']) chat.addQueueItem(session.id, text, [{}]);
+      chat.moveQueueItem(session.id, 1, 2);
+      chat.startQueue(session.id);
+      await push();
+      assert.deepEqual(sent(), ['one']);
+      await push({ type: 'SESSION_READY' });
+      await stop(opened);
+      await push({ type: 'SESSION_READY' });
+      const left = chat.queue.getQueue(session.id).map(({ content }) => content);
+      assert.deepEqual(
+        [sent(), left, chat.queue.isRunning(session.id)],
+        [['one', 'two'], ['three', 'four'], false],
+      );
+    });
+  }
+});
+
+test('of two sends at once only one starts a task, with clean image references', async (t) => {
+  const { store, session, host } = await openChat(t);
+  const images = [
+    { attachmentId: ' img ', fileName: '', status: 'missing' as const },
+    { fileName: 'nothing.png' },
+  ];
+  const sends = [
+    store.sendChatMessage(session.id, { text: 'a', images }),
+    store.sendChatMessage(session.id, { text: 'b', images }),
+  ];
+  assert.deepEqual(await Promise.all(sends), [true, false]);
+  assert.deepEqual(host.requests('agent:startTask'), [
+    [
+      session.id,
+      { text: 'a', images: [{ attachmentId: 'img', status: 'missing' }] },
+      { startMode: 'normal' },
+    ],
+  ]);
+});
+
+test('a task that the host refuses frees the chat, unless a later one runs', async (t) => {
+  const { store, session, host, push } = await openChat(t);
+  const tasks = host.defer('agent:startTask');
+  await store.sendChatMessage(session.id, 'first');
+  await push({ type: 'SESSION_READY' });
+  await store.sendChatMessage(session.id, 'second');
+  for (const [index, isBusy] of [true, false].entries()) {
+    tasks[index]!.reject(new Error('refused'));
+    await push();
+    assert.deepEqual([session.isSessionBusy, session.isThinking], [isBusy, isBusy]);
+  }
+});

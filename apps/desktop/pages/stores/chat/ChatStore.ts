@@ -1,0 +1,264 @@
+import { NEW_CHAT_TITLE } from '@tovrel/shared/chatTitles.ts';
+import type { UiMessage, UiUpdateAction } from '@tovrel/shared/chatView.ts';
+import { action, makeAutoObservable, runInAction } from 'mobx';
+import { log, loggingFailure, orLogged } from '../storeLog.ts';
+import { STORE_OPTIONS } from '../storeOptions.ts';
+import { distinctIds } from '../texts.ts';
+import { ChatQueueRunner, type QueueRunner } from './ChatQueueRunner.ts';
+import { ChatQueueStore } from './ChatQueueStore.ts';
+import { applyHydrationPayload, type ChatHydrationPayload, ChatSessionReader } from './ChatSessionReader.ts';
+import { UiChatSession } from './UiChatSession.ts';
+
+/** Both are on unless given as false. */
+export interface LoadSessionOptions {
+  activate?: boolean;
+  loadAgentContext?: boolean;
+}
+
+/** The chats that a window has open; there is always at least one. */
+export class ChatStore {
+  sessions: readonly UiChatSession[] = [];
+  /** Until this is set, chat panels keep the tabs that the stored layout gives them. */
+  sessionInventoryHydrated = false;
+  activeSessionId: string | null = null;
+  readonly queue = new ChatQueueStore();
+  readonly #runner = new ChatQueueRunner(this.queue, (id) => this.getSessionById(id));
+  readonly #reader = new ChatSessionReader(() => this.getAllChatHistory());
+  #sessionsChangedListener?: (sessionIds: string[]) => void;
+
+  readonly setQueueMode = this.#runner.setQueueMode;
+  readonly addQueueItem = this.#runner.addQueueItem;
+  readonly removeQueueItem = this.queue.removeItem;
+  readonly moveQueueItem = this.queue.moveItem;
+  readonly startQueue = this.#runner.startQueue;
+  readonly stopQueue = this.#runner.stopQueue;
+
+  constructor() {
+    makeAutoObservable(this, {}, STORE_OPTIONS);
+    this.createSession();
+  }
+
+  setQueueRunner(runner: QueueRunner): void {
+    this.#runner.send = runner;
+  }
+
+  setSessionsChangedListener(listener: (sessionIds: string[]) => void): void {
+    this.#sessionsChangedListener = listener;
+  }
+
+  get activeSession(): UiChatSession | null {
+    return this.getSessionById(this.activeSessionId);
+  }
+
+  get activeSessionLatestTokens(): number {
+    return this.getLatestTokens(this.activeSessionId);
+  }
+
+  get activeSessionLatestMaxTokens(): number {
+    return this.getLatestMaxTokens(this.activeSessionId);
+  }
+
+  getSessionById(id: string | null | undefined): UiChatSession | null {
+    return this.sessions.find((session) => session.id === id) ?? null;
+  }
+
+  getLatestTokens(sessionId: string | null): number {
+    return this.getSessionById(sessionId)?.latestTokenCount?.totalTokens ?? 0;
+  }
+
+  getLatestMaxTokens(sessionId: string | null): number {
+    return this.getSessionById(sessionId)?.latestTokenCount?.maxTokens ?? 0;
+  }
+
+  createSession(title = NEW_CHAT_TITLE): string {
+    const session = new UiChatSession(undefined, title);
+    this.sessions = [...this.sessions, session];
+    this.activeSessionId = session.id;
+    this.#notify();
+    return session.id;
+  }
+
+  ensureSession(sessionId: string, title = ''): void {
+    const id = sessionId.trim();
+    if (!id || this.getSessionById(id)) return;
+    this.sessions = [...this.sessions, new UiChatSession(id, title.trim() || NEW_CHAT_TITLE)];
+    this.#notify();
+  }
+
+  setActiveSession(id: string): void {
+    this.activeSessionId = id;
+  }
+
+  /** Closes the tab in this window; the host keeps the session. */
+  closeSession(id: string): void {
+    const index = this.sessions.findIndex((session) => session.id === id);
+    if (index !== -1) this.#drop([id], Math.max(0, index - 1));
+  }
+
+  setThinking(thinking: boolean, sessionId: string): void {
+    const session = this.getSessionById(sessionId);
+    if (session) session.isThinking = thinking;
+  }
+
+  setSessionBusy(busy: boolean, sessionId: string): void {
+    const session = this.getSessionById(sessionId);
+    if (session) session.isSessionBusy = busy;
+  }
+
+  setSessionLockedProfile(sessionId: string, profileId: string | null): void {
+    const session = this.getSessionById(sessionId);
+    if (session) session.lockedProfileId = profileId;
+  }
+
+  /** Adds a message that only this window has, and answers its id. */
+  addMessage(message: Omit<UiMessage, 'id' | 'timestamp'>, sessionId: string): string {
+    const id = crypto.randomUUID();
+    this.getSessionById(sessionId)?.putMessage({ ...message, id, timestamp: Date.now() });
+    return id;
+  }
+
+  updateMessage(id: string, patch: Partial<Omit<UiMessage, 'id'>>, sessionId: string): void {
+    this.getSessionById(sessionId)?.updateMessage(id, patch);
+  }
+
+  removeMessage(id: string, sessionId: string): void {
+    this.getSessionById(sessionId)?.removeMessage(id);
+  }
+
+  clear(): void {
+    this.activeSession?.replaceMessages([]);
+  }
+
+  /** Cuts the window's transcript after the host has accepted a rollback. */
+  rollbackToMessage(sessionId: string, backendMessageId: string): void {
+    const session = this.getSessionById(sessionId);
+    if (session?.truncateAt(backendMessageId)) session.isThinking = false;
+  }
+
+  /** The host pushes the updates of all sessions; those of a session that is not open here are dropped. */
+  handleUiUpdate(update: UiUpdateAction): void {
+    this.#reader.noteUpdate(update);
+    const session = this.getSessionById(update.sessionId);
+    if (!session) return;
+    session.applyUpdate(update);
+    this.#runner.follow(update);
+  }
+
+  /** Opens the stored layout's chat tabs, still empty, so that the panels stand before the host has answered. */
+  hydrateSessionInventoryFromLayout(
+    sessionIds: readonly string[],
+    preferredActiveSessionId?: string | null,
+  ): void {
+    const sessions = distinctIds(sessionIds).map((id) => this.getSessionById(id) ?? new UiChatSession(id));
+    if (sessions.length > 0) this.#setInventory(sessions, preferredActiveSessionId);
+    this.sessionInventoryHydrated = true;
+  }
+
+  /** Makes these sessions the open ones, as the host has them; one that the host does not know leaves. */
+  async hydrateSessionsFromBackend(
+    sessionIds: readonly string[],
+    preferredActiveSessionId?: string | null,
+  ): Promise<void> {
+    const ids = distinctIds(sessionIds);
+    if (ids.length === 0) return;
+    const heldBefore = new Set(this.sessions);
+    const install = action((payloads: ChatHydrationPayload[]) => {
+      const known = payloads.filter(({ exists }) => exists).map((payload) => this.#restore(payload));
+      // The window is in use while it loads: a chat that was opened meanwhile stays, and stays in front.
+      const opened = this.sessions.filter((session) => !heldBefore.has(session) && !known.includes(session));
+      const sessions = [...known, ...opened];
+      const preferred = opened.length > 0 ? this.activeSessionId : preferredActiveSessionId;
+      this.#setInventory(sessions.length > 0 ? sessions : [new UiChatSession()], preferred);
+      this.sessionInventoryHydrated = true;
+      this.#notify();
+    });
+    await this.#reader.read(ids, install);
+    const activeId = this.activeSessionId!;
+    await korvash.agent
+      .loadChatSession(activeId)
+      .catch((error: unknown) => log.warn(`Failed to load active chat session ${activeId}:`, error));
+  }
+
+  hydrateSessionFromBackend(id: string, options: LoadSessionOptions = {}): Promise<void> {
+    const install = action(([payload]: ChatHydrationPayload[]) => {
+      if (!payload?.exists) throw new Error(`Session not found: ${id}`);
+      const session = this.getSessionById(id) ?? new UiChatSession(id, 'Loaded Session');
+      applyHydrationPayload(session, payload);
+      if (!this.sessions.includes(session)) this.sessions = [...this.sessions, session];
+      if (options.activate !== false) this.activeSessionId = id;
+      this.#notify();
+    });
+    return loggingFailure('Failed to load chat history:', async () => {
+      await this.#reader.read([id], install);
+      if (options.loadAgentContext !== false) await korvash.agent.loadChatSession(id);
+    });
+  }
+
+  loadChatHistory(sessionId: string, options?: LoadSessionOptions): Promise<void> {
+    return this.hydrateSessionFromBackend(sessionId, options);
+  }
+
+  /** Every stored conversation, the latest first; none when the host fails. */
+  async getAllChatHistory() {
+    return (await orLogged('Failed to get chat history:', () => korvash.agent.getAllChatHistory())) ?? [];
+  }
+
+  deleteChatSession(sessionId: string): Promise<void> {
+    return this.deleteChatSessions([sessionId]);
+  }
+
+  async deleteChatSessions(sessionIds: readonly string[]): Promise<void> {
+    const ids = distinctIds(sessionIds);
+    if (ids.length === 0) return;
+    await loggingFailure('Failed to delete chat session(s):', () =>
+      ids.length === 1 ? korvash.agent.deleteChatSession(ids[0]!) : korvash.agent.deleteChatSessions(ids),
+    );
+    runInAction(() => this.#drop(ids, 0));
+  }
+
+  async renameChatSession(sessionId: string, newTitle: string): Promise<void> {
+    await loggingFailure('Failed to rename chat session:', () =>
+      korvash.agent.renameSession(sessionId, newTitle),
+    );
+    runInAction(() => {
+      const session = this.getSessionById(sessionId);
+      if (session) session.title = newTitle;
+    });
+  }
+
+  /** Copies the conversation up to a message into a new session, and opens that. */
+  async branchFromMessage(sessionId: string, backendMessageId: string) {
+    const answer = await korvash.agent.branchFromMessage(sessionId, backendMessageId);
+    if (!answer.ok) throw new Error(answer.reason || 'Failed to branch chat session.');
+    await this.hydrateSessionFromBackend(answer.sessionId);
+    return answer;
+  }
+
+  #restore(payload: ChatHydrationPayload): UiChatSession {
+    const session = this.getSessionById(payload.id) ?? new UiChatSession(payload.id);
+    if (payload.loaded) applyHydrationPayload(session, payload);
+    else if (payload.title) session.title = payload.title;
+    return session;
+  }
+
+  #setInventory(sessions: UiChatSession[], preferredId: string | null | undefined): void {
+    this.sessions = sessions;
+    this.activeSessionId = (this.getSessionById(preferredId) ?? this.activeSession ?? sessions[0]!).id;
+  }
+
+  /** `heirIndex` is the place, among the remaining sessions, of the one that takes over from a dropped active one. */
+  #drop(ids: readonly string[], heirIndex: number): void {
+    this.sessions = this.sessions.filter(({ id }) => !ids.includes(id));
+    for (const id of ids) this.queue.clearSession(id);
+    if (this.sessions.length === 0) {
+      this.createSession();
+      return;
+    }
+    this.activeSessionId = (this.activeSession ?? this.sessions[heirIndex]!).id;
+    this.#notify();
+  }
+
+  #notify(): void {
+    this.#sessionsChangedListener?.(this.sessions.map(({ id }) => id));
+  }
+}

@@ -1,0 +1,159 @@
+import { buildAutoSessionTitle, NEW_CHAT_TITLE } from '@tovrel/shared/chatTitles.ts';
+import type { UiMessage, UiMessageMetadata, UiUpdateAction } from '@tovrel/shared/chatView.ts';
+import { normalizeCompactionBoundaryMarkers } from '@tovrel/shared/compactionBoundaries.ts';
+import { isObservable, makeAutoObservable, observable } from 'mobx';
+import { STORE_OPTIONS } from '../storeOptions.ts';
+
+type Insertion = Extract<UiUpdateAction, { type: 'INSERT_MESSAGE' }>;
+
+/** One chat as this window holds it. Views keep the record, so it changes in place for as long as it is open. */
+export class UiChatSession {
+  readonly id: string;
+  title: string;
+  /** Each message is observable itself: streamed text redraws the one message and nothing else. */
+  readonly messagesById = observable.map<string, UiMessage>({}, { deep: false });
+  messageIds: readonly string[] = [];
+  /** Rises with every change of the transcript but streamed text and output. */
+  renderListVersion = 0;
+  /** The agent works for this window; other windows see only `isSessionBusy`. */
+  isThinking = false;
+  isSessionBusy = false;
+  lockedProfileId: string | null = null;
+
+  constructor(id: string = crypto.randomUUID(), title = NEW_CHAT_TITLE) {
+    this.id = id;
+    this.title = title;
+    makeAutoObservable(this, { id: false }, STORE_OPTIONS);
+  }
+
+  /** The transcript in its order. */
+  get messages(): UiMessage[] {
+    return this.messageIds.map((id) => this.messagesById.get(id)!);
+  }
+
+  get latestTokenCount(): UiMessageMetadata | undefined {
+    const id = this.messageIds.findLast((id) => this.messagesById.get(id)?.type === 'tokens_count');
+    return id === undefined ? undefined : this.messagesById.get(id)?.metadata;
+  }
+
+  applyUpdate(update: UiUpdateAction): void {
+    switch (update.type) {
+      case 'ADD_MESSAGE':
+        this.putMessage(update.message);
+        break;
+      case 'INSERT_MESSAGE':
+        this.#insert(update);
+        break;
+      case 'REMOVE_MESSAGE':
+        this.removeMessage(update.messageId);
+        break;
+      case 'APPEND_CONTENT': {
+        const message = this.messagesById.get(update.messageId);
+        if (message) message.content += update.content;
+        break;
+      }
+      case 'APPEND_OUTPUT': {
+        const message = this.messagesById.get(update.messageId);
+        if (!message) break;
+        const output = (message.metadata?.output ?? '') + update.outputDelta;
+        message.metadata = { ...message.metadata, output };
+        break;
+      }
+      case 'UPDATE_MESSAGE':
+        this.updateMessage(update.messageId, update.patch);
+        break;
+      case 'DONE':
+        this.isThinking = false;
+        break;
+      case 'SESSION_PROFILE_LOCKED':
+        this.isSessionBusy = true;
+        this.lockedProfileId = update.lockedProfileId ?? null;
+        break;
+      case 'SESSION_READY':
+        this.isSessionBusy = false;
+        this.lockedProfileId = null;
+        break;
+      case 'ROLLBACK':
+        this.truncateAt(update.messageId);
+        this.setRunState(false, null);
+        break;
+    }
+  }
+
+  setRunState(isRunning: boolean, lockedProfileId: string | null): void {
+    this.isThinking = isRunning;
+    this.isSessionBusy = isRunning;
+    this.lockedProfileId = lockedProfileId;
+  }
+
+  /** Appends the message; one that is held already takes the new fields where it stands. */
+  putMessage(message: UiMessage): void {
+    if (!message.id) return;
+    const isNew = !this.messagesById.has(message.id);
+    this.#hold(message);
+    if (!isNew) return;
+    if (message.role === 'user' && !this.messages.some(({ role }) => role === 'user')) {
+      this.title = buildAutoSessionTitle(message.content);
+    }
+    this.messageIds = [...this.messageIds, message.id];
+    this.renderListVersion++;
+  }
+
+  updateMessage(id: string, patch: Partial<Omit<UiMessage, 'id'>>): void {
+    const message = this.messagesById.get(id);
+    if (!message) return;
+    Object.assign(message, patch);
+    this.renderListVersion++;
+  }
+
+  removeMessage(id: string): void {
+    this.messagesById.delete(id);
+    this.messageIds = this.messageIds.filter((other) => other !== id);
+    this.renderListVersion++;
+  }
+
+  /** Removes the first message with this backend id and all after it; false when none carries the id. */
+  truncateAt(backendMessageId: string): boolean {
+    const index = this.messages.findIndex((message) => message.backendMessageId === backendMessageId);
+    if (index === -1) return false;
+    this.replaceMessages(normalizeCompactionBoundaryMarkers(this.messages.slice(0, index)));
+    return true;
+  }
+
+  replaceMessages(messages: readonly UiMessage[]): void {
+    const ids = new Set(messages.map(({ id }) => id));
+    for (const id of this.messageIds) if (!ids.has(id)) this.messagesById.delete(id);
+    for (const message of messages) this.#hold(message);
+    this.messageIds = [...ids];
+    this.renderListVersion++;
+  }
+
+  #insert({ message, anchorMessageId, anchorBackendMessageId, placement }: Insertion): void {
+    const held = this.messages;
+    let anchor = this.messageIds.indexOf(anchorMessageId);
+    if (anchor === -1 && anchorBackendMessageId) {
+      anchor = held.findIndex(({ backendMessageId }) => backendMessageId === anchorBackendMessageId);
+    }
+    if (!message.id || anchor === -1) return;
+    const position = placement === 'after' ? anchor + 1 : anchor;
+    const isOther = ({ id }: UiMessage) => id !== message.id;
+    const order = [
+      ...held.slice(0, position).filter(isOther),
+      message,
+      ...held.slice(position).filter(isOther),
+    ];
+    this.replaceMessages(normalizeCompactionBoundaryMarkers(order));
+  }
+
+  /** A row that shows the message keeps its record, whatever replaces the message. */
+  #hold(message: UiMessage): void {
+    if (isObservable(message)) return;
+    const held = this.messagesById.get(message.id);
+    if (!held) {
+      this.messagesById.set(message.id, observable(message, {}, { deep: false }));
+      return;
+    }
+    for (const field of Object.keys(held)) if (!(field in message)) Reflect.deleteProperty(held, field);
+    Object.assign(held, message);
+  }
+}

@@ -1,0 +1,45 @@
+import type { ImageAttachmentRef, UserInputPayload } from '@tovrel/shared/agentEvents.ts';
+import { readFileAsDataUrl } from '../../shell/state/imageFiles.ts';
+import { type ChatInput, type ChatInputImage, sanitizeImageAttachmentForSend } from './chatInput.ts';
+import { createImagePreviewDataUrl } from './createImagePreviewDataUrl.ts';
+
+/** The input as the agent takes it: its new images are stored on the host and stand as references. */
+export async function resolveUserInputPayloadForSend(content: ChatInput): Promise<UserInputPayload> {
+  if (typeof content === 'string') return content;
+  const images = await resolveInputImagesForSend(content.images ?? []);
+  return { text: content.text, ...(images.length > 0 && { images }) };
+}
+
+async function resolveInputImagesForSend(images: readonly ChatInputImage[]): Promise<ImageAttachmentRef[]> {
+  const resolved: ImageAttachmentRef[] = [];
+  for (const image of images) {
+    const { attachmentId, ...fields } = sanitizeImageAttachmentForSend(image);
+    if (attachmentId) resolved.push({ attachmentId, ...fields });
+    else if (image.localFile) resolved.push(await storeImage(image.localFile, fields));
+  }
+  return resolved;
+}
+
+async function storeImage(file: File, own: Partial<ImageAttachmentRef>): Promise<ImageAttachmentRef> {
+  const dataBase64 = await readFileAsDataUrl(file);
+  // An image that the browser cannot draw may still mean something to the model.
+  const previewDataUrl = own.previewDataUrl ?? (await createImagePreviewDataUrl(file).catch(() => ''));
+  const stored = await korvash.system.saveImageAttachment({
+    dataBase64,
+    ...sanitizeImageAttachmentForSend({
+      fileName: own.fileName ?? file.name,
+      mimeType: own.mimeType ?? file.type,
+      previewDataUrl,
+    }),
+  });
+  const { fileName, mimeType, sizeBytes } = own;
+  return {
+    ...stored,
+    ...sanitizeImageAttachmentForSend({
+      fileName,
+      mimeType,
+      sizeBytes: sizeBytes || undefined,
+      previewDataUrl,
+    }),
+  };
+}

@@ -1,0 +1,54 @@
+import type { LayoutStore } from '../../layout/store/LayoutStore.ts';
+import type { PanelKind } from '../../layout/tree/LayoutTree.ts';
+import type { I18nStore } from '../../shell/i18n/I18nStore.ts';
+import type { TerminalInventory } from '../terminals/TerminalInventory.ts';
+import { buildDetachedLayoutTree, openDetachedWindowState } from '../windows/detachedWindowState.ts';
+import { FileEditorStore } from './FileEditorStore.ts';
+import { IDLE_FILE_EDITOR } from './fileEditorSnapshot.ts';
+
+interface Collaborators {
+  i18n: I18nStore;
+  layout: LayoutStore;
+  inventory: TerminalInventory;
+  windowClientId: string;
+}
+
+/** Where the editor's document meets the window's tabs and panels, and other windows. */
+export class EditorRouting {
+  readonly fileEditor: FileEditorStore;
+  readonly #with: Collaborators;
+
+  constructor(collaborators: Collaborators) {
+    const { i18n, layout } = collaborators;
+    this.#with = collaborators;
+    this.fileEditor = new FileEditorStore({
+      i18n,
+      layout,
+      openDetachedFileEditorForPath: this.openDetachedFileEditorForPath,
+    });
+  }
+
+  readonly openFileEditorFromFileSystem = async (terminalId: string, filePath: string): Promise<boolean> => {
+    const { inventory } = this.#with;
+    if (!inventory.supportsFilesystemForTabId(terminalId)) return false;
+    inventory.setActiveTerminal(terminalId);
+    return this.fileEditor.openFromFileSystem(terminalId, filePath);
+  };
+
+  /** The new window reads the file itself. */
+  readonly openDetachedFileEditorForPath = (terminalId: string, filePath: string): Promise<boolean> =>
+    openDetachedWindowState({
+      sourceClientId: this.#with.windowClientId,
+      layoutTree: buildDetachedLayoutTree('fileEditor'),
+      createdAt: Date.now(),
+      fileEditorSnapshot: { ...IDLE_FILE_EDITOR, terminalId, filePath, mode: 'loading' },
+    });
+
+  /** Only an editor with unsaved text asks. */
+  readonly canClosePanel = (kind: PanelKind): boolean =>
+    kind !== 'fileEditor' || this.fileEditor.confirmDiscard();
+
+  readonly onPanelRemoved = (kind: PanelKind): void => {
+    if (kind === 'fileEditor') this.fileEditor.clear();
+  };
+}

@@ -1,0 +1,94 @@
+import assert from 'node:assert/strict';
+import { type TestContext, test } from 'node:test';
+import { listedTab, standInPage, storedPanels } from '../../../tests/standInWindow.ts';
+import { resolveFilePreviewSupport } from './filePreviewSupport.ts';
+
+const text = (path: string) => ({ path, content: `text of ${path}`, size: 1, encoding: 'utf8' as const });
+
+async function openEditor(t: TestContext) {
+  const page = standInPage(t);
+  page.host.terminals = [listedTab('tab')];
+  page.host.store(storedPanels({ terminal: ['tab'], fileEditor: [] }));
+  page.host.handlers['filesystem:readTextFile'] = (_tab, path) => text(path);
+  const store = await page.started();
+  const open = (path: string) => store.openFileEditorFromFileSystem('tab', path);
+  return { ...page, store, editor: store.fileEditor, open };
+}
+
+test('only the load that was started last shows', async (t) => {
+  const { host, editor, open } = await openEditor(t);
+  const reads = host.defer('filesystem:readTextFile');
+  const opening = [open('/slow'), open('/quick')];
+  reads[1]!.resolve(text('/quick'));
+  reads[0]!.reject(new Error('too late'));
+  assert.deepEqual(
+    [await Promise.all(opening), editor.mode, editor.content],
+    [[false, true], 'text', 'text of /quick'],
+  );
+});
+
+test('unsaved text is dropped only when the user agrees', async (t) => {
+  const { store, editor, open, confirm } = await openEditor(t);
+  await open('/a');
+  editor.updateContent('mine');
+  confirm.mock.mockImplementation(() => false);
+  assert.deepEqual(
+    [await open('/a'), await open('/b'), await editor.refresh(), store.canClosePanel('fileEditor')],
+    [true, false, false, false],
+  );
+  assert.deepEqual([editor.content, confirm.mock.callCount()], ['mine', 3]);
+});
+
+test('a save vouches only for the text that it wrote', async (t) => {
+  const { host, editor, open } = await openEditor(t);
+  const writes = host.defer('filesystem:writeTextFile');
+  const saveWhile = async (meanwhile: () => unknown, failure?: Error) => {
+    const saving = editor.save();
+    await meanwhile();
+    if (failure) writes.at(-1)!.reject(failure);
+    else writes.at(-1)!.resolve({ ok: true });
+    return [await saving, editor.dirty, editor.errorMessage ?? editor.statusMessage];
+  };
+  await open('/a');
+  editor.updateContent('one');
+  assert.deepEqual(await saveWhile(() => editor.updateContent('two')), [true, true, 'File saved.']);
+  assert.deepEqual(await saveWhile(() => {}, new Error('')), [false, true, 'Failed to save file.']);
+  assert.deepEqual(await saveWhile(() => {}), [true, false, 'File saved.']);
+  editor.updateContent('three');
+  assert.deepEqual(await saveWhile(() => open('/b').then(() => editor.updateContent('three'))), [
+    true,
+    true,
+    null,
+  ]);
+});
+
+test('a text that did not decode is never written back, not in another window either', async (t) => {
+  const { host, editor, open, newWindow } = await openEditor(t);
+  host.handlers['filesystem:readTextFile'] = (_tab, path) => ({ ...text(path), lossy: true });
+  await open('/latin1.txt');
+  editor.updateContent('Gr\ufffd\ufffde!');
+  const elsewhere = newWindow().fileEditor;
+  elsewhere.restoreSnapshot(JSON.parse(JSON.stringify(editor.captureSnapshot())));
+  for (const each of [editor, elsewhere]) {
+    assert.deepEqual([await each.save(), each.dirty], [false, true]);
+    assert.match(each.errorMessage!, /not valid UTF-8/);
+  }
+  assert.deepEqual(host.requests('filesystem:writeTextFile'), []);
+});
+
+test('name and size decide what may be opened', () => {
+  const KIB = 1024;
+  const cases: [name: string, size: number, verdict: string][] = [
+    ['.env.local', 1024 * KIB, 'text'],
+    ['MAKEFILE', 1024 * KIB + 1, 'fileTooLarge'],
+    ['LICENSE', 128 * KIB, 'text'],
+    ['notes.unknown', 128 * KIB + 1, 'unsupportedType'],
+    ['drawing.SVG', 32 * KIB * KIB, 'image'],
+    ['manual.pdf', 32 * KIB * KIB + 1, 'fileTooLarge'],
+    ['empty.zip', 0, 'unsupportedType'],
+  ];
+  for (const [name, size, verdict] of cases) {
+    const support = resolveFilePreviewSupport({ name, size, isDirectory: false });
+    assert.equal(support.supported ? support.kind : support.reason, verdict, name);
+  }
+});

@@ -1,0 +1,191 @@
+import { messageOf } from '@tovrel/shared/messageOf.ts';
+import { makeAutoObservable, runInAction } from 'mobx';
+import type { LayoutStore } from '../../layout/store/LayoutStore.ts';
+import type { I18nStore } from '../../shell/i18n/I18nStore.ts';
+import { log } from '../storeLog.ts';
+import { STORE_OPTIONS } from '../storeOptions.ts';
+import {
+  type FileEditorMode,
+  type FileEditorSnapshot,
+  IDLE_FILE_EDITOR,
+  normalizeFileEditorSnapshot,
+} from './fileEditorSnapshot.ts';
+import {
+  MEDIA_PREVIEW_MAX_BYTES,
+  resolveFilePreviewKindForPath,
+  TEXT_PREVIEW_MAX_BYTES,
+} from './filePreviewSupport.ts';
+
+interface EditorWindow {
+  readonly i18n: I18nStore;
+  readonly layout: LayoutStore;
+  openDetachedFileEditorForPath(terminalId: string, filePath: string): Promise<boolean>;
+}
+
+type ShownDocument = FileEditorSnapshot & { contentBase64?: string; mimeType?: string; fileSize?: number };
+
+/** The one document of a window: a text to edit, or an image or PDF to look at, on the machine of a tab. */
+export class FileEditorStore {
+  terminalId: string | null = null;
+  filePath: string | null = null;
+  mode: FileEditorMode = 'idle';
+  content = '';
+  contentBase64 = '';
+  mimeType = '';
+  fileSize = 0;
+  dirty = false;
+  /** Some bytes of the file did not decode, so `save` refuses. */
+  lossy = false;
+  /** A save is under way. */
+  busy = false;
+  errorMessage: string | null = null;
+  statusMessage: string | null = null;
+  readonly #window: EditorWindow;
+  /** Rises whenever another document is shown; a load or save of an earlier one then changes nothing. */
+  #loadRequestVersion = 0;
+
+  constructor(window: EditorWindow) {
+    this.#window = window;
+    makeAutoObservable(this, {}, STORE_OPTIONS);
+  }
+
+  get hasActiveDocument(): boolean {
+    return Boolean(this.terminalId && this.filePath);
+  }
+
+  get canSave(): boolean {
+    return this.mode === 'text' && this.dirty && !this.busy && this.hasActiveDocument;
+  }
+
+  get previewDataUrl(): string {
+    return this.mimeType && this.contentBase64 ? `data:${this.mimeType};base64,${this.contentBase64}` : '';
+  }
+
+  /** Shows the file here, or in a new window when this one has no editor panel. */
+  async openFromFileSystem(terminalId: string, filePath: string): Promise<boolean> {
+    const { layout } = this.#window;
+    const hasPanel = Boolean(layout.getPrimaryPanelId('fileEditor'));
+    if (!hasPanel && (await this.#window.openDetachedFileEditorForPath(terminalId, filePath))) return true;
+    if (!layout.ensurePrimaryPanelForKind('fileEditor')) throw new Error(this.#texts.openPanelFailed);
+    layout.focusPrimaryPanel('fileEditor');
+    if (this.terminalId === terminalId && this.filePath === filePath && this.mode !== 'error') return true;
+    return this.confirmDiscard() && this.#open(terminalId, filePath);
+  }
+
+  async refresh(): Promise<boolean> {
+    const { terminalId, filePath } = this;
+    if (!terminalId || !filePath || this.busy || this.mode === 'loading') return false;
+    return this.confirmDiscard() && this.#open(terminalId, filePath);
+  }
+
+  /** True when no unsaved text would be lost, or the user agrees to lose it. */
+  confirmDiscard(): boolean {
+    return !this.dirty || confirm(this.#texts.unsavedChangesConfirm);
+  }
+
+  updateContent(text: string): void {
+    if (this.mode !== 'text') return;
+    this.content = text;
+    this.dirty = true;
+  }
+
+  async save(): Promise<boolean> {
+    const { terminalId, filePath, content } = this;
+    if (!this.canSave || !terminalId || !filePath) return false;
+    this.statusMessage = null;
+    this.errorMessage = this.lossy ? this.#texts.lossySaveRefused : null;
+    if (this.lossy) return false;
+    this.busy = true;
+    const version = this.#loadRequestVersion;
+    try {
+      await korvash.filesystem.writeTextFile(terminalId, filePath, content);
+    } catch (error) {
+      return this.#settleSave(version, false, () => {
+        this.errorMessage = messageOf(error).trim() || this.#texts.saveErrorFallback;
+      });
+    }
+    return this.#settleSave(version, true, () => {
+      this.dirty = this.content !== content;
+      this.statusMessage = this.#texts.fileSaved;
+    });
+  }
+
+  captureSnapshot(): FileEditorSnapshot {
+    const { terminalId, filePath, mode, content, dirty, lossy, errorMessage, statusMessage } = this;
+    return {
+      terminalId,
+      filePath,
+      mode,
+      content,
+      dirty,
+      ...(lossy && { lossy }),
+      errorMessage,
+      statusMessage,
+    };
+  }
+
+  /** False, and no change, for a value that is no snapshot. */
+  restoreSnapshot(value: unknown): boolean {
+    const snapshot = normalizeFileEditorSnapshot(value);
+    if (!snapshot) return false;
+    const mustLoad = ['loading', 'image', 'pdf'].includes(snapshot.mode);
+    this.#show(mustLoad ? { ...snapshot, mode: 'loading' } : snapshot);
+    if (mustLoad) log.inBackground('Loading a file', this.#load(snapshot.terminalId!, snapshot.filePath!));
+    return true;
+  }
+
+  clear(): void {
+    this.#show(IDLE_FILE_EDITOR);
+  }
+
+  get #texts() {
+    return this.#window.i18n.t.fileEditor;
+  }
+
+  #open(terminalId: string, filePath: string): Promise<boolean> {
+    this.#show({ ...IDLE_FILE_EDITOR, terminalId, filePath, mode: 'loading' });
+    return this.#load(terminalId, filePath);
+  }
+
+  async #load(terminalId: string, filePath: string): Promise<boolean> {
+    const version = this.#loadRequestVersion;
+    const read = await readDocument(terminalId, filePath).catch((error: unknown) => ({
+      mode: 'error' as const,
+      errorMessage: messageOf(error).trim() || this.#texts.previewErrorFallback,
+    }));
+    if (version !== this.#loadRequestVersion) return false;
+    this.#show({ ...IDLE_FILE_EDITOR, terminalId, filePath, ...read });
+    return this.mode !== 'error';
+  }
+
+  #settleSave(version: number, saved: boolean, note: () => void): boolean {
+    if (version !== this.#loadRequestVersion) return saved;
+    runInAction(() => {
+      this.busy = false;
+      note();
+    });
+    return saved;
+  }
+
+  #show(shown: ShownDocument): void {
+    this.#loadRequestVersion++;
+    const blank = { contentBase64: '', mimeType: '', fileSize: 0, busy: false };
+    runInAction(() => Object.assign(this, blank, shown, { lossy: shown.lossy === true }));
+  }
+}
+
+async function readDocument(terminalId: string, filePath: string): Promise<Partial<ShownDocument>> {
+  const mode = resolveFilePreviewKindForPath(filePath);
+  if (mode === 'text') {
+    const limit = { maxBytes: TEXT_PREVIEW_MAX_BYTES };
+    const { path, content, size, lossy } = await korvash.filesystem.readTextFile(terminalId, filePath, limit);
+    return { mode, filePath: path, content, fileSize: size, lossy };
+  }
+  const limit = { maxBytes: MEDIA_PREVIEW_MAX_BYTES };
+  const { path, contentBase64, mimeType, size } = await korvash.filesystem.readFileBase64(
+    terminalId,
+    filePath,
+    limit,
+  );
+  return { mode, filePath: path, contentBase64, mimeType, fileSize: size };
+}

@@ -1,0 +1,45 @@
+import { toastStore } from '../shell/state/toastStore.ts';
+import type { StoreAreas } from './StoreAreas.ts';
+import { log } from './storeLog.ts';
+
+/** The host wires plugin tools late in its start. */
+const PLUGIN_RELOAD_DELAYS_MS = [2500, 8000];
+
+/** Applies the host's pushes for the rest of the page's life, each as one change. */
+export function followHost({ copy, chat, tabs, monitor, transfers, tools, skills, agent }: StoreAreas): void {
+  korvash.agent.onUiUpdate(chat.handleUiUpdate);
+  korvash.terminal.onTabsUpdated(tabs.reconcileTerminalTabs);
+  monitor.ensureMonitorListener(copy.settings?.monitorEnabledSources);
+  korvash.settings.onUpdated(copy.applyBackendSettingsUpdate);
+  korvash.settings.onCommandPolicyListsUpdated(agent.applyCommandPolicyListsUpdate);
+  korvash.tools.onMcpUpdated(tools.applyMcpToolsUpdate);
+  korvash.tools.onPluginsUpdated(tools.applyPluginToolsUpdate);
+  korvash.tools.onBuiltInUpdated(tools.applyBuiltInToolStatusUpdate);
+  korvash.skills.onUpdated(skills.applySkillStatusUpdate);
+  korvash.memory.onUpdated(agent.applyMemorySnapshotUpdate);
+  korvash.filesystem.onTransferTaskUpdated(transfers.applyFileTransferTaskUpdate);
+  korvash.filesystem.onTransferTaskRemoved(({ transferId }) => transfers.removeFileTransferTask(transferId));
+}
+
+/** Fills the copies that the workspace does not wait for. */
+export function loadInBackground({ tools, skills, agent, remote, version }: StoreAreas): void {
+  const loads = [
+    tools.loadTools(),
+    skills.loadSkills(),
+    agent.loadMemory(),
+    agent.loadCommandPolicyLists(),
+    remote.loadAccessTokens(),
+    remote.loadMobileWebStatus(),
+    version.loadVersionState(),
+    version.checkVersion(),
+    showSettingsNotices(),
+  ];
+  log.inBackground('Loading the configuration', Promise.all(loads));
+  for (const delay of PLUGIN_RELOAD_DELAYS_MS) setTimeout(tools.reloadPluginTools, delay);
+}
+
+/** What was wrong with the settings files at this start stays on the screen until it has been read. */
+async function showSettingsNotices(): Promise<void> {
+  for (const message of await korvash.settings.takeNotices())
+    toastStore.push({ kind: 'danger', message, duration: 0 });
+}

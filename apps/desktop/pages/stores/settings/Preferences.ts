@@ -1,0 +1,123 @@
+import { normalizeExperimentalFlags } from '@tovrel/shared/agentSettingSlots.ts';
+import type { CommandPolicyMode } from '@tovrel/shared/commandPolicy.ts';
+import type {
+  AlertChannelSettings,
+  CloudAccountSettings,
+  CostSettings,
+  ExperimentalFlags,
+  PagingChannelSettings,
+  PellamarSettings,
+} from '@tovrel/shared/settings.ts';
+import { DEFAULT_EXPERIMENTAL_FLAGS } from '@tovrel/shared/settingsDefaults.ts';
+import {
+  type ChatDisplayMode,
+  DEFAULT_UI_SETTINGS,
+  type PanelTabDisplayMode,
+  type TerminalViewSettings,
+} from '@tovrel/shared/uiSettings.ts';
+import { makeAutoObservable } from 'mobx';
+import { STORE_OPTIONS } from '../storeOptions.ts';
+import type { SettingsCopy } from './SettingsCopy.ts';
+
+/** The settings that are one value or one block each: what a view reads of them, and their writers. */
+export class Preferences {
+  readonly #copy: SettingsCopy;
+
+  constructor(copy: SettingsCopy) {
+    this.#copy = copy;
+    makeAutoObservable(this, {}, STORE_OPTIONS);
+  }
+
+  get panelTabDisplayMode(): PanelTabDisplayMode {
+    return this.#copy.settings?.panelTabs?.displayMode ?? DEFAULT_UI_SETTINGS.panelTabs.displayMode;
+  }
+
+  get chatDisplayMode(): ChatDisplayMode {
+    return this.#copy.settings?.chat?.displayMode ?? DEFAULT_UI_SETTINGS.chat.displayMode;
+  }
+
+  get preventSleepWhileRunning(): boolean {
+    return this.#copy.settings?.runtime?.preventSleepWhileRunning !== false;
+  }
+
+  /** The chosen profile while it exists, else the first one. */
+  get commandDraftProfileId(): string {
+    const chosen = this.#copy.settings?.commandDraft?.profileId.trim();
+    const profiles = this.#copy.settings?.models.profiles ?? [];
+    return (profiles.find(({ id }) => id === chosen) ?? profiles[0])?.id ?? '';
+  }
+
+  setPanelTabDisplayMode(displayMode: PanelTabDisplayMode): Promise<void> {
+    return this.#copy.writeUi({ panelTabs: { displayMode } });
+  }
+
+  setChatDisplayMode(displayMode: ChatDisplayMode): Promise<void> {
+    return this.#copy.writeUi({ chat: { displayMode } });
+  }
+
+  setPreventSleepWhileRunning(preventSleepWhileRunning: boolean): Promise<void> {
+    return this.#copy.writeUi({ runtime: { preventSleepWhileRunning } });
+  }
+
+  setCommandDraftProfileId(profileId: string): Promise<void> {
+    return this.#copy.writeUi({ commandDraft: { profileId } });
+  }
+
+  setTerminalSettings(terminal: Partial<TerminalViewSettings>): Promise<void> {
+    return this.#copy.settings ? this.#copy.writeUi({ terminal }) : Promise.resolve();
+  }
+
+  setCommandPolicyMode(commandPolicyMode: CommandPolicyMode): Promise<void> {
+    return this.#copy.writeBackend({ commandPolicyMode });
+  }
+
+  setMemoryEnabled(enabled: boolean): Promise<void> {
+    return this.#copy.writeBackend({ memory: { enabled } });
+  }
+
+  setRecursionLimit(recursionLimit: number): Promise<void> {
+    return this.#copy.writeBackend({ recursionLimit });
+  }
+
+  setDebugMode(debugMode: boolean): Promise<void> {
+    return this.#copy.writeBackend({ debugMode });
+  }
+
+  setSessionLoggingEnabled(enabled: boolean): Promise<void> {
+    return this.#copy.writeBackend({ sessionLogging: { enabled } });
+  }
+
+  getExperimentalSettingsSnapshot(): ExperimentalFlags {
+    return normalizeExperimentalFlags(this.#copy.settings?.experimental, DEFAULT_EXPERIMENTAL_FLAGS);
+  }
+
+  updateExperimentalSettings(patch: Partial<ExperimentalFlags>): Promise<void> {
+    return this.#copy.writeBackend({ experimental: { ...this.getExperimentalSettingsSnapshot(), ...patch } });
+  }
+
+  /** The writer of one switch. */
+  experimentalSwitch(name: keyof ExperimentalFlags) {
+    return (enabled: boolean) => this.updateExperimentalSettings({ [name]: enabled });
+  }
+
+  saveCostSettings(cost: CostSettings): Promise<void> {
+    return this.#copy.writeBackend({ cost });
+  }
+
+  saveAlertChannels(channels: AlertChannelSettings[]): Promise<void> {
+    return this.#copy.writeBackend({ alerts: { channels } });
+  }
+
+  saveOncallChannels(pagingChannels: PagingChannelSettings[]): Promise<void> {
+    return this.#copy.writeBackend({ oncall: { pagingChannels } });
+  }
+
+  saveCloudAccounts(accounts: CloudAccountSettings[]): Promise<void> {
+    return this.#copy.writeBackend({ cloud: { accounts } });
+  }
+
+  /** The host merges a block member by member, so a cleared field has to travel as an empty text. */
+  savePellamarSettings({ serverUrl = '', authSecretRef = '', enabled }: PellamarSettings): Promise<void> {
+    return this.#copy.writeBackend({ pellamar: { serverUrl, authSecretRef, enabled } });
+  }
+}
