@@ -13,6 +13,7 @@ const TEST_PROGRAMS = {
   'libnss_wrapper.so': 'libnss-wrapper',
   openssl: 'openssl',
   prlimit: 'util-linux',
+  prometheus: 'prometheus',
   promtool: 'prometheus',
   ps: 'procps',
   rsync: 'rsync',
