@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict';
 import { createRequire } from 'node:module';
 
+const require = createRequire(import.meta.url);
+
 // The definitions that OpenTelemetry generated from its protocol files. They come without types.
-const { collector } = createRequire(import.meta.url)(
-  '@opentelemetry/otlp-proto-exporter-base/build/src/generated/root.js',
-).opentelemetry.proto;
+const { collector } = require('@opentelemetry/otlp-proto-exporter-base/build/src/generated/root.js')
+  .opentelemetry.proto;
 
 const REQUESTS = {
   metrics: collector.metrics.v1.ExportMetricsServiceRequest,
