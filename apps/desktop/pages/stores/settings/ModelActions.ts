@@ -42,9 +42,13 @@ export class ModelActions {
   readonly deleteModel = (id: string): Promise<unknown> =>
     this.#edit(({ items }) => ({ items: removeById(items, id) }));
 
+  /** While no profile is active the first one is, here as on the host. */
   readonly saveProfile = (profile: ModelProfile, opened?: ModelProfile): Promise<unknown> => {
     const before = opened ?? this.#copy.settings?.models.profiles.find(({ id }) => id === profile.id);
-    return this.#edit(({ profiles }) => ({ profiles: withSavedEntry(profiles, profile, before) }));
+    return this.#edit((models) => {
+      const profiles = withSavedEntry(models.profiles, profile, before);
+      return { profiles, ...(!models.activeProfileId && { activeProfileId: profiles[0]!.id }) };
+    });
   };
 
   /** Where the profile was the active one or the one for command drafts, the first remaining profile takes over. */

@@ -145,6 +145,7 @@ test('a model is saved after its probe, beside those that came meanwhile', async
 test('the first remaining profile takes over from a deleted one', async (t) => {
   const { host, store } = await openWindow(t);
   for (const id of ['a', 'b', 'c']) await store.saveProfile({ id, name: id, globalModelId: 'm' });
+  assert.equal(store.settings?.models.activeProfileId, host.settings.models.activeProfileId);
   await Promise.all([store.setActiveProfile('c'), store.setCommandDraftProfileId('b')]);
   const chosen = () => [host.settings.models.activeProfileId, host.uiSettings.commandDraft.profileId];
   await store.deleteProfile('b');

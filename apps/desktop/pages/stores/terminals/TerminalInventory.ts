@@ -3,7 +3,7 @@ import { resolveUniqueTerminalTitle } from '@tovrel/shared/terminalTitles.ts';
 import { makeAutoObservable } from 'mobx';
 import { STORE_OPTIONS } from '../storeOptions.ts';
 import type { WindowingTerminalTabSnapshot } from '../windows/terminalTabSnapshots.ts';
-import type { TerminalTab } from './TerminalTab.ts';
+import { outlineConfig, type TerminalTab } from './TerminalTab.ts';
 
 /** The records of all of the host's tabs, whether this window shows them or not. */
 export class TerminalInventory {
@@ -71,7 +71,8 @@ export class TerminalInventory {
       ...snapshot,
       id,
       title,
-      config: { ...snapshot.config, title },
+      // The host lays a window's configuration over its own: a jump host without its password must not get there.
+      config: { ...old?.config, ...outlineConfig({ ...snapshot.config, title }) },
       capabilities: getTerminalConnectionCapabilities(snapshot.config.type),
     };
     // A snapshot says nothing about the machine, so what the host has said of it stays.

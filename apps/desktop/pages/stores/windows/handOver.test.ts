@@ -52,6 +52,13 @@ test('a detached window shows what it was handed, also after a reload, and no se
     );
   }
 
+  assert.deepEqual(detached.getTerminalTab(id)?.config, { type: 'ssh', id, title: 'db', cols: 80, rows: 24 });
+  const { config } = main.getTerminalTab(id)!;
+  main.materializeTransferredTabs('terminal', [id], {
+    terminalTabs: collectWindowingTerminalTabSnapshots(detached, [id]),
+  });
+  assert.deepEqual(main.getTerminalTab(id)?.config, config);
+
   reloaded.suppressTabs('terminal', [id]);
   const own = reloaded.createLocalTab();
   assert.deepEqual(reloaded.getOwnedTabIds('filesystem'), [own]);
