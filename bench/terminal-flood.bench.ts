@@ -12,8 +12,9 @@ import { spawn } from 'node-pty';
 
 const TAB_COUNTS = [1, 8, 20];
 /** Bare and service take turns, so that whatever else the machine does meets both. */
-const ROUNDS = 8;
-const WARM_UP_MS = 400;
+const ROUNDS = 4;
+/** Until every scrollback is full; filling them is other work than the flood itself. */
+const WARM_UP_MS = 2500;
 const MEASURED_MS = 1500;
 const SIZE = { cols: 120, rows: 32 };
 

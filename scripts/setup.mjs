@@ -8,6 +8,7 @@ const root = join(import.meta.dirname ?? new URL('.', import.meta.url).pathname,
 
 /** Programs and libraries that tests use, with the Debian package that brings each. */
 const TEST_PROGRAMS = {
+  busybox: 'busybox',
   curl: 'curl',
   fish: 'fish',
   'libnss_wrapper.so': 'libnss-wrapper',
@@ -22,6 +23,7 @@ const TEST_PROGRAMS = {
   sshd: 'openssh-server',
   ssh: 'openssh-client',
   tcsh: 'tcsh',
+  tmux: 'tmux',
   zsh: 'zsh',
 };
 

@@ -17,7 +17,7 @@ interface SerialSession {
   state: 'live' | 'closed' | 'failed';
   controlLines: SerialControlLines;
   onData?: (data: string) => void;
-  onExit?: (code: number) => void;
+  onExit?: (code: number, commandCode: number) => void;
 }
 
 /** Connects tabs to devices on serial lines. */
@@ -70,7 +70,7 @@ export class SerialBackend implements TerminalBackend {
     if (session) session.onData = callback;
   }
 
-  onExit(ptyId: string, callback: (code: number) => void): void {
+  onExit(ptyId: string, callback: (code: number, commandCode: number) => void): void {
     const session = this.#live(ptyId);
     if (session) session.onExit = callback;
   }
@@ -180,7 +180,8 @@ function closeWithDevice(port: SerialPort): void {
 function end(session: SerialSession, state: 'closed' | 'failed', exitCode: number): void {
   if (session.state !== 'live') return;
   session.state = state;
-  session.onExit?.(exitCode);
+  // A line knows nothing of how a command ends.
+  session.onExit?.(exitCode, -1);
 }
 
 function closePort(port: SerialPort): void {

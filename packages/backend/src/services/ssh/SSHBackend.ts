@@ -79,7 +79,7 @@ export class SSHBackend implements TerminalBackend, Required<TerminalFileSystemB
     this.#sessions.get(ptyId)?.dataCallbacks.add(callback);
   }
 
-  onExit(ptyId: string, callback: (code: number) => void): void {
+  onExit(ptyId: string, callback: (code: number, commandCode?: number) => void): void {
     this.#sessions.get(ptyId)?.exitCallbacks.add(callback);
   }
 
@@ -105,6 +105,10 @@ export class SSHBackend implements TerminalBackend, Required<TerminalFileSystemB
 
   getInitializationState(ptyId: string): 'initializing' | 'ready' | 'failed' | undefined {
     return this.#sessions.get(ptyId)?.initializationState;
+  }
+
+  isPosixShell(ptyId: string): boolean | undefined {
+    return this.#sessions.get(ptyId)?.isPosixShell;
   }
 
   hasShellIntegration(ptyId: string): boolean | undefined {

@@ -23,7 +23,7 @@ const log = logger('SSH');
 export class SshSession {
   readonly config: SshConnectionConfig;
   readonly dataCallbacks = new Listeners<[text: string]>();
-  readonly exitCallbacks = new Listeners<[code: number]>((error) =>
+  readonly exitCallbacks = new Listeners<[code: number, commandCode?: number]>((error) =>
     log.error('An exit callback failed:', error),
   );
   /** Closes everything that was opened for the session, the latest first. */
@@ -35,6 +35,9 @@ export class SshSession {
   initializationState: 'initializing' | 'ready' | 'failed' = 'initializing';
   /** Whether the shell reports the end of its commands; unknown until it is ready. */
   hasShellIntegration: boolean | undefined;
+  isPosixShell: boolean | undefined;
+  /** What has gone wrong on the way to the shell, as the lines that told of it. */
+  readonly startFailures: string[] = [];
   /** Present for a PowerShell that reports its commands through files. */
   tracking: WindowsPowerShellTrackingChannel | undefined;
   /** What is left to do on the remote machine when the session has ended; the connection stays open for it. */
@@ -93,7 +96,9 @@ export class SshSession {
   report(kind: StatusKind, text: string): void {
     if (this.hasEnded) return;
     log.info(`${text}`);
-    this.emit(statusLine(kind, text));
+    const line = statusLine(kind, text);
+    if (kind === 'failure' && this.initializationState === 'initializing') this.startFailures.push(line);
+    this.emit(line);
   }
 
   /** Takes output of the running shell. */
@@ -154,11 +159,11 @@ export class SshSession {
   }
 
   /** Ends the session and reports it, once. */
-  end(code: number): void {
+  end(code: number, commandCode?: number): void {
     if (this.hasEnded) return;
     if (this.initializationState === 'initializing') this.initializationState = 'failed';
     this.close();
-    this.exitCallbacks.notify(code);
+    this.exitCallbacks.notify(code, commandCode);
   }
 
   /** Ends the session without a word. */

@@ -60,7 +60,7 @@ async function queryUnix(client: Client): Promise<TerminalSystemInfo> {
 
 /** The answers of `uname -a`, os-release and `hostname`, as system information. */
 export function describeUnix(uname: string, osRelease: string, hostname: string): TerminalSystemInfo {
-  const words = uname.trim().split(' ');
+  const words = lastLine(uname).split(' ');
   const kernel = (words[0] ?? '').toLowerCase();
   const id = /^ID=(.*)$/m.exec(osRelease)?.[1]?.replaceAll('"', '').trim();
   return {
@@ -69,8 +69,13 @@ export function describeUnix(uname: string, osRelease: string, hostname: string)
     release: words[2] ?? '',
     // Linux ends the line with the name of the system, macOS with the architecture.
     arch: words.at(kernel.includes('darwin') ? -1 : -2) ?? '',
-    hostname: hostname.trim() || words[1] || '',
+    hostname: lastLine(hostname) || words[1] || '',
     isRemote: true,
     shell: '/bin/sh',
   };
+}
+
+/** What the user's start files print stands before the answer. */
+function lastLine(answer: string): string {
+  return answer.trim().split('\n').at(-1)!.trim();
 }

@@ -1,3 +1,4 @@
+import { constants } from 'node:os';
 import type { Duplex } from 'node:stream';
 import { StringDecoder } from 'node:string_decoder';
 import { setTimeout as delay, setImmediate as nextTurn } from 'node:timers/promises';
@@ -162,6 +163,9 @@ function connectChannel(session: SshSession, channel: ClientChannel, receive: (t
     stream.on('data', (chunk: Buffer) => receive(decoder.write(chunk)));
   }
   channel.on('error', () => {});
-  channel.on('close', (code?: number | null) => session.end(code ?? 0));
+  channel.on('close', (code?: number | null, signal?: string) => {
+    const signalNumber = constants.signals[signal as NodeJS.Signals];
+    session.end(code ?? 0, code ?? (signalNumber ? 128 + signalNumber : -1));
+  });
   session.attachChannel(channel);
 }

@@ -21,8 +21,9 @@ export interface TerminalBackend {
    * output can arrive.
    */
   onData(ptyId: string, callback: (data: string) => void): void;
-  /** Registers the exit callback; one session may report its end more than once. */
-  onExit(ptyId: string, callback: (code: number) => void): void;
+  /** Registers the exit callback; one session may report its end more than once. Where the tab's code
+   * is not that of the shell, as after a signal, `commandCode` is what a running command ends with. */
+  onExit(ptyId: string, callback: (code: number, commandCode?: number) => void): void;
   /**
    * Stops and resumes the reading of a session's output, so that a flood waits at its source instead of in
    * memory. A backend without it delivers everything as it comes.
@@ -38,6 +39,8 @@ export interface TerminalBackend {
   getInitializationState?(ptyId: string): 'initializing' | 'ready' | 'failed' | undefined;
   /** Whether the session's shell prints completion markers; absent or undefined means that it is not known. */
   hasShellIntegration?(ptyId: string): boolean | undefined;
+  /** Whether a shell without completion markers is known to speak the language of `sh`. */
+  isPosixShell?(ptyId: string): boolean | undefined;
   /** Runs a command beside the interactive session; null when the session is unknown or anything fails. */
   execOnSession?(
     ptyId: string,

@@ -3,6 +3,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { SshEndpointConfig } from '@tovrel/shared/connectionConfigs.ts';
 import type { AuthenticationType, AuthHandlerMiddleware, ConnectConfig } from 'ssh2';
+import { withoutPkcs8 } from './plainPrivateKey.ts';
 import { unlockPrivateKey } from './unlockPrivateKey.ts';
 
 /** What one hop shows the server to be let in. */
@@ -14,8 +15,10 @@ export async function readCredentials(endpoint: SshEndpointConfig): Promise<SshC
   const { privateKeyPath, passphrase } = endpoint;
   const privateKey =
     endpoint.privateKey || (privateKeyPath && (await readFile(resolveHome(privateKeyPath), 'utf8')));
-  if (!privateKey || !passphrase) return { privateKey };
-  return { privateKey: await unlockPrivateKey(privateKey, passphrase), passphrase };
+  if (!privateKey) return { privateKey };
+  const readable = withoutPkcs8(privateKey, passphrase);
+  if (!passphrase) return { privateKey: readable };
+  return { privateKey: await unlockPrivateKey(readable, passphrase), passphrase };
 }
 
 /** People write the place of a key as they would in a shell. */

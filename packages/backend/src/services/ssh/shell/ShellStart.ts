@@ -5,7 +5,14 @@ import { CLEAR_SCREEN } from '../../terminal/statusLines.ts';
 import type { SshSession } from '../SshSession.ts';
 import type { SshTiming } from '../sshTiming.ts';
 import { removeEcho } from './removeEcho.ts';
-import { buildHookLine, hasHooks, isHookLineRefused, PLAIN_READY_LINE } from './unixHooks.ts';
+import {
+  buildHookLine,
+  hasHooks,
+  hasNoTerminal,
+  isHookLineRefused,
+  isPosixShell,
+  PLAIN_READY_LINE,
+} from './unixHooks.ts';
 
 const log = logger('SSH');
 
@@ -19,6 +26,8 @@ const MAX_BUFFER_LENGTH = 128 * 1024;
 
 /** Ctrl-C and two line feeds: whatever stands on the command line is gone. */
 const INTERRUPT = '\x03\n\n';
+
+const ALTERNATE_SCREEN = '\x1b[?1049h';
 
 const CONTINUATION_RETURN_MS = 50;
 
@@ -34,6 +43,7 @@ export class ShellStart {
   readonly #timers = new Set<NodeJS.Timeout>();
   #buffer = '';
   #ticks = 0;
+  #hasTyped = false;
   #isRefused = false;
 
   constructor(session: SshSession, timing: SshTiming, powerShellLine?: () => string) {
@@ -52,12 +62,12 @@ export class ShellStart {
       this.#later(firstInjectionMs + interruptSettleMs, () => this.#type());
       return;
     }
-    // The shell reads the line as soon as its start files are done, without a moment lost.
-    this.#type();
-    // Some start files throw away what was typed before. An interrupt is only for a shell that waits: in the middle
-    // of its start files it would cut them off.
+    // What is typed before a prompt shows may reach whatever the start files run, such as an editor in a multiplexer.
+    // So the line goes out at the first prompt, or here to a shell that shows none.
+    // An interrupt is only for a shell that waits: in the middle of its start files it would cut them off.
     this.#later(firstInjectionMs, () => {
-      if (this.#standsAtPrompt()) this.#interruptAndType();
+      if (!this.#hasTyped) this.#type();
+      else if (this.#standsAtPrompt()) this.#interruptAndType();
     });
   }
 
@@ -70,7 +80,13 @@ export class ShellStart {
     const ready = this.#buffer.indexOf(KORVASH_READY_MARKER);
     if (ready >= 0) {
       this.#finish(ready);
-    } else if (!this.#isRefused && !this.#powerShellLine && isHookLineRefused(this.#buffer)) {
+    } else if (this.#powerShellLine) {
+      return;
+    } else if (this.#buffer.includes(ALTERNATE_SCREEN)) {
+      this.#leaveAlone();
+    } else if (!this.#hasTyped) {
+      if (this.#standsAtPrompt()) this.#type();
+    } else if (!this.#isRefused && isHookLineRefused(this.#buffer)) {
       this.#isRefused = true;
       this.#session.write(PLAIN_READY_LINE);
     }
@@ -90,13 +106,31 @@ export class ShellStart {
     this.#buffer = '';
     this.#stopTimers();
 
-    session.emit(CLEAR_SCREEN);
+    if (hasNoTerminal(greeting)) {
+      session.report(
+        'failure',
+        'The server gives no terminal: the shell shows neither a prompt nor what you type.',
+      );
+      session.hasShellIntegration = false;
+    }
+    // Before any output, by which the tab learns of it: none may follow.
     session.initializationState = 'ready';
+    session.isPosixShell = isPosixShell(greeting);
     session.hasShellIntegration ??= hasHooks(greeting);
+    session.emit(CLEAR_SCREEN + session.startFailures.join(''));
     session.receive(rest);
     if (isContinued && this.#powerShellLine) {
       this.#later(CONTINUATION_RETURN_MS, () => session.write('\r'));
     }
+  }
+
+  /** The login has started a full-screen program, in which any key may cost somebody's work. */
+  #leaveAlone(): void {
+    this.#stopTimers();
+    this.#session.initializationState = 'ready';
+    this.#session.hasShellIntegration = false;
+    this.#session.receive(this.#buffer.slice(this.#buffer.indexOf(ALTERNATE_SCREEN)));
+    this.#buffer = '';
   }
 
   #retry(): void {
@@ -118,6 +152,8 @@ export class ShellStart {
     this.#session.report('failure', 'Initialization failed. Entering fallback mode.');
     log.warn(`The shell of ${this.#session.config.id} has not taken the shell integration.`);
     this.#session.receive(lastLine(this.#buffer));
+    // The shell has taken only a part of the line, and waits for the rest.
+    if (/^> /.test(stripTerminalControlSequences(lastLine(this.#buffer)))) this.#session.write('\x03');
     this.#buffer = '';
   }
 
@@ -127,6 +163,7 @@ export class ShellStart {
   }
 
   #type(): void {
+    this.#hasTyped = true;
     log.info(`Injection attempt ${this.#ticks + 1}...`);
     const line = this.#startLine();
     for (let start = 0; start < line.length; start += TYPED_SLICE_LENGTH) {

@@ -1,3 +1,4 @@
+import { BASH_HOOK_CALL, BASH_STAY_FIRST, ZSH_STAY_FIRST } from '../../terminal/shell/hookOrder.ts';
 import {
   KORVASH_READY_MARKER,
   OSC_PRECMD_PREFIX,
@@ -7,9 +8,15 @@ import {
 const PREEXEC_FORMAT = `${OSC_PREEXEC_PREFIX}\\007`.replace('\x1b', '\\033');
 const PRECMD_FORMAT = `${OSC_PRECMD_PREFIX};ec=%s;%s\\007`.replace('\x1b', '\\033');
 
+/** Printed by every shell that could read the hooks, whether or not it can use them. */
+const POSIX_SHELL_SIGN = 'korvash:sh';
+const NO_TERMINAL_SIGN = 'korvash:no-terminal';
+
+/** The line editors of small shells cut a line at about a thousand bytes. */
+const BASE64_LINE = /.{1,800}/g;
+
 /**
- * What bash, zsh and plain shells run once; a second run changes nothing. It holds no single quotes, and every byte
- * counts twice against the line limit below.
+ * What bash, zsh and plain shells run once; a second run changes nothing. It holds no single quotes.
  *
  * Small machines lack the locale that the session asks for, and without any in UTF-8 a shell garbles typed letters.
  * Encoding a directory starts several programs, so it happens only when the directory has changed. In bash the hook
@@ -18,22 +25,26 @@ const PRECMD_FORMAT = `${OSC_PRECMD_PREFIX};ec=%s;%s\\007`.replace('\x1b', '\\03
  * administrator has locked the prompt command, to log what is typed, the prompt calls the hook. Where bash keeps lines
  * with leading blanks in its history, the line that brought the hooks is taken out again.
  */
-const HOOKS = `[ "$(locale charmap 2>/dev/null)" = UTF-8 ]||export LC_ALL=C.UTF-8 LANG=C.UTF-8
+const HOOKS = `printf "\\n%s\\n" ${POSIX_SHELL_SIGN}
+[ -t 0 ]||echo ${NO_TERMINAL_SIGN}
+[ "$(locale charmap 2>/dev/null)" = UTF-8 ]||export LC_ALL=C.UTF-8 LANG=C.UTF-8
 if [ "\${ZSH_VERSION-}\${BASH_VERSION-}" ]&&[ -z "\${__korvash_at+x}" ];then
 __korvash_at=
 __korvash_b64(){ printf %s "$1"|command base64|command tr -d "\\r\\n";}
-__korvash_preexec(){ printf "${PREEXEC_FORMAT}";}
-__korvash_precmd(){ local ec=$?
-if [ "$PWD:$HOME" != "$__korvash_at" ];then __korvash_at=$PWD:$HOME
+__korvash_preexec(){ { printf "${PREEXEC_FORMAT}";} 2>/dev/null;}
+__korvash_report(){ if [ "$PWD:$HOME" != "$__korvash_at" ];then __korvash_at=$PWD:$HOME
 __korvash_dirs="cwd_b64=$(__korvash_b64 "$PWD");home_b64=$(__korvash_b64 "$HOME")";fi
-printf "${PRECMD_FORMAT}" "$ec" "$__korvash_dirs"
-return $ec;}
-if [ "\${ZSH_VERSION-}" ];then autoload -Uz add-zsh-hook
-add-zsh-hook preexec __korvash_preexec
-add-zsh-hook precmd __korvash_precmd
-else PS0="\${PS0-}${PREEXEC_FORMAT}"
+printf "${PRECMD_FORMAT}" "$1" "$__korvash_dirs";}
+if [ "\${ZSH_VERSION-}" ];then __korvash_first(){ ${ZSH_STAY_FIRST};}
+__korvash_precmd(){ { __korvash_report $?;__korvash_first;} 2>/dev/null;}
+eval "preexec_functions+=(__korvash_preexec);precmd_functions=(__korvash_precmd __korvash_user_precmd \\$precmd_functions)"
+__korvash_first
+else __korvash_precmd(){ local ec=$?;local status=$ec
+${BASH_STAY_FIRST}
+__korvash_report "$status";return $ec;}
+PS0="\${PS0-}${PREEXEC_FORMAT}"
 if (PROMPT_COMMAND=)2>/dev/null;then
-PROMPT_COMMAND="__korvash_precmd&&:\${PROMPT_COMMAND:+;$PROMPT_COMMAND}"
+PROMPT_COMMAND="${BASH_HOOK_CALL}\${PROMPT_COMMAND:+;$PROMPT_COMMAND}"
 export -n PROMPT_COMMAND
 else PS1="\\\\[\\$(__korvash_precmd)\\\\]$PS1";fi
 __korvash_tidy(){ set -- $(HISTTIMEFORMAT= history 1);case "$*" in *base64*--decode*)history -d $1;;esac;}
@@ -51,11 +62,20 @@ printf '\\n%s\\n' ${KORVASH_READY_MARKER}`;
 
 /**
  * The line that brings the hooks into a running Unix shell. It travels in base64, so that its echo never contains
- * the ready marker. It must stay below 4095 bytes, all that a terminal takes in one line.
+ * the ready marker.
  */
 export function buildHookLine(): string {
-  const print = `printf '%s' '${Buffer.from(HOOK_SCRIPT).toString('base64')}'`;
-  return `  eval "$(${print} | base64 -d 2>/dev/null || ${print} | base64 --decode 2>/dev/null)"\n`;
+  const pieces = Buffer.from(HOOK_SCRIPT).toString('base64').match(BASE64_LINE) ?? [];
+  const print = `printf %s ${pieces.map((piece) => `'${piece}'`).join(' \\\n ')}`;
+  return `  eval "$(${print} | sh -c 'base64 -d || base64 --decode' 2>/dev/null)"\n`;
+}
+
+export function hasNoTerminal(output: string): boolean {
+  return output.includes(NO_TERMINAL_SIGN);
+}
+
+export function isPosixShell(output: string): boolean {
+  return output.includes(POSIX_SHELL_SIGN);
 }
 
 /** Whether the shell took the hooks: it has then announced a command already, the one that installed them. */

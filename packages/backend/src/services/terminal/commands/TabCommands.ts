@@ -5,6 +5,7 @@ import type { RingBufferView } from '../output/ChunkedRingBuffer.ts';
 import type { HeadlessScreen } from '../output/HeadlessScreen.ts';
 import type { CommandTrackingToken, TerminalBackend } from '../TerminalBackend.ts';
 import { WindowsCommands } from '../windows/windowsCommands.ts';
+import { CommandLine, isSamePrompt } from './CommandLine.ts';
 import { type CommandOutput, wholeOutput } from './commandOutput.ts';
 import type { RunCommandOptions, TerminalCommandResult, TerminalCommandTask } from './commandTasks.ts';
 import { followCommand, withTrackingFailure } from './commandTracking.ts';
@@ -19,11 +20,22 @@ const START_UP_LIMIT_MS = 30_000;
 /** How long a command waits for the prompt of a shell that may be busy with something else. */
 const PROMPT_LIMIT_MS = 500;
 
+/** How long a shell may take to answer keys that clear its line. */
+const CLEAR_LIMIT_MS = 5000;
+/** How long what looks like a prompt must stand before it counts as one. */
+const PROMPT_QUIET_MS = 400;
+
+/** Ctrl-E and Ctrl-U: the line is empty, and Ctrl-Y brings it back. */
+const CUT_LINE = '\x05\x15';
+
 /** Ended commands that stay readable, by number and by the length of their outputs together. */
 const MAX_ENDED_TASKS = 500;
 const MAX_ENDED_LENGTH = 10_000_000;
 
 const ENDED_BEFORE_START = 'Error: The shell ended before it could take the command.';
+
+const LINE_IS_CONTINUED =
+  'The shell waits for the rest of a command that somebody has begun to type, and would take this one as part of it. Finish that command or cancel it with Ctrl-C first.';
 
 type FinishCallback = (result: TerminalCommandResult) => void;
 
@@ -35,6 +47,7 @@ export class TabCommands {
   readonly #ring: RingBufferView;
   readonly #onDirectoriesReported: () => void;
   readonly #windows: WindowsCommands;
+  readonly #line: CommandLine;
   /** In the order in which they started. */
   readonly #commands = new Map<string, TrackedCommand>();
   readonly #finishCallbacks = new WeakMap<TrackedCommand, FinishCallback>();
@@ -60,6 +73,7 @@ export class TabCommands {
     this.#screen = screen;
     this.#ring = ring;
     this.#onDirectoriesReported = onDirectoriesReported;
+    this.#line = new CommandLine(screen);
     this.#windows = new WindowsCommands(record, backend, screen, ring, display);
   }
 
@@ -108,6 +122,7 @@ export class TabCommands {
     }
     try {
       await this.#shellListens(command.ended);
+      await this.#clearLine(command.ended);
       // Without a hidden channel the end shows in the output.
       const token = await this.#backend.prepareCommandTracking?.(this.#record.ptyId).catch(() => undefined);
       if (command.ended.aborted) return;
@@ -144,9 +159,33 @@ export class TabCommands {
     const mayHaveLineEditor = this.#screen.hasLineEditor || (this.#hasPrompted && !this.#isTried);
     if (mayHaveLineEditor) {
       await this.#screen.untilEditingLine(PROMPT_LIMIT_MS, ended);
-    } else if (this.#hasPrompted) {
+    } else if (this.#hasPrompted || this.#isPosixShell) {
       await this.#screen.until(() => this.#screen.cursorColumn > 0, PROMPT_LIMIT_MS, ended);
     }
+  }
+
+  /** What runs must be the command that was judged, never that command behind what somebody has left on the line. */
+  async #clearLine(ended: AbortSignal): Promise<void> {
+    const { ptyId, remoteOs } = this.#record;
+    const line = this.#line;
+    if (ended.aborted || remoteOs === 'windows') return;
+    if (line.isContinued) throw new Error(LINE_IS_CONTINUED);
+    if (!line.hasPendingText) return;
+    const before = this.#ring.offset;
+    this.#backend.write(ptyId, CUT_LINE);
+    line.hasPendingText = false;
+    await this.#screen.until(() => this.#ring.offset > before, PROMPT_LIMIT_MS, ended);
+    if (!line.isAtOwnPrompt || ended.aborted) return;
+    // Only this also ends a text of several lines, and works in every editing mode.
+    this.noteInput('\x03');
+    this.#backend.write(ptyId, '\x03');
+    await this.#screen.until(() => line.isAtOwnPrompt, CLEAR_LIMIT_MS, ended);
+    await this.#shellListens(ended);
+  }
+
+  get #isPosixShell(): boolean {
+    const { ptyId, remoteOs } = this.#record;
+    return remoteOs !== 'windows' && (this.#hasPrompted || this.#backend.isPosixShell?.(ptyId) === true);
   }
 
   get #hasShellIntegration(): boolean {
@@ -157,7 +196,7 @@ export class TabCommands {
     const { ptyId, remoteOs } = this.#record;
     const { keys, wireCommand, isGroup } = typeCommand(command.task.command, {
       takesPaste: this.#screen.isEditingLine,
-      isPosixShell: this.#hasPrompted && remoteOs !== 'windows',
+      isPosixShell: this.#isPosixShell,
     });
     this.#isTried = true;
     // A shell without reports that asks for another line has dealt with this one; how that went, nobody tells.
@@ -166,9 +205,32 @@ export class TabCommands {
       !hasReports && remoteOs !== 'windows'
         ? () => this.#reportEnd({ exitCode: undefined, offset: this.#ring.offset })
         : undefined;
-    const capture = this.#screen.captureNextLine({ isGroup, onForeignPrompt });
-    command.typed(wireCommand, capture, this.#screen.hasLineEditor);
+    const { isAtOwnPrompt, prompt } = this.#line;
+    const capture = this.#screen.captureNextLine({ isGroup, isTakenNext: isAtOwnPrompt, onForeignPrompt });
+    // Away from the shell's prompt another program may read the line, and the next report would be of that program.
+    const isElsewhere = this.#hasPrompted && !isAtOwnPrompt && remoteOs !== 'windows';
+    command.typed(
+      wireCommand,
+      capture,
+      isElsewhere || (isAtOwnPrompt ? this.#screen.isEditingLine : this.#screen.hasLineEditor),
+    );
+    this.#line.noteInput('\n');
     this.#backend.write(ptyId, keys + (remoteOs === 'windows' ? '\r' : '\n'));
+    if (prompt && !isAtOwnPrompt && remoteOs !== 'windows') this.#awaitPrompt(command, prompt);
+  }
+
+  /** Where nobody reports, a command has ended when the prompt at which it was typed stands there again. */
+  #awaitPrompt(command: TrackedCommand, prompt: string): void {
+    const typedAt = this.#ring.offset;
+    let seen = typedAt;
+    const watch = setInterval(() => {
+      const isQuiet = this.#ring.offset === seen && seen > typedAt;
+      seen = this.#ring.offset;
+      if (!isQuiet || !isSamePrompt(prompt, this.#line.prompt)) return;
+      command.promptShown();
+      this.#finish(command, undefined);
+    }, PROMPT_QUIET_MS / 2).unref();
+    command.ended.addEventListener('abort', () => clearInterval(watch));
   }
 
   #awaitEnd(command: TrackedCommand, token: CommandTrackingToken | undefined): void {
@@ -194,10 +256,28 @@ export class TabCommands {
     this.#finish(command, update.exitCode);
   }
 
-  /** A tab that never reports the end of anything would be busy with its first command for ever. */
+  /** A command whose end nobody will report would keep its tab busy for ever. */
   #giveUpIfSilent(command: TrackedCommand): void {
-    const isSilent = command.isTyped && !command.task.completionTracking && !this.#hasPrompted;
-    if (isSilent) this.#finish(command, undefined);
+    if (!command.isTyped || command.task.completionTracking) return;
+    const screen = this.#screen;
+    const asksForLine = this.#line.prompt !== undefined || (screen.isEditingLine && !screen.isAlternate);
+    if (!this.#hasPrompted || !command.isAccepted || asksForLine) this.#finish(command, undefined);
+  }
+
+  /** Takes note of what users and tools type into the tab. */
+  noteInput(input: string): void {
+    this.#screen.noteInput(input);
+    const command = this.#active;
+    if (!this.#line.noteInput(input) || !command?.isTyped || this.#record.remoteOs === 'windows') return;
+    // The shell has not taken the command, and what it takes from now on may be this input.
+    if (!command.isAccepted && !command.isTakenNext) this.#finish(command, undefined);
+    else if (input.includes('\x03'))
+      setTimeout(() => this.#giveUpIfSilent(command), 2 * PROMPT_QUIET_MS).unref();
+  }
+
+  shellBeganCommand(): void {
+    this.#line.commandBegins();
+    this.#active?.began();
   }
 
   /** Takes note of output as users see it, which ends at the given offset. */
@@ -209,6 +289,7 @@ export class TabCommands {
   shellReported(end: ReportedEnd): void {
     const isStartUp = !this.#hasPrompted && this.#hasShellIntegration;
     this.#hasPrompted = true;
+    this.#line.shellPrompts();
     if (!isStartUp) this.#reportEnd(end);
   }
 
@@ -272,6 +353,7 @@ export class TabCommands {
     this.#hasSession = true;
     this.#hasPrompted = false;
     this.#isTried = false;
+    this.#line.sessionStarted();
   }
 
   /** The running command ends with its session, without a call to its finish callback. */
@@ -279,7 +361,8 @@ export class TabCommands {
     this.#hasSession = false;
     this.#screen.leaveLineEditor();
     if (!this.#active) return;
-    if (this.#hasStarted(this.#active)) this.#end(this.#active, 'aborted', exitCode);
+    if (this.#hasStarted(this.#active))
+      this.#end(this.#active, 'aborted', exitCode, { output: this.#active.readStreamed() });
     else this.#end(this.#active, 'aborted', -1, { output: ENDED_BEFORE_START });
   }
 

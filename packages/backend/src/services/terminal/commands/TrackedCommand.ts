@@ -1,7 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import type { RingBufferView } from '../output/ChunkedRingBuffer.ts';
 import type { CapturedText, ScreenCapture } from '../output/ScreenCapture.ts';
-import { type CommandOutput, resolveCommandOutput } from './commandOutput.ts';
+import {
+  type CommandOutput,
+  plainText,
+  resolveCommandOutput,
+  stripEchoedCommand,
+  wholeOutput,
+} from './commandOutput.ts';
 import type { TerminalCommandTask } from './commandTasks.ts';
 
 /** What a shell prints when its line editor has taken a line. */
@@ -30,6 +36,7 @@ export class TrackedCommand {
   #streamStart: number;
   /** The last of the echo; what follows it may be split between two chunks. */
   #echoEnd = '';
+  #endsInPrompt = false;
   /** What the tab has received while it showed a transcript in its place. */
   #hiddenOutput = '';
 
@@ -72,6 +79,11 @@ export class TrackedCommand {
     return this.#progress !== 'waiting';
   }
 
+  /** Whether it was typed at the prompt of the shell that reports. */
+  get isTakenNext(): boolean {
+    return this.#capture?.isTakenNext === true;
+  }
+
   get isAccepted(): boolean {
     return this.#progress === 'accepted';
   }
@@ -112,9 +124,35 @@ export class TrackedCommand {
     this.#streamStart = endOffset - (recent.length - accepted - LINE_ACCEPTED.length);
   }
 
+  /** The tab's shell begins a command, which can only be this one when nobody has sent a line since. */
+  began(): void {
+    if (this.#progress === 'typed') this.#progress = 'accepted';
+  }
+
+  /** A shell that reports nothing shows its prompt again, in the cursor's line. */
+  promptShown(): void {
+    this.#endsInPrompt = true;
+    this.#capture?.promptReached(0);
+  }
+
   /** What the command has printed so far. */
   readOutput(): CommandOutput {
-    return resolveCommandOutput(this.task, this.readScreen());
+    const captured = this.readScreen();
+    if (captured) return resolveCommandOutput(this.task, captured);
+    // Without a report the stream may be a program's painting of the output, and it leaves out what it likes.
+    const isWhole =
+      this.reportedEnd?.exitCode !== undefined &&
+      this.#ring.contentFrom(this.#streamStart).length === this.#ring.offset - this.#streamStart;
+    const output = this.readStreamed();
+    return isWhole ? wholeOutput(output) : { output, captureStatus: 'partial' };
+  }
+
+  /** The same from the stream alone, which never lags. */
+  readStreamed(): string {
+    const text = plainText(this.task.output);
+    const output = this.#endsInPrompt ? text.replace(/[^\n]*$/, '') : text;
+    const hasEcho = this.#streamStart === this.task.startOffset || this.#capture?.isGroup;
+    return stripEchoedCommand(output.replace(/^\n/, ''), hasEcho ? this.task.wireCommand : '');
   }
 
   /** What the command has left on the screen, if it was typed there. */

@@ -9,6 +9,11 @@ import type { CommandCaptureStatus, TerminalCommandTask } from './commandTasks.t
 /** Final outputs longer than this are marked as such, in UTF-16 code units. */
 const LONG_OUTPUT = 200_000;
 
+/** What zsh prints before its prompt, and wipes again unless the output has ended inside a line. */
+const PARTIAL_LINE_MARK = /\x1b\[7m[%#]\x1b\[27m[^\r\n]*\r \r/g;
+/** Resets, keypad modes and character sets. */
+const SHORT_SEQUENCE = /\x1b(?:[()][\dA-B]|[c=>78DEHM]|\[[>=!][\d;]*[a-z])/g;
+
 export interface CommandOutput {
   output: string;
   captureStatus: CommandCaptureStatus;
@@ -23,18 +28,21 @@ export function wholeOutput(output: string): CommandOutput {
  * What a command has printed: the text on the screen, which programs may have overwritten and repainted. Where its
  * place there is not known exactly and seems empty, the streamed text counts.
  */
-export function resolveCommandOutput(
-  task: TerminalCommandTask,
-  captured: CapturedText | undefined,
-): CommandOutput {
-  const rendered = stripMarkers(captured?.text ?? '');
-  if (captured && !captured.hasEcho) {
+export function resolveCommandOutput(task: TerminalCommandTask, captured: CapturedText): CommandOutput {
+  const rendered = stripMarkers(captured.text);
+  if (!captured.hasEcho) {
     const result = wholeOutput(rendered);
     return captured.isTruncated ? { ...result, captureStatus: 'display-truncated' } : result;
   }
   const shown = stripEchoedCommand(rendered, task.wireCommand);
-  const streamed = () => stripTerminalControlSequences(stripMarkers(task.output));
-  return wholeOutput(shown.trim() ? shown : stripEchoedCommand(streamed(), task.wireCommand));
+  return wholeOutput(shown.trim() ? shown : stripEchoedCommand(plainText(task.output), task.wireCommand));
+}
+
+/** Streamed output as text, without what only a screen understands. */
+export function plainText(streamed: string): string {
+  return stripTerminalControlSequences(
+    stripMarkers(streamed).replace(PARTIAL_LINE_MARK, '').replace(SHORT_SEQUENCE, ''),
+  );
 }
 
 /** Removes everything that the shell integration has printed. */

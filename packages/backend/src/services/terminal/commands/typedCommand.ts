@@ -18,7 +18,7 @@ export function typeCommand(
   { takesPaste, isPosixShell }: { takesPaste: boolean; isPosixShell: boolean },
 ): TypedCommand {
   const lines = command.replaceAll('\r\n', '\n').replace(/\n+$/, '');
-  const text = isPosixShell && recallsHistory(lines) ? `eval ${quotePosixWord(lines)}` : lines;
+  const text = isPosixShell ? asInScript(lines, takesPaste) : lines;
   if (takesPaste && /[\t\n]/.test(text)) {
     return { wireCommand: text, keys: `\x1b[200~${text}\x1b[201~`, isGroup: false };
   }
@@ -27,6 +27,18 @@ export function typeCommand(
     return { wireCommand: group, keys: group, isGroup: true };
   }
   return { wireCommand: text, keys: text, isGroup: false };
+}
+
+/** The command in a form that means to an interactive shell what the command means in a script. */
+function asInScript(command: string, takesPaste: boolean): string {
+  // A line editor acts on these; a paste protects only the tab key.
+  if ((takesPaste ? /[\x00-\x08\x0b-\x1f\x7f]/ : /[\x00-\x09\x0b-\x1f\x7f]/).test(command)) {
+    const octal = (character: string) => `\\${character.charCodeAt(0).toString(8).padStart(3, '0')}`;
+    return `eval "$(printf '${command.replace(/^-|[\x00-\x09\x0b-\x1f\x7f\\'!]/g, octal).replaceAll('%', '%%')}')"`;
+  }
+  // An interactive zsh knows no comments.
+  const mayHoldComment = /(^|[\s;&|(])#/.test(command);
+  return mayHoldComment || recallsHistory(command) ? `eval ${quotePosixWord(command)}` : command;
 }
 
 /**

@@ -41,7 +41,14 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
   #isInterrupted = false;
 
   constructor({ cols, rows }: TerminalSize, onBacklog: (isBacklogged: boolean) => void) {
-    this.#terminal = new xterm.Terminal({ cols, rows, scrollback: SCROLLBACK_SIZE, allowProposedApi: true });
+    this.#terminal = new xterm.Terminal({
+      cols,
+      rows,
+      scrollback: SCROLLBACK_SIZE,
+      allowProposedApi: true,
+      // It would describe every byte that it dislikes, at length: any remote machine could fill the disk.
+      logLevel: 'off',
+    });
     this.#onBacklog = onBacklog;
     this.#terminal.parser.registerCsiHandler({ prefix: '?', final: 'h' }, (modes) => {
       if (modes.includes(BRACKETED_PASTE_MODE)) this.#lineAwaited();
@@ -53,6 +60,10 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
     });
     this.#terminal.parser.registerCsiHandler({ final: 'J' }, () => {
       this.#capture?.screenClears();
+      return false;
+    });
+    this.#terminal.parser.registerEscHandler({ final: 'c' }, () => {
+      this.#capture?.screenResets();
       return false;
     });
     this.#terminal.parser.registerOscHandler(1337, (data) => {
@@ -219,6 +230,18 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
 
   get cursorColumn(): number {
     return this.#terminal.buffer.active.cursorX;
+  }
+
+  get textBeforeCursor(): string {
+    return (
+      this.#terminal.buffer.active.getLine(this.cursorLine)?.translateToString(false, 0, this.cursorColumn) ??
+      ''
+    );
+  }
+
+  /** Whether a full-screen program has the screen, or has died without giving it back. It keeps no scrollback. */
+  get isAlternate(): boolean {
+    return this.#terminal.buffer.active.type === 'alternate';
   }
 
   /** Marks a line at or below the cursor's; a full-screen program has none to mark. */

@@ -1,5 +1,6 @@
 import {
   OSC_PRECMD_PREFIX,
+  OSC_PREEXEC_PREFIX,
   OSC_SUFFIX,
   WINDOWS_TASK_FINISH_PREFIX,
 } from '../shell/shellIntegrationMarkers.ts';
@@ -12,6 +13,8 @@ const MAX_HELD_LENGTH = 16_384;
 export interface MarkerScannerEvents {
   /** Output as users see it. */
   text(text: string): void;
+  /** A shell has taken a whole command and begins to run it. */
+  commandBegan?(): void;
   /** A shell has ended a command and is about to show its prompt. */
   commandEnded(exitCode: number | undefined): void;
   /** A line reports the end of a task, or of the one that runs when it names none. */
@@ -71,6 +74,7 @@ export class MarkerScanner {
   #text(text: string): void {
     const visible = stripKorvashOscMarkers(text);
     if (visible) this.#events.text(visible);
+    if (text.includes(OSC_PREEXEC_PREFIX)) this.#events.commandBegan?.();
   }
 
   #commandMarker(text: string, start: number): number {

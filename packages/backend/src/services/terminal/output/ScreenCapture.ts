@@ -10,6 +10,7 @@ export interface CapturedScreen {
   readonly cursorLine: number;
   readonly cursorColumn: number;
   readonly isFull: boolean;
+  readonly isAlternate: boolean;
   markLine(linesBelowCursor?: number): ScreenMark | undefined;
   markLineAbove(): ScreenMark | undefined;
   textBetween(firstLine: number, lastLine: number, lastColumn?: number): string;
@@ -27,6 +28,8 @@ export interface CapturedText {
 export interface CaptureOptions {
   /** Whether the shell asks for several lines one by one, so that its first acceptance says little. */
   isGroup: boolean;
+  /** Whether the next command that the tab's shell announces is this one. */
+  isTakenNext: boolean;
   /** Called when the program that has taken the line asks for another without having reported an end. */
   onForeignPrompt?: () => void;
 }
@@ -36,6 +39,7 @@ export class ScreenCapture {
   /** The line on which the command was typed. */
   readonly startLine: number;
   readonly isGroup: boolean;
+  readonly isTakenNext: boolean;
   readonly #onForeignPrompt: (() => void) | undefined;
   readonly #screen: CapturedScreen;
   #start: ScreenMark | undefined;
@@ -43,15 +47,19 @@ export class ScreenCapture {
   #above: ScreenMark | undefined;
   #hasEcho = true;
   #hasOutput = false;
+  /** Whether the screen no longer tells where the output is. */
+  #isLost: boolean;
   #isOver = false;
   #end: { mark: ScreenMark | undefined; column: number } | undefined;
 
-  constructor(screen: CapturedScreen, { isGroup, onForeignPrompt }: CaptureOptions) {
+  constructor(screen: CapturedScreen, { isGroup, isTakenNext, onForeignPrompt }: CaptureOptions) {
     this.#screen = screen;
     this.isGroup = isGroup;
+    this.isTakenNext = isTakenNext;
     this.#onForeignPrompt = onForeignPrompt;
     this.startLine = screen.cursorLine;
     this.#start = screen.markLine();
+    this.#isLost = screen.isAlternate;
   }
 
   /** The shell has taken the line; what follows it is output. Bash breaks the line before it says so, zsh after. */
@@ -65,7 +73,8 @@ export class ScreenCapture {
 
   /** The output begins here. Some prompts are drawn anew, and elsewhere, once the line has been taken. */
   outputBegins(): void {
-    if (this.#isOver || this.#hasEcho || this.#hasOutput) return;
+    if (this.#isOver || (this.#hasEcho && !this.isTakenNext) || this.#hasOutput) return;
+    this.#hasEcho = false;
     this.#hasOutput = true;
     this.#start?.dispose();
     this.#start = this.#screen.markLine();
@@ -78,11 +87,15 @@ export class ScreenCapture {
     this.#above = this.#screen.markLineAbove();
   }
 
+  screenResets(): void {
+    this.#isLost = true;
+  }
+
   /** The output ends here; the shell goes on with its prompt. */
-  promptReached(): void {
+  promptReached(column = this.#screen.cursorColumn): void {
     if (this.#isOver) return;
     this.#end?.mark?.dispose();
-    this.#end = { mark: this.#screen.markLine(), column: this.#screen.cursorColumn };
+    this.#end = { mark: this.#screen.markLine(), column };
   }
 
   foreignPromptReached(): void {
@@ -91,7 +104,9 @@ export class ScreenCapture {
     this.#onForeignPrompt();
   }
 
-  read(): CapturedText {
+  /** Nothing where the output cannot be told from the rest of the screen. */
+  read(): CapturedText | undefined {
+    if (this.#isLost || this.#screen.isAlternate) return undefined;
     const first = this.#start?.line ?? this.startLine;
     return {
       text: this.#readText(first >= 0 ? first : (this.#above?.line ?? -1) + 1),

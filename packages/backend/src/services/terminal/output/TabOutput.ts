@@ -38,6 +38,7 @@ export class TabOutput {
         this.#cleaned += text;
         commands.hear(text, scannedOffset());
       },
+      commandBegan: () => commands.shellBeganCommand(),
       commandEnded: (exitCode) => commands.shellReported({ exitCode, offset: scannedOffset() }),
       taskFinished: (taskId, exitCode) =>
         commands.taskReported(taskId, { exitCode, offset: scannedOffset() }),

@@ -1,5 +1,5 @@
 import type { TerminalRecord } from '@tovrel/shared/terminals.ts';
-import type { HeadlessScreen } from '../output/HeadlessScreen.ts';
+import type { TabCommands } from '../commands/TabCommands.ts';
 import type { TerminalBackend } from '../TerminalBackend.ts';
 import type { TerminalEvents } from '../TerminalEvents.ts';
 import { canWrite } from './tabReadiness.ts';
@@ -11,7 +11,7 @@ const MAX_HELD_LENGTH = 262_144;
 export class TabInput {
   readonly #record: Readonly<TerminalRecord>;
   readonly #backend: TerminalBackend;
-  readonly #screen: HeadlessScreen;
+  readonly #commands: TabCommands;
   readonly #events: TerminalEvents;
   #held: string[] = [];
   #heldLength = 0;
@@ -20,12 +20,12 @@ export class TabInput {
   constructor(
     record: Readonly<TerminalRecord>,
     backend: TerminalBackend,
-    screen: HeadlessScreen,
+    commands: TabCommands,
     events: TerminalEvents,
   ) {
     this.#record = record;
     this.#backend = backend;
-    this.#screen = screen;
+    this.#commands = commands;
     this.#events = events;
   }
 
@@ -44,7 +44,7 @@ export class TabInput {
       this.#hold(data);
       return;
     }
-    this.#screen.noteInput(data);
+    this.#commands.noteInput(data);
     this.#backend.write(this.#record.ptyId, data);
   }
 

@@ -63,7 +63,7 @@ export class TabSessions {
     backend.onData(record.ptyId, (data) => {
       if (tab.session === session) this.#receive(tab, data);
     });
-    backend.onExit(record.ptyId, (code) => this.#ended(tab, session, code));
+    backend.onExit(record.ptyId, (code, commandCode) => this.#ended(tab, session, code, commandCode));
     tab.input.release();
     this.#list.learnMetadata(tab);
   }
@@ -90,7 +90,7 @@ export class TabSessions {
     return !record.isInitializing;
   }
 
-  #ended(tab: TerminalTab, session: TabSession, code: number): void {
+  #ended(tab: TerminalTab, session: TabSession, code: number, commandCode?: number): void {
     const { record } = tab;
     if (!this.#list.isOpen(tab)) {
       // A closed local tab's shell reports its end late. A new tab may have the id by then, and has not ended.
@@ -100,7 +100,7 @@ export class TabSessions {
     if (tab.session !== session) return;
     const exitCode = Number.isInteger(code) ? code : -1;
     this.#feeds.endLog(record.id);
-    tab.commands.sessionEnded(exitCode);
+    tab.commands.sessionEnded(commandCode ?? exitCode);
     if (record.type === 'local' && !tab.isClosing && this.#restart(tab, session, exitCode)) return;
     setState(tab, 'exited', exitCode);
     tab.input.discard();

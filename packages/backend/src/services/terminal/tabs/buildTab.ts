@@ -47,7 +47,7 @@ export function buildTab(
     (text) => output.display(text),
   );
   const output = new TabOutput(record, screen, ring, commands, events);
-  const input = new TabInput(record, backend, screen, events);
+  const input = new TabInput(record, backend, commands, events);
   const tab: TerminalTab = {
     record,
     config,

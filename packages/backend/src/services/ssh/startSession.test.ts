@@ -1,0 +1,67 @@
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { appendFileSync, readFileSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { test } from 'node:test';
+import { startSshServer } from '@tovrel/testing/sshServer.ts';
+import { openSshTab } from '@tovrel/testing/sshTab.ts';
+import { SSHBackend } from './SSHBackend.ts';
+
+const backend = new SSHBackend();
+
+test('keys in the PKCS8 form log in, and a cipher that cannot be read is named', async (t) => {
+  const server = await startSshServer();
+  t.after(() => server.close());
+  const directory = dirname(server.keyPath);
+  const cases: [options: string[], passphrase: string, outcome: RegExp][] = [
+    [['-t', 'rsa', '-b', '2048', '-m', 'PKCS8'], '', /korvash_precmd/],
+    [['-t', 'ecdsa', '-m', 'PKCS8'], 'open sesame', /korvash_precmd/],
+    [
+      ['-t', 'ed25519', '-a', '1', '-Z', 'chacha20-poly1305@openssh.com'],
+      'open sesame',
+      /cipher chacha20-poly1305/,
+    ],
+  ];
+  for (const [index, [options, passphrase, outcome]] of cases.entries()) {
+    const privateKeyPath = join(directory, `other-${index}`);
+    execFileSync('ssh-keygen', ['-q', ...options, '-N', passphrase, '-f', privateKeyPath]);
+    appendFileSync(join(directory, 'authorized-keys'), readFileSync(`${privateKeyPath}.pub`));
+    const tab = await openSshTab(t, backend, server, {
+      authMethod: 'privateKey',
+      privateKeyPath,
+      passphrase,
+    });
+    await tab.until(outcome);
+  }
+});
+
+test('a failed forward stays readable, and a greeting is no part of the system information', async (t) => {
+  const server = await startSshServer();
+  t.after(() => server.close());
+  writeFileSync(join(server.homeOf('alice'), '.bashrc'), 'echo Welcome to prod');
+  const tab = await openSshTab(t, backend, server, {
+    tunnels: [
+      {
+        id: 't',
+        name: 't',
+        type: 'Local',
+        host: server.host,
+        port: server.port,
+        targetAddress: 'localhost',
+        targetPort: 1,
+      },
+    ],
+  });
+  const shown = await tab.until(/korvash_precmd/);
+  assert.match(shown.slice(shown.lastIndexOf('\x1b[2J')), /Port forward failed/);
+  const { platform, hostname } = (await backend.getSystemInfo(tab.id))!;
+  assert.deepEqual([platform, hostname], ['linux', execFileSync('hostname', { encoding: 'utf8' }).trim()]);
+});
+
+test('a server that gives no terminal does not leave the tab waiting', async (t) => {
+  const server = await startSshServer({ config: ['PermitTTY no'] });
+  t.after(() => server.close());
+  const tab = await openSshTab(t, backend, server);
+  await tab.until(/gives no terminal.*\x1b\[2J.*gives no terminal/s);
+  assert.equal(backend.getInitializationState(tab.id), 'ready');
+});

@@ -1,0 +1,187 @@
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { existsSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
+import { startSshServer } from '@tovrel/testing/sshServer.ts';
+import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
+
+const UNKNOWN = -1;
+const NO_PASTE = { '.inputrc': 'set enable-bracketed-paste off\n' };
+
+interface Place {
+  shell: 'bash' | 'zsh' | 'ash';
+  isRemote?: boolean;
+  startFiles?: Record<string, string>;
+}
+
+async function until(condition: () => boolean): Promise<void> {
+  while (!condition()) await sleep(10);
+}
+
+async function openTab(t: TestContext, { shell, isRemote, startFiles = {} }: Place) {
+  const service = createTerminalService();
+  service.setRawEventPublisher(() => {});
+  t.after(() => service.kill('tab'));
+  const directory = temporaryDirectory(t);
+  const program = shell === 'ash' ? join(directory, 'ash') : `/bin/${shell}`;
+  if (shell === 'ash') symlinkSync('/bin/busybox', program);
+  const server = isRemote ? await startSshServer({ users: { alice: program } }) : undefined;
+  t.after(() => server?.close());
+  const home = server?.homeOf('alice') ?? directory;
+  const files = {
+    '.zshrc': '',
+    '.bash_profile': isRemote ? '. ~/.bashrc' : '',
+    '.bashrc': '',
+    ...startFiles,
+  };
+  for (const [name, text] of Object.entries(files)) writeFileSync(join(home, name), text);
+  const tab = { id: 'tab', title: 'tab', cols: 80, rows: 24 };
+  process.env.HOME = home;
+  await service.createTerminal(
+    server
+      ? {
+          ...tab,
+          type: 'ssh',
+          host: server.host,
+          port: server.port,
+          username: 'alice',
+          authMethod: 'password',
+          password: server.password,
+        }
+      : { ...tab, type: 'local', shell: program, cwd: home },
+  );
+  await until(() => service.getDisplayTerminals()[0].runtimeState === 'ready');
+  const run = async (command: string) => {
+    const { stdoutDelta, exitCode } = await service.runCommandAndWait('tab', command);
+    return [stdoutDelta, exitCode];
+  };
+  const screen = () => service.getRecentOutput('tab');
+  /** Types as a user does, and waits until the screen shows that it has arrived. */
+  const type = async (keys: string, shown: RegExp) => {
+    service.write('tab', keys);
+    await until(() => shown.test(screen()));
+  };
+  return { service, home, run, type, screen };
+}
+
+const PLACES: Record<string, Place> = {
+  bash: { shell: 'bash' },
+  'bash without bracketed paste': { shell: 'bash', startFiles: NO_PASTE },
+  zsh: { shell: 'zsh', startFiles: { '.zshrc': 'precmd() { echo from-precmd }' } },
+};
+
+for (const isRemote of [false, true]) {
+  for (const [name, base] of Object.entries(PLACES)) {
+    const place = { ...base, isRemote };
+    const where = `${name}${isRemote ? ' over SSH' : ''}`;
+
+    test(`${where}: a command means what it means in a script`, async (t) => {
+      const { run, home } = await openTab(t, place);
+      const cases: [command: string, output: string, exitCode?: number][] = [
+        ['touch main.c a.tmp data.db', ''],
+        ["cat > Makefile <<'E'\nall:\n\techo 100% 'hi'\\!\nE", ''],
+        ["echo 'a\tb' | tr '\\t' -", 'a-b'],
+        ["echo A\recho B | tr '\\r' -; (exit 4)", 'A-echo B', 4],
+        ['rm -f a.tmp # keeps data.db\nls data.db', 'data.db'],
+        ["# don't fail\necho ok", 'ok'],
+        ["printf '\\033c'; echo after", 'after'],
+        ["printf '\\033[?1049h'", ''],
+        ['seq 100; (exit 2)', Array.from({ length: 100 }, (_, index) => index + 1).join('\n'), 2],
+        ["printf '\\033[?1049l'", ''],
+      ];
+      for (const [command, output, exitCode = 0] of cases)
+        assert.deepEqual(await run(command), [output, exitCode], command);
+      assert.equal(readFileSync(join(home, 'Makefile'), 'utf8'), "all:\n\techo 100% 'hi'\\!\n");
+
+      await run('set -x');
+      assert.doesNotMatch(String(await run('true')), /korvash/);
+      await run('set +x');
+      assert.deepEqual(
+        await run('echo bye; exit 3').then(([output, code]) => [String(output).split('\n')[0], code]),
+        ['bye', 3],
+      );
+    });
+
+    test(`${where}: a command never joins what somebody has left on the line`, async (t) => {
+      const { run, type, home } = await openTab(t, place);
+      await run('touch data.db');
+      await type('rm -f ', /rm -f/);
+      assert.deepEqual(await run('ls data.db'), ['data.db', 0]);
+      await type('rm -f \\\r', /^> *$/m);
+      assert.match(String(await run('ls data.db')), /waits for the rest of a command/);
+      assert.ok(existsSync(join(home, 'data.db')));
+    });
+
+    test(`${where}: a nested shell leaves no task behind and lends it no result`, async (t) => {
+      const { run, type } = await openTab(t, place);
+      await run('true');
+      await type("PS1='inner$ ' dash\r", /^inner\$/m);
+      assert.deepEqual(await run('echo a42; (exit 7)'), ['a42', UNKNOWN]);
+      await type('exit\recho users-$((1))\r', /users-1/);
+      assert.deepEqual(await run('echo back; (exit 5)'), ['back', 5]);
+    });
+  }
+
+  test(`bash${isRemote ? ' over SSH' : ''}: start files that are read again never turn a failure into 0`, async (t) => {
+    const { service, run, screen } = await openTab(t, {
+      shell: 'bash',
+      isRemote,
+      startFiles: { '.bashrc': 'export PROMPT_COMMAND="history -a; $PROMPT_COMMAND"' },
+    });
+    assert.deepEqual(await run('source ~/.bashrc; false'), ['', UNKNOWN]);
+    assert.deepEqual(await run('(exit 3)'), ['', 3]);
+
+    await run('exec 2>log');
+    assert.deepEqual(await run('echo out; (exit 4)'), ['out', 4]);
+    await run('exec 2>&1');
+
+    const replaced = run("PS1='other$ ' exec bash --norc");
+    await until(() => /^other\$/m.test(screen()));
+    service.interrupt('tab');
+    assert.equal((await replaced)[1], UNKNOWN);
+    assert.deepEqual(await run('echo free'), ['free', UNKNOWN]);
+  });
+}
+
+test('over SSH a killed shell gives no command the code 0, and errexit ends no zsh', async (t) => {
+  const { run } = await openTab(t, {
+    shell: 'zsh',
+    isRemote: true,
+    startFiles: { '.zshrc': 'setopt errexit' },
+  });
+  assert.deepEqual(await run('test -f /nope && echo y'), ['', 1]);
+  assert.equal((await run('kill -9 $$'))[1], 137);
+});
+
+test('busybox ash is ready at once, and says that it does not know how commands end', async (t) => {
+  const { run, screen } = await openTab(t, { shell: 'ash', isRemote: true });
+  assert.doesNotMatch(screen(), /Initialization/);
+  assert.deepEqual(await run("echo 'a\tb' | tr '\\t' -; false"), ['a-b', UNKNOWN]);
+  assert.deepEqual(await run('cd /\npwd'), ['/', UNKNOWN]);
+});
+
+test('a login into tmux is left alone, and what is read there is not called complete', async (t) => {
+  const socket = join(temporaryDirectory(t), 'socket');
+  const tmux = (...args: string[]) =>
+    execFileSync('tmux', ['-S', socket, '-f', '/dev/null', ...args], { encoding: 'utf8' });
+  tmux('new', '-d', '-s', 'm', "head -1; PS1='pane$ ' exec dash");
+  const pid = Number(tmux('display', '-p', '#{pid}'));
+  t.after(() => process.kill(pid));
+  const { service, type } = await openTab(t, {
+    shell: 'bash',
+    isRemote: true,
+    startFiles: { '.bash_profile': `exec tmux -S ${socket} attach` },
+  });
+  await type('first line\r', /first line\s+first line\s+pane\$/);
+  for (const [command, output] of [
+    ['seq 100', /\b100\b/],
+    ['echo fi""ve', /five/],
+  ] as const) {
+    const { stdoutDelta, exitCode, captureStatus } = await service.runCommandAndWait('tab', command);
+    assert.match(stdoutDelta, output);
+    assert.deepEqual([exitCode, captureStatus], [UNKNOWN, 'partial']);
+  }
+});

@@ -1,0 +1,66 @@
+import type { HeadlessScreen } from '../output/HeadlessScreen.ts';
+
+/** What a terminal answers by itself: reports of cursor, focus, mouse and colours. Nobody has typed them. */
+const TERMINAL_REPLY = /\x1b\[[?>]?[\d;]*(?:[cRnIOt]|\$y)|\x1b\[<[\d;]+[mM]|\x1b[\]P].*?(?:\x07|\x1b\\)/gs;
+const PASTE = /\x1b\[200~.*?\x1b\[201~/gs;
+const LINE_END = /[\r\n\x03]/;
+
+/** What bash and zsh show when they ask for the rest of a command. */
+const CONTINUATION_PROMPT = /^[\w ]*> /;
+const PROMPT_END = /[$#%>] $/;
+
+/** Where a tab's command line stands, by what was typed into it and what its shell has announced. */
+export class CommandLine {
+  /** Whether somebody has typed something without sending it off. */
+  hasPendingText = false;
+  readonly #screen: HeadlessScreen;
+  /** Of the tab's own shell: "entered" has been sent a line, but has begun no command with it. */
+  #shell: 'unknown' | 'prompting' | 'entered' | 'running' = 'unknown';
+
+  constructor(screen: HeadlessScreen) {
+    this.#screen = screen;
+  }
+
+  /** Whether the shell that reports its commands is the one who reads the next line. */
+  get isAtOwnPrompt(): boolean {
+    return this.#shell === 'prompting';
+  }
+
+  /** Whether that shell waits for the rest of a command, so that the next line would become part of it. */
+  get isContinued(): boolean {
+    return this.#shell === 'entered' && CONTINUATION_PROMPT.test(this.#screen.textBeforeCursor);
+  }
+
+  /** The text before the cursor, where it looks like the prompt of some shell. */
+  get prompt(): string | undefined {
+    const text = this.#screen.textBeforeCursor;
+    return PROMPT_END.test(text) ? text : undefined;
+  }
+
+  /** Takes note of input; answers whether it sends a line off or cancels one. */
+  noteInput(input: string): boolean {
+    const lines = input.replace(TERMINAL_REPLY, '').replace(PASTE, 'pasted').split(LINE_END);
+    const endsLine = lines.length > 1;
+    this.hasPendingText = lines.at(-1) !== '' || (this.hasPendingText && !endsLine);
+    if (endsLine && this.isAtOwnPrompt) this.#shell = 'entered';
+    return endsLine;
+  }
+
+  shellPrompts(): void {
+    this.#shell = 'prompting';
+  }
+
+  commandBegins(): void {
+    this.#shell = 'running';
+  }
+
+  sessionStarted(): void {
+    this.#shell = 'unknown';
+    this.hasPendingText = false;
+  }
+}
+
+/** Whether the prompt is the one seen before, or that of the same shell in another directory. */
+export function isSamePrompt(before: string, now: string | undefined): boolean {
+  return now === before || (/[$#] $/.test(before) && now?.slice(-2) === before.slice(-2));
+}
