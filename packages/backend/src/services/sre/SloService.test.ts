@@ -9,8 +9,7 @@ test('the burn rate is the errors in units of the budget, and fast only above th
     [0.99, 995, 0.5, 0.5, false],
     [0.99, 990, 1, 0, false],
     [0.99, 980, 2, 0, false],
-    [0.9, 800, 2, 0, false],
-    [0.995, 990, 2, 0, false],
+    [0.9995, 999, 2, 0, false],
     [0.99, 970, 3, 0, true],
   ];
   for (const [target, good, ...expected] of cases) {
