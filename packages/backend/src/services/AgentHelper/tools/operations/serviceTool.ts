@@ -1,0 +1,45 @@
+import type { OperationsCollaborators } from '../../../ops/OperationsCollaborators.ts';
+import type { BuiltInToolName } from '../../catalogue/builtInToolInfo.ts';
+import type { ToolExecutionContext } from '../../ToolExecutionContext.ts';
+import { reportToolCall } from '../toolEvents.ts';
+import { validateToolArguments } from '../validateToolArguments.ts';
+import type { z } from 'zod';
+
+const NOT_WIRED: Record<keyof OperationsCollaborators, string> = {
+  agentRunLedger: 'Run ledger is not available in this runtime (no agent run ledger wired).',
+  compoundingStore: 'Compounding store is not wired in this runtime.',
+  opsService: 'Ops service is not wired in this runtime.',
+  sessionLogger:
+    'Session logging is not available in this runtime (no session logger wired; enable sessionLogging.enabled in settings).',
+};
+
+/** A tool that asks one service and shows its answer as one event; a failure leaves without one. */
+export function serviceTool<Name extends keyof OperationsCollaborators, Schema extends z.ZodType>(
+  toolName: BuiltInToolName,
+  serviceName: Name,
+  schema: Schema,
+  answer: (
+    service: NonNullable<ToolExecutionContext[Name]>,
+    args: z.output<Schema>,
+    context: ToolExecutionContext,
+  ) => string | Promise<string>,
+): (args: unknown, context: ToolExecutionContext) => Promise<string> {
+  return async (args, context) => {
+    const service = context[serviceName];
+    // Batches and tool graphs hand on whatever the model wrote, and that must not reach a database.
+    const output = service
+      ? await answer(service, validateToolArguments(schema, args), context)
+      : NOT_WIRED[serviceName];
+    reportToolCall(context, toolName, args, output);
+    return output;
+  };
+}
+
+/** One line an item, or `none`. */
+export function linesOr<Item>(items: readonly Item[], none: string, line: (item: Item) => string): string {
+  return items.length > 0 ? items.map(line).join('\n') : none;
+}
+
+export function isoTime(ms: number): string {
+  return new Date(ms).toISOString();
+}

@@ -1,0 +1,36 @@
+import { readFileSync } from 'node:fs';
+import { asRecord, isPlainObject } from '@tovrel/shared/plainObject.ts';
+import { replaceFileSync } from '../../util/replaceFile.ts';
+
+/** Logs hold whatever a terminal showed. */
+export const OWNER_ONLY = 0o600;
+
+export interface SessionLogRecord {
+  /** The tab's id. */
+  sessionId: string;
+  title: string;
+  type: string;
+  /** ISO time of the first span of this id. */
+  startedAt: string;
+  /** ISO time of the latest stop. */
+  endedAt?: string;
+  /** Of the latest span only. */
+  bytes: number;
+}
+
+/** A map, since a tab may be called "__proto__". */
+export type SessionLogIndex = Map<string, SessionLogRecord>;
+
+/** An index that is missing or damaged reads as empty. */
+export function readIndex(path: string): SessionLogIndex {
+  try {
+    const entries = Object.entries(asRecord(JSON.parse(readFileSync(path, 'utf8'))));
+    return new Map(entries.filter((entry): entry is [string, SessionLogRecord] => isPlainObject(entry[1])));
+  } catch {
+    return new Map();
+  }
+}
+
+export function writeIndex(path: string, index: SessionLogIndex): void {
+  replaceFileSync(path, JSON.stringify(Object.fromEntries(index), null, 2), { mode: OWNER_ONLY });
+}

@@ -1,0 +1,198 @@
+import { appendFileSync, chmodSync, closeSync, createReadStream, mkdirSync, openSync, readFileSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { logger } from '@tovrel/shared/logger.ts';
+import { messageOf } from '@tovrel/shared/messageOf.ts';
+import { type LineMatch, searchLogFiles } from './logSearch.ts';
+import { OWNER_ONLY, readIndex, type SessionLogRecord, writeIndex } from './SessionLogIndex.ts';
+import { stripAnsi } from './stripAnsi.ts';
+
+const log = logger('SessionLogService');
+
+const DEFAULT_MAX_MATCHES = 50;
+/** Plain text takes time linear in the logs; a pattern may take any. */
+const PATTERN_TIME_LIMIT_MS = 15_000;
+
+export interface LogSearchOptions {
+  sessionId?: string;
+  /** A part of the tab's title. */
+  host?: string;
+  /** Bounds of the time at which a session started; one that does not parse filters nothing. */
+  since?: string;
+  until?: string;
+  regex?: boolean;
+  caseSensitive?: boolean;
+  maxMatches?: number;
+  contextLines?: number;
+  signal?: AbortSignal;
+}
+
+export type LogMatch = LineMatch & Omit<SessionLogRecord, 'endedAt' | 'bytes'>;
+
+export interface LogSearchResult {
+  query: string;
+  matches: LogMatch[];
+  sessionsSearched: number;
+  totalMatches: number;
+  /** The time limit or the signal ended the search; there may be more. */
+  isCutOff: boolean;
+}
+
+/** From a tab's first output to its end. */
+interface Span {
+  record: SessionLogRecord;
+  /** Absent once the file has failed. */
+  file?: number;
+}
+
+/** Keeps each tab's output in a file of its own, with an index of the tabs whose logging has stopped at least once. */
+export class SessionLogService {
+  static readonly stripAnsi = stripAnsi;
+  readonly #logDir: string;
+  readonly #indexPath: string;
+  readonly #patternTimeLimitMs: number;
+  readonly #spans = new Map<string, Span>();
+
+  constructor({ logDir, patternTimeLimitMs = PATTERN_TIME_LIMIT_MS }: { logDir: string; patternTimeLimitMs?: number }) {
+    this.#logDir = logDir;
+    this.#indexPath = join(logDir, 'index.json');
+    this.#patternTimeLimitMs = patternTimeLimitMs;
+    mkdirSync(logDir, { recursive: true });
+    log.attempt('protecting the folder', undefined, () => chmodSync(logDir, 0o700));
+  }
+
+  start(sessionId: string, { title, type }: { title: string; type: string }): void {
+    if (!isFileName(sessionId) || this.#spans.has(sessionId)) return;
+    const span: Span = { record: { sessionId, title, type, startedAt: new Date().toISOString(), bytes: 0 } };
+    this.#spans.set(sessionId, span);
+    try {
+      span.file = openSync(this.#pathOf(sessionId), 'a', OWNER_ONLY);
+    } catch (error) {
+      giveUp(span, error);
+    }
+  }
+
+  write(sessionId: string, data: string): void {
+    const span = this.#spans.get(sessionId);
+    if (span?.file === undefined) return;
+    const bytes = Buffer.from(data);
+    try {
+      appendFileSync(span.file, bytes);
+      span.record.bytes += bytes.length;
+    } catch (error) {
+      giveUp(span, error);
+    }
+  }
+
+  stop(sessionId: string): void {
+    const span = this.#spans.get(sessionId);
+    if (span) this.#finish([span]);
+  }
+
+  /** For the end of the host: a span that never stops is neither listed nor searched. */
+  stopAll(): void {
+    if (this.#spans.size > 0) this.#finish([...this.#spans.values()]);
+  }
+
+  /** The newest first. */
+  list(): SessionLogRecord[] {
+    const startOf = ({ startedAt }: SessionLogRecord) => Date.parse(startedAt) || 0;
+    return [...readIndex(this.#indexPath).values()].sort((a, b) => startOf(b) - startOf(a));
+  }
+
+  /** The whole log, empty when there is none; `readEnds` bears any size. */
+  read(sessionId: string): string {
+    try {
+      return isFileName(sessionId) ? readFileSync(this.#pathOf(sessionId), 'utf8') : '';
+    } catch {
+      return '';
+    }
+  }
+
+  /** A log's first `chars` characters, the last `chars` of those after them, and the length of it all. */
+  async readEnds(sessionId: string, chars: number): Promise<{ head: string; tail: string; length: number }> {
+    const ends = { head: '', tail: '', length: 0 };
+    if (!isFileName(sessionId)) return ends;
+    try {
+      for await (const piece of createReadStream(this.#pathOf(sessionId), 'utf8') as AsyncIterable<string>) {
+        const room = chars - ends.head.length;
+        ends.head += piece.slice(0, room);
+        ends.tail = (ends.tail + piece.slice(room).slice(-chars)).slice(-chars);
+        ends.length += piece.length;
+      }
+    } catch {
+      // A log that cannot be opened reads as empty.
+    }
+    return ends;
+  }
+
+  /** Lines are tested as they were logged, and shown without their escape sequences. */
+  async search(query: string, options: LogSearchOptions = {}): Promise<LogSearchResult> {
+    const { regex = false, caseSensitive = false, maxMatches = DEFAULT_MAX_MATCHES, contextLines = 0, signal } = options;
+    const records = query.trim() ? this.list().filter((record) => isWanted(record, options)) : [];
+    const job = {
+      paths: records.map(({ sessionId }) => this.#pathOf(sessionId)),
+      query,
+      regex,
+      caseSensitive,
+      maxMatches: Math.max(1, maxMatches),
+      contextLines: Math.max(0, Math.trunc(contextLines) || 0),
+    };
+    const stops = [signal, regex && AbortSignal.timeout(this.#patternTimeLimitMs)].filter((stop) => !!stop);
+    const { files, isCutOff } = await searchLogFiles(job, AbortSignal.any(stops));
+    const matches = records.flatMap(({ sessionId, title, type, startedAt }, index) =>
+      (files[index] ?? []).map((match) => ({ sessionId, title, type, startedAt, ...match })),
+    );
+    return { query, matches, sessionsSearched: files.length, totalMatches: matches.length, isCutOff };
+  }
+
+  delete(sessionId: string): void {
+    if (!isFileName(sessionId)) return;
+    this.stop(sessionId);
+    rmSync(this.#pathOf(sessionId), { force: true });
+    const index = readIndex(this.#indexPath);
+    index.delete(sessionId);
+    writeIndex(this.#indexPath, index);
+  }
+
+  #finish(spans: Span[]): void {
+    const index = readIndex(this.#indexPath);
+    const endedAt = new Date().toISOString();
+    for (const span of spans) {
+      const { sessionId } = span.record;
+      this.#spans.delete(sessionId);
+      closeFile(span);
+      const earlier = index.get(sessionId);
+      const startedAt = earlier?.startedAt ?? span.record.startedAt;
+      index.set(sessionId, { ...earlier, ...span.record, startedAt, endedAt });
+    }
+    writeIndex(this.#indexPath, index);
+  }
+
+  #pathOf(sessionId: string): string {
+    return join(this.#logDir, `${sessionId}.log`);
+  }
+}
+
+function isFileName(sessionId: unknown): boolean {
+  return typeof sessionId === 'string' && !/^\.{0,2}$|[/\\]/.test(sessionId);
+}
+
+function isWanted(record: SessionLogRecord, { sessionId, host, since = '', until = '' }: LogSearchOptions): boolean {
+  if (!isFileName(record.sessionId) || (sessionId && record.sessionId !== sessionId)) return false;
+  if (host && !String(record.title).toLowerCase().includes(host.toLowerCase())) return false;
+  // A time that does not parse lies neither before nor after any other.
+  const startedAt = Date.parse(record.startedAt);
+  return !(startedAt < Date.parse(since) || startedAt > Date.parse(until));
+}
+
+/** A full disk costs the rest of this span, and one warning. */
+function giveUp(span: Span, error: unknown): void {
+  log.warn(`The log of ${span.record.sessionId} has stopped: ${messageOf(error)}`);
+  closeFile(span);
+}
+
+function closeFile(span: Span): void {
+  const { file } = span;
+  span.file = undefined;
+  if (file !== undefined) log.attempt('closing a log', undefined, () => closeSync(file));
+}
