@@ -1,18 +1,48 @@
 import { join } from 'node:path';
+import { logger } from '@tovrel/shared/logger.ts';
+import { messageOf } from '@tovrel/shared/messageOf.ts';
+import { createOpsBridge } from '../services/Gateway/bridges/createOpsBridge.ts';
 import { COMPOUNDING_DB_FILE, CompoundingStore } from '../services/learning/CompoundingStore.ts';
 import { seedEstateFacts } from '../services/learning/seedEstateFacts.ts';
+import { OpsService } from '../services/ops/OpsService.ts';
+import { OPS_DB_FILE } from '../services/ops/OpsStore.ts';
+import { SessionLogService } from '../services/recording/SessionLogService.ts';
 import type { Services } from './buildServices.ts';
 
-/** Gives the agent what its runs have taught. */
-export function attachOperations({
-  name,
-  storeDir,
-  resources,
-  agentService,
-  settingsService,
-}: Services): void {
-  const compoundingStore = new CompoundingStore({ filePath: join(storeDir, COMPOUNDING_DB_FILE) });
-  resources.defer(() => compoundingStore.close());
+/** Gives the agent what its runs have taught, the operations records and the session logs. */
+export function attachOperations(services: Services): void {
+  const { name, agentService, settingsService, bridges } = services;
+  const compoundingStore = openStore(services, COMPOUNDING_DB_FILE, CompoundingStore);
   agentService.setCompoundingStore(compoundingStore);
-  seedEstateFacts(compoundingStore, settingsService.getSettings(), name);
+  if (compoundingStore) seedEstateFacts(compoundingStore, settingsService.getSettings(), name);
+
+  const opsService = openStore(services, OPS_DB_FILE, OpsService);
+  agentService.setOpsService(opsService);
+  bridges.opsBridge = createOpsBridge({ ops: () => opsService });
+
+  if (settingsService.getSettings().sessionLogging.enabled) startSessionLogs(services);
+}
+
+/** A damaged file is left as it is, and costs its store, not the terminals. */
+function openStore<Store extends { close(): void }>(
+  { name, storeDir, resources }: Services,
+  fileName: string,
+  StoreClass: new (options: { filePath: string }) => Store,
+): Store | undefined {
+  const filePath = join(storeDir, fileName);
+  try {
+    return resources.adopt(new StoreClass({ filePath }), (store) => store.close());
+  } catch (error) {
+    logger(name).warn(`Going on without ${filePath}, which cannot be opened: ${messageOf(error)}`);
+    return undefined;
+  }
+}
+
+function startSessionLogs({ name, storeDir, resources, terminalService, agentService }: Services): void {
+  const sessionLogs = new SessionLogService({ logDir: join(storeDir, 'session-logs') });
+  resources.defer(() =>
+    logger(name).attempt('closing the session logs', undefined, () => sessionLogs.stopAll()),
+  );
+  terminalService.setSessionLogger(sessionLogs);
+  agentService.setSessionLogger(sessionLogs);
 }

@@ -18,7 +18,7 @@ export const restRoute: HostRoute = (port) => ({
   path: '/api/v1/*',
   handler: makeRestCatchAllHandler({
     isAuthorized: (request) => port.admitHttpRequest(request),
-    dispatch: (method, params) => port.handleRequest(method, params),
+    dispatch: (method, params, request) => port.handleRequest(method, params, request),
   }),
 });
 

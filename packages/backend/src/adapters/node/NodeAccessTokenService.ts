@@ -29,4 +29,8 @@ export class NodeAccessTokenService {
   verifyToken(token: string): Promise<boolean> {
     return this.#store.verify(token);
   }
+
+  async nameForToken(token: string): Promise<string | undefined> {
+    return (await this.#store.identify(token))?.name;
+  }
 }

@@ -8,11 +8,15 @@ export interface GatewayRequest {
   params: unknown;
 }
 
+type TokenName = () => Promise<string | undefined>;
+
 /** What a running request may know of the client behind it, and how it pushes frames of its own to it. */
 export class GatewayConnection {
   readonly isSameMachine: boolean;
   /** What the connection's token may call; empty means everything. */
   readonly scopes: readonly string[];
+  /** The name of the access token that the client has presented, if any; it costs a hash, so it is asked for. */
+  readonly tokenName?: TokenName;
   readonly #send: (frame: object) => void;
   readonly #push: (frame: SharedFrame) => void;
   readonly #closed = new Listeners();
@@ -21,18 +25,26 @@ export class GatewayConnection {
   constructor(options: {
     isSameMachine: boolean;
     scopes: readonly string[];
+    tokenName?: TokenName;
     send: (frame: object) => void;
     push: (frame: SharedFrame) => void;
   }) {
     this.isSameMachine = options.isSameMachine;
     this.scopes = options.scopes;
+    this.tokenName = options.tokenName;
     this.#send = options.send;
     this.#push = options.push;
   }
 
-  /** A connection without a client: it knows nothing and drops what is sent to it. */
-  static inert(): GatewayConnection {
-    return new GatewayConnection({ isSameMachine: false, scopes: [], send: () => {}, push: () => {} });
+  /** A connection without a socket: it drops what is sent to it. */
+  static inert(tokenName?: TokenName): GatewayConnection {
+    return new GatewayConnection({
+      isSameMachine: false,
+      scopes: [],
+      tokenName,
+      send: () => {},
+      push: () => {},
+    });
   }
 
   get isClosed(): boolean {

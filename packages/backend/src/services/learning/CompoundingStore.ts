@@ -112,8 +112,8 @@ export class CompoundingStore {
   }
 
   /** Stores what is known about a machine; what is not given keeps its value, and given facts replace all earlier. */
-  upsertEstateFact(input: EstateFactInput): void {
-    this.#write('upsertEstateFact', undefined, (now) => {
+  upsertEstateFact(input: EstateFactInput): boolean {
+    return this.#store('upsertEstateFact', (now) => {
       const { identity, host, role, domain, transport, auth, facts = {} } = input;
       this.#database
         .prepare(
@@ -144,8 +144,8 @@ export class CompoundingStore {
   }
 
   /** Stores a goal as given; it stays with the session that made it. */
-  upsertGoal(goal: Omit<SessionGoal, 'updatedAt'>): void {
-    this.#write('upsertGoal', undefined, (now) => {
+  upsertGoal(goal: Omit<SessionGoal, 'updatedAt'>): boolean {
+    return this.#store('upsertGoal', (now) => {
       const { id, sessionId, text, status, blockedBy = null, nextProbe = null } = goal;
       this.#database
         .prepare(
@@ -157,6 +157,15 @@ export class CompoundingStore {
         )
         .run(id, sessionId, text, status, blockedBy, nextProbe, now);
     });
+  }
+
+  /** The text of a goal, whichever session made it. */
+  goalText(id: string): string | undefined {
+    return this.#read(
+      'goalText',
+      undefined,
+      () => this.#database.prepare<{ text: string }>('SELECT text FROM goals WHERE id = ?').get(id)?.text,
+    );
   }
 
   /** The goals of a chat session, the one changed last first. */
@@ -174,8 +183,8 @@ export class CompoundingStore {
   }
 
   /** Notes that a chat session has tried something out before a risky change; the newest probe of a tag counts. */
-  recordProbe(sessionId: string, tag: string, hypothesis: string, command: string, ok: boolean): void {
-    this.#write('recordProbe', undefined, (now) => {
+  recordProbe(sessionId: string, tag: string, hypothesis: string, command: string, ok: boolean): boolean {
+    return this.#store('recordProbe', (now) => {
       this.#database
         .prepare(
           `INSERT INTO probes (session_id, tag, hypothesis, command, ok, at) VALUES (?, ?, ?, ?, ?, ?)
@@ -241,6 +250,14 @@ export class CompoundingStore {
 
   #read<Result>(operation: string, fallback: Result, work: () => Result): Result {
     return log.attempt(`${operation}`, fallback, work);
+  }
+
+  /** Answers whether it was written. */
+  #store(operation: string, work: (now: number) => void): boolean {
+    return this.#write(operation, false, (now) => {
+      work(now);
+      return true;
+    });
   }
 
   #write<Result>(operation: string, fallback: Result, work: (now: number) => Result): Result {

@@ -27,7 +27,9 @@ export const OPS_DB_FILE = 'korvash-ops.sqlite';
 /** The last time that a date can hold; one record beyond it would make every listing fail. */
 const END_OF_TIME_MS = 8.64e15;
 
-export type IncidentParts = Partial<Pick<OpsIncident, 'sessionId' | 'tabIds' | 'recordingId' | 'runId' | 'notes'>>;
+export type IncidentParts = Partial<
+  Pick<OpsIncident, 'sessionId' | 'tabIds' | 'recordingId' | 'runId' | 'notes'>
+>;
 
 /** Incidents, jump paths, output baselines and approvals. Nothing is ever deleted, and failures are the caller's. */
 export class OpsStore {
@@ -64,7 +66,9 @@ export class OpsStore {
   /** Without notes the incident keeps those that it has. */
   closeIncident(id: string, notes?: string): OpsIncident | undefined {
     this.#database
-      .prepare(`UPDATE incidents SET status = 'closed', closed_at = ?, notes = COALESCE(?, notes) WHERE id = ?`)
+      .prepare(
+        `UPDATE incidents SET status = 'closed', closed_at = ?, notes = COALESCE(?, notes) WHERE id = ?`,
+      )
       .run(Date.now(), notes ?? null, id);
     return this.getIncident(id);
   }
@@ -82,7 +86,10 @@ export class OpsStore {
   }
 
   listJumpPaths(): JumpPath[] {
-    return this.#database.prepare<JumpPathRow>('SELECT * FROM jump_paths ORDER BY name').all().map(toJumpPath);
+    return this.#database
+      .prepare<JumpPathRow>('SELECT * FROM jump_paths ORDER BY name')
+      .all()
+      .map(toJumpPath);
   }
 
   /** Replaces any earlier window, also by a shorter one. */
@@ -115,7 +122,9 @@ export class OpsStore {
   }
 
   listSnapshots(connection?: string): OutputSnapshot[] {
-    return this.#listNewestFirst<OutputSnapshot>('snapshots', 'at', 'connection', connection).map(withoutNulls);
+    return this.#listNewestFirst<OutputSnapshot>('snapshots', 'at', 'connection', connection).map(
+      withoutNulls,
+    );
   }
 
   /** Compares exactly, and makes the new output the baseline either way. */
@@ -128,7 +137,9 @@ export class OpsStore {
   requestApproval(command: string, ttlMs: number, twoPerson = false, now = Date.now()): CommandApproval {
     const id = createId('ap', now);
     this.#database
-      .prepare('INSERT INTO approvals (id, command, two_person, requested_at, expires_at) VALUES (?, ?, ?, ?, ?)')
+      .prepare(
+        'INSERT INTO approvals (id, command, two_person, requested_at, expires_at) VALUES (?, ?, ?, ?, ?)',
+      )
       .run(id, command, Number(twoPerson), now, endOfLife(now, ttlMs));
     return this.getApproval(id)!;
   }
@@ -170,7 +181,11 @@ export class OpsStore {
     const earlier = this.approvers(id);
     if (!approve) return { ok: false, approval: store('denied', earlier), reason: 'denied' };
     if (earlier.includes(who)) {
-      return { ok: false, approval, reason: `approver "${who}" already approved — a second person is required` };
+      return {
+        ok: false,
+        approval,
+        reason: `approver "${who}" already approved — a second person is required`,
+      };
     }
     const approvers = [...earlier, who];
     const missing = (approval.twoPerson ? 2 : 1) - approvers.length;

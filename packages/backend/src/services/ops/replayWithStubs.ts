@@ -14,7 +14,15 @@ export interface ReplayResult {
 }
 
 /** A step as the model or a client writes it. */
-export function toReplayStep({ tool, args, output }: { tool: string; args?: unknown; output?: unknown }): ReplayStep {
+export function toReplayStep({
+  tool,
+  args,
+  output,
+}: {
+  tool: string;
+  args?: unknown;
+  output?: unknown;
+}): ReplayStep {
   return { tool, args: asRecord(args), stub: typeof output === 'string' ? output : '' };
 }
 

@@ -1,4 +1,13 @@
-import { appendFileSync, chmodSync, closeSync, createReadStream, mkdirSync, openSync, readFileSync, rmSync } from 'node:fs';
+import {
+  appendFileSync,
+  chmodSync,
+  closeSync,
+  createReadStream,
+  mkdirSync,
+  openSync,
+  readFileSync,
+  rmSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { logger } from '@tovrel/shared/logger.ts';
 import { messageOf } from '@tovrel/shared/messageOf.ts';
@@ -52,7 +61,10 @@ export class SessionLogService {
   readonly #patternTimeLimitMs: number;
   readonly #spans = new Map<string, Span>();
 
-  constructor({ logDir, patternTimeLimitMs = PATTERN_TIME_LIMIT_MS }: { logDir: string; patternTimeLimitMs?: number }) {
+  constructor({
+    logDir,
+    patternTimeLimitMs = PATTERN_TIME_LIMIT_MS,
+  }: { logDir: string; patternTimeLimitMs?: number }) {
     this.#logDir = logDir;
     this.#indexPath = join(logDir, 'index.json');
     this.#patternTimeLimitMs = patternTimeLimitMs;
@@ -127,7 +139,13 @@ export class SessionLogService {
 
   /** Lines are tested as they were logged, and shown without their escape sequences. */
   async search(query: string, options: LogSearchOptions = {}): Promise<LogSearchResult> {
-    const { regex = false, caseSensitive = false, maxMatches = DEFAULT_MAX_MATCHES, contextLines = 0, signal } = options;
+    const {
+      regex = false,
+      caseSensitive = false,
+      maxMatches = DEFAULT_MAX_MATCHES,
+      contextLines = 0,
+      signal,
+    } = options;
     const records = query.trim() ? this.list().filter((record) => isWanted(record, options)) : [];
     const job = {
       paths: records.map(({ sessionId }) => this.#pathOf(sessionId)),
@@ -177,7 +195,10 @@ function isFileName(sessionId: unknown): boolean {
   return typeof sessionId === 'string' && !/^\.{0,2}$|[/\\]/.test(sessionId);
 }
 
-function isWanted(record: SessionLogRecord, { sessionId, host, since = '', until = '' }: LogSearchOptions): boolean {
+function isWanted(
+  record: SessionLogRecord,
+  { sessionId, host, since = '', until = '' }: LogSearchOptions,
+): boolean {
   if (!isFileName(record.sessionId) || (sessionId && record.sessionId !== sessionId)) return false;
   if (host && !String(record.title).toLowerCase().includes(host.toLowerCase())) return false;
   // A time that does not parse lies neither before nor after any other.

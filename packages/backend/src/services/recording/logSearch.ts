@@ -30,10 +30,15 @@ export async function searchLogFiles(
 ): Promise<{ files: LineMatch[][]; isCutOff: boolean }> {
   const files: LineMatch[][] = [];
   if (stop.aborted || job.paths.length === 0) return { files, isCutOff: stop.aborted };
-  const worker = new Worker(new URL('./logSearchWorker.ts', import.meta.url), { workerData: job, execArgv: [] });
+  const worker = new Worker(new URL('./logSearchWorker.ts', import.meta.url), {
+    workerData: job,
+    execArgv: [],
+  });
   const terminate = () => void worker.terminate();
   stop.addEventListener('abort', terminate);
-  worker.on('message', (news: LogSearchNews) => (news === 'next file' ? files.push([]) : files.at(-1)?.push(news)));
+  worker.on('message', (news: LogSearchNews) =>
+    news === 'next file' ? files.push([]) : files.at(-1)?.push(news),
+  );
   try {
     const exitCode = await new Promise((resolve, reject) => worker.on('exit', resolve).on('error', reject));
     return { files, isCutOff: exitCode !== 0 || stop.aborted };

@@ -51,7 +51,8 @@ function searchFile(path: string): boolean {
     // Most blocks hold no hit, which plain text can tell without a look at each line.
     if (!pattern && open.length === 0 && found < maxMatches && !isHit(text)) {
       line += countLines(text);
-      if (contextLines > 0) before = [...before, ...text.split('\n').slice(-contextLines)].slice(-contextLines);
+      if (contextLines > 0)
+        before = [...before, ...text.split('\n').slice(-contextLines)].slice(-contextLines);
     } else {
       for (const raw of text.split('\n')) {
         line++;

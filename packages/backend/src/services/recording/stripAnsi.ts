@@ -1,4 +1,3 @@
-// biome-ignore lint/suspicious/noControlCharactersInRegex: they begin the sequences that are looked for
 const SEQUENCE_OR_RETURN = /[\x1b\x9b][[()#;?]*(?:\d{1,4}(?:;\d{0,4})*)?[\dA-ORZcf-nqry=><]|\r/g;
 
 /** The text without colours, cursor movements and carriage returns. */

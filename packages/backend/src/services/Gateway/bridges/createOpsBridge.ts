@@ -27,35 +27,60 @@ export function createOpsBridge({ ops }: { ops: () => OpsService | null | undefi
     return (params, caller) => {
       const service = requireOps(ops());
       const parsed = schema.safeParse(params);
-      if (!parsed.success) throw new WebSocketRpcError('BAD_REQUEST', z.prettifyError(parsed.error));
+      if (!parsed.success)
+        throw new WebSocketRpcError('BAD_REQUEST', parsed.error.issues.map(describeIssue).join(' '));
       return run(service, parsed.data, caller);
     };
   }
 
   return {
-    collabJoin: method(operatorInSession, (ops, { sessionId, operator }) => ops.joinCollab(sessionId, operator)),
-    collabTakeConn: method(operatorInSession, (ops, { sessionId, operator }) => ops.takeConn(sessionId, operator)),
+    collabJoin: method(operatorInSession, (ops, { sessionId, operator }) =>
+      ops.joinCollab(sessionId, operator),
+    ),
+    collabTakeConn: method(operatorInSession, (ops, { sessionId, operator }) =>
+      ops.takeConn(sessionId, operator),
+    ),
     collabWhoHasConn: method({ sessionId: text }, (ops, { sessionId }) => ops.whoHasConn(sessionId)),
     collabList: method({}, (ops) => ({ sessions: ops.listCollabSessions() })),
 
     incidentOpen: method(
-      { title: text, chatId: maybeText, terminals: optional(z.array(text)), recordingId: maybeText, runId: maybeText, notes: maybeText },
-      (ops, { title, chatId, terminals, ...parts }) => ops.openIncident(title, { sessionId: chatId, tabIds: terminals, ...parts }),
+      {
+        title: text,
+        chatId: maybeText,
+        terminals: optional(z.array(text)),
+        recordingId: maybeText,
+        runId: maybeText,
+        notes: maybeText,
+      },
+      (ops, { title, chatId, terminals, ...parts }) =>
+        ops.openIncident(title, { sessionId: chatId, tabIds: terminals, ...parts }),
     ),
     incidentGet: method({ id: text }, (ops, { id }) => found(ops.getIncident(id), `incident ${id}`)),
-    incidentList: method({ status: maybeText }, (ops, { status }) => ({ incidents: ops.listIncidents(status) })),
-    incidentClose: method({ id: text, notes: maybeText }, (ops, { id, notes }) => found(ops.closeIncident(id, notes), `incident ${id}`)),
+    incidentList: method({ status: maybeText }, (ops, { status }) => ({
+      incidents: ops.listIncidents(status),
+    })),
+    incidentClose: method({ id: text, notes: maybeText }, (ops, { id, notes }) =>
+      found(ops.closeIncident(id, notes), `incident ${id}`),
+    ),
 
-    jumpPathDefine: method({ name: text, hops: z.array(hop) }, (ops, { name, hops }) => ops.defineJumpPath(name, hops)),
+    jumpPathDefine: method({ name: text, hops: z.array(hop) }, (ops, { name, hops }) =>
+      ops.defineJumpPath(name, hops),
+    ),
     jumpPathList: method({}, (ops) => ({ paths: ops.listJumpPaths() })),
     jumpPathBreakGlass: method({ name: text, ttlSeconds: seconds }, (ops, { name, ttlSeconds }) =>
       ops.grantBreakGlass(name, (ttlSeconds ?? DEFAULT_BREAK_GLASS_TTL_SECONDS) * 1000),
     ),
     jumpPathAllowed: method({ name: text }, (ops, { name }) => ops.pathAllowed(name)),
 
-    snapshotRemember: method(commandOutput, (ops, { connection, command, output }) => ops.rememberOutput(connection, command, output)),
-    snapshotList: method({ connection: maybeText }, (ops, { connection }) => ({ snapshots: ops.listSnapshots(connection) })),
-    snapshotDiff: method(commandOutput, (ops, { connection, command, output }) => ops.diffOutput(connection, command, output)),
+    snapshotRemember: method(commandOutput, (ops, { connection, command, output }) =>
+      ops.rememberOutput(connection, command, output),
+    ),
+    snapshotList: method({ connection: maybeText }, (ops, { connection }) => ({
+      snapshots: ops.listSnapshots(connection),
+    })),
+    snapshotDiff: method(commandOutput, (ops, { connection, command, output }) =>
+      ops.diffOutput(connection, command, output),
+    ),
 
     approvalRequest: method(
       { command: text, ttlSeconds: seconds, twoPerson: anything },
@@ -64,12 +89,15 @@ export function createOpsBridge({ ops }: { ops: () => OpsService | null | undefi
     ),
     approvalList: method({ state: maybeText }, (ops, { state }) => ({ approvals: ops.listApprovals(state) })),
     approvalGet: method({ id: text }, (ops, { id }) => found(ops.getApproval(id), `approval ${id}`)),
-    approvalDecide: method({ id: text, who: maybeText, approve: z.boolean() }, (ops, { id, who, approve }, caller) => {
-      // One token is one person, whatever names its holder gives.
-      const approver = caller?.tokenName ?? who;
-      if (!approver) throw new WebSocketRpcError('BAD_REQUEST', 'who must name the approver.');
-      return ops.decideApproval(id, approver, approve);
-    }),
+    approvalDecide: method(
+      { id: text, who: maybeText, approve: z.boolean() },
+      async (ops, { id, who, approve }, caller) => {
+        // One token is one person, whatever names its holder gives.
+        const approver = (await caller?.tokenName?.()) ?? who;
+        if (!approver) throw new WebSocketRpcError('BAD_REQUEST', 'who must name the approver.');
+        return ops.decideApproval(id, approver, approve);
+      },
+    ),
     approvalSweep: method({}, (ops) => ({ expired: ops.sweepExpiredApprovals() })),
 
     replayRun: method(
@@ -81,9 +109,17 @@ export function createOpsBridge({ ops }: { ops: () => OpsService | null | undefi
       (ops, request) => ops.planOfflineJoin(request),
     ),
     netParseCdp: method({ output: text }, (ops, { output }) => ({ neighbors: ops.parseCdp(output) })),
-    netConfigDiff: method({ running: text, startup: text }, (ops, { running, startup }) => ops.configDiff(running, startup)),
-    netInConfigMode: method({ prompt: text }, (ops, { prompt }) => ({ inConfigMode: ops.inConfigMode(prompt) })),
+    netConfigDiff: method({ running: text, startup: text }, (ops, { running, startup }) =>
+      ops.configDiff(running, startup),
+    ),
+    netInConfigMode: method({ prompt: text }, (ops, { prompt }) => ({
+      inConfigMode: ops.inConfigMode(prompt),
+    })),
   };
+}
+
+function describeIssue(issue: z.core.$ZodIssue): string {
+  return `${issue.path.join('.')} must be ${issue.code === 'invalid_type' ? issue.expected : 'valid'}.`;
 }
 
 function requireOps(service: OpsService | null | undefined): OpsService {

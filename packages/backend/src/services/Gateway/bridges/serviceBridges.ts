@@ -154,8 +154,16 @@ export interface ToolsBridge {
   setBuiltInEnabled(name: string, enabled: boolean): Awaitable<BuiltInToolStatus[]>;
 }
 
+/** Who calls an operation. */
+export interface OperationCaller {
+  /** The name of the access token that the client has presented, if any. */
+  readonly tokenName?: () => Promise<string | undefined>;
+}
+
 /** Operations by the name that follows the area in the method's name; each takes all of a request's parameters. */
-export type NamedOperations = Readonly<Record<string, (params: PlainObject) => unknown>>;
+export type NamedOperations = Readonly<
+  Record<string, (params: PlainObject, caller?: OperationCaller) => unknown>
+>;
 
 export interface LiveDashboardHub {
   subscribe(subscriber: { id: string; filter?: unknown; send(state: object): void }): Awaitable<unknown>;

@@ -1,4 +1,3 @@
-import type { PlainObject } from '@tovrel/shared/plainObject.ts';
 import type { NamedOperations, ServiceBridges } from '../bridges/serviceBridges.ts';
 import { WebSocketRpcError } from '../WebSocketRpcError.ts';
 import { type MethodContext, methodNotAvailable } from './GatewayMethod.ts';
@@ -18,7 +17,7 @@ export function isAreaMethod(method: string): boolean {
 export function findAreaOperation(
   method: string,
   bridges: ServiceBridges,
-): ((params: PlainObject) => unknown) | undefined {
+): NamedOperations[string] | undefined {
   const bridge = findAreaBridge(method, bridges);
   const name = method.slice(method.indexOf(':') + 1);
   return bridge && Object.hasOwn(bridge, name) ? bridge[name] : undefined;
@@ -34,7 +33,7 @@ export function runAreaOperation(
     return subscribeToLiveDashboard(bridges.liveDashboard(), params, connection);
   }
   const operation = findAreaOperation(method, bridges);
-  if (operation) return operation(params);
+  if (operation) return operation(params, connection);
   throw new WebSocketRpcError('METHOD_NOT_FOUND', `Unknown ${areaOf(method)} method: ${method}`);
 }
 

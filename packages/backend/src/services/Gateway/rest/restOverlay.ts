@@ -45,7 +45,7 @@ export function makeRestCatchAllHandler({
   dispatch,
 }: {
   isAuthorized(request: IncomingMessage): Promise<boolean>;
-  dispatch: GatewayDispatch;
+  dispatch(method: string, params: unknown, request: IncomingMessage): Promise<unknown>;
 }): (request: IncomingMessage, response: ServerResponse) => Promise<void> {
   const routes = defaultRestRoutes();
 
@@ -59,7 +59,8 @@ export function makeRestCatchAllHandler({
         : Object.fromEntries(url.searchParams);
     // A message that did not arrive whole must not start a run, nor stop the one in progress.
     if (!body) return { status: 400, body: { error: 'bad_request' } };
-    return handleRestRequest(routes, dispatch, { method, path: url.pathname, body });
+    const dispatchForClient: GatewayDispatch = (name, params) => dispatch(name, params, request);
+    return handleRestRequest(routes, dispatchForClient, { method, path: url.pathname, body });
   }
 
   return async (request, response) => {

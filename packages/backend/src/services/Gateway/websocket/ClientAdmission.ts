@@ -12,6 +12,8 @@ export interface AccessTokenAuth {
   allowLocalhostWithoutToken?: boolean;
   /** What a token may call; without it, everything. */
   scopesForToken?(token: string): Promise<string[]>;
+  /** Who holds a token; nothing for one that is unknown. */
+  nameForToken?(token: string): Promise<string | undefined>;
 }
 
 export interface GatewayIpFilter {
@@ -69,6 +71,16 @@ export class ClientAdmission {
       `[WebSocketGatewayAdapter] Rejected client ${clientAddress(request)}: ${reason}`,
     );
     return false;
+  }
+
+  /** The name of the token that a request has presented; fails for one that is not, or no longer, anybody's. */
+  async tokenNameOf(request: AdmissionRequest): Promise<string | undefined> {
+    const { accessTokenAuth } = this.#options;
+    const token = extractAccessToken(request);
+    if (!token || !accessTokenAuth?.nameForToken) return undefined;
+    const name = await accessTokenAuth.nameForToken(token);
+    if (name === undefined) throw new Error('The access token of this client is invalid.');
+    return name;
   }
 
   #ipFilterRefusal(request: AdmissionRequest): string | undefined {

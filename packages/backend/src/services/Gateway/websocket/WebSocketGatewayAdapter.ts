@@ -103,8 +103,8 @@ export class WebSocketGatewayAdapter {
   }
 
   /** Runs a gateway method for a caller without a socket. */
-  async handleRequest(method: string, params: unknown): Promise<unknown> {
-    const connection = GatewayConnection.inert();
+  async handleRequest(method: string, params: unknown, request?: IncomingMessage): Promise<unknown> {
+    const connection = GatewayConnection.inert(request && (() => this.#admission.tokenNameOf(request)));
     try {
       return await this.#options.executeRequest({ method, params }, connection);
     } finally {
@@ -157,6 +157,7 @@ export class WebSocketGatewayAdapter {
     const connection = new GatewayConnection({
       isSameMachine: isFromThisMachine(request),
       scopes,
+      tokenName: () => this.#admission.tokenNameOf(request),
       send: (frame) => transport.answer(frame),
       push: (frame) => transport.push(frame),
     });

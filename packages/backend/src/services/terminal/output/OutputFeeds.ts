@@ -50,6 +50,8 @@ export class OutputFeeds {
     this.#waiting = [];
     const logs = new Map<Readonly<TerminalRecord>, string>();
     for (const { record, recordingId, text } of waiting) {
+      // A chunk of nothing but markers is news for the listeners only.
+      if (!text) continue;
       if (recordingId) ignoringFailure(() => this.recorder?.out(recordingId, text));
       logs.set(record, (logs.get(record) ?? '') + text);
     }

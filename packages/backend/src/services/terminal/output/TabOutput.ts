@@ -19,6 +19,7 @@ export class TabOutput {
   readonly #scanner: MarkerScanner;
   #cleaned = '';
   #quietTimer: NodeJS.Timeout | undefined;
+  #releaseHeldText: (() => void) | undefined;
 
   constructor(
     record: Readonly<TerminalRecord>,
@@ -50,20 +51,27 @@ export class TabOutput {
     return this.#ring.offset;
   }
 
-  /** Takes a chunk as the tab's machine sent it, without ready markers. */
-  receive(chunk: string): void {
+  /** Takes a chunk as the tab's machine sent it, without ready markers; `onCleaned` gets it without any. */
+  receive(chunk: string, onCleaned?: (text: string) => void): void {
     // A task may begin or end its own display while its chunk is scanned; the chunk belongs to one side whole.
     const isHidden = this.#commands.hidesOutput;
     if (!isHidden) this.#screen.write(chunk);
     this.#scanner.scan(chunk);
+    onCleaned?.(this.#cleaned);
     this.#publish(isHidden);
     clearTimeout(this.#quietTimer);
-    if (this.#scanner.holdsVisibleText) {
-      this.#quietTimer = setTimeout(() => {
-        this.#scanner.release();
-        this.#publish(this.#commands.hidesOutput);
-      }, HELD_TEXT_QUIET_MS).unref();
-    }
+    if (!this.#scanner.holdsVisibleText) return;
+    this.#releaseHeldText = () => {
+      this.#scanner.release();
+      onCleaned?.(this.#cleaned);
+      this.#publish(this.#commands.hidesOutput);
+    };
+    this.#quietTimer = setTimeout(() => this.flush(), HELD_TEXT_QUIET_MS).unref();
+  }
+
+  /** Lets go of visible text that was kept back because it might have begun a marker. */
+  flush(): void {
+    if (this.#scanner.holdsVisibleText) this.#releaseHeldText?.();
   }
 
   /** Shows text that did not come from the tab's machine. */

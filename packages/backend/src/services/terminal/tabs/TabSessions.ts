@@ -70,10 +70,9 @@ export class TabSessions {
 
   #receive(tab: TerminalTab, data: string): void {
     const text = stripReadyMarker(data);
-    if (text) this.#feeds.add(tab.record, text);
     const hasNewState = tab.record.isInitializing && this.#learnReadiness(tab);
     if (this.#list.learnMetadata(tab) || hasNewState) this.#list.announce();
-    tab.output.receive(text);
+    tab.output.receive(text, (cleaned) => this.#feeds.add(tab.record, cleaned));
   }
 
   #learnReadiness(tab: TerminalTab): boolean {
@@ -99,6 +98,7 @@ export class TabSessions {
     }
     if (tab.session !== session) return;
     const exitCode = Number.isInteger(code) ? code : -1;
+    tab.output.flush();
     this.#feeds.endLog(record.id);
     tab.commands.sessionEnded(commandCode ?? exitCode);
     if (record.type === 'local' && !tab.isClosing && this.#restart(tab, session, exitCode)) return;

@@ -182,6 +182,7 @@ export class TerminalTabs {
     } finally {
       tab.isClosing = false;
     }
+    tab.output.flush();
     this.#feeds.endLog(id);
     this.#list.remove(tab);
     this.selections.delete(id);

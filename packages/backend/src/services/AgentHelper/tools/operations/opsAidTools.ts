@@ -15,11 +15,16 @@ export const replayAgentRunSchema = z.object({
     .describe('Steps with stubbed outputs, so that a replay never touches live hosts.'),
 });
 
-export const replayAgentRun = serviceTool('replay_agent_run', 'opsService', replayAgentRunSchema, (ops, args) => {
-  const { runId, steps, wouldHaveCalled } = ops.replay(args.runId, args.steps.map(toReplayStep));
-  const tools = wouldHaveCalled.join(', ') || '(none)';
-  return `Replay ${runId}: ${steps.length} step(s) completed. Tools that would have been called: ${tools}. No live tool was called.`;
-});
+export const replayAgentRun = serviceTool(
+  'replay_agent_run',
+  'opsService',
+  replayAgentRunSchema,
+  (ops, args) => {
+    const { runId, steps, wouldHaveCalled } = ops.replay(args.runId, args.steps.map(toReplayStep));
+    const tools = wouldHaveCalled.join(', ') || '(none)';
+    return `Replay ${runId}: ${steps.length} step(s) completed. Tools that would have been called: ${tools}. No live tool was called.`;
+  },
+);
 
 export const planOfflineJoinSchema = z.object({
   domain: z.string().describe('Target Active Directory domain, e.g. "corp.internal".'),
@@ -28,23 +33,31 @@ export const planOfflineJoinSchema = z.object({
   memberConnection: z.string().describe('Saved connection name of the member.'),
 });
 
-export const planOfflineJoin = serviceTool('plan_offline_join', 'opsService', planOfflineJoinSchema, (ops, args) => {
-  const { domain, machine, dcConnection, memberConnection } = args;
-  // For its check of the names only.
-  ops.planOfflineJoin(args);
-  return [
-    `Offline join plan for ${machine} into ${domain}:`,
-    `1. on ${dcConnection}: ${ops.djoinProvision(domain, machine)}`,
-    `2. copy the blob to ${memberConnection} (no SMB required)`,
-    `3. on ${memberConnection}: ${ops.djoinRequest()}`,
-    `4. reboot ${memberConnection}, then verify with estate_facts / collect_facts`,
-    'Use this INSTEAD of Add-Computer when NetUseAdd \\\\DC\\IPC$ fails with 64 (network name no longer available).',
-  ].join('\n');
-});
+export const planOfflineJoin = serviceTool(
+  'plan_offline_join',
+  'opsService',
+  planOfflineJoinSchema,
+  (ops, args) => {
+    const { domain, machine, dcConnection, memberConnection } = args;
+    // For its check of the names only.
+    ops.planOfflineJoin(args);
+    return [
+      `Offline join plan for ${machine} into ${domain}:`,
+      `1. on ${dcConnection}: ${ops.djoinProvision(domain, machine)}`,
+      `2. copy the blob to ${memberConnection} (no SMB required)`,
+      `3. on ${memberConnection}: ${ops.djoinRequest()}`,
+      `4. reboot ${memberConnection}, then verify with estate_facts / collect_facts`,
+      'Use this INSTEAD of Add-Computer when NetUseAdd \\\\DC\\IPC$ fails with 64 (network name no longer available).',
+    ].join('\n');
+  },
+);
 
 export const netDeviceSchema = z.object({
   action: z.enum(['parseCdp', 'configDiff', 'inConfigMode']).describe('Which network-device operation.'),
-  output: z.string().optional().describe('Text to parse (parseCdp) or the device prompt to test (inConfigMode).'),
+  output: z
+    .string()
+    .optional()
+    .describe('Text to parse (parseCdp) or the device prompt to test (inConfigMode).'),
   running: z.string().optional().describe('running-config text (configDiff).'),
   startup: z.string().optional().describe('startup-config text (configDiff).'),
 });
@@ -62,5 +75,7 @@ export const netDevice = serviceTool('net_device', 'opsService', netDeviceSchema
     return ops.inConfigMode(output) ? 'Device prompt looks like CONFIG mode.' : 'Not in config mode.';
   }
   const { changed, unified } = ops.configDiff(running, startup);
-  return changed ? `running-config DIFFERS from startup-config:\n${unified}` : 'running-config matches startup-config.';
+  return changed
+    ? `running-config DIFFERS from startup-config:\n${unified}`
+    : 'running-config matches startup-config.';
 });

@@ -13,19 +13,32 @@ export const getRunLedgerSchema = z.object({
     .describe('list = recent runs; summary = token usage by model; get = one run with its usage events.'),
   runId: z.string().optional().describe('Needed for get: a run id from a list result.'),
   sessionId: z.string().optional().describe('list only: runs of one chat session.'),
-  status: z.enum(['running', 'completed', 'failed', 'aborted']).optional().describe('list only: runs of one status.'),
+  status: z
+    .enum(['running', 'completed', 'failed', 'aborted'])
+    .optional()
+    .describe('list only: runs of one status.'),
   limit: z.int().min(1).max(200).optional().describe(`Most runs for list (default ${DEFAULT_LIMIT}).`),
-  sinceDays: z.number().min(0).max(365).optional().describe('summary only: count runs started within the last N days (default all time).'),
+  sinceDays: z
+    .number()
+    .min(0)
+    .max(365)
+    .optional()
+    .describe('summary only: count runs started within the last N days (default all time).'),
 });
 
-export const getRunLedger = serviceTool('get_run_ledger', 'agentRunLedger', getRunLedgerSchema, (ledger, args) => {
-  const { action, runId, sessionId, status, limit = DEFAULT_LIMIT, sinceDays } = args;
-  if (action === 'summary') return describeSummary(ledger, sinceDays);
-  if (action === 'get') return describeRun(ledger, runId);
-  const runs = ledger.listRuns({ limit, sessionId, status });
-  if (runs.length === 0) return 'No agent runs recorded yet in the ledger.';
-  return [`Agent run ledger — ${runs.length} most recent run(s):`, ...runs.map(fmtRun)].join('\n');
-});
+export const getRunLedger = serviceTool(
+  'get_run_ledger',
+  'agentRunLedger',
+  getRunLedgerSchema,
+  (ledger, args) => {
+    const { action, runId, sessionId, status, limit = DEFAULT_LIMIT, sinceDays } = args;
+    if (action === 'summary') return describeSummary(ledger, sinceDays);
+    if (action === 'get') return describeRun(ledger, runId);
+    const runs = ledger.listRuns({ limit, sessionId, status });
+    if (runs.length === 0) return 'No agent runs recorded yet in the ledger.';
+    return [`Agent run ledger — ${runs.length} most recent run(s):`, ...runs.map(fmtRun)].join('\n');
+  },
+);
 
 function describeSummary(ledger: AgentRunLedger, sinceDays: number | undefined): string {
   const isBounded = sinceDays !== undefined;
@@ -38,7 +51,8 @@ function describeSummary(ledger: AgentRunLedger, sinceDays: number | undefined):
     linesOr(
       sums.byModel,
       '  (no usage recorded)',
-      ({ model, runs, promptTokens, completionTokens }) => `  - ${model}: ${runs} run(s), ${promptTokens} in / ${completionTokens} out`,
+      ({ model, runs, promptTokens, completionTokens }) =>
+        `  - ${model}: ${runs} run(s), ${promptTokens} in / ${completionTokens} out`,
     ),
   ].join('\n');
 }
@@ -62,7 +76,13 @@ function fmtRun(run: AgentRunRecord): string {
   ].join('');
 }
 
-function fmtUsage({ at, model = '?', promptTokens, completionTokens, totalTokens }: AgentRunUsageEvent): string {
+function fmtUsage({
+  at,
+  model = '?',
+  promptTokens,
+  completionTokens,
+  totalTokens,
+}: AgentRunUsageEvent): string {
   const context = totalTokens ? ` (context=${totalTokens})` : '';
   return `  - ${isoTime(at)} model=${model} ${promptTokens} in / ${completionTokens} out${context}`;
 }

@@ -1,9 +1,9 @@
+import type { z } from 'zod';
 import type { OperationsCollaborators } from '../../../ops/OperationsCollaborators.ts';
 import type { BuiltInToolName } from '../../catalogue/builtInToolInfo.ts';
 import type { ToolExecutionContext } from '../../ToolExecutionContext.ts';
 import { reportToolCall } from '../toolEvents.ts';
 import { validateToolArguments } from '../validateToolArguments.ts';
-import type { z } from 'zod';
 
 const NOT_WIRED: Record<keyof OperationsCollaborators, string> = {
   agentRunLedger: 'Run ledger is not available in this runtime (no agent run ledger wired).',
