@@ -20,6 +20,8 @@ export function assertOtlp(signal: keyof typeof REQUESTS, json: string): void {
   const document = JSON.parse(json, (key, value) => {
     if (key === 'intValue') return String(value);
     if (!Object.hasOwn(ID_BYTES, key)) return value;
+    // A root span's empty parent is the field's default, which the binary form leaves out.
+    if (key === 'parentSpanId' && value === '') return undefined;
     // OTLP writes ids in hexadecimal, where plain protobuf JSON has Base64.
     assert.match(value, new RegExp(`^[0-9a-f]{${ID_BYTES[key]! * 2}}$`));
     return Buffer.from(value, 'hex').toString('base64');

@@ -65,7 +65,7 @@ ${reloads ? `<meta http-equiv="refresh" content="${escapeHtml(refreshSeconds)}">
 </section>
 <section class="wide"><h2>Fleet health</h2>
 <input id="host-filter" type="search" placeholder="Filter hosts…" aria-label="Filter hosts" autocomplete="off">
-<div id="fleet">${fleetTable(state, hintOf(state, 'hosts'))}</div>
+<div id="fleet" tabindex="0">${fleetTable(state, hintOf(state, 'hosts'))}</div>
 </section>
 <section class="wide"><h2>Tovrel work</h2><div id="work">${workLists(state)}</div></section>
 ${renderSections(state, isLive)}
@@ -90,7 +90,7 @@ function renderSections(state: ServedDashboardState, isLive: boolean): string {
   return SECTIONS.map(({ id, heading, hint, fallback }) => {
     const content = tables[id] || emptyText(hintOf(state, hint, fallback));
     const [outer, inner] = isLive ? ['', ` id="${id}"`] : [` id="${id}"`, ''];
-    return `<section${outer}><h2>${heading}</h2><div${inner}>${content}</div></section>`;
+    return `<section${outer}><h2>${heading}</h2><div${inner} tabindex="0">${content}</div></section>`;
   }).join('\n');
 }
 

@@ -19,13 +19,15 @@ declare const document: PageElement & {
 };
 declare const location: URL;
 
-/** Keeps the page current: by pushes while the socket is open, by asking while it is not. */
+/** Keeps the page current: by pushes while they come, by asking while they do not. */
 export function runLiveClient(jsonUrl: string): void {
   const retryMs = 5000;
+  const silenceMs = 10_000;
   const socketUrl = `${location.protocol === 'https:' ? 'wss' : 'ws'}://${location.host}/`;
   const draw = createPainter();
   let shownAt = Number(document.getElementById('live-indicator')?.dataset.at);
   let pollTimer: ReturnType<typeof setInterval> | undefined;
+  let silenceTimer: ReturnType<typeof setTimeout> | undefined;
   let connections = 0;
 
   function show(state: DrawnState | null) {
@@ -43,6 +45,14 @@ export function runLiveClient(jsonUrl: string): void {
     }, retryMs);
   }
 
+  /** Only monitor snapshots cause pushes. Without any, a page marked live would go on saying "All clear". */
+  function expectPushes() {
+    clearInterval(pollTimer);
+    pollTimer = undefined;
+    clearTimeout(silenceTimer);
+    silenceTimer = setTimeout(poll, silenceMs);
+  }
+
   function connect() {
     let socket: WebSocket;
     try {
@@ -54,12 +64,12 @@ export function runLiveClient(jsonUrl: string): void {
     socket.onopen = () => {
       const method = 'observability:liveDashboardSubscribe';
       socket.send(JSON.stringify({ type: 'gateway:rpc', id: `dash-${++connections}`, method, params: {} }));
-      clearInterval(pollTimer);
-      pollTimer = undefined;
+      expectPushes();
     };
     socket.onmessage = ({ data }) => {
       const state = pushedState(data);
       if (!state) return;
+      expectPushes();
       // The first push repeats the last published state, which may be older than the page.
       const isOutdated = isReplay && Boolean(state.at && state.at < shownAt);
       isReplay = false;

@@ -26,6 +26,8 @@ export function feedFromMonitor(host: Surroundings, { metricsLedger, liveDashboa
   host.resources?.defer(() => clearTimeout(pause));
   host.setMonitorPublisher((channel, snapshot) => {
     if (channel !== MONITOR_SNAPSHOT || !isPlainObject(snapshot)) return;
+    // A collection may end after the host has closed its stores.
+    if (host.resources?.disposed) return;
     host.guarded('metrics feed', () => {
       metricsLedger.record(snapshot.terminalId || 'local', snapshot);
       hasNews = true;
