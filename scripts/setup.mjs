@@ -9,6 +9,7 @@ const root = join(import.meta.dirname ?? new URL('.', import.meta.url).pathname,
 /** Programs and libraries that tests use, with the Debian package that brings each. */
 const TEST_PROGRAMS = {
   busybox: 'busybox',
+  asciinema: 'asciinema',
   curl: 'curl',
   fish: 'fish',
   'libnss_wrapper.so': 'libnss-wrapper',

@@ -1,4 +1,3 @@
-import { execFile } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
@@ -6,8 +5,8 @@ import { createServer as createTlsServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import { text as readText } from 'node:stream/consumers';
 import type { TestContext } from 'node:test';
-import { promisify } from 'node:util';
 import { allElements, firstText, parseXml, type XmlElement } from '@tovrel/backend/services/winrm/xml.ts';
+import { createCertificate } from './createCertificate.ts';
 import type { WindowsMachine } from './wsmanHost.ts';
 import { type WindowsAccount, WsmanLogins } from './wsmanLogins.ts';
 import { PowerShellPool, type PowerShellStatement } from './wsmanPowerShell.ts';
@@ -52,7 +51,7 @@ export async function startWsmanServer(
   options: WsmanServerOptions = {},
 ): Promise<WsmanServer> {
   const endpoint = new Endpoint(options);
-  const server = options.https ? createTlsServer(await createCertificate()) : createServer();
+  const server = options.https ? createTlsServer(await createCertificate(HOST)) : createServer();
   server.on('request', (request, response) => {
     endpoint.handle(request, response).catch((error) => response.destroy(error));
   });
@@ -65,14 +64,6 @@ export async function startWsmanServer(
     await once(server, 'close');
   });
   return Object.assign(endpoint, ACCOUNT, { host: HOST, port: (server.address() as AddressInfo).port });
-}
-
-async function createCertificate(): Promise<{ key: string; cert: string }> {
-  const command =
-    'req -x509 -newkey ec -pkeyopt ec_paramgen_curve:prime256v1 -nodes -keyout - -days 2 ' +
-    `-subj /CN=windows -addext subjectAltName=IP:${HOST}`;
-  const { stdout } = await promisify(execFile)('openssl', command.split(' '));
-  return { key: stdout, cert: stdout };
 }
 
 class Endpoint {

@@ -1,0 +1,97 @@
+import assert from 'node:assert/strict';
+import { readdirSync, statSync, symlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { openBashTab } from '@tovrel/testing/agentTools.ts';
+import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
+import { SessionLogService } from './SessionLogService.ts';
+
+function create(t: TestContext, patternTimeLimitMs?: number) {
+  const logDir = join(temporaryDirectory(t), 'logs');
+  const logs = new SessionLogService({ logDir, patternTimeLimitMs });
+  const addSpan = (id: string, text: string) => {
+    logs.start(id, { title: `Host ${id}`, type: 'ssh' });
+    logs.write(id, text);
+    logs.stop(id);
+  };
+  return { logs, logDir, addSpan };
+}
+
+test('spans of one id share a private file, and no id becomes another path', async (t) => {
+  const { logs, logDir, addSpan } = create(t);
+  for (const id of ['', '.', '..', '../out', 'a\\b', '__proto__']) addSpan(id, 'first ');
+  const [first] = logs.list();
+  addSpan('__proto__', '二');
+  assert.deepEqual(
+    logs.list().map(({ startedAt, bytes }) => [startedAt, bytes]),
+    [[first?.startedAt, 3]],
+  );
+  assert.equal(logs.read('__proto__'), 'first 二');
+  assert.deepEqual(await logs.readEnds('__proto__', 2), { head: 'fi', tail: ' 二', length: 7 });
+  const modes = ['.', ...readdirSync(logDir)].map((name) => statSync(join(logDir, name)).mode & 0o777);
+  assert.deepEqual(modes, [0o700, 0o600, 0o600]);
+  logs.delete('__proto__');
+  assert.deepEqual([logs.list(), readdirSync(logDir)], [[], ['index.json']]);
+});
+
+test('a search in pieces finds what a search of the whole text finds', async (t) => {
+  const { logs, addSpan } = create(t);
+  const isHit = (n: number) => n % 4001 < 2 || n === 29_999;
+  const lines = Array.from(
+    { length: 30_000 },
+    (_, n) => `${n} 汉字 ${isHit(n) ? 'Érror (' : 'x'.repeat(n % 70)}`,
+  );
+  addSpan('a', lines.map((line) => `\x1b[31m${line}\r`).join('\n'));
+  const expected = lines.flatMap((text, n) =>
+    isHit(n) ? [[n + 1, text, lines.slice(Math.max(0, n - 3), n), lines.slice(n + 1, n + 4)]] : [],
+  );
+  const cases = [
+    ['érror', false, 50],
+    ['érr?or', true, 50],
+    ['érror (', true, 3],
+  ] as const;
+  for (const [query, regex, maxMatches] of cases) {
+    const { matches } = await logs.search(query, {
+      regex,
+      maxMatches,
+      contextLines: 3,
+      host: 'HOST',
+      since: '?',
+    });
+    assert.deepEqual(
+      matches.map(({ line, text, contextBefore, contextAfter }) => [line, text, contextBefore, contextAfter]),
+      expected.slice(0, maxMatches),
+    );
+  }
+  assert.equal((await logs.search('érror', { caseSensitive: true })).totalMatches, 0);
+  assert.equal((await logs.search('érror', { until: '2001-01-01' })).sessionsSearched, 0);
+  assert.equal((await logs.search('  ')).sessionsSearched, 0);
+});
+
+test('a pattern that would run for ages is cut off', async (t) => {
+  const { logs, addSpan } = create(t, 300);
+  addSpan('a', 'a'.repeat(100));
+  assert.equal((await logs.search('(a+)+b', { regex: true })).isCutOff, true);
+});
+
+test('a full disk stops the log with one warning', (t) => {
+  const { logs, logDir } = create(t);
+  const warn = t.mock.method(console, 'warn', () => {});
+  symlinkSync('/dev/full', join(logDir, 'a.log'));
+  logs.start('a', { title: 'a', type: 'local' });
+  logs.write('a', 'one');
+  logs.write('a', 'two');
+  logs.stopAll();
+  assert.deepEqual([warn.mock.callCount(), logs.list()[0]?.bytes], [1, 0]);
+});
+
+test("a real tab's log holds its output and none of the shell's markers", async (t) => {
+  const { logs } = create(t);
+  const { terminalService, tab } = await openBashTab(t);
+  terminalService.setSessionLogger(logs);
+  await terminalService.runCommandAndWait(tab.id, 'echo $((6 * 7))-done');
+  terminalService.kill(tab.id);
+  assert.match(logs.read(tab.id), /42-done/);
+  assert.doesNotMatch(logs.read(tab.id), /\x1b\][^\x07]*korvash/i);
+  assert.equal(logs.list()[0]?.bytes, Buffer.byteLength(logs.read(tab.id)));
+});
