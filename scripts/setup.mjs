@@ -10,6 +10,7 @@ const root = join(import.meta.dirname ?? new URL('.', import.meta.url).pathname,
 const TEST_PROGRAMS = {
   busybox: 'busybox',
   asciinema: 'asciinema',
+  chromium: 'chromium',
   curl: 'curl',
   fish: 'fish',
   'libnss_wrapper.so': 'libnss-wrapper',

@@ -1,5 +1,5 @@
 import { PortTakenError } from '@tovrel/backend/runtimes/korbackend/requireFreePort.ts';
-import { startKorBackend } from '@tovrel/backend/runtimes/korbackend/startKorBackend.ts';
+import { keepCompiledCode } from '@tovrel/backend/util/keepCompiledCode.ts';
 import { logger } from '@tovrel/shared/logger.ts';
 
 const log = logger('korbackend');
@@ -10,6 +10,8 @@ for (const event of ['uncaughtException', 'unhandledRejection'] as const) {
 }
 
 try {
+  keepCompiledCode();
+  const { startKorBackend } = await import('@tovrel/backend/runtimes/korbackend/startKorBackend.ts');
   await startKorBackend();
 } catch (error) {
   if (error instanceof PortTakenError) log.error(error.message);
