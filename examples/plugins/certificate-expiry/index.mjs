@@ -3,6 +3,7 @@ import { X509Certificate } from 'node:crypto';
 
 const DAY_MS = 86_400_000;
 
+/** @public */
 export function register(ctx) {
   ctx.registerTool({
     name: 'certificate_expiry',
