@@ -78,3 +78,19 @@ test('a silence matches as a text, if asked also as a pattern, and only until it
     assert.equal(alerts.groups_()[0]?.silenced, false);
   }
 });
+
+test('a channel that hangs holds up no other', async () => {
+  const { channels, fire } = setUp();
+  const second = Promise.withResolvers<string>();
+  channels.push(
+    { name: 'hangs until the next has sent', send: () => second.promise },
+    {
+      name: 'next',
+      async send() {
+        second.resolve('ok');
+        return 'ok';
+      },
+    },
+  );
+  assert.equal(await fire(), 'sent');
+});

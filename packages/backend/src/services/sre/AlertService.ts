@@ -70,7 +70,7 @@ export class AlertService {
       ({ minSeverity = 'info' }) => !(SEV_ORDER[group.severity] < SEV_ORDER[minSeverity]),
     );
     let wasTaken = false;
-    for (const channel of wanting) {
+    const sendTo = async (channel: AlertChannel) => {
       try {
         await channel.send(group);
         wasTaken = true;
@@ -78,7 +78,9 @@ export class AlertService {
       } catch (error) {
         this.#log(`[alert] channel ${channel.name} failed: ${messageOf(error)}`);
       }
-    }
+    };
+    // Side by side, so that a receiver that hangs holds up no other.
+    await Promise.all(wanting.map(sendTo));
     const line = `${new Date(this.#now()).toISOString()} ${group.severity} ${group.title} (x${group.count})`;
     this.#history = [line, ...this.#history].slice(0, historyLimit);
     return wasTaken || wanting.length === 0;
