@@ -20,6 +20,7 @@ const TEST_PROGRAMS = {
   promtool: 'prometheus',
   ps: 'procps',
   rsync: 'rsync',
+  script: 'bsdutils',
   socat: 'socat',
   ss: 'iproute2',
   sshd: 'openssh-server',
