@@ -1,4 +1,5 @@
 import { logger } from '@tovrel/shared/logger.ts';
+import { parseTerminalScopedFilePath } from '@tovrel/shared/terminalScopedFilePath.ts';
 import type { TerminalService } from '../../terminal/TerminalService.ts';
 import {
   FILE_CONTENT_TAG,
@@ -6,7 +7,6 @@ import {
   TERMINAL_CONTENT_TAG,
   USEFUL_SKILL_TAG,
 } from '../messageTags.ts';
-import { parseTerminalScopedFilePath } from '../terminalScopedFilePath.ts';
 import type { SkillLibrary } from '../tools/skill_tools.ts';
 import { formatTerminalStatusHeader, frameTerminalContent } from '../tools/terminal_runtime_guard.ts';
 import { findMentions } from './findMentions.ts';

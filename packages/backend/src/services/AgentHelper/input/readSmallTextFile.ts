@@ -1,8 +1,8 @@
 import { readFile, stat } from 'node:fs/promises';
 import { logger } from '@tovrel/shared/logger.ts';
+import type { TerminalScopedFile } from '@tovrel/shared/terminalScopedFilePath.ts';
 import { detectFileKind, isBinaryFile } from '../../../util/fileKinds.ts';
 import type { TerminalService } from '../../terminal/TerminalService.ts';
-import type { TerminalScopedFile } from '../terminalScopedFilePath.ts';
 
 const log = logger('InputParseHelper');
 

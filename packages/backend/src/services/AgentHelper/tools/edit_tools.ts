@@ -1,12 +1,12 @@
 import type { AgentEvent } from '@tovrel/shared/agentEvents.ts';
 import { messageOf } from '@tovrel/shared/messageOf.ts';
+import { parseTerminalScopedFilePath } from '@tovrel/shared/terminalScopedFilePath.ts';
 import { z } from 'zod';
 import { abortIfNeeded } from '../../../util/abort.ts';
 import { looksBinary } from '../../../util/looksBinary.ts';
 import { overwriteFile } from '../../files/overwriteFile.ts';
 import type { TerminalService } from '../../terminal/TerminalService.ts';
 import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
-import { parseTerminalScopedFilePath } from '../terminalScopedFilePath.ts';
 import { replace } from '../textReplacement/replace.ts';
 import {
   EDIT_FILE_TOOL_NAME,

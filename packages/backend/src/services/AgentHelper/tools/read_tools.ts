@@ -1,10 +1,10 @@
 import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
 import { messageOf } from '@tovrel/shared/messageOf.ts';
+import { parseTerminalScopedFilePath } from '@tovrel/shared/terminalScopedFilePath.ts';
 import { z } from 'zod';
 import { abortIfNeeded, isAbortError } from '../../../util/abort.ts';
 import { detectFileKind, isBinaryFile, isImageFile, readImageFile } from '../../../util/fileKinds.ts';
 import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
-import { parseTerminalScopedFilePath } from '../terminalScopedFilePath.ts';
 import type { ReadFileSupport } from '../utils/client/modelConfig.ts';
 import { DEFAULT_WINDOW_LINES, toLineNumber } from './files/LineWindow.ts';
 import { readTextWindow } from './files/readTextWindow.ts';

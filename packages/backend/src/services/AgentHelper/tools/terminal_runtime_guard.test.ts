@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { parseTerminalScopedFilePath } from '@tovrel/shared/terminalScopedFilePath.ts';
 import { createToolContext, openBashTab } from '@tovrel/testing/agentTools.ts';
-import { parseTerminalScopedFilePath } from '../terminalScopedFilePath.ts';
 import { formatTerminalUnavailableForTool, resolveTerminalForTool } from './terminal_runtime_guard.ts';
 
 test('a tab is named by its id or its exact title', async (t) => {
