@@ -1,3 +1,20 @@
+import './shell/themes/styles.ts';
+import { logger } from '@tovrel/shared/logger.ts';
+import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';
+import { listenToPage } from './App/listenToPage.ts';
+import { App } from './App.tsx';
+import { AppStore } from './stores/AppStore.ts';
 
-createRoot(document.getElementById('root')!).render(<h1>Tovrel</h1>);
+declare global {
+  /** For the developer tools and for tests; no view reads it. */
+  var appStore: AppStore;
+}
+
+const store = new AppStore();
+globalThis.appStore = store;
+
+listenToPage(store);
+// Drawn before the start: the workspace must hear the other windows, and see what a reload left, from the first.
+flushSync(() => createRoot(document.getElementById('root')!).render(<App store={store} />));
+logger('App').inBackground('Starting the window', store.bootstrap());

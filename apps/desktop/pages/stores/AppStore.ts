@@ -193,6 +193,7 @@ export class AppStore {
   readonly createWinrmTab = this.#areas.tabs.createWinrmTab;
   readonly createSerialTab = this.#areas.tabs.createSerialTab;
   readonly startTerminalRuntime = this.#areas.tabs.startTerminalRuntime;
+  readonly startWaitingTabs = this.#areas.tabs.startWaitingTabs;
   readonly reconcileTerminalTabs = this.#areas.tabs.reconcileTerminalTabs;
   readonly reconnectTerminal = this.#areas.tabs.reconnectTerminal;
   readonly closeTab = this.#areas.tabs.closeTab;

@@ -82,6 +82,11 @@ export class LayoutDrag {
     return this.#project(kind, panelId, direction) !== null;
   }
 
+  /** A panel from another window is never merged into or exchanged with one of this window. */
+  canAcceptExternalPanelDrop(kind: PanelKind, { panelId, direction }: DropTarget): boolean {
+    return direction !== 'center' && this.#project(kind, panelId, direction) !== null;
+  }
+
   /** A panel from another window is not dropped here: whoever holds its contents imports it. */
   commitDragging(): void {
     const { dragged, dropTarget } = this;

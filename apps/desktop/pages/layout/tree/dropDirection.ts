@@ -40,8 +40,20 @@ export function determineDropDirection(
   return nearestEdge({ top: y / height, bottom: 1 - y / height, left: x / width, right: 1 - x / width });
 }
 
+/** A panel from another window always goes beside the target: from its centre, to the edge nearest in pixels. */
+export function resolveExternalPanelDropDirection(rect: LayoutRect, x: number, y: number): DropEdge {
+  const direction = determineDropDirection(rect, x, y);
+  if (direction && direction !== 'center') return direction;
+  return nearestEdge({
+    left: Math.abs(x - rect.left),
+    right: Math.abs(rect.left + rect.width - x),
+    top: Math.abs(y - rect.top),
+    bottom: Math.abs(rect.top + rect.height - y),
+  });
+}
+
 /** Of equal distances the one written first wins. */
-export function nearestEdge(distances: Record<DropEdge, number>): DropEdge {
+function nearestEdge(distances: Record<DropEdge, number>): DropEdge {
   const edges = Object.keys(distances) as DropEdge[];
   return edges.reduce((nearest, edge) => (distances[edge] < distances[nearest] ? edge : nearest));
 }

@@ -46,3 +46,15 @@ function layOut(node: LayoutNode, rect: LayoutRect, geometry: LayoutGeometry): v
     offset += span;
   });
 }
+
+/** Rounds the edges, not the sizes, so that neighbours still meet and their lines are sharp. */
+export function snapToPixels(rect: LayoutRect): LayoutRect {
+  const left = Math.round(rect.left);
+  const top = Math.round(rect.top);
+  return {
+    left,
+    top,
+    width: Math.round(rect.left + rect.width) - left,
+    height: Math.round(rect.top + rect.height) - top,
+  };
+}

@@ -97,6 +97,14 @@ export class TerminalTabActions {
     }
   }
 
+  /** Starts those of the tabs that the host does not know yet, because no view has shown them. */
+  startWaitingTabs(ids: readonly string[]): void {
+    for (const id of ids) {
+      const tab = this.#unlistedIds.has(id) && this.#with.inventory.getTerminalTab(id);
+      if (tab) log.inBackground('Starting a tab', this.startTerminalRuntime(tab));
+    }
+  }
+
   reconcileTerminalTabs({ terminals }: { terminals: readonly DesktopTerminal[] }): void {
     const { inventory, monitor, layout } = this.#with;
     const listed = terminals.filter(({ id }) => !this.#closingIds.has(id));

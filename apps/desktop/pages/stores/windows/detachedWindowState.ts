@@ -66,6 +66,11 @@ export function readDetachedWindowState(token: string): DetachedWindowState | nu
   return handed;
 }
 
+/** Asked before the first read, this tells a reload from a new window. */
+export function hasOwnDetachedWindowState(token: string): boolean {
+  return windowStore.get(DETACHED_STATE_SESSION_KEY_PREFIX + token) !== null;
+}
+
 /** Keeps the window's own copy current, for its next reload. */
 export function syncDetachedWindowState(token: string, state: DetachedWindowState): boolean {
   const key = keyOf(DETACHED_STATE_SESSION_KEY_PREFIX, token);

@@ -77,6 +77,12 @@ export const {
   clear: clearPanelDragState,
 } = dragStash(PANEL_DRAG_STATE_KEY_PREFIX, normalizePanelDragState);
 
+export function clearAllDragStates(): void {
+  const prefixes = [TAB_DRAG_STATE_KEY_PREFIX, PANEL_DRAG_STATE_KEY_PREFIX];
+  for (const key of sharedStore.keys())
+    if (prefixes.some((prefix) => key.startsWith(prefix))) sharedStore.remove(key);
+}
+
 /** Holds the full payload of a drag where the window under the pointer can read it before the drop. */
 function dragStash<Payload>(prefix: string, normalize: (value: unknown) => Payload | null) {
   return {

@@ -4,6 +4,7 @@ export interface TextStore {
   /** False when the text was not stored. */
   set(key: string, text: string): boolean;
   remove(key: string): void;
+  keys(): string[];
 }
 
 /** Private to this window and kept across its reloads. */
@@ -31,6 +32,7 @@ function forgiving(storage: () => Storage): TextStore {
         return true;
       }),
     remove: (key) => orElse(undefined, () => storage().removeItem(key)),
+    keys: () => orElse([], () => Object.keys(storage())),
   };
 }
 

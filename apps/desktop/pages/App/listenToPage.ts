@@ -1,0 +1,80 @@
+import { logger } from '@tovrel/shared/logger.ts';
+import { messageOf } from '@tovrel/shared/messageOf.ts';
+import { PUTTY_IMPORT_EVENT } from '../shell/paletteItems.ts';
+import { toastStore } from '../shell/state/toastStore.ts';
+import type { AppStore } from '../stores/AppStore.ts';
+
+/** The views that take dropped files themselves. */
+const FILE_DROP_TARGETS = '.terminal-host, .filesystem-list, .rich-input-editor';
+
+const log = logger('App');
+
+/** Answers the keys and events that belong to no view, for the life of the page. */
+export function listenToPage(store: AppStore): void {
+  // In the bubbling phase, so that a terminal can keep the key for its shell.
+  addEventListener('keydown', togglePalette);
+  addEventListener('dragover', refuseStrayFiles, { capture: true });
+  addEventListener('drop', refuseStrayFiles, { capture: true });
+  offerPuttyImport(store);
+  flushLayoutBeforeUnload(store);
+}
+
+function togglePalette(event: KeyboardEvent): void {
+  if (!(event.metaKey || event.ctrlKey) || event.key.toLowerCase() !== 'k') return;
+  event.preventDefault();
+  globalThis.__tovrelTogglePalette?.();
+}
+
+/** The browser would open the file in the page's place. */
+function refuseStrayFiles(event: DragEvent): void {
+  const { dataTransfer, target } = event;
+  if (!dataTransfer?.types.includes('Files')) return;
+  if (target instanceof Element && target.closest(FILE_DROP_TARGETS)) return;
+  event.preventDefault();
+  dataTransfer.dropEffect = 'none';
+}
+
+function offerPuttyImport(store: AppStore): void {
+  const input = Object.assign(document.createElement('input'), { type: 'file', accept: '.reg,.txt' });
+  document.addEventListener(PUTTY_IMPORT_EVENT, () => {
+    // Or the same file, chosen again, would be no change.
+    input.value = '';
+    input.click();
+  });
+  input.addEventListener('change', () => {
+    const file = input.files?.[0];
+    if (file) log.inBackground('Importing PuTTY sessions', importPuttyFile(store, file));
+  });
+}
+
+async function importPuttyFile(store: AppStore, file: File): Promise<void> {
+  try {
+    const added = await store.importPuttySessions(await readRegistryExport(file));
+    const message = added > 0 ? `Imported ${added} SSH connection(s).` : 'No new SSH sessions found.';
+    toastStore.push({ title: 'PuTTY import', message, kind: added > 0 ? 'success' : 'default' });
+  } catch (error) {
+    toastStore.push({
+      title: 'Import failed',
+      message: messageOf(error) || 'Could not parse file.',
+      kind: 'danger',
+    });
+  }
+}
+
+/** The registry editor writes UTF-16, and says so in the first two bytes. */
+async function readRegistryExport(file: File): Promise<string> {
+  const bytes = await file.bytes();
+  return new TextDecoder(bytes[0] === 0xff && bytes[1] === 0xfe ? 'utf-16le' : 'utf-8').decode(bytes);
+}
+
+/** Once, at the first of the two events. */
+function flushLayoutBeforeUnload({ layout }: AppStore): void {
+  let isFlushed = false;
+  const flush = () => {
+    if (isFlushed || !layout.isReady) return;
+    isFlushed = true;
+    layout.persistence.flushPendingSaveSync();
+  };
+  addEventListener('beforeunload', flush);
+  addEventListener('pagehide', flush);
+}

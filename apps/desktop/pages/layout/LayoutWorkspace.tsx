@@ -1,0 +1,77 @@
+import { logger } from '@tovrel/shared/logger.ts';
+import { observer } from 'mobx-react-lite';
+import { useLayoutEffect, useRef, useState } from 'react';
+import { ConfirmDialog } from '../shell/kit/ConfirmDialog.tsx';
+import type { AppStore } from '../stores/AppStore.ts';
+import { PanelLeaves } from './canvas/PanelLeaves.tsx';
+import { SplitDividers } from './canvas/SplitDividers.tsx';
+import { DragOverlay } from './dragAndDrop/DragOverlay.tsx';
+import { LayoutMenu } from './LayoutMenu.tsx';
+import { PanelTypeRail } from './rail/PanelTypeRail.tsx';
+import { Workspace } from './Workspace.ts';
+import './LayoutWorkspace.css';
+
+const log = logger('Workspace');
+
+/** Everything below the top bar: the rail and the panels. `isCovered` while an overlay lies on it. */
+export const LayoutWorkspace = observer(function LayoutWorkspace(props: {
+  store: AppStore;
+  isCovered: boolean;
+}) {
+  const { store, isCovered } = props;
+  const [workspace] = useState(() => new Workspace(store));
+  const root = useRef<HTMLDivElement>(null);
+  const canvas = useRef<HTMLDivElement>(null);
+
+  useLayoutEffect(() => workspace.attach(root.current!), [workspace]);
+  useLayoutEffect(() => {
+    const sizes = new ResizeObserver(([{ contentRect }]) =>
+      store.layout.setViewport(contentRect.width, contentRect.height),
+    );
+    sizes.observe(canvas.current!);
+    return () => sizes.disconnect();
+  }, [store]);
+
+  // Until the stored layout is read nothing is drawn that would then jump. A failed start gets the default one.
+  const isStarted = store.isBootstrapped;
+  return (
+    <div ref={root} className="workspace" inert={isCovered || !isStarted}>
+      {!store.isDetachedWindow && (
+        <div className="workspace__rail">{isStarted && <PanelTypeRail workspace={workspace} />}</div>
+      )}
+      <div ref={canvas} className="workspace__canvas">
+        {isStarted && (
+          <>
+            <PanelLeaves workspace={workspace} />
+            <SplitDividers store={store} />
+            <DragOverlay workspace={workspace} />
+          </>
+        )}
+      </div>
+      <LayoutMenu workspace={workspace} />
+      <TerminalCloseQuestion workspace={workspace} />
+    </div>
+  );
+});
+
+const TerminalCloseQuestion = observer(function TerminalCloseQuestion({
+  workspace,
+}: {
+  workspace: Workspace;
+}) {
+  const { actions, store } = workspace;
+  const { common, terminal } = store.i18n.t;
+  const count = actions.pendingTerminalCloseIds.length;
+  return (
+    <ConfirmDialog
+      open={count > 0}
+      danger
+      title={terminal.confirmCloseTitle}
+      message={count > 1 ? terminal.confirmCloseManyMessage(count) : terminal.confirmCloseMessage}
+      confirmText={common.close}
+      cancelText={common.cancel}
+      onConfirm={() => log.inBackground('Closing terminal tabs', actions.confirmTerminalClose())}
+      onCancel={actions.cancelTerminalClose}
+    />
+  );
+});

@@ -1,0 +1,61 @@
+import { makeAutoObservable } from 'mobx';
+import type { AppStore } from '../stores/AppStore.ts';
+import { STORE_OPTIONS } from '../stores/storeOptions.ts';
+import { type PanelKind, unique } from './tree/LayoutTree.ts';
+
+/** File and monitor tabs are not: closing one would end the terminal behind it. */
+export function isClosableKind(kind: PanelKind): boolean {
+  return kind === 'chat' || kind === 'terminal';
+}
+
+export interface LayoutMenuRequest {
+  panelId: string;
+  /** The tab that the menu was opened on; null on the rest of the header. */
+  targetTabId: string | null;
+  x: number;
+  y: number;
+}
+
+/** What the user asks of whole tabs and panels, by whichever button, menu or drop, and the questions that it raises. */
+export class WorkspaceActions {
+  layoutMenu: LayoutMenuRequest | null = null;
+  /** Terminal tabs that wait for the user's word before they are closed. */
+  pendingTerminalCloseIds: readonly string[] = [];
+  readonly #store: AppStore;
+
+  constructor(store: AppStore) {
+    this.#store = store;
+    makeAutoObservable(this, {}, STORE_OPTIONS);
+  }
+
+  setLayoutMenu(request: LayoutMenuRequest | null): void {
+    this.layoutMenu = request;
+  }
+
+  requestCloseTabsByKind(kind: PanelKind, tabIds: readonly string[]): void {
+    const { chat, getTerminalTab } = this.#store;
+    if (kind === 'chat') for (const id of unique(tabIds)) chat.closeSession(id);
+    if (kind !== 'terminal') return;
+    const ids = unique(tabIds).filter((id) => getTerminalTab(id));
+    if (ids.length > 0) this.pendingTerminalCloseIds = ids;
+  }
+
+  cancelTerminalClose(): void {
+    this.pendingTerminalCloseIds = [];
+  }
+
+  async confirmTerminalClose(): Promise<void> {
+    const ids = this.pendingTerminalCloseIds;
+    this.pendingTerminalCloseIds = [];
+    for (const id of ids) await this.#store.closeTab(id);
+  }
+
+  /** The panel's tabs stay open, and go to another panel of the kind when there is one. */
+  requestClosePanel(panelId: string): void {
+    const { layout, canClosePanel, onPanelRemoved } = this.#store;
+    const kind = layout.getPanelKindById(panelId);
+    if (!kind || !layout.canRemovePanel(panelId) || !canClosePanel(kind)) return;
+    layout.removePanel(panelId);
+    onPanelRemoved(kind);
+  }
+}

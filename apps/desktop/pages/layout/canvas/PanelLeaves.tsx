@@ -1,0 +1,92 @@
+import { computed } from 'mobx';
+import { observer } from 'mobx-react-lite';
+import { type CSSProperties, type MouseEvent, useMemo, useRef } from 'react';
+import { panelAttributes } from '../frame/dragAttributes.ts';
+import type { PanelRendererProps } from '../frame/PanelRendererProps.ts';
+import { PANEL_RENDERERS } from '../panelRenderers.tsx';
+import { snapToPixels } from '../tree/geometry.ts';
+import type { Panel } from '../tree/LayoutTree.ts';
+import type { Workspace } from '../Workspace.ts';
+import './canvas.css';
+
+interface LeafProps extends Panel {
+  workspace: Workspace;
+}
+
+/**
+ * The panels lie side by side in one element, each placed by the store's geometry. So the shape of the tree never
+ * reaches React, and a view lives through every split, move and swap.
+ */
+export const PanelLeaves = observer(function PanelLeaves({ workspace }: { workspace: Workspace }) {
+  const { panels } = workspace.store.layout;
+  const drawn = useRef<readonly Panel[]>([]);
+  drawn.current = keepingOrder(drawn.current, panels);
+  return (
+    <div className="panel-leaves">
+      {drawn.current.map(({ id, kind }) => (
+        <PanelLeaf key={id} id={id} kind={kind} workspace={workspace} />
+      ))}
+    </div>
+  );
+});
+
+/** An element that is moved in the document loses its scroll positions: panels that stay keep their order there. */
+function keepingOrder(drawn: readonly Panel[], panels: readonly Panel[]): Panel[] {
+  const staying = drawn.flatMap(({ id }) => panels.find((panel) => panel.id === id) ?? []);
+  const queue = [...staying];
+  return panels.map((panel) => (staying.includes(panel) ? queue.shift()! : panel));
+}
+
+const PanelLeaf = observer(function PanelLeaf({ id, kind, workspace }: LeafProps) {
+  const { layout } = workspace.store;
+  const rect = layout.getPanelRect(id);
+  // A view that is mounted before the canvas is measured would start its shell at a size of nothing.
+  if (!rect) return null;
+  const { left, top, width, height } = snapToPixels(rect);
+  const { dragged } = layout.drag;
+  const readingOrder = layout.panels.findIndex((panel) => panel.id === id);
+  return (
+    <div
+      className="panel-leaf"
+      style={{ left, top, width, height, readingOrder } as CSSProperties}
+      data-corner={(left === 0 && top === 0) || undefined}
+      data-focused={layout.focusedPanelId === id || undefined}
+      data-dragged={(dragged?.type === 'panel' && dragged.panelId === id) || undefined}
+      {...panelAttributes(id, kind)}
+    >
+      <PanelView id={id} kind={kind} workspace={workspace} />
+    </div>
+  );
+});
+
+/** Redrawn only when the panel's own tabs change. */
+const PanelView = observer(function PanelView({ id, kind, workspace }: LeafProps) {
+  const { store } = workspace;
+  const callbacks = useMemo(() => callbacksOf(workspace, { id, kind }), [workspace, id, kind]);
+  const tabIds = computed(() => store.layout.getPanelTabIds(id)).get();
+  const activeTabId = computed(() => store.layout.getPanelActiveTabId(id)).get();
+  const Renderer = PANEL_RENDERERS[kind];
+  return <Renderer store={store} panelId={id} tabIds={tabIds} activeTabId={activeTabId} {...callbacks} />;
+});
+
+function callbacksOf({ store, actions, windows }: Workspace, { id: panelId, kind }: Panel) {
+  return {
+    onSelectTab: (tabId) => store.layout.setPanelActiveTab(panelId, tabId),
+    onRequestCloseTabs: (tabIds) => actions.requestCloseTabsByKind(kind, tabIds),
+    onRequestCloseTabsByKind: actions.requestCloseTabsByKind,
+    onRequestOpenTabInDetachedWindow: (tab) => windows.requestDetachTabToWindow(tab),
+    onLayoutHeaderContextMenu(event) {
+      event.preventDefault();
+      const tab = (event.target as Element).closest<HTMLElement>('[data-layout-tab-id]')?.dataset;
+      const targetTabId = (tab?.layoutTabPanelId === panelId && tab.layoutTabId) || null;
+      actions.setLayoutMenu({ panelId, targetTabId, ...pointOf(event) });
+    },
+  } satisfies Partial<PanelRendererProps>;
+}
+
+/** A click that a key made has no place of its own. */
+function pointOf({ type, detail, clientX, clientY, currentTarget }: MouseEvent) {
+  if (type !== 'click' || detail > 0) return { x: clientX, y: clientY };
+  const { left, bottom } = currentTarget.getBoundingClientRect();
+  return { x: left, y: bottom };
+}

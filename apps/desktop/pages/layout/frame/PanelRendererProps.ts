@@ -1,0 +1,19 @@
+import type { MouseEvent } from 'react';
+import type { AppStore } from '../../stores/AppStore.ts';
+import type { DraggedTab } from '../store/LayoutDrag.ts';
+import type { PanelKind } from '../tree/LayoutTree.ts';
+
+/** What the workspace gives a panel. The callbacks keep their identity for the panel's life. */
+export interface PanelRendererProps {
+  store: AppStore;
+  panelId: string;
+  /** In the order of the strip; the same list until that changes. */
+  tabIds: readonly string[];
+  activeTabId: string | null;
+  onSelectTab(tabId: string): void;
+  /** Asks first where closing ends a shell. */
+  onRequestCloseTabs(tabIds: readonly string[]): void;
+  onRequestCloseTabsByKind(kind: PanelKind, tabIds: readonly string[]): void;
+  onRequestOpenTabInDetachedWindow(tab: DraggedTab): void;
+  onLayoutHeaderContextMenu(event: MouseEvent): void;
+}

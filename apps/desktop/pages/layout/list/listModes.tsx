@@ -1,0 +1,68 @@
+import { normalizeSessionTitleText } from '@tovrel/shared/mentionText.ts';
+import { type LucideIcon, MessageSquare, SquareTerminal } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { StatusDot } from '../../shell/kit/StatusDot.tsx';
+import type { AppStore } from '../../stores/AppStore.ts';
+import {
+  resolveTerminalTabIcon,
+  resolveTerminalTabIndicator,
+  TerminalTabDot,
+} from '../frame/terminalTabLook.tsx';
+import type { ListPanelRowSource } from './buildListPanelRows.ts';
+
+export type ListMode = 'terminal' | 'chat';
+
+interface ListModeDefinition {
+  icon: LucideIcon;
+  emptyKey: 'emptyTerminalTabs' | 'emptyChatTabs';
+  sources(store: AppStore): ListPanelRowSource[];
+  /** Null for a tab that is gone. */
+  describe(
+    store: AppStore,
+    id: string,
+  ): { icon: LucideIcon; title: string; subtitle: string; dot: ReactNode } | null;
+}
+
+/** The two things that the list panel can list. */
+export const LIST_MODES: Record<ListMode, ListModeDefinition> = {
+  terminal: {
+    icon: SquareTerminal,
+    emptyKey: 'emptyTerminalTabs',
+    sources: (store) => store.terminalTabs.map(({ id }, index) => ({ id, updatedAt: index })),
+    describe(store, id) {
+      const tab = store.getTerminalTab(id);
+      if (!tab) return null;
+      const { config, runtimeState } = tab;
+      const typeNames: Record<string, string> = { local: store.i18n.t.terminal.local, ssh: 'SSH' };
+      return {
+        icon: resolveTerminalTabIcon(config.type),
+        title: tab.title || config.title || id,
+        subtitle: typeNames[config.type] ?? (config.type || id),
+        dot: <TerminalTabDot state={resolveTerminalTabIndicator({ config, runtimeState })} />,
+      };
+    },
+  },
+  chat: {
+    icon: MessageSquare,
+    emptyKey: 'emptyChatTabs',
+    // A chat in which nothing was said yet stands above all others.
+    sources: (store) =>
+      store.chat.sessions.map(({ id, messageIds, messagesById }) => {
+        const timestamp = messagesById.get(messageIds.at(-1) ?? '')?.timestamp ?? Number.NaN;
+        return { id, updatedAt: Number.isFinite(timestamp) ? timestamp : Number.MAX_SAFE_INTEGER };
+      }),
+    describe(store, id) {
+      const session = store.chat.getSessionById(id);
+      if (!session) return null;
+      const { title, messageIds, isSessionBusy } = session;
+      const texts = store.i18n.t.layout;
+      const state = isSessionBusy ? texts.listPanelChatRunning : texts.listPanelChatReady;
+      return {
+        icon: MessageSquare,
+        title: normalizeSessionTitleText(title),
+        subtitle: messageIds.length > 0 ? texts.listPanelChatMessages(messageIds.length) : state,
+        dot: <StatusDot tone={isSessionBusy ? 'accent' : 'neutral'} hollow={!isSessionBusy} label={state} />,
+      };
+    },
+  },
+};

@@ -1,0 +1,56 @@
+import { normalizeSessionTitleText } from '@tovrel/shared/mentionText.ts';
+import { Activity, FolderTree } from 'lucide-react';
+import { observer } from 'mobx-react-lite';
+import type { ComponentType } from 'react';
+import type { TerminalTab } from '../stores/terminals/TerminalTab.ts';
+import type { PanelRendererProps } from './frame/PanelRendererProps.ts';
+import { TerminalAddButton } from './frame/TerminalAddButton.tsx';
+import { toPanelTab } from './frame/terminalTabLook.tsx';
+import { ListPanel } from './list/ListPanel.tsx';
+import { PlaceholderPanel } from './PlaceholderPanel.tsx';
+import type { PanelKind } from './tree/LayoutTree.ts';
+
+/** The records of a panel's tabs in the panel's order; an id without one is left out. */
+function boundTabs(tabIds: readonly string[], records: readonly TerminalTab[]): TerminalTab[] {
+  const byId = new Map(records.map((tab) => [tab.id, tab]));
+  return tabIds.flatMap((id) => byId.get(id) ?? []);
+}
+
+function TerminalPanelRenderer(props: PanelRendererProps) {
+  const { store, panelId, tabIds } = props;
+  const tabs = boundTabs(tabIds, store.terminalTabs).map((tab) => toPanelTab(tab));
+  const add = (
+    <TerminalAddButton store={store} targetPanelId={panelId} title={store.i18n.t.terminal.newTab} />
+  );
+  return <PlaceholderPanel {...props} kind="terminal" tabs={tabs} actions={add} />;
+}
+
+function ChatPanelRenderer(props: PanelRendererProps) {
+  const titleOf = (id: string) => normalizeSessionTitleText(props.store.chat.getSessionById(id)?.title ?? '');
+  const tabs = props.tabIds.map((id) => ({ value: id, label: titleOf(id) }));
+  return <PlaceholderPanel {...props} kind="chat" tabs={tabs} />;
+}
+
+function FileSystemPanelRenderer(props: PanelRendererProps) {
+  const tabs = boundTabs(props.tabIds, props.store.fileSystemTabs).map((tab) => toPanelTab(tab, FolderTree));
+  return <PlaceholderPanel {...props} kind="filesystem" tabs={tabs} />;
+}
+
+function FileEditorPanelRenderer(props: PanelRendererProps) {
+  return <PlaceholderPanel {...props} kind="fileEditor" />;
+}
+
+function MonitorPanelRenderer(props: PanelRendererProps) {
+  const tabs = boundTabs(props.tabIds, props.store.monitorTabs).map((tab) => toPanelTab(tab, Activity));
+  return <PlaceholderPanel {...props} kind="monitor" tabs={tabs} />;
+}
+
+/** The view of each kind of panel. */
+export const PANEL_RENDERERS: Record<PanelKind, ComponentType<PanelRendererProps>> = {
+  terminal: observer(TerminalPanelRenderer),
+  chat: observer(ChatPanelRenderer),
+  filesystem: observer(FileSystemPanelRenderer),
+  fileEditor: observer(FileEditorPanelRenderer),
+  monitor: observer(MonitorPanelRenderer),
+  listPanel: ListPanel,
+};

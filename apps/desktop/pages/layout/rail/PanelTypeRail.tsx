@@ -1,0 +1,56 @@
+import { observer } from 'mobx-react-lite';
+import { panelKindLabel } from '../frame/panelKindLabel.ts';
+import { PANEL_KIND_META_REGISTRY, PANEL_KIND_ORDER, type PanelKind } from '../tree/LayoutTree.ts';
+import type { Workspace } from '../Workspace.ts';
+import { LayoutSlotRailControls } from './LayoutSlotRailControls.tsx';
+import { PANEL_KIND_UI_REGISTRY, resolveRailClickIntent } from './panelKindUi.ts';
+import './rail.css';
+
+const PANEL_KINDS_WITH_RAIL = PANEL_KIND_ORDER.filter((kind) => PANEL_KIND_META_REGISTRY[kind].showInRail);
+
+/** The column at the main window's left edge: a button for each kind of panel, and the saved layouts. */
+export function PanelTypeRail({ workspace }: { workspace: Workspace }) {
+  return (
+    <div className="rail">
+      <div className="rail__group">
+        {PANEL_KINDS_WITH_RAIL.map((kind) => (
+          <KindButton key={kind} kind={kind} workspace={workspace} />
+        ))}
+      </div>
+      <LayoutSlotRailControls store={workspace.store} />
+    </div>
+  );
+}
+
+const KindButton = observer(function KindButton({
+  kind,
+  workspace,
+}: {
+  kind: PanelKind;
+  workspace: Workspace;
+}) {
+  const { store, windows } = workspace;
+  const { icon: Icon, actionKey, getOwnerTabCount, createDefaultTab } = PANEL_KIND_UI_REGISTRY[kind]!;
+  const { t } = store.i18n;
+  const label = `${panelKindLabel(t, kind)} · ${t.layout[actionKey]}`;
+  const onClick = () => {
+    const intent = resolveRailClickIntent(store, kind);
+    const panelId = store.layout.ensurePrimaryPanelForKind(kind);
+    if (!panelId) windows.requestOpenKindInDetachedWindow(kind, intent);
+    else if (intent === 'create-new-tab') createDefaultTab?.(store, panelId);
+    else store.layout.setFocusedPanel(panelId);
+  };
+  return (
+    <button
+      type="button"
+      className="rail__kind tabular"
+      title={label}
+      aria-label={label}
+      data-absent={!store.layout.getPrimaryPanelId(kind) || undefined}
+      onClick={onClick}
+    >
+      <Icon />
+      {getOwnerTabCount?.(store) ?? '-'}
+    </button>
+  );
+});

@@ -1,0 +1,74 @@
+import { logger } from '@tovrel/shared/logger.ts';
+import { compareShallow, runInAction } from 'mobx';
+import type { AppStore } from '../../stores/AppStore.ts';
+import {
+  buildDetachedLayoutTree,
+  openDetachedWindowState,
+} from '../../stores/windows/detachedWindowState.ts';
+import type { RailClickIntent } from '../rail/panelKindUi.ts';
+import type { DraggedTab } from '../store/LayoutDrag.ts';
+import { PANEL_KIND_ADAPTERS } from '../store/panelKindAdapters.ts';
+import { bindTabs, type PanelKind, supportsTabs } from '../tree/LayoutTree.ts';
+import { letPanelGo, letTabsGo, type PanelContents, packPanel, packTabs } from './panelContents.ts';
+
+const log = logger('Workspace');
+
+/** Moves work into new windows. Nothing leaves this one before the host has said that the other is open. */
+export class DetachedWindows {
+  readonly #store: AppStore;
+
+  constructor(store: AppStore) {
+    this.#store = store;
+  }
+
+  requestDetachPanelToWindow(panelId: string): void {
+    log.inBackground('Detaching a panel', this.detachPanelToWindow(panelId));
+  }
+
+  requestDetachTabToWindow(tab: DraggedTab): void {
+    log.inBackground('Detaching a tab', this.detachTabToWindow(tab));
+  }
+
+  requestOpenKindInDetachedWindow(kind: PanelKind, intent: RailClickIntent): void {
+    log.inBackground('Opening a window', this.openKindInDetachedWindow(kind, intent));
+  }
+
+  async detachPanelToWindow(panelId: string): Promise<void> {
+    const store = this.#store;
+    const kind = store.layout.getPanelKindById(panelId);
+    if (!kind || !store.layout.canRemovePanel(panelId) || !store.canClosePanel(kind)) return;
+    const contents = packPanel(store, panelId, kind);
+    if (!(await this.#open(kind, contents))) return;
+    // What was typed while the window opened has not gone along.
+    if (
+      kind === 'fileEditor' &&
+      !compareShallow(contents.fileEditorSnapshot, store.fileEditor.captureSnapshot())
+    )
+      return;
+    runInAction(() => letPanelGo(store, panelId, kind, contents.tabBinding?.tabIds ?? []));
+  }
+
+  async detachTabToWindow({ kind, tabId }: DraggedTab): Promise<void> {
+    const store = this.#store;
+    if (await this.#open(kind, packTabs(store, bindTabs([tabId]))))
+      runInAction(() => letTabsGo(store, kind, [tabId]));
+  }
+
+  /** For a kind that this window has no room for. Its tabs stay this window's as well. */
+  async openKindInDetachedWindow(kind: PanelKind, intent: RailClickIntent): Promise<void> {
+    const store = this.#store;
+    const tabIds = store.getLayoutBindableTabIds(kind);
+    const isBound = supportsTabs(kind) && (intent === 'open-panel-only' || tabIds.length > 0);
+    const binding = bindTabs(tabIds, PANEL_KIND_ADAPTERS[kind].getGlobalActiveTabId(store));
+    await this.#open(kind, isBound ? packTabs(store, binding) : {});
+  }
+
+  #open(kind: PanelKind, { tabBinding, ...records }: PanelContents): Promise<boolean> {
+    return openDetachedWindowState({
+      sourceClientId: this.#store.windowClientId,
+      layoutTree: buildDetachedLayoutTree(kind, tabBinding),
+      createdAt: Date.now(),
+      ...records,
+    });
+  }
+}

@@ -1,0 +1,101 @@
+import { autorun, reaction, when } from 'mobx';
+import type { AppStore } from '../../stores/AppStore.ts';
+import type { TabIdsByKind, TabKind } from '../../stores/terminals/TabVisibility.ts';
+import {
+  hasOwnDetachedWindowState,
+  readDetachedWindowState,
+  syncDetachedWindowState,
+} from '../../stores/windows/detachedWindowState.ts';
+import { collectWindowingTerminalTabSnapshots } from '../../stores/windows/terminalTabSnapshots.ts';
+import { WINDOW_CONTEXT } from '../../stores/windows/windowContext.ts';
+import { type PanelKind, unique } from '../tree/LayoutTree.ts';
+import { buildLayoutTree } from '../tree/storedLayoutTree.ts';
+import { collectTabIds } from '../tree/tabBindings.ts';
+import { MAIN_WINDOW_ADDRESS, type WindowLink } from './WindowLink.ts';
+
+/** Typing in the editor gives one copy, this long after the last key. */
+const SNAPSHOT_DELAY_MS = 120;
+
+/** The life of a detached window: a copy of its state for a reload, and the return of its tabs when it closes. */
+export function keepDetachedWindow(store: AppStore, link: WindowLink, signal: AbortSignal): void {
+  const { detachedStateToken: token, sourceClientId } = WINDOW_CONTEXT;
+  if (!token || !sourceClientId) return;
+  const { layout, fileEditor } = store;
+
+  const syncSnapshot = () => {
+    // Before that the tree is the default one, and would replace what the window was handed.
+    if (!layout.isReady) return;
+    const { terminal, filesystem, monitor } = store.collectAssignedTabsByKind();
+    syncDetachedWindowState(token, {
+      sourceClientId,
+      layoutTree: layout.tree,
+      createdAt: Date.now(),
+      fileEditorSnapshot: fileEditor.captureSnapshot(),
+      terminalTabs: collectWindowingTerminalTabSnapshots(store, [...terminal, ...filesystem, ...monitor]),
+    });
+  };
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  reaction(
+    () => [layout.tree, fileEditor.captureSnapshot()],
+    () => {
+      clearTimeout(timer);
+      timer = setTimeout(syncSnapshot, SNAPSHOT_DELAY_MS);
+    },
+    { signal },
+  );
+
+  // The tabs of a panel that was closed here stand in no panel, and must go home all the same.
+  const kindsEverShown = new Set<PanelKind>();
+  autorun(
+    () => {
+      if (layout.isReady) for (const { kind } of layout.panels) kindsEverShown.add(kind);
+    },
+    { signal },
+  );
+  const listHeldTabs = (): TabIdsByKind => {
+    const tree = layout.isReady
+      ? layout.tree
+      : buildLayoutTree({ v2: readDetachedWindowState(token)?.layoutTree });
+    const held = (kind: TabKind) =>
+      unique([
+        ...collectTabIds(tree, kind),
+        ...(kindsEverShown.has(kind) ? store.getLayoutBindableTabIds(kind) : []),
+      ]);
+    return {
+      chat: held('chat'),
+      terminal: held('terminal'),
+      filesystem: held('filesystem'),
+      monitor: held('monitor'),
+    };
+  };
+
+  // To the other windows a reload looks like closing: the main window has taken the tabs back, and must let them go.
+  if (hasOwnDetachedWindowState(token)) {
+    const reclaimTabs = () => {
+      for (const { id, kind } of layout.panels) {
+        for (const tabId of layout.getPanelTabIds(id)) link.reportTabMoved(MAIN_WINDOW_ADDRESS, kind, tabId);
+      }
+    };
+    signal.addEventListener(
+      'abort',
+      when(() => layout.isReady, reclaimTabs),
+    );
+  }
+
+  let isMainWindowClosing = false;
+  const unsubscribe = korvash.windowing.onMainWindowClosing(() => {
+    isMainWindowClosing = true;
+  });
+  const leave = () => {
+    clearTimeout(timer);
+    syncSnapshot();
+    if (!isMainWindowClosing && !link.isEmptied) {
+      link.post({ type: 'detached-closing', sourceClientId, tabsByKind: listHeldTabs() });
+    }
+  };
+  addEventListener('beforeunload', leave, { signal });
+  signal.addEventListener('abort', () => {
+    clearTimeout(timer);
+    unsubscribe();
+  });
+}
