@@ -43,7 +43,7 @@ export class DragController {
   readonly #with: DropCollaborators;
   #pressed: Element | null = null;
   /** The drag that began in this window, until its end. */
-  #own: DragSource | null = null;
+  #own: (DragSource & { tab: HTMLElement | null }) | null = null;
   /** The latest drag that another window has announced: its texts cannot be read before the drop. */
   #announced: CarriedDrag | null = null;
   /** That drag with its records, while it is over this workspace. */
@@ -106,6 +106,7 @@ export class DragController {
   endOwnDrag(): void {
     if (!this.#own) return;
     clearStash(this.#own.carried);
+    this.#own.tab?.removeAttribute('data-dragged');
     this.#own = null;
     this.#reset();
     document.body.classList.remove(SELECTION_SUPPRESSED_CLASS);
@@ -130,7 +131,7 @@ export class DragController {
       return;
     }
     const carried = stashDrag(source.carried);
-    this.#own = { ...source, carried };
+    this.#own = { ...source, carried, tab };
     writeDragData(event.dataTransfer, carried);
     if (!tab) {
       const grab = (extent: number, most: number) => clamp(Math.round(extent), 8, most);
@@ -205,6 +206,7 @@ export class DragController {
     }
     if (carried === this.#own?.carried) {
       if (!this.#drag.isDragging) this.#drag.startDragging(this.#own.dragged);
+      this.#own.tab?.toggleAttribute('data-dragged', true);
     } else if (
       carried !== this.#foreign &&
       payloadOf(carried).sourceClientId !== this.#with.store.windowClientId

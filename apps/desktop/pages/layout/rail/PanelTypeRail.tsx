@@ -33,6 +33,7 @@ const KindButton = observer(function KindButton({
   const { icon: Icon, actionKey, getOwnerTabCount, createDefaultTab } = PANEL_KIND_UI_REGISTRY[kind]!;
   const { t } = store.i18n;
   const label = `${panelKindLabel(t, kind)} · ${t.layout[actionKey]}`;
+  const count = getOwnerTabCount?.(store);
   const onClick = () => {
     const intent = resolveRailClickIntent(store, kind);
     const panelId = store.layout.ensurePrimaryPanelForKind(kind);
@@ -46,11 +47,12 @@ const KindButton = observer(function KindButton({
       className="rail__kind tabular"
       title={label}
       aria-label={label}
+      aria-description={count?.toString()}
+      data-count={count ?? '-'}
       data-absent={!store.layout.getPrimaryPanelId(kind) || undefined}
       onClick={onClick}
     >
       <Icon />
-      {getOwnerTabCount?.(store) ?? '-'}
     </button>
   );
 });
