@@ -73,7 +73,6 @@ export function buildServices({ name, dataDir, storeDir = dataDir, stores }: Hos
     memoryService,
     onSettingsChanged: (settings) => agentService.updateSettings(settings),
   });
-  settingsService.onDidChange(() => void agentSettingProfileService.autoSaveActiveProfile());
 
   const gatewayService = new GatewayService(
     terminalService,

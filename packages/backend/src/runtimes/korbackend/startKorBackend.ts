@@ -37,6 +37,7 @@ export async function startKorBackend(): Promise<void> {
   const services = buildServices({ name: 'korbackend', dataDir, stores });
   const { agentService, terminalService } = services;
   process.once('exit', () => services.resources.dispose());
+  settingsService.onDidChange(() => void services.agentSettingProfileService.autoSaveActiveProfile());
   supplyModelKey(settingsService);
   await restoreTerminals(services);
   agentService.updateSettings(settingsService.getSettings());

@@ -1,8 +1,9 @@
 import { existsSync, renameSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
-import { basename, join, parse } from 'node:path';
+import { basename } from 'node:path';
 import type { StoredChatSession } from '@tovrel/shared/chatSessions.ts';
 import type { UiSession } from '@tovrel/shared/chatView.ts';
+import { datedBackupPath } from '../../util/datedBackupPath.ts';
 import { explainFailure } from './explainFailure.ts';
 
 /** The conversations of the legacy file, in its order; none when there is no file or it is empty. */
@@ -60,20 +61,5 @@ function requireRecord(
 
 /** Renames a file whose content is in the database by now. */
 export function backUpLegacyFile(path: string): void {
-  renameSync(path, buildBackupPath(path));
-}
-
-function buildBackupPath(path: string): string {
-  const { dir, name, ext } = parse(path);
-  const backup = join(dir, `${name}.backup-${formatStamp(new Date())}`);
-  let candidate = backup + ext;
-  for (let number = 1; existsSync(candidate); number++) candidate = `${backup}-${number}${ext}`;
-  return candidate;
-}
-
-/** Local time as YYYYMMDD-HHMMSS. */
-function formatStamp(time: Date): string {
-  const pad = (value: number) => String(value).padStart(2, '0');
-  const day = `${time.getFullYear()}${pad(time.getMonth() + 1)}${pad(time.getDate())}`;
-  return `${day}-${pad(time.getHours())}${pad(time.getMinutes())}${pad(time.getSeconds())}`;
+  renameSync(path, datedBackupPath(path));
 }

@@ -19,6 +19,8 @@ export interface SettingsStorage {
   write(text: string): void;
   /** Keeps what stands there where no write reaches it, and fails when it cannot. */
   setAside(reason: unknown): void;
+  /** A change that cannot be written does not count, and a document that can only be read still opens. */
+  isAllOrNothing?: boolean;
 }
 
 export type SettingsListener = (settings: BackendSettings) => void;
@@ -51,11 +53,13 @@ export class SettingsStore {
     return this.#held;
   }
 
-  /** The change counts at once; it fails when the document cannot be written, and then the next write carries it. */
+  /** Fails when the document cannot be written; unless the storage is all or nothing, the next write carries the change. */
   setSettings(patch: SettingsPatch): void {
     this.#willChange.notify();
-    this.#held = this.#normalize(applyPatch(this.#held, patch));
-    this.#storage.write(this.#serialize(this.#held, this.#secrets));
+    const changed = this.#normalize(applyPatch(this.#held, patch));
+    if (!this.#storage.isAllOrNothing) this.#held = changed;
+    this.#storage.write(this.#serialize(changed, this.#secrets));
+    this.#held = changed;
     this.#didChange.notify(this.#held);
   }
 
@@ -86,8 +90,12 @@ export class SettingsStore {
     } catch (error) {
       this.#storage.setAside(error);
     }
-    const text = this.#serialize(this.#held, this.#secrets);
-    if (text !== stored) this.#storage.write(text);
+    const writeBack = () => {
+      const text = this.#serialize(this.#held, this.#secrets);
+      if (text !== stored) this.#storage.write(text);
+    };
+    if (this.#storage.isAllOrNothing) log.attempt('Writing the settings', undefined, writeBack);
+    else writeBack();
   }
 
   #adopt(text: string, secrets: SecretMembers): BackendSettings {
@@ -103,10 +111,15 @@ export class SettingsStore {
   }
 }
 
-/** Merges the patch; a price table comes whole, because a model that it no longer names has no price any more. */
+/**
+ * Merges the patch. A price table and a panel tree come whole: a model that the one no longer names has no price any
+ * more, and a panel that the other no longer names is closed.
+ */
 function applyPatch(settings: BackendSettings, patch: SettingsPatch): BackendSettings {
-  const hasPrices = asRecord(asRecord(patch).cost).modelPrices !== undefined;
-  const base = hasPrices ? { ...settings, cost: { ...settings.cost, modelPrices: {} } } : settings;
+  const { cost, layout } = asRecord(patch);
+  const base = { ...settings };
+  if (asRecord(cost).modelPrices !== undefined) base.cost = { ...base.cost, modelPrices: {} };
+  if (asRecord(layout).v2 !== undefined) base.layout = { ...base.layout, v2: {} };
   return deepMerge(base, patch);
 }
 

@@ -121,7 +121,7 @@ export function createToolsBridge(
   settings: LiveSettings,
   publish: RawEventPublisher,
   listPluginTools?: () => unknown[],
-): Partial<ToolsBridge> {
+): Omit<ToolsBridge, 'getPlugins'> & Partial<ToolsBridge> {
   return {
     reloadMcp: () => mcpTools.reloadAll(),
     getMcp: () => mcpTools.getSummaries(),

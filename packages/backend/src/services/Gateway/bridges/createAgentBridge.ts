@@ -14,7 +14,7 @@ export function createAgentBridge(
   gateway: GatewayService,
   agent: StoredConversations,
   uiHistory: UIHistoryService,
-): AgentBridge {
+) {
   return {
     async exportHistory(sessionId, mode) {
       // The document holds the run in progress to its end.
@@ -29,5 +29,5 @@ export function createAgentBridge(
     getAllChatHistory: () => agent.getAllChatHistory(),
     loadChatSession: (sessionId) => agent.loadChatSession(sessionId),
     getUiMessages: (sessionId) => uiHistory.getMessages(sessionId),
-  };
+  } satisfies AgentBridge;
 }

@@ -38,7 +38,7 @@ function resolveAccessWithHostOverride(
   return defaultAccess === 'lan' || defaultAccess === 'custom' ? defaultAccess : 'internet';
 }
 
-function isPort(value: number): boolean {
+export function isPort(value: number): boolean {
   return Number.isInteger(value) && value >= 1 && value <= 65_535;
 }
 
