@@ -1,10 +1,8 @@
 // Runs before npm start, npm test and the other commands, possibly on a fresh clone and an older Node.js,
 // so it uses nothing but Node's own modules.
-import { spawnSync } from 'node:child_process';
-import { accessSync, constants, readdirSync, readFileSync } from 'node:fs';
-import { delimiter, join } from 'node:path';
-
-const root = join(import.meta.dirname ?? new URL('.', import.meta.url).pathname, '..');
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { installPackages, isOnMachine, root, run } from './machine.mjs';
 
 /** Programs and libraries that tests use, with the Debian package that brings each. */
 const TEST_PROGRAMS = {
@@ -14,6 +12,7 @@ const TEST_PROGRAMS = {
   curl: 'curl',
   fish: 'fish',
   'libnss_wrapper.so': 'libnss-wrapper',
+  openbox: 'openbox',
   openssl: 'openssl',
   prlimit: 'util-linux',
   prometheus: 'prometheus',
@@ -27,14 +26,10 @@ const TEST_PROGRAMS = {
   ssh: 'openssh-client',
   tcsh: 'tcsh',
   tmux: 'tmux',
+  xdotool: 'xdotool',
+  Xvfb: 'xvfb',
   zsh: 'zsh',
 };
-
-function run(command, args) {
-  const { status, error } = spawnSync(command, args, { cwd: root, stdio: 'inherit' });
-  if (error) throw error;
-  if (status !== 0) process.exit(status ?? 1);
-}
 
 /** True when every package of the lock file is installed in its locked version. */
 function arePackagesInstalled() {
@@ -54,30 +49,11 @@ function arePackagesInstalled() {
   }
 }
 
-function isOnMachine(name) {
-  const folders = name.endsWith('.so')
-    ? readdirSync('/usr/lib').map((folder) => join('/usr/lib', folder))
-    : [...(process.env.PATH ?? '').split(delimiter), '/usr/sbin'];
-  return folders.some((folder) => {
-    try {
-      accessSync(join(folder, name), name.endsWith('.so') ? constants.R_OK : constants.X_OK);
-      return true;
-    } catch {
-      return false;
-    }
-  });
-}
-
 function installTestPrograms() {
   const missing = Object.keys(TEST_PROGRAMS).filter((program) => !isOnMachine(program));
   if (missing.length === 0) return;
   const packages = missing.map((program) => TEST_PROGRAMS[program]);
-  if (process.getuid?.() === 0 && isOnMachine('apt-get')) {
-    console.log(`Installing what the tests need: ${packages.join(', ')}`);
-    run('apt-get', ['update', '-qq']);
-    run('apt-get', ['install', '-y', '-qq', '--no-install-recommends', ...packages]);
-    return;
-  }
+  if (installPackages('what the tests need', packages)) return;
   console.error(
     `The tests need these programs, which are not on the path: ${missing.join(', ')}.\n` +
       `On Debian or Ubuntu: sudo apt-get install ${packages.join(' ')}`,

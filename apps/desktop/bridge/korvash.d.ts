@@ -1,5 +1,9 @@
 import type { DesktopBridgeApi } from '@tovrel/shared/desktop/DesktopBridgeApi.ts';
+import type { PageIdentity } from '@tovrel/shared/desktop/wire.ts';
 
 declare global {
   var korvash: DesktopBridgeApi;
+  /** Between the bridge script and the shell only. */
+  var korvashPage: PageIdentity;
+  var korvashFiles: File[];
 }

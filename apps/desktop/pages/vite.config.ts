@@ -1,8 +1,27 @@
+import { join } from 'node:path';
+import { CONTENT_SECURITY_POLICY } from '@tovrel/shared/desktop/pagePolicy.ts';
 import react from '@vitejs/plugin-react';
-import { defineConfig } from 'vite';
+import { defineConfig, type Plugin } from 'vite';
+
+/** The built page carries its policy with it, whoever serves it. */
+const securityPolicy: Plugin = {
+  name: 'security-policy',
+  apply: 'build',
+  transformIndexHtml: () => [
+    { tag: 'meta', attrs: { 'http-equiv': 'Content-Security-Policy', content: CONTENT_SECURITY_POLICY } },
+  ],
+};
 
 export default defineConfig({
   root: import.meta.dirname,
-  plugins: [react()],
-  build: { outDir: '../dist', emptyOutDir: true, target: 'esnext' },
+  plugins: [react(), securityPolicy],
+  resolve: { alias: { '/bridge': join(import.meta.dirname, '../bridge') } },
+  // The page comes from this machine, where the size of a file costs no download.
+  build: {
+    outDir: '../dist/pages',
+    emptyOutDir: true,
+    target: 'esnext',
+    chunkSizeWarningLimit: 4000,
+    reportCompressedSize: false,
+  },
 });

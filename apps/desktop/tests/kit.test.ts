@@ -1,5 +1,4 @@
 import assert from 'node:assert/strict';
-import { execSync } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -7,6 +6,7 @@ import { after, type TestContext, test } from 'node:test';
 import { seriousViolations } from '@tovrel/testing/desktop/accessibility.ts';
 import { chromium, type Locator, type Page } from 'playwright-core';
 import { build, preview } from 'vite';
+import { findBrowser } from '../host/shell/chromium/findBrowser.ts';
 
 const outDir = mkdtempSync(join(tmpdir(), 'tovrel-kit-'));
 const config = {
@@ -19,7 +19,7 @@ const config = {
 await build(config);
 const server = await preview(config);
 const browser = await chromium.launch({
-  executablePath: execSync('command -v chromium', { encoding: 'utf8' }).trim(),
+  executablePath: findBrowser(),
 });
 after(async () => {
   await browser.close();

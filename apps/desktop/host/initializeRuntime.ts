@@ -1,0 +1,80 @@
+import { join } from 'node:path';
+import { attachWings } from '@tovrel/backend/runtimes/attachWings.ts';
+import { buildServices } from '@tovrel/backend/runtimes/buildServices.ts';
+import { restoreTerminals } from '@tovrel/backend/runtimes/restoreTerminals.ts';
+import { HistoryStorageMigration } from '@tovrel/backend/services/history/HistoryStorageMigration.ts';
+import { logger } from '@tovrel/shared/logger.ts';
+import type { DesktopHost } from './DesktopHost.ts';
+import { applyStartupPolicy, createDesktopGatewayControl } from './desktopGateway.ts';
+import { DesktopGatewayIpcAdapter } from './requests/DesktopGatewayIpcAdapter.ts';
+import { monitorRequests } from './requests/monitorRequests.ts';
+import { reportRequests } from './requests/reportRequests.ts';
+import { windowRequests } from './requests/windowRequests.ts';
+import { APP_DIR, APPLICATION } from './shell/application.ts';
+import { openAgentStores } from './storage/openAgentStores.ts';
+import { blockSleepDuringRuns } from './system/blockSleepDuringRuns.ts';
+import { MobileWebServerService } from './system/MobileWebServerService.ts';
+import { VersionService } from './system/VersionService.ts';
+import { DesktopWindowTransport } from './windows/DesktopWindowTransport.ts';
+import { MonitorWindowRegistry } from './windows/MonitorWindowRegistry.ts';
+
+const log = logger('Main');
+
+/** Builds the services and lets the windows in; a failure leaves them on the waiting screen, which tells of it. */
+export async function initializeRuntime(host: DesktopHost): Promise<void> {
+  const { barrier } = host;
+  try {
+    const onStateChange = barrier.updateProgressState.bind(barrier);
+    await new HistoryStorageMigration({ baseDir: host.storeDir, onStateChange }).run();
+    await startServices(host);
+    barrier.markReady();
+  } catch (error) {
+    const { status, detectedLegacy } = barrier.getState();
+    const message = detectedLegacy
+      ? 'Conversation history migration finished, but Tovrel could not finish startup.'
+      : 'Tovrel could not finish startup after preparing history storage.';
+    if (status !== 'error') barrier.markError(error, { message });
+    log.error('Failed to finish desktop startup:', error);
+  }
+}
+
+async function startServices(host: DesktopHost): Promise<void> {
+  const { shell, userDataDir, storeDir, settingsService } = host;
+  const stores = openAgentStores(host);
+  log.inBackground('Reading the skills', stores.skillService.reload());
+  log.inBackground('Creating the memory file', stores.memoryService.ensureMemoryFile());
+  const services = buildServices({ name: 'desktop', dataDir: userDataDir, storeDir, stores });
+  host.services = services;
+  const { agentService, gatewayService, resourceMonitorService, terminalService } = services;
+  services.resources.defer(
+    blockSleepDuringRuns(shell.powerSaveBlocker, host.uiSettingsStore, gatewayService),
+  );
+  await restoreTerminals(services);
+  gatewayService.registerTransport(new DesktopWindowTransport(shell, terminalService));
+
+  const gatewayControl = createDesktopGatewayControl(services);
+  const mobileWebServer = new MobileWebServerService(join(APP_DIR, '../mobile-web/dist'), () => {
+    const { running, port } = gatewayControl.getState();
+    return running ? { port } : undefined;
+  });
+  Object.assign(host, { gatewayControl, mobileWebServer });
+  const versionService = new VersionService(APPLICATION, userDataDir);
+  new DesktopGatewayIpcAdapter({
+    ...host,
+    ...services,
+    ...stores,
+    gatewayControl,
+    mobileWebServer,
+    versionService,
+  }).registerHandlers();
+  const monitorRegistry = new MonitorWindowRegistry(resourceMonitorService);
+  resourceMonitorService.setPublisher((_channel, snapshot) => monitorRegistry.publish(snapshot));
+  shell.handle(monitorRequests(monitorRegistry, resourceMonitorService));
+  shell.handle(windowRequests(shell, host.windows));
+
+  await applyStartupPolicy(gatewayControl, settingsService.getSettings().gateway.ws);
+  log.inBackground('Starting the MCP servers', stores.mcpToolService.reloadAll());
+  agentService.updateSettings(settingsService.getSettings());
+  const { agentRunLedger } = attachWings(services);
+  shell.handle(reportRequests(services, agentRunLedger));
+}

@@ -1,0 +1,30 @@
+import { keepCompiledCode } from '@tovrel/backend/util/keepCompiledCode.ts';
+import { logger } from '@tovrel/shared/logger.ts';
+import { messageOf } from '@tovrel/shared/messageOf.ts';
+import { resolveUserDataDir } from './shell/application.ts';
+import { claimInstance } from './shell/system/claimInstance.ts';
+
+const log = logger('Main');
+
+try {
+  const userDataDir = resolveUserDataDir();
+  const instance = claimInstance(userDataDir);
+  if (!instance) {
+    log.info('Tovrel is running already; its window comes forward.');
+    process.exit(0);
+  }
+  keepCompiledCode();
+  const [{ createShell }, { startDesktopMain }] = await Promise.all([
+    import('./shell/createShell.ts'),
+    import('./startDesktopMain.ts'),
+  ]);
+  const shell = await createShell({ userDataDir, instance, reloadsPages: process.argv.includes('--dev') });
+  // A failure that nobody took care of must not take the user's shells with it.
+  for (const event of ['uncaughtException', 'unhandledRejection'] as const) {
+    process.on(event, (error: unknown) => log.error('Unexpected failure:', error));
+  }
+  await startDesktopMain(shell, userDataDir);
+} catch (error) {
+  log.error('Tovrel cannot open its window:', messageOf(error));
+  process.exit(1);
+}

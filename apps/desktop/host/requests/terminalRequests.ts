@@ -1,0 +1,35 @@
+import { createTerminalBridge } from '@tovrel/backend/services/Gateway/bridges/createTerminalBridge.ts';
+import type { TerminalConfig } from '@tovrel/shared/connectionConfigs.ts';
+import type { TerminalRequests } from '@tovrel/shared/desktop/terminal.ts';
+import type { RequestHandlers } from '../shell/DesktopShell.ts';
+import type { RequestContext } from './Collaborators.ts';
+
+export function terminalRequests({
+  terminalService: terminals,
+  terminalCommandDraftService,
+}: RequestContext): RequestHandlers<keyof TerminalRequests> {
+  const bridge = createTerminalBridge(terminals, terminalCommandDraftService);
+  return {
+    'terminal:list': () => ({
+      terminals: terminals
+        .listRenderableTerminals()
+        .map((tab) => ({ ...tab, monitorIdentity: terminals.getMonitorIdentity(tab.id) ?? undefined })),
+    }),
+    async 'terminal:createTab'(_page, config) {
+      // An outline is enough for a tab that exists, and a window has no less than that of any other.
+      const { id } = await terminals.createTerminal(config as TerminalConfig);
+      return { id };
+    },
+    // Unlike a remote client, a window may close the last tab.
+    'terminal:kill': (_page, terminalId) => terminals.kill(terminalId),
+    'terminal:writeBroadcast': (_page, ...args) => terminals.writeBroadcast(...args),
+    'terminal:reconnect': (_page, ...args) => bridge.reconnect(...args),
+    'terminal:write': (_page, ...args) => bridge.write(...args),
+    'terminal:writePaths': (_page, ...args) => bridge.writePaths(...args),
+    'terminal:resize': (_page, ...args) => bridge.resize(...args),
+    'terminal:setTitle': (_page, ...args) => bridge.setTitle(...args),
+    'terminal:setSelection': (_page, ...args) => bridge.setSelection(...args),
+    'terminal:getBufferDelta': (_page, ...args) => bridge.getBufferDelta(...args),
+    'terminal:generateCommandDraft': (_page, ...args) => bridge.generateCommandDraft(...args),
+  };
+}

@@ -1,0 +1,138 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import type { Readable, Writable } from 'node:stream';
+import { setTimeout as delay } from 'node:timers/promises';
+import { childEnvironment } from '@tovrel/backend/util/childEnvironment.ts';
+import { DevToolsPipe } from './DevToolsPipe.ts';
+
+/** The browser of a host that was killed a moment ago may still hold the profile, and then a new one ends at once. */
+const LAUNCH_ATTEMPTS = 8;
+const LAUNCH_RETRY_MS = 500;
+/** How long the browser may take to write its profile and end. */
+const EXIT_LIMIT_MS = 3000;
+const KEPT_COMPLAINT_CHARS = 2000;
+
+const FLAGS = [
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--hide-crash-restore-bubble',
+  '--class=Tovrel',
+  // A terminal behind another window goes on working.
+  '--disable-background-timer-throttling',
+  '--disable-backgrounding-occluded-windows',
+  '--disable-renderer-backgrounding',
+  // Nothing leaves the machine unasked, and nothing but the page asks the user anything.
+  '--disable-background-networking',
+  '--disable-component-update',
+  '--disable-default-apps',
+  '--disable-extensions',
+  '--disable-sync',
+  '--disable-features=Translate,MediaRouter,OptimizationHints,AutofillServerCommunication,BackForwardCache,OverscrollHistoryNavigation',
+  '--password-store=basic',
+  '--use-mock-keychain',
+];
+
+/** The settings views are full of password fields, and none of them is the browser's business. */
+const PREFERENCES = {
+  credentials_enable_service: false,
+  autofill: { profile_enabled: false, credit_card_enabled: false },
+  translate: { enabled: false },
+};
+
+export interface BrowserOptions {
+  program: string;
+  profileDir: string;
+  /** The name under which the browser knows the pages' port, and that port. */
+  hostName: string;
+  port: number;
+}
+
+/** The one browser process of a host. It ends when its pipe closes, so a host that is killed leaves none behind. */
+export class Browser {
+  readonly pipe: DevToolsPipe;
+  readonly exited: Promise<void>;
+  readonly #options: BrowserOptions;
+  readonly #child: ChildProcess;
+  #complaints = '';
+  #isHeadless = false;
+
+  /** Starts the browser with one window on `url`. */
+  static async launch(options: BrowserOptions, url: string): Promise<Browser> {
+    prepareProfile(options.profileDir);
+    for (let attempt = 1; ; attempt++) {
+      const browser = new Browser(options, url);
+      if (await browser.#answers()) return browser;
+      if (attempt === LAUNCH_ATTEMPTS) {
+        throw new Error(`${options.program} ended without opening a window.\n${browser.#complaints}`.trim());
+      }
+      await delay(LAUNCH_RETRY_MS);
+    }
+  }
+
+  private constructor(options: BrowserOptions, url: string) {
+    this.#options = options;
+    this.#child = spawn(options.program, [...this.#arguments(url), '--remote-debugging-pipe'], {
+      env: childEnvironment(),
+      stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+      // Ctrl-C in the host's terminal is the host's to hear: its windows still have their last state to save.
+      detached: process.platform !== 'win32',
+    });
+    const [, , stderr, commands, answers] = this.#child.stdio;
+    this.pipe = new DevToolsPipe(commands as Writable, answers as Readable);
+    const complain = (text: string) => {
+      this.#complaints = (this.#complaints + text).slice(-KEPT_COMPLAINT_CHARS);
+    };
+    stderr?.setEncoding('utf8').on('data', complain);
+    this.#child.on('error', (error) => complain(error.message));
+    this.exited = new Promise((resolve) => this.#child.once('exit', () => resolve()));
+  }
+
+  /** Has the running browser open another application window on `url`. */
+  async openWindow(url: string): Promise<void> {
+    if (this.#isHeadless) {
+      await this.pipe.call('Target.createTarget', { url, newWindow: true });
+      return;
+    }
+    // Over the pipe it would be a window with tabs and an address bar. A second start hands its address over and ends.
+    const messenger = spawn(this.#options.program, this.#arguments(url), {
+      env: childEnvironment(),
+      stdio: 'ignore',
+    });
+    await new Promise((resolve, reject) => messenger.once('spawn', resolve).once('error', reject));
+  }
+
+  async close(): Promise<void> {
+    // It often ends before it has answered.
+    this.pipe.call('Browser.close').catch(() => {});
+    await Promise.race([this.exited, delay(EXIT_LIMIT_MS)]);
+    this.#child.kill('SIGKILL');
+  }
+
+  async #answers(): Promise<boolean> {
+    const version = await this.pipe.call<{ userAgent: string }>('Browser.getVersion').catch(() => undefined);
+    this.#isHeadless = version?.userAgent.includes('Headless') ?? false;
+    return version !== undefined;
+  }
+
+  #arguments(url: string): string[] {
+    const { profileDir, hostName, port } = this.#options;
+    return [
+      ...FLAGS,
+      // Under Wayland no window can be placed.
+      ...(process.platform === 'linux' && process.env.DISPLAY ? ['--ozone-platform=x11'] : []),
+      // The sandbox refuses to run as root; the second flag drops the warning bar about the first.
+      ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
+      `--user-data-dir=${profileDir}`,
+      `--host-resolver-rules=MAP ${hostName} 127.0.0.1:${port}`,
+      `--app=${url}`,
+    ];
+  }
+}
+
+function prepareProfile(profileDir: string): void {
+  const path = join(profileDir, 'Default', 'Preferences');
+  if (existsSync(path)) return;
+  mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
+  writeFileSync(path, JSON.stringify(PREFERENCES));
+}

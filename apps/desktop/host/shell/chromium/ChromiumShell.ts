@@ -1,0 +1,216 @@
+import { join } from 'node:path';
+import type { PagePushChannel, PagePushes } from '@tovrel/shared/desktop/channels.ts';
+import { isWebAddress } from '@tovrel/shared/desktop/pagePolicy.ts';
+import { Listeners } from '@tovrel/shared/Listeners.ts';
+import { logger } from '@tovrel/shared/logger.ts';
+import type {
+  DesktopShell,
+  Display,
+  RequestHandlers,
+  SaveDialogOptions,
+  ShellPage,
+  ShellWindow,
+  WindowOptions,
+} from '../DesktopShell.ts';
+import type { Instance } from '../system/claimInstance.ts';
+import { openWithSystem } from '../system/openWithSystem.ts';
+import { SystemSleepBlocker } from '../system/SystemSleepBlocker.ts';
+import { watchPower } from '../system/watchPower.ts';
+import { askSavePath } from './askSavePath.ts';
+import { Browser } from './Browser.ts';
+import { ChromiumPage, encodeFrame } from './ChromiumPage.ts';
+import { ChromiumWindow } from './ChromiumWindow.ts';
+import { changedMetrics } from './displays.ts';
+import { OPENING_PATH, PAGE_HOST, PAGE_ORIGIN, PageServer } from './PageServer.ts';
+import type { PageSource } from './pageSources.ts';
+import { WindowTargets } from './WindowTargets.ts';
+
+const log = logger('Main');
+
+/** How often windows and displays are measured; the browser tells of no change of either. */
+const MEASURE_INTERVAL_MS = 1000;
+
+type Handler = (page: ShellPage, ...args: never[]) => unknown;
+
+export interface ChromiumShellOptions {
+  browserProgram: string;
+  userDataDir: string;
+  instance: Instance;
+  pages: PageSource;
+}
+
+/** Windows as application windows of an installed Chromium, which the first of them starts. */
+export class ChromiumShell implements DesktopShell {
+  readonly activated: Listeners;
+  readonly allWindowsClosed = new Listeners();
+  readonly quitting = new Listeners();
+  readonly power = new Listeners<['resume' | 'unlock-screen']>();
+  readonly displayMetricsChanged = new Listeners<[(keyof Display)[]]>();
+  readonly powerSaveBlocker = new SystemSleepBlocker();
+  readonly openExternal = openWithSystem;
+  readonly openPath = openWithSystem;
+
+  readonly #options: ChromiumShellOptions;
+  readonly #server: PageServer;
+  readonly #targets = new WindowTargets();
+  /** By page id. A window that has closed stays until the last message of its page is handled. */
+  readonly #windows = new Map<number, ChromiumWindow>();
+  readonly #handlers = new Map<string, Handler>();
+  #browser: Promise<Browser> | undefined;
+  #displays: Display[] = [];
+  #lastPageId = 0;
+
+  constructor(options: ChromiumShellOptions) {
+    this.#options = options;
+    this.activated = options.instance.knocked;
+    this.#server = new PageServer(options.pages, {
+      connect: (pageId, socket) => {
+        const window = this.#windows.get(pageId);
+        if (window) window.page.connect(socket);
+        else socket.terminate();
+      },
+      answer: (pageId, channel, args) => this.#answer(this.#requireWindow(pageId).page, channel, args),
+    });
+    this.#targets.destroyed.add((targetId) => {
+      const window = this.windows().find((open) => open.targetId === targetId);
+      if (window) this.#end(window);
+    });
+    this.#handlers
+      .set('shell:openExternal', (_page, url: string) => isWebAddress(url) && this.openExternal(url))
+      .set('shell:measure', ({ id }) => this.#requireWindow(id).measure())
+      .set('shell:locateFiles', ({ id }, count: number) => {
+        const window = this.#requireWindow(id);
+        return Promise.all(
+          Array.from({ length: count }, (_, index) =>
+            window.locateFile(`korvashFiles[${index}]`).catch(() => ''),
+          ),
+        );
+      });
+  }
+
+  async whenReady(): Promise<void> {
+    await this.#server.listen();
+  }
+
+  async quit(exitCode = 0): Promise<never> {
+    // A browser that has failed to start was reported then.
+    await this.#browser?.then((browser) => browser.close()).catch(() => {});
+    this.quitting.notify();
+    process.exit(exitCode);
+  }
+
+  async createWindow(options: WindowOptions): Promise<ShellWindow> {
+    const id = ++this.#lastPageId;
+    const query = new URLSearchParams({
+      window: `${process.pid}-${id}`,
+      background: options.backgroundColor,
+    });
+    const url = `${PAGE_ORIGIN}${OPENING_PATH}${options.kind}?${query}`;
+    const running = this.#browser;
+    this.#browser ??= this.#launch(url);
+    const [targetId, { pipe }] = await Promise.all([
+      this.#targets.expect(url),
+      this.#browser,
+      running?.then((browser) => browser.openWindow(url)),
+    ]);
+    const page = new ChromiumPage(id, {
+      answer: (...request) => this.#answer(...request),
+      offerDownload: (json) => this.#server.offerDownload(json),
+    });
+    const window = new ChromiumWindow(pipe, targetId, page, options);
+    this.#windows.set(id, window);
+    await window.open();
+    return window;
+  }
+
+  windows(): ChromiumWindow[] {
+    return [...this.#windows.values()].filter((window) => !window.isDestroyed());
+  }
+
+  windowOf({ id }: ShellPage): ChromiumWindow | undefined {
+    return this.windows().find(({ page }) => page.id === id);
+  }
+
+  handle(handlers: Partial<RequestHandlers>): void {
+    for (const [channel, handler] of Object.entries(handlers)) {
+      if (this.#handlers.has(channel)) throw new Error(`"${channel}" has a handler already.`);
+      this.#handlers.set(channel, handler);
+    }
+  }
+
+  broadcast<Channel extends PagePushChannel>(
+    channel: Channel,
+    payload: PagePushes[Channel],
+    pages?: readonly ShellPage[],
+  ): void {
+    const windows = this.windows().filter(({ page }) => pages?.includes(page) ?? true);
+    if (windows.length === 0) return;
+    const frame = encodeFrame({ type: 'push', channel, payload });
+    for (const { page } of windows) page.write(frame);
+  }
+
+  showSaveDialog(options: SaveDialogOptions, page: ShellPage): Promise<string | null> {
+    return askSavePath(options, (this.windowOf(page) ?? this.windows()[0])?.page);
+  }
+
+  async #launch(url: string): Promise<Browser> {
+    const { browserProgram: program, userDataDir } = this.#options;
+    const profileDir = join(userDataDir, 'browser');
+    const browser = await Browser.launch(
+      { program, profileDir, hostName: PAGE_HOST, port: this.#server.port },
+      url,
+    );
+    const { pipe } = browser;
+    void browser.exited.then(() => {
+      for (const window of this.windows()) this.#end(window);
+    });
+    // Over the pipe, and never in an address or an argument, where the machine's other users could read it.
+    const cookie = { ...this.#server.cookie, url: PAGE_ORIGIN, httpOnly: true, sameSite: 'Strict' };
+    await Promise.all([
+      pipe.call('Storage.setCookies', { cookies: [cookie] }),
+      pipe.call('Browser.grantPermissions', {
+        origin: PAGE_ORIGIN,
+        permissions: ['clipboardReadWrite', 'clipboardSanitizedWrite'],
+      }),
+      this.#targets.watch(pipe),
+    ]);
+    setInterval(
+      () => log.inBackground('Measuring the windows', this.#measure()),
+      MEASURE_INTERVAL_MS,
+    ).unref();
+    watchPower((event) => this.power.notify(event));
+    return browser;
+  }
+
+  async #measure(): Promise<void> {
+    const windows = this.windows();
+    await Promise.all(windows.map((window) => window.measure()));
+    // The window may be going away; the next turn asks another.
+    const displays = await windows[0]?.displays().catch(() => undefined);
+    if (!displays) return;
+    const changed = changedMetrics(this.#displays, displays);
+    this.#displays = displays;
+    if (changed.length > 0) this.displayMetricsChanged.notify(changed);
+  }
+
+  #end(window: ChromiumWindow): void {
+    void window.end().then(() => {
+      this.#windows.delete(window.page.id);
+      window.closed.notify();
+      if (this.#windows.size === 0) this.allWindowsClosed.notify();
+    });
+  }
+
+  #requireWindow(pageId: number): ChromiumWindow {
+    const window = this.#windows.get(pageId);
+    if (!window) throw new Error(`There is no window ${pageId}.`);
+    return window;
+  }
+
+  #answer(page: ShellPage, channel: string, args: unknown[]): unknown {
+    const handler = this.#handlers.get(channel);
+    if (!handler) throw new Error(`No handler registered for "${channel}".`);
+    // JSON has made null of every argument that was left out.
+    return handler(page, ...(args.map((argument) => argument ?? undefined) as never[]));
+  }
+}

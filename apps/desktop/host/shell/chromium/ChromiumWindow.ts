@@ -1,0 +1,183 @@
+import { setTimeout as delay } from 'node:timers/promises';
+import { isDeepStrictEqual } from 'node:util';
+import type { DesktopPlatform } from '@tovrel/shared/desktop/system.ts';
+import type { MenuEntry, PageIdentity } from '@tovrel/shared/desktop/wire.ts';
+import { Listeners } from '@tovrel/shared/Listeners.ts';
+import { logger } from '@tovrel/shared/logger.ts';
+import type { Display, Rect, ShellWindow, WindowOptions } from '../DesktopShell.ts';
+import type { ChromiumPage } from './ChromiumPage.ts';
+import type { DevToolsPipe } from './DevToolsPipe.ts';
+import { type ScreenInfo, toDisplay } from './displays.ts';
+import { PAGE_ORIGIN } from './PageServer.ts';
+
+const log = logger('Main');
+
+/** How long a page is waited for that should read its last pushes, or whose last messages are on their way. */
+const LAST_WORDS_MS = 2000;
+
+interface BrowserBounds {
+  left: number;
+  top: number;
+  width: number;
+  height: number;
+  windowState: 'normal' | 'minimized' | 'maximized' | 'fullscreen';
+}
+
+/** One application window of the browser. */
+export class ChromiumWindow implements ShellWindow {
+  readonly page: ChromiumPage;
+  readonly targetId: string;
+  readonly boundsChanged = new Listeners<[Rect]>();
+  readonly closed = new Listeners();
+  readonly #pipe: DevToolsPipe;
+  readonly #options: WindowOptions;
+  readonly #subscriptions = new DisposableStack();
+  #sessionId = '';
+  #windowId = 0;
+  #bounds: Rect | undefined;
+
+  constructor(pipe: DevToolsPipe, targetId: string, page: ChromiumPage, options: WindowOptions) {
+    this.#pipe = pipe;
+    this.targetId = targetId;
+    this.page = page;
+    this.#options = options;
+  }
+
+  /** Takes the window from its empty opening page to its place and its real page. */
+  async open(): Promise<void> {
+    const { targetId } = this;
+    [{ sessionId: this.#sessionId }, { windowId: this.#windowId }] = await Promise.all([
+      this.#pipe.call<{ sessionId: string }>('Target.attachToTarget', { targetId, flatten: true }),
+      this.#pipe.call<{ windowId: number }>('Browser.getWindowForTarget', { targetId }),
+    ]);
+    await Promise.all([this.#place(), this.#load()]);
+  }
+
+  isDestroyed(): boolean {
+    return this.#subscriptions.disposed;
+  }
+
+  /** For the shell, when the window's target is gone. */
+  async end(): Promise<void> {
+    this.#subscriptions.dispose();
+    await Promise.race([this.page.disconnected, delay(LAST_WORDS_MS)]);
+    this.page.destroy();
+  }
+
+  async isMaximized(): Promise<boolean> {
+    return (await this.#getBounds()).windowState === 'maximized';
+  }
+
+  minimize(): Promise<void> {
+    return this.#setBounds({ windowState: 'minimized' });
+  }
+
+  maximize(): Promise<void> {
+    return this.#setBounds({ windowState: 'maximized' });
+  }
+
+  restore(): Promise<void> {
+    return this.#setBounds({ windowState: 'normal' });
+  }
+
+  async focus(): Promise<void> {
+    if ((await this.#getBounds()).windowState === 'minimized') await this.restore();
+    await this.#call('Page.bringToFront');
+  }
+
+  async close(): Promise<void> {
+    await Promise.all([this.measure(), Promise.race([this.page.ask('caughtUp'), delay(LAST_WORDS_MS)])]);
+    // Closing the target instead would skip "beforeunload". It fails when the window is gone before it has answered.
+    await this.#call('Page.close').catch(() => {});
+  }
+
+  popupMenu(entries: MenuEntry[]): Promise<number | null> {
+    return this.page.ask('menu', entries);
+  }
+
+  /** The browser tells of no move, so the bounds are asked for now and then. */
+  async measure(): Promise<void> {
+    // A window that is just going away has none.
+    const measured = await this.#getBounds().catch(() => undefined);
+    if (!measured || measured.windowState === 'minimized') return;
+    const { minWidth, minHeight } = this.#options;
+    const bounds = { x: measured.left, y: measured.top, width: measured.width, height: measured.height };
+    if (isDeepStrictEqual(bounds, this.#bounds)) return;
+    this.#bounds = bounds;
+    this.boundsChanged.notify(bounds);
+    if (measured.windowState === 'normal' && (bounds.width < minWidth || bounds.height < minHeight)) {
+      const size = { width: Math.max(bounds.width, minWidth), height: Math.max(bounds.height, minHeight) };
+      log.inBackground('Keeping a window at its smallest size', this.#setBounds(size));
+    }
+  }
+
+  async displays(): Promise<Display[]> {
+    const { screenInfos } = await this.#call<{ screenInfos: ScreenInfo[] }>('Emulation.getScreenInfos');
+    return screenInfos.map(toDisplay);
+  }
+
+  /** The path of the file that an expression of the page names; empty for one that lies nowhere. */
+  async locateFile(expression: string): Promise<string> {
+    const { result } = await this.#call<{ result: { objectId?: string } }>('Runtime.evaluate', {
+      expression,
+    });
+    const file = { objectId: result.objectId };
+    try {
+      return (await this.#call<{ path: string }>('DOM.getFileInfo', file)).path;
+    } finally {
+      await this.#call('Runtime.releaseObject', file);
+    }
+  }
+
+  async #place(): Promise<void> {
+    const displays = await this.displays().catch((error: unknown) => {
+      log.warn('Failed to validate saved window bounds:', error);
+      return [];
+    });
+    const { x: left, y: top, width, height } = this.#options.place(displays);
+    // The browser may have opened it maximised, as it remembers it, and then takes no size.
+    if ((await this.#getBounds()).windowState !== 'normal') await this.restore();
+    await this.#setBounds({ left, top, width, height }).catch((error: unknown) =>
+      log.warn('Failed to place a window:', error),
+    );
+  }
+
+  async #load(): Promise<void> {
+    const identity: PageIdentity = { id: this.page.id, platform: process.platform as DesktopPlatform };
+    const url = new URL(PAGE_ORIGIN);
+    url.search = new URLSearchParams(this.#options.query).toString();
+    await Promise.all([
+      this.#call('Page.enable'),
+      this.#call('Page.addScriptToEvaluateOnNewDocument', {
+        source: `globalThis.korvashPage = ${JSON.stringify(identity)}`,
+      }),
+    ]);
+    const { errorText } = await this.#call<{ errorText?: string }>('Page.navigate', { url: url.href });
+    if (errorText) {
+      log.error(`A window could not load its page: ${errorText}`);
+      this.page.markLoaded();
+    }
+    const onLoad = () => {
+      this.page.markLoaded();
+      // Else a mouse's back button leads to the opening page. A page that is leaving again refuses, and loads again.
+      this.#call('Page.resetNavigationHistory').catch(() => {});
+    };
+    if (!this.isDestroyed())
+      this.#subscriptions.defer(this.#pipe.on('Page.loadEventFired', onLoad, this.#sessionId));
+  }
+
+  async #getBounds(): Promise<BrowserBounds> {
+    const { bounds } = await this.#pipe.call<{ bounds: BrowserBounds }>('Browser.getWindowBounds', {
+      windowId: this.#windowId,
+    });
+    return bounds;
+  }
+
+  async #setBounds(bounds: Partial<BrowserBounds>): Promise<void> {
+    await this.#pipe.call('Browser.setWindowBounds', { windowId: this.#windowId, bounds });
+  }
+
+  #call<Result>(method: string, params?: object): Promise<Result> {
+    return this.#pipe.call<Result>(method, params, this.#sessionId);
+  }
+}

@@ -1,0 +1,95 @@
+import { logger } from '@tovrel/shared/logger.ts';
+import type { DesktopShell, Rect, ShellWindow } from '../shell/DesktopShell.ts';
+import type { WindowStores } from '../storage/openWindowStores.ts';
+import { getPlatformWindowOptions } from './getPlatformWindowOptions.ts';
+import { MINIMUM_SIZES, placeWindow } from './placeWindow.ts';
+
+const log = logger('Main');
+
+export interface DetachedWindowOptions {
+  role: 'detached';
+  /** The key under which the opening window has put what the new one takes over. */
+  detachedStateToken: string;
+  sourceClientId?: string;
+}
+
+/** The main window and the detached ones, which live no longer than it does. */
+export class DesktopWindows {
+  readonly #shell: DesktopShell;
+  readonly #stores: WindowStores;
+  #main: ShellWindow | undefined;
+  #isMainClosed = false;
+
+  constructor(shell: DesktopShell, stores: WindowStores) {
+    this.#shell = shell;
+    this.#stores = stores;
+  }
+
+  /** Without options, the main window. */
+  async createWindow(options?: DetachedWindowOptions): Promise<ShellWindow> {
+    const role = options?.role ?? 'main';
+    const window = await this.#shell.createWindow({
+      kind: role,
+      query: options ? queryOf(options) : {},
+      place: (displays) =>
+        placeWindow(role, displays, this.#stores.settingsService.getSettings().layout.window),
+      ...MINIMUM_SIZES[role],
+      ...this.#look(),
+    });
+    if (role === 'main') this.#adoptMain(window);
+    else if (this.#isMainClosed) await window.close();
+    return window;
+  }
+
+  /** Once the main window has closed the host is on its way out, and there is nothing to bring forward. */
+  async activate(): Promise<void> {
+    await this.#main?.focus();
+  }
+
+  /** Resolves when the last window has closed. */
+  async closeAll(): Promise<void> {
+    if (this.#shell.windows().length === 0) return;
+    await Promise.all([this.#shell.allWindowsClosed.next(), this.#main?.close()]);
+  }
+
+  /** Gives the window buttons that are drawn over the pages the colours of the current theme. */
+  updateWindowsThemeIfNeeded(): void {
+    const { chrome, backgroundColor } = this.#look();
+    if (!chrome.overlay) return;
+    for (const window of this.#shell.windows()) window.setChromeColors?.(chrome.overlay, backgroundColor);
+  }
+
+  #look() {
+    const { uiSettingsStore, themeConfigStore } = this.#stores;
+    return getPlatformWindowOptions(
+      uiSettingsStore.getSettings().themeId,
+      themeConfigStore.getCustomThemes(),
+    );
+  }
+
+  #adoptMain(window: ShellWindow): void {
+    this.#main = window;
+    window.boundsChanged.add((bounds) => this.#saveBounds(bounds));
+    window.closed.add(() => {
+      this.#main = undefined;
+      this.#isMainClosed = true;
+      this.#shell.broadcast('windowing:mainWindowClosing', undefined);
+      for (const other of this.#shell.windows()) log.inBackground('Closing a detached window', other.close());
+    });
+  }
+
+  #saveBounds(window: Rect): void {
+    log.attempt('Saving the window bounds', undefined, () =>
+      this.#stores.settingsService.setSettings({ layout: { window } }),
+    );
+  }
+}
+
+function queryOf({ detachedStateToken, sourceClientId }: DetachedWindowOptions): Record<string, string> {
+  const values = {
+    windowRole: 'detached',
+    detachedStateToken: detachedStateToken.trim(),
+    sourceClientId: sourceClientId?.trim() ?? '',
+  };
+  return Object.fromEntries(Object.entries(values).filter(([, value]) => value !== ''));
+}

@@ -1,0 +1,52 @@
+import type { DesktopPlatform } from './system.ts';
+
+// How the bridge script and the desktop shell talk to each other: JSON frames on one WebSocket a page.
+
+/** Takes the socket, and by POST the messages for which a page waits without going on. */
+export const BRIDGE_PATH = '/bridge';
+
+/** What the shell has put into the page as the global `korvashPage`, before any script runs. */
+export interface PageIdentity {
+  id: number;
+  platform: DesktopPlatform;
+}
+
+/** A page says how far it has read whenever it has read this many more characters. */
+export const RECEIPT_STEP_CHARS = 64 * 1024;
+
+export interface MenuEntry {
+  label: string;
+  enabled: boolean;
+}
+
+/** What the shell has no means of its own for, and asks of the bridge script. */
+export interface PageQuestions {
+  /** The answer shows that the page has dealt with everything before it. */
+  caughtUp(): null;
+  /** Answers the index of the chosen entry. */
+  menu(entries: MenuEntry[]): number | null;
+  savePath(title: string, folder: string, name: string): { folder: string; name: string } | null;
+  confirm(question: string): boolean;
+}
+
+/** What the bridge script has no means of its own for, and asks of the shell. */
+export interface ShellRequests {
+  'shell:openExternal'(url: string): void;
+  /** The window may have been moved or resized. */
+  'shell:measure'(): void;
+  /** The paths of the files in the global `korvashFiles`, empty for those that have none. */
+  'shell:locateFiles'(count: number): string[];
+}
+
+export type PageFrame =
+  | { type: 'request'; id: number; channel: string; args: unknown[] }
+  | { type: 'reply'; id: number; value: unknown }
+  | { type: 'receipt'; chars: number };
+
+export type HostFrame =
+  | { type: 'answer'; id: number; value?: unknown }
+  | { type: 'failure'; id: number; message: string }
+  /** The answer is to be fetched, once, so that it holds up nothing behind it. */
+  | { type: 'download'; id: number; path: string }
+  | { type: 'push'; channel: string; payload?: unknown }
+  | { type: 'question'; id: number; name: keyof PageQuestions; args: unknown[] };

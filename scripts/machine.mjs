@@ -1,0 +1,36 @@
+// What the commands need of the machine. It may run on a fresh clone and an older Node.js.
+import { spawnSync } from 'node:child_process';
+import { accessSync, constants, readdirSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
+
+export const root = join(import.meta.dirname ?? new URL('.', import.meta.url).pathname, '..');
+
+/** A command that fails ends this process too. */
+export function run(command, args) {
+  const { status, error } = spawnSync(command, args, { cwd: root, stdio: 'inherit' });
+  if (error) throw error;
+  if (status !== 0) process.exit(status ?? 1);
+}
+
+export function isOnMachine(name) {
+  const folders = name.endsWith('.so')
+    ? readdirSync('/usr/lib').map((folder) => join('/usr/lib', folder))
+    : [...(process.env.PATH ?? '').split(delimiter), '/usr/sbin'];
+  return folders.some((folder) => {
+    try {
+      accessSync(join(folder, name), name.endsWith('.so') ? constants.R_OK : constants.X_OK);
+      return true;
+    } catch {
+      return false;
+    }
+  });
+}
+
+/** Installs Debian packages where this process may; answers whether it has. */
+export function installPackages(purpose, packages) {
+  if (process.getuid?.() !== 0 || !isOnMachine('apt-get')) return false;
+  console.log(`Installing ${purpose}: ${packages.join(', ')}`);
+  run('apt-get', ['update', '-qq']);
+  run('apt-get', ['install', '-y', '-qq', '--no-install-recommends', ...packages]);
+  return true;
+}
