@@ -6,11 +6,6 @@ import { listenToPage } from './App/listenToPage.ts';
 import { App } from './App.tsx';
 import { AppStore } from './stores/AppStore.ts';
 
-declare global {
-  /** For the developer tools and for tests; no view reads it. */
-  var appStore: AppStore;
-}
-
 const store = new AppStore();
 globalThis.appStore = store;
 

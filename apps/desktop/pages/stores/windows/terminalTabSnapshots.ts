@@ -22,7 +22,8 @@ export function collectWindowingTerminalTabSnapshots(
   tabIds: readonly string[],
 ): WindowingTerminalTabSnapshot[] | undefined {
   const tabs = distinctIds(tabIds).map((id) => store.terminalTabs.find((tab) => tab.id === id));
-  return normalizeWindowingTerminalTabSnapshots(tabs);
+  const snapshots = tabs.flatMap((tab) => (tab ? [toWindowingTerminalTabSnapshot(tab)] : []));
+  return snapshots.length > 0 ? snapshots : undefined;
 }
 
 /** The valid entries of a list; undefined when there is none. */
