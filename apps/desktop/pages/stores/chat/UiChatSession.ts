@@ -130,8 +130,8 @@ export class UiChatSession {
   }
 
   /** The host takes an answered approval out without a word, and the answer may have been given in another window. */
-  #dropApprovalAnsweredBy({ type, backendMessageId }: UiMessage): void {
-    if (type === 'ask' || !backendMessageId) return;
+  #dropApprovalAnsweredBy({ id, backendMessageId }: UiMessage): void {
+    if (!backendMessageId || this.messagesById.has(id)) return;
     const question = this.messages.find(
       (held) => held.type === 'ask' && held.backendMessageId === backendMessageId,
     );
