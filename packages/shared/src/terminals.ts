@@ -79,6 +79,8 @@ export interface FileSystemEntry {
   path: string;
   isDirectory: boolean;
   isSymbolicLink: boolean;
+  /** A pipe, a socket or a device. */
+  isSpecial?: true;
   size: number;
   /** "0" and the permission bits in octal. */
   mode?: string;

@@ -1,4 +1,4 @@
-import { randomUUID } from 'node:crypto';
+import { draftName } from '../../util/draftName.ts';
 import { withTimeLimit } from '../../util/withTimeLimit.ts';
 import type { FileCopyProgress, FileStat } from '../terminal/TerminalBackend.ts';
 import type { TerminalService } from '../terminal/TerminalService.ts';
@@ -10,6 +10,10 @@ import type { TransferSide } from './transferSides.ts';
 
 /** How long a failed copy waits for its remainder to be gone; on a dead line the removal goes on alone. */
 const REMOVAL_WAIT_MS = 1000;
+
+export const SMALL_FILE_BYTES = 128 * 1024;
+/** So many are copied sooner than a thread for batches has started. */
+const FEW_FILES = 16;
 
 export interface CopyRoute {
   terminals: TerminalService;
@@ -24,6 +28,7 @@ type OnBytes = (bytesWritten: number) => void;
 /** Copies single files along the fastest road between two tabs. A file has its name only once it is whole. */
 export class FileCopier {
   readonly #route: CopyRoute;
+  #copied = 0;
 
   constructor(route: CopyRoute) {
     this.#route = route;
@@ -31,18 +36,12 @@ export class FileCopier {
 
   async copy(file: TransferNode, targetPath: string, existing: FileStat, onBytes: OnBytes): Promise<void> {
     const { terminals, target } = this.#route;
-    const draftName = `.${randomUUID().slice(0, 8)}.part`;
-    const draftPath = joinPathForOs(parentPathForOs(targetPath, target.os), draftName, target.os);
+    const draftPath = joinPathForOs(parentPathForOs(targetPath, target.os), draftName(), target.os);
     try {
-      if (file.size <= 0) return await this.#createEmpty(targetPath, existing);
-      // A whole-file copy replaces an earlier file by itself and keeps its access rights.
-      const replacesFile = existing.exists && !existing.isDirectory;
-      if (replacesFile && (await this.#copyWhole(file, targetPath, onBytes))) return;
-
-      if (replacesFile || !(await this.#copyWhole(file, draftPath, onBytes))) {
-        const isCopied = await this.#tryDirectSshToSshTransfer(file, draftPath, onBytes);
-        if (!isCopied) await this.#relay(file, draftPath, onBytes);
-      }
+      if (file.size <= 0) return await this.#createEmpty(file, targetPath, existing);
+      // Every road replaces an earlier file by itself, and keeps its access rights.
+      if (existing.exists && !existing.isDirectory) return await this.#copyContent(file, targetPath, onBytes);
+      await this.#copyContent(file, draftPath, onBytes);
       await this.#nameDraft(draftPath, targetPath, existing);
     } catch (error) {
       // A step that was abandoned may still change files.
@@ -55,13 +54,15 @@ export class FileCopier {
     }
   }
 
-  async #createEmpty(targetPath: string, existing: FileStat): Promise<void> {
+  async #createEmpty({ mode }: TransferNode, targetPath: string, existing: FileStat): Promise<void> {
     const { terminals, target, cancellation } = this.#route;
     if (existing.exists && !existing.isDirectory) {
-      return this.#write(targetPath, 0, new Uint8Array(), { truncate: true, close: true });
+      return cancellation.awaitWithCancellation(() =>
+        terminals.writeFileBytes(target.terminalId, targetPath, new Uint8Array()),
+      );
     }
     if (existing.isDirectory) await this.#removeExisting(targetPath);
-    await cancellation.awaitWithCancellation(() => terminals.createFile(target.terminalId, targetPath));
+    await cancellation.awaitWithCancellation(() => terminals.createFile(target.terminalId, targetPath, mode));
   }
 
   async #nameDraft(draftPath: string, targetPath: string, existing: FileStat): Promise<void> {
@@ -83,11 +84,21 @@ export class FileCopier {
     await remove().catch(remove);
   }
 
+  async #copyContent(file: TransferNode, targetPath: string, onBytes: OnBytes): Promise<void> {
+    if (await this.#copyWhole(file, targetPath, onBytes)) return;
+    const { terminals, target, cancellation } = this.#route;
+    const pieces = this.#readPieces(file, onBytes);
+    await cancellation.awaitWithCancellation(() =>
+      terminals.receiveFile(target.terminalId, targetPath, pieces, file.mode ?? 0o666),
+    );
+  }
+
   /** Lets a backend copy the whole file by itself; answers false when neither can. */
   async #copyWhole(file: TransferNode, targetPath: string, onBytes: OnBytes): Promise<boolean> {
     const { terminals, source, target, cancellation } = this.#route;
     const options = {
       signal: cancellation.signal,
+      isOneOfMany: file.size <= SMALL_FILE_BYTES && this.#copied++ >= FEW_FILES,
       onProgress: ({ bytesTransferred }: FileCopyProgress) => {
         // An abandoned copy may still report while it ends.
         if (!cancellation.signal?.aborted) onBytes(bytesTransferred);
@@ -107,62 +118,53 @@ export class FileCopier {
     return true;
   }
 
-  /** Sends what a command prints on one machine to the other; answers false when the relay is to copy the file. */
-  async #tryDirectSshToSshTransfer(
-    file: TransferNode,
-    targetPath: string,
-    onBytes: OnBytes,
-  ): Promise<boolean> {
+  /** Reads a remote file by a command where that is faster, and what that has not brought chunk by chunk. */
+  async *#readPieces(file: TransferNode, onBytes: OnBytes): AsyncGenerator<Uint8Array> {
+    let offset = 0;
+    for (const read of [() => this.#tryDirectSshToSshTransfer(file), () => this.#relay(file, offset)]) {
+      for await (const piece of read()) {
+        yield piece;
+        this.#route.cancellation.check();
+        offset += piece.length;
+        onBytes(offset);
+      }
+      if (offset >= file.size) return;
+    }
+  }
+
+  /** What a command prints of the file, as far as that goes well. */
+  async *#tryDirectSshToSshTransfer(file: TransferNode): AsyncGenerator<Uint8Array> {
     const { source, target, chunkSize, cancellation, terminals } = this.#route;
     const isPossible = [source, target].every(({ type, os }) => type === 'ssh' && os === 'unix');
     // The relay has read a small file before a command would have started.
-    if (!isPossible || file.size <= chunkSize) return false;
-    let offset = 0;
+    if (!isPossible || file.size <= chunkSize) return;
+    let missing = file.size;
     try {
       for await (const piece of readByCommand(terminals, source, file.sourcePath, chunkSize, cancellation)) {
         // What a log has gained since the scan stays out, as it does in the relay.
-        const bytes = piece.subarray(0, file.size - offset);
-        const isLast = offset + bytes.length === file.size;
-        await this.#write(targetPath, offset, bytes, { truncate: offset === 0, close: isLast });
-        offset += bytes.length;
-        onBytes(offset);
-        if (isLast) return true;
+        yield piece.subarray(0, missing);
+        missing -= piece.length;
+        if (missing <= 0) return;
       }
     } catch {
-      return false;
+      // The relay goes on from here, and has the better words for a failure.
     }
-    return false;
   }
 
-  async #relay(file: TransferNode, targetPath: string, onBytes: OnBytes): Promise<void> {
+  async *#relay(file: TransferNode, from: number): AsyncGenerator<Uint8Array> {
     const { terminals, source, chunkSize, cancellation } = this.#route;
     let totalSizeHint = file.size;
-    for (let offset = 0, eof = false; !eof; ) {
+    for (let offset = from, eof = false; !eof; ) {
       const read = await cancellation.awaitWithCancellation(() =>
         terminals.readFileChunk(source.terminalId, file.sourcePath, offset, chunkSize, { totalSizeHint }),
       );
       if (read.bytesRead === 0 && !read.eof) {
         throw new Error(`Unexpected zero-length chunk while copying file: ${file.sourcePath}`);
       }
-      if (read.bytesRead > 0) {
-        await this.#write(targetPath, offset, read.chunk, { truncate: offset === 0, close: read.eof });
-        onBytes(read.nextOffset);
-      }
+      if (read.bytesRead > 0) yield read.chunk;
       totalSizeHint = read.totalSize;
       offset = read.nextOffset;
       eof = read.eof;
     }
-  }
-
-  async #write(
-    path: string,
-    offset: number,
-    bytes: Uint8Array,
-    options: { truncate?: boolean; close?: boolean },
-  ): Promise<void> {
-    const { terminals, target, cancellation } = this.#route;
-    await cancellation.awaitWithCancellation(() =>
-      terminals.writeFileChunk(target.terminalId, path, offset, bytes, options),
-    );
   }
 }

@@ -13,10 +13,14 @@ import {
   resolvePositiveMaxBytes,
 } from './byteLimits.ts';
 import { guessMimeType } from './mimeTypes.ts';
+import { overwriteFile } from './overwriteFile.ts';
 import { resolveFileSize } from './resolveFileSize.ts';
 import { decodesWithoutLoss, decodeTextBytes, isLikelyBinary } from './textDetection.ts';
 import type { FileTransferOptions } from './transferEntries.ts';
 import { transferEntries } from './transferEntries.ts';
+
+/** The old content of a file that is held while the file is written, to be put back after a failure. */
+const MAX_KEPT_BYTES = 16 * 1024 * 1024;
 
 /** The files of every tab's machine: browsed, read, written, and copied between machines. */
 export class FileSystemService {
@@ -85,8 +89,14 @@ export class FileSystemService {
     };
   }
 
-  writeTextFile(terminalId: string, filePath: string, content: string): Promise<void> {
-    return this.#terminals.writeFile(terminalId, filePath, content);
+  async writeTextFile(terminalId: string, filePath: string, content: string): Promise<void> {
+    const { size = 0 } = await this.#terminals.statFile(terminalId, filePath);
+    // A file that may be written but not read is written all the same.
+    const oldBytes =
+      size > 0 && size <= MAX_KEPT_BYTES
+        ? await this.#terminals.readFile(terminalId, filePath).catch(() => undefined)
+        : undefined;
+    await overwriteFile(this.#terminals, terminalId, filePath, content, oldBytes);
   }
 
   async writeFileBase64(

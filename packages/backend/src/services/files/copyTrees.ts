@@ -1,6 +1,6 @@
 import { forEachUntilFailure } from '../../util/forEachUntilFailure.ts';
 import type { FileStat } from '../terminal/TerminalBackend.ts';
-import type { FileCopier } from './FileCopier.ts';
+import { type FileCopier, SMALL_FILE_BYTES } from './FileCopier.ts';
 import { joinPathForOs } from './osPaths.ts';
 import type { TransferNode } from './scanTree.ts';
 import type { PlanOptions, TransferRootPlan } from './TransferPlan.ts';
@@ -14,7 +14,7 @@ const KIB = 1024;
  * Where the bytes pass through this process, it holds 8 MiB of them at most.
  */
 const SIZE_CLASSES = [
-  { maxBytes: 128 * KIB, filesAtOnce: REQUESTS_AT_ONCE },
+  { maxBytes: SMALL_FILE_BYTES, filesAtOnce: REQUESTS_AT_ONCE },
   { maxBytes: 1024 * KIB, filesAtOnce: 8 },
   { maxBytes: Number.POSITIVE_INFINITY, filesAtOnce: 1 },
 ];
@@ -54,7 +54,9 @@ export async function copyTrees(
       const { node, targetPath } = entry;
       const existing = await statExisting(entry);
       if (existing.exists && !existing.isDirectory) await terminals.deletePath(target.terminalId, targetPath);
-      if (!existing.isDirectory) await terminals.createDirectory(target.terminalId, targetPath);
+      // Its owner must be able to fill it.
+      const mode = node.mode === undefined ? undefined : node.mode | 0o700;
+      if (!existing.isDirectory) await terminals.createDirectory(target.terminalId, targetPath, mode);
       for (const child of node.children) {
         const childPath = joinPathForOs(targetPath, child.name, target.os);
         level.push({ node: child, targetPath: childPath, mayExist: existing.isDirectory });

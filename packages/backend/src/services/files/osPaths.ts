@@ -4,7 +4,7 @@ const BACKSLASH = '\\';
 
 /** Puts a name below a directory as the machine of the directory writes it. */
 export function joinPathForOs(base: string, name: string, os?: RemoteOs): string {
-  const child = name.replace(/^[/\\]+/, '');
+  const child = name.replace(os === 'unix' ? /^\/+/ : /^[/\\]+/, '');
   if (base === '' || base === '.') return child;
   if (os !== 'windows') return base === '/' ? `/${child}` : `${base.replace(/\/+$/, '')}/${child}`;
   if (/^[a-z]:\\$/i.test(base)) return base + child;

@@ -3,7 +3,11 @@ import { namesToTry } from './conflictNames.ts';
 import { createEntryFinder } from './listEntries.ts';
 import { isSameOrDescendantPath, joinPathForOs, normalizePathForCompare, pathsEqual } from './osPaths.ts';
 import { buildTransferNode, type ScanOptions } from './scanTree.ts';
-import { refuseToMoveOntoSources, refuseToReplaceSources } from './sourceProtection.ts';
+import {
+  refuseToMoveOntoSources,
+  refuseToRemoveSources,
+  refuseToReplaceSources,
+} from './sourceProtection.ts';
 import type { PlanOptions, TransferPlan, TransferRootPlan } from './TransferPlan.ts';
 import type { TransferSide } from './transferSides.ts';
 
@@ -44,6 +48,7 @@ export async function planTransfer(
     plan.omittedPaths = plan.omittedPaths.concat(omittedPaths);
   }
   if (isShared && strategy === 'overwrite') refuseToReplaceSources(plan.roots, targetDirectory, compareOs);
+  await refuseToRemoveSources(plan.roots, options);
   if (mode === 'move') await refuseToMoveOntoSources(plan.roots, options);
   return plan;
 }

@@ -1,6 +1,7 @@
 import type { FileSystemEntry } from '@tovrel/shared/terminals.ts';
 import { forEachUntilFailure } from '../../util/forEachUntilFailure.ts';
 import { present } from '../../util/present.ts';
+import type { FileStat } from '../terminal/TerminalBackend.ts';
 import type { TerminalService } from '../terminal/TerminalService.ts';
 import { listEntries } from './listEntries.ts';
 import { basenamePathForOs } from './osPaths.ts';
@@ -17,6 +18,8 @@ export interface TransferNode {
   size: number;
   fileCount: number;
   children: TransferNode[];
+  /** The access rights; those of a Windows machine mean nothing elsewhere and are left out. */
+  mode?: number;
   /** Known of files below a directory, and of a file that is to be moved. */
   modifiedAt?: string;
   /** Known of a root that is to be moved: a link goes without what it leads to. */
@@ -25,7 +28,7 @@ export interface TransferNode {
 
 export interface ScannedTree {
   root: TransferNode;
-  /** Entries below the root that lead to no file of their own: links to directories or to nothing, garbled names. */
+  /** Entries below the root that lead to no file of their own: links to directories or to nothing, pipes, devices, garbled names. */
   omittedPaths: string[];
 }
 
@@ -44,14 +47,19 @@ export async function buildTransferNode(path: string, options: ScanOptions): Pro
   const { terminals, source, cancellation } = options;
   const status = await cancellation.awaitWithCancellation(() => terminals.statFile(source.terminalId, path));
   if (!status.exists) throw new Error(`Source path not found: ${path}`);
+  if (status.isSpecial) throw new Error(`${path} is a pipe or a device, not a file that can be copied.`);
+  const mode = rightsOn(source, status.mode);
   const name = checkedName(basenamePathForOs(path, source.os), path, options);
   const { modifiedAt, isSymbolicLink: isLink } = (await options.findEntry?.(path)) ?? {};
   if (!status.isDirectory) {
     const size = status.size ?? (await resolveFileSize(terminals, source.terminalId, path, cancellation));
-    return { root: present({ ...fileNode({ path, name, size, modifiedAt }), isLink }), omittedPaths: [] };
+    return {
+      root: present({ ...fileNode({ path, name, size, modifiedAt }), mode, isLink }),
+      omittedPaths: [],
+    };
   }
 
-  const root: TransferNode = present({ ...directoryNode({ path, name }), isLink });
+  const root: TransferNode = present({ ...directoryNode({ path, name }), mode, isLink });
   const directories = [root];
   const omittedPaths: string[] = [];
   for (let level = [root]; level.length > 0; ) {
@@ -82,24 +90,37 @@ async function listChildren(
   );
   for (const entry of entries) checkedName(entry.name, entry.path, options);
 
-  const sizes = new Map<FileSystemEntry, number>();
+  const looked = new Map<FileSystemEntry, FileStat>();
   await forEachUntilFailure(entries.filter(isDoubtful), REQUESTS_AT_ONCE, async (entry) => {
     const status = await cancellation.awaitWithCancellation(() =>
-      terminals.statFile(source.terminalId, entry.path),
+      terminals.statFile(source.terminalId, entry.path).catch((error: NodeJS.ErrnoException) => {
+        // A link to itself, or one that leads through a file.
+        if (error.code !== 'ELOOP' && error.code !== 'ENOTDIR') throw error;
+      }),
     );
-    if (status.exists && status.isDirectory === entry.isDirectory) sizes.set(entry, status.size ?? 0);
+    if (status?.exists && !status.isSpecial && status.isDirectory === entry.isDirectory)
+      looked.set(entry, status);
     else omittedPaths.push(entry.path);
   });
   return entries
-    .filter((entry) => !isDoubtful(entry) || sizes.has(entry))
-    .map((entry) =>
-      entry.isDirectory ? directoryNode(entry) : fileNode({ ...entry, size: sizes.get(entry) ?? entry.size }),
-    );
+    .filter((entry) => !isDoubtful(entry) || looked.has(entry))
+    .map((entry) => {
+      const { size = 0, mode } = looked.get(entry) ?? {
+        size: entry.size,
+        mode: entry.mode ? Number.parseInt(entry.mode, 8) : undefined,
+      };
+      const node = entry.isDirectory ? directoryNode(entry) : fileNode({ ...entry, size });
+      return present({ ...node, mode: rightsOn(source, mode) });
+    });
 }
 
-/** A link, an entry whose status could not be read, or one whose name is not UTF-8, so that its path leads nowhere. */
-function isDoubtful({ isSymbolicLink, modifiedAt, name }: FileSystemEntry): boolean {
-  return isSymbolicLink || modifiedAt === undefined || name.includes('\ufffd');
+function rightsOn({ os }: TransferSide, mode: number | undefined): number | undefined {
+  return os === 'windows' ? undefined : mode;
+}
+
+/** A link, a pipe or device, an entry whose status could not be read, or one whose name is not UTF-8, so that its path leads nowhere. */
+function isDoubtful({ isSymbolicLink, isSpecial, modifiedAt, name }: FileSystemEntry): boolean {
+  return isSymbolicLink || isSpecial || modifiedAt === undefined || name.includes('\ufffd');
 }
 
 function checkedName(name: string, path: string, { isValidName }: ScanOptions): string {

@@ -95,3 +95,63 @@ async function findLinkedTarget(
   }
   return undefined;
 }
+
+/** Deeper than directories are nested in practice; above the root there is the root again. */
+const MAX_LEVELS_ABOVE = 32;
+
+/**
+ * Fails when a directory that is to make room for a file holds a source, under whatever path or address: a trial file
+ * in it then shows in a directory of the sources, or in one above them.
+ */
+export async function refuseToRemoveSources(
+  roots: readonly TransferRootPlan[],
+  options: PlanOptions,
+): Promise<void> {
+  const { terminals, source, target, targetDirectory } = options;
+  const replacing = roots.filter((root) => root.targetAlreadyExisted).map(({ node }) => node);
+  for await (const doomed of findReplacedDirectories(options, replacing, targetDirectory)) {
+    const places = new Set(roots.flatMap(({ node }) => [...directoriesAround(node, source.os)]));
+    if (await isOneDirectory(terminals, [target, doomed], [source, ...places])) {
+      throw new Error(`Cannot replace a source of the same transfer: ${doomed}`);
+    }
+  }
+}
+
+async function* findReplacedDirectories(
+  options: PlanOptions,
+  nodes: readonly TransferNode[],
+  directory: string,
+): AsyncGenerator<string> {
+  if (nodes.length === 0) return;
+  const { terminals, target } = options;
+  const entries = await listEntries(terminals, target.terminalId, directory);
+  const existing = new Map(entries.map((entry) => [entry.name, entry]));
+  for (const node of nodes) {
+    const entry = existing.get(node.name);
+    const path = joinPathForOs(directory, node.name, target.os);
+    if (!node.isDirectory) {
+      if (entry?.isDirectory) yield path;
+    } else if (
+      entry?.isDirectory ||
+      (entry?.isSymbolicLink && (await terminals.statFile(target.terminalId, path)).isDirectory)
+    ) {
+      yield* findReplacedDirectories(options, node.children, path);
+    }
+  }
+}
+
+/** The directories of a source and those above it, as its machine finds them behind any link. */
+function* directoriesAround(root: TransferNode, os: RemoteOs | undefined): Generator<string> {
+  let above = root.isDirectory ? root.sourcePath : parentPathForOs(root.sourcePath, os);
+  for (let level = 0; level < MAX_LEVELS_ABOVE; level++) {
+    yield above;
+    above = joinPathForOs(above, '..', os);
+  }
+  const nodes = [root];
+  for (const { children } of nodes) {
+    for (const child of children.filter(({ isDirectory }) => isDirectory)) {
+      nodes.push(child);
+      yield child.sourcePath;
+    }
+  }
+}

@@ -1,5 +1,6 @@
-import { randomUUID } from 'node:crypto';
 import type { RemoteOs } from '@tovrel/shared/terminals.ts';
+import { draftName } from '../../util/draftName.ts';
+import { mapConcurrently } from '../../util/mapConcurrently.ts';
 import type { TerminalService } from '../terminal/TerminalService.ts';
 import { joinPathForOs } from './osPaths.ts';
 
@@ -47,19 +48,23 @@ export async function isVisibleFrom(
   return isOneDirectory(terminals, [owner, directory], [observer, directory]).catch(() => true);
 }
 
-type Directory = readonly [side: TransferSide, path: string];
-
-/** Whether two tabs mean one directory by their paths: what is created in the first shows in the second. */
+/** Whether two tabs mean one directory by their paths: what is created in the first shows in the second, or in one of several. */
 export async function isOneDirectory(
   terminals: TerminalService,
-  [first, firstPath]: Directory,
-  [second, secondPath]: Directory,
+  [first, firstPath]: [TransferSide, string],
+  [second, ...secondPaths]: [TransferSide, ...string[]],
 ): Promise<boolean> {
-  const name = `.${randomUUID().slice(0, 8)}.part`;
+  const name = draftName();
   const trial = joinPathForOs(firstPath, name, first.os);
   await terminals.createFile(first.terminalId, trial);
   try {
-    return (await terminals.statFile(second.terminalId, joinPathForOs(secondPath, name, second.os))).exists;
+    const sightings = await mapConcurrently(secondPaths, REQUESTS_AT_ONCE, (path) =>
+      terminals.statFile(second.terminalId, joinPathForOs(path, name, second.os)).catch((error) => {
+        // Of many places, one that cannot be looked into says nothing about the others.
+        if (secondPaths.length === 1) throw error;
+      }),
+    );
+    return sightings.some((status) => status?.exists);
   } finally {
     await terminals.deletePath(first.terminalId, trial);
   }

@@ -191,12 +191,12 @@ export class SSHBackend implements TerminalBackend, Required<TerminalFileSystemB
     return this.#files.writeFileChunk(ptyId, path, offset, content, options);
   }
 
-  createDirectory(ptyId: string, path: string): Promise<void> {
-    return this.#files.createDirectory(ptyId, path);
+  createDirectory(ptyId: string, path: string, mode?: number): Promise<void> {
+    return this.#files.createDirectory(ptyId, path, mode);
   }
 
-  createFile(ptyId: string, path: string): Promise<void> {
-    return this.#files.createFile(ptyId, path);
+  createFile(ptyId: string, path: string, mode?: number): Promise<void> {
+    return this.#files.createFile(ptyId, path, mode);
   }
 
   deletePath(ptyId: string, path: string, options?: { recursive?: boolean }): Promise<void> {
@@ -214,6 +214,10 @@ export class SSHBackend implements TerminalBackend, Required<TerminalFileSystemB
     options?: FileCopyOptions,
   ): Promise<{ totalBytes: number }> {
     return this.#transfers.downloadFileToLocalPath(ptyId, sourcePath, localTargetPath, options);
+  }
+
+  receiveFile(ptyId: string, path: string, pieces: AsyncIterable<Uint8Array>, mode: number): Promise<void> {
+    return this.#transfers.receiveFile(ptyId, path, pieces, mode);
   }
 
   uploadFileFromLocalPath(

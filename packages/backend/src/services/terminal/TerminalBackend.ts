@@ -105,6 +105,10 @@ export interface FileStat {
   isDirectory: boolean;
   /** Present for something that exists and is not a directory. */
   size?: number;
+  /** The access rights, where the machine tells them. */
+  mode?: number;
+  /** A pipe, a socket or a device: it has no content to copy. */
+  isSpecial?: true;
 }
 
 export interface FileChunkRead {
@@ -134,6 +138,8 @@ export interface FileCopyProgress {
 }
 
 export interface FileCopyOptions {
+  /** The file is small and many like it are under way: it is worth a batch, and no report of its progress. */
+  isOneOfMany?: boolean;
   signal?: AbortSignal;
   onProgress?: (progress: FileCopyProgress) => void;
 }
@@ -159,9 +165,9 @@ export interface TerminalFileSystemBackend {
   ): Promise<FileChunkWrite>;
   statFile(ptyId: string, path: string): Promise<FileStat>;
   listDirectory(ptyId: string, path: string): Promise<FileSystemEntry[]>;
-  createDirectory(ptyId: string, path: string): Promise<void>;
+  createDirectory(ptyId: string, path: string, mode?: number): Promise<void>;
   /** Refuses a path that exists. */
-  createFile(ptyId: string, path: string): Promise<void>;
+  createFile(ptyId: string, path: string, mode?: number): Promise<void>;
   deletePath(ptyId: string, path: string, options?: { recursive?: boolean }): Promise<void>;
   renamePath(ptyId: string, sourcePath: string, targetPath: string): Promise<void>;
   /** Copies a whole file of the tab's machine to the host's disk. */
@@ -171,6 +177,8 @@ export interface TerminalFileSystemBackend {
     localTargetPath: string,
     options?: FileCopyOptions,
   ): Promise<{ totalBytes: number }>;
+  /** Writes a whole file from its pieces, as an upload does: a new one gets `mode`, an earlier one keeps its rights. */
+  receiveFile?(ptyId: string, path: string, pieces: AsyncIterable<Uint8Array>, mode: number): Promise<void>;
   /** Copies a whole file of the host's disk to the tab's machine. */
   uploadFileFromLocalPath?(
     ptyId: string,

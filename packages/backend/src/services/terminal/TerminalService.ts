@@ -408,14 +408,16 @@ export class TerminalService {
     return this.#files.listDirectory(terminalId, path);
   }
 
-  createDirectory(terminalId: string, path: string): Promise<void> {
+  createDirectory(terminalId: string, path: string, mode?: number): Promise<void> {
     return this.#files.on(terminalId, path, (backend, ptyId, target) =>
-      backend.createDirectory(ptyId, target),
+      backend.createDirectory(ptyId, target, mode),
     );
   }
 
-  createFile(terminalId: string, path: string): Promise<void> {
-    return this.#files.on(terminalId, path, (backend, ptyId, target) => backend.createFile(ptyId, target));
+  createFile(terminalId: string, path: string, mode?: number): Promise<void> {
+    return this.#files.on(terminalId, path, (backend, ptyId, target) =>
+      backend.createFile(ptyId, target, mode),
+    );
   }
 
   deletePath(terminalId: string, path: string, options?: { recursive?: boolean }): Promise<void> {
@@ -456,6 +458,20 @@ export class TerminalService {
       async (backend, ptyId, target) =>
         (await backend.uploadFileFromLocalPath?.(ptyId, localSourcePath, target, options)) ?? null,
     );
+  }
+
+  /** Writes a whole file of a remote tab from its pieces; a failure leaves an earlier one as it was. */
+  receiveFile(
+    terminalId: string,
+    path: string,
+    pieces: AsyncIterable<Uint8Array>,
+    mode: number,
+  ): Promise<void> {
+    return this.#files.on(terminalId, path, (backend, ptyId, target) => {
+      if (!backend.receiveFile)
+        throw new Error(`Terminal ${terminalId} takes no files from another machine.`);
+      return backend.receiveFile(ptyId, target, pieces, mode);
+    });
   }
 
   /** The path as the file operations use it. Fails with "Terminal ID not found". */

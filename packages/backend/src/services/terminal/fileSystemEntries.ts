@@ -1,5 +1,6 @@
 import type { FileSystemEntry } from '@tovrel/shared/terminals.ts';
 import { sortInSlices } from '../../util/sortInSlices.ts';
+import type { FileStat } from './TerminalBackend.ts';
 
 const NAME_ORDER = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' });
 
@@ -20,4 +21,20 @@ export function formatFileMode(mode: number): string {
 export function formatModificationTime(epochMs: number): string | undefined {
   const date = new Date(epochMs);
   return Number.isNaN(date.getTime()) ? undefined : date.toISOString();
+}
+
+const KIND_BITS = 0o170000;
+/** Files, directories and links, and the zero of a server that does not say. */
+const ORDINARY_KINDS = [0o100000, 0o040000, 0o120000, 0];
+
+/** The member by which an entry or a status says that it is a pipe, a socket or a device. */
+export function markSpecial(mode = 0): { isSpecial?: true } {
+  return ORDINARY_KINDS.includes(mode & KIND_BITS) ? {} : { isSpecial: true };
+}
+
+export function toFileStat(status: { isDirectory(): boolean; size: number; mode?: number }): FileStat {
+  const rights = status.mode === undefined ? {} : { mode: status.mode & 0o777 };
+  return status.isDirectory()
+    ? { exists: true, isDirectory: true, ...rights }
+    : { exists: true, isDirectory: false, size: status.size, ...rights, ...markSpecial(status.mode) };
 }

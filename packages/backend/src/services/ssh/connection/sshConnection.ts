@@ -86,7 +86,21 @@ export function connectHop(
   });
   // Keystrokes and requests are small, and each of them is waited for.
   client.setNoDelay(true);
+  if (!stream) writeOnceATurn(Reflect.get(client, '_sock'));
   return client;
+}
+
+/** The library writes each packet in pieces. With many small requests, a system call for each is a quarter of the work. */
+function writeOnceATurn(socket: Duplex | undefined): void {
+  if (!socket) return;
+  const write = socket.write.bind(socket);
+  socket.write = (...args: unknown[]) => {
+    if (socket.writableCorked === 0) {
+      socket.cork();
+      setImmediate(() => socket.uncork());
+    }
+    return Reflect.apply(write, undefined, args);
+  };
 }
 
 function remember(knownHosts: KnownHosts, address: string, keys: Buffer[]): void {

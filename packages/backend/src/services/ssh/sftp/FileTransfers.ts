@@ -121,6 +121,28 @@ export class FileTransfers {
     return finish(size, options);
   }
 
+  async receiveFile(
+    ptyId: string,
+    targetPath: string,
+    pieces: AsyncIterable<Uint8Array>,
+    mode: number,
+  ): Promise<void> {
+    const { sftp, path } = await this.#sessions.reach(ptyId, targetPath);
+    await this.#writes.close(ptyId, path);
+    const draft = await RemoteDraft.create(sftp, path, mode);
+    try {
+      let position = 0;
+      for await (const { buffer, byteOffset, length } of pieces) {
+        await draft.write(Buffer.from(buffer, byteOffset, length), position);
+        position += length;
+      }
+      await draft.commit();
+    } catch (error) {
+      await draft.discard(sftp);
+      throw error;
+    }
+  }
+
   async #copy(
     ptyId: string,
     direction: TransferDirection,

@@ -1,5 +1,5 @@
-import { randomUUID } from 'node:crypto';
 import type { SFTPWrapper, Stats } from 'ssh2';
+import { draftName } from '../../../util/draftName.ts';
 import type { Draft } from './copyToDraft.ts';
 import { writeRange } from './sftpRanges.ts';
 import {
@@ -14,6 +14,8 @@ import {
   sftpStat,
   sftpUnlink,
 } from './sftpRequests.ts';
+
+const PERMISSION_DENIED = 3;
 
 /**
  * A remote file that is being sent. A new file grows under its own name; an earlier one is replaced only when the
@@ -44,7 +46,7 @@ export class RemoteDraft implements Draft {
         sftpRealpath(sftp, path).catch(() => path),
       ]);
       if (!existing) throw error;
-      const draftPath = `${realPath}.${randomUUID().slice(0, 8)}.part`;
+      const draftPath = realPath.replace(/[^/]*$/, draftName());
       const handle = existing.isFile() ? await createBeside(sftp, draftPath, existing) : undefined;
       if (handle) return new RemoteDraft(sftp, handle, draftPath, realPath);
       return new RemoteDraft(sftp, await sftpOpen(sftp, path, SFTP_OPEN.truncate), path, path);
@@ -81,7 +83,12 @@ async function createBeside(
   draftPath: string,
   { uid, gid, mode }: Stats,
 ): Promise<Buffer | undefined> {
-  const handle = await sftpOpen(sftp, draftPath, SFTP_OPEN.createNew).catch(() => undefined);
+  const handle = await sftpOpen(sftp, draftPath, SFTP_OPEN.createNew, { mode: mode & 0o777 }).catch(
+    (error) => {
+      // After any other failure, as on a full disk, writing in place would lose the old content as well.
+      if (error.code !== PERMISSION_DENIED) throw error;
+    },
+  );
   if (!handle) return undefined;
   try {
     const [own] = await Promise.all([

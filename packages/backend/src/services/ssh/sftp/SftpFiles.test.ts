@@ -7,6 +7,7 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  statSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
@@ -106,6 +107,7 @@ test('files are read whole, in parts, and where the system makes them up', async
     exists: true,
     isDirectory: false,
     size: totalSize,
+    mode: statSync(path('file')).mode & 0o777,
   });
   assert.deepEqual(await backend.statFile(id, path('missing')), { exists: false, isDirectory: false });
 });

@@ -3,7 +3,9 @@ import type { FileEntry, SFTPWrapper } from 'ssh2';
 import {
   formatFileMode,
   formatModificationTime,
+  markSpecial,
   sortFileSystemEntries,
+  toFileStat,
 } from '../../terminal/fileSystemEntries.ts';
 import type {
   FileChunkRead,
@@ -46,10 +48,7 @@ export class SftpFiles {
   async statFile(ptyId: string, rawPath: string): Promise<FileStat> {
     const { sftp, path } = await this.#sessions.reach(ptyId, rawPath);
     try {
-      const status = await sftpStat(sftp, path);
-      return status.isDirectory()
-        ? { exists: true, isDirectory: true }
-        : { exists: true, isDirectory: false, size: status.size };
+      return toFileStat(await sftpStat(sftp, path));
     } catch (error) {
       if (isNoSuchFile(error)) return { exists: false, isDirectory: false };
       throw error;
@@ -160,19 +159,22 @@ export class SftpFiles {
     return { writtenBytes: bytes.length, nextOffset: session.expectedOffset };
   }
 
-  async createDirectory(ptyId: string, rawPath: string): Promise<void> {
+  async createDirectory(ptyId: string, rawPath: string, mode?: number): Promise<void> {
     const { sftp, path } = await this.#sessions.reach(ptyId, rawPath);
-    await sftpMkdir(sftp, path);
+    await sftpMkdir(sftp, path, mode);
   }
 
-  async createFile(ptyId: string, rawPath: string): Promise<void> {
+  async createFile(ptyId: string, rawPath: string, mode?: number): Promise<void> {
     const { sftp, path } = await this.#sessions.reach(ptyId, rawPath);
     await this.#writes.close(ptyId, path);
     const existing = await sftpLstat(sftp, path).catch((error) => {
       if (!isNoSuchFile(error)) throw error;
     });
     if (existing) throw new Error(`Path already exists: ${path}`);
-    await sftpClose(sftp, await sftpOpen(sftp, path, SFTP_OPEN.createNew));
+    await sftpClose(
+      sftp,
+      await sftpOpen(sftp, path, SFTP_OPEN.createNew, mode === undefined ? undefined : { mode }),
+    );
   }
 
   async deletePath(ptyId: string, rawPath: string, options?: { recursive?: boolean }): Promise<void> {
@@ -240,6 +242,7 @@ function describeItem(item: FileEntry, path: string): FileSystemEntry {
     isDirectory: isDirectoryItem(item),
     isSymbolicLink: isLinkItem(item),
     size: size ?? 0,
+    ...markSpecial(mode),
     ...(mode !== undefined && { mode: formatFileMode(mode) }),
     ...(mtime !== undefined && { modifiedAt: formatModificationTime(mtime * 1000) }),
   };

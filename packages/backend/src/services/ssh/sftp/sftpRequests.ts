@@ -131,8 +131,11 @@ export function sftpRealpath(sftp: SFTPWrapper, path: string): Promise<string> {
   return requestValue((done) => sftp.realpath(path, done), `Failed to resolve remote path: ${path}`);
 }
 
-export function sftpMkdir(sftp: SFTPWrapper, path: string): Promise<void> {
-  return request<void>((done) => sftp.mkdir(path, (error) => done(error)), path);
+export function sftpMkdir(sftp: SFTPWrapper, path: string, mode?: number): Promise<void> {
+  return request<void>(
+    (done) => sftp.mkdir(path, mode === undefined ? {} : { mode }, (error) => done(error)),
+    path,
+  );
 }
 
 export function sftpRmdir(sftp: SFTPWrapper, path: string): Promise<void> {

@@ -1,7 +1,7 @@
-import { randomUUID } from 'node:crypto';
 import type { Stats } from 'node:fs';
 import { type FileHandle, mkdir, open, realpath, rename, stat, unlink } from 'node:fs/promises';
-import { dirname } from 'node:path';
+import { dirname, join } from 'node:path';
+import { draftName } from '../../../util/draftName.ts';
 import { writeFully } from './localFileHandles.ts';
 
 const DEFAULT_MODE = 0o666;
@@ -42,7 +42,7 @@ export class LocalDraft {
     const existing = await stat(path).catch(() => undefined);
     if (existing?.isFile()) {
       const realPath = await realpath(path);
-      const draftPath = `${realPath}.${randomUUID().slice(0, 8)}.part`;
+      const draftPath = join(dirname(realPath), draftName());
       const file = await createBeside(draftPath, existing);
       if (file) return new LocalDraft(file, realPath, draftPath);
     }
@@ -87,7 +87,10 @@ async function createFile(path: string, mode: number): Promise<FileHandle> {
  * as in a directory that only others may write to.
  */
 async function createBeside(path: string, { uid, gid, mode }: Stats): Promise<FileHandle | undefined> {
-  const file = await open(path, 'wx').catch(() => undefined);
+  const file = await open(path, 'wx', 0o600).catch((error: NodeJS.ErrnoException) => {
+    // After any other failure, as on a full disk, writing in place would lose the old content as well.
+    if (error.code !== 'EACCES' && error.code !== 'EPERM' && error.code !== 'EROFS') throw error;
+  });
   if (!file) return undefined;
   try {
     const own = await file.stat();

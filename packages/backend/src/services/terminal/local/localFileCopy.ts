@@ -1,5 +1,6 @@
 import { type FileHandle, stat } from 'node:fs/promises';
 import type { FileCopyOptions } from '../TerminalBackend.ts';
+import { copySmallFile } from './copySmallFile.ts';
 import { LocalDraft } from './LocalDraft.ts';
 import { openWithStatus } from './localFileHandles.ts';
 
@@ -11,9 +12,11 @@ const SMALLEST_PIECE_BYTES = 4096;
 export async function copyLocalFile(
   sourcePath: string,
   targetPath: string,
-  { signal, onProgress }: FileCopyOptions = {},
+  { signal, onProgress, isOneOfMany }: FileCopyOptions = {},
 ): Promise<{ totalBytes: number }> {
   signal?.throwIfAborted();
+  const smallBytes = isOneOfMany ? await copySmallFile(sourcePath, targetPath) : undefined;
+  if (smallBytes !== undefined) return { totalBytes: smallBytes };
   const { file, status } = await openWithStatus(sourcePath);
   await using source = file;
   const { size: totalBytes, mode } = status;

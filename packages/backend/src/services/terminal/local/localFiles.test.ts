@@ -80,7 +80,12 @@ test('writes pieces into old and new files', async () => {
 
   const late = join(directory, 'late');
   await localFiles.writeFileChunk('', late, 100, 'end');
-  assert.deepEqual(await localFiles.statFile('', late), { exists: true, isDirectory: false, size: 103 });
+  assert.deepEqual(await localFiles.statFile('', late), {
+    exists: true,
+    isDirectory: false,
+    size: 103,
+    mode: statSync(late).mode & 0o777,
+  });
 });
 
 test('deletes a link, not what it points to, and a full directory only when asked', async () => {

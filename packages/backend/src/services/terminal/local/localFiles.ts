@@ -4,7 +4,13 @@ import { lstat, mkdir, open, readdir, rename, rm, rmdir, stat, unlink, writeFile
 import { join } from 'node:path';
 import type { FileSystemEntry } from '@tovrel/shared/terminals.ts';
 import { mapConcurrently } from '../../../util/mapConcurrently.ts';
-import { formatFileMode, formatModificationTime, sortFileSystemEntries } from '../fileSystemEntries.ts';
+import {
+  formatFileMode,
+  formatModificationTime,
+  markSpecial,
+  sortFileSystemEntries,
+  toFileStat,
+} from '../fileSystemEntries.ts';
 import type { FileChunkRead, FileChunkWrite, TerminalFileSystemBackend } from '../TerminalBackend.ts';
 import { copyLocalFile } from './localFileCopy.ts';
 import { openForReading, writeFully } from './localFileHandles.ts';
@@ -21,7 +27,7 @@ const STATUS_REQUESTS_AT_ONCE = 32;
 const WRITE_ANEW = constants.O_WRONLY | constants.O_CREAT | constants.O_TRUNC | (constants.O_NONBLOCK ?? 0);
 
 /** The file surface of tabs on this machine, which is the same for all of them. */
-export const localFiles: Required<TerminalFileSystemBackend> = {
+export const localFiles: Required<Omit<TerminalFileSystemBackend, 'receiveFile'>> = {
   async readFile(_ptyId, path) {
     await using file = await openForReading(path);
     return await file.readFile();
@@ -70,10 +76,7 @@ export const localFiles: Required<TerminalFileSystemBackend> = {
 
   async statFile(_ptyId, path) {
     try {
-      const status = await stat(path);
-      return status.isDirectory()
-        ? { exists: true, isDirectory: true }
-        : { exists: true, isDirectory: false, size: status.size };
+      return toFileStat(await stat(path));
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
       return { exists: false, isDirectory: false };
@@ -87,12 +90,12 @@ export const localFiles: Required<TerminalFileSystemBackend> = {
     );
   },
 
-  async createDirectory(_ptyId, path) {
-    await mkdir(path);
+  async createDirectory(_ptyId, path, mode) {
+    await mkdir(path, { mode });
   },
 
-  async createFile(_ptyId, path) {
-    await (await open(path, 'wx')).close();
+  async createFile(_ptyId, path, mode) {
+    await (await open(path, 'wx', mode)).close();
   },
 
   async deletePath(_ptyId, path, options) {
@@ -131,6 +134,7 @@ async function describe(entry: Dirent, directory: string): Promise<FileSystemEnt
     isDirectory: kind.isDirectory(),
     isSymbolicLink: kind.isSymbolicLink(),
     size: status?.size ?? 0,
+    ...markSpecial(status?.mode),
     ...(status && { mode: formatFileMode(status.mode), modifiedAt: formatModificationTime(status.mtimeMs) }),
   };
 }

@@ -1,0 +1,121 @@
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { chmodSync, existsSync, lstatSync, readdirSync, statSync, symlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import { after, test } from 'node:test';
+import { openTestTabs } from '@tovrel/testing/testTabs.ts';
+import { makePlaces, readTree } from '@tovrel/testing/testTrees.ts';
+import { FileSystemService } from './FileSystemService.ts';
+
+const tabs = await openTestTabs();
+after(() => tabs.close());
+const files = new FileSystemService(tabs.terminals);
+const overwrite = { conflictStrategy: 'overwrite' } as const;
+const rightsOf = (path: string) => statSync(path).mode & 0o777;
+
+for (const [source, target] of [
+  ['local', 'local'],
+  ['local', 'alice'],
+  ['alice', 'local'],
+  ['alice', 'elsewhere'],
+]) {
+  const road = `from ${source} to ${target}`;
+
+  test(`${road}, a backslash is a letter`, async (t) => {
+    const tree = {
+      'p/': '',
+      'p/\\../': '',
+      'p/\\../\\../': '',
+      'p/\\../\\../victim': 'new',
+      'p/\\': 'one',
+      'p/\\a': 'two',
+      'p/a': 'three',
+    };
+    const { from, to } = makePlaces(t, tree, { 'p/kept': 'kept' });
+    await files.transferEntries(source, [join(from, 'p')], target, to, { ...overwrite, mode: 'move' });
+    assert.deepEqual(readTree(to), { ...tree, 'p/kept': 'kept' });
+    assert.deepEqual(readdirSync(join(to, '..')).sort(), ['from', 'to']);
+  });
+
+  test(`${road}, new entries get the source's rights and replaced ones keep their own`, async (t) => {
+    const long = `d/${'n'.repeat(250)}`;
+    const many = Object.fromEntries(
+      Array.from({ length: 40 }, (_, index) => [`d/own/${index}`, `file ${index}`]),
+    );
+    const { from, to } = makePlaces(
+      t,
+      { ...many, 'd/script': 'x', 'd/empty': '', [long]: 'new', 'd/linked': 'new' },
+      { [long]: 'old', real: 'old' },
+    );
+    const rights = {
+      'd/own': 0o700,
+      'd/own/0': 0o600,
+      'd/own/9': 0o600,
+      'd/script': 0o700,
+      'd/empty': 0o600,
+    };
+    for (const [path, mode] of Object.entries(rights)) chmodSync(join(from, path), mode);
+    chmodSync(join(to, long), 0o640);
+    symlinkSync('../real', join(to, 'd/linked'));
+    await files.transferEntries(source, [join(from, 'd')], target, to, overwrite);
+    for (const [path, mode] of Object.entries({ ...rights, [long]: 0o640 }))
+      assert.equal(rightsOf(join(to, path)), mode, path);
+    assert.ok(lstatSync(join(to, 'd/linked')).isSymbolicLink());
+    assert.deepEqual(readTree(to), { ...readTree(from), real: 'new' });
+  });
+
+  test(`${road}, no directory that holds a source makes room, however it is named`, async (t) => {
+    const tree = { 'app/': '', 'app/app': 'program', 'app/other': 'other' };
+    const { from, to } = makePlaces(t, tree);
+    symlinkSync(from, join(to, 'link'));
+    symlinkSync(join(from, 'app'), join(to, 'inside'));
+    const ways = [
+      [join(from, 'app/app'), join(to, 'link')],
+      [join(from, 'app/app'), `${from}/app/..`],
+      [join(from, 'app/app'), from],
+      [join(to, 'inside/app'), from],
+    ];
+    for (const [path, directory] of ways) {
+      await assert.rejects(
+        files.transferEntries(source, [path], target, directory, overwrite),
+        /Cannot replace a source/,
+        directory,
+      );
+      assert.deepEqual(readTree(from), tree);
+    }
+  });
+
+  test(`${road}, pipes and links that lead nowhere are left out of a copy and stop a move`, async (t) => {
+    const { from, to } = makePlaces(t, { 'd/file': 'x' });
+    const directory = join(from, 'd');
+    execFileSync('mkfifo', [join(directory, 'pipe')]);
+    await assert.rejects(
+      files.transferEntries(source, [directory], target, to, { mode: 'move' }),
+      /Cannot move.*pipe/,
+    );
+    await assert.rejects(
+      files.transferEntries(source, [join(directory, 'pipe')], target, to),
+      /pipe or a device/,
+    );
+    symlinkSync('loop', join(directory, 'loop'));
+    symlinkSync('file/x', join(directory, 'through'));
+    const { notice } = await files.transferEntries(source, [directory], target, to);
+    assert.match(notice ?? '', /^Left out 3 entries/);
+    assert.deepEqual(readTree(to), { 'd/': '', 'd/file': 'x' });
+    assert.ok(existsSync(join(directory, 'pipe')));
+  });
+}
+
+test('a copy that finds no room leaves the old content, also under the longest name', {
+  skip: process.platform !== 'linux',
+}, async (t) => {
+  const name = 'n'.repeat(250);
+  const { from, to } = makePlaces(t, { [name]: 'x'.repeat(100_000) }, { [name]: 'old' });
+  const limit = (bytes: string) => execFileSync('prlimit', [`--pid=${process.pid}`, `--fsize=${bytes}:`]);
+  limit('50000');
+  t.after(() => limit('unlimited'));
+  for (const source of ['local', 'alice']) {
+    await assert.rejects(files.transferEntries(source, [join(from, name)], 'local', to, overwrite), /EFBIG/);
+    assert.deepEqual(readTree(to), { [name]: 'old' });
+  }
+});
