@@ -92,7 +92,10 @@ export class DragController {
     );
   }
 
+  /** There is one pointer: whatever was being dragged is over, even if its end was never heard. */
   hearDragStart(drag: CarriedDrag): void {
+    this.endOwnDrag();
+    this.#reset();
     this.#announced = drag;
   }
 

@@ -1,0 +1,243 @@
+import assert from 'node:assert/strict';
+import { type TestContext, test } from 'node:test';
+import { seriousViolations } from '@tovrel/testing/desktop/accessibility.ts';
+import { type DesktopOptions, startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
+import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
+import type { Locator, Page } from 'playwright-core';
+import { column, row, treeOf } from './layoutSketch.ts';
+import { pointIn, workspaceOf } from './workspaceDriver.ts';
+
+async function openWorkspace(t: TestContext, options?: DesktopOptions, size = { width: 1400, height: 800 }) {
+  const desktop = await startDesktop(t, options);
+  await desktop.page.setViewportSize(size);
+  const workspace = workspaceOf(desktop.page);
+  return { desktop, ...workspace, terminalIds: await workspace.openTerminals(3) };
+}
+
+const storing = (root: Parameters<typeof treeOf>[0]) => ({ layout: { v2: { ...treeOf(root) } } });
+const widthOf = async (element: Locator) => (await element.boundingBox())!.width;
+const choose = (page: Page, name: string) => page.getByRole('menuitem', { name, exact: true }).click();
+
+test('with the pointer, tabs are reordered, split off and thrown away, and panels swapped and resized', async (t) => {
+  const { page, panels, tab, drag, zone, button, showing, stashedDrags, terminalIds } =
+    await openWorkspace(t);
+  const [a, b, c] = terminalIds;
+  const chat = panels('chat');
+  const chatHeader = await chat.locator('.panel-header').elementHandle();
+
+  await drag(tab(c), tab(a), 0.1);
+  await showing('terminal', [[c, a, b]]);
+  await drag(tab(a), chat, 0.5, 0.5);
+  await drag(tab(a), chat, 0.5, 0.95);
+  await showing('terminal', [[a], [c, b]]);
+  await tab(b).click({ button: 'right' });
+  await choose(page, 'Split Down');
+  await showing('terminal', [[a], [c], [b]]);
+
+  await drag(
+    chat.locator('.panel-header__grip'),
+    panels('terminal').filter({ has: page.locator(`[data-layout-tab-id="${b}"]`) }),
+  );
+  await showing('terminal', [[b], [a], [c]]);
+  assert.equal(
+    await chatHeader!.evaluate((header) => header.isConnected),
+    true,
+    'the view was never mounted anew',
+  );
+
+  await drag(tab(b), zone('trash'));
+  await page
+    .getByRole('alertdialog', { name: 'Close Terminal' })
+    .getByRole('button', { name: 'Close', exact: true })
+    .click();
+  await showing('terminal', [[a], [c]]);
+
+  const divider = page.locator('.split-divider[aria-orientation="vertical"]');
+  const { x, y } = await pointIn(divider, 0.5, 0.25);
+  const before = await widthOf(chat);
+  await page.mouse.move(x + 3, y);
+  await page.mouse.down();
+  await page.mouse.move(1399, y, { steps: 3 });
+  await waitFor('the least width', async () => (await widthOf(chat)) === 292);
+  await page.mouse.move(x - 97, y, { steps: 3 });
+  await page.mouse.up();
+  await waitFor('the dragged width', async () => (await widthOf(chat)) === before + 100);
+  await divider.press('End');
+  await waitFor('the least width, by the keyboard', async () => (await widthOf(chat)) === 292);
+
+  await drag(chat.locator('.panel-header__grip'), zone('trash'));
+  await chat.waitFor({ state: 'detached' });
+  await button('Chat · New Chat Session').click();
+  await chat.waitFor();
+  assert.equal(
+    await page.evaluate(() => appStore.chat.sessions.length),
+    1,
+    'the chat got its panel back, and no twin',
+  );
+  assert.deepEqual(await stashedDrags(), []);
+});
+
+test('a narrow panel stacks its tabs into a menu, in which they are chosen, reordered and closed', async (t) => {
+  const { page, tabs, button, drag, terminalIds } = await openWorkspace(t, {
+    settings: storing(row(['A', 'chat'], [19, 81])),
+  });
+  const [a, b, c] = terminalIds;
+  const menuRow = (id: string) => page.locator(`.panel-tab-row[data-layout-tab-id="${id}"]`);
+  const order = () => page.evaluate(() => appStore.layout.getPanelTabIds('A').join());
+  const width = await widthOf(tabs('terminal'));
+
+  await button('3 stacked tabs').click();
+  await drag(menuRow(c), menuRow(a), 0.5, 0.2);
+  await waitFor('the new order', async () => (await order()) === [c, a, b].join());
+  await menuRow(a).getByRole('menuitemradio').focus();
+  await waitFor('a click to count again after the drag', async () => {
+    await page.keyboard.press('Enter');
+    return (await tabs('terminal').getAttribute('data-layout-tab-id')) === a;
+  });
+  assert.equal(await widthOf(tabs('terminal')), width);
+
+  await button('3 stacked tabs').click();
+  await menuRow(b).getByRole('menuitem', { name: 'Close' }).click();
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Close', exact: true }).click();
+  await button('2 stacked tabs').waitFor();
+});
+
+test('the tab list brings a tab forward, and gives one without a panel its own', async (t) => {
+  const { page, panels, tab, button, showing, terminalIds } = await openWorkspace(t);
+  const [a, b, c] = terminalIds;
+  await button('Tab List · Open Tab List').click();
+  const listed = (id: string) => panels('listPanel').locator(`[data-layout-tab-id="${id}"] > button`);
+  await listed(b).click();
+  await tab(b).locator('[aria-current="true"]').waitFor();
+  await listed(a).dblclick();
+  await showing('terminal', [[b, c, a]]);
+
+  await panels('terminal').getByRole('button', { name: 'Panel Menu' }).press('Enter');
+  await choose(page, 'Close Panel');
+  await showing('terminal', []);
+  await listed(a).click();
+  await showing('terminal', [[b, c, a]]);
+});
+
+test('after a restart the layout and its slots are as they were left', async (t) => {
+  const { desktop, page, tab, button, terminalIds } = await openWorkspace(t);
+  const saveSlot = async (number: number) => {
+    await button('Save Current Layout').click();
+    await button('Save').click();
+    await page.getByRole('alertdialog').waitFor({ state: 'detached' });
+    await button(`Saved Layout ${number}`).waitFor();
+  };
+  await saveSlot(1);
+  await saveSlot(2);
+  await saveSlot(3);
+  await button('Saved Layout 2').click({ button: 'right' });
+  await choose(page, 'Delete');
+  await button('Delete').click();
+  await tab(terminalIds[0]).click({ button: 'right' });
+  await choose(page, 'Split Up');
+  await button('Monitor · Open Resource Monitor').click();
+
+  const state = () =>
+    desktop.page.evaluate(() => {
+      const { tree, persistence } = appStore.layout;
+      const slots = persistence.savedLayoutSlots.map(({ id, snapshot }) => [id, snapshot.v2.root]);
+      const terminals = appStore.layout.getPanelIdsByKind('terminal').map(appStore.layout.getPanelTabIds);
+      return { root: tree.root, terminals, slots, active: persistence.activeSavedLayoutId };
+    });
+  // The last change has no time for its ordinary write.
+  await page.evaluate(() => {
+    appStore.layout.persistence.holdWrites();
+    appStore.layout.setSplitSizes(appStore.layout.tree.root.id, [25, 75]);
+  });
+  const left = await state();
+  await desktop.restart();
+  const found = await state();
+  assert.deepEqual({ ...found, slots: found.slots[0] }, { ...left, slots: left.slots[0] });
+  assert.deepEqual(found.slots[1], ['layout-slot-3', left.root]);
+
+  const again = workspaceOf(desktop.page);
+  await again.button('Saved Layout 1').click();
+  await again.showing('terminal', [terminalIds]);
+  await again.showing('monitor', []);
+});
+
+test('a tab goes to a new window, stays there through a reload, and comes home when that closes', async (t) => {
+  const { desktop, tab, drag, zone, showing, terminalIds } = await openWorkspace(t);
+  const [a, b, c] = terminalIds;
+  const other = workspaceOf(await desktop.openWindow(() => drag(tab(b), zone('detach'))));
+  await other.showing('terminal', [[b]]);
+  await showing('terminal', [[a, c]]);
+  await desktop.reload(other.page);
+  await other.showing('terminal', [[b]]);
+  await showing('terminal', [[a, c]]);
+  await other.page.evaluate(() => void korvash.windowControls.close());
+  await showing('terminal', [[a, c, b]]);
+});
+
+test('an overlay and the palette take the keyboard from the workspace, and a PuTTY export is imported', async (t) => {
+  const { page, panels } = await openWorkspace(t);
+  await page.evaluate(() => appStore.openSettings());
+  assert.equal(await panels('chat').evaluate((panel) => panel.closest('[inert]') !== null), true);
+  await page.evaluate(() => appStore.closeOverlay());
+
+  const sessions =
+    '[HKEY_CURRENT_USER\\Software\\SimonTatham\\PuTTY\\Sessions\\db]\r\n"HostName"="db.example"\r\n"Protocol"="ssh"\r\n';
+  const buffer = Buffer.from(`\ufeffWindows Registry Editor Version 5.00\r\n\r\n${sessions}`, 'utf16le');
+  for (const outcome of ['Imported 1 SSH connection(s).', 'No new SSH sessions found.']) {
+    const chooser = page.waitForEvent('filechooser');
+    await page.locator('.split-divider').press('Control+k');
+    await page.getByText('Import PuTTY sessions…').click();
+    await (await chooser).setFiles({ name: 'putty.reg', mimeType: 'text/plain', buffer });
+    await page.getByText(outcome).waitFor();
+  }
+});
+
+test('axe finds nothing serious in either theme, and the smallest window holds the workspace in Chinese', async (t) => {
+  const settings = storing(
+    row(['listPanel', 'chat', column(['A', 'monitor']), 'filesystem'], [20, 30, 33, 17]),
+  );
+  const { desktop, page, tab, button, terminalIds } = await openWorkspace(t, { settings });
+  await page.evaluate(async () => {
+    appStore.chat.createSession('Why does web-01 answer 502 since the deploy?');
+    for (const _ of [1, 2, 3]) await appStore.layout.persistence.saveCurrentLayoutSlot();
+  });
+  for (const theme of ['tovrel-dark', 'tovrel-light']) {
+    await page.evaluate((id) => appStore.setThemeId(id), theme);
+    await desktop.screenshot(`workspace-${theme}`);
+    assert.deepEqual(await seriousViolations(page), []);
+    for (const open of [
+      () => tab(terminalIds[0]).click({ button: 'right' }),
+      () => button('3 stacked tabs').click(),
+    ]) {
+      await open();
+      await page.getByRole('menu').waitFor();
+      assert.deepEqual(await seriousViolations(page), []);
+      await page.keyboard.press('Escape');
+    }
+  }
+
+  await page.setViewportSize({ width: 520, height: 340 });
+  await page.waitForFunction(() => appStore.layout.viewport.width < 520);
+  await page.evaluate(async () => {
+    for (const panelId of ['listPanel', 'monitor', 'filesystem']) appStore.layout.removePanel(panelId);
+    appStore.layout.setSplitSizes(appStore.layout.tree.root.id, [1, 99]);
+    await appStore.setLanguage('zh-CN');
+  });
+  await desktop.screenshot('workspace-smallest');
+  const misplaced = await page.evaluate(() => {
+    const buttons = [...document.querySelectorAll(':is(.top-bar, .rail, .panel-header) button')];
+    const isCoveredOrCut = (button: Element) => {
+      const { left, top, right, bottom, width, height } = button.getBoundingClientRect();
+      const [x, y] = [left + width / 2, top + height / 2];
+      const edges = [
+        [left + 5, y],
+        [right - 5, y],
+        [x, top + 5],
+        [x, bottom - 5],
+      ];
+      return edges.some(([x, y]) => !button.contains(document.elementFromPoint(x, y)));
+    };
+    return buttons.filter(isCoveredOrCut).map(({ outerHTML }) => outerHTML);
+  });
+  assert.deepEqual(misplaced, []);
+});
