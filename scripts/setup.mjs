@@ -13,6 +13,7 @@ const TEST_PROGRAMS = {
   fish: 'fish',
   'libnss_wrapper.so': 'libnss-wrapper',
   openbox: 'openbox',
+  'nats-server': 'nats-server',
   openssl: 'openssl',
   prlimit: 'util-linux',
   prometheus: 'prometheus',

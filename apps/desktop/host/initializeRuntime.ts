@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { attachWings } from '@tovrel/backend/runtimes/attachWings.ts';
 import { buildServices } from '@tovrel/backend/runtimes/buildServices.ts';
 import { restoreTerminals } from '@tovrel/backend/runtimes/restoreTerminals.ts';
+import { logDueTask } from '@tovrel/backend/services/automation/scheduler/runScheduledTask.ts';
 import { HistoryStorageMigration } from '@tovrel/backend/services/history/HistoryStorageMigration.ts';
 import { logger } from '@tovrel/shared/logger.ts';
 import type { DesktopHost } from './DesktopHost.ts';
@@ -75,6 +76,6 @@ async function startServices(host: DesktopHost): Promise<void> {
   await applyStartupPolicy(gatewayControl, settingsService.getSettings().gateway.ws);
   log.inBackground('Starting the MCP servers', stores.mcpToolService.reloadAll());
   agentService.updateSettings(settingsService.getSettings());
-  const { agentRunLedger } = attachWings(services);
+  const { agentRunLedger } = attachWings(services, { onTaskDue: logDueTask });
   shell.handle(reportRequests(services, agentRunLedger));
 }

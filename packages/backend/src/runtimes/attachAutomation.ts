@@ -1,12 +1,69 @@
+import { join } from 'node:path';
+import { logger } from '@tovrel/shared/logger.ts';
 import { AutomationManager } from '../services/automation/AutomationManager.ts';
+import { CHANGE_LEDGER_FILE_NAME, ChangeLedger } from '../services/automation/playbooks/changeLedger.ts';
+import { logSkippedTask, runScheduledTask } from '../services/automation/scheduler/runScheduledTask.ts';
+import { SchedulerService } from '../services/automation/scheduler/SchedulerService.ts';
+import { RunsInFlight } from '../services/automation/targets/RunsInFlight.ts';
+import { createTriggerActions } from '../services/automation/triggers/createTriggerActions.ts';
+import { createTriggerRuntime } from '../services/automation/triggers/createTriggerRuntime.ts';
+import { flattenSnapshot } from '../services/sre/MetricPoint.ts';
 import type { Services } from './buildServices.ts';
+import type { Edges } from './Edges.ts';
 import { settingsAccess } from './settingsAccess.ts';
+
+const log = logger('scheduler');
 
 export type Automation = ReturnType<typeof attachAutomation>;
 
-/** Builds the automation catalogue and hands it to the agent. */
-export function attachAutomation(services: Services) {
-  const automationManager = new AutomationManager(settingsAccess(services));
-  services.agentService.setAutomationManager(automationManager);
-  return { automationManager };
+/** Builds the catalogue, the change ledger, the triggers and the scheduler, which its caller starts. */
+export function attachAutomation(services: Services, { natsBus, onTaskDue, onTriggerLog }: Edges) {
+  const { agentService, terminalService, resourceMonitorService, resources, storeDir } = services;
+  const settings = settingsAccess(services);
+  const automationManager = new AutomationManager(settings);
+  agentService.setAutomationManager(automationManager);
+
+  const changeLedger = new ChangeLedger({ filePath: join(storeDir, CHANGE_LEDGER_FILE_NAME) });
+  resources.defer(() => changeLedger.close());
+  changeLedger.markStaleChangesAborted();
+  agentService.setChangeLedger(changeLedger);
+
+  const runsInFlight = new RunsInFlight();
+  const runnerDeps = { terminalService, automationManager, getSettings: settings.getSettings, runsInFlight };
+  const triggerEngine = createTriggerRuntime({
+    ...createTriggerActions(runnerDeps, changeLedger),
+    automationManager,
+    terminalService,
+    monitorService: resourceMonitorService,
+    flattenSnapshot,
+    natsBus,
+    onLog: onTriggerLog,
+  });
+  agentService.setTriggerEngine(triggerEngine);
+
+  const scheduler: SchedulerService = new SchedulerService({
+    getTasks: () => automationManager.listScheduledTasks(),
+    run: (task) => runScheduledTask({ ...runnerDeps, onLog: printTaskLine }, scheduler, task),
+    ...(onTaskDue
+      ? { onDue: onTaskDue }
+      : { onSkip: logSkippedTask, onMinute: (minute) => triggerEngine.fire_schedule(minute) }),
+  });
+  resources.defer(() => scheduler.stop());
+  agentService.setAutomationRuns({
+    runsInFlight,
+    scheduledTaskHistory: scheduler.history,
+    scheduledTaskRunner: (task) => scheduler.runNow(task),
+  });
+
+  /** Starts nothing more, and resolves when the runs under way are interrupted and have their records. */
+  const stop = async () => {
+    scheduler.stop();
+    await Promise.all([runsInFlight.stop(), natsBus?.close()]);
+  };
+  return { automationManager, changeLedger, triggerEngine, scheduler, stop };
+}
+
+/** The runner's lines come with their prefix. */
+function printTaskLine(line: string): void {
+  log.info(line.replace('[scheduler] ', ''));
 }

@@ -2,13 +2,17 @@ import { attachAutomation } from './attachAutomation.ts';
 import { attachObservability } from './attachObservability.ts';
 import { attachOperations } from './attachOperations.ts';
 import type { Services } from './buildServices.ts';
+import type { Edges } from './Edges.ts';
 import { equipAgent } from './equipAgent.ts';
 
 /** Builds what stands around terminals and agent, and hands it to both. */
-export function attachWings(services: Services) {
+export function attachWings(services: Services, edges: Edges = {}) {
   const { agentRunLedger } = equipAgent(services);
-  const { automationManager } = attachAutomation(services);
+  const automation = attachAutomation(services, edges);
+  const { automationManager } = automation;
   attachOperations(services);
   attachObservability(services, { automationManager, agentRunLedger });
-  return { agentRunLedger };
+  // Last: a due task may need any of them.
+  automation.scheduler.start();
+  return { automation, agentRunLedger };
 }

@@ -1,5 +1,6 @@
 import { readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { differOnlyInStamps } from '../../services/settings/differOnlyInStamps.ts';
 import { SettingsBackupService } from '../../services/settings/SettingsBackupService.ts';
 import type { SettingsListener } from '../../services/settings/SettingsStore.ts';
 import { replaceFileSync } from '../../util/replaceFile.ts';
@@ -26,7 +27,10 @@ export function createNodeSettingsBackups(
     writeBackup: (name, text) => replaceFileSync(join(folder, name), text, { mode: statSync(path).mode }),
     deleteBackup: (name) => rmSync(join(folder, name), { force: true }),
   });
-  settings.onWillChange(() => backups.backup());
+  settings.onWillChange((next) => {
+    // A task that runs each minute would push every backup of a real change out within the hour.
+    if (!differOnlyInStamps(settings.getSettings(), next)) backups.backup();
+  });
   return backups;
 }
 

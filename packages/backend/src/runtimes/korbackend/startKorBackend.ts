@@ -19,6 +19,7 @@ import {
 import { adviseOnModel, supplyModelKey } from './modelAdvice.ts';
 import { openServerStores, type ServerStores } from './openServerStores.ts';
 import { PortTakenError, requireFreePort } from './requireFreePort.ts';
+import { serverEdges } from './serverEdges.ts';
 import { stopOnSignals } from './stopOnSignals.ts';
 
 const log = logger('korbackend');
@@ -43,7 +44,7 @@ export async function startKorBackend(): Promise<void> {
   agentService.updateSettings(settingsService.getSettings());
   await skillService.reload();
   await mcpToolService.reloadAll();
-  attachWings(services);
+  const { automation } = attachWings(services, serverEdges(services));
 
   const terminalId = process.env.KORBACKEND_TERMINAL_ID || 'local-main';
   if (boolFromEnv('KORBACKEND_BOOTSTRAP_LOCAL_TERMINAL', true)) {
@@ -63,7 +64,7 @@ export async function startKorBackend(): Promise<void> {
   const gatewayControl = createGatewayControl(services, { rateLimiter, settingsBackups });
   const { running, access } = await gatewayControl.applyPolicy(policy);
   if (!running && access !== 'disabled') throw new PortTakenError(policy.port);
-  stopOnSignals(services, gatewayControl);
+  stopOnSignals(services, gatewayControl, automation);
 
   log.info('Started.');
   printEndpoints(gatewayControl);

@@ -1,6 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { logger } from '@tovrel/shared/logger.ts';
 import type { WebSocketGatewayControlService } from '../../services/Gateway/websocket/WebSocketGatewayControlService.ts';
+import type { Automation } from '../attachAutomation.ts';
 import type { Services } from '../buildServices.ts';
 
 const log = logger('korbackend');
@@ -9,14 +10,18 @@ const log = logger('korbackend');
 const SAVE_LIMIT_MS = 5000;
 
 /** Lets SIGINT and SIGTERM end the server in order; a second signal joins the stop in progress. */
-export function stopOnSignals(services: Services, gatewayControl: WebSocketGatewayControlService): void {
+export function stopOnSignals(
+  services: Services,
+  gatewayControl: WebSocketGatewayControlService,
+  automation: Automation,
+): void {
   let isStopping = false;
   for (const signal of ['SIGINT', 'SIGTERM'] as const) {
     process.on(signal, () => {
       log.info(`Received ${signal}, shutting down...`);
       if (isStopping) return;
       isStopping = true;
-      void shutdown(services, gatewayControl);
+      void shutdown(services, gatewayControl, automation);
     });
   }
 }
@@ -24,9 +29,10 @@ export function stopOnSignals(services: Services, gatewayControl: WebSocketGatew
 async function shutdown(
   { gatewayService, terminalService, mcpToolService }: Services,
   gatewayControl: WebSocketGatewayControlService,
+  automation: Automation,
 ): Promise<void> {
   await Promise.race([
-    gatewayService.shutdown().catch((error) => {
+    Promise.all([automation.stop(), gatewayService.shutdown()]).catch((error) => {
       log.warn('Failed to stop the running agent runs cleanly:', error);
     }),
     delay(SAVE_LIMIT_MS),

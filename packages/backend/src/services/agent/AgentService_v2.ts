@@ -9,6 +9,7 @@ import type {
   StoredChatSession,
 } from '@tovrel/shared/chatSessions.ts';
 import type { FunctionTool } from '@tovrel/shared/FunctionTool.ts';
+import { readAutomationBlock } from '@tovrel/shared/readAutomationBlock.ts';
 import type { BackendSettings } from '@tovrel/shared/settings.ts';
 import { abortIfNeeded, isAbortError } from '../../util/abort.ts';
 import { type AgentEventPublisher, AgentHelpers } from '../AgentHelper/helpers.ts';
@@ -104,7 +105,9 @@ export class AgentService_v2 {
     this.#runtime.settings = settings;
     const { triggerEngine } = this.#runtime.collaborators;
     // When that fails, the triggers keep their last state; the settings count all the same.
-    Promise.try(() => triggerEngine?.reloadFrom(settings.automation?.triggers ?? [])).catch(() => undefined);
+    Promise.try(() =>
+      triggerEngine?.reloadFrom(readAutomationBlock(settings.automation).triggers ?? []),
+    ).catch(() => undefined);
   }
 
   setEventPublisher(publisher: AgentEventPublisher): void {
@@ -237,6 +240,12 @@ export class AgentService_v2 {
 
   setTriggerEngine(engine?: AgentCollaborators['triggerEngine'] | null): void {
     this.#runtime.collaborators.triggerEngine = engine ?? undefined;
+  }
+
+  setAutomationRuns(
+    runs: Pick<AgentCollaborators, 'runsInFlight' | 'scheduledTaskHistory' | 'scheduledTaskRunner'>,
+  ): void {
+    Object.assign(this.#runtime.collaborators, runs);
   }
 
   setObservability(handle?: AgentCollaborators['observability'] | null): void {

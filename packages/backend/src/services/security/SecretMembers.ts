@@ -7,6 +7,8 @@ const log = logger('SecretMembers');
 /** Which members of a document are secrets. Lists are transparent: their shape counts for each entry. */
 export interface SecretShape {
   secrets?: readonly string[];
+  /** The members are secrets only in an object that has this flag set. */
+  flaggedBy?: string;
   within?: Readonly<Record<string, SecretShape>>;
   /** The same members are secrets in every object further down. */
   atAnyDepth?: boolean;
@@ -91,7 +93,8 @@ function mapSecrets(value: unknown, shape: SecretShape, path: string, change: Se
     copy ??= { ...value };
     copy[name] = changed;
   };
-  for (const name of shape.secrets ?? []) set(name, change(value[name], `${path}/${name}`));
+  const secrets = shape.flaggedBy && !value[shape.flaggedBy] ? [] : shape.secrets;
+  for (const name of secrets ?? []) set(name, change(value[name], `${path}/${name}`));
   for (const [name, inner] of Object.entries(shape.within ?? {})) {
     const member = value[name];
     if (member !== undefined) {
@@ -114,8 +117,9 @@ function mapEntries(list: unknown[], shape: SecretShape, path: string, change: S
   const named = new Set<string>();
   let changed = false;
   const entries = list.map((entry, index) => {
-    const id = isPlainObject(entry) && typeof entry.id === 'string' ? entry.id : '';
-    // An entry keeps its secrets when the list is sorted anew; without an id of its own it goes by its place.
+    const key = isPlainObject(entry) && (entry.id ?? entry.name);
+    const id = typeof key === 'string' ? key : '';
+    // An entry keeps its secrets when the list is sorted anew; without an id or name of its own it goes by its place.
     const name = id && !named.has(id) ? id : `#${index}`;
     named.add(name);
     const mapped = mapSecrets(entry, shape, `${path}/${name}`, change);

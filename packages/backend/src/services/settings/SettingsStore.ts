@@ -33,7 +33,7 @@ export class SettingsStore {
   readonly #storage: SettingsStorage;
   readonly #protector: SecretProtector;
   readonly #seed: () => SettingsPatch;
-  readonly #willChange = new Listeners(reportListener);
+  readonly #willChange = new Listeners<[BackendSettings]>(reportListener);
   readonly #didChange = new Listeners<[BackendSettings]>(reportListener);
   #secrets: SecretMembers;
   #held: BackendSettings;
@@ -55,8 +55,8 @@ export class SettingsStore {
 
   /** Fails when the document cannot be written; unless the storage is all or nothing, the next write carries the change. */
   setSettings(patch: SettingsPatch): void {
-    this.#willChange.notify();
     const changed = this.#normalize(applyPatch(this.#held, patch));
+    this.#willChange.notify(changed);
     if (!this.#storage.isAllOrNothing) this.#held = changed;
     this.#storage.write(this.#serialize(changed, this.#secrets));
     this.#held = changed;
@@ -73,8 +73,8 @@ export class SettingsStore {
     this.#didChange.notify(this.#held);
   }
 
-  /** Calls the listener before each change, while storage still holds the former document. */
-  onWillChange(listener: () => void): () => void {
+  /** Calls the listener with the next document before each change, while storage still holds the former document. */
+  onWillChange(listener: SettingsListener): () => void {
     return this.#willChange.add(listener);
   }
 

@@ -13,6 +13,9 @@ export const SETTINGS_SECRETS: SecretShape = {
   within: {
     models: { within: { items: { secrets: ['apiKey'] } } },
     connections: CONNECTION_SECRETS,
+    automation: {
+      within: { playbooks: { within: { params: { secrets: ['defaultValue'], flaggedBy: 'secret' } } } },
+    },
     webIntel: { secrets: ['token'] },
     nats: MESH_SECRETS,
     cindral: MESH_SECRETS,

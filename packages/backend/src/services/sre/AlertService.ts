@@ -2,7 +2,7 @@ import type { Alert, AlertChannel, AlertGroup } from '@tovrel/shared/alerts.ts';
 import { messageOf } from '@tovrel/shared/messageOf.ts';
 import type { AlertSeverity } from '@tovrel/shared/settings.ts';
 import { shortId } from '../../util/shortId.ts';
-import { tryCompilePattern } from '../../util/tryCompilePattern.ts';
+import { tryCompilePattern } from '../../util/userPatterns.ts';
 
 const DEFAULT_DEDUPE_MS = 300_000;
 const DEFAULT_HISTORY = 200;

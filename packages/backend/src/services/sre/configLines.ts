@@ -1,4 +1,4 @@
-import { tryCompilePattern } from '../../util/tryCompilePattern.ts';
+import { tryCompilePattern } from '../../util/userPatterns.ts';
 
 export interface DriftLine {
   line: string;

@@ -97,6 +97,20 @@ export class TerminalService {
     return this.#tabs.create(config);
   }
 
+  /**
+   * Opens a tab that belongs to one run of automation, which closes it again. It is not saved, never idle and never
+   * reconnected, and its logs and recordings do not show the secrets.
+   */
+  async createRunTerminal(config: TerminalConfig, secrets: readonly string[] = []): Promise<TerminalRecord> {
+    const record = await this.#tabs.create(config, { belongsToRun: true });
+    this.#feeds.hideSecrets(record, secrets);
+    return record;
+  }
+
+  isRunTerminal(terminalId: string): boolean {
+    return this.#list.get(terminalId)?.belongsToRun === true;
+  }
+
   /** Opens the tabs of the last run; a tab that cannot be opened is reported, not thrown. */
   restorePersistedTerminals(): Promise<RestoreResult> {
     return this.#tabs.restore();

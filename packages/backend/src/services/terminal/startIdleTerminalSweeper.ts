@@ -20,7 +20,9 @@ export function startIdleTerminalSweeper(
   const sweep = () => {
     // A quiet backup or build types nothing and prints nothing.
     for (const id of readyIds()) if (terminals.getActiveTaskId(id)) idleTimeout.touch(id);
-    for (const { terminalId, idleMinutes } of idleTimeout.idleTerminals(readyIds())) {
+    // Neither does a playbook while it waits; a run closes its own tabs.
+    const unowned = readyIds().filter((id) => !terminals.isRunTerminal(id));
+    for (const { terminalId, idleMinutes } of idleTimeout.idleTerminals(unowned)) {
       log.info(`closing idle terminal ${terminalId} (${idleMinutes}min idle)`);
       idleTimeout.forget(terminalId);
       try {

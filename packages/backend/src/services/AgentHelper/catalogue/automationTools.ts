@@ -32,14 +32,14 @@ export const IMPORT_PUTTY_DESCRIPTION = [
 
 export const MANAGE_PLAYBOOK_DESCRIPTION = [
   'Create and manage playbooks: ordered multi-step workflows that run a sequence of steps (inline command, saved script or timed wait) against a target scope (a group, tags, explicit connections, or the local shell when no scope is set). Steps run in order on each target, and targets run one at a time.',
-  '"create" takes a name and steps, each with kind command, script or wait, its command, scriptId or waitSeconds, an optional name and an optional onError. Failure policy: a failing step stops the remaining steps of that target unless the step or the playbook sets onError="continue"; other targets still run.',
-  '"list", "get", "update" and "delete" manage playbooks; run_playbook executes them. Every run is recorded in the run history and stamped on the entry (lastRunAt, lastRunOk).',
+  '"create" takes a name and steps, each with kind command, script or wait, its command, scriptId or waitSeconds, an optional name and an optional onError. Failure policy: a failing step stops the remaining steps of that target unless the step or the playbook sets onError="continue"; after a failed target the remaining targets do not run, unless the operator has set onTargetError="continue" on the playbook.',
+  '"list", "get", "update" and "delete" manage playbooks; run_playbook executes them. Every run is stamped on the entry (lastRunAt, lastRunOk).',
   'Use playbooks for repeatable multi-step operations such as pre-change snapshot, apply, verify, save; for staged upgrades with settle waits; and for audit sweeps that tolerate per-device failures (onError="continue").',
 ].join('\n');
 
 export const RUN_PLAYBOOK_DESCRIPTION = [
   'Execute a saved playbook by id or name: open a short-lived headless session per target, run each step to completion in order and tear the session down. Returns a per-target, per-step report (ok or failed, exit codes, which steps ran).',
-  'Session output is captured by session logging when that is enabled, so playbook runs can be audited with list_session_logs and search_session_logs. The run is also recorded in the playbook run history and stamped on the playbook (lastRunAt, lastRunOk).',
+  'Session output is captured by session logging when that is enabled, so playbook runs can be audited with list_session_logs and search_session_logs. The run is also stamped on the playbook (lastRunAt, lastRunOk).',
 ].join('\n');
 
 export const MANAGE_CHANGE_DESCRIPTION = [

@@ -3,6 +3,7 @@ import type { TerminalRuntimeSnapshot } from '@tovrel/shared/terminals.ts';
 import { z } from 'zod';
 import { abortIfNeeded, isAbortError, waitWithSignal } from '../../../util/abort.ts';
 import type { TerminalService } from '../../terminal/TerminalService.ts';
+import { waitForTabState } from '../../terminal/waitForTabState.ts';
 import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
 import { classifyTarget, TARGET_CLASSES, type TargetClass } from './commands/osFacts.ts';
 import {
@@ -16,7 +17,6 @@ import {
 import { truncateForFleet } from './fleet_tools.ts';
 import { formatTerminalStatusHeader, frameTerminalContent } from './terminal_runtime_guard.ts';
 import { finishSubTool } from './toolEvents.ts';
-import { waitForTabState } from './waitForTabState.ts';
 
 const PROBE_READY_TIMEOUT_MS = 30_000;
 /** What a machine greets with comes right after the start of its session. */

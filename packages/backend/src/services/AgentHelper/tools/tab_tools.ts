@@ -3,6 +3,7 @@ import type { TerminalRuntimeSnapshot } from '@tovrel/shared/terminals.ts';
 import { z } from 'zod';
 import { abortIfNeeded, isAbortError } from '../../../util/abort.ts';
 import type { TerminalService } from '../../terminal/TerminalService.ts';
+import { waitForTabState } from '../../terminal/waitForTabState.ts';
 import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
 import {
   CONNECTION_KIND_LABELS,
@@ -19,7 +20,6 @@ import {
   terminalDisplayName,
 } from './terminal_runtime_guard.ts';
 import { finishSubTool, reportToolCall } from './toolEvents.ts';
-import { waitForTabState } from './waitForTabState.ts';
 
 export const openTerminalTabSchema = z.object({
   connectionNameOrId: z

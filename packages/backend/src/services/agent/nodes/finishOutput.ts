@@ -20,7 +20,10 @@ export function finishOutput({ messages }: AgentState, run: AgentRun): AgentStat
   } catch (error) {
     log.warn('Failed to flush UI history on done:', error);
   }
-  run.publish({ type: 'debug_history', history: history.map(redactToolCalls) });
+  run.publish({
+    type: 'debug_history',
+    history: history.map((message) => redactToolCalls(message, runtime.collaborators.automationManager)),
+  });
   run.publish({ type: 'done' });
   if (runId) runtime.doneEmittedForRunIds.add(runId);
   return { messages: history, pendingToolCalls: [], completionGuardDecision: 'end' };

@@ -77,6 +77,7 @@ export class RunHistory {
     const { services, settings } = this.#runtime;
     updateSessionFromMessages(this.#session, messages.slice(untouched.length), this.#maxTokens, {
       keepRawResponses: settings?.debugMode === true,
+      playbooks: this.#runtime.collaborators.automationManager,
     });
     if (untouched.length > 0) this.#session.messages = new Map([...untouched, ...this.#session.messages]);
     services.chatHistoryService.saveSession(this.#session);

@@ -7,7 +7,7 @@ import {
   stripRawResponseFromStoredMessages,
 } from '../../AgentHelper/utils/messages/storedMessages.ts';
 import { removeUnmatchedToolCallsFromHistory } from '../../AgentHelper/utils/messages/toolCallHistory.ts';
-import { redactToolCalls } from '../../redaction/redactToolCalls.ts';
+import { type PlaybookLookup, redactToolCalls } from '../../redaction/redactToolCalls.ts';
 import { withMessageId } from '../toolCalls/toolMessages.ts';
 
 const log = logger('AgentService_v2');
@@ -20,7 +20,7 @@ export function updateSessionFromMessages(
   session: ChatSession,
   messages: readonly ChatMessage[],
   lastProfileMaxTokens: number | undefined,
-  { keepRawResponses = false } = {},
+  { keepRawResponses = false, playbooks }: { keepRawResponses?: boolean; playbooks?: PlaybookLookup } = {},
 ): void {
   const lasting = messages.some(isEphemeral) ? messages.filter((message) => !isEphemeral(message)) : messages;
   const repaired = removeUnmatchedToolCallsFromHistory(lasting);
@@ -35,7 +35,7 @@ export function updateSessionFromMessages(
   session.messages = new Map(
     stored.map((message) => {
       const identified = withMessageId(message);
-      return [getMessageId(identified)!, redactToolCalls(identified)];
+      return [getMessageId(identified)!, redactToolCalls(identified, playbooks)];
     }),
   );
   if (lastProfileMaxTokens !== undefined) session.lastProfileMaxTokens = lastProfileMaxTokens;

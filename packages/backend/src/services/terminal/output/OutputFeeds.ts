@@ -1,6 +1,7 @@
 import type { TerminalRecord } from '@tovrel/shared/terminals.ts';
 import type { RecordingOptions, SessionLogger, SessionRecorder } from '../collaborators.ts';
 import type { TerminalEvents } from '../TerminalEvents.ts';
+import { SecretFilter } from './SecretFilter.ts';
 
 interface WaitingChunk {
   record: Readonly<TerminalRecord>;
@@ -16,6 +17,7 @@ export class OutputFeeds {
   readonly activeRecordings = new Map<string, string>();
   readonly #events: TerminalEvents;
   readonly #loggedTabs = new Set<string>();
+  readonly #filtered = new Map<string, { record: Readonly<TerminalRecord>; filter: SecretFilter }>();
   #waiting: WaitingChunk[] = [];
 
   constructor(events: TerminalEvents) {
@@ -33,13 +35,32 @@ export class OutputFeeds {
     const recordingId = this.activeRecordings.get(terminalId);
     if (recordingId === undefined) return null;
     // What the tab has shown so far belongs to it.
-    this.#deliver();
+    this.#flush(terminalId);
     this.activeRecordings.delete(terminalId);
     this.recorder?.stop(recordingId);
     return recordingId;
   }
 
+  /** Masks the secrets in all that is recorded or logged of the tab. */
+  hideSecrets(record: Readonly<TerminalRecord>, secrets: readonly string[]): void {
+    if (secrets.length > 0) this.#filtered.set(record.id, { record, filter: new SecretFilter(secrets) });
+  }
+
+  forgetSecrets(terminalId: string): void {
+    this.#filtered.delete(terminalId);
+  }
+
   add(record: Readonly<TerminalRecord>, text: string): void {
+    this.#enqueue(record, this.#filtered.get(record.id)?.filter.take(text) ?? text);
+  }
+
+  #flush(terminalId: string): void {
+    const filtered = this.#filtered.get(terminalId);
+    if (filtered) this.#enqueue(filtered.record, filtered.filter.rest());
+    this.#deliver();
+  }
+
+  #enqueue(record: Readonly<TerminalRecord>, text: string): void {
     const recordingId = this.activeRecordings.get(record.id);
     if (!recordingId && !this.logger && this.#events.data.size === 0) return;
     if (this.#waiting.push({ record, recordingId, text }) === 1) setImmediate(() => this.#deliver());
@@ -70,7 +91,7 @@ export class OutputFeeds {
 
   /** Ends the tab's session log after the output that is still on its way to it. */
   endLog(terminalId: string): void {
-    this.#deliver();
+    this.#flush(terminalId);
     if (this.#loggedTabs.delete(terminalId)) ignoringFailure(() => this.logger?.stop(terminalId));
   }
 }

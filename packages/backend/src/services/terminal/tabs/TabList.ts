@@ -15,7 +15,9 @@ export class TabList {
   constructor(events: TerminalEvents, store: TabStateStorage | undefined) {
     this.#events = events;
     this.persistence = new TabStatePersistence(store, () =>
-      this.all().map(({ record, config }) => ({ id: record.id, config })),
+      this.all()
+        .filter((tab) => !tab.belongsToRun)
+        .map(({ record, config }) => ({ id: record.id, config })),
     );
     this.#metadata = new TabMetadata(
       (tab) => this.isOpen(tab),

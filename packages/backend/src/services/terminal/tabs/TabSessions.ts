@@ -104,7 +104,8 @@ export class TabSessions {
     if (record.type === 'local' && !tab.isClosing && this.#restart(tab, session, exitCode)) return;
     setState(tab, 'exited', exitCode);
     tab.input.discard();
-    if (record.type === 'ssh' && !tab.isClosing) this.#scheduleReconnect(record);
+    // A run must not go on in a new shell, which has lost the directory and the variables of its earlier steps.
+    if (record.type === 'ssh' && !tab.isClosing && !tab.belongsToRun) this.#scheduleReconnect(record);
     this.#announceExit(record.id, code);
   }
 

@@ -23,6 +23,8 @@ export interface TerminalTab {
   readonly output: TabOutput;
   readonly commands: TabCommands;
   readonly input: TabInput;
+  /** Opened by a run of automation, and of no use to anybody once that is over. */
+  belongsToRun?: boolean;
   /** Set while the backend ends the session because the tab is being closed. */
   isClosing: boolean;
   /** Local shells in a row that ended right after their start. */

@@ -55,12 +55,14 @@ export class TerminalTabs {
   }
 
   /** Opens a tab, or applies the configuration to the tab that has its id. */
-  async create(requested: TerminalConfig): Promise<TerminalRecord> {
+  async create(requested: TerminalConfig, { belongsToRun = false } = {}): Promise<TerminalRecord> {
     const { id } = requested;
     while (this.#sessions.pendingStart(id)) await this.#sessions.pendingStart(id);
     const config = normalizeTerminalConfigForRuntime(requested);
     const existing = this.#list.get(id);
-    return existing ? this.#update(existing, config) : this.#sessions.alone(id, () => this.#open(config));
+    return existing
+      ? this.#update(existing, config)
+      : this.#sessions.alone(id, () => this.#open(config, belongsToRun));
   }
 
   #update(tab: TerminalTab, incoming: TerminalConfig): TerminalRecord {
@@ -81,7 +83,7 @@ export class TerminalTabs {
     return record;
   }
 
-  async #open(requested: TerminalConfig): Promise<TerminalRecord> {
+  async #open(requested: TerminalConfig, belongsToRun: boolean): Promise<TerminalRecord> {
     const { id, type } = requested;
     const backend = this.#backends.get(type);
     if (!backend) throw new Error(`No backend found for connection type: ${type}`);
@@ -97,11 +99,12 @@ export class TerminalTabs {
     }
 
     const tab = buildTab(config, backend, ptyId, this.#list, this.#events);
+    tab.belongsToRun = belongsToRun;
     this.#list.add(tab);
     this.#sessions.attach(tab);
     const lateSize = this.#takeRequestedSize(id);
     if (lateSize) this.resize(id, lateSize.cols, lateSize.rows);
-    this.#greet(tab);
+    if (!belongsToRun) this.#greet(tab);
     this.#list.announceAndSave();
     this.#events.created.notify(id);
     return tab.record;
@@ -184,6 +187,7 @@ export class TerminalTabs {
     }
     tab.output.flush();
     this.#feeds.endLog(id);
+    this.#feeds.forgetSecrets(id);
     this.#list.remove(tab);
     this.selections.delete(id);
     tab.commands.dispose();

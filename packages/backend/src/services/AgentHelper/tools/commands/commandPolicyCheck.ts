@@ -12,17 +12,33 @@ export interface CommandPolicyCheckResult {
  * The one gate for everything that the agent types into a tab. `shownCommand` is what the user and the model read
  * when it differs from what the rules judge.
  */
-export async function checkCommandPolicy(
+export function checkCommandPolicy(
   command: string,
   toolName: string,
   context: ToolExecutionContext,
   shownCommand = command,
 ): Promise<CommandPolicyCheckResult> {
+  return checkCommandsPolicy([command], toolName, context, () => shownCommand);
+}
+
+/** The same for several commands: one that is denied refuses all, and those that need asking share one question. */
+export async function checkCommandsPolicy(
+  commands: readonly string[],
+  toolName: string,
+  context: ToolExecutionContext,
+  show = (command: string) => command,
+): Promise<CommandPolicyCheckResult> {
   const { sessionId, messageId, sendEvent, signal, commandPolicyService } = context;
   abortIfNeeded(signal);
-  const decision = await commandPolicyService.evaluate(command, context.commandPolicyMode);
-  if (decision === 'allow') return { allowed: true, message: '' };
-  if (decision === 'deny') return { allowed: false, message: `Command blocked by policy: ${shownCommand}` };
+  const asked: string[] = [];
+  for (const command of new Set(commands)) {
+    const decision = await commandPolicyService.evaluate(command, context.commandPolicyMode);
+    if (decision === 'deny')
+      return { allowed: false, message: `Command blocked by policy: ${show(command)}` };
+    if (decision !== 'allow') asked.push(show(command));
+  }
+  if (asked.length === 0) return { allowed: true, message: '' };
+  const shownCommand = asked.join('\n');
   const approved = await commandPolicyService.requestApproval({
     sessionId,
     messageId,

@@ -1,12 +1,13 @@
 import type { TerminalRuntimeSnapshot } from '@tovrel/shared/terminals.ts';
-import { abortIfNeeded, waitWithSignal } from '../../../util/abort.ts';
-import type { TerminalService } from '../../terminal/TerminalService.ts';
+import { abortIfNeeded, waitWithSignal } from '../../util/abort.ts';
+import type { TerminalService } from './TerminalService.ts';
 
 /** A change of state mostly comes with output; a session that ends in silence is noticed this much later. */
 const POLL_MS = 500;
 
 export interface TabStateWait {
   limitMs: number;
+  pollMs?: number;
   signal?: AbortSignal;
   isSettled(snapshot: TerminalRuntimeSnapshot): boolean;
 }
@@ -15,7 +16,7 @@ export interface TabStateWait {
 export async function waitForTabState(
   terminalService: TerminalService,
   terminalId: string,
-  { limitMs, signal, isSettled }: TabStateWait,
+  { limitMs, pollMs = POLL_MS, signal, isSettled }: TabStateWait,
 ): Promise<TerminalRuntimeSnapshot | null> {
   const deadline = performance.now() + limitMs;
   while (true) {
@@ -23,7 +24,7 @@ export async function waitForTabState(
     const snapshot = terminalService.getTerminalRuntimeSnapshot(terminalId);
     const remainingMs = deadline - performance.now();
     if (!snapshot || isSettled(snapshot) || remainingMs <= 0) return snapshot;
-    await untilOutput(terminalService, terminalId, Math.min(POLL_MS, remainingMs), signal);
+    await untilOutput(terminalService, terminalId, Math.min(pollMs, remainingMs), signal);
   }
 }
 

@@ -1,0 +1,169 @@
+import {
+  FAILURE_POLICIES,
+  MATCH_MODES,
+  type Playbook,
+  type PlaybookStep,
+} from '@tovrel/shared/automation.ts';
+import { messageOf } from '@tovrel/shared/messageOf.ts';
+import { z } from 'zod';
+import { isAbortError } from '../../../../util/abort.ts';
+import { present } from '../../../../util/present.ts';
+import { findPatternFault } from '../../../../util/userPatterns.ts';
+import {
+  type NewPlaybookStep,
+  normalizePlaybookSteps,
+} from '../../../automation/catalogue/normalizePlaybookSteps.ts';
+import { listPlaybookCommands } from '../../../automation/playbooks/playbookContents.ts';
+import { type CatalogueCall, catalogueTool, changesWhatRuns, listing, parenthesized } from './toolFrame.ts';
+
+const text = (description: string) => z.string().optional().describe(description);
+const texts = (description: string) => z.array(z.string()).optional().describe(description);
+
+export const stepSchema = z.object({
+  id: text('Optional stable step id (assigned when omitted).'),
+  name: text('Display name, e.g. "collect show run".'),
+  kind: z.enum(['command', 'script', 'wait']),
+  command: text('Inline command (kind=command).'),
+  scriptId: text('Saved script id (kind=script; see manage_script).'),
+  waitSeconds: z.number().positive().optional().describe('Pause length in seconds (kind=wait).'),
+  onError: z
+    .enum(FAILURE_POLICIES)
+    .optional()
+    .describe('Per-step failure policy (overrides the playbook default).'),
+  validate: z
+    .object({
+      command: text('Inline check command (mutually exclusive with scriptId).'),
+      scriptId: text('Saved script used as the check.'),
+      expect: z.string().describe('Pattern the check output must contain/match.'),
+      expectMode: z.enum(MATCH_MODES).optional().describe('Pattern interpretation (default substring).'),
+    })
+    .optional()
+    .describe(
+      'Post-step validation: check runs after the step; a mismatch fails the step and triggers rollback.',
+    ),
+  rollback: z
+    .object({
+      kind: z.enum(['command', 'script']),
+      command: text('Inline undo command (kind=command).'),
+      scriptId: text('Saved undo script id (kind=script).'),
+    })
+    .optional()
+    .describe('Undo action executed (reverse step order) when a later step or validation fails.'),
+});
+
+export const managePlaybookSchema = z.object({
+  action: z.enum(['create', 'update', 'delete', 'list', 'get']),
+  id: text('Playbook id (update/delete/get).'),
+  name: text('Playbook name (create/update; also usable as lookup in get).'),
+  description: z.string().optional(),
+  steps: z.array(stepSchema).optional().describe('Ordered steps (create/update). At least one required.'),
+  groupId: text('Target scope: run against connections in this group.'),
+  tags: texts('Target scope: run against connections with any of these tags.'),
+  targets: texts('Target scope: explicit saved-connection names.'),
+  onError: z.enum(FAILURE_POLICIES).optional().describe('Default failure policy for steps (default stop).'),
+  requireApproval: z
+    .boolean()
+    .optional()
+    .describe('MOP mode: only runnable via an approved change record (manage_change plan → approve → run).'),
+});
+
+type Args = z.output<typeof managePlaybookSchema>;
+type Fields = Omit<Args, 'action' | 'id'>;
+
+export const managePlaybook = catalogueTool<Args>('manage_playbook', ({ action, id, ...fields }, call) => {
+  const { catalogue } = call;
+  const refused = (error: unknown) => {
+    if (isAbortError(error)) throw error;
+    return `Could not ${action} playbook: ${messageOf(error)}`;
+  };
+  switch (action) {
+    case 'list': {
+      const lines = catalogue.listPlaybooks().map(summarize);
+      return listing('Playbooks', lines, 'No playbooks. Create one with manage_playbook action=create.');
+    }
+    case 'get': {
+      const key = id || fields.name;
+      if (!key) return 'get requires id or name.';
+      const playbook = catalogue.getPlaybook(key);
+      return playbook ? describe(playbook) : `No playbook "${key}".`;
+    }
+    case 'create':
+      return create(fields, call).catch(refused);
+    case 'update':
+      return id ? update(id, fields, call).catch(refused) : 'update requires id.';
+    case 'delete':
+      if (!id) return 'delete requires id.';
+      return `${catalogue.deletePlaybook(id) ? 'Deleted' : 'No'} playbook ${id}.`;
+  }
+});
+
+async function create(fields: Fields, { catalogue, refusalOf }: CatalogueCall): Promise<string> {
+  if (!fields.name || !fields.steps?.length) return 'create requires name + at least one step.';
+  const draft = { ...fields, id: '', name: fields.name, steps: checkSteps(fields.steps) };
+  const refusal = await refusalOf(listPlaybookCommands(draft, catalogue));
+  if (refusal) return refusal;
+  const { name, id, steps, requireApproval } = catalogue.createPlaybook(draft);
+  const next = requireApproval
+    ? 'MOP mode: run it via manage_change (plan → approve → run).'
+    : 'Run it with run_playbook.';
+  return `Created playbook "${name}" (id=${id}, ${steps.length} step(s)). ${next}`;
+}
+
+async function update(id: string, fields: Fields, { catalogue, refusalOf }: CatalogueCall): Promise<string> {
+  const stored = catalogue.listPlaybooks().find((playbook) => playbook.id === id);
+  const given = present({ ...fields, steps: fields.steps && checkSteps(fields.steps) });
+  const commands =
+    stored && changesWhatRuns(given) ? listPlaybookCommands({ ...stored, ...given }, catalogue) : [];
+  const refusal = await refusalOf(commands);
+  if (refusal) return refusal;
+  const { name, steps } = catalogue.updatePlaybook({ ...given, id });
+  return `Updated playbook "${name}" (${steps.length} step(s)).`;
+}
+
+/** Before the operator is asked about their commands. A check with a broken pattern would undo every run. */
+function checkSteps(given: NewPlaybookStep[]): PlaybookStep[] {
+  const steps = normalizePlaybookSteps(given);
+  for (const [index, { validate }] of steps.entries()) {
+    const fault = validate?.expectMode === 'regex' && findPatternFault(validate.expect);
+    if (fault) throw new Error(`Step ${index + 1}: validation expect: ${fault}`);
+  }
+  return steps;
+}
+
+function summarize({ name, id, steps, lastRunAt, lastRunOk }: Playbook): string {
+  const result = lastRunOk === undefined ? '' : lastRunOk ? 'OK' : 'FAILED';
+  return `- ${name} (id=${id}, ${steps.length} step(s), ${lastRunAt ? `last run ${lastRunAt} ${result}` : 'never run'})`;
+}
+
+function describe(playbook: Playbook): string {
+  const { name, id, onError, requireApproval, steps } = playbook;
+  return [
+    `Playbook "${name}" (id=${id})`,
+    `Scope: ${describeScope(playbook)}`,
+    `Default onError: ${onError || 'stop'}`,
+    ...(requireApproval ? ['MOP mode: requires an approved change record (manage_change) to run'] : []),
+    'Steps:',
+    ...steps.map(describeStep),
+  ].join('\n');
+}
+
+/** A scope is the union of its fields, so none that is set may go unsaid. */
+function describeScope({ groupId, targets, tags }: Playbook): string {
+  const fields = Object.entries({ group: groupId, targets: targets?.join(','), tags: tags?.join(',') });
+  return fields.flatMap(([field, value]) => (value ? `${field}=${value}` : [])).join(' + ') || 'local shell';
+}
+
+function describeStep(step: PlaybookStep, index: number): string {
+  const { kind, name, onError, validate, rollback } = step;
+  const flags = parenthesized(
+    onError && `onError=${onError}`,
+    validate && `validate:${validate.expectMode || 'substring'} "${validate.expect}"`,
+    rollback && 'rollback defined',
+  );
+  return `  ${index + 1}. [${kind}] ${name ? `${name} — ` : ''}${describeWork(step)}${flags}`;
+}
+
+function describeWork({ kind, waitSeconds, scriptId, command = '' }: PlaybookStep): string {
+  if (kind === 'wait') return `wait ${waitSeconds}s`;
+  return kind === 'script' ? `script ${scriptId}` : command.split('\n', 1)[0]!;
+}

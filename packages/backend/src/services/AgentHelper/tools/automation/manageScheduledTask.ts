@@ -1,0 +1,162 @@
+import type { ScheduledTask } from '@tovrel/shared/automation.ts';
+import { validateCron } from '@tovrel/shared/cron.ts';
+import { z } from 'zod';
+import { present } from '../../../../util/present.ts';
+import type { AutomationManager } from '../../../automation/AutomationManager.ts';
+import { commandIfAny, listPlaybookCommands } from '../../../automation/playbooks/playbookContents.ts';
+import { resolveScheduledTaskCommand } from '../../../automation/scheduler/executeScheduledTask.ts';
+import { detectDrift, type ScheduleDriftEntry } from '../../../automation/scheduler/scheduleRules.ts';
+import type { ToolExecutionContext } from '../../ToolExecutionContext.ts';
+import { type CatalogueCall, catalogueTool, changesWhatRuns, listing } from './toolFrame.ts';
+
+const text = z.string().optional();
+const number = z.number().optional();
+const texts = z.array(z.string()).optional();
+
+export const manageScheduledTaskSchema = z.object({
+  action: z.enum(['create', 'update', 'delete', 'list', 'runNow', 'history', 'drift', 'validate']),
+  id: text,
+  name: text,
+  cron: text,
+  scriptId: text,
+  command: text,
+  groupId: text,
+  tags: texts,
+  targets: texts,
+  enabled: z.boolean().optional(),
+  retryAttempts: number,
+  retryDelaySeconds: number,
+  timezone: text,
+  catchUp: z.boolean().optional(),
+  maxConcurrent: number,
+  pausedUntil: text,
+  playbookId: text,
+  onSuccess: text,
+  onFailure: text,
+  alertAfterFailures: number,
+});
+
+type Args = z.output<typeof manageScheduledTaskSchema>;
+type Fields = Omit<Args, 'action' | 'id'>;
+
+export const manageScheduledTask = catalogueTool<Args>(
+  'manage_scheduled_task',
+  ({ action, id, ...fields }, call) => {
+    const { catalogue, context } = call;
+    const tasks = catalogue.listScheduledTasks();
+    switch (action) {
+      case 'list':
+        return listing('Scheduled tasks', tasks.map(summarize), 'No scheduled tasks.');
+      case 'create':
+        return create(fields, call);
+      case 'validate':
+        if (!fields.cron) return 'validate requires cron.';
+        return findCronFault(fields.cron) ?? `Cron "${fields.cron}" is valid.`;
+      case 'drift':
+        return describeDrift(detectDrift(tasks, new Date()));
+      case 'history':
+        return describeHistory(tasks, id, context);
+    }
+    if (!id) return `${action} requires id.`;
+    if (action === 'delete') return `${catalogue.deleteScheduledTask(id) ? 'Deleted' : 'No'} task ${id}.`;
+    const task = tasks.find((stored) => stored.id === id);
+    if (!task) return `No task ${id}.`;
+    return action === 'update' ? update(task, fields, call) : runNow(task, call);
+  },
+);
+
+async function create(fields: Fields, { catalogue, refusalOf }: CatalogueCall): Promise<string> {
+  const { name, cron, scriptId, command, playbookId, timezone, enabled = true } = fields;
+  if (!name || !cron) return 'create requires name + cron.';
+  if (!scriptId && !command && !playbookId) return 'create requires scriptId, command, or playbookId.';
+  const task = { ...fields, name, cron, enabled };
+  const refusal = findCronFault(cron) ?? (await refusalOf(listTaskCommands(task, catalogue)));
+  if (refusal) return refusal;
+  const { id } = catalogue.createScheduledTask(task);
+  return `Created scheduled task "${name}" (id=${id}, cron="${cron}"${timezone ? ` @ ${timezone}` : ''}). It will be evaluated by the local scheduler.`;
+}
+
+async function update(
+  task: ScheduledTask,
+  fields: Fields,
+  { catalogue, refusalOf }: CatalogueCall,
+): Promise<string> {
+  const { name, cron, scriptId, command, enabled, groupId, tags, targets } = fields;
+  const given = present({ name, cron, scriptId, command, enabled, groupId, tags, targets });
+  // Switching a task off is always allowed, whatever it holds.
+  const isJudged = changesWhatRuns(present({ ...given, enabled: enabled || undefined }));
+  const refusal =
+    (cron === undefined ? undefined : findCronFault(cron)) ??
+    (await refusalOf(isJudged ? listTaskCommands({ ...task, ...given }, catalogue) : []));
+  return refusal ?? `Updated task "${catalogue.updateScheduledTask({ ...given, id: task.id }).name}".`;
+}
+
+async function runNow(
+  task: ScheduledTask,
+  { catalogue, context, refusalOf }: CatalogueCall,
+): Promise<string> {
+  if (!context.scheduledTaskRunner) return 'Run-now is not available in this runtime.';
+  const refusal = await refusalOf(listTaskCommands(task, catalogue));
+  if (refusal) return refusal;
+  const result = await context.scheduledTaskRunner(task);
+  if (!result.ran) return `Task "${task.name}" not run: ${result.reason}.`;
+  return `Task "${task.name}" executed now${result.error === undefined ? '' : ` and FAILED: ${result.error}`}.`;
+}
+
+/** What the task runs, and what the tasks that follow from it do. */
+function listTaskCommands(first: Omit<ScheduledTask, 'id'>, catalogue: AutomationManager): string[] {
+  const chain = new Set([first]);
+  for (const { onSuccess, onFailure } of chain) {
+    for (const next of catalogue.listScheduledTasks())
+      if (next.id === onSuccess || next.id === onFailure) chain.add(next);
+  }
+  return [...chain].flatMap((task) => {
+    if (!task.playbookId) return commandIfAny(() => resolveScheduledTaskCommand(task, catalogue));
+    const playbook = catalogue.getPlaybook(task.playbookId);
+    return playbook ? listPlaybookCommands(playbook, catalogue) : [];
+  });
+}
+
+function findCronFault(cron: string): string | undefined {
+  const result = validateCron(cron);
+  return result.ok ? undefined : `Invalid cron "${cron}": ${result.reason}`;
+}
+
+function summarize({ name, id, cron, enabled, lastRunAt }: ScheduledTask): string {
+  return `- ${name} (id=${id}, cron="${cron}", enabled=${enabled}${lastRunAt ? `, lastRun=${lastRunAt}` : ''})`;
+}
+
+function describeDrift(entries: ScheduleDriftEntry[]): string {
+  const lines = entries
+    .filter(({ drifted }) => drifted)
+    .map(({ taskName, taskId, minutesSinceLastRun: minutes, expectedIntervalMinutes }) => {
+      const since = Number.isFinite(minutes) ? `${Math.round(minutes)} min since last run` : 'never ran';
+      return `- ${taskName} (id=${taskId}): ${since} vs expected ≤${expectedIntervalMinutes} min`;
+    });
+  return listing('Drifted task(s)', lines, `No drift detected across ${entries.length} enabled task(s).`);
+}
+
+function describeHistory(
+  all: readonly ScheduledTask[],
+  wantedId: string | undefined,
+  { scheduledTaskHistory: store }: ToolExecutionContext,
+): string {
+  if (!store)
+    return 'Run history is not available in this runtime (headless daemon exposes it via the gateway).';
+  const tasks = wantedId ? all.filter(({ id }) => id === wantedId) : all;
+  if (tasks.length === 0) return wantedId ? `No task ${wantedId}.` : 'No scheduled tasks.';
+  const lines = tasks.map(({ id, name }) => {
+    const records = store.history(id);
+    const last = records.at(-1);
+    const streak = store.consecutiveFailures(id);
+    const facts = [
+      `${records.length} run(s) recorded`,
+      `${Math.round(store.successRate(id) * 100)}% success`,
+      `avg ${store.avgDurationMs(id)}ms`,
+      ...(streak > 0 ? [`${streak} consecutive failure(s)`] : []),
+      last ? `last ${last.ok ? 'ok' : 'FAILED'} at ${last.at}` : 'never ran',
+    ];
+    return `- ${name} (id=${id}): ${facts.join(', ')}`;
+  });
+  return ['Scheduled task history:', ...lines].join('\n');
+}

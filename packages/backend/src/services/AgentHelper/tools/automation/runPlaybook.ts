@@ -1,0 +1,120 @@
+import { messageOf } from '@tovrel/shared/messageOf.ts';
+import { z } from 'zod';
+import { pinCatalogue } from '../../../automation/catalogue/RunCatalogue.ts';
+import {
+  buildPlaybookDryRunPlan,
+  type PlaybookDryRunPlan,
+  type PlaybookDryRunStep,
+} from '../../../automation/playbooks/buildPlaybookDryRunPlan.ts';
+import { executeWithFittingRunner } from '../../../automation/playbooks/executeWithFittingRunner.ts';
+import type { PlaybookRunnerDeps } from '../../../automation/playbooks/PlaybookRun.ts';
+import { listPlaybookCommands } from '../../../automation/playbooks/playbookContents.ts';
+import type { PlaybookRunRecord, PlaybookStepOutcome } from '../../../automation/playbooks/runRecords.ts';
+import { createParamMasker } from '../../../automation/playbooks/variables.ts';
+import { addressOf } from '../../../automation/targets/resolveTargets.ts';
+import { hideParamValues } from '../../../redaction/automationArguments.ts';
+import type { ToolExecutionContext } from '../../ToolExecutionContext.ts';
+import { type CatalogueCall, catalogueTool, parenthesized, settingsFromContext } from './toolFrame.ts';
+
+export const runPlaybookSchema = z.object({
+  id: z.string().optional().describe('Playbook id to run.'),
+  name: z.string().optional().describe('Playbook name to run (when id is not given).'),
+  paramValues: z
+    .record(z.string(), z.string())
+    .optional()
+    .describe("Run-time values for the playbook's declared params (Advanced Automation)."),
+  dryRun: z
+    .boolean()
+    .optional()
+    .describe(
+      'Resolve targets + commands and return the plan WITHOUT executing anything. Use before a MOP change to preview what will happen.',
+    ),
+});
+
+type Args = z.output<typeof runPlaybookSchema>;
+
+/** A stop of the agent does not stop the playbook: half a run, with nothing undone, would be worse than a whole one. */
+export const runPlaybook = catalogueTool<Args>(
+  'run_playbook',
+  async ({ id, name, paramValues, dryRun }, call) => {
+    const key = id || name;
+    if (!key) return 'run_playbook requires id or name.';
+    const playbook = call.catalogue.getPlaybook(key);
+    if (!playbook) return `No playbook "${key}". Use manage_playbook action=list to see valid playbooks.`;
+    if (playbook.requireApproval) {
+      return `Playbook "${playbook.name}" is in MOP mode (requireApproval). Run it through a change record: manage_change action=plan name="${playbook.name}" → approve → run.`;
+    }
+    const deps = runnerDeps(call);
+    if (dryRun) return describePlan(buildPlaybookDryRunPlan(deps, playbook));
+
+    const commands = listPlaybookCommands(playbook, deps.automationManager, paramValues);
+    const refusal = await call.refusalOf(commands, createParamMasker(playbook.params, paramValues));
+    if (refusal) return refusal;
+    return executeWithFittingRunner({ ...deps, paramValues }, playbook).then(
+      describeRun,
+      (error) => `Playbook "${playbook.name}" could not run: ${messageOf(error)}`,
+    );
+  },
+  { shownArgs: withoutSecrets },
+);
+
+/** What a run that a tool starts works with: the catalogue and the saved connections as they stand now. */
+export function runnerDeps({ catalogue, context }: CatalogueCall): PlaybookRunnerDeps {
+  const { terminalService, runsInFlight } = context;
+  const getSettings = () => settingsFromContext(context);
+  return { terminalService, runsInFlight, automationManager: pinCatalogue(catalogue), getSettings };
+}
+
+function withoutSecrets(args: Args, { automationManager }: ToolExecutionContext): Args {
+  if (!args.paramValues) return args;
+  const playbook = automationManager?.getPlaybook(args.id || args.name || '');
+  return { ...args, paramValues: hideParamValues(args.paramValues, playbook) };
+}
+
+function describePlan({ playbookName, targets, steps, notes }: PlaybookDryRunPlan): string {
+  return [
+    `Dry-run plan for "${playbookName}" (NOTHING EXECUTED):`,
+    '',
+    `Targets (${targets.length}): ${targets.map(addressOf).join(', ')}`,
+    '',
+    `Steps (${steps.length}):`,
+    ...steps.map(describePlannedStep),
+    ...(notes.length > 0 ? ['Notes:', ...notes.map((note) => `  ⚠ ${note}`)] : []),
+  ].join('\n');
+}
+
+function describePlannedStep(step: PlaybookDryRunStep): string {
+  const { index, kind, name, command, timeoutSeconds, retryAttempts, when } = step;
+  const words = [
+    `  ${index + 1}. [${kind}]`,
+    name && `${name}:`,
+    command || '(no command)',
+    timeoutSeconds && `timeout=${timeoutSeconds}s`,
+    retryAttempts && `retry=${retryAttempts}`,
+    when && `when=${when}`,
+  ];
+  return words.filter(Boolean).join(' ');
+}
+
+function describeRun({ playbookName, ok, runId, targets }: PlaybookRunRecord): string {
+  const okCount = targets.filter((target) => target.ok).length;
+  return [
+    `Playbook "${playbookName}" ${ok ? 'completed OK' : 'FAILED'} (runId=${runId}, ${okCount}/${targets.length} target(s) ok):`,
+    ...targets.flatMap((target) => [
+      `Target ${target.target}: ${target.ok ? 'OK' : 'FAILED'}${parenthesized(target.error)}`,
+      ...target.steps.map(describeStepOutcome),
+    ]),
+  ].join('\n');
+}
+
+function describeStepOutcome({
+  stepIndex,
+  name,
+  kind,
+  ok,
+  continuedAfterFailure,
+  error,
+}: PlaybookStepOutcome): string {
+  const failure = `FAILED${parenthesized(continuedAfterFailure && 'continued')}${error ? `: ${error}` : ''}`;
+  return `  ${stepIndex + 1}. ${name || `${kind} step ${stepIndex + 1}`} — ${ok ? 'ok' : failure}`;
+}

@@ -1,0 +1,66 @@
+import type { AutomationManager } from '../../../automation/AutomationManager.ts';
+import type { ConnectionSettings } from '../../../automation/targets/resolveTargets.ts';
+import type { ToolExecutionContext } from '../../ToolExecutionContext.ts';
+import { checkCommandsPolicy } from '../commands/commandPolicyCheck.ts';
+import { reportToolCall } from '../toolEvents.ts';
+
+export const NO_CATALOGUE =
+  'Automation store is not available in this runtime (no automation manager wired).';
+
+/** One call of a tool that works on the catalogue. */
+export interface CatalogueCall {
+  catalogue: AutomationManager;
+  context: ToolExecutionContext;
+  /**
+   * Why the command policy refuses commands that the call would store or run; nothing when it allows them. Without
+   * this, a denied command would only have to be put into a script, task or playbook.
+   */
+  refusalOf(commands: readonly string[], show?: (command: string) => string): Promise<string | undefined>;
+}
+
+/** A tool that answers with one text, which the chat shows together with its arguments. */
+export function catalogueTool<Args>(
+  toolName: string,
+  act: (args: Args, call: CatalogueCall) => string | Promise<string>,
+  options: { unavailable?: string; shownArgs?: (args: Args, context: ToolExecutionContext) => unknown } = {},
+): (args: Args, context: ToolExecutionContext) => Promise<string> {
+  return async (args, context) => {
+    const { automationManager: catalogue } = context;
+    const shown = options.shownArgs?.(args, context) ?? args;
+    const refusalOf: CatalogueCall['refusalOf'] = async (commands, show) =>
+      (await checkCommandsPolicy(commands, toolName, context, show)).message || undefined;
+    const answer = catalogue
+      ? await act(args, { catalogue, context, refusalOf })
+      : (options.unavailable ?? NO_CATALOGUE);
+    reportToolCall(context, toolName, shown, answer);
+    return answer;
+  };
+}
+
+/** A head with the number of lines, then the lines; `whenEmpty` when there are none. */
+export function listing(title: string, lines: readonly string[], whenEmpty: string): string {
+  return lines.length === 0 ? whenEmpty : [`${title} (${lines.length}):`, ...lines].join('\n');
+}
+
+/** The notes that apply, in parentheses behind a blank; nothing when none does. */
+export function parenthesized(...notes: (string | false | undefined)[]): string {
+  const given = notes.filter(Boolean);
+  return given.length > 0 ? ` (${given.join(', ')})` : '';
+}
+
+/** Whether an update gives anything but words for people, and so changes what runs, where or when. */
+export function changesWhatRuns(given: object): boolean {
+  return Object.keys(given).some((name) => name !== 'name' && name !== 'description');
+}
+
+export function settingsFromContext(context: ToolExecutionContext): ConnectionSettings {
+  return {
+    connections: {
+      ssh: context.savedSshConnections,
+      winrm: context.savedWinrmConnections,
+      serial: context.savedSerialConnections,
+      proxies: context.savedProxies,
+      tunnels: context.savedTunnels,
+    },
+  };
+}

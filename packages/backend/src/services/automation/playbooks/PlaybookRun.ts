@@ -1,0 +1,113 @@
+import { randomUUID } from 'node:crypto';
+import type { Playbook } from '@tovrel/shared/automation.ts';
+import { logger } from '@tovrel/shared/logger.ts';
+import { messageOf } from '@tovrel/shared/messageOf.ts';
+import { createSecretMasker } from '../../redaction/secretValues.ts';
+import type { RunCatalogue } from '../catalogue/RunCatalogue.ts';
+import { announcement, type Destination, resolveDestinations } from '../targets/destinations.ts';
+import { type RunTab, type RunTabDeps, withRunTab } from '../targets/RunTab.ts';
+import { type ConnectionSettings, UNMATCHED_SCOPE } from '../targets/resolveTargets.ts';
+import type { ChangeLedger } from './changeLedger.ts';
+import type { PlaybookRunRecord, PlaybookTargetOutcome } from './runRecords.ts';
+import { TargetVariables } from './TargetVariables.ts';
+import { maskSecrets, secretValues, type Variables } from './variables.ts';
+
+const log = logger('playbook');
+
+export interface PlaybookRunnerDeps extends RunTabDeps {
+  automationManager: RunCatalogue;
+  getSettings(): ConnectionSettings;
+  onLog?: (line: string) => void;
+  historyLimit?: number;
+  /** With `changeId`, every step, check and rollback becomes an event of that change. */
+  changeLedger?: Pick<ChangeLedger, 'recordStep'>;
+  changeId?: string;
+}
+
+/** A run on one of its machines, while its tab is open. */
+export interface TargetRun {
+  run: PlaybookRun;
+  destination: Destination;
+  tab: RunTab;
+  variables: TargetVariables;
+  outcome: PlaybookTargetOutcome;
+  log(event: string): void;
+}
+
+/** What every run does around its steps, whichever runner orders those: scope, tabs, log lines, record and stamp. */
+export class PlaybookRun {
+  readonly deps: PlaybookRunnerDeps;
+  readonly playbook: Playbook;
+  readonly record: PlaybookRunRecord;
+  /** Masks the run's secret parameters in a text that is kept. */
+  readonly hide: (text: string) => string;
+  readonly #params: Variables;
+  readonly #secrets: string[];
+
+  constructor(deps: PlaybookRunnerDeps, playbook: Playbook, params: Variables = {}) {
+    this.deps = deps;
+    this.playbook = playbook;
+    this.#params = params;
+    this.#secrets = secretValues(playbook.params, params);
+    this.hide = createSecretMasker(this.#secrets);
+    this.record = {
+      runId: `run-${randomUUID()}`,
+      playbookId: playbook.id,
+      playbookName: playbook.name,
+      startedAt: new Date().toISOString(),
+      ok: false,
+      targets: [],
+      ...(Object.keys(params).length > 0 && { params: maskSecrets(playbook.params, params) }),
+    };
+  }
+
+  /** The machines of the playbook's scope; when it finds none, the run has failed. */
+  resolveScope(): Destination[] {
+    const localTab = { idPrefix: 'pb', title: `[playbook] ${this.playbook.name}` };
+    const destinations = resolveDestinations(this.playbook, this.deps.getSettings(), localTab);
+    if (destinations.length === 0) this.record.targets.push({ ...UNMATCHED_SCOPE, steps: [] });
+    return destinations;
+  }
+
+  log(rest: string): void {
+    this.deps.onLog?.(this.hide(`[playbook] "${this.playbook.name}"${rest}`));
+  }
+
+  announce(destination: Destination): void {
+    this.log(announcement(destination));
+  }
+
+  /** Runs the steps in a tab of their own; whatever fails stands in the outcome. */
+  async visit(
+    destination: Destination,
+    runSteps: (target: TargetRun) => Promise<void>,
+  ): Promise<PlaybookTargetOutcome> {
+    const outcome: PlaybookTargetOutcome = { target: destination.name, ok: true, steps: [] };
+    try {
+      await withRunTab(this.deps, destination, this.#secrets, (tab) =>
+        runSteps({
+          run: this,
+          destination,
+          tab,
+          variables: new TargetVariables(this.#params, tab.shell),
+          outcome,
+          log: (event) => this.log(` @ ${destination.name}: ${event}`),
+        }),
+      );
+    } catch (error) {
+      outcome.ok = false;
+      outcome.error = messageOf(error);
+    }
+    return outcome;
+  }
+
+  finish(): PlaybookRunRecord {
+    const { record } = this;
+    record.ok = record.targets.every(({ ok }) => ok);
+    record.endedAt = new Date().toISOString();
+    log.attempt('Stamping the playbook', undefined, () =>
+      this.deps.automationManager.markPlaybookRun(record.playbookId, record.ok),
+    );
+    return record;
+  }
+}

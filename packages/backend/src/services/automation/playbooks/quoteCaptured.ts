@@ -1,0 +1,74 @@
+import { quotePowerShellString } from '../../../util/quotePowerShellString.ts';
+import type { ShellKind } from '../targets/RunTab.ts';
+
+// What a machine has printed goes into later commands as data, whatever it holds. Where that cannot be promised, the
+// command is not built at all.
+
+const PLAIN = /^[\w.,:/@%+=-]*$/;
+/** Keys that a terminal acts on before any shell sees a quote. */
+const CONTROL_CHARACTER = /[\x00-\x09\x0b-\x1f\x7f]/;
+
+/** "unknown" is any place with rules of its own: a here-document, backticks, a comment, an expansion. */
+type Place = 'bare' | 'single' | 'double' | 'unknown';
+
+/** What stands for the value behind `before`; nothing when no quoting is sure to hold there. */
+export function quoteCaptured(value: string, before: string, shell: ShellKind): string | undefined {
+  if (PLAIN.test(value)) return value;
+  if (CONTROL_CHARACTER.test(value) || (shell !== 'posix' && value.includes('\n'))) return undefined;
+  if (shell === 'cmd') return quoteForCmd(value, before);
+  const place = findPlace(before, shell);
+  if (place === 'unknown') return undefined;
+  const word = shell === 'posix' ? quoteForAnyUnixShell(value) : quotePowerShellString(value);
+  if (place === 'bare') return word;
+  if (place === 'single') return word.slice(1, -1);
+  return shell === 'posix' ? `"${word}"` : value.replace(/[`$"\u201c-\u201e]/g, '`$&');
+}
+
+/** Backslashes stand outside the quotes too, because fish reads them inside. */
+function quoteForAnyUnixShell(value: string): string {
+  return `'${value.replace(/['\\]/g, "'\\$&'")}'`;
+}
+
+/** The old command interpreter has no quoting that holds for every character. */
+function quoteForCmd(value: string, before: string): string | undefined {
+  if (!/^[\w .,:/@+=\\-]*$/.test(value)) return undefined;
+  return before.split('"').length % 2 === 0 ? value : `"${value}"`;
+}
+
+function findPlace(before: string, shell: 'posix' | 'powershell'): Place {
+  const escapeCharacter = shell === 'posix' ? '\\' : '`';
+  const opensUnknown = shell === 'posix' ? /`|\$[['{]|\$?\(\(|<<(?!<)/y : /@["']|<#|--%|\$\{/y;
+  /** The quotes and parentheses that are open, the innermost last. */
+  const open: string[] = [];
+  for (let index = 0; index < before.length; index++) {
+    const character = before[index]!;
+    const inner = open.at(-1);
+    if (shell === 'powershell' && /[\u2018-\u201e]/.test(character)) return 'unknown';
+    if (inner === "'") {
+      if (character === "'") open.pop();
+      continue;
+    }
+    const plainLength = /^(?:\$\{\w+\}|<<<)/.exec(before.slice(index))?.[0].length;
+    opensUnknown.lastIndex = index;
+    if (plainLength) index += plainLength - 1;
+    else if (opensUnknown.test(before)) return 'unknown';
+    else if (character === escapeCharacter) {
+      if (++index === before.length) return 'unknown';
+    } else if (character === '$' && index === before.length - 1) return 'unknown';
+    else if (inner === '"') {
+      if (character === '"') open.pop();
+      else if (before.startsWith('$(', index)) open.push(before[++index]!);
+    } else if (character === '#' && /^[\s;&|(]?$/.test(before.charAt(index - 1))) {
+      index = before.indexOf('\n', index);
+      if (index < 0) return 'unknown';
+    } else if (`'"(`.includes(character)) open.push(character);
+    else if (character === ')') {
+      // The patterns of a "case" close parentheses that were never opened.
+      if (open.includes('"') && /\bcase\b/.test(before)) return 'unknown';
+      open.pop();
+    }
+  }
+  const inner = open.at(-1);
+  if (inner === "'") return 'single';
+  return inner === '"' ? 'double' : 'bare';
+}

@@ -1,0 +1,113 @@
+import type { Playbook } from '@tovrel/shared/automation.ts';
+import { outputTail, pause } from '../targets/RunTab.ts';
+import type { PlaybookRunRecord } from './runRecords.ts';
+import type { StepRun } from './StepRun.ts';
+import { findSubPlaybook, resolveHealthProbe, resolveTemplateWrite } from './stepCommands.ts';
+
+const DEFAULT_RETRY_DELAY_SECONDS = 30;
+export const DEFAULT_HEALTH_STATUS = 200;
+const DEFAULT_HEALTH_TIMEOUT_SECONDS = 60;
+const DEFAULT_HEALTH_INTERVAL_SECONDS = 5;
+
+type SubRunner = (playbook: Playbook) => Promise<PlaybookRunRecord>;
+
+/** Does the work of a step of any kind. */
+export async function runSequentialStep(current: StepRun, runSub: SubRunner): Promise<void> {
+  const { step, target } = current;
+  if (step.kind === 'wait') {
+    target.log(`wait ${step.waitSeconds ?? 0}s`);
+    return pause(target.run.deps, step.waitSeconds);
+  }
+  if (await current.isSkipped()) return;
+  switch (step.kind) {
+    case 'template':
+      return writeTemplate(current);
+    case 'healthCheck':
+      return checkHealth(current);
+    case 'playbook':
+      return runSubPlaybook(current, runSub);
+    default:
+      return runCommand(current);
+  }
+}
+
+async function runCommand(current: StepRun): Promise<void> {
+  const { step, target, label } = current;
+  const { playbook, deps } = target.run;
+  const command = current.buildCommand();
+  target.log(`${label}/${playbook.steps.length}${current.nameNote}`);
+  const attempts = 1 + Math.max(0, Math.floor(step.retryAttempts ?? playbook.defaultStepRetryAttempts ?? 0));
+  const delay = Math.max(0, step.retryDelaySeconds ?? DEFAULT_RETRY_DELAY_SECONDS);
+  let result = await current.act(command);
+  for (let attempt = 1; attempt < attempts && result.exitCode !== 0; attempt++) {
+    const reason = result.timedOut ? 'timeout' : `exit ${result.exitCode}`;
+    target.log(`${label} attempt ${attempt}/${attempts} failed (${reason}) — retrying in ${delay}s`);
+    await pause(deps, delay);
+    result = await current.act(command);
+  }
+  current.settle(result, step.outputCapture === 'full' ? (output) => output : outputTail);
+  await current.validate();
+}
+
+async function writeTemplate(current: StepRun): Promise<void> {
+  const { command, path, bytes } = resolveTemplateWrite(
+    current.step,
+    current.target.run.deps.automationManager,
+  );
+  current.target.log(`${current.label} (template → ${path})`);
+  const { exitCode, timedOut } = await current.act(command);
+  current.outcome.exitCode = exitCode;
+  const failure = timedOut ? 'template write timed out' : `exit code ${exitCode}`;
+  conclude(current, `# wrote ${bytes} bytes to ${path}`, exitCode !== 0 && failure);
+}
+
+async function checkHealth(current: StepRun): Promise<void> {
+  const { step, target } = current;
+  const probe = resolveHealthProbe(step);
+  const {
+    healthExpectStatus: expected = DEFAULT_HEALTH_STATUS,
+    healthTimeoutSeconds: timeout = DEFAULT_HEALTH_TIMEOUT_SECONDS,
+    healthIntervalSeconds: interval = DEFAULT_HEALTH_INTERVAL_SECONDS,
+  } = step;
+  const deadline = Date.now() + timeout * 1000;
+  target.log(`${current.label} (healthCheck ${step.healthUrl})`);
+  current.hasActed = true;
+  let status = 0;
+  let isHealthy = false;
+  while (!isHealthy && Date.now() < deadline) {
+    status = Number((await target.tab.run(probe)).stdoutDelta) || 0;
+    isHealthy = status === expected;
+    if (!isHealthy) await pause(target.run.deps, interval);
+  }
+  conclude(
+    current,
+    `# healthCheck ${step.healthUrl} → HTTP ${status} (expected ${expected})`,
+    !isHealthy && `healthCheck failed: HTTP ${status} != ${expected} after ${timeout}s`,
+  );
+}
+
+async function runSubPlaybook(current: StepRun, runSub: SubRunner): Promise<void> {
+  const { step, target } = current;
+  const { automationManager, changeId } = target.run.deps;
+  if (!step.playbookId) throw new Error('playbook step missing playbookId');
+  const playbook = findSubPlaybook(step, automationManager);
+  if (!playbook) throw new Error(`playbook step references missing playbook "${step.playbookId}"`);
+  const title = `sub-playbook "${playbook.name}"`;
+  if (playbook.requireApproval && !changeId) throw new Error(`${title} runs only under an approved change`);
+  target.log(`${current.label} (${title})`);
+  const { ok, targets } = await runSub(playbook);
+  current.hasActed = true;
+  const failed = targets.filter((outcome) => !outcome.ok).map((outcome) => outcome.target);
+  conclude(
+    current,
+    `# ${title} ${ok ? 'ok' : 'FAILED'} on ${targets.length} target(s)`,
+    !ok && `${title} failed on: ${failed.join(', ')}`,
+  );
+}
+
+/** The ledger learns what the step has done, and with a second event why that was a failure. */
+function conclude(current: StepRun, output: string, failure: string | false): void {
+  current.outcome.output = output;
+  current.recordEvent('execute', !failure, output);
+  if (failure) throw new Error(failure);
+}

@@ -1,0 +1,132 @@
+import type { ScheduledTask } from '@tovrel/shared/automation.ts';
+import { isDue, MINUTE_MS } from '@tovrel/shared/cron.ts';
+import { logger } from '@tovrel/shared/logger.ts';
+import { messageOf } from '@tovrel/shared/messageOf.ts';
+import { present } from '../../../util/present.ts';
+import { RunHistoryStore, type ScheduledRunRecord } from './RunHistoryStore.ts';
+import { type SkipReason, shouldFire } from './scheduleRules.ts';
+
+const log = logger('scheduler');
+
+/** How far back a tick looks after the machine has slept. */
+const MAX_CATCH_UP_MS = 24 * 60 * MINUTE_MS;
+
+export interface SchedulerOptions {
+  getTasks(): readonly ScheduledTask[];
+  /** Resolves when the run is over; a rejection marks it failed. */
+  run(task: ScheduledTask, fireTime: Date): Promise<void>;
+  /** When given, it is told of a due task in place of a run; only `runNow` runs tasks then. */
+  onDue?(task: ScheduledTask): void;
+  /** Told of every minute that a tick walks, after the tasks of that minute. */
+  onMinute?(minute: Date): void;
+  onSkip?(task: ScheduledTask, reason: SkipReason, time: Date): void;
+  now?(): Date | number;
+  intervalMs?: number;
+  history?: RunHistoryStore;
+}
+
+/** `error` says why a run that took place has failed. */
+export type RunNowResult = { ran: true; error?: string } | { ran: false; reason: SkipReason };
+
+/** Fires the tasks that are due, each at most once a tick. */
+export class SchedulerService {
+  readonly history: RunHistoryStore;
+  readonly #options: SchedulerOptions;
+  readonly #running = new Set<string>();
+  #timer: NodeJS.Timeout | undefined;
+  #lastTickMs = 0;
+
+  constructor(options: SchedulerOptions) {
+    this.#options = options;
+    this.history = options.history ?? new RunHistoryStore();
+  }
+
+  /** The minutes before a start are never walked. */
+  start(): void {
+    if (this.#timer) return;
+    this.#lastTickMs = this.#now().getTime();
+    this.#awaitNextTick();
+  }
+
+  stop(): void {
+    clearTimeout(this.#timer);
+    this.#timer = undefined;
+  }
+
+  /** Ticks fall on the clock's minutes: a timer that drifts would come late by up to one, and now and then miss one. */
+  #awaitNextTick(): void {
+    const { intervalMs = MINUTE_MS } = this.#options;
+    const delayMs = intervalMs - (this.#now().getTime() % intervalMs);
+    this.#timer = setTimeout(() => {
+      this.#awaitNextTick();
+      log.inBackground('A tick', this.tick());
+    }, delayMs).unref();
+  }
+
+  /** Walks the minutes since the last tick and waits for the runs that it starts, so ticks may overlap. */
+  async tick(): Promise<void> {
+    const now = this.#now();
+    const fired = new Set<string>();
+    for (const minute of this.#claimMinutes(now.getTime())) {
+      const isCurrent = now.getTime() - minute.getTime() < MINUTE_MS;
+      for (const task of this.#options.getTasks()) {
+        if (!task.enabled || fired.has(task.id) || !(isCurrent || task.catchUp) || !isDue(task, minute))
+          continue;
+        fired.add(task.id);
+        await this.#fire(task.id, minute, now);
+      }
+      log.attempt('The minute hook', undefined, () => this.#options.onMinute?.(minute));
+    }
+  }
+
+  /** Taken before the first run starts, so that each minute belongs to one tick. */
+  #claimMinutes(nowMs: number): Date[] {
+    const lastTickMs = this.#lastTickMs || nowMs - (nowMs % MINUTE_MS) - 1;
+    this.#lastTickMs = Math.max(lastTickMs, nowMs);
+    const from = Math.max(lastTickMs, nowMs - MAX_CATCH_UP_MS);
+    const minutes: Date[] = [];
+    for (let at = from - (from % MINUTE_MS) + MINUTE_MS; at <= nowMs; at += MINUTE_MS)
+      minutes.push(new Date(at));
+    return minutes;
+  }
+
+  async #fire(taskId: string, minute: Date, now: Date): Promise<void> {
+    const { getTasks, onDue, onSkip } = this.#options;
+    // It may have been changed or deleted while the tasks before it ran.
+    const task = getTasks().find(({ id }) => id === taskId);
+    if (!task) return;
+    const decision = shouldFire(task, now, this.#running.has(taskId));
+    if (!decision.fire)
+      log.attempt('The skip hook', undefined, () => onSkip?.(task, decision.reason, minute));
+    else if (onDue) onDue(task);
+    else await this.execute(task, minute);
+  }
+
+  /** Runs a task whether it is due or not, unless it is disabled, paused or still running. */
+  async runNow(task: ScheduledTask): Promise<RunNowResult> {
+    const now = this.#now();
+    const decision = shouldFire(task, now, this.#running.has(task.id));
+    if (!decision.fire) {
+      this.#options.onSkip?.(task, decision.reason, now);
+      return { ran: false, reason: decision.reason };
+    }
+    const { error } = await this.execute(task, now);
+    return present({ ran: true as const, error });
+  }
+
+  /** One run under the overlap guard, with its entry in the history. */
+  async execute(task: ScheduledTask, fireTime: Date): Promise<ScheduledRunRecord> {
+    this.#running.add(task.id);
+    const startedAt = Date.now();
+    const error = await Promise.try(() => this.#options.run(task, fireTime)).then(() => undefined, messageOf);
+    this.#running.delete(task.id);
+    const durationMs = Date.now() - startedAt;
+    const record = present({ at: fireTime.toISOString(), ok: error === undefined, durationMs, error });
+    this.history.record(task.id, record);
+    return record;
+  }
+
+  #now(): Date {
+    return new Date(this.#options.now?.() ?? Date.now());
+  }
+}

@@ -1,0 +1,145 @@
+import type { Playbook, ScheduledTask } from '@tovrel/shared/automation.ts';
+import { messageOf } from '@tovrel/shared/messageOf.ts';
+import type { AutomationManager } from '../AutomationManager.ts';
+import { type RunCatalogue, resolveScriptCommand } from '../catalogue/RunCatalogue.ts';
+import { executeWithFittingRunner } from '../playbooks/executeWithFittingRunner.ts';
+import { announcement, type Destination, resolveDestinations } from '../targets/destinations.ts';
+import { outputTail, pause, type RunTabDeps, withRunTab } from '../targets/RunTab.ts';
+import { type ConnectionSettings, isLocalScope, UNMATCHED_SCOPE } from '../targets/resolveTargets.ts';
+
+const DEFAULT_RETRY_DELAY_SECONDS = 60;
+/** The characters at the beginning of a playbook's run record that an outcome keeps. */
+const RECORD_HEAD = 2048;
+
+export interface ScheduledTaskRunnerDeps extends RunTabDeps {
+  automationManager: RunCatalogue & Pick<AutomationManager, 'getPlaybook'>;
+  getSettings(): ConnectionSettings;
+  onLog?: (line: string) => void;
+}
+
+export interface ScheduledTaskOutcome {
+  target: string;
+  ok: boolean;
+  exitCode?: number;
+  output?: string;
+  error?: string;
+}
+
+export function resolveScheduledTaskCommand(
+  task: Pick<ScheduledTask, 'name' | 'command' | 'scriptId'>,
+  catalogue: Pick<RunCatalogue, 'listScripts'>,
+): string {
+  const label = `Scheduled task "${task.name}"`;
+  if (task.command?.trim()) return task.command.trim();
+  if (task.scriptId) return resolveScriptCommand(task.scriptId, catalogue, label);
+  throw new Error(`${label} has neither an inline command nor a scriptId`);
+}
+
+/** Runs a task once on each of its targets. Fails, before any tab opens, only when it has no command. */
+export async function executeScheduledTask(
+  deps: ScheduledTaskRunnerDeps,
+  task: ScheduledTask,
+): Promise<ScheduledTaskOutcome[]> {
+  if (task.playbookId) {
+    const refuse = (error: string) => [{ target: 'playbook', ok: false, error }];
+    const playbook = deps.automationManager.getPlaybook(task.playbookId);
+    if (!playbook)
+      return refuse(`scheduled task "${task.name}" references missing playbook "${task.playbookId}"`);
+    if (!playbook.requireApproval) return executePlaybookForTask(deps, task, playbook);
+    return refuse(
+      `playbook "${playbook.name}" is MOP-gated (requireApproval); schedule it via a change record instead`,
+    );
+  }
+
+  const command = resolveScheduledTaskCommand(task, deps.automationManager);
+  const destinations = resolveDestinations(task, deps.getSettings(), {
+    idPrefix: 'sch',
+    title: `[sched] ${task.name}`,
+  });
+  if (destinations.length === 0) return [UNMATCHED_SCOPE];
+  const outcomes: ScheduledTaskOutcome[] = [];
+  for (const destination of destinations) {
+    logEvent(deps, task, announcement(destination));
+    outcomes.push(await runOn(deps, destination, command));
+  }
+  return isLocalScope(task) ? applyRetries(deps, task, outcomes) : outcomes;
+}
+
+async function runOn(
+  deps: RunTabDeps,
+  destination: Destination,
+  command: string,
+): Promise<ScheduledTaskOutcome> {
+  const target = destination.name;
+  try {
+    // A backup takes as long as it takes.
+    const { exitCode, stdoutDelta } = await withRunTab(deps, destination, [], (tab) =>
+      tab.run(command, Number.POSITIVE_INFINITY),
+    );
+    const ok = exitCode === 0;
+    return {
+      target,
+      ok,
+      exitCode,
+      output: outputTail(stdoutDelta),
+      ...(!ok && { error: `exit code ${exitCode}` }),
+    };
+  } catch (error) {
+    return { target, ok: false, error: messageOf(error) };
+  }
+}
+
+export function executeScheduledTaskNoRetry(
+  deps: ScheduledTaskRunnerDeps,
+  task: ScheduledTask,
+): Promise<ScheduledTaskOutcome[]> {
+  return executeScheduledTask(deps, { ...task, retryAttempts: 0 });
+}
+
+/** Runs the task again for each failed outcome, as often as it allows. */
+export async function applyRetries(
+  deps: ScheduledTaskRunnerDeps,
+  task: ScheduledTask,
+  outcomes: readonly ScheduledTaskOutcome[],
+): Promise<ScheduledTaskOutcome[]> {
+  const { retryAttempts = 0, retryDelaySeconds = DEFAULT_RETRY_DELAY_SECONDS } = task;
+  const final: ScheduledTaskOutcome[] = [];
+  for (let outcome of outcomes) {
+    const { target } = outcome;
+    for (let retry = 1; !outcome.ok && retry <= retryAttempts; retry++) {
+      const next = `retry ${retry}/${retryAttempts} in ${retryDelaySeconds}s`;
+      logEvent(deps, task, ` target ${target} failed (${outcome.error}); ${next}`);
+      await pause(deps, retryDelaySeconds);
+      // A retry that cannot even start leaves the failure before it standing.
+      const again = await executeScheduledTaskNoRetry(deps, task).catch(() => []);
+      outcome = again.find((candidate) => candidate.target === target) ?? outcome;
+    }
+    final.push(outcome);
+  }
+  return final;
+}
+
+/** The playbook runs on its own scope, with the defaults of its parameters. */
+export async function executePlaybookForTask(
+  deps: ScheduledTaskRunnerDeps,
+  task: ScheduledTask,
+  playbook: Playbook,
+): Promise<ScheduledTaskOutcome[]> {
+  const target = `playbook:${playbook.name}`;
+  logEvent(deps, task, ` → playbook "${playbook.name}" (${playbook.steps.length} steps)`);
+  try {
+    const record = await executeWithFittingRunner({ ...deps, onLog: undefined }, playbook);
+    const output = JSON.stringify(record).slice(0, RECORD_HEAD);
+    if (record.ok) return [{ target, ok: true, output }];
+    const isUnmatched = record.targets[0]?.error === UNMATCHED_SCOPE.error;
+    return [
+      { target, ok: false, output, error: isUnmatched ? UNMATCHED_SCOPE.error : 'playbook status: failed' },
+    ];
+  } catch (error) {
+    return [{ target, ok: false, error: messageOf(error) }];
+  }
+}
+
+function logEvent({ onLog }: ScheduledTaskRunnerDeps, task: ScheduledTask, rest: string): void {
+  onLog?.(`[scheduler] task "${task.name}"${rest}`);
+}

@@ -1,0 +1,79 @@
+import type { ScheduledTask } from '@tovrel/shared/automation.ts';
+import { logger } from '@tovrel/shared/logger.ts';
+import { messageOf } from '@tovrel/shared/messageOf.ts';
+import type { AutomationManager } from '../AutomationManager.ts';
+import { executeScheduledTask, type ScheduledTaskRunnerDeps } from './executeScheduledTask.ts';
+import type { SchedulerService } from './SchedulerService.ts';
+import type { SkipReason } from './scheduleRules.ts';
+
+const log = logger('scheduler');
+
+type Deps = ScheduledTaskRunnerDeps & { automationManager: AutomationManager };
+
+export function logDueTask({ name, cron, timezone }: ScheduledTask): void {
+  log.info(`due task: ${name} (${cron}${timezone ? ` @ ${timezone}` : ''})`);
+}
+
+export function logSkippedTask({ name, pausedUntil }: ScheduledTask, reason: SkipReason): void {
+  if (reason === 'overlap-skip')
+    log.warn(`task "${name}" still running — skipping this firing (overlap guard)`);
+  if (reason === 'paused') log.info(`task "${name}" paused until ${pausedUntil}`);
+}
+
+/** One run with all that follows from it: stamp, alert and the next task. A failed run rejects only after those. */
+export async function runScheduledTask(
+  deps: Deps,
+  scheduler: SchedulerService,
+  task: ScheduledTask,
+): Promise<void> {
+  deps.runsInFlight?.signal.throwIfAborted();
+  logDueTask(task);
+  const failure = await runAndLog(deps, task);
+  log.attempt('Stamping the task', undefined, () => deps.automationManager.markScheduledTaskRun(task.id));
+  if (failure !== undefined) alertOfFailures(scheduler, task);
+  await runNextTask(deps, scheduler, task, failure === undefined ? 'onSuccess' : 'onFailure');
+  if (failure !== undefined) throw new Error(failure);
+}
+
+/** Answers why the run has failed, if it has. */
+async function runAndLog(deps: Deps, task: ScheduledTask): Promise<string | undefined> {
+  const label = `task "${task.name}"`;
+  try {
+    const outcomes = await executeScheduledTask(deps, task);
+    const failures = outcomes
+      .filter(({ ok }) => !ok)
+      .map(({ target, error }) => `target ${target} failed: ${error ?? 'unknown'}`);
+    for (const failure of failures) log.warn(`${label} ${failure}`);
+    log.info(`${label} finished: ${outcomes.length - failures.length}/${outcomes.length} target(s) ok`);
+    return failures.join('; ') || undefined;
+  } catch (error) {
+    log.warn(`${label} could not run:`, messageOf(error));
+    return messageOf(error);
+  }
+}
+
+function alertOfFailures(
+  { history }: SchedulerService,
+  { id, name, alertAfterFailures = 0 }: ScheduledTask,
+): void {
+  // The history learns of this run only when it is over.
+  const failures = history.consecutiveFailures(id) + 1;
+  if (alertAfterFailures <= 0 || failures < alertAfterFailures) return;
+  log.warn(
+    `task "${name}" has failed ${failures} consecutive run(s) — alert threshold ${alertAfterFailures} reached`,
+  );
+}
+
+async function runNextTask(
+  { automationManager }: Deps,
+  scheduler: SchedulerService,
+  task: ScheduledTask,
+  link: 'onSuccess' | 'onFailure',
+): Promise<void> {
+  const nextId = task[link];
+  if (!nextId) return;
+  const next = automationManager.listScheduledTasks().find(({ id }) => id === nextId);
+  if (!next) return log.warn(`chain target "${nextId}" not found`);
+  log.info(`chaining "${task.name}" → "${next.name}" (${link})`);
+  await scheduler.runNow(next).catch((error) => log.warn(`chained task "${next.name}" failed:`, error));
+}

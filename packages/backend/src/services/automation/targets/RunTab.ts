@@ -1,0 +1,177 @@
+import { logger } from '@tovrel/shared/logger.ts';
+import { TurnQueue } from '@tovrel/shared/TurnQueue.ts';
+import { waitWithSignal } from '../../../util/abort.ts';
+import { WAIT_LIMIT_MS } from '../../terminal/commands/commandWait.ts';
+import type { TerminalService } from '../../terminal/TerminalService.ts';
+import { waitForTabState } from '../../terminal/waitForTabState.ts';
+import type { Destination } from './destinations.ts';
+import type { RunsInFlight } from './RunsInFlight.ts';
+
+const log = logger('automation');
+
+const READY_TIMEOUT_MS = 60_000;
+/** A longer timer would fire at once. */
+const LONGEST_TIMER_MS = 2 ** 31 - 1;
+/** Timers and the clock differ by a moment. */
+const CLOCK_SLACK_MS = 1000;
+/** The characters at the end of an output that records keep. */
+const OUTPUT_TAIL = 4096;
+
+export interface RunTabDeps {
+  terminalService: TerminalService;
+  runsInFlight?: RunsInFlight;
+  /** Takes the place of the timer in every pause of a run. */
+  sleepMs?: (ms: number) => Promise<void>;
+  readyTimeoutMs?: number;
+  readyPollMs?: number;
+}
+
+export interface TimedCommandResult {
+  /** Negative when the command's end was not seen. */
+  exitCode: number;
+  stdoutDelta: string;
+  timedOut: boolean;
+}
+
+export type ShellKind = 'posix' | 'powershell' | 'cmd';
+
+/** The tab of one run on one machine. Commands that come at the same time take turns. */
+export class RunTab {
+  readonly #deps: RunTabDeps;
+  readonly #id: string;
+  readonly #turns = new TurnQueue();
+
+  constructor(deps: RunTabDeps, id: string) {
+    this.#deps = deps;
+    this.#id = id;
+  }
+
+  get shell(): ShellKind {
+    const { terminalService } = this.#deps;
+    const config = terminalService.getTerminalConfig(this.#id);
+    if (config?.type === 'winrm') return config.transport === 'psrp' ? 'powershell' : 'cmd';
+    return terminalService.getRemoteOs(this.#id) === 'windows' ? 'powershell' : 'posix';
+  }
+
+  /** The time-out counts from the command's turn on. */
+  run(command: string, timeoutSeconds?: number): Promise<TimedCommandResult> {
+    return this.#turns.run(() => runCommandWithTimeout(this.#deps, this.#id, command, timeoutSeconds));
+  }
+}
+
+/** Opens a tab on the machine, does the work once it is ready, and closes it whatever happens. */
+export function withRunTab<Result>(
+  deps: RunTabDeps,
+  destination: Destination,
+  secrets: readonly string[],
+  work: (tab: RunTab) => Promise<Result>,
+): Promise<Result> {
+  const { terminalService, runsInFlight } = deps;
+  const visit = async () => {
+    runsInFlight?.signal.throwIfAborted();
+    const { id } = await terminalService.createRunTerminal(destination.newTab(), secrets);
+    try {
+      await untilReady(deps, id);
+      return await work(new RunTab(deps, id));
+    } finally {
+      log.attempt(`Closing the tab on ${destination.name}`, undefined, () => terminalService.kill(id));
+    }
+  };
+  return runsInFlight?.track(visit()) ?? visit();
+}
+
+async function untilReady(deps: RunTabDeps, id: string): Promise<void> {
+  const tab = await withStopReason(deps, (signal) =>
+    waitForTabState(deps.terminalService, id, {
+      limitMs: deps.readyTimeoutMs ?? READY_TIMEOUT_MS,
+      pollMs: deps.readyPollMs,
+      signal,
+      isSettled: ({ runtimeState }) => runtimeState !== 'initializing',
+    }),
+  );
+  if (tab?.runtimeState === 'ready') return;
+  throw new Error(
+    tab?.runtimeState === 'initializing' ? 'session ready timeout' : 'session exited before becoming ready',
+  );
+}
+
+/**
+ * Runs a command until it ends or its time is up; without a time-out that is after two minutes. A command that is given
+ * up on is interrupted, so that retries, checks and rollbacks find the tab free.
+ */
+export async function runCommandWithTimeout(
+  deps: RunTabDeps,
+  tabId: string,
+  command: string,
+  timeoutSeconds = 0,
+): Promise<TimedCommandResult> {
+  const stop = deps.runsInFlight?.signal;
+  stop?.throwIfAborted();
+  const hasLimit = timeoutSeconds > 0;
+  const limit = new AbortController();
+  const timer = hasLimit ? setTimeout(() => limit.abort(), timerMs(timeoutSeconds)) : undefined;
+  try {
+    const signal = AbortSignal.any(stop ? [limit.signal, stop] : [limit.signal]);
+    const { exitCode, stdoutDelta } = await awaitCommand(
+      deps.terminalService,
+      tabId,
+      command,
+      signal,
+      hasLimit,
+    );
+    if (exitCode < 0) stop?.throwIfAborted();
+    if (exitCode < 0 && limit.signal.aborted) return { exitCode: -1, stdoutDelta: '', timedOut: true };
+    return { exitCode, stdoutDelta, timedOut: false };
+  } catch (error) {
+    // Under a time-out, a tab that refuses the command counts as an attempt that failed.
+    if (!hasLimit || stop?.aborted || timeoutSeconds === Number.POSITIVE_INFINITY) throw error;
+    return { exitCode: -1, stdoutDelta: '', timedOut: false };
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+async function awaitCommand(
+  terminals: TerminalService,
+  tabId: string,
+  command: string,
+  signal: AbortSignal,
+  outlastsWaitLimit: boolean,
+) {
+  const startedAt = Date.now();
+  let result = await terminals.runCommandAndWait(tabId, command, { signal });
+  const taskId = result.history_command_match_id;
+  const isRunning = () => terminals.getActiveTaskId(tabId) === taskId;
+  while (outlastsWaitLimit && isRunning()) result = await terminals.waitForTask(tabId, taskId, { signal });
+
+  if (isRunning()) await terminals.waitForTask(tabId, taskId, { signal: AbortSignal.abort() });
+  // A tab without completion markers has been given up on by the service, but its command may still run.
+  else if (result.exitCode === -1 && Date.now() - startedAt > WAIT_LIMIT_MS - CLOCK_SLACK_MS)
+    terminals.interrupt(tabId);
+  return result;
+}
+
+export function pause(deps: RunTabDeps, seconds = 0): Promise<void> {
+  const ms = timerMs(seconds);
+  return deps.sleepMs?.(ms) ?? withStopReason(deps, (signal) => waitWithSignal(ms, signal));
+}
+
+/** A wait that the end of the process cuts short fails with words that a record can show. */
+async function withStopReason<Result>(
+  { runsInFlight }: RunTabDeps,
+  wait: (signal?: AbortSignal) => Promise<Result>,
+): Promise<Result> {
+  try {
+    return await wait(runsInFlight?.signal);
+  } catch (error) {
+    throw runsInFlight?.signal.reason ?? error;
+  }
+}
+
+function timerMs(seconds: number): number {
+  return Math.min(Math.max(0, seconds) * 1000, LONGEST_TIMER_MS);
+}
+
+export function outputTail(output: string): string {
+  return output.slice(-OUTPUT_TAIL);
+}

@@ -1,0 +1,60 @@
+import type { AutomationScope } from '@tovrel/shared/automation.ts';
+import { isPlainObject } from '@tovrel/shared/plainObject.ts';
+import type {
+  SavedConnections,
+  SavedSerialConnection,
+  SavedSshConnection,
+  SavedWinrmConnection,
+} from '@tovrel/shared/settings.ts';
+import { nameKey } from '../catalogue/names.ts';
+
+export type AutomationTarget = { name: string } & (
+  | { kind: 'ssh'; ssh: SavedSshConnection }
+  | { kind: 'winrm'; winrm: SavedWinrmConnection }
+  | { kind: 'serial'; serial: SavedSerialConnection }
+);
+
+/** All that a run reads of the settings. */
+export interface ConnectionSettings {
+  connections?: { [List in keyof SavedConnections]?: Readonly<SavedConnections[List]> };
+}
+
+/** What stands in a run's record in place of targets when its scope finds none. */
+export const UNMATCHED_SCOPE = {
+  target: 'scope',
+  ok: false,
+  error: 'its scope matches no saved connection',
+} as const;
+
+/** Only such a scope means this machine; one that names something and finds nothing means no machine at all. */
+export function isLocalScope({ groupId, tags, targets }: AutomationScope): boolean {
+  return !groupId && !tags?.length && !targets?.length;
+}
+
+/** The saved connections in the scope, each once: SSH, then WinRM, then serial, in their saved order. */
+export function resolveScheduledTaskTargets(
+  scope: AutomationScope,
+  { connections }: ConnectionSettings,
+): AutomationTarget[] {
+  const names = new Set(scope.targets?.map(nameKey));
+  const wantedTags = new Set(scope.tags?.map(nameKey));
+  const inScope = <Entry extends { name: string; groupId?: string; tags?: string[] }>(
+    entries: readonly Entry[] = [],
+  ) =>
+    entries.filter(
+      (entry) =>
+        isPlainObject(entry) &&
+        ((scope.groupId && entry.groupId === scope.groupId) ||
+          names.has(nameKey(entry.name)) ||
+          (Array.isArray(entry.tags) && entry.tags.some((tag) => wantedTags.has(nameKey(tag))))),
+    );
+  return [
+    ...inScope(connections?.ssh).map((ssh) => ({ name: ssh.name, kind: 'ssh' as const, ssh })),
+    ...inScope(connections?.winrm).map((winrm) => ({ name: winrm.name, kind: 'winrm' as const, winrm })),
+    ...inScope(connections?.serial).map((serial) => ({ name: serial.name, kind: 'serial' as const, serial })),
+  ];
+}
+
+export function addressOf({ kind, name }: { kind: string; name: string }): string {
+  return `${kind}://${name}`;
+}

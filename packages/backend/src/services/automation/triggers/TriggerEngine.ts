@@ -1,0 +1,228 @@
+import type {
+  AutomationTrigger,
+  ThresholdOperator,
+  TriggerFireRecord,
+  TriggerKind,
+} from '@tovrel/shared/automation.ts';
+import { isDue } from '@tovrel/shared/cron.ts';
+import { logger } from '@tovrel/shared/logger.ts';
+import { messageOf } from '@tovrel/shared/messageOf.ts';
+import { present } from '../../../util/present.ts';
+import { shortId } from '../../../util/shortId.ts';
+import { compileUserPatternSet } from '../../../util/userPatterns.ts';
+import { nameKey } from '../catalogue/names.ts';
+
+const log = logger('trigger');
+
+const DEFAULT_COOLDOWN_S = 300;
+const MAX_CONCURRENT_DEFAULT = 3;
+const HISTORY_LIMIT_DEFAULT = 200;
+
+/** Each answers the outcome of the fire as a text. */
+export interface TriggerActions {
+  runPlaybook(playbookId: string, reason: string): Promise<string>;
+  proposeChange(playbookId: string, reason: string): Promise<string>;
+}
+
+export interface TriggerEngineOptions extends TriggerActions {
+  onLog?: (line: string) => void;
+  historyLimit?: number;
+  /** How many actions may be under way, over all triggers. */
+  maxConcurrent?: number;
+  now?: () => Date | number;
+}
+
+/** Matches events against the triggers and starts their actions; it never waits for one. */
+export class TriggerEngine {
+  readonly #options: TriggerEngineOptions;
+  #triggers = new Map<string, AutomationTrigger>();
+  #fires: TriggerFireRecord[] = [];
+  #inFlight = 0;
+  #patternTriggers: AutomationTrigger[] = [];
+  /** Every write of the catalogue causes a reload, and most leave the patterns as they are. */
+  #patterns = { signature: '[]', find: (_text: string): number[] => [] };
+
+  constructor(options: TriggerEngineOptions) {
+    this.#options = options;
+  }
+
+  list(): AutomationTrigger[] {
+    return [...this.#triggers.values()];
+  }
+
+  get(idOrName: string): AutomationTrigger | undefined {
+    return (
+      this.#triggers.get(idOrName) ?? this.list().find(({ name }) => nameKey(name) === nameKey(idOrName))
+    );
+  }
+
+  upsert(input: Omit<AutomationTrigger, 'id'> & { id?: string }): AutomationTrigger {
+    const known = input.id ? this.#triggers.get(input.id) : this.get(input.name);
+    const trigger = known
+      ? { ...known, ...input, id: known.id, createdAt: known.createdAt, lastFiredAt: laterFire(known, input) }
+      : { ...input, id: input.id || shortId('trg'), createdAt: this.#now(), fireCount: 0 };
+    this.#triggers.set(trigger.id, trigger);
+    this.#compilePatterns();
+    return trigger;
+  }
+
+  remove(idOrName: string): boolean {
+    const trigger = this.get(idOrName);
+    if (!trigger) return false;
+    this.#triggers.delete(trigger.id);
+    this.#compilePatterns();
+    return true;
+  }
+
+  setEnabled(idOrName: string, enabled: boolean): boolean {
+    const trigger = this.get(idOrName);
+    if (trigger) this.upsert({ ...trigger, enabled });
+    return trigger !== undefined;
+  }
+
+  /** Replaces all triggers; a cooldown goes on. */
+  reloadFrom(stored: readonly AutomationTrigger[]): void {
+    const before = this.#triggers;
+    this.#triggers = new Map(
+      stored.map((trigger) => {
+        const known = before.get(trigger.id);
+        const fireCount = trigger.fireCount ?? known?.fireCount ?? 0;
+        return [trigger.id, { ...trigger, fireCount, lastFiredAt: laterFire(known, trigger) }];
+      }),
+    );
+    this.#compilePatterns();
+  }
+
+  /** Newest first. */
+  listFires(): readonly TriggerFireRecord[] {
+    return this.#fires;
+  }
+
+  /** Each chunk is matched by itself: a text that is split between two is not seen. */
+  handleTerminalData(host: string, chunk: string): void {
+    if (this.#patternTriggers.length === 0) return;
+    for (const trigger of this.#patterns.find(chunk).map((position) => this.#patternTriggers[position]!)) {
+      if (inScope(trigger, host)) this.#fire(trigger, `pattern "${trigger.match}" seen in ${host} output`);
+    }
+  }
+
+  handleMonitorSnapshot(host: string, point: Readonly<Record<string, unknown>>): void {
+    for (const trigger of this.#enabled('threshold')) {
+      const { metric, op, value } = trigger;
+      if (!metric || !op || value === undefined || !inScope(trigger, host)) continue;
+      const actual = readMetric(point[metric]);
+      if (!Number.isFinite(actual) || !this.compare(actual, op, value)) continue;
+      this.#fire(trigger, `${metric} ${op} ${value} (actual ${actual}) on ${host}`);
+    }
+  }
+
+  compare(actual: number, op: ThresholdOperator, value: number): boolean {
+    const holds = {
+      gt: actual > value,
+      gte: actual >= value,
+      lt: actual < value,
+      lte: actual <= value,
+      eq: actual === value,
+    };
+    return holds[op] === true;
+  }
+
+  /** Answers the ids of the triggers that are due, whether their cooldown lets them fire or not. */
+  fire_schedule(minute: Date): string[] {
+    const due = this.#enabled('schedule').filter((trigger) => isDue(trigger, minute));
+    for (const trigger of due) this.#fire(trigger, `schedule "${trigger.cron}" at ${minute.toISOString()}`);
+    return due.map(({ id }) => id);
+  }
+
+  /** Fires the webhook trigger with exactly this id or name; without one, all of them. */
+  fire_webhook(idOrName?: string, reason = 'webhook'): string[] {
+    const named = this.#enabled('webhook').filter(
+      ({ id, name }) => !idOrName || id === idOrName || name === idOrName,
+    );
+    for (const trigger of named) this.#fire(trigger, reason);
+    return named.map(({ id }) => id);
+  }
+
+  #enabled(kind: TriggerKind): AutomationTrigger[] {
+    return this.list().filter((trigger) => trigger.enabled === true && trigger.kind === kind);
+  }
+
+  #compilePatterns(): void {
+    this.#patternTriggers = this.#enabled('pattern').filter(({ match }) => match);
+    const sought = this.#patternTriggers.map(({ match = '', matchMode }) => ({
+      text: match,
+      isRegex: matchMode === 'regex',
+    }));
+    const signature = JSON.stringify(sought);
+    if (signature !== this.#patterns.signature)
+      this.#patterns = { signature, find: compileUserPatternSet(sought) };
+  }
+
+  /** Cooldown and slot are taken before the action starts, so that the next match in the same turn sees them. */
+  #fire(trigger: AutomationTrigger, reason: string): void {
+    const { maxConcurrent = MAX_CONCURRENT_DEFAULT, historyLimit = HISTORY_LIMIT_DEFAULT } = this.#options;
+    const { id, name, kind, action, playbookId, lastFiredAt, cooldownSeconds = DEFAULT_COOLDOWN_S } = trigger;
+    const at = this.#now();
+    if (lastFiredAt && at - lastFiredAt < cooldownSeconds * 1000) {
+      this.#log(name, 'matched but is in cooldown — skipped');
+      return;
+    }
+    if (this.#inFlight >= maxConcurrent) {
+      this.#log(name, `matched but concurrency cap (${maxConcurrent}) reached — skipped`);
+      return;
+    }
+    trigger.lastFiredAt = at;
+    trigger.fireCount = (trigger.fireCount ?? 0) + 1;
+    const record = present({
+      id: shortId('fire'),
+      triggerId: id,
+      triggerName: name,
+      at,
+      kind,
+      reason,
+      action,
+      playbookId,
+    });
+    this.#fires = [record, ...this.#fires].slice(0, historyLimit);
+    this.#inFlight++;
+    log.inBackground('A fire', this.#act(record));
+  }
+
+  async #act(record: TriggerFireRecord): Promise<void> {
+    const { triggerName, action, playbookId, reason } = record;
+    try {
+      record.outcome = await this.#options[action === 'propose-change' ? 'proposeChange' : 'runPlaybook'](
+        playbookId,
+        reason,
+      );
+      this.#log(triggerName, `fired (${reason}) -> ${record.outcome}`);
+    } catch (error) {
+      record.outcome = `error: ${messageOf(error)}`;
+      this.#log(triggerName, `failed: ${record.outcome}`);
+    } finally {
+      this.#inFlight--;
+    }
+  }
+
+  #log(name: string, event: string): void {
+    log.attempt('The log sink', undefined, () => this.#options.onLog?.(`[trigger] "${name}" ${event}`));
+  }
+
+  #now(): number {
+    return Number(this.#options.now?.() ?? Date.now());
+  }
+}
+
+function inScope({ scopeHosts }: AutomationTrigger, host: string): boolean {
+  return !scopeHosts?.length || scopeHosts.some((entry) => nameKey(entry) === nameKey(host));
+}
+
+function laterFire(...triggers: ({ lastFiredAt?: number } | undefined)[]): number | undefined {
+  return Math.max(...triggers.map((trigger) => trigger?.lastFiredAt ?? 0)) || undefined;
+}
+
+function readMetric(entry: unknown): number {
+  return typeof entry === 'number' || (typeof entry === 'string' && entry.trim())
+    ? Number(entry)
+    : Number.NaN;
+}

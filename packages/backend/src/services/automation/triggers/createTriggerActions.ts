@@ -1,0 +1,39 @@
+import type { AutomationManager } from '../AutomationManager.ts';
+import type { ChangeLedger } from '../playbooks/changeLedger.ts';
+import { executeOrchestratedPlaybook } from '../playbooks/executeOrchestratedPlaybook.ts';
+import type { PlaybookRunnerDeps } from '../playbooks/PlaybookRun.ts';
+import { planChange } from '../playbooks/planChange.ts';
+import { UNMATCHED_SCOPE } from '../targets/resolveTargets.ts';
+import type { TriggerActions } from './TriggerEngine.ts';
+
+const CHANGE_ID_RANDOM_LENGTH = 4;
+const SNAPSHOT_REASON_LENGTH = 80;
+const OUTCOME_REASON_LENGTH = 60;
+
+/** What a trigger does when it fires. A playbook runs on its own scope: the machine of the event is not passed on. */
+export function createTriggerActions(
+  deps: PlaybookRunnerDeps & { automationManager: AutomationManager },
+  changeLedger: ChangeLedger,
+): TriggerActions {
+  const notFound = (playbookId: string) => `playbook "${playbookId}" not found`;
+  return {
+    async runPlaybook(playbookId) {
+      const playbook = deps.automationManager.getPlaybook(playbookId);
+      if (!playbook) return notFound(playbookId);
+      if (playbook.requireApproval) return `playbook "${playbook.name}" runs only under an approved change`;
+      deps.runsInFlight?.signal.throwIfAborted();
+      const { ok, runId, targets } = await executeOrchestratedPlaybook(deps, playbook);
+      const why = targets[0]?.error === UNMATCHED_SCOPE.error ? `: ${UNMATCHED_SCOPE.error}` : '';
+      return `${ok ? 'ok' : 'failed'} (runId=${runId})${why}`;
+    },
+
+    async proposeChange(playbookId, reason) {
+      const playbook = deps.automationManager.getPlaybook(playbookId);
+      if (!playbook) return notFound(playbookId);
+      const origin = `trigger:${reason.slice(0, SNAPSHOT_REASON_LENGTH)}`;
+      const changeId = planChange(changeLedger, playbook, [origin], CHANGE_ID_RANDOM_LENGTH);
+      if (!changeId) throw new Error('the change could not be recorded');
+      return `proposed change ${changeId} (${reason.slice(0, OUTCOME_REASON_LENGTH)})`;
+    },
+  };
+}

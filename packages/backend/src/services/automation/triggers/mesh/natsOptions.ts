@@ -1,0 +1,71 @@
+import type { NodeConnectionOptions } from '@nats-io/transport-node';
+import type { NatsAuthSettings, NatsSettings } from '@tovrel/shared/settings.ts';
+import { present } from '../../../../util/present.ts';
+
+export type NatsLibrary = typeof import('@nats-io/transport-node');
+
+export interface NatsBusOptions extends Omit<NatsSettings, 'enabled' | 'url' | 'servers'> {
+  servers: string | string[];
+  /** What the server calls this client. */
+  name?: string;
+  onLog?: (line: string) => void;
+  onReconnect?: (server: string) => void;
+  onDisconnect?: (server: string) => void;
+  onError?: (error: unknown) => void;
+  /** Opens the connection in place of the library. */
+  connect?: NatsLibrary['connect'];
+}
+
+/** The options of the bus; nothing when the settings name no server or switch the mesh off. */
+export function resolveNatsOptions({ nats }: { nats?: Partial<NatsSettings> }): NatsBusOptions | undefined {
+  const servers = nats?.servers?.length ? nats.servers : nats?.url;
+  if (!nats || nats.enabled === false || !servers) return undefined;
+  const { prefix, queue, maxReconnectAttempts, reconnectTimeWait, timeout, auth } = nats;
+  return present({ servers, prefix, queue, maxReconnectAttempts, reconnectTimeWait, timeout, auth });
+}
+
+export function toConnectionOptions(nats: NatsLibrary, options: NatsBusOptions): NodeConnectionOptions {
+  const {
+    servers,
+    name = 'tovrel-backend',
+    maxReconnectAttempts,
+    reconnectTimeWait,
+    timeout,
+    auth = {},
+  } = options;
+  const tls = present({
+    cert: auth.tlsCert || undefined,
+    key: auth.tlsKey || undefined,
+    ca: auth.tlsCa || undefined,
+  });
+  return present({
+    servers,
+    name,
+    authenticator: chooseAuthenticator(nats, auth),
+    tls: Object.keys(tls).length > 0 ? tls : undefined,
+    maxReconnectAttempts,
+    reconnectTimeWait,
+    timeout,
+  });
+}
+
+/** The first kind of credentials that is there wins. */
+function chooseAuthenticator(
+  nats: NatsLibrary,
+  { creds, jwt, jwtSeed, nkeySeed, token, username, password }: NatsAuthSettings,
+) {
+  const bytes = (text: string) => new TextEncoder().encode(text);
+  if (creds) return nats.credsAuthenticator(bytes(creds));
+  if (jwt) return nats.jwtAuthenticator(jwt, jwtSeed ? bytes(jwtSeed) : undefined);
+  if (nkeySeed) return nats.nkeyAuthenticator(bytes(nkeySeed));
+  if (token) return nats.tokenAuthenticator(token);
+  return username ? nats.usernamePasswordAuthenticator(username, password ?? '') : undefined;
+}
+
+/** The addresses as a log line may show them. */
+export function withoutCredentials(servers: string | string[]): string {
+  return [servers]
+    .flat()
+    .map((address) => address.replace(/^(\w+:\/\/)?.*@/s, '$1'))
+    .join(',');
+}

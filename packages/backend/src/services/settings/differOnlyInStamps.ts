@@ -1,0 +1,25 @@
+import { isDeepStrictEqual } from 'node:util';
+import { withoutRunStamps } from '@tovrel/shared/automation.ts';
+import { readAutomationBlock } from '@tovrel/shared/readAutomationBlock.ts';
+import type { BackendSettings } from '@tovrel/shared/settings.ts';
+
+/** Whether two documents are the same but for when playbooks and tasks ran, and when a profile saved itself after that. */
+export function differOnlyInStamps(a: BackendSettings, b: BackendSettings): boolean {
+  return isDeepStrictEqual(withoutStamps(a), withoutStamps(b));
+}
+
+function withoutStamps({ automation, agentSettings, ...rest }: BackendSettings) {
+  const { playbooks, scheduledTasks } = readAutomationBlock(automation);
+  return {
+    ...rest,
+    automation: {
+      ...automation,
+      playbooks: playbooks.map(withoutRunStamps),
+      scheduledTasks: scheduledTasks.map(withoutRunStamps),
+    },
+    agentSettings: {
+      ...agentSettings,
+      profiles: agentSettings.profiles.map((profile) => ({ ...profile, updatedAt: 0 })),
+    },
+  };
+}
