@@ -22,6 +22,7 @@ function fakeTerminals(t: TestContext, openIds: string[]) {
   };
   const terminals = {
     getAllTerminals: () => [...open].map((id) => ({ id })),
+    isRunTerminal: (id: string) => id === 'playbook',
     getActiveTaskId: (id: string) => (busy.has(id) ? 'task' : undefined),
     kill: (id: string) => open.delete(id),
     onTerminalCreated: listen('created'),

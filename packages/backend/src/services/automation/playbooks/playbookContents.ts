@@ -46,8 +46,8 @@ function listStepCommands(step: PlaybookStep, catalogue: RunCatalogue, values: V
 /** What cannot be resolved is never typed; the run reports it when it gets there. */
 export function commandIfAny(build: () => string | false | undefined): string[] {
   try {
-    const command = build();
-    return command && command.trim() ? [command] : [];
+    const command = build() || '';
+    return command.trim() ? [command] : [];
   } catch {
     return [];
   }

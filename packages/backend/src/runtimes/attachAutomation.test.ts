@@ -1,0 +1,169 @@
+import assert from 'node:assert/strict';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { PlaybookStep } from '@tovrel/shared/automation.ts';
+import { startAgentHost } from '@tovrel/testing/agentHost.ts';
+import { startSshServer } from '@tovrel/testing/sshServer.ts';
+import { attachAutomation } from './attachAutomation.ts';
+
+/** A host whose model calls the tools that the test names, and whose operator allows what is asked. */
+async function start(t: TestContext) {
+  const { host, model, directory } = await startAgentHost(t, {
+    settings: { experimental: { taskFinishGuardEnabled: false } },
+  });
+  process.env.HOME = directory;
+  process.env.SHELL = '/bin/bash';
+  const automation = attachAutomation(host.services, {});
+  const questions: string[] = [];
+  host.services.commandPolicyService.requestApproval = async ({ command }) => questions.push(command) > 0;
+  const call = async (name: string, args: Record<string, unknown>) => {
+    model.expect([{ call: name, args }]).expect('Done.');
+    await host.gateway.dispatchTask('chat', 'Go');
+    return String(host.eventsOf('chat', 'tool_call').at(-1)?.output);
+  };
+  const approved = async (name: string) => {
+    const changeId = /chg-\S+/.exec(await call('manage_change', { action: 'plan', name }))![0];
+    await call('manage_change', { action: 'approve', changeId });
+    return changeId;
+  };
+  return { host, directory, automation, catalogue: automation.automationManager, questions, call, approved };
+}
+
+const step = (command: string, more: Partial<PlaybookStep> = {}) => ({
+  kind: 'command' as const,
+  command,
+  ...more,
+});
+const undo = (command: string) => ({ rollback: { kind: 'command' as const, command } });
+
+test('a step that hangs over SSH is interrupted and undone; a lost connection is no success', async (t) => {
+  const { host, catalogue, call, approved, questions } = await start(t);
+  const sshd = await startSshServer();
+  t.after(() => sshd.close());
+  const login = { host: sshd.host, port: sshd.port, username: 'alice', privateKeyPath: sshd.keyPath };
+  host.changeSettings({
+    connections: { ssh: [{ id: 's', name: 'web', authMethod: 'privateKey', ...login }] },
+  });
+  const home = sshd.homeOf('alice');
+  const first = step('mkdir made', undo('rm -r made'));
+  catalogue.createPlaybook({
+    name: 'hang',
+    targets: ['WEB'],
+    steps: [first, step('sleep 600', { timeoutSeconds: 1 })],
+  });
+  assert.match(
+    await call('manage_change', { action: 'run', changeId: await approved('hang') }),
+    /status=rolled_back[\s\S]*timed out after 1s/,
+  );
+  assert.match(questions[0]!, /web[\s\S]*sleep 600/);
+  assert.ok(!readdirSync(home).includes('made'));
+
+  catalogue.createPlaybook({
+    name: 'lost',
+    targets: ['web'],
+    steps: [first, step('touch reached; sleep 600')],
+  });
+  const answer = call('manage_change', { action: 'run', changeId: await approved('lost') });
+  while (!existsSync(join(home, 'reached'))) await sleep(20);
+  await sshd.crash();
+  assert.match(await answer, /status=failed[\s\S]*rolled back WITH FAILURES/);
+});
+
+test('nothing runs on a scope without machines, past the policy, or edited after its approval', async (t) => {
+  const { host, directory, catalogue, call, approved } = await start(t);
+  const steps = [step(`touch ${directory}/ran`)];
+  const { id } = catalogue.createPlaybook({ name: 'p', steps });
+  const changeId = await approved('p');
+  catalogue.updatePlaybook({ id, targets: ['renamed'] });
+  assert.match(await call('manage_change', { action: 'run', changeId }), /has changed since the approval/);
+  assert.match(await call('run_playbook', { id }), /FAILED[\s\S]*matches no saved connection/);
+  catalogue.updatePlaybook({ id, targets: [] });
+  host.changeSettings({ commandPolicyMode: 'safe' });
+  assert.match(await call('run_playbook', { id }), /^Command blocked by policy: touch/);
+  assert.match(
+    await call('manage_scheduled_task', { action: 'create', name: 't', cron: '* * * * *', playbookId: id }),
+    /^Command blocked/,
+  );
+  assert.match(
+    await call('manage_template', { action: 'create', name: 't', body: 'a\n{% if x %}' }),
+    /endif.*line 2/,
+  );
+  assert.match(
+    await call('manage_trigger', {
+      action: 'create',
+      name: 't',
+      kind: 'pattern',
+      playbookId: id,
+      match: 'a(',
+      matchMode: 'regex',
+    }),
+    /^Invalid match/,
+  );
+  assert.ok(!existsSync(join(directory, 'ran')));
+});
+
+test('captured output is data, and a secret reaches only the machine', async (t) => {
+  const { host, directory, catalogue, call } = await start(t);
+  let logged = '';
+  host.terminalService.setSessionLogger({
+    start() {},
+    stop() {},
+    write: (_id, text) => {
+      logged += text;
+    },
+  });
+  catalogue.createPlaybook({
+    name: 'p',
+    maxParallelSteps: 2,
+    params: [{ name: 'key', secret: true, defaultValue: 'stored-secret' }],
+    steps: [
+      step(`cd ${directory}; printf 'v: %s\\n' "\\$(touch x)'\\"; y"`, {
+        id: 'a',
+        captureVar: { name: 'v', pattern: 'v:' },
+      }),
+      step(`printf '%s|' {{v}} '{{v}}' "{{v}}" > out`, { dependsOn: ['a'] }),
+      step(`: ${'x'.repeat(80)}; echo {{key}} > key`, { dependsOn: ['a'] }),
+      step('false', { when: "{{ key }} == 'other'" }),
+    ],
+  });
+  assert.match(
+    await call('run_playbook', {
+      name: 'p',
+      paramValues: { key: 'given-secret-that-is-long-enough-to-wrap' },
+    }),
+    /completed OK/,
+  );
+  assert.equal(readFileSync(join(directory, 'out'), 'utf8'), `$(touch x)'"; y|`.repeat(3));
+  assert.match(readFileSync(join(directory, 'key'), 'utf8'), /given-secret/);
+  const kept = [
+    logged,
+    JSON.stringify(host.storedMessages('chat')),
+    readFileSync(join(directory, 'settings.json'), 'utf8'),
+  ];
+  for (const text of kept) assert.doesNotMatch(text, /given-s|to-wrap|stored-secret/);
+});
+
+test('a failed task says so, and a shutdown closes the change under way as aborted', async (t) => {
+  const { directory, automation, catalogue, call, approved } = await start(t);
+  const { id } = catalogue.createScheduledTask({
+    name: 't',
+    cron: '0 2 * * *',
+    enabled: true,
+    command: '(exit 3)',
+  });
+  assert.match(
+    await call('manage_scheduled_task', { action: 'runNow', id }),
+    /FAILED: target local failed: exit code 3/,
+  );
+  assert.match(await call('manage_scheduled_task', { action: 'history' }), /1 run\(s\) recorded, 0% success/);
+
+  catalogue.createPlaybook({ name: 'p', steps: [step(`touch ${directory}/reached; sleep 600`)] });
+  const changeId = await approved('p');
+  const answer = call('manage_change', { action: 'run', changeId });
+  while (!existsSync(join(directory, 'reached'))) await sleep(20);
+  await automation.stop();
+  assert.equal(automation.changeLedger.getChange(changeId)?.change.status, 'aborted');
+  await answer;
+});

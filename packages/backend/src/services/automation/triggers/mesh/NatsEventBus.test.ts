@@ -1,0 +1,84 @@
+import assert from 'node:assert/strict';
+import { type TestContext, test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { RawEventPublisher } from '@tovrel/shared/pushes.ts';
+import { prepareNatsServer } from '@tovrel/testing/natsServer.ts';
+import { createTriggerRuntime } from '../createTriggerRuntime.ts';
+import { NatsEventBus } from './NatsEventBus.ts';
+import { stayConnected } from './stayConnected.ts';
+
+function startNode(t: TestContext, url: string) {
+  const bus = new NatsEventBus({ servers: url, maxReconnectAttempts: 1, reconnectTimeWait: 10 });
+  const leave = new AbortController();
+  void stayConnected(bus, { signal: leave.signal, retryMs: 20, onUnavailable() {} });
+  t.after(() => {
+    leave.abort();
+    return bus.close();
+  });
+  let publish: RawEventPublisher = () => {};
+  const trigger = { enabled: true, kind: 'pattern', playbookId: 'p', cooldownSeconds: 0 } as const;
+  const engine = createTriggerRuntime({
+    automationManager: {
+      listTriggers: () => [{ ...trigger, id: 't', name: 't', match: 'DOWN$', matchMode: 'regex' }],
+    },
+    terminalService: {
+      rawEventPublisher: null,
+      setRawEventPublisher: (next) => {
+        publish = next;
+      },
+    },
+    flattenSnapshot: () => ({}),
+    natsBus: bus,
+    runPlaybook: async () => 'ok',
+    proposeChange: async () => 'ok',
+  });
+  const print = (terminalId: string) =>
+    publish('terminal:data', { terminalId, data: 'link DOWN\r\n', offset: 0 });
+  return { bus, engine, print };
+}
+
+async function until(holds: () => unknown) {
+  while (!holds()) await sleep(10);
+}
+
+test('output fires a trigger once on each node, also after the mesh was away', async (t) => {
+  const nats = await prepareNatsServer(t);
+  const nodes = [startNode(t, nats.url), startNode(t, nats.url)] as const;
+  const flush = async () => {
+    for (const { bus } of [...nodes, ...nodes]) await bus.connection?.flush();
+  };
+  for (const round of [1, 2]) {
+    await nats.start();
+    await until(() => nodes.every(({ bus }) => bus.connected));
+    await flush();
+    nodes[0].print(`tab-${round}`);
+    await flush();
+    assert.deepEqual(
+      nodes.map(({ engine }) => engine.listFires().length),
+      [round, round],
+    );
+    await nats.kill();
+    await until(() => nodes.every(({ bus }) => !bus.connected));
+  }
+});
+
+test('requests, streams and buckets carry JSON', async (t) => {
+  const nats = await prepareNatsServer(t);
+  const bus = new NatsEventBus({ servers: nats.url, prefix: 'ops' });
+  await assert.rejects(bus.kvGet('b', 'k'), /NATS not connected/);
+  await nats.start();
+  await bus.connect();
+  t.after(() => bus.connection?.close());
+  bus.respond('double', (value) => Number(value) * 2);
+  assert.equal(await bus.request('ops.double', 21), 42);
+  await bus.streamAdd({ name: 'jobs', subjects: ['ops.job'] });
+  await bus.jsPublish('job', { n: 1 }, { msgId: 'a' });
+  assert.equal((await bus.jsPublish('job', { n: 1 }, { msgId: 'a' })).duplicate, true);
+  assert.deepEqual(await bus.jsFetch('jobs', { batch: 1 }), [{ payload: { n: 1 }, subject: 'ops.job' }]);
+  await bus.kvCreateBucket('b');
+  await bus.kvPut('b', 'k', [1]);
+  assert.deepEqual(await bus.kvGet('b', 'k'), { value: [1], revision: 1 });
+  await bus.kvDelete('b', 'k');
+  assert.equal(await bus.kvGet('b', 'k'), null);
+  await bus.close();
+});
