@@ -6,18 +6,10 @@ const KEPT_LETTERS = { plain: 'acvxyz', shifted: 'ivz' };
 const KEPT_ON_MAC = 'hmq';
 const BROWSER_KEYS = /^(F1|F3|F5|F6|F7|Browser\w+)$/;
 
-/** What the browser would do with a key, a right click or a dropped file that no view wants must not happen. */
+/** What the browser would do with a key or a right click that no view wants must not happen. */
 export function suppressBrowserActions(platform: DesktopPlatform): void {
   afterAllViews('keydown', (event) => isBrowserShortcut(event, platform === 'darwin'));
   afterAllViews('contextmenu', ({ target }) => !(target instanceof Element && target.matches(':read-write')));
-  afterAllViews('dragover', carriesFiles, ({ dataTransfer }) => {
-    dataTransfer!.dropEffect = 'none';
-  });
-  afterAllViews('drop', carriesFiles);
-}
-
-function carriesFiles({ dataTransfer }: DragEvent): boolean {
-  return dataTransfer?.types.includes('Files') ?? false;
 }
 
 function isBrowserShortcut(
@@ -38,15 +30,12 @@ function isBrowserShortcut(
 function afterAllViews<Type extends keyof WindowEventMap>(
   type: Type,
   isUnwanted: (event: WindowEventMap[Type]) => boolean,
-  onPrevented?: (event: WindowEventMap[Type]) => void,
 ): void {
   const follow = (event: WindowEventMap[Type]) => {
     if (!isUnwanted(event)) return;
     const finish = (heard: Event) => {
       const isLast = event.cancelBubble || event.currentTarget === window;
-      if (heard !== event || !isLast || event.defaultPrevented) return;
-      event.preventDefault();
-      onPrevented?.(event);
+      if (heard === event && isLast) event.preventDefault();
     };
     const signal = AbortSignal.timeout(0);
     for (const node of event.composedPath()) {

@@ -79,6 +79,7 @@ export class WindowStartup {
         .listTransfers({ includeCompleted: true })
         .then(this.#areas.transfers.applyFileTransferTasks),
     ]);
+    performance.mark('store-ready');
     loadInBackground(this.#areas);
   }
 

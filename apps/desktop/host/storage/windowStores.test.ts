@@ -1,0 +1,107 @@
+import assert from 'node:assert/strict';
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { DEFAULT_UI_SETTINGS } from '@tovrel/shared/uiSettings.ts';
+import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
+import { DesktopAppSettingsMigration } from './DesktopAppSettingsMigration.ts';
+import { migrateUiSettings } from './migrateUiSettings.ts';
+import { SettingsService } from './SettingsService.ts';
+import { ThemeConfigStore } from './ThemeConfigStore.ts';
+import { UiSettingsStore } from './UiSettingsStore.ts';
+
+test('UI settings are repaired value by value; unknown keys stay within a block and go at the top', () => {
+  const stored = {
+    uiSchemaVersion: 7,
+    unknown: 1,
+    terminal: { fontSize: 5, lineHeight: 0.9, scrollback: 0, commandDraftShortcut: 3, ligatures: true },
+    panelTabs: 'wide',
+    commandDraft: null,
+    chat: { displayMode: 'other', extra: 1 },
+    runtime: { preventSleepWhileRunning: 'no', extra: 1 },
+    monitorEnabledSources: 'all',
+  };
+  assert.deepEqual(migrateUiSettings(stored, { themeId: 'tovrel-light', terminal: { scrollback: 9 } }), {
+    ...DEFAULT_UI_SETTINGS,
+    themeId: 'tovrel-light',
+    terminal: { ...DEFAULT_UI_SETTINGS.terminal, scrollback: 0, ligatures: true },
+    runtime: { preventSleepWhileRunning: true, extra: 1 },
+  });
+});
+
+test('a byte-order mark is taken off, a file of nothing else is set aside, and no backup replaces another', (t) => {
+  for (const level of ['warn', 'log'] as const) t.mock.method(console, level, () => {});
+  t.mock.timers.enable({ apis: ['Date'], now: new Date(2025, 2, 7, 9, 5, 1) });
+  const directory = temporaryDirectory(t);
+  const write = (name: string, text: string) => writeFileSync(join(directory, name), text);
+  write('korvash-backend-settings.json', '\uFEFF {"recursionLimit": 300} ');
+  write('korvash-ui-settings.json', '\uFEFF');
+  for (const legacy of ['{"language": "zh-CN", "debugMode": true}', 'not JSON']) {
+    write('korvash-settings.json', legacy);
+    new DesktopAppSettingsMigration(directory).run();
+  }
+  assert.partialDeepStrictEqual(new SettingsService(directory).getSettings(), {
+    recursionLimit: 300,
+    debugMode: true,
+  });
+  assert.equal(new UiSettingsStore(directory).getSettings().language, 'zh-CN');
+  assert.deepEqual(
+    readdirSync(directory)
+      .filter((name) => /backup|corrupt/.test(name))
+      .sort(),
+    [
+      'korvash-settings.backup-20250307-090501-1.json',
+      'korvash-settings.backup-20250307-090501.json',
+      `korvash-ui-settings.json.corrupt-${Date.now()}`,
+    ],
+  );
+});
+
+test('a settings file that could not be read is never written over', (t) => {
+  t.mock.method(console, 'warn', () => {});
+  const directory = temporaryDirectory(t);
+  const path = join(directory, 'korvash-backend-settings.json');
+  writeFileSync(path, '{"connections": ');
+  assert.throws(() => new SettingsService(directory).setSettings({ debugMode: true }), /left as it is/);
+  assert.equal(readFileSync(path, 'utf8'), '{"connections": ');
+});
+
+test('a Zavio key goes to the tool and not into the settings', (t) => {
+  const directory = temporaryDirectory(t);
+  const binaryPath = join(directory, 'zavio');
+  writeFileSync(binaryPath, '#!/bin/sh\necho "$@" > "$0.arguments"\n', { mode: 0o755 });
+  const settings = new SettingsService(directory);
+  settings.setSettings({ zavio: { binaryPath } });
+  settings.setSettings({ zavio: { apiKey: ' key-1 ', keyLabel: 'mine' } as object });
+  assert.equal(readFileSync(`${binaryPath}.arguments`, 'utf8'), 'keys add -k key-1 -l mine\n');
+  assert.doesNotMatch(JSON.stringify(settings.getSettings()), /key-1/);
+});
+
+test('only complete custom themes count, and a file that cannot be read gives none', async (t) => {
+  t.mock.method(console, 'warn', () => {});
+  const store = new ThemeConfigStore(temporaryDirectory(t), async () => {});
+  const scheme = {
+    name: 'Mine',
+    foreground: '#fff',
+    background: '#000',
+    cursor: '#f00',
+    colors: Array(16).fill('#111'),
+  };
+  const listed = [
+    null,
+    { ...scheme, cursor: '' },
+    { ...scheme, colors: scheme.colors.slice(1) },
+    {
+      ...scheme,
+      name: ' Mine ',
+      colors: [...scheme.colors, '#222'],
+      selection: '#333',
+      cursorAccent: '',
+      extra: 1,
+    },
+  ];
+  writeFileSync(store.getCustomThemesPath(), JSON.stringify(listed));
+  assert.deepEqual(await store.loadCustomThemes(), [{ ...scheme, selection: '#333' }]);
+  writeFileSync(store.getCustomThemesPath(), '[{');
+  assert.deepEqual([await store.loadCustomThemes(), store.getCustomThemes()], [[], []]);
+});

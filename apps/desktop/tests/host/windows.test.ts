@@ -1,0 +1,88 @@
+import assert from 'node:assert/strict';
+import { execFile } from 'node:child_process';
+import { test } from 'node:test';
+import { promisify } from 'node:util';
+import { BACKEND_SETTINGS_FILE } from '@tovrel/testing/desktop/DesktopHome.ts';
+import { HOST_MAIN } from '@tovrel/testing/desktop/HostProcess.ts';
+import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
+import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
+import type { Page } from 'playwright-core';
+
+const boundsOf = (page: Page) =>
+  page.evaluate(() => ({ x: screenX, y: screenY, width: outerWidth, height: outerHeight }));
+
+test('the main window opens where it was left, and a detached one saves no place of its own', async (t) => {
+  const desktop = await startDesktop(t, { display: true });
+  const { display, home } = desktop;
+  const saved = () => JSON.parse(home.read(BACKEND_SETTINGS_FILE)).layout.window;
+  await desktop.page.waitForFunction(() => outerWidth === 1720 && outerHeight === 880);
+  await display.xdotool('getactivewindow', 'windowsize', 1000, 700, 'windowmove', 300, 200);
+  await waitFor('the bounds to be saved', () => saved()?.x >= 300 && saved().width < 1100);
+  const left = await boundsOf(desktop.page);
+
+  const detached = await desktop.openWindow(() =>
+    desktop.page.evaluate(() => korvash.windowing.openDetached(' token ', ' ')),
+  );
+  assert.equal(new URL(detached.url()).search, '?windowRole=detached&detachedStateToken=token');
+  await detached.waitForFunction(() => outerWidth === 820 && outerHeight === 645);
+  await assert.rejects(
+    desktop.page.evaluate(() => korvash.windowing.openDetached(' ', 'a')),
+    /Missing detached state token/,
+  );
+
+  await desktop.restart();
+  assert.deepEqual(saved(), left);
+  await waitFor(
+    'the former bounds',
+    async () => JSON.stringify(await boundsOf(desktop.page)) === JSON.stringify(left),
+  );
+  for (const width of [1920, left.width]) {
+    await desktop.page.evaluate(() => korvash.windowControls.maximize());
+    await desktop.page.waitForFunction((wanted) => outerWidth === wanted, width);
+  }
+  await display.xdotool('getactivewindow', 'windowsize', 600, 300);
+  await waitFor('the smallest size', () => saved().width === 800 && saved().height === 500);
+});
+
+test("the browser's own keys do nothing, a second start brings the window forward, and all windows close with the main one", async (t) => {
+  const desktop = await startDesktop(t, { display: true });
+  const { display, home, page } = desktop;
+  const main = await waitFor('the focus', () => display.xdotool('getactivewindow').catch(() => ''));
+  const keys = await page.evaluateHandle(() => {
+    const pressed: string[] = [];
+    const field = document.body.appendChild(document.createElement('input'));
+    field.onkeydown = (event) => {
+      event.stopPropagation();
+      pressed.push(event.key);
+    };
+    field.focus();
+    return pressed;
+  });
+  await display.xdotool('key', 'ctrl+w', 'ctrl+n', 'ctrl+r', 'F5', 'q');
+  await page.waitForFunction((pressed) => pressed.includes('q'), keys);
+
+  const detached = await desktop.openWindow();
+  await waitFor(
+    'the second window in front',
+    async () => (await display.xdotool('getactivewindow').catch(() => main)) !== main,
+  );
+  await page.evaluate(() => korvash.windowControls.minimize());
+  const { stdout } = await promisify(execFile)(process.execPath, [HOST_MAIN], { env: home.environment });
+  assert.match(stdout, /running already/);
+  await waitFor(
+    'the main window in front',
+    async () => (await display.xdotool('getactivewindow').catch(() => '')) === main,
+  );
+  assert.equal(page.context().pages().length, 2);
+
+  await detached.evaluate(() => {
+    let notices = 0;
+    korvash.windowing.onMainWindowClosing(() => notices++);
+    addEventListener('beforeunload', () =>
+      korvash.settings.setSync({ layout: { panelOrder: [`told ${notices}`] } }),
+    );
+  });
+  await display.xdotool('key', 'alt+F4');
+  assert.equal(await desktop.host.exited, 0);
+  assert.deepEqual(JSON.parse(home.read(BACKEND_SETTINGS_FILE)).layout.panelOrder, ['told 1']);
+});
