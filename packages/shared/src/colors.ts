@@ -44,6 +44,13 @@ export function shade(color: string, amount: number): string {
   return rgbToHex(move(rgb.r), move(rgb.g), move(rgb.b));
 }
 
+/** The opaque colour that `share` of `tint` over `base` gives; one that does not parse counts as black. */
+export function mix(base: string, tint: string, share: number): string {
+  const [from, to] = [hexToRgb(base), hexToRgb(tint)];
+  const channel = (name: keyof Rgb) => (from?.[name] ?? 0) * (1 - share) + (to?.[name] ?? 0) * share;
+  return rgbToHex(channel('r'), channel('g'), channel('b'));
+}
+
 /** A hex colour made translucent; any other colour comes back as it is. */
 export function withAlpha(color: string, alpha: number): string {
   const rgb = color.startsWith('#') ? hexToRgb(color) : null;

@@ -3,8 +3,8 @@ import { Activity, FolderTree } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
 import type { ComponentType } from 'react';
 import type { TerminalTab } from '../stores/terminals/TerminalTab.ts';
+import { TerminalPanel } from '../terminal/TerminalPanel.tsx';
 import type { PanelRendererProps } from './frame/PanelRendererProps.ts';
-import { TerminalAddButton } from './frame/TerminalAddButton.tsx';
 import { toPanelTab } from './frame/terminalTabLook.tsx';
 import { ListPanel } from './list/ListPanel.tsx';
 import { PlaceholderPanel } from './PlaceholderPanel.tsx';
@@ -17,12 +17,7 @@ function boundTabs(tabIds: readonly string[], records: readonly TerminalTab[]): 
 }
 
 function TerminalPanelRenderer(props: PanelRendererProps) {
-  const { store, panelId, tabIds } = props;
-  const tabs = boundTabs(tabIds, store.terminalTabs).map((tab) => toPanelTab(tab));
-  const add = (
-    <TerminalAddButton store={store} targetPanelId={panelId} title={store.i18n.t.terminal.newTab} />
-  );
-  return <PlaceholderPanel {...props} kind="terminal" tabs={tabs} actions={add} />;
+  return <TerminalPanel {...props} tabs={boundTabs(props.tabIds, props.store.terminalTabs)} />;
 }
 
 function ChatPanelRenderer(props: PanelRendererProps) {

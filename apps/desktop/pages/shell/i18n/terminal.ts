@@ -11,6 +11,12 @@ export const terminal = {
   commandDraftPending: ['Drafting Command', '正在生成命令'],
   commandDraftFailed: ['Draft Failed', '生成失败'],
   commandDraftNoProfile: ['No Profile', '无配置方案'],
+  commandDraftProfile: ['Model profile', '模型配置方案'],
+  commandDraftRunsLines: [
+    'This command has several lines. Pasting it here may run all but the last at once.',
+    '此命令包含多行。粘贴到此处可能会立即执行除最后一行以外的所有行。',
+  ],
+  commandDraftPaste: ['Paste and Run', '粘贴并执行'],
   confirmCloseTitle: ['Close Terminal', '关闭终端'],
   confirmCloseMessage: [
     'Are you sure you want to close this terminal tab? Any running process will be terminated.',

@@ -64,10 +64,14 @@ export class BroadcastStore {
     this.enabled = false;
   }
 
+  /** The tabs that also receive what is typed into this one. */
+  targetsOf(originId: string): string[] {
+    return this.isMember(originId) ? this.activeMemberIds.filter((id) => id !== originId) : [];
+  }
+
   /** Sends what was typed into a member to the other members, and answers at once to which. */
   fanOut(originId: string, data: string): string[] {
-    if (!this.isMember(originId)) return [];
-    const targets = this.activeMemberIds.filter((id) => id !== originId);
+    const targets = this.targetsOf(originId);
     // The origin has its input already, and a target that is gone shows that in its own tab.
     if (targets.length > 0) this.#write(targets, data).catch(() => {});
     return targets;

@@ -11,7 +11,8 @@ export function toTerminalWidgetTheme(scheme: TerminalScheme, { transparentBackg
     foreground: scheme.foreground,
     selectionBackground: scheme.selection ?? '#88888888',
     selectionForeground: scheme.selectionForeground,
-    background: transparentBackground ? '#00000000' : scheme.background,
+    // Though unseen it keeps its hue: inverse text is drawn in it, and programs ask for it to choose their colours.
+    background: transparentBackground ? withAlpha(scheme.background, 0) : scheme.background,
     cursor: scheme.cursor,
     cursorAccent: scheme.cursorAccent,
     scrollbarSliderBackground: withAlpha(scheme.foreground, 0.4),

@@ -1,5 +1,6 @@
 import type { TerminalConfig } from '@tovrel/shared/connectionConfigs.ts';
 import type { DesktopTerminal } from '@tovrel/shared/desktop/terminal.ts';
+import { messageOf } from '@tovrel/shared/messageOf.ts';
 import {
   newTabConfig,
   savedConnectionTitle,
@@ -83,17 +84,17 @@ export class TerminalTabActions {
     return this.#open(config, entryId, targetPanelId, options);
   }
 
-  /** Has the host start the tab, or attach to it when it runs already. False, and the tab "exited", on failure. */
-  async startTerminalRuntime({ id, config }: Pick<TerminalTab, 'id' | 'config'>): Promise<boolean> {
+  /** Has the host start the tab, or attach to it when it runs. Answers null, or why the tab is "exited" now. */
+  async startTerminalRuntime({ id, config }: Pick<TerminalTab, 'id' | 'config'>): Promise<string | null> {
     try {
       await korvash.terminal.createTab(config);
       await this.#refresh();
-      return true;
+      return null;
     } catch (error) {
       log.error('Failed to start terminal runtime', error);
       this.#unlistedIds.delete(id);
       this.#with.inventory.patch(id, { runtimeState: 'exited' });
-      return false;
+      return messageOf(error);
     }
   }
 

@@ -1,4 +1,5 @@
 import { Listeners } from '@tovrel/shared/Listeners.ts';
+import unicode from '@xterm/addon-unicode11';
 import xterm from '@xterm/headless';
 import type { TerminalSize } from '../tabs/terminalRuntimeConfig.ts';
 import { takeTurns, type WaitingScreen } from './emulatorTurns.ts';
@@ -49,6 +50,9 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
       // It would describe every byte that it dislikes, at length: any remote machine could fill the disk.
       logLevel: 'off',
     });
+    // The windows' emulators have the same table of widths.
+    this.#terminal.loadAddon(new unicode.Unicode11Addon());
+    this.#terminal.unicode.activeVersion = '11';
     this.#onBacklog = onBacklog;
     this.#terminal.parser.registerCsiHandler({ prefix: '?', final: 'h' }, (modes) => {
       if (modes.includes(BRACKETED_PASTE_MODE)) this.#lineAwaited();

@@ -1,0 +1,102 @@
+import { observer } from 'mobx-react-lite';
+import { type Ref, type RefObject, useEffect, useImperativeHandle, useMemo } from 'react';
+import { CodeBlock } from '../../shell/kit/CodeBlock.tsx';
+import { ConfirmDialog } from '../../shell/kit/ConfirmDialog.tsx';
+import { getDefaultCommandDraftShortcut, matchesCommandDraftShortcut } from '../../shell/shortcuts.ts';
+import { broadcastStore } from '../../shell/state/broadcastStore.ts';
+import type { AppStore } from '../../stores/AppStore.ts';
+import type { TerminalRuntime } from '../runtime/TerminalRuntime.ts';
+import { CommandDraftBadge } from './CommandDraftBadge.tsx';
+import { CommandDraftFlow, type CommandDraftPosition, type DraftTarget } from './CommandDraftFlow.ts';
+import { TerminalCommandDraft } from './TerminalCommandDraft.tsx';
+import './commandDraft.css';
+
+export interface CommandDraftHandle {
+  openCommandDraft(): void;
+}
+
+interface CommandDraftHostProps {
+  store: AppStore;
+  runtime: TerminalRuntime;
+  /** The element in which the shortcut works. */
+  host: RefObject<HTMLElement | null>;
+  isActive: boolean;
+  ref: Ref<CommandDraftHandle>;
+}
+
+function toDraftTarget({ terminalId, term }: TerminalRuntime): DraftTarget {
+  return {
+    terminalId,
+    generate: (prompt, profileId) => korvash.terminal.generateCommandDraft(terminalId, prompt, profileId),
+    // The paste also reaches the broadcast group, of whose programs nothing is known here.
+    runsPastedLines: () => !term.modes.bracketedPasteMode || broadcastStore.targetsOf(terminalId).length > 0,
+    paste(command) {
+      // A hidden terminal cannot take the focus.
+      term.focus();
+      term.paste(command);
+    },
+  };
+}
+
+/** The command draft of one terminal: its shortcut, popover, badge and question. */
+export const CommandDraftHost = observer(function CommandDraftHost(props: CommandDraftHostProps) {
+  const { store, runtime, host, isActive } = props;
+  const { t } = store.i18n;
+  const shortcut = store.settings?.terminal?.commandDraftShortcut ?? getDefaultCommandDraftShortcut();
+  const flow = useMemo(() => new CommandDraftFlow(toDraftTarget(runtime)), [runtime]);
+  useEffect(() => flow.mount(), [flow]);
+  useEffect(() => (isActive ? flow.deactivate : undefined), [flow, isActive]);
+  useImperativeHandle(props.ref, () => flow, [flow]);
+
+  useEffect(() => {
+    let pointer: CommandDraftPosition | undefined;
+    const notePointer = ({ clientX, clientY }: MouseEvent) => {
+      pointer = { left: clientX, top: clientY };
+    };
+    const openOnShortcut = (event: KeyboardEvent) => {
+      if (!matchesCommandDraftShortcut(event, shortcut)) return;
+      // Also when it opens nothing: to a shell Ctrl+O means "run this line".
+      event.preventDefault();
+      event.stopPropagation();
+      if (!event.repeat && !flow.isPending) flow.openCommandDraft(pointer);
+    };
+    const listening = new AbortController();
+    const options = { capture: true, signal: listening.signal };
+    host.current?.addEventListener('mousemove', notePointer, options);
+    host.current?.addEventListener('keydown', openOnShortcut, options);
+    return () => listening.abort();
+  }, [flow, host, shortcut]);
+
+  return (
+    <>
+      {(flow.isPending || flow.hasFailed) && (
+        <CommandDraftBadge hasFailed={flow.hasFailed}>
+          {flow.hasFailed ? t.terminal.commandDraftFailed : t.terminal.commandDraftPending}
+        </CommandDraftBadge>
+      )}
+      {flow.isOpen && (
+        <TerminalCommandDraft
+          store={store}
+          shortcut={shortcut}
+          position={flow.position}
+          onSubmit={flow.submitCommandDraft}
+          onCancel={flow.close}
+        />
+      )}
+      <ConfirmDialog
+        open={isActive && flow.unconfirmedCommand !== undefined}
+        title={t.terminal.commandDraftTitle}
+        message={
+          <div className="command-draft-question">
+            {t.terminal.commandDraftRunsLines}
+            <CodeBlock>{flow.unconfirmedCommand}</CodeBlock>
+          </div>
+        }
+        confirmText={t.terminal.commandDraftPaste}
+        cancelText={t.common.cancel}
+        onConfirm={() => flow.answerConfirmation(true)}
+        onCancel={() => flow.answerConfirmation(false)}
+      />
+    </>
+  );
+});

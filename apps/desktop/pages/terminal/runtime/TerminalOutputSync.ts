@@ -1,0 +1,82 @@
+/** A stretch of a tab's output. `offset` is that of its end, counted in all that the tab has ever shown. */
+export interface OutputChunk {
+  data: string;
+  offset: number;
+}
+
+export interface OutputSink {
+  /** Replayed output is older than the runtime: the questions in it have had their answers. */
+  write(text: string, isReplay: boolean): void;
+  reset(): void;
+}
+
+/** Ends an escape sequence whose rest is lost, which would otherwise swallow what follows. */
+export const CANCEL_SEQUENCE = '\x18';
+
+const startOf = ({ data, offset }: OutputChunk) => Math.max(0, offset - data.length);
+
+/** Keeps an emulator in step with a tab's output: every character once and in order, as far as the host still has it. */
+export class TerminalOutputSync {
+  readonly #read: (fromOffset: number) => Promise<OutputChunk>;
+  readonly #sink: OutputSink;
+  #lastBufferOffset = 0;
+  #hasHeardPush = false;
+  /** While a read runs: the pushes that wait for it. */
+  #pendingLiveEvents: OutputChunk[] | undefined;
+
+  constructor(read: (fromOffset: number) => Promise<OutputChunk>, sink: OutputSink) {
+    this.#read = read;
+    this.#sink = sink;
+  }
+
+  /** Catches up with what the host holds. */
+  syncBufferedOutput(): void {
+    if (!this.#pendingLiveEvents) void this.#catchUp([], true);
+  }
+
+  push(chunk: OutputChunk): void {
+    if (!chunk.data) return;
+    // The id of a closed tab is given out again, and the new tab counts from nothing.
+    if (startOf(chunk) === 0 && this.#hasHeardPush) this.#startOver();
+    this.#hasHeardPush = true;
+    const written = this.#lastBufferOffset;
+    if (this.#pendingLiveEvents) this.#pendingLiveEvents.push(chunk);
+    else if (startOf(chunk) > written || chunk.offset < written) void this.#catchUp([chunk], false);
+    else this.#writeDataWithOffset(chunk, false);
+  }
+
+  #startOver(): void {
+    this.#lastBufferOffset = 0;
+    this.#pendingLiveEvents = undefined;
+    this.#sink.reset();
+  }
+
+  async #catchUp(pushes: OutputChunk[], isReplay: boolean): Promise<void> {
+    this.#pendingLiveEvents = pushes;
+    const written = this.#lastBufferOffset;
+    // Without an answer the pushes are all that there is to show.
+    const kept = await this.#read(written).catch(() => ({ data: '', offset: written }));
+    if (this.#pendingLiveEvents !== pushes) return;
+    if (kept.offset < written) {
+      this.#startOver();
+      return this.#catchUp(pushes, isReplay);
+    }
+    this.#pendingLiveEvents = undefined;
+    // What has also come as a push is live, though the read brought it first.
+    const liveStart = Math.min(kept.offset, pushes[0] ? startOf(pushes[0]) : kept.offset);
+    const older = kept.data.slice(0, Math.max(0, liveStart - startOf(kept)));
+    this.#writeDataWithOffset({ data: older, offset: liveStart }, isReplay);
+    // In a flood the pushes reach further back than what the host keeps.
+    for (const chunk of [kept, ...pushes].sort((a, b) => startOf(a) - startOf(b))) {
+      this.#writeDataWithOffset(chunk, false);
+    }
+  }
+
+  #writeDataWithOffset(chunk: OutputChunk, isReplay: boolean): void {
+    const written = this.#lastBufferOffset;
+    if (!chunk.data || chunk.offset <= written) return;
+    const overlap = written - startOf(chunk);
+    this.#lastBufferOffset = chunk.offset;
+    this.#sink.write(overlap < 0 ? CANCEL_SEQUENCE + chunk.data : chunk.data.slice(overlap), isReplay);
+  }
+}

@@ -1,0 +1,165 @@
+import { DEFAULT_UI_SETTINGS, type TerminalViewSettings } from '@tovrel/shared/uiSettings.ts';
+import { FitAddon } from '@xterm/addon-fit';
+import { SearchAddon } from '@xterm/addon-search';
+import type { Terminal } from '@xterm/xterm';
+import { compareStructural, reaction } from 'mobx';
+import type { AppStore } from '../../stores/AppStore.ts';
+import type { TerminalTab } from '../../stores/terminals/TerminalTab.ts';
+import { attachClipboard } from './attachClipboard.ts';
+import { attachFileDrop } from './attachFileDrop.ts';
+import { createEmulator, loadTerminalFont, toEmulatorOptions } from './emulator.ts';
+import { GpuRenderer } from './GpuRenderer.ts';
+import type { PooledRuntime } from './LingeringPool.ts';
+import { RECOVERY_TERMINAL_REFIT_REQUEST, RuntimeRefit } from './RuntimeRefit.ts';
+import { showScrollbarOnScroll } from './showScrollbarOnScroll.ts';
+import { TerminalStream } from './TerminalStream.ts';
+import { requestTerminalRename } from './terminalRename.ts';
+import { resolveTerminalSize } from './terminalSize.ts';
+import { resolveTerminalWindowsPty, windowsPtyOptionsEqual } from './windowsPty.ts';
+
+/** One emulator, bound to one tab of the host. Views come and go; disposing of it leaves the tab open. */
+export class TerminalRuntime implements PooledRuntime {
+  readonly terminalId: string;
+  readonly term: Terminal;
+  readonly searchAddon = new SearchAddon();
+  readonly #store: AppStore;
+  /** The emulator is opened into it once; it moves from host to host. */
+  readonly #mountEl = Object.assign(document.createElement('div'), { className: 'terminal-mount' });
+  readonly #stream: TerminalStream;
+  readonly #refit: RuntimeRefit;
+  readonly #gpu: GpuRenderer;
+  readonly #resources = new DisposableStack();
+  #isActive = false;
+  #hasFont = false;
+
+  constructor(store: AppStore, { id, config }: TerminalTab) {
+    this.terminalId = id;
+    this.#store = store;
+    const term = this.#resources.adopt(createEmulator(config), (emulator) => emulator.dispose());
+    this.term = term;
+    const fit = new FitAddon();
+    term.loadAddon(fit);
+    term.loadAddon(this.searchAddon);
+    this.#gpu = this.#resources.use(new GpuRenderer(term, () => this.refit()));
+    this.#stream = this.#resources.use(new TerminalStream(id, term, () => this.#isActive));
+    this.#refit = this.#resources.use(
+      new RuntimeRefit({
+        term,
+        fit,
+        prepare: () => this.#prepare(),
+        resizeBackend: ({ cols, rows }) => korvash.terminal.resize(id, cols, rows),
+      }),
+    );
+    const { signal } = this.#resources.adopt(new AbortController(), (listening) => listening.abort());
+    this.#followStore(signal);
+    this.#listenToUser(signal);
+
+    const size = resolveTerminalSize(term);
+    void store.startTerminalRuntime({ id, config: { ...config, ...size } }).then((failure) => {
+      if (failure !== null) this.#stream.show(`\r\n\x1b[31m${failure.replaceAll('\n', '\r\n')}\x1b[0m\r\n`);
+    });
+    this.#refit.requestBackendResize(size);
+    void loadTerminalFont().then(() => {
+      this.#hasFont = true;
+      this.refit();
+    });
+  }
+
+  /** Shows the emulator in `host`, and answers the function that takes it out again. */
+  attachRuntimeToHost(host: HTMLElement): () => void {
+    host.replaceChildren(this.#mountEl);
+    this.#stream.takeOver();
+    return () => {
+      if (this.#mountEl.parentElement !== host) return;
+      this.#mountEl.remove();
+      this.#isActive = false;
+      // The tab may be on its way to another window, which will give it another size.
+      this.#refit.owe({ forceBackendResize: true, clearTextureAtlas: false });
+    };
+  }
+
+  setActive(isActive: boolean): void {
+    this.#isActive = isActive;
+    this.refit();
+  }
+
+  /** Costs nothing for a hidden terminal, which is fitted when it is shown. */
+  refit(): void {
+    if (this.#isActive) this.#refit.scheduleRuntimeRefit();
+  }
+
+  isOwnedByUi(): boolean {
+    return this.#tab !== null;
+  }
+
+  async isTrackedByBackend(): Promise<boolean> {
+    const { terminals } = await korvash.terminal.list();
+    return terminals.some(({ id }) => id === this.terminalId);
+  }
+
+  [Symbol.dispose](): void {
+    this.#resources.dispose();
+  }
+
+  get #tab(): TerminalTab | null {
+    return this.#store.getTerminalTab(this.terminalId);
+  }
+
+  get #settings(): TerminalViewSettings {
+    return this.#store.settings?.terminal ?? DEFAULT_UI_SETTINGS.terminal;
+  }
+
+  /** A tab that nobody has looked at has an emulator, but nothing in the document. */
+  #prepare(): boolean {
+    if (!this.#hasFont || this.#mountEl.clientWidth <= 0 || this.#mountEl.clientHeight <= 0) return false;
+    if (!this.term.element) this.term.open(this.#mountEl);
+    this.#gpu.engage();
+    return true;
+  }
+
+  #followStore(signal: AbortSignal): void {
+    const { term } = this;
+    const atOnce = { fireImmediately: true, signal };
+    reaction(
+      () => this.#store.terminalWidgetTheme,
+      (theme) => {
+        term.options.theme = { ...theme, overviewRulerBorder: theme.background };
+      },
+      atOnce,
+    );
+    reaction(
+      () => toEmulatorOptions(this.#settings),
+      (options) => {
+        term.options = options;
+        this.refit();
+      },
+      { ...atOnce, equals: compareStructural },
+    );
+    reaction(
+      () => resolveTerminalWindowsPty(this.#tab?.remoteOs, this.#tab?.systemInfo),
+      (hint) => {
+        term.options.windowsPty = hint ?? {};
+        this.#refit.owe(RECOVERY_TERMINAL_REFIT_REQUEST);
+        this.refit();
+      },
+      { ...atOnce, equals: windowsPtyOptionsEqual },
+    );
+  }
+
+  #listenToUser(signal: AbortSignal): void {
+    const { terminalId, term } = this;
+    attachClipboard(
+      {
+        terminalId,
+        term,
+        mountEl: this.#mountEl,
+        settings: () => this.#settings,
+        onSelectionChange: (text) => this.#store.setTerminalSelection(terminalId, text),
+        onRename: () => requestTerminalRename({ terminalId, currentTitle: this.#tab?.title ?? '' }),
+      },
+      signal,
+    );
+    attachFileDrop(terminalId, this.#mountEl, signal);
+    showScrollbarOnScroll(term, this.#mountEl, signal);
+  }
+}

@@ -1,0 +1,102 @@
+import { clamp } from '@tovrel/shared/clamp.ts';
+import type { Terminal } from '@xterm/xterm';
+import { broadcastStore } from '../../shell/state/broadcastStore.ts';
+import { AnswerRight } from './AnswerRight.ts';
+import { OutputQueue } from './OutputQueue.ts';
+import { CANCEL_SEQUENCE, TerminalOutputSync } from './TerminalOutputSync.ts';
+
+/** Enough output may wait to fill the scrollback: at least a tenth of a second of work, at most a second. */
+const MIN_WAITING_CHARS = 1_000_000;
+const MAX_WAITING_CHARS = 10_000_000;
+
+const REPORTED_EVENTS = /^(mouse(down|up|move)|wheel|focus|blur)$/;
+
+const FULL_RESET = '\x1bc';
+
+interface EmulatorInsides {
+  _core: { _writeBuffer: { handleUserInput(): void } };
+}
+
+/** Both directions between an emulator and its tab in the host. */
+export class TerminalStream implements Disposable {
+  readonly #terminalId: string;
+  readonly #term: Terminal;
+  readonly #queue: OutputQueue;
+  readonly #sync: TerminalOutputSync;
+  readonly #answerRight: AnswerRight;
+  readonly #stopListening: () => void;
+  /** What the emulator sends while it parses is an answer to that output. */
+  #parsing: 'live' | 'replay' | undefined;
+  #isDisposed = false;
+
+  constructor(terminalId: string, term: Terminal, isShown: () => boolean) {
+    this.#terminalId = terminalId;
+    this.#term = term;
+    this.#answerRight = new AnswerRight(terminalId);
+    this.#queue = new OutputQueue({
+      parse: (text, isReplay) => this.#parse(text, isReplay),
+      requestTurn: (turn) =>
+        scheduler.postTask(turn, { priority: isShown() ? 'user-visible' : 'background' }),
+      limit: () => clamp((term.options.scrollback ?? 0) * term.cols, MIN_WAITING_CHARS, MAX_WAITING_CHARS),
+    });
+    this.#sync = new TerminalOutputSync((offset) => korvash.terminal.getBufferDelta(terminalId, offset), {
+      write: (text, isReplay) => this.#queue.write(text, isReplay),
+      reset: () => {
+        this.#queue.clear();
+        this.show(CANCEL_SEQUENCE + FULL_RESET);
+      },
+    });
+    this.#stopListening = korvash.terminal.onData((chunk) => {
+      if (chunk.terminalId === terminalId) this.#sync.push(chunk);
+    });
+    term.onData((data) => this.#send(data));
+    // Mouse reports of the oldest form are bytes, and the host takes text: they fit up to column and row 95.
+    term.onBinary((report) => /^[\0-\x7f]*$/.test(report) && this.#write(report));
+  }
+
+  /** A view of this window shows the tab from now on. */
+  takeOver(): void {
+    this.#answerRight.claim();
+    this.#sync.syncBufferedOutput();
+  }
+
+  /** Shows text that is no output of the tab. */
+  show(text: string): void {
+    this.#queue.write(text, true);
+  }
+
+  [Symbol.dispose](): void {
+    this.#isDisposed = true;
+    this.#stopListening();
+    this.#queue.clear();
+    this.#answerRight.release();
+  }
+
+  #parse(text: string, isReplay: boolean): void {
+    if (this.#isDisposed) return;
+    // The emulator parses at once what follows a key press, and otherwise on a timer of its own, where nobody could
+    // tell its answers from typing. The public way to feign a key would also scroll down and drop the selection.
+    (this.#term as Terminal & EmulatorInsides)._core._writeBuffer.handleUserInput();
+    this.#parsing = isReplay ? 'replay' : 'live';
+    try {
+      this.#term.write(text);
+    } finally {
+      this.#parsing = undefined;
+    }
+  }
+
+  #send(data: string): void {
+    if (this.#parsing) {
+      if (this.#parsing === 'live' && this.#answerRight.isHeld) this.#write(data);
+      return;
+    }
+    this.#write(data);
+    // Reports of mouse and focus are for the program that asked for them.
+    if (!REPORTED_EVENTS.test(window.event?.type ?? '')) broadcastStore.fanOut(this.#terminalId, data);
+  }
+
+  #write(data: string): void {
+    // A tab that takes no input says so by its mark.
+    korvash.terminal.write(this.#terminalId, data).catch(() => {});
+  }
+}

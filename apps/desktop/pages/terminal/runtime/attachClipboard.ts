@@ -1,0 +1,72 @@
+import { logger } from '@tovrel/shared/logger.ts';
+import type { TerminalViewSettings } from '@tovrel/shared/uiSettings.ts';
+import type { Terminal } from '@xterm/xterm';
+
+const log = logger('Terminal');
+
+interface ClipboardTarget {
+  terminalId: string;
+  term: Terminal;
+  mountEl: HTMLElement;
+  settings(): TerminalViewSettings;
+  onSelectionChange(text: string): void;
+  onRename(): void;
+}
+
+/** Copy on select, paste, the right button and its menu. */
+export function attachClipboard(target: ClipboardTarget, signal: AbortSignal): void {
+  const { term, mountEl } = target;
+  const contextMenuId = `terminal-${target.terminalId}`;
+  /** A search selects its matches too, and must leave the clipboard alone. */
+  let isUsersSelection = false;
+  const usersSelection = () => (isUsersSelection ? term.getSelection() : '');
+
+  const copy = (text: string) => {
+    if (text) log.inBackground('Copying', navigator.clipboard.writeText(text));
+  };
+  const pasteClipboard = () =>
+    log.inBackground(
+      'Pasting',
+      navigator.clipboard.readText().then((text) => text && term.paste(text)),
+    );
+  const pasteSelection = () => {
+    const text = usersSelection();
+    if (!text) return false;
+    copy(text);
+    term.paste(text);
+    return true;
+  };
+
+  term.onSelectionChange(() => {
+    // The emulator tells of a selection by mouse when the button is let go, wherever that is.
+    const cause = window.event;
+    isUsersSelection = cause?.type === 'mouseup' || (cause?.composedPath().includes(mountEl) ?? false);
+    target.onSelectionChange(term.getSelection());
+    if (target.settings().copyOnSelect) copy(usersSelection());
+  });
+
+  const handlePaste = (event: ClipboardEvent) => {
+    if (!pasteSelection()) return;
+    event.preventDefault();
+    event.stopPropagation();
+  };
+  const handleContextMenu = (event: MouseEvent) => {
+    event.preventDefault();
+    if (target.settings().rightClickToPaste) return pasteClipboard();
+    const canCopy = term.getSelection().trim() !== '';
+    const menu = { id: contextMenuId, canCopy, canPaste: true, canRename: true };
+    log.inBackground('Opening the menu', korvash.ui.showContextMenu(menu));
+  };
+  mountEl.addEventListener('paste', handlePaste, { capture: true, signal });
+  mountEl.addEventListener('contextmenu', handleContextMenu, { signal });
+
+  const actions = {
+    copy: () => copy(term.getSelection()),
+    paste: () => pasteSelection() || pasteClipboard(),
+    rename: target.onRename,
+  };
+  const stop = korvash.ui.onContextMenuAction(({ id, action }) => {
+    if (id === contextMenuId) actions[action]();
+  });
+  signal.addEventListener('abort', stop);
+}

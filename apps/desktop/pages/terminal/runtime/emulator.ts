@@ -1,0 +1,54 @@
+import { logger } from '@tovrel/shared/logger.ts';
+import type { TerminalViewSettings } from '@tovrel/shared/uiSettings.ts';
+import { Unicode11Addon } from '@xterm/addon-unicode11';
+import { WebLinksAddon } from '@xterm/addon-web-links';
+import { type ITerminalOptions, Terminal } from '@xterm/xterm';
+import { resolveTerminalSize, type TerminalSize } from './terminalSize.ts';
+
+const log = logger('Terminal');
+
+const TERMINAL_FONT_WEIGHT = 500;
+const TERMINAL_FONT_WEIGHT_BOLD = 'bold';
+/** Of the scroll bar and of the marks of a search in it, in pixels. */
+const RULER_WIDTH = 10;
+
+const fontFamily = () => getComputedStyle(document.documentElement).getPropertyValue('--font-mono');
+
+/** The emulator measures its cells once, so it must not be opened with a stand-in for its font. */
+export function loadTerminalFont(): Promise<unknown> {
+  const weights = [TERMINAL_FONT_WEIGHT, TERMINAL_FONT_WEIGHT_BOLD, 'normal'];
+  return Promise.allSettled(weights.map((weight) => document.fonts.load(`${weight} 1em ${fontFamily()}`)));
+}
+
+export function toEmulatorOptions(settings: TerminalViewSettings): ITerminalOptions {
+  const { fontSize, lineHeight, scrollback, cursorStyle, cursorBlink } = settings;
+  return { fontSize, lineHeight: Math.max(1, lineHeight), scrollback, cursorStyle, cursorBlink };
+}
+
+/** It begins with the tab's own size: any other would squeeze a full-screen program that is running there. */
+export function createEmulator(size: TerminalSize): Terminal {
+  const openLink = (_event: MouseEvent, url: string) =>
+    log.inBackground('Opening a link', korvash.system.openExternal(url));
+  const term = new Terminal({
+    ...resolveTerminalSize(size),
+    allowProposedApi: true,
+    allowTransparency: true,
+    fontFamily: fontFamily(),
+    fontWeight: TERMINAL_FONT_WEIGHT,
+    fontWeightBold: TERMINAL_FONT_WEIGHT_BOLD,
+    overviewRuler: { width: RULER_WIDTH },
+    // The text of a link that a program writes as such can say anything: the tooltip says where it leads.
+    linkHandler: {
+      activate: openLink,
+      hover: (_event, url) => term.element?.setAttribute('title', url),
+      leave: () => term.element?.removeAttribute('title'),
+    },
+    // It would describe every byte of a binary file that it dislikes.
+    logLevel: 'off',
+  });
+  term.loadAddon(new WebLinksAddon(openLink));
+  // The host's emulator has the same table of widths.
+  term.loadAddon(new Unicode11Addon());
+  term.unicode.activeVersion = '11';
+  return term;
+}
