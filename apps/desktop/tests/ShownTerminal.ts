@@ -17,7 +17,7 @@ export class ShownTerminal {
   static async active(page: Page): Promise<ShownTerminal> {
     const id = await page.locator('.terminal-view:visible').first().getAttribute('data-terminal-id');
     const terminal = new ShownTerminal(page, id!);
-    await terminal.shows(/\S/);
+    await terminal.shows(/[$#%>] ?$/m);
     await terminal.focus();
     return terminal;
   }
