@@ -3,6 +3,7 @@ import { cpSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { rootCertificates } from 'node:tls';
+import { BUILTIN_TOOL_INFO } from '@tovrel/backend/services/AgentHelper/catalogue/builtInToolInfo.ts';
 import { OBSERVABILITY_METHODS } from '@tovrel/shared/observabilityMethods.ts';
 import { type ScriptedModel, startScriptedModel } from '@tovrel/testing/scriptedModel.ts';
 import { startServer } from '@tovrel/testing/startServer.ts';
@@ -174,12 +175,31 @@ test('every observability method answers through the gateway', async (t) => {
   await call('liveDashboardSubscriberCount', {}, /^{"count":1}$/);
 
   assert.deepEqual(called, new Set([...OBSERVABILITY_METHODS, 'observability:recordingStopTerminal']));
-  const described = await client.call<{ methods: { available?: false }[] }>('gateway:describe', {
-    prefix: 'obs',
-  });
+  const described = await client.call<{ methods: { available?: false }[] }>('gateway:describe');
   assert.deepEqual(
     described.methods.filter(({ available }) => available === false),
     [],
+  );
+});
+
+test('the model is offered all 67 tools once their switches are on', async (t) => {
+  const { client, model } = await start(t);
+  const builtIn = Object.fromEntries(BUILTIN_TOOL_INFO.map(({ name }) => [name, true]));
+  await client.call('settings:set', { settings: { tools: { builtIn } } });
+  model.expect('Hello.');
+  await client.call('agent:startTask', { sessionId: 'chat', userInput: 'Hello' });
+  const names = model.mainRequests[0]!.body.tools!.map((tool) => tool.function.name);
+  assert.deepEqual(
+    [names.length, names[8], names[9], names[41], names[50], names[51], names[66]],
+    [
+      67,
+      'spawn_subagents',
+      'write_file',
+      'import_putty',
+      'get_monitor_status',
+      'get_live_dashboard',
+      'net_device',
+    ],
   );
 });
 
