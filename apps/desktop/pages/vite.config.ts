@@ -12,6 +12,7 @@ const securityPolicy: Plugin = {
   ],
 };
 
+/** @public */
 export default defineConfig({
   root: import.meta.dirname,
   plugins: [react(), securityPolicy],
