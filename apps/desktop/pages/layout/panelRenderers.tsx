@@ -1,7 +1,8 @@
 import { normalizeSessionTitleText } from '@tovrel/shared/mentionText.ts';
-import { Activity, FolderTree } from 'lucide-react';
+import { FolderTree } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
 import type { ComponentType } from 'react';
+import { MonitorPanel } from '../monitor/MonitorPanel.tsx';
 import type { TerminalTab } from '../stores/terminals/TerminalTab.ts';
 import { TerminalPanel } from '../terminal/TerminalPanel.tsx';
 import type { PanelRendererProps } from './frame/PanelRendererProps.ts';
@@ -36,8 +37,7 @@ function FileEditorPanelRenderer(props: PanelRendererProps) {
 }
 
 function MonitorPanelRenderer(props: PanelRendererProps) {
-  const tabs = boundTabs(props.tabIds, props.store.monitorTabs).map((tab) => toPanelTab(tab, Activity));
-  return <PlaceholderPanel {...props} kind="monitor" tabs={tabs} />;
+  return <MonitorPanel {...props} tabs={boundTabs(props.tabIds, props.store.monitorTabs)} />;
 }
 
 /** The view of each kind of panel. */

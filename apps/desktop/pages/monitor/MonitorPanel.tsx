@@ -1,0 +1,105 @@
+import { Activity, Pause } from 'lucide-react';
+import { observer } from 'mobx-react-lite';
+import { useCallback, useEffect, useState } from 'react';
+import { PanelHeader } from '../layout/frame/PanelHeader.tsx';
+import type { PanelRendererProps } from '../layout/frame/PanelRendererProps.ts';
+import { PanelTabBar } from '../layout/frame/PanelTabBar.tsx';
+import { toPanelTab } from '../layout/frame/terminalTabLook.tsx';
+import { Button } from '../shell/kit/Button.tsx';
+import { EmptyState } from '../shell/kit/EmptyState.tsx';
+import { Switch } from '../shell/kit/Switch.tsx';
+import type { TerminalTab } from '../stores/terminals/TerminalTab.ts';
+import { MonitorTabView } from './MonitorTabView.tsx';
+import './monitor.css';
+
+/** The load of the machines behind its tabs. The store samples them; the panel only shows and switches. */
+export const MonitorPanel = observer(function MonitorPanel({
+  tabs,
+  ...panel
+}: PanelRendererProps & { tabs: readonly TerminalTab[] }) {
+  const { store, activeTabId, onSelectTab } = panel;
+  const active: TerminalTab | undefined = tabs.find(({ id }) => id === activeTabId) ?? tabs[0];
+  const enabled = active !== undefined && store.isMonitorSourceEnabled(active.id);
+  const toggle = () => active && store.setMonitorEnabled(active.id, !enabled);
+
+  const unselectedId = activeTabId ? undefined : active?.id;
+  useEffect(() => {
+    if (unselectedId) onSelectTab(unselectedId);
+  }, [unselectedId, onSelectTab]);
+
+  const [size, setSize] = useState({ width: 0, height: 0 });
+  const measure = useCallback((body: HTMLElement) => {
+    const read = () => {
+      const { clientWidth: width, clientHeight: height } = body;
+      setSize((before) => (before.width === width && before.height === height ? before : { width, height }));
+    };
+    const resizes = new ResizeObserver(read);
+    resizes.observe(body);
+    read();
+    return () => resizes.disconnect();
+  }, []);
+
+  const { monitorKind } = store.i18n.t.layout;
+  return (
+    <>
+      <PanelHeader
+        {...panel}
+        kind="monitor"
+        actions={active && <MonitorToggle enabled={enabled} onToggle={toggle} />}
+      >
+        {active && (
+          <PanelTabBar
+            {...panel}
+            kind="monitor"
+            activeTabId={active.id}
+            onRequestCloseTabs={undefined}
+            tabs={tabs.map((tab) => toPanelTab(tab, Activity))}
+          />
+        )}
+      </PanelHeader>
+      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard must be able to scroll it */}
+      <section ref={measure} className="monitor-body" aria-label={monitorKind} tabIndex={0}>
+        {!active && <EmptyState icon={Activity}>{monitorKind}: No active connections</EmptyState>}
+        {active && !enabled && (
+          <EmptyState
+            icon={Pause}
+            title="Monitoring off — click to collect"
+            action={
+              <Button size="sm" onClick={toggle}>
+                Start collecting
+              </Button>
+            }
+          >
+            The panel is empty because collection is paused for this host. Use the toggle in the tab bar to
+            start CPU, memory, and disk stats.
+          </EmptyState>
+        )}
+        {active && enabled && (
+          <MonitorTabView
+            key={active.id}
+            store={store}
+            terminalId={active.id}
+            terminalTitle={active.title}
+            runtimeState={active.runtimeState}
+            availableWidth={size.width}
+            availableHeight={size.height}
+          />
+        )}
+      </section>
+    </>
+  );
+});
+
+function MonitorToggle({ enabled, onToggle }: { enabled: boolean; onToggle(): void }) {
+  const label = enabled ? 'Pause monitoring' : 'Resume monitoring';
+  return (
+    <Switch
+      compact
+      className="monitor-toggle"
+      checked={enabled}
+      onChange={onToggle}
+      title={label}
+      aria-label={label}
+    />
+  );
+}
