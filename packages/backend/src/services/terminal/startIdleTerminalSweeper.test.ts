@@ -46,8 +46,10 @@ test('only tabs that nobody and nothing uses are closed', (t) => {
   assert.deepEqual([...open], ['main', 'used', 'backup', 'new']);
 
   busy.delete('backup');
+  open.add('playbook');
+  listeners.created('playbook');
   t.mock.timers.tick(10 * MINUTE_MS);
-  assert.deepEqual([...open], ['main', 'backup']);
+  assert.deepEqual([...open], ['main', 'backup', 'playbook']);
   t.mock.timers.tick(20 * MINUTE_MS);
-  assert.deepEqual([...open], ['main']);
+  assert.deepEqual([...open], ['main', 'playbook']);
 });

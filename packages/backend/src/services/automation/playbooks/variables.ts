@@ -85,10 +85,7 @@ export function captureVar(output: string, pattern: string, useRegex = false): s
   );
 }
 
-/** A function that masks, in any text, the values that the secret parameters would have. */
-export function createParamMasker(
-  params: readonly PlaybookParam[] = [],
-  supplied?: Variables,
-): (text: string) => string {
-  return createSecretMasker(secretValues(params, knownParams(params, supplied)));
+/** A function that masks, in any text, the defaults of the secret parameters. */
+export function createParamMasker(params: readonly PlaybookParam[] = []): (text: string) => string {
+  return createSecretMasker(secretValues(params, knownParams(params)));
 }

@@ -153,7 +153,7 @@ async function run(change: ChangeRecord, call: ChangeCall): Promise<string> {
     return `Change ${changeId} was not run: playbook "${playbook.name}", or something that it uses, has changed since the approval. Plan and approve a new change.`;
   }
   const commands = listPlaybookCommands(playbook, deps.automationManager);
-  const refusal = await call.refusalOf(commands, createParamMasker(playbook.params));
+  const refusal = await call.refusalOf(commands);
   if (refusal) return refusal;
   if (!ledger.markExecuting(changeId)) {
     return `Change ${changeId} could not transition to executing (status=${currentStatus(change, ledger)}).`;

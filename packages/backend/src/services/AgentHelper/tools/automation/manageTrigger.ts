@@ -12,7 +12,6 @@ import { shortId } from '../../../../util/shortId.ts';
 import { findPatternFault } from '../../../../util/userPatterns.ts';
 import { hasIdOrName, nameKey } from '../../../automation/catalogue/names.ts';
 import { listPlaybookCommands } from '../../../automation/playbooks/playbookContents.ts';
-import { createParamMasker } from '../../../automation/playbooks/variables.ts';
 import { type CatalogueCall, catalogueTool, changesWhatRuns, listing } from './toolFrame.ts';
 
 const DEFAULT_FIRES_LIMIT = 20;
@@ -100,9 +99,7 @@ function findMatchFault({ matchMode, match = '' }: AutomationTrigger): string | 
 /** A change that is only proposed is judged when it runs. */
 async function judge({ action, playbookId }: AutomationTrigger, { catalogue, refusalOf }: CatalogueCall) {
   const playbook = action !== 'propose-change' && catalogue.getPlaybook(playbookId);
-  return playbook
-    ? refusalOf(listPlaybookCommands(playbook, catalogue), createParamMasker(playbook.params))
-    : undefined;
+  return playbook ? refusalOf(listPlaybookCommands(playbook, catalogue)) : undefined;
 }
 
 function summarize(trigger: AutomationTrigger): string {

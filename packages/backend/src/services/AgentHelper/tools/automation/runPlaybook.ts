@@ -10,7 +10,7 @@ import { executeWithFittingRunner } from '../../../automation/playbooks/executeW
 import type { PlaybookRunnerDeps } from '../../../automation/playbooks/PlaybookRun.ts';
 import { listPlaybookCommands } from '../../../automation/playbooks/playbookContents.ts';
 import type { PlaybookRunRecord, PlaybookStepOutcome } from '../../../automation/playbooks/runRecords.ts';
-import { createParamMasker } from '../../../automation/playbooks/variables.ts';
+import { secretValues } from '../../../automation/playbooks/variables.ts';
 import { addressOf } from '../../../automation/targets/resolveTargets.ts';
 import { hideParamValues } from '../../../redaction/automationArguments.ts';
 import type { ToolExecutionContext } from '../../ToolExecutionContext.ts';
@@ -48,7 +48,7 @@ export const runPlaybook = catalogueTool<Args>(
     if (dryRun) return describePlan(buildPlaybookDryRunPlan(deps, playbook));
 
     const commands = listPlaybookCommands(playbook, deps.automationManager, paramValues);
-    const refusal = await call.refusalOf(commands, createParamMasker(playbook.params, paramValues));
+    const refusal = await call.refusalOf(commands, secretValues(playbook.params, paramValues ?? {}));
     if (refusal) return refusal;
     return executeWithFittingRunner({ ...deps, paramValues }, playbook).then(
       describeRun,

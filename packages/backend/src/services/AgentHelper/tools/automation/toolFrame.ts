@@ -1,5 +1,7 @@
 import type { AutomationManager } from '../../../automation/AutomationManager.ts';
+import { knownParams, secretValues } from '../../../automation/playbooks/variables.ts';
 import type { ConnectionSettings } from '../../../automation/targets/resolveTargets.ts';
+import { createSecretMasker } from '../../../redaction/secretValues.ts';
 import type { ToolExecutionContext } from '../../ToolExecutionContext.ts';
 import { checkCommandsPolicy } from '../commands/commandPolicyCheck.ts';
 import { reportToolCall } from '../toolEvents.ts';
@@ -15,7 +17,7 @@ export interface CatalogueCall {
    * Why the command policy refuses commands that the call would store or run; nothing when it allows them. Without
    * this, a denied command would only have to be put into a script, task or playbook.
    */
-  refusalOf(commands: readonly string[], show?: (command: string) => string): Promise<string | undefined>;
+  refusalOf(commands: readonly string[], suppliedSecrets?: readonly string[]): Promise<string | undefined>;
 }
 
 /** A tool that answers with one text, which the chat shows together with its arguments. */
@@ -27,8 +29,14 @@ export function catalogueTool<Args>(
   return async (args, context) => {
     const { automationManager: catalogue } = context;
     const shown = options.shownArgs?.(args, context) ?? args;
-    const refusalOf: CatalogueCall['refusalOf'] = async (commands, show) =>
-      (await checkCommandsPolicy(commands, toolName, context, show)).message || undefined;
+    const refusalOf: CatalogueCall['refusalOf'] = async (commands, suppliedSecrets = []) => {
+      // The question and the refusal quote commands, in which parameters stand with their values.
+      const storedSecrets = (catalogue?.listPlaybooks() ?? []).flatMap(({ params }) =>
+        secretValues(params, knownParams(params)),
+      );
+      const hide = createSecretMasker([...suppliedSecrets, ...storedSecrets]);
+      return (await checkCommandsPolicy(commands, toolName, context, hide)).message || undefined;
+    };
     const answer = catalogue
       ? await act(args, { catalogue, context, refusalOf })
       : (options.unavailable ?? NO_CATALOGUE);

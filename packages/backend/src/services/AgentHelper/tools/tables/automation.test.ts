@@ -1,0 +1,103 @@
+import assert from 'node:assert/strict';
+import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { createToolContext } from '@tovrel/testing/agentTools.ts';
+import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
+import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
+import { NodeSettingsService } from '../../../../adapters/node/NodeSettingsService.ts';
+import { createNodeSettingsBackups } from '../../../../adapters/node/nodeSettingsBackups.ts';
+import { AutomationManager } from '../../../automation/AutomationManager.ts';
+import { ConnectionManager } from '../../../settings/ConnectionManager.ts';
+import { automationTools } from './automation.ts';
+
+test('the catalogue tools change what they are given and nothing else, and show no secret', async (t) => {
+  const directory = temporaryDirectory(t);
+  const settings = new NodeSettingsService(directory);
+  const automationManager = new AutomationManager(settings);
+  const { context, records } = createToolContext(createTerminalService(), {
+    automationManager,
+    connectionManager: new ConnectionManager(settings),
+    commandPolicyService: {
+      evaluate: async (command) => (command.startsWith('login') ? 'deny' : 'allow'),
+      requestApproval: async () => true,
+    },
+  });
+  const { id: playbookId } = automationManager.createPlaybook({
+    name: 'p',
+    params: [{ name: 'key', secret: true, defaultValue: 'hunter2' }],
+    steps: [{ kind: 'command', command: 'login {{key}}' }],
+  });
+  const regContent =
+    '[HKEY_CURRENT_USER\\Software\\SimonTatham\\PuTTY\\Sessions\\a%20b]\r\n"HostName"="h"\r\n"ProxyPassword"="hunter2"';
+  const trigger = { action: 'create', kind: 'webhook', playbookId, actionType: 'propose-change' };
+  /** An id of "last" is the one that the latest answer named. */
+  const calls: [keyof typeof automationTools, object, RegExp][] = [
+    ['manage_device_memory', { action: 'upsert', host: 'h', role: 'db' }, /role=db/],
+    [
+      'manage_device_memory',
+      { action: 'add_incident', host: 'h', incident: { summary: 's', ticketId: 'T' } },
+      /^Recorded/,
+    ],
+    ['manage_device_memory', { action: 'upsert', host: 'h', standingInstructions: 'i' }, /role=db/],
+    ['manage_device_memory', { action: 'get', host: 'h' }, /incidents \(1\):\n- \[.*\] s \(ticket: T\)$/],
+    ['manage_group', { action: 'create', name: 'g', parentId: 'x' }, /^Created/],
+    ['manage_group', { action: 'update', id: 'last', parentId: null }, /^Updated group "g"/],
+    ['manage_script', { action: 'create', name: 's', command: 'login' }, /^Command blocked/],
+    [
+      'manage_template',
+      { action: 'create', name: 't', body: '{{ a }}', variables: [{ name: 'a', defaultValue: '1' }] },
+      /^Created/,
+    ],
+    ['manage_template', { action: 'version', id: 'last' }, /\(first version\)$/],
+    [
+      'manage_template',
+      { action: 'version', id: 'last', values: { a: 2 } },
+      /^Saved version 2[\s\S]*- 1\n\+ 2$/,
+    ],
+    [
+      'manage_scheduled_task',
+      { action: 'create', name: 't', cron: '* * * * *', playbookId },
+      /login ••••••$/,
+    ],
+    [
+      'manage_scheduled_task',
+      { action: 'create', name: 't', cron: '* * * * *', command: 'true' },
+      /^Created/,
+    ],
+    ['manage_scheduled_task', { action: 'update', id: 'last', cron: 'x' }, /^Invalid cron "x"/],
+    ['manage_scheduled_task', { action: 'drift' }, /never ran vs expected ≤1 min$/],
+    [
+      'manage_playbook',
+      { action: 'create', name: 'q', steps: [{ kind: 'script' }] },
+      /Step 1: script steps need a scriptId$/,
+    ],
+    [
+      'run_playbook',
+      { name: ' P ', dryRun: true },
+      /local:\/\/local[\s\S]*1\. \[command\] login \{\{key\}\}$/,
+    ],
+    ['manage_trigger', { ...trigger, name: 'a' }, /^Created/],
+    ['manage_trigger', { ...trigger, name: 'b' }, /^Created/],
+    ['manage_trigger', { action: 'update', id: 'b', name: 'A' }, /^Another trigger/],
+    ['import_putty', { regContent }, /^Imported 1 .* Imported: a b\./],
+    ['import_putty', { regContent }, /^Imported 0 .*1 skipped/],
+  ];
+  let lastId: string | undefined;
+  for (const [name, args, expected] of calls) {
+    const tool = automationTools[name]!;
+    const answer = await tool.run(
+      tool.schema.parse('id' in args && args.id === 'last' ? { ...args, id: lastId } : args),
+      context,
+    );
+    assert.match(answer, expected);
+    lastId = /id=([\w-]+)/.exec(answer)?.[1] ?? lastId;
+  }
+  assert.equal(records.events.length, calls.length);
+  assert.doesNotMatch(JSON.stringify(records.events), /hunter2/);
+
+  createNodeSettingsBackups(settings, () => {});
+  automationManager.createGroup('real change');
+  automationManager.markPlaybookRun(playbookId, true);
+  assert.equal(readdirSync(join(directory, 'backups')).length, 1);
+});

@@ -1,0 +1,75 @@
+import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import type { Playbook, PlaybookStep } from '@tovrel/shared/automation.ts';
+import { openBashTab } from '@tovrel/testing/agentTools.ts';
+import { executePlaybook } from './executePlaybook.ts';
+import { quoteCaptured } from './quoteCaptured.ts';
+
+async function run(t: TestContext, ...playbooks: Partial<PlaybookStep>[][]) {
+  const { terminalService, directory } = await openBashTab(t);
+  process.env.SHELL = '/bin/bash';
+  const stored = playbooks.map(
+    (steps, index): Playbook => ({
+      id: `p${index}`,
+      name: `p${index}`,
+      steps: steps.map((step) => ({ id: 's', kind: 'command', ...step })),
+    }),
+  );
+  const listTemplates = () => [{ id: 't', name: 't', body: 'é{{ n }}' }];
+  const automationManager = {
+    listPlaybooks: () => stored,
+    listScripts: () => [],
+    listTemplates,
+    markPlaybookRun() {},
+  };
+  const record = await executePlaybook(
+    { terminalService, automationManager, getSettings: () => ({}), sleepMs: async () => {} },
+    stored[0]!,
+  );
+  return { target: record.targets[0]!, read: (name: string) => readFileSync(join(directory, name), 'utf8') };
+}
+
+const undo = (mark: string) => ({
+  rollback: { kind: 'command' as const, command: `printf ${mark} >> ~/trace` },
+});
+
+test('a failure undoes the failed step first, then those that ran', async (t) => {
+  const { target, read } = await run(t, [
+    { kind: 'template', templateId: 't', templateTargetPath: '~/a b;c', templateValues: { n: 1 } },
+    { command: 'printf "$V" >> ~/trace', env: { V: "'" }, ...undo('A') },
+    { command: 'true', when: 'false', ...undo('skipped') },
+    { command: 'printf r >> ~/trace; false', retryAttempts: 1, onError: 'continue', ...undo('B') },
+    {
+      command: 'true',
+      validate: { command: 'echo down', expect: '^up$', expectMode: 'regex' },
+      ...undo('C'),
+    },
+    { command: 'printf never >> ~/trace' },
+  ]);
+  assert.deepEqual(
+    [read('a b;c'), read('trace'), target.ok, target.rollbackOk],
+    ['é1', "'rrCBA", false, true],
+  );
+});
+
+test('sub-playbooks that lead back are refused', async (t) => {
+  const { target } = await run(
+    t,
+    [{ kind: 'playbook', playbookId: 'p1' }],
+    [{ kind: 'playbook', playbookId: 'p0' }],
+  );
+  assert.deepEqual(
+    [target.steps[0]?.error, target.rolledBack],
+    ['sub-playbook "p1" failed on: local', undefined],
+  );
+});
+
+test('a captured value is refused where no quoting holds', () => {
+  for (const before of ['cat <<E\n', 'echo `a ', 'echo $', 'echo \\', '# note ', 'echo $((']) {
+    assert.equal(quoteCaptured('a;b', before, 'posix'), undefined, before);
+  }
+  assert.equal(quoteCaptured('a;b', 'echo "$(cat ', 'posix'), "'a;b'");
+  assert.equal(quoteCaptured('$x"', 'echo "', 'powershell'), '`$x`"');
+});

@@ -1,0 +1,62 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { ScheduledTask } from '@tovrel/shared/automation.ts';
+import { expectedIntervalMinutes, nextRunUtc, validateCron } from '@tovrel/shared/cron.ts';
+import { type SchedulerOptions, SchedulerService } from './SchedulerService.ts';
+
+function hold(from: string, fields: Partial<ScheduledTask>, options: Partial<SchedulerOptions> = {}) {
+  let now = Date.parse(from);
+  const fired: string[] = [];
+  const scheduler = new SchedulerService({
+    getTasks: () => [{ id: 't', name: 't', cron: '* * * * *', enabled: true, ...fields }],
+    run: async (_task, at) => void fired.push(at.toISOString().slice(5, 16)),
+    now: () => now,
+    ...options,
+  });
+  scheduler.start();
+  scheduler.stop();
+  const after = (minutes: number) => {
+    now += minutes * 60_000;
+    return scheduler.tick();
+  };
+  return { scheduler, fired, after };
+}
+
+test('expressions are read, and broken ones are named', () => {
+  assert.deepEqual(['*/15 * * * *', '0 9 * * 1-5', '0 0 * 1 *'].map(expectedIntervalMinutes), [15, 288, 46]);
+  assert.deepEqual(nextRunUtc('0 0 13 * 5', new Date('2031-01-01')), new Date('2031-06-13'));
+  assert.deepEqual(validateCron('1,,2 * * * *'), { ok: false, reason: 'invalid field "1,,2"' });
+  for (const cron of ['75 * * * *', '0 0 30 2 *', '*/0 * * * *', '@daily'])
+    assert.equal(validateCron(cron).ok, false);
+});
+
+test('a task fires once on each side of a change of daylight-saving time', async () => {
+  const { fired, after } = hold('2031-03-29T00:00Z', { cron: '0 9 * * *', timezone: 'Europe/Berlin' });
+  for (let minute = 0; minute < 2880; minute++) await after(1);
+  assert.deepEqual(fired, ['03-29T08:00', '03-30T07:00']);
+});
+
+test('after a sleep only a task that catches up fires, and once', async () => {
+  for (const catchUp of [true, false]) {
+    const { fired, after } = hold('2031-01-01T10:05Z', { cron: '0 * * * *', catchUp });
+    await after(180);
+    assert.deepEqual(fired, catchUp ? ['01-01T11:00'] : []);
+  }
+});
+
+test('a task that still runs is skipped, and a host that keeps no schedule records nothing', async () => {
+  const skips: string[] = [];
+  const busy = hold(
+    '2031-01-01T10:00Z',
+    {},
+    { run: () => new Promise(() => {}), onSkip: (_task, why) => skips.push(why) },
+  );
+  void busy.after(1);
+  await busy.after(1);
+  const told = hold('2031-01-01T10:00Z', {}, { onDue: () => skips.push('due') });
+  await told.after(1);
+  assert.deepEqual(
+    [skips, told.fired, told.scheduler.history.history('t')],
+    [['overlap-skip', 'due'], [], []],
+  );
+});
