@@ -1,8 +1,10 @@
 // Whether a divider moves smoothly across twelve panels, and what a thousand open tabs cost the layout.
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
-import type { Page } from 'playwright-core';
+import type { TestDesktop } from '@tovrel/testing/desktop/TestDesktop.ts';
 import { column, row, treeOf } from '../apps/desktop/tests/layoutSketch.ts';
 import { pointIn, workspaceOf } from '../apps/desktop/tests/workspaceDriver.ts';
+
+type Page = TestDesktop['page'];
 
 const DRAG_MS = 5000;
 const FRAME_ALLOWANCE = 1.2;

@@ -6,9 +6,14 @@ import { type TabChoiceProps, TabCloseButton, TabFace } from './PanelTab.tsx';
 export function PanelTabStrip(props: TabChoiceProps) {
   const { panelId, panelKind, label, options, value, onChange, onClose, closeTitle } = props;
   const strip = useRef<HTMLDivElement>(null);
+  // The active tab stays in sight, also while the panel narrows. An observer reports once as it starts.
   useEffect(() => {
-    if (value)
-      strip.current?.querySelector('[data-active]')?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+    if (!value) return;
+    const sizes = new ResizeObserver(([{ target }]) =>
+      target.querySelector('[data-active]')?.scrollIntoView({ block: 'nearest', inline: 'nearest' }),
+    );
+    sizes.observe(strip.current!);
+    return () => sizes.disconnect();
   }, [value]);
   return (
     <div
