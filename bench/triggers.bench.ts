@@ -8,7 +8,7 @@ import type { AutomationTrigger } from '@tovrel/shared/automation.ts';
 import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
 
 /** The cases take turns and the fastest round counts, since whatever else the machine does can only slow one down. */
-const ROUNDS = 5;
+const ROUNDS = 20;
 const CASES = [undefined, 0, 10, 100];
 
 const directory = mkdtempSync(join(tmpdir(), 'tovrel-bench-'));
