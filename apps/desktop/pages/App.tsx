@@ -6,6 +6,7 @@ import {
 } from './App/HistoryMigrationOverlay.tsx';
 import { VersionDialog } from './App/VersionDialog.tsx';
 import { LayoutWorkspace } from './layout/LayoutWorkspace.tsx';
+import { SettingsView } from './settings/SettingsView.tsx';
 import { CommandPalette } from './shell/CommandPalette.tsx';
 import { EmptyState } from './shell/kit/EmptyState.tsx';
 import { currentPlatform } from './shell/state/platform.ts';
@@ -29,7 +30,7 @@ export const App = observer(function App({ store }: { store: AppStore }) {
       <main className="app__body">
         <LayoutWorkspace store={store} isCovered={view !== 'main' || notice !== null} />
         <div {...overlay('settings')}>
-          <EmptyState icon={PanelsTopLeft}>Settings</EmptyState>
+          <SettingsView store={store} />
         </div>
         <div {...overlay('connections')}>
           <EmptyState icon={PanelsTopLeft}>Connections</EmptyState>

@@ -51,6 +51,8 @@ export const settings = {
   thinkingModel: ['Thinking Model', '思考模型'],
   compactionModel: ['Compaction Model', '压缩模型'],
   profileName: ['Profile Name', '方案名称'],
+  useProfile: ['Use this profile', '使用此方案'],
+  noModels: ['No models configured', '尚未配置模型'],
   addModel: ['Add Model', '添加模型'],
   editModel: ['Edit Model', '编辑模型'],
   baseUrl: ['Base URL', 'Base URL'],

@@ -3,7 +3,7 @@ import { STORE_OPTIONS } from '../storeOptions.ts';
 
 export type AppView = 'main' | 'settings' | 'connections' | 'dashboard';
 
-export type SettingsSection =
+export type SettingsSectionId =
   | 'general'
   | 'theme'
   | 'models'
@@ -26,7 +26,7 @@ export type SettingsSection =
 export class Overlays {
   view: AppView = 'main';
   /** Kept while the settings are closed. */
-  settingsSection: SettingsSection = 'general';
+  settingsSection: SettingsSectionId = 'general';
 
   constructor() {
     makeAutoObservable(this, {}, STORE_OPTIONS);
@@ -36,7 +36,7 @@ export class Overlays {
     this.view = view;
   }
 
-  setSettingsSection(section: SettingsSection): void {
+  setSettingsSection(section: SettingsSectionId): void {
     this.settingsSection = section;
   }
 }

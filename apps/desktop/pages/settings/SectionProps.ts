@@ -1,0 +1,6 @@
+import type { AppStore } from '../stores/AppStore.ts';
+
+/** What the frame hands to the section that it shows. */
+export interface SectionProps {
+  store: AppStore;
+}

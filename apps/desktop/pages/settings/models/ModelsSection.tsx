@@ -1,0 +1,103 @@
+import { logger } from '@tovrel/shared/logger.ts';
+import { Box, Plus, Trash2 } from 'lucide-react';
+import { observer } from 'mobx-react-lite';
+import { useState } from 'react';
+import { Button } from '../../shell/kit/Button.tsx';
+import { Card } from '../../shell/kit/Card.tsx';
+import { EmptyState } from '../../shell/kit/EmptyState.tsx';
+import { IconButton } from '../../shell/kit/IconButton.tsx';
+import { ListRow } from '../../shell/kit/ListRow.tsx';
+import { Section } from '../../shell/kit/Section.tsx';
+import { DeleteConfirmation } from '../DeleteConfirmation.tsx';
+import type { SectionProps } from '../SectionProps.ts';
+import { ModelBadges } from './ModelBadges.tsx';
+import { ModelEditor } from './ModelEditor.tsx';
+import { ProfileCard } from './ProfileCard.tsx';
+import './models.css';
+
+const log = logger('Settings');
+
+/** The model endpoints, and the profiles that give each of them a role. */
+export const ModelsSection = observer(function ModelsSection({ store }: SectionProps) {
+  const { common, settings: t } = store.i18n.t;
+  const { items = [], profiles = [], activeProfileId } = store.settings?.models ?? {};
+  const [editor, setEditor] = useState<{ modelId?: string } | null>(null);
+  const [deleteConfirm, setDeleteConfirm] = useState<{ kind: 'model' | 'profile'; id: string } | null>(null);
+
+  const openModelEditor = (modelId?: string) => setEditor({ modelId });
+  const addProfile = () => {
+    const id = `profile-${Date.now()}`;
+    store.saveProfile({ id, name: 'New Profile', globalModelId: items[0]?.id ?? '' });
+    store.setActiveProfile(id);
+  };
+
+  return (
+    <>
+      <Section
+        title={t.baseModels}
+        help={t.tooltips.modelAdd}
+        actions={<IconButton icon={Plus} label={common.add} onClick={() => openModelEditor()} />}
+      >
+        <Card>
+          {items.map((item) => (
+            <ListRow
+              key={item.id}
+              icon={Box}
+              label={item.name}
+              detail={item.model}
+              onClick={() => openModelEditor(item.id)}
+              trailing={<ModelBadges item={item} />}
+              actions={
+                <IconButton
+                  icon={Trash2}
+                  label={common.delete}
+                  onClick={() => setDeleteConfirm({ kind: 'model', id: item.id })}
+                />
+              }
+            />
+          ))}
+          {items.length === 0 && (
+            <EmptyState
+              icon={Box}
+              action={
+                <Button variant="primary" icon={Plus} onClick={() => openModelEditor()}>
+                  {t.addModel}
+                </Button>
+              }
+            >
+              {t.noModels}
+            </EmptyState>
+          )}
+        </Card>
+      </Section>
+      <Section title={t.profiles} help={t.tooltips.modelProfile}>
+        {profiles.map((profile) => (
+          <ProfileCard
+            key={profile.id}
+            store={store}
+            profile={profile}
+            models={items}
+            isActive={profile.id === activeProfileId}
+            isOnly={profiles.length === 1}
+            onDelete={() => setDeleteConfirm({ kind: 'profile', id: profile.id })}
+          />
+        ))}
+        <Button variant="outline" icon={Plus} onClick={addProfile}>
+          New Profile
+        </Button>
+      </Section>
+      {editor && <ModelEditor store={store} modelId={editor.modelId} onClose={() => setEditor(null)} />}
+      {deleteConfirm && (
+        <DeleteConfirmation
+          store={store}
+          message={deleteConfirm.kind === 'model' ? common.confirmDeleteModel : common.confirmDeleteProfile}
+          onDelete={() => {
+            const remove = deleteConfirm.kind === 'model' ? store.deleteModel : store.deleteProfile;
+            log.inBackground(`Deleting the ${deleteConfirm.kind}`, remove(deleteConfirm.id));
+          }}
+          onClose={() => setDeleteConfirm(null)}
+        />
+      )}
+    </>
+  );
+});

@@ -1,0 +1,101 @@
+import type { ModelItem, ModelProfile } from '@tovrel/shared/settings.ts';
+import { Trash2 } from 'lucide-react';
+import { observer } from 'mobx-react-lite';
+import { Card } from '../../shell/kit/Card.tsx';
+import { FormRow } from '../../shell/kit/FormRow.tsx';
+import { IconButton } from '../../shell/kit/IconButton.tsx';
+import { Input } from '../../shell/kit/Input.tsx';
+import { optionsOf } from '../../shell/kit/Option.ts';
+import { Select } from '../../shell/kit/Select.tsx';
+import type { AppStore } from '../../stores/AppStore.ts';
+import { FallbackChain } from './FallbackChain.tsx';
+
+const REVIEW_MODEL_HELP =
+  "The review/checker model independently verifies the action model's output for correctness, completeness, safety, compliance, and accuracy. If NOT specified, reviews are skipped entirely (fast output mode).";
+const REVIEW_MODE_HELP =
+  'strict: block on any issue (escalate to human). advisory: flag issues but allow. auto-approve: skip review for low-risk actions.';
+const REVIEW_MODES = optionsOf({
+  strict: 'Strict (block on any issue)',
+  advisory: 'Advisory (flag but allow)',
+  'auto-approve': 'Auto-approve (skip low-risk)',
+});
+
+type OptionalRole = 'actionModelId' | 'thinkingModelId' | 'compactionModelId' | 'reviewModelId';
+
+interface ProfileCardProps {
+  store: AppStore;
+  profile: ModelProfile;
+  models: readonly ModelItem[];
+  isActive: boolean;
+  /** The last profile cannot be deleted. */
+  isOnly: boolean;
+  onDelete(): void;
+}
+
+/** One profile, edited in place: every change is stored when it is made. */
+export const ProfileCard = observer(function ProfileCard(props: ProfileCardProps) {
+  const { store, profile, models, isActive } = props;
+  const { common, settings: t } = store.i18n.t;
+  const modelOptions = models.map(({ id, name }) => ({ value: id, label: name }));
+  const save = (patch: Partial<ModelProfile>) => store.saveProfile({ ...profile, ...patch }, profile);
+
+  const optionalRole = (role: OptionalRole, label: string, help?: string, none = '(None)') => (
+    <FormRow label={label} help={help}>
+      <Select
+        value={profile[role] ?? ''}
+        options={[{ value: '', label: none }, ...modelOptions]}
+        onChange={(id) => save({ [role]: id || undefined })}
+      />
+    </FormRow>
+  );
+
+  return (
+    <Card className="profile-card" role="group" aria-label={profile.name} data-active={isActive || undefined}>
+      <div className="profile-card__header">
+        <input
+          type="radio"
+          className="kit-radio"
+          title={t.useProfile}
+          aria-label={t.useProfile}
+          checked={isActive}
+          onChange={() => store.setActiveProfile(profile.id)}
+        />
+        <Input
+          aria-label={t.profileName}
+          placeholder={t.profileName}
+          value={profile.name}
+          onChange={(event) => save({ name: event.target.value })}
+        />
+        <IconButton icon={Trash2} label={common.delete} disabled={props.isOnly} onClick={props.onDelete} />
+      </div>
+      <FormRow label={t.globalModel}>
+        <Select
+          value={profile.globalModelId}
+          options={modelOptions}
+          onChange={(globalModelId) => save({ globalModelId })}
+        />
+      </FormRow>
+      {optionalRole('actionModelId', t.actionModel)}
+      {optionalRole('thinkingModelId', t.thinkingModel)}
+      {optionalRole('compactionModelId', t.compactionModel, t.tooltips.compactionModel)}
+      {optionalRole(
+        'reviewModelId',
+        'Review Model (maker/checker)',
+        REVIEW_MODEL_HELP,
+        '(None — skip reviews)',
+      )}
+      <FormRow label="Review Mode" help={REVIEW_MODE_HELP}>
+        <Select
+          value={profile.reviewMode ?? 'strict'}
+          options={REVIEW_MODES}
+          onChange={(reviewMode) => save({ reviewMode })}
+        />
+      </FormRow>
+      <FallbackChain
+        profile={profile}
+        models={models}
+        onChange={(fallbackModels) => save({ fallbackModels })}
+      />
+    </Card>
+  );
+});
