@@ -5,6 +5,7 @@ import {
   shouldShowHistoryMigrationOverlay,
 } from './App/HistoryMigrationOverlay.tsx';
 import { VersionDialog } from './App/VersionDialog.tsx';
+import { DashboardView } from './dashboard/DashboardView.tsx';
 import { LayoutWorkspace } from './layout/LayoutWorkspace.tsx';
 import { SettingsView } from './settings/SettingsView.tsx';
 import { CommandPalette } from './shell/CommandPalette.tsx';
@@ -36,7 +37,7 @@ export const App = observer(function App({ store }: { store: AppStore }) {
           <EmptyState icon={PanelsTopLeft}>Connections</EmptyState>
         </div>
         <div {...overlay('dashboard')}>
-          <EmptyState icon={PanelsTopLeft}>Dashboard</EmptyState>
+          <DashboardView store={store} />
         </div>
         {notice && <HistoryMigrationOverlay state={notice} />}
       </main>

@@ -15,6 +15,7 @@ export function settingsRequests(context: RequestContext): RequestHandlers<keyof
       const ws = patch.gateway?.ws;
       if (ws) await applyWsGatewayConfig(gatewayControl, settings, { ...savedGateway(), ...ws }, patch);
       else settings.changeSettings(patch);
+      await context.settingsService.zavioHandOff(patch);
     },
     'settings:setSync'(_page, patch) {
       try {

@@ -1,14 +1,19 @@
 import { SecretProtector } from '@tovrel/backend/services/security/SecretProtector.ts';
 import { SettingsStore } from '@tovrel/backend/services/settings/SettingsStore.ts';
 import { applyZavioApiKey } from '@tovrel/backend/services/settings/zavioKeys.ts';
+import { logger } from '@tovrel/shared/logger.ts';
 import { asRecord } from '@tovrel/shared/plainObject.ts';
 import type { SettingsPatch } from '@tovrel/shared/settings.ts';
 import { JsonStoreFile } from './JsonStoreFile.ts';
+
+const log = logger('SettingsService');
 
 export const BACKEND_SETTINGS_STORE_NAME = 'korvash-backend-settings';
 
 /** The desktop's settings. A change that cannot be written does not count: the window that asked takes it back too. */
 export class SettingsService extends SettingsStore {
+  readonly #handOffs = new WeakMap<object, Promise<void>>();
+
   constructor(userDataDir: string) {
     const file = new JsonStoreFile(userDataDir, BACKEND_SETTINGS_STORE_NAME);
     const storage = {
@@ -26,19 +31,22 @@ export class SettingsService extends SettingsStore {
 
   /** A Zavio key in the patch goes to that tool, which keeps it; the document never does. */
   override setSettings(patch: SettingsPatch): void {
-    const { apiKey, binaryPath, keyLabel } = asRecord(patch.zavio);
-    if (isFilled(apiKey)) {
-      const saved = this.getSettings().zavio;
-      applyZavioApiKey(
-        apiKey,
-        isFilled(binaryPath) ? binaryPath : saved.binaryPath,
-        isFilled(keyLabel) ? keyLabel : saved.keyLabel,
-      );
-    }
     super.setSettings(patch);
+    const { apiKey } = asRecord(patch.zavio);
+    if (typeof apiKey !== 'string' || !apiKey.trim()) return;
+    const handOff = this.#addZavioKey(apiKey);
+    this.#handOffs.set(patch.zavio!, handOff);
+    log.inBackground('Adding the Zavio key', handOff);
   }
-}
 
-function isFilled(value: unknown): value is string {
-  return typeof value === 'string' && value.trim() !== '';
+  /** Settles when the tool has taken the key of a patch that was written, and fails with its words when it has not. */
+  async zavioHandOff({ zavio }: SettingsPatch): Promise<void> {
+    if (zavio) await this.#handOffs.get(zavio);
+  }
+
+  async #addZavioKey(apiKey: string): Promise<void> {
+    const { binaryPath, keyLabel } = this.getSettings().zavio;
+    const { ok, error } = await applyZavioApiKey(apiKey, binaryPath, keyLabel);
+    if (!ok) throw new Error(`The Zavio key was not added: ${error}`);
+  }
 }

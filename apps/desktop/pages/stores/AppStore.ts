@@ -76,6 +76,8 @@ export class AppStore {
   readonly saveAlertChannels = this.#areas.preferences.saveAlertChannels;
   readonly saveOncallChannels = this.#areas.preferences.saveOncallChannels;
   readonly saveCloudAccounts = this.#areas.preferences.saveCloudAccounts;
+  readonly savePluginSettings = this.#areas.preferences.savePluginSettings;
+  readonly addZavioApiKey = this.#areas.preferences.addZavioApiKey;
   readonly savePellamarSettings = this.#areas.preferences.savePellamarSettings;
   readonly setRuntimeThinkingCorrectionEnabled = this.#areas.preferences.experimentalSwitch('runtimeThinkingCorrectionEnabled');
   readonly setTaskFinishGuardEnabled = this.#areas.preferences.experimentalSwitch('taskFinishGuardEnabled');

@@ -1,7 +1,8 @@
 import type { AgentRunFilter, AgentRunRecord, AgentRunSummary } from '../agentRuns.ts';
+import type { DashboardState } from '../dashboard.ts';
 
 export interface ReportRequests {
-  'dashboard:state'(): unknown;
+  'dashboard:state'(): DashboardState;
   'agentRunLedger:list'(filter?: AgentRunFilter): AgentRunRecord[];
   'agentRunLedger:summary'(filter?: { sinceDays?: number }): AgentRunSummary;
 }

@@ -19,6 +19,8 @@ interface TableProps<Row> {
   rowKey(row: Row, index: number): Key;
   /** Shown under the heads while there is no row. */
   empty?: ReactNode;
+  /** A row's tooltip. */
+  rowTitle?(row: Row): string;
   isSelected?(row: Row): boolean;
   onRowClick?(row: Row): void;
   className?: string;
@@ -29,6 +31,7 @@ export function Table<Row>({
   columns,
   rows,
   rowKey,
+  rowTitle,
   empty,
   isSelected,
   onRowClick,
@@ -52,6 +55,7 @@ export function Table<Row>({
           {rows.map((row, index) => (
             <tr
               key={rowKey(row, index)}
+              title={rowTitle?.(row)}
               aria-current={isSelected?.(row) || undefined}
               tabIndex={onRowClick && 0}
               onClick={() => onRowClick?.(row)}

@@ -2,11 +2,13 @@ import { normalizeExperimentalFlags } from '@tovrel/shared/agentSettingSlots.ts'
 import type { CommandPolicyMode } from '@tovrel/shared/commandPolicy.ts';
 import type {
   AlertChannelSettings,
+  BackendSettings,
   CloudAccountSettings,
   CostSettings,
   ExperimentalFlags,
   PagingChannelSettings,
   PellamarSettings,
+  SettingsPatch,
 } from '@tovrel/shared/settings.ts';
 import { DEFAULT_EXPERIMENTAL_FLAGS } from '@tovrel/shared/settingsDefaults.ts';
 import {
@@ -114,6 +116,16 @@ export class Preferences {
 
   saveCloudAccounts(accounts: CloudAccountSettings[]): Promise<void> {
     return this.#copy.writeBackend({ cloud: { accounts } });
+  }
+
+  /** Writes some members of a plugin's block; the others stay as they are stored. */
+  savePluginSettings(block: keyof BackendSettings, values: Record<string, string | boolean>): Promise<void> {
+    return this.#copy.writeBackend({ [block]: values });
+  }
+
+  /** The Zavio tool keeps the key, and no copy of the settings. Fails with what the tool has said. */
+  addZavioApiKey(apiKey: string): Promise<void> {
+    return korvash.settings.set({ zavio: { apiKey } } as SettingsPatch);
   }
 
   /** The host merges a block member by member, so a cleared field has to travel as an empty text. */

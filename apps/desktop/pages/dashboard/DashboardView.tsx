@@ -1,0 +1,179 @@
+import type { DashboardAction, DashboardState } from '@tovrel/shared/dashboard.ts';
+import { messageOf } from '@tovrel/shared/messageOf.ts';
+import { ArrowLeft, LayoutDashboard, RefreshCw } from 'lucide-react';
+import { observer } from 'mobx-react-lite';
+import { type ReactNode, useCallback, useEffect, useState } from 'react';
+import { Badge } from '../shell/kit/Badge.tsx';
+import { Button } from '../shell/kit/Button.tsx';
+import { Card } from '../shell/kit/Card.tsx';
+import { IconButton } from '../shell/kit/IconButton.tsx';
+import { Input } from '../shell/kit/Input.tsx';
+import { Notice } from '../shell/kit/Notice.tsx';
+import { type Column, Table } from '../shell/kit/Table.tsx';
+import type { AppStore } from '../stores/AppStore.ts';
+import { fetchDashboardState, filterHostsByQuery, matchConnectionForHost } from './dashboardRules.ts';
+import './dashboard.css';
+
+const REFRESH_MS = 8000;
+const NOT_REACHABLE =
+  'Dashboard is not reachable. In the desktop app this uses IPC; if you still see this, restart Tovrel. For a headless korbackend, open the WS gateway (default :17888) and retry.';
+
+const SEVERITY_TONES = { critical: 'danger', warning: 'warning', info: 'accent' } as const;
+const WORK_LISTS = ['playbooks', 'triggers', 'scheduledTasks', 'agentRuns'] as const;
+
+/** `host` is what a row shows: the title of the tab whose id the state gives, where there is one. */
+type FleetRow = DashboardState['hosts'][number] & { id: string };
+
+const percent = (value: number | null | undefined) =>
+  typeof value === 'number' ? `${value.toFixed(1)}%` : '—';
+
+const FLEET_COLUMNS: Column<FleetRow>[] = [
+  { header: 'host', cell: ({ host }) => host, grow: true },
+  { header: 'cpu', cell: ({ golden }) => percent(golden?.cpuPercent), numeric: true },
+  { header: 'mem', cell: ({ golden }) => percent(golden?.memPercent), numeric: true },
+  { header: 'disk', cell: ({ golden }) => percent(golden?.diskPercentMax), numeric: true },
+];
+
+function openHost(store: AppStore, host: string): void {
+  store.closeOverlay();
+  if (store.getTerminalTab(host)) {
+    store.setActiveTerminal(host);
+    return;
+  }
+  const match = host === 'local' ? undefined : matchConnectionForHost(host, store.settings?.connections);
+  if (match?.kind === 'ssh') store.createSshTab(match.id);
+  if (match?.kind === 'winrm') store.createWinrmTab(match.id);
+}
+
+function runAction(store: AppStore, { type, target = '' }: DashboardAction): void {
+  if (type === 'open-host') openHost(store, target);
+  if (type === 'open-connections') store.openConnections();
+  if (type === 'open-chat') store.closeOverlay();
+}
+
+/** What needs attention, how the machines are, and what has run. Hidden, it asks for nothing. */
+export const DashboardView = observer(function DashboardView({ store }: { store: AppStore }) {
+  const [state, setState] = useState<DashboardState>();
+  const [error, setError] = useState<string>();
+  const [query, setQuery] = useState('');
+  const { isDashboard } = store;
+  const port = store.settings?.gateway.ws.port;
+  const load = useCallback(() => {
+    fetchDashboardState(port).then(
+      (loaded) => {
+        setState(loaded);
+        setError(loaded ? undefined : NOT_REACHABLE);
+      },
+      (failure) => setError(messageOf(failure)),
+    );
+  }, [port]);
+  useEffect(() => {
+    if (!isDashboard) return;
+    load();
+    const timer = setInterval(load, REFRESH_MS);
+    return () => clearInterval(timer);
+  }, [isDashboard, load]);
+
+  const hosts = (state?.hosts ?? []).map((row) => ({
+    ...row,
+    id: row.host,
+    host: store.getTerminalTab(row.host)?.title ?? row.host,
+  }));
+  const work = WORK_LISTS.filter((name) => state?.work[name].length);
+  const actionButton = (action: DashboardAction | undefined) =>
+    action && (
+      <Button size="sm" onClick={() => runAction(store, action)}>
+        {action.label}
+      </Button>
+    );
+  return (
+    <div className="dashboard">
+      <div className="dashboard__head">
+        <IconButton icon={ArrowLeft} label={store.i18n.t.common.back} onClick={store.closeOverlay} />
+        <LayoutDashboard />
+        <h1>Dashboard</h1>
+        <span className="dashboard__dim truncate">{state?.headline || 'Loading…'}</span>
+        <Button size="sm" icon={RefreshCw} onClick={load}>
+          Refresh
+        </Button>
+      </div>
+      <div className="dashboard__cards">
+        {error && (
+          <Notice tone="danger" boxed className="dashboard__whole">
+            {error}
+          </Notice>
+        )}
+        <DashboardCard title="Situation" className="dashboard__whole">
+          {state?.situation.map(({ id, severity, title, detail, action }) => (
+            <div key={id} className="dashboard__row">
+              <Badge tone={SEVERITY_TONES[severity]}>{severity}</Badge>
+              <p className="selectable">
+                <strong>{title}</strong> <span className="dashboard__dim">{detail}</span>
+              </p>
+              {actionButton(action)}
+            </div>
+          ))}
+        </DashboardCard>
+        <DashboardCard title="Fleet">
+          <Input
+            compact
+            placeholder="Filter hosts…"
+            aria-label="Filter hosts"
+            value={query}
+            onChange={({ target }) => setQuery(target.value)}
+          />
+          <Table
+            label="Fleet"
+            columns={FLEET_COLUMNS}
+            rows={filterHostsByQuery(hosts, query)}
+            rowKey={({ id }) => id}
+            onRowClick={({ id }) => openHost(store, id)}
+            empty={
+              state?.empty.find(({ section }) => section === 'hosts')?.message ?? 'No hosts reporting yet.'
+            }
+          />
+        </DashboardCard>
+        <DashboardCard title="Tovrel work">
+          {work.map((name) => (
+            <div key={name}>
+              <h3 className="dashboard__dim">{name}</h3>
+              {state?.work[name].map(({ id, name, detail, ok, action }) => (
+                <div key={id} className="dashboard__row">
+                  <p className="truncate" title={name}>
+                    {name}
+                  </p>
+                  <Badge tone={ok === null ? 'warning' : ok ? 'accent' : 'danger'} title={detail}>
+                    <span className="truncate">{detail}</span>
+                  </Badge>
+                  {actionButton(action)}
+                </div>
+              ))}
+            </div>
+          ))}
+          {work.length === 0 && (
+            <p className="dashboard__dim">
+              No playbook runs, trigger fires, scheduled tasks, or agent runs yet.
+            </p>
+          )}
+        </DashboardCard>
+      </div>
+    </div>
+  );
+});
+
+function DashboardCard({
+  title,
+  className = '',
+  children,
+}: {
+  title: string;
+  className?: string;
+  children: ReactNode;
+}) {
+  return (
+    <Card padded className={`dashboard__card ${className}`}>
+      <h2 className="caps-label">{title}</h2>
+      {children}
+    </Card>
+  );
+}

@@ -1,0 +1,55 @@
+import { CLOUD_PROVIDERS } from '@tovrel/shared/settings.ts';
+import { observer } from 'mobx-react-lite';
+import type { AppStore } from '../../stores/AppStore.ts';
+import { BlockSection, DraftRows } from './blockForm.tsx';
+import { fromAccountDrafts, newRowId, toAccountDraft } from './drafts.ts';
+import { useBlockDraft } from './useBlockDraft.ts';
+
+const TABLE = {
+  heads: ['Provider', 'Name', 'Account / Project / Subscription', 'Region', 'secretRef', 'On'],
+  columns: '84px 3fr 6fr 4fr 3fr 20px',
+};
+const ACCOUNT_PLACEHOLDERS = {
+  aws: 'account id (123456789012)',
+  gcp: 'project id',
+  azure: 'subscription id',
+};
+
+export const CloudPanel = observer(function CloudPanel({ store }: { store: AppStore }) {
+  const block = useBlockDraft(
+    store.settings?.cloud.accounts ?? [],
+    (accounts) => ({ rows: accounts.map(toAccountDraft) }),
+    ({ rows }) => store.saveCloudAccounts(fromAccountDrafts(rows)),
+  );
+  const description = (
+    <>
+      Accounts synced into the cloud inventory (aws / gcp / azure). Credentials are referenced by{' '}
+      <code>secretRef</code> — a vault key holding a <code>KEY=VAL</code> env blob or named profile — never
+      inline. With no accounts, the ambient provider CLI credentials are used. Applies immediately.
+    </>
+  );
+  return (
+    <BlockSection title={store.i18n.t.settings.cloud} description={description} block={block}>
+      <DraftRows
+        rows={block.draft.rows}
+        onChange={(rows) => block.change({ rows })}
+        table={TABLE}
+        emptyText="No cloud accounts. Using ambient CLI credentials. Add one to inventory a specific account."
+        addLabel="Add account"
+        newRow={() => toAccountDraft({ id: newRowId('acct') })}
+      >
+        {({ text, choice, check }, remove, { provider }) => (
+          <>
+            {choice('provider', 'Provider', CLOUD_PROVIDERS)}
+            {text('name', 'alias')}
+            {text('accountId', ACCOUNT_PLACEHOLDERS[provider])}
+            {text('region', 'region (optional)')}
+            {text('secretRef', 'vault key')}
+            {check('enabled', 'On', false)}
+            {remove}
+          </>
+        )}
+      </DraftRows>
+    </BlockSection>
+  );
+});

@@ -1,0 +1,69 @@
+import { observer } from 'mobx-react-lite';
+import { Divider } from '../../shell/kit/Divider.tsx';
+import type { AppStore } from '../../stores/AppStore.ts';
+import { BlockSection, DraftRows } from './blockForm.tsx';
+import { EMPTY_PRICE, fromCostDraft, toBudgetDraft, toCostDraft } from './drafts.ts';
+import { useBlockDraft } from './useBlockDraft.ts';
+
+const PRICES = { heads: ['Model', '$/1M prompt', '$/1M completion'], columns: '2fr 1fr 1fr' };
+const BUDGETS = {
+  heads: ['ID', 'Model', 'Period', 'Cap (USD)', 'Warn at', 'Over action'],
+  columns: '5fr 5fr 5fr 4fr 4fr 5fr',
+};
+
+const amount = (label: string) => ({ type: 'number', min: 0, step: 0.01, 'aria-label': label });
+
+export const CostPanel = observer(function CostPanel({ store }: { store: AppStore }) {
+  const block = useBlockDraft(store.settings?.cost, toCostDraft, (draft) =>
+    store.saveCostSettings(fromCostDraft(draft)),
+  );
+  const description = (
+    <>
+      Turn tracked token usage into dollars. Prices are USD per 1M tokens; the special model{' '}
+      <code>default</code> applies to any model without its own row. Budgets warn/throttle/deny when spend
+      crosses the cap. Saved values persist across restarts and apply immediately (no restart needed).
+    </>
+  );
+  return (
+    <BlockSection title={store.i18n.t.settings.cost} description={description} block={block}>
+      <Divider>Model prices (USD per 1M tokens)</Divider>
+      <DraftRows
+        rows={block.draft.prices}
+        onChange={(prices) => block.change({ prices })}
+        table={PRICES}
+        addLabel="Add price"
+        newRow={() => EMPTY_PRICE}
+      >
+        {({ text }, remove) => (
+          <>
+            {text('model', 'model id or default')}
+            {text('promptPer1M', '0.00', amount('$/1M prompt'))}
+            {text('completionPer1M', '0.00', amount('$/1M completion'))}
+            {remove}
+          </>
+        )}
+      </DraftRows>
+      <Divider>Budgets</Divider>
+      <DraftRows
+        rows={block.draft.budgets}
+        onChange={(budgets) => block.change({ budgets })}
+        table={BUDGETS}
+        emptyText="No budgets. Add one to cap spend per day or month."
+        addLabel="Add budget"
+        newRow={() => toBudgetDraft({})}
+      >
+        {({ text, choice }, remove) => (
+          <>
+            {text('id', 'daily-all', { 'aria-label': 'ID' })}
+            {text('model', '*', { 'aria-label': 'Model' })}
+            {choice('period', 'Period', ['daily', 'monthly'])}
+            {text('capUsd', '25', amount('Cap (USD)'))}
+            {text('warnAt', '0.8', { ...amount('Warn at'), max: 1, step: 0.05 })}
+            {choice('overAction', 'Over action', ['throttle', 'deny'])}
+            {remove}
+          </>
+        )}
+      </DraftRows>
+    </BlockSection>
+  );
+});

@@ -1,0 +1,141 @@
+import { Plus, Trash2 } from 'lucide-react';
+import type { ComponentProps, ReactNode } from 'react';
+import { Button } from '../../shell/kit/Button.tsx';
+import { Card } from '../../shell/kit/Card.tsx';
+import { Checkbox } from '../../shell/kit/Checkbox.tsx';
+import { IconButton } from '../../shell/kit/IconButton.tsx';
+import { Input } from '../../shell/kit/Input.tsx';
+import { Section } from '../../shell/kit/Section.tsx';
+import { Select } from '../../shell/kit/Select.tsx';
+import type { BlockDraft } from './useBlockDraft.ts';
+import './operations.css';
+
+interface BlockSectionProps {
+  title: string;
+  description: ReactNode;
+  block: Pick<BlockDraft<unknown>, 'isSaving' | 'savedAt' | 'save'>;
+  children: ReactNode;
+}
+
+/** A section that is written as a whole, by its one button. */
+export function BlockSection({
+  title,
+  description,
+  block: { isSaving, savedAt, save },
+  children,
+}: BlockSectionProps) {
+  return (
+    <Section
+      className="block-form"
+      title={title}
+      description={
+        <>
+          {description}{' '}
+          <span role="status" className="block-form__saved">
+            {savedAt && `Saved ${savedAt.toLocaleTimeString()}`}
+          </span>
+        </>
+      }
+      actions={
+        <Button variant="primary" disabled={isSaving} onClick={save}>
+          {isSaving ? 'Saving…' : 'Save'}
+        </Button>
+      }
+    >
+      {children}
+    </Section>
+  );
+}
+
+type KeysOf<Row, Value> = { [Key in keyof Row]-?: Row[Key] extends Value ? Key : never }[keyof Row];
+
+/** The controls of one record, each tied to a member of it. */
+export function fieldsOf<Row>(row: Row, change: (changes: Partial<Row>) => void) {
+  const set = (key: keyof Row) => (value: unknown) => change({ [key]: value } as Partial<Row>);
+  return {
+    text: (key: KeysOf<Row, string>, placeholder: string, more?: ComponentProps<typeof Input>) => (
+      <Input
+        value={String(row[key])}
+        placeholder={placeholder}
+        title={placeholder}
+        aria-label={placeholder}
+        onChange={({ target }) => set(key)(target.value)}
+        {...more}
+      />
+    ),
+    choice: <Key extends KeysOf<Row, string>>(
+      key: Key,
+      label: string,
+      values: readonly (Row[Key] & string)[],
+      labels: Record<string, string> = {},
+    ) => (
+      <Select
+        aria-label={label}
+        value={String(row[key])}
+        options={values.map((value) => ({ value, label: labels[value] ?? value }))}
+        onChange={set(key)}
+      />
+    ),
+    check: (key: KeysOf<Row, boolean>, label: string, isLabelShown = true) => (
+      <Checkbox aria-label={label} checked={row[key] === true} onChange={set(key)}>
+        {isLabelShown && label}
+      </Checkbox>
+    ),
+  };
+}
+
+interface DraftRowsProps<Row> {
+  rows: readonly Row[];
+  onChange(rows: Row[]): void;
+  /** Makes a table of it: its column heads, and their widths in a grid. */
+  table?: { heads: string[]; columns: string };
+  emptyText?: string;
+  addLabel: string;
+  newRow(): Row;
+  children(fields: ReturnType<typeof fieldsOf<Row>>, remove: ReactNode, row: Row): ReactNode;
+}
+
+/** A list of records that are edited in their places. */
+export function DraftRows<Row>({
+  rows,
+  onChange,
+  table,
+  emptyText,
+  addLabel,
+  newRow,
+  children,
+}: DraftRowsProps<Row>) {
+  const style = table && { gridTemplateColumns: `${table.columns} var(--control-sm)` };
+  const className = table ? 'draft-row draft-row--table' : 'draft-row';
+  return (
+    <>
+      <Card className="draft-rows">
+        {table && (
+          <div className={`${className} caps-label`} style={style}>
+            {table.heads.map((head) => (
+              <span key={head}>{head}</span>
+            ))}
+          </div>
+        )}
+        {rows.map((row, place) => (
+          <div key={place} className={className} style={style}>
+            {children(
+              fieldsOf(row, (changes) => onChange(rows.with(place, { ...row, ...changes }))),
+              <IconButton
+                icon={Trash2}
+                label="Remove"
+                size="sm"
+                onClick={() => onChange(rows.toSpliced(place, 1))}
+              />,
+              row,
+            )}
+          </div>
+        ))}
+        {rows.length === 0 && emptyText && <p className="draft-rows__empty">{emptyText}</p>}
+      </Card>
+      <Button className="draft-rows__add" icon={Plus} onClick={() => onChange([...rows, newRow()])}>
+        {addLabel}
+      </Button>
+    </>
+  );
+}
