@@ -66,13 +66,15 @@ test('a settings file that could not be read is never written over', (t) => {
   assert.equal(readFileSync(path, 'utf8'), '{"connections": ');
 });
 
-test('a Zavio key goes to the tool and not into the settings', (t) => {
+test('a Zavio key goes to the tool and not into the settings', async (t) => {
   const directory = temporaryDirectory(t);
   const binaryPath = join(directory, 'zavio');
   writeFileSync(binaryPath, '#!/bin/sh\necho "$@" > "$0.arguments"\n', { mode: 0o755 });
   const settings = new SettingsService(directory);
   settings.setSettings({ zavio: { binaryPath } });
-  settings.setSettings({ zavio: { apiKey: ' key-1 ', keyLabel: 'mine' } as object });
+  const patch = { zavio: { apiKey: ' key-1 ', keyLabel: 'mine' } as object };
+  settings.setSettings(patch);
+  await settings.zavioHandOff(patch);
   assert.equal(readFileSync(`${binaryPath}.arguments`, 'utf8'), 'keys add -k key-1 -l mine\n');
   assert.doesNotMatch(JSON.stringify(settings.getSettings()), /key-1/);
 });
