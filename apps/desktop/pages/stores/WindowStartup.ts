@@ -99,8 +99,18 @@ export class WindowStartup {
       arrivals.materializeTransferredTabs('terminal', ids, { terminalTabs });
       // Only now is it known which of the handed tabs have files and a monitor.
       if (handed) this.#showHandedTabs(storedLayout);
+      this.#keepShownTerminalInFront();
       tabs.reconcileTerminalTabs({ terminals });
     });
+  }
+
+  /** Else the host's first tab would take the place of the one in which the user was working. */
+  #keepShownTerminalInFront(): void {
+    const { layout, inventory } = this.#areas;
+    const panelIds = layout.getPanelIdsByKind('terminal');
+    const panelId = panelIds.find((id) => id === layout.focusedPanelId) ?? panelIds.at(0);
+    const tabId = panelId && layout.getPanelActiveTabId(panelId);
+    if (tabId) inventory.setActiveTerminal(tabId);
   }
 
   #showHandedTabs(storedLayout: LayoutSettings): void {
