@@ -13,13 +13,34 @@ export class ShownTerminal {
     this.view = page.locator(`.terminal-view[data-terminal-id="${id}"]`);
   }
 
-  /** The terminal that the window shows, once its shell has a prompt, with the focus in it. */
-  static async active(page: Page): Promise<ShownTerminal> {
-    const id = await page.locator('.terminal-view:visible').first().getAttribute('data-terminal-id');
+  /** A new tab, local or of a saved SSH connection, once its shell has a prompt. It has the focus. */
+  static async open(page: Page, sshEntryId?: string): Promise<ShownTerminal> {
+    // The first local tab is left alone: its greeting clears the screen at a moment of its own.
+    await page.locator('.terminal-view').first().waitFor({ state: 'attached' });
+    const id = await page.evaluate(
+      (entryId) => (entryId ? appStore.createSshTab(entryId) : appStore.createLocalTab()),
+      sshEntryId,
+    );
     const terminal = new ShownTerminal(page, id!);
     await terminal.shows(/[$#%>] ?$/m);
     await terminal.focus();
     return terminal;
+  }
+
+  /** Clicks its tab. */
+  async select(): Promise<void> {
+    await this.page
+      .locator(`[data-layout-tab-kind="terminal"][data-layout-tab-id="${this.id}"] .panel-tab__label`)
+      .click();
+  }
+
+  /** The middle of the first cell of the row that begins with a text, in the window's pixels. */
+  async pointAt(text: string): Promise<{ x: number; y: number }> {
+    await this.shows(new RegExp(`^${RegExp.escape(text)}`, 'm'));
+    const row = (await this.rows()).findIndex((line) => line.startsWith(text));
+    const { cols, rows } = await this.size();
+    const { x, y, width, height } = (await this.view.locator('.xterm-screen').boundingBox())!;
+    return { x: x + width / cols / 2, y: y + (height / rows) * (row + 0.5) };
   }
 
   async focus(): Promise<void> {

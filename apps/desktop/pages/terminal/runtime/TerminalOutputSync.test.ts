@@ -1,0 +1,102 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { setImmediate as settled } from 'node:timers/promises';
+import { type OutputChunk, TerminalOutputSync } from './TerminalOutputSync.ts';
+
+/** A push, or the host's answer to the oldest open read. */
+type Step = ['push' | 'answer', data: string, offset: number] | 'read' | 'fail';
+
+/** In what is shown, replayed text stands in capitals, "|" is a reset and "~" a loss. */
+const CASES: [name: string, steps: Step[], shown: string, readsFrom: number[]][] = [
+  [
+    'overlaps are trimmed',
+    ['read', ['answer', 'abc', 3], ['push', 'bc', 3], ['push', 'cde', 5], ['push', '', 9], ['push', 'f', 6]],
+    'ABCdef',
+    [0],
+  ],
+  ['the head is gone', ['read', ['answer', 'xy', 900], ['push', 'z', 901]], '~XYz', [0]],
+  [
+    'what was pushed during the first read is live',
+    ['read', ['push', 'cd', 4], ['answer', 'abcde', 5], ['push', 'ef', 6]],
+    'ABcdef',
+    [0],
+  ],
+  ['a failed read leaves the pushes', ['read', ['push', 'ab', 2], 'fail'], 'ab', [0]],
+  [
+    'a gap is fetched',
+    [
+      ['push', 'a', 1],
+      ['push', 'd', 4],
+      ['push', 'f', 6],
+      ['answer', 'bcdef', 6],
+    ],
+    'abcdef',
+    [1],
+  ],
+  [
+    'a push reaches further back than the host',
+    [
+      ['push', 'a', 1],
+      ['push', 'defg', 7],
+      ['answer', 'fg', 7],
+    ],
+    'a~defg',
+    [1],
+  ],
+  [
+    'a new tab of the id, shorter',
+    ['read', ['answer', 'old', 3], ['push', 'n', 1], ['answer', '', 2], ['answer', 'ne', 2]],
+    'OLD|ne',
+    [0, 3, 0],
+  ],
+  [
+    'a new tab of the id, longer',
+    [
+      ['push', 'old', 3],
+      ['push', 'newer', 5],
+    ],
+    'old|newer',
+    [],
+  ],
+  [
+    'a new tab of the id, found by a view',
+    [['push', 'old', 3], 'read', ['answer', '', 1], ['answer', 'n', 1]],
+    'old|N',
+    [3, 0],
+  ],
+  [
+    'a push that a read has overtaken is no new tab',
+    ['read', ['answer', 'abc', 3], ['push', 'a', 1], ['answer', '', 3]],
+    'ABC',
+    [0, 3],
+  ],
+];
+
+for (const [name, steps, expected, readsFrom] of CASES) {
+  test(name, async () => {
+    let shown = '';
+    const asked: number[] = [];
+    const open: PromiseWithResolvers<OutputChunk>[] = [];
+    const read = (from: number) => {
+      asked.push(from);
+      open.push(Promise.withResolvers());
+      return open.at(-1)!.promise;
+    };
+    const sync = new TerminalOutputSync(read, {
+      write(text, isReplay) {
+        shown += (isReplay ? text.toUpperCase() : text).replace('\x18', '~');
+      },
+      reset() {
+        shown += '|';
+      },
+    });
+    for (const step of steps) {
+      if (step === 'read') sync.syncBufferedOutput();
+      else if (step === 'fail') open.shift()!.reject(new Error('lost'));
+      else if (step[0] === 'push') sync.push({ data: step[1], offset: step[2] });
+      else open.shift()!.resolve({ data: step[1], offset: step[2] });
+      await settled();
+    }
+    assert.deepEqual([shown, asked], [expected, readsFrom]);
+  });
+}

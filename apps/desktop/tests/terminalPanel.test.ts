@@ -1,0 +1,219 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { seriousViolations } from '@tovrel/testing/desktop/accessibility.ts';
+import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
+import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
+import { Pause } from '@tovrel/testing/scriptedModel.ts';
+import type { Page } from 'playwright-core';
+import { FILESYSTEM_PANEL_DRAG_MIME } from '../pages/filesystem/dragPayload.ts';
+import { ShownTerminal } from './ShownTerminal.ts';
+
+const DRAFT = 'terminal_command_draft';
+
+const clipboard = (page: Page) => page.evaluate(() => navigator.clipboard.readText());
+const menuItem = (page: Page, name: string) => page.getByRole('menuitem', { name, exact: true });
+
+test("find counts and steps, and only the user's own selection reaches the clipboard", async (t) => {
+  const desktop = await startDesktop(t);
+  const { page } = desktop;
+  const other = await ShownTerminal.open(page);
+  const terminal = await ShownTerminal.open(page);
+  await terminal.run(`printf '%s\\n' chosen {Nee,nee,NEE}dle`);
+  const word = await terminal.pointAt('chosen');
+  await page.mouse.dblclick(word.x, word.y);
+  await waitFor('the copy', async () => (await clipboard(page)) === 'chosen');
+  assert.equal(await page.evaluate((id) => appStore.getTerminalSelection(id), terminal.id), 'chosen');
+
+  await page.keyboard.press('Control+f');
+  const field = page.getByRole('textbox', { name: 'Find in terminal...' });
+  const counts = (text: string) => page.locator('.panel-find-bar').getByText(text).waitFor();
+  await field.fill(' needle ');
+  await counts('1/3');
+  await page.getByRole('button', { name: 'Next match' }).click();
+  await counts('2/3');
+  await field.press('Shift+Enter');
+  await field.press('ArrowUp');
+  await counts('3/3');
+  assert.deepEqual(await seriousViolations(page), []);
+  await other.select();
+  await counts('No results');
+  await terminal.select();
+  await counts('/3');
+  await field.press('Escape');
+  assert.equal(await terminal.view.locator('.xterm-find-result-decoration').count(), 0);
+
+  await page.mouse.click(word.x, word.y + 200, { button: 'right' });
+  await terminal.shows(/[$#] chosen$/m);
+});
+
+test('the menu copies, pastes and renames; links open; drops are typed; settings apply at once', async (t) => {
+  const desktop = await startDesktop(t);
+  const { page } = desktop;
+  const terminal = await ShownTerminal.open(page);
+  const closed = await ShownTerminal.open(page);
+  await page.evaluate((id) => appStore.closeTab(id), closed.id);
+  await terminal.select();
+  const { cols } = await terminal.size();
+  await page.evaluate(() =>
+    appStore.setTerminalSettings({ rightClickToPaste: false, copyOnSelect: false, fontSize: 20 }),
+  );
+  await waitFor('the larger font', async () => (await terminal.size()).cols < cols);
+  await terminal.run(
+    `clear; printf 'word\\nhttps://a.example/\\n\\e]8;;https://b.example/\\e\\\\link\\e]8;;\\e\\\\\\n'; stty size`,
+  );
+  const size = await terminal.size();
+  await terminal.shows(new RegExp(`^${size.rows} ${size.cols}$`, 'm'));
+
+  for (const [text, address] of [
+    ['https://a', 'https://a.example/'],
+    ['link', 'https://b.example/'],
+  ] as const) {
+    const { x, y } = await terminal.pointAt(text);
+    await page.mouse.move(x + 200, y + 200);
+    await page.mouse.move(x, y);
+    await terminal.view.locator('.xterm-cursor-pointer').waitFor();
+    await page.mouse.click(x, y);
+    await waitFor(address, () => desktop.home.opened().includes(address));
+  }
+
+  const { x, y } = await terminal.pointAt('word');
+  const choose = async (name: string) => {
+    await page.mouse.click(x, y, { button: 'right' });
+    await menuItem(page, name).click();
+  };
+  await page.mouse.dblclick(x, y);
+  await choose('Copy');
+  await waitFor('the copy', async () => (await clipboard(page)) === 'word');
+  await page.evaluate(() => navigator.clipboard.writeText('other'));
+  await choose('Paste');
+  await terminal.shows(/[$#] word$/m);
+  await choose('Rename');
+  await page.getByRole('textbox', { name: 'Rename' }).fill(' build ');
+  await page.keyboard.press('Enter');
+  await page.locator('.panel-tab').getByText('build', { exact: true }).waitFor();
+
+  const input = await page.context().newCDPSession(page);
+  for (const sourceTerminalId of ['another', terminal.id]) {
+    const payload = {
+      version: 1,
+      sourceTerminalId,
+      entries: [{ name: 'x', path: `/${sourceTerminalId.slice(0, 1)} x` }],
+    };
+    const data = {
+      items: [{ mimeType: FILESYSTEM_PANEL_DRAG_MIME, data: JSON.stringify(payload) }],
+      dragOperationsMask: 1,
+    };
+    for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+      await input.send('Input.dispatchDragEvent', { type, x, y, data });
+  }
+  await terminal.shows(/[$#] word'?\/l\\? x'? $/m);
+});
+
+test('a broadcast group gets what is typed, and neither answers nor mouse reports', async (t) => {
+  const { page } = await startDesktop(t);
+  const listener = await ShownTerminal.open(page);
+  await listener.run('clear; cat -v');
+  await listener.shows(/^\s*$/);
+  const speaker = await ShownTerminal.open(page);
+  await speaker.run(`printf '\\e[?1000;1004;1006hready\\n'; read; printf '\\e[5n'; cat -v`);
+  await speaker.shows(/ready$/m);
+  const titles = await page.evaluate(
+    (ids) => ids.map((id) => appStore.getTerminalTab(id)!.title),
+    [listener.id, speaker.id],
+  );
+  for (const label of ['Broadcast input: Off', ...titles.map((title) => `Broadcast group: ${title}`)]) {
+    await page.evaluate('__tovrelTogglePalette()');
+    await page.getByRole('option', { name: label }).click();
+  }
+  await speaker.run('one');
+  await speaker.shows(/\[0n/);
+  await speaker.view.click();
+  await speaker.shows(/\[<0;\d+;\d+m/);
+  await speaker.run('two');
+  await listener.shows(/two\ntwo/);
+  assert.equal((await listener.rows()).join(' ').trim(), 'one one two two');
+});
+
+test('a drafted command waits at the prompt; one whose lines would run asks first', async (t) => {
+  const desktop = await startDesktop(t);
+  const { page, model } = desktop;
+  const terminal = await ShownTerminal.open(page);
+  const popover = page.getByRole('dialog', { name: 'Command Draft' });
+  const openFromMenu = async () => {
+    await page.locator('.terminal-panel').getByRole('button', { name: 'Show more' }).click();
+    await menuItem(page, 'Command Draft').click();
+  };
+  const submit = async (prompt: string) => {
+    await popover.waitFor();
+    await page.keyboard.type(prompt);
+    await page.keyboard.press('Enter');
+  };
+
+  await page.keyboard.press('Control+o');
+  await submit(' ');
+  assert.ok(await popover.getByRole('button', { name: 'Generate' }).isDisabled());
+  await popover.getByRole('combobox').click();
+  await page.getByRole('option').click();
+  assert.deepEqual(await seriousViolations(page), []);
+  await page.keyboard.press('Escape');
+  await popover.waitFor({ state: 'detached' });
+
+  const thinking = new Pause();
+  model.expect([thinking, { call: DRAFT, args: { command: 'echo a$((1+1))\necho b' } }]);
+  await page.keyboard.press('Control+o');
+  await submit('two lines');
+  await page.getByText('Drafting Command').waitFor();
+  await openFromMenu();
+  assert.equal(await popover.count(), 0);
+  thinking.release();
+  await popover.waitFor();
+  await terminal.shows(/[$#] echo a\$\(\(1\+1\)\)\necho b$/m);
+  await terminal.view.click({ position: { x: 400, y: 10 } });
+  await popover.waitFor({ state: 'detached' });
+  await page.keyboard.press('Control+c');
+  await terminal.run('clear; cat');
+  await terminal.shows(/^\s*$/);
+
+  for (const [command, answer] of [
+    ['no\nway', 'Cancel'],
+    ['first\nlast', 'Paste and Run'],
+  ] as const) {
+    model.expect([{ call: DRAFT, args: { command } }]);
+    await openFromMenu();
+    await submit('again');
+    await page.getByRole('alertdialog').getByText(command).waitFor();
+    await page.getByRole('alertdialog').getByText(answer, { exact: true }).click();
+  }
+  await terminal.shows(/^first\n(?=.*first)(?=.*last)/s);
+  assert.doesNotMatch((await terminal.rows()).join(), /no|way/);
+});
+
+test('a tab that cannot start says why; one that gave up reconnecting retries on a click', async (t) => {
+  const { page } = await startDesktop(t);
+  const terminal = await ShownTerminal.open(page);
+  const id = await page.evaluate(() => {
+    korvash.terminal.createTab = () => Promise.reject(new Error('No such shell.'));
+    return appStore.createLocalTab();
+  });
+  const failed = new ShownTerminal(page, id);
+  await failed.shows(/No such shell\./);
+  await page.locator(`[data-layout-tab-id="${id}"]`).getByRole('img', { name: 'exited' }).waitFor();
+
+  const retried = await page.evaluateHandle(async (id) => {
+    const ids: string[] = [];
+    const { terminals } = await korvash.terminal.list();
+    korvash.terminal.reconnect = async (id) => ({ id: ids[ids.push(id) - 1]! });
+    const gaveUp = {
+      type: 'ssh',
+      runtimeState: 'exited',
+      reconnectState: { scheduled: false, attempt: 5, attempts: 5, nextDelayMs: 0, gaveUp: true },
+    } as const;
+    korvash.terminal.list = async () => ({
+      terminals: terminals.map((tab) => (tab.id === id ? { ...tab, ...gaveUp } : tab)),
+    });
+    appStore.reconcileTerminalTabs(await korvash.terminal.list());
+    return ids;
+  }, terminal.id);
+  await page.getByRole('img', { name: 'reconnect failed — click to retry' }).click();
+  assert.deepEqual(await retried.jsonValue(), [terminal.id]);
+});

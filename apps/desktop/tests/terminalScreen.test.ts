@@ -1,0 +1,181 @@
+import assert from 'node:assert/strict';
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
+import type { TestDesktop } from '@tovrel/testing/desktop/TestDesktop.ts';
+import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
+import { startSshServer } from '@tovrel/testing/sshServer.ts';
+import { ShownTerminal } from './ShownTerminal.ts';
+import { workspaceOf } from './workspaceDriver.ts';
+
+/** Each fills the screen with the numbered lines of a file that are wider than any window, above a line of its own. */
+const PROGRAMS = [
+  {
+    name: 'vim',
+    line: `vim -u NONE -n -c 'set nocp nowrap ls=2 ch=1' wide`,
+    footer: 2,
+    quit: [':', 'q', 'Enter'],
+  },
+  { name: 'less', line: 'less -S --rscroll=- wide', footer: 1, quit: ['q'] },
+  {
+    name: 'tmux',
+    line: `tmux -S ./tmux.socket -f /dev/null new 'less -S --rscroll=- wide'`,
+    footer: 2,
+    quit: ['q'],
+  },
+];
+
+async function fillsScreen(terminal: ShownTerminal, footer: number): Promise<void> {
+  let seen = '';
+  await waitFor('the program to fill the screen', async () => {
+    const rows = await terminal.rows();
+    seen = rows.join('\n');
+    const box = await terminal.view.boundingBox();
+    const screen = await terminal.view.locator('.xterm-screen').boundingBox();
+    if (!box || !screen || Math.abs(box.width - screen.width) > 40) return false;
+    const { cols } = await terminal.size();
+    const isWhole = (row: string, index: number) => row === `${index + 1} `.padEnd(cols, 'x');
+    return rows.slice(0, -footer).every(isWhole) && !isWhole(rows.at(-footer)!, rows.length - footer);
+  }).catch(() => assert.fail(`The screen shows:\n${seen}`));
+}
+
+async function detach(desktop: TestDesktop, { page, id }: ShownTerminal): Promise<ShownTerminal> {
+  const workspace = workspaceOf(page);
+  return new ShownTerminal(
+    await desktop.openWindow(() => workspace.drag(workspace.tab(id), workspace.zone('detach'))),
+    id,
+  );
+}
+
+for (const kind of ['local', 'ssh']) {
+  test(`full-screen programs survive a resize, a reload and a move to another window and back: ${kind}`, async (t) => {
+    const server = kind === 'ssh' ? await startSshServer() : undefined;
+    t.after(() => server?.close());
+    const ssh = server && [
+      {
+        id: 'box',
+        name: 'box',
+        host: server.host,
+        port: server.port,
+        username: 'alice',
+        authMethod: 'password' as const,
+        password: server.password,
+      },
+    ];
+    const desktop = await startDesktop(t, { settings: ssh && { connections: { ssh } } });
+    const terminal = await ShownTerminal.open(desktop.page, ssh?.[0]?.id);
+    await terminal.run(`seq -f "%g $(printf 'x%.0s' $(seq 400))" 200 > wide`);
+
+    for (const [index, { name, line, footer, quit }] of PROGRAMS.entries()) {
+      await terminal.run(line);
+      await fillsScreen(terminal, footer);
+      await desktop.page.setViewportSize({ width: 1400 + 150 * index, height: 700 + 60 * index });
+      await fillsScreen(terminal, footer);
+      await desktop.reload();
+      await fillsScreen(terminal, footer);
+      const moved = await detach(desktop, terminal);
+      await fillsScreen(moved, footer);
+      await moved.page.close({ runBeforeUnload: true });
+      await terminal.select();
+      await fillsScreen(terminal, footer);
+
+      await terminal.focus();
+      for (const key of quit) await desktop.page.keyboard.press(key);
+      await terminal.shows(/[$#] $/m);
+      // An answer that was given twice, or to a replayed question, would stand before this command.
+      await terminal.run(`echo left ${name}`);
+      await terminal.shows(new RegExp(`^left ${name}$`, 'm'));
+    }
+  });
+}
+
+test('a question is answered once, whichever windows follow the tab, and never when it is replayed', async (t) => {
+  const desktop = await startDesktop(t);
+  const terminal = await ShownTerminal.open(desktop.page);
+  await terminal.run(
+    `stty -echo -icanon; while read -rd . typed; do echo "got \${typed//$'\\e'/E}."; printf '\\e[5n'; done`,
+  );
+  let round = 0;
+  const receives = async (shown: ShownTerminal, answer: string) => {
+    await shown.focus();
+    await shown.page.keyboard.insertText(`${++round}.`);
+    const [, received] = await shown.shows(new RegExp(`^got (.*)${round}\\.$`, 'm'));
+    assert.equal(received, answer);
+  };
+  /** The question follows the line that `receives` waits for. */
+  const asked = (shown: ShownTerminal) =>
+    waitFor('the question', () =>
+      shown.page.evaluate(
+        async (id) => (await korvash.terminal.getBufferDelta(id, 0)).data.endsWith('[5n'),
+        shown.id,
+      ),
+    ).then(() => shown.page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 50))));
+
+  await terminal.shows(/done\n/);
+  await receives(terminal, '');
+  await asked(terminal);
+  await desktop.reload();
+  await receives(terminal, 'E[0n');
+  await asked(terminal);
+  const moved = await detach(desktop, terminal);
+  await receives(moved, 'E[0n');
+  await asked(moved);
+  await receives(moved, 'E[0n');
+  await asked(moved);
+  await moved.page.close({ runBeforeUnload: true });
+  await terminal.select();
+  await receives(terminal, 'E[0n');
+  await asked(terminal);
+  await receives(terminal, 'E[0n');
+});
+
+test("after a flood that the page could not follow, and with wide characters, the screen is the host's", async (t) => {
+  const desktop = await startDesktop(t);
+  const { page, model } = desktop;
+  const terminal = await ShownTerminal.open(page);
+  await terminal.run(`seq 1500000; printf '中文😀é\\e[8G|\\n'; touch flooded; echo end of $((6*7))`);
+  // A page that is held up is passed over by the host.
+  const debugging = await page.context().newCDPSession(page);
+  await debugging.send('Debugger.enable');
+  await debugging.send('Debugger.pause');
+  await waitFor('the end of the flood', () => existsSync(join(desktop.home.path, 'flooded')));
+  await debugging.detach();
+  await terminal.shows(/^中文😀é\|\nend of 42\n.*[$#] $/m);
+
+  // The command draft tells the model what the host's emulator shows.
+  model.expect([{ call: 'terminal_command_draft', args: { command: 'true' } }]);
+  await page.evaluate(
+    (id) => korvash.terminal.generateCommandDraft(id, 'x', appStore.commandDraftProfileId),
+    terminal.id,
+  );
+  const screen = JSON.stringify((await terminal.rows()).join('\n').trimEnd()).slice(1, -1);
+  assert.ok(JSON.stringify(model.requests.at(-1)!.body).includes(screen), screen);
+});
+
+test("real keys that are a browser's shortcuts reach the shell, and so does an input method's text", async (t) => {
+  const desktop = await startDesktop(t, { display: true });
+  const { page, display } = desktop;
+  const terminal = await ShownTerminal.open(page);
+  await terminal.run(`stty raw -echo; printf 'ready\\r\\n'; head -c 6 | od -An -tx1; stty sane`);
+  await terminal.shows(/^ready$/m);
+  await display.xdotool('key', ...[...'cwrktn'].map((letter) => `ctrl+${letter}`));
+  await terminal.shows(/03 17 12 0b 14 0e\n.*[$#] $/m);
+  assert.equal(page.context().pages().length, 1);
+  assert.equal(await page.getByRole('dialog').count(), 0);
+
+  await terminal.run('clear; cat');
+  await terminal.shows(/^\s*$/);
+  const input = await page.context().newCDPSession(page);
+  await page.keyboard.type('ab');
+  await terminal.view.locator('.xterm-rows').getByText('ab').waitFor();
+  const cursor = (await terminal.view.locator('.xterm-cursor').boundingBox())!;
+  await input.send('Input.imeSetComposition', { text: 'zhongwen', selectionStart: 8, selectionEnd: 8 });
+  const composed = (await terminal.view.locator('.composition-view').boundingBox())!;
+  assert.ok(Math.hypot(composed.x - cursor.x, composed.y - cursor.y) < 3);
+  await input.send('Input.insertText', { text: '中文' });
+  await terminal.view.locator('.xterm-rows').getByText('文').waitFor();
+  assert.equal((await terminal.rows())[0], 'ab中文');
+  const after = (await terminal.view.locator('.xterm-cursor').boundingBox())!;
+  assert.equal(Math.round((after.x - cursor.x) / cursor.width), 4);
+});
