@@ -7,7 +7,7 @@ import { median } from '@tovrel/backend/util/statistics.ts';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
 import type { TestDesktop } from '@tovrel/testing/desktop/TestDesktop.ts';
 import type { Terminal } from '@xterm/xterm';
-import type { JSHandle, Page } from 'playwright-core';
+import type { CDPSession, JSHandle, Page } from 'playwright-core';
 import { column, treeOf } from '../apps/desktop/tests/layoutSketch.ts';
 import { ShownTerminal } from '../apps/desktop/tests/ShownTerminal.ts';
 import { workspaceOf } from '../apps/desktop/tests/workspaceDriver.ts';
@@ -26,6 +26,16 @@ interface Side {
 
 async function sideOf({ page, id }: ShownTerminal): Promise<Side> {
   return { page, term: await page.evaluateHandle((id) => terminalRuntimes.get(id)!.term, id) };
+}
+
+interface PlaywrightInsides {
+  _connection: { toImpl(page: Page): { delegate: { _mainFrameSession: { _client: CDPSession } } } };
+}
+
+/** Playwright has every frame of a socket copied to itself, which in a flood costs more than showing it. */
+async function stopCopyingFrames(page: Page): Promise<void> {
+  const { delegate } = (page as Page & PlaywrightInsides)._connection.toImpl(page);
+  await delegate._mainFrameSession._client.send('Network.disable');
 }
 
 async function enter({ term }: Side, line: string): Promise<void> {
@@ -143,6 +153,7 @@ const options = await ours.term.evaluate(({ cols, rows, options }) => {
 });
 const bare = await openBareTerminal(resources, options);
 for (const side of [ours, other, bare]) await enter(side, `PS1='ready> '\r`);
+for (const { page } of [ours, bare]) await stopCopyingFrames(page);
 await sleep(1000);
 
 const keys = {

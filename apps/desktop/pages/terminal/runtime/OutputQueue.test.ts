@@ -4,14 +4,14 @@ import { OutputQueue } from './OutputQueue.ts';
 
 function queueWithLimit(limit: number) {
   const parsed: string[] = [];
-  const turns: (() => void)[] = [];
+  const turns: ((lengthMs: number) => void)[] = [];
   const queue = new OutputQueue({
     parse: (text) => parsed.push(text),
     requestTurn: (turn) => turns.push(turn),
     limit: () => limit,
   });
   const drain = () => {
-    for (const turn of turns) turn();
+    for (const turn of turns) turn(0);
     return parsed.join('');
   };
   return { queue, parsed, drain };

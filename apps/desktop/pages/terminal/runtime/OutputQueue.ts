@@ -1,6 +1,6 @@
 import { CANCEL_SEQUENCE } from './TerminalOutputSync.ts';
 
-/** What the emulator takes in one turn, a millisecond or two of work: keys and other tabs come in between. */
+/** What the emulator takes at once: about a millisecond of work. */
 const PIECE_LENGTH = 16_384;
 /** A key's echo or a prompt, which is shown without waiting for a turn. */
 const ECHO_LENGTH = 2048;
@@ -15,7 +15,7 @@ interface Piece {
 export interface QueueTarget {
   /** Shows the text before it returns. */
   parse(text: string, isReplay: boolean): void;
-  requestTurn(turn: () => void): void;
+  requestTurn(turn: (lengthMs: number) => void): void;
   /** How many characters may wait. */
   limit(): number;
 }
@@ -73,21 +73,21 @@ export class OutputQueue {
   #requestTurn(): void {
     if (this.#hasTurn || this.#pieces.length === 0) return;
     this.#hasTurn = true;
-    this.#target.requestTurn(() => {
+    this.#target.requestTurn((lengthMs) => {
       this.#hasTurn = false;
-      this.#showNext();
+      this.#showUntil(performance.now() + lengthMs);
       this.#requestTurn();
     });
   }
 
-  #showNext(): void {
+  #showUntil(deadline: number): void {
     if (this.#missedModes)
       this.#target.parse([CANCEL_SEQUENCE, ...this.#missedModes.values()].join(''), true);
     this.#missedModes = undefined;
-    for (let shown = 0; shown < PIECE_LENGTH && this.#pieces.length > 0; ) {
+    while (this.#pieces.length > 0) {
       const { text, isReplay } = this.#take();
       this.#target.parse(text, isReplay);
-      shown += text.length;
+      if (performance.now() >= deadline) return;
     }
   }
 }

@@ -3,6 +3,7 @@ import type { Terminal } from '@xterm/xterm';
 import { broadcastStore } from '../../shell/state/broadcastStore.ts';
 import { AnswerRight } from './AnswerRight.ts';
 import { OutputQueue } from './OutputQueue.ts';
+import { requestOutputTurn } from './requestOutputTurn.ts';
 import { CANCEL_SEQUENCE, TerminalOutputSync } from './TerminalOutputSync.ts';
 
 /** Enough output may wait to fill the scrollback: at least a tenth of a second of work, at most a second. */
@@ -36,7 +37,7 @@ export class TerminalStream implements Disposable {
     this.#queue = new OutputQueue({
       parse: (text, isReplay) => this.#parse(text, isReplay),
       requestTurn: (turn) =>
-        scheduler.postTask(turn, { priority: isShown() ? 'user-visible' : 'background' }),
+        requestOutputTurn(turn, { isShown: isShown(), hasFocus: document.activeElement === term.textarea }),
       limit: () => clamp((term.options.scrollback ?? 0) * term.cols, MIN_WAITING_CHARS, MAX_WAITING_CHARS),
     });
     this.#sync = new TerminalOutputSync((offset) => korvash.terminal.getBufferDelta(terminalId, offset), {
