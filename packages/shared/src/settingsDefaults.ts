@@ -2,7 +2,9 @@ import type { ExperimentalFlags } from './settings.ts';
 
 export const DEFAULT_GATEWAY_PORT = 17888;
 
-/** The context window of a model that names none. */
+export const DEFAULT_RECURSION_LIMIT = 200;
+
+/** The context limit, in tokens, of a model of which nobody has said it. */
 export const DEFAULT_MAX_TOKENS = 200_000;
 
 export const DEFAULT_EXPERIMENTAL_FLAGS: Readonly<ExperimentalFlags> = Object.freeze({

@@ -1,14 +1,19 @@
 import { observer } from 'mobx-react-lite';
-import { Activity, useEffect } from 'react';
+import { Activity, useEffect, useState } from 'react';
 import { Divider } from '../shell/kit/Divider.tsx';
 import { FormColumn, NavItem, NavLayout } from '../shell/kit/NavLayout.tsx';
 import type { AppStore } from '../stores/AppStore.ts';
+import { AgentSettingRailControls } from './AgentSettingRailControls.tsx';
+import { AccessTokenRevealDialog } from './gateway/AccessTokenRevealDialog.tsx';
+import { SettingsDrafts } from './SettingsDrafts.ts';
 import { AGENT_SECTIONS, APPLICATION_SECTIONS, type SettingsSection } from './sections.ts';
 import './SettingsView.css';
 
 /** The settings overlay. It lives as long as its window; a section lives while it is the current one. */
 export const SettingsView = observer(function SettingsView({ store }: { store: AppStore }) {
   const { t } = store.i18n;
+  const [drafts] = useState(() => new SettingsDrafts(store));
+  const { createdAccessToken, forgetToken } = drafts.accessToken;
   const current = [...APPLICATION_SECTIONS, ...AGENT_SECTIONS].find(({ id }) => id === store.settingsSection);
   useEffect(() => void current?.load?.(store), [current, store]);
 
@@ -34,14 +39,19 @@ export const SettingsView = observer(function SettingsView({ store }: { store: A
             {APPLICATION_SECTIONS.map(renderNavItem)}
             <Divider>{t.settings.agentSetting}</Divider>
             {AGENT_SECTIONS.map(renderNavItem)}
+            <AgentSettingRailControls store={store} />
           </>
         }
       >
         {/* Keyed, so that every section begins at its top. */}
         <div key={current?.id} className="settings-content">
-          <FormColumn>{current && <current.Content store={store} />}</FormColumn>
+          <FormColumn>{current && <current.Content store={store} drafts={drafts} />}</FormColumn>
         </div>
       </NavLayout>
+      {/* Not in its section: the token must show even when the user has moved on while it was made. */}
+      {createdAccessToken && (
+        <AccessTokenRevealDialog store={store} token={createdAccessToken} onClose={forgetToken} />
+      )}
     </Activity>
   );
 });

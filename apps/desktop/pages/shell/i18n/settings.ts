@@ -92,6 +92,13 @@ export const settings = {
   toolsUnknown: ['Unknown tools', '工具未知'],
   noMcpTools: ['No MCP tools configured', '尚未配置 MCP 工具'],
   noBuiltInTools: ['No built-in tools available', '没有可用的内置工具'],
+  pluginTools: ['Plugin tools', '插件工具'],
+  reloadPluginTools: ['Reload plugin tools', '重新加载插件工具'],
+  noPluginTools: [
+    'No plugin tools loaded yet. Plugins wire at startup (Zavio, Trelk, Cindral, web-intel, …). Restart Tovrel if this stays empty.',
+    '尚未加载插件工具。插件在启动时接入（Zavio、Trelk、Cindral、web-intel 等）。如果这里一直为空，请重启 Tovrel。',
+  ],
+  nestedSkill: ['Nested', '嵌套'],
   openSkillsFolder: ['Open Folder', '打开文件夹'],
   reloadSkills: ['Reload', '重新加载'],
   addSkill: ['Add Skill', '添加技能'],
@@ -102,6 +109,12 @@ export const settings = {
   openMemoryFile: ['Open File', '打开文件'],
   reloadMemory: ['Reload Memory', '重新加载记忆'],
   saveMemory: ['Save Memory', '保存记忆'],
+  memoryChanged: [
+    'The memory file has changed since you began to edit. "Reload Memory" takes its new text; "Save Memory" replaces it with yours.',
+    '记忆文件在你开始编辑后已被更改。“重新加载记忆”会采用新内容，“保存记忆”会用你的内容替换它。',
+  ],
+  memoryNotLoaded: ['The memory file has not been loaded.', '记忆文件尚未加载。'],
+  sessionLogging: ['Session Logging', '会话日志'],
   saveCurrentAgentSettingDescription: [
     'Save the current Agent settings as a quick-switch profile.',
     '将当前 Agent 设置保存为可快速切换的方案。',
@@ -232,6 +245,11 @@ export const settings = {
     disabled: ['Disabled', '已禁用'],
     lan: ['LAN only (private network)', '仅局域网（私有网络）'],
     custom: ['Custom IP ranges', '自定义 IP 范围'],
+  },
+  mcpStates: {
+    connecting: ['Connecting', '正在连接'],
+    connected: ['Connected', '已连接'],
+    error: ['Failed', '失败'],
   },
   skillSections: {
     custom: ['Tovrel Custom', 'Tovrel 自定义'],

@@ -191,6 +191,10 @@ export const settingsTooltips = {
     'Memory uses the default memory.md when no Agent Setting is active. Saved Agent Settings use their own memory file, and the active file is injected into each session system prompt when memory is enabled.',
     '未启用任何 Agent Setting 时，记忆使用默认的 memory.md。已保存的 Agent Setting 各有自己的记忆文件；启用记忆后，当前文件会注入每个会话的系统提示词。',
   ],
+  sessionLogging: [
+    'Record terminal output to disk per session (plain files under the data dir). Recorded sessions are searchable via the session-log tools and replayable as evidence.',
+    '按会话将终端输出记录到磁盘（数据目录下的纯文本文件）。已记录的会话可通过会话日志工具搜索，并可回放作为凭证。',
+  ],
   accessTokens: [
     'Configure websocket gateway exposure and port, and manage access tokens for remote clients. Tokens are shown in plaintext only once when created, and only salted hashes are stored on disk.',
     '配置 WebSocket 网关的开放范围和端口，并管理远程客户端的访问令牌。令牌明文仅在创建时显示一次，磁盘上只保存加盐哈希。',

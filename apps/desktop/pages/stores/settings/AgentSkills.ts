@@ -50,12 +50,12 @@ export class AgentSkills {
     await this.reloadSkills();
   }
 
-  deleteSkill(fileName: string): Promise<void> {
-    return this.#take(korvash.skills.delete(fileName));
+  deleteSkill(filePath: string): Promise<void> {
+    return this.#take(korvash.skills.delete(filePath));
   }
 
-  editSkill(fileName: string): Promise<void> {
-    return korvash.skills.openFile(fileName);
+  editSkill(filePath: string): Promise<void> {
+    return korvash.skills.openFile(filePath);
   }
 
   openSkillsFolder(): Promise<void> {

@@ -1,14 +1,13 @@
 import type { BackendSettings, SettingsPatch } from '@tovrel/shared/settings.ts';
-import { DEFAULT_EXPERIMENTAL_FLAGS, DEFAULT_GATEWAY_PORT } from '@tovrel/shared/settingsDefaults.ts';
+import {
+  DEFAULT_EXPERIMENTAL_FLAGS,
+  DEFAULT_GATEWAY_PORT,
+  DEFAULT_RECURSION_LIMIT,
+} from '@tovrel/shared/settingsDefaults.ts';
 import { BUILTIN_TOOL_INFO } from '../AgentHelper/catalogue/builtInToolInfo.ts';
 import { frozenCopy } from './frozenCopy.ts';
 
 export const BACKEND_SETTINGS_SCHEMA_VERSION = 5;
-
-export const DEFAULT_RECURSION_LIMIT = 200;
-
-/** The context limit, in tokens, of a model of which nobody has said it. */
-export const DEFAULT_MAX_TOKENS = 200_000;
 
 export const DEFAULT_BUILTIN_TOOLS: Readonly<Record<string, boolean>> = frozenCopy(
   Object.fromEntries(BUILTIN_TOOL_INFO.map((tool) => [tool.name, tool.defaultEnabled ?? true])),

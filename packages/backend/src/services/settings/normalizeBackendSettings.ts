@@ -9,7 +9,11 @@ import {
   type ModelProfile,
   type ModelSettings,
 } from '@tovrel/shared/settings.ts';
-import { DEFAULT_EXPERIMENTAL_FLAGS } from '@tovrel/shared/settingsDefaults.ts';
+import {
+  DEFAULT_EXPERIMENTAL_FLAGS,
+  DEFAULT_MAX_TOKENS,
+  DEFAULT_RECURSION_LIMIT,
+} from '@tovrel/shared/settingsDefaults.ts';
 import {
   normalizeCindralSettings,
   normalizeNatsSettings,
@@ -24,8 +28,6 @@ import {
   BACKEND_SETTINGS_SCHEMA_VERSION,
   DEFAULT_BACKEND_SETTINGS,
   DEFAULT_BUILTIN_TOOLS,
-  DEFAULT_MAX_TOKENS,
-  DEFAULT_RECURSION_LIMIT,
 } from './defaultSettings.ts';
 import { asPort, oneOf, optionalText } from './fieldRules.ts';
 import {

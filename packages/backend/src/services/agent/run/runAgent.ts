@@ -1,12 +1,12 @@
 import type { StartMode, UserInputPayload } from '@tovrel/shared/agentEvents.ts';
 import { logger } from '@tovrel/shared/logger.ts';
 import { messageOf } from '@tovrel/shared/messageOf.ts';
+import { DEFAULT_RECURSION_LIMIT } from '@tovrel/shared/settingsDefaults.ts';
 import { isAbortError } from '../../../util/abort.ts';
 import { createRecordId } from '../../../util/createRecordId.ts';
 import { normalizeInputPayload } from '../../AgentHelper/input/normalizeInputPayload.ts';
 import type { MemorySaver } from '../../AgentHelper/utils/MemorySaver.ts';
 import { resolveRunExperimentalFlags } from '../../AgentHelper/utils/runExperimentalFlags.ts';
-import { DEFAULT_RECURSION_LIMIT } from '../../settings/defaultSettings.ts';
 import type { AgentRuntime } from '../AgentRuntime.ts';
 import { forgetSecrets } from '../sessions/forgetSecrets.ts';
 import { getEffectiveMaxTokensFromBinding } from '../sessions/SessionModelBindings.ts';

@@ -1,6 +1,7 @@
 import type { FunctionTool } from '@tovrel/shared/FunctionTool.ts';
 import { logger } from '@tovrel/shared/logger.ts';
 import type { BackendSettings, ModelItem, ModelProfile } from '@tovrel/shared/settings.ts';
+import { DEFAULT_MAX_TOKENS } from '@tovrel/shared/settingsDefaults.ts';
 import { buildToolsForModel } from '../../AgentHelper/modelTools.ts';
 import type { ChatModel } from '../../AgentHelper/utils/client/chatModel.ts';
 import {
@@ -10,7 +11,6 @@ import {
 } from '../../AgentHelper/utils/client/modelConfig.ts';
 import type { FailoverCandidate } from '../../AgentHelper/utils/client/modelFailover.ts';
 import type { DecisionModels } from '../../AgentHelper/utils/modelDecisions.ts';
-import { DEFAULT_MAX_TOKENS } from '../../settings/defaultSettings.ts';
 
 const log = logger('AgentService_v2');
 

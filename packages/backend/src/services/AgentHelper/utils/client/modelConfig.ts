@@ -5,7 +5,7 @@ import type {
   ModelItem,
   ModelProfile,
 } from '@tovrel/shared/settings.ts';
-import { DEFAULT_MAX_TOKENS } from '../../../settings/defaultSettings.ts';
+import { DEFAULT_MAX_TOKENS } from '@tovrel/shared/settingsDefaults.ts';
 import { ChatModel } from './chatModel.ts';
 
 /** The request fields that the runtime sets itself and never takes from settings. */

@@ -1,0 +1,20 @@
+import { observable } from 'mobx';
+import type { AppStore } from '../stores/AppStore.ts';
+import { AccessTokenForm } from './gateway/AccessTokenForm.ts';
+import { ExposureDraft } from './gateway/ExposureDraft.ts';
+import { MemoryDraft } from './memory/MemoryDraft.ts';
+
+/** What was typed or unfolded in a section and waits there while the user looks at another. */
+export class SettingsDrafts {
+  readonly ruleTexts = observable({ allowlist: '', denylist: '', asklist: '' });
+  readonly expandedRuleLists = observable({ allowlist: false, denylist: false, asklist: false });
+  readonly exposure: ExposureDraft;
+  readonly accessToken: AccessTokenForm;
+  readonly memory: MemoryDraft;
+
+  constructor(store: AppStore) {
+    this.exposure = new ExposureDraft(store);
+    this.accessToken = new AccessTokenForm(store);
+    this.memory = new MemoryDraft(store);
+  }
+}

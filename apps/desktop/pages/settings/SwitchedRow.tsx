@@ -1,0 +1,47 @@
+import type { ReactNode } from 'react';
+import { ListRow } from '../shell/kit/ListRow.tsx';
+import { StatusDot } from '../shell/kit/StatusDot.tsx';
+import { Switch } from '../shell/kit/Switch.tsx';
+import type { Tone } from '../shell/kit/Tone.ts';
+
+interface SwitchedRowProps {
+  name: string;
+  /** Stands after the name. */
+  tag?: ReactNode;
+  detail: string;
+  enabled: boolean;
+  /** The dot while the row is on, where that is not simply "ready". */
+  state?: { tone: Tone; label: string };
+  /** Without it the row has no switch. */
+  onChange?(enabled: boolean): void;
+  /** Buttons after the switch. */
+  children?: ReactNode;
+}
+
+/** A tool, a server or a skill, and whether the agent has it. */
+export function SwitchedRow({ name, tag, detail, enabled, state, onChange, children }: SwitchedRowProps) {
+  const tagged = (
+    <span className="switched-row__name">
+      <span className="truncate" title={name}>
+        {name}
+      </span>
+      {tag}
+    </span>
+  );
+  return (
+    <ListRow
+      className="switched-row"
+      role="group"
+      aria-label={name}
+      label={tagged}
+      detail={detail}
+      trailing={
+        <>
+          {enabled ? <StatusDot tone="success" {...state} /> : <StatusDot hollow />}
+          {onChange && <Switch aria-label={name} checked={enabled} onChange={onChange} />}
+          {children}
+        </>
+      }
+    />
+  );
+}

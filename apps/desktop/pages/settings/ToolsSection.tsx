@@ -1,0 +1,108 @@
+import type { BuiltInToolStatus } from '@tovrel/shared/agentSettingResult.ts';
+import type { McpServerStatus } from '@tovrel/shared/mcpServers.ts';
+import { RefreshCw } from 'lucide-react';
+import { observer } from 'mobx-react-lite';
+import { Fragment } from 'react';
+import { Button } from '../shell/kit/Button.tsx';
+import { Card } from '../shell/kit/Card.tsx';
+import { Divider } from '../shell/kit/Divider.tsx';
+import { IconButton } from '../shell/kit/IconButton.tsx';
+import { InfoTooltip } from '../shell/kit/InfoTooltip.tsx';
+import { Notice } from '../shell/kit/Notice.tsx';
+import { Section } from '../shell/kit/Section.tsx';
+import { ListCard } from './ListCard.tsx';
+import type { SectionProps } from './SectionProps.ts';
+import { SwitchedRow } from './SwitchedRow.tsx';
+import { showFailureOf } from './showFailureOf.ts';
+
+const SERVER_TONES = { connected: 'success', error: 'danger', connecting: 'accent' } as const;
+
+/** Every source of the agent's tools. A switch moves when the host has answered. */
+export const ToolsSection = observer(function ToolsSection({ store }: SectionProps) {
+  const t = store.i18n.t.settings;
+  const builtInTools = store.builtInTools.filter(({ experimental }) => !experimental);
+  const experimentalBuiltInTools = store.builtInTools.filter(({ experimental }) => experimental);
+
+  // A server that is switched on and still reads "disabled" has not had its turn yet.
+  const serverState = (status: McpServerStatus) => {
+    const state = status === 'disabled' ? 'connecting' : status;
+    return { tone: SERVER_TONES[state], label: t.mcpStates[state] };
+  };
+  const builtInRow = ({ name, description, enabled }: BuiltInToolStatus) => (
+    <SwitchedRow
+      key={name}
+      name={name}
+      detail={description}
+      enabled={enabled}
+      onChange={(on) => store.setBuiltInToolEnabled(name, on)}
+    />
+  );
+
+  return (
+    <Section title={t.tools} help={t.tooltips.mcpConfig}>
+      <Divider
+        actions={
+          <>
+            <InfoTooltip content={t.tooltips.mcpConfig} position="bottom">
+              <Button size="sm" onClick={() => showFailureOf(store.openMcpConfig())}>
+                {t.editMcpConfig}
+              </Button>
+            </InfoTooltip>
+            <IconButton
+              icon={RefreshCw}
+              label={t.reloadMcpTools}
+              onClick={() => showFailureOf(store.reloadMcpTools())}
+            />
+          </>
+        }
+      >
+        {t.mcpConfig}
+      </Divider>
+      <ListCard empty={t.noMcpTools}>
+        {store.mcpTools.map(({ name, enabled, status, error, toolCount }) => (
+          <Fragment key={name}>
+            <SwitchedRow
+              name={name}
+              detail={toolCount === undefined ? t.toolsUnknown : `${toolCount} ${t.toolsCount}`}
+              enabled={enabled}
+              state={serverState(status)}
+              onChange={(on) => store.setMcpToolEnabled(name, on)}
+            />
+            {error && (
+              <Notice tone="danger" className="mcp-error">
+                {error}
+              </Notice>
+            )}
+          </Fragment>
+        ))}
+      </ListCard>
+
+      <Divider>{t.builtInTools}</Divider>
+      <ListCard empty={t.noBuiltInTools}>{builtInTools.map(builtInRow)}</ListCard>
+      {experimentalBuiltInTools.length > 0 && (
+        <>
+          <Divider>{t.experimentalTools}</Divider>
+          <Card>{experimentalBuiltInTools.map(builtInRow)}</Card>
+        </>
+      )}
+
+      <Divider
+        actions={
+          <IconButton icon={RefreshCw} label={t.reloadPluginTools} onClick={store.reloadPluginTools} />
+        }
+      >
+        {t.pluginTools}
+      </Divider>
+      <ListCard empty={t.noPluginTools}>
+        {store.pluginTools.map(({ plugin, name, description, enabled }) => (
+          <SwitchedRow
+            key={`${plugin}:${name}`}
+            name={name}
+            detail={`${plugin} · ${description}`}
+            enabled={enabled}
+          />
+        ))}
+      </ListCard>
+    </Section>
+  );
+});

@@ -1,0 +1,59 @@
+import { DEFAULT_GATEWAY_PORT } from '@tovrel/shared/settingsDefaults.ts';
+import { RefreshCw } from 'lucide-react';
+import { observer } from 'mobx-react-lite';
+import { Card } from '../../shell/kit/Card.tsx';
+import { FormRow } from '../../shell/kit/FormRow.tsx';
+import { IconButton } from '../../shell/kit/IconButton.tsx';
+import { Section } from '../../shell/kit/Section.tsx';
+import { Select } from '../../shell/kit/Select.tsx';
+import { TextArea } from '../../shell/kit/TextArea.tsx';
+import type { SectionProps } from '../SectionProps.ts';
+import { AccessTokens } from './AccessTokens.tsx';
+import { MobileWebServer } from './MobileWebServer.tsx';
+import { PortInput } from './PortInput.tsx';
+import './gateway.css';
+
+const ACCESS_MODES = ['localhost', 'lan', 'custom', 'internet', 'disabled'] as const;
+
+/** Who may reach this installation from outside its windows. */
+export const GatewaySection = observer(function GatewaySection({ store, drafts }: SectionProps) {
+  const { common, settings: t } = store.i18n.t;
+  const { exposure } = drafts;
+  return (
+    <Section
+      title={t.accessTokens}
+      help={t.tooltips.accessTokens}
+      actions={<IconButton icon={RefreshCw} label={common.refresh} onClick={store.loadAccessTokens} />}
+    >
+      <Card>
+        <FormRow label={t.wsGatewayAccess} help={t.tooltips.wsGatewayAccess}>
+          <Select
+            value={exposure.access}
+            options={ACCESS_MODES.map((value) => ({ value, label: t.wsGatewayAccessModes[value] }))}
+            onChange={exposure.chooseAccess}
+          />
+        </FormRow>
+        <FormRow label={t.wsGatewayPort} help={t.tooltips.wsGatewayPort}>
+          <PortInput
+            value={store.settings?.gateway.ws.port ?? DEFAULT_GATEWAY_PORT}
+            onChange={store.setWsGatewayPort}
+          />
+        </FormRow>
+        {exposure.access === 'custom' && (
+          <FormRow stacked label={t.wsGatewayCidrs} help={t.tooltips.wsGatewayCidrs}>
+            <TextArea
+              mono
+              placeholder={'192.168.1.0/24\n10.0.0.0/8'}
+              value={exposure.ranges}
+              onChange={(event) => exposure.editRanges(event.target.value)}
+              // Who goes to another window to look a range up has not left the field.
+              onBlur={({ target }) => document.activeElement !== target && exposure.applyRanges()}
+            />
+          </FormRow>
+        )}
+      </Card>
+      <MobileWebServer store={store} drafts={drafts} />
+      <AccessTokens store={store} drafts={drafts} />
+    </Section>
+  );
+});

@@ -1,0 +1,56 @@
+import type { MemorySnapshot } from '@tovrel/shared/memory.ts';
+import { makeAutoObservable, runInAction } from 'mobx';
+import type { AppStore } from '../../stores/AppStore.ts';
+import { STORE_OPTIONS } from '../../stores/storeOptions.ts';
+
+/** The text of the memory editor: the file's, until the user changes it; then theirs, until they save or reload. */
+export class MemoryDraft {
+  isBusy = false;
+  private unsaved: { text: string; basedOn: MemorySnapshot } | null = null;
+  readonly #store: AppStore;
+
+  constructor(store: AppStore) {
+    this.#store = store;
+    makeAutoObservable(this, {}, STORE_OPTIONS);
+  }
+
+  get text(): string {
+    return this.unsaved?.text ?? this.#store.memoryContent;
+  }
+
+  /** Before that the editor is empty for want of an answer, and saving it would empty the file. */
+  get isLoaded(): boolean {
+    return this.#store.memoryFilePath !== '';
+  }
+
+  /** The agent, another window or another agent setting has changed the file under unsaved text. */
+  get isOutdated(): boolean {
+    if (!this.unsaved || this.isBusy) return false;
+    const { filePath, content } = this.unsaved.basedOn;
+    return filePath !== this.#store.memoryFilePath || content !== this.#store.memoryContent;
+  }
+
+  edit(text: string): void {
+    const { memoryFilePath: filePath, memoryContent: content } = this.#store;
+    this.unsaved =
+      text === content ? null : { text, basedOn: this.unsaved?.basedOn ?? { filePath, content } };
+  }
+
+  reloadMemory(): Promise<void> {
+    return this.#follow(this.#store.loadMemory());
+  }
+
+  saveMemory(): Promise<void> {
+    return this.#follow(this.#store.saveMemoryContent(this.text));
+  }
+
+  /** No snapshot is a failure, which the user's text survives. */
+  async #follow(answer: Promise<MemorySnapshot | null>): Promise<void> {
+    this.isBusy = true;
+    const snapshot = await answer;
+    runInAction(() => {
+      if (snapshot) this.unsaved = null;
+      this.isBusy = false;
+    });
+  }
+}
