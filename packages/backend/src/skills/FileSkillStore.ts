@@ -1,5 +1,5 @@
 import { lstat, mkdir, readFile, realpath, unlink, writeFile } from 'node:fs/promises';
-import { join, resolve, sep } from 'node:path';
+import { isAbsolute, join, resolve, sep } from 'node:path';
 import type { SkillInfo } from '@tovrel/shared/skills.ts';
 import { TurnQueue } from '@tovrel/shared/TurnQueue.ts';
 import { type OpenPath, requireOpenPath } from '../util/requireOpenPath.ts';
@@ -129,8 +129,10 @@ export class FileSkillStore {
     return resolve(await this.#options.getPrimaryRoot());
   }
 
-  /** The first regular file of that name that really lies inside a root. */
+  /** A whole path counts only as that of a listed skill; a name is the first such regular file really inside a root. */
   async #findFile(fileName: string): Promise<string | undefined> {
+    if (isAbsolute(fileName))
+      return (await this.getAll()).find(({ filePath }) => filePath === fileName)?.filePath;
     for (const root of await this.resolveRoots()) {
       const filePath = join(root, fileName);
       try {
