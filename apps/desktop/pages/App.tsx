@@ -1,15 +1,14 @@
-import { PanelsTopLeft } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
 import {
   HistoryMigrationOverlay,
   shouldShowHistoryMigrationOverlay,
 } from './App/HistoryMigrationOverlay.tsx';
 import { VersionDialog } from './App/VersionDialog.tsx';
+import { ConnectionsView } from './connections/ConnectionsView.tsx';
 import { DashboardView } from './dashboard/DashboardView.tsx';
 import { LayoutWorkspace } from './layout/LayoutWorkspace.tsx';
 import { SettingsView } from './settings/SettingsView.tsx';
 import { CommandPalette } from './shell/CommandPalette.tsx';
-import { EmptyState } from './shell/kit/EmptyState.tsx';
 import { currentPlatform } from './shell/state/platform.ts';
 import { ToastStack } from './shell/ToastStack.tsx';
 import { TopBar } from './shell/TopBar.tsx';
@@ -34,7 +33,7 @@ export const App = observer(function App({ store }: { store: AppStore }) {
           <SettingsView store={store} />
         </div>
         <div {...overlay('connections')}>
-          <EmptyState icon={PanelsTopLeft}>Connections</EmptyState>
+          <ConnectionsView store={store} />
         </div>
         <div {...overlay('dashboard')}>
           <DashboardView store={store} />

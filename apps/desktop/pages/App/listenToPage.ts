@@ -1,7 +1,6 @@
 import { logger } from '@tovrel/shared/logger.ts';
-import { messageOf } from '@tovrel/shared/messageOf.ts';
+import { importPuttyFile, PUTTY_FILE_TYPES } from '../connections/importPuttyFile.ts';
 import { PUTTY_IMPORT_EVENT } from '../shell/paletteItems.ts';
-import { toastStore } from '../shell/state/toastStore.ts';
 import type { AppStore } from '../stores/AppStore.ts';
 
 /** The views that take dropped files themselves. */
@@ -35,7 +34,7 @@ function refuseStrayFiles(event: DragEvent): void {
 }
 
 function offerPuttyImport(store: AppStore): void {
-  const input = Object.assign(document.createElement('input'), { type: 'file', accept: '.reg,.txt' });
+  const input = Object.assign(document.createElement('input'), { type: 'file', accept: PUTTY_FILE_TYPES });
   document.addEventListener(PUTTY_IMPORT_EVENT, () => {
     // Or the same file, chosen again, would be no change.
     input.value = '';
@@ -43,28 +42,9 @@ function offerPuttyImport(store: AppStore): void {
   });
   input.addEventListener('change', () => {
     const file = input.files?.[0];
-    if (file) log.inBackground('Importing PuTTY sessions', importPuttyFile(store, file));
+    const { nothingNew } = store.i18n.t.connections.putty;
+    if (file) log.inBackground('Importing PuTTY sessions', importPuttyFile(store, file, nothingNew));
   });
-}
-
-async function importPuttyFile(store: AppStore, file: File): Promise<void> {
-  try {
-    const added = await store.importPuttySessions(await readRegistryExport(file));
-    const message = added > 0 ? `Imported ${added} SSH connection(s).` : 'No new SSH sessions found.';
-    toastStore.push({ title: 'PuTTY import', message, kind: added > 0 ? 'success' : 'default' });
-  } catch (error) {
-    toastStore.push({
-      title: 'Import failed',
-      message: messageOf(error) || 'Could not parse file.',
-      kind: 'danger',
-    });
-  }
-}
-
-/** The registry editor writes UTF-16, and says so in the first two bytes. */
-async function readRegistryExport(file: File): Promise<string> {
-  const bytes = await file.bytes();
-  return new TextDecoder(bytes[0] === 0xff && bytes[1] === 0xfe ? 'utf-16le' : 'utf-8').decode(bytes);
 }
 
 /** Once, at the first of the two events. */

@@ -9,6 +9,7 @@ export const common = {
   denied: ['Denied', '已拒绝'],
   save: ['Save', '保存'],
   saveFailed: ['Save failed', '保存失败'],
+  couldNotSave: ['Could not save', '无法保存'],
   delete: ['Delete', '删除'],
   edit: ['Edit', '编辑'],
   create: ['Create', '创建'],

@@ -6,9 +6,11 @@ import { useImeGuard } from './useImeGuard.ts';
 interface TextAreaProps extends ComponentProps<'textarea'> {
   invalid?: boolean;
   mono?: boolean;
+  /** Hides the text as a password field does, but keeps its line breaks. */
+  masked?: boolean;
 }
 
-export function TextArea({ invalid, mono, className, ...rest }: TextAreaProps) {
+export function TextArea({ invalid, mono, masked, className, ...rest }: TextAreaProps) {
   return (
     <textarea
       className={classNames(
@@ -16,6 +18,7 @@ export function TextArea({ invalid, mono, className, ...rest }: TextAreaProps) {
         'kit-textarea',
         invalid && 'kit-input--invalid',
         mono && 'kit-input--mono',
+        masked && 'kit-textarea--masked',
         className,
       )}
       aria-invalid={invalid || undefined}

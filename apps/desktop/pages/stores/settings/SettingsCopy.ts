@@ -122,7 +122,8 @@ export class SettingsCopy {
   /** The same promise, whose failure the user sees as a toast. So a caller need not catch it, but can. */
   reportingFailure<Result>(saving: Promise<Result>): Promise<Result> {
     saving.catch((error: unknown) => {
-      toastStore.push({ kind: 'danger', title: this.#i18n.t.common.saveFailed, message: messageOf(error) });
+      const { saveFailed, couldNotSave } = this.#i18n.t.common;
+      toastStore.push({ kind: 'danger', title: saveFailed, message: messageOf(error) || couldNotSave });
     });
     return saving;
   }

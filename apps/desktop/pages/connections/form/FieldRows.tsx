@@ -1,0 +1,124 @@
+import { type ReactNode, useState } from 'react';
+import { Checkbox } from '../../shell/kit/Checkbox.tsx';
+import { FormRow } from '../../shell/kit/FormRow.tsx';
+import { Input } from '../../shell/kit/Input.tsx';
+import { Select } from '../../shell/kit/Select.tsx';
+import { TextArea } from '../../shell/kit/TextArea.tsx';
+import type { Field, NumberField, ParsedField, TextField } from './Field.ts';
+
+export function FieldRows({ fields }: { fields: (Field | false)[] }) {
+  return fields.map(
+    (field) =>
+      field && (
+        <FormRow key={field.label} icon={field.icon} label={field.label}>
+          <Control field={field} />
+        </FormRow>
+      ),
+  );
+}
+
+function Control({ field }: { field: Field }) {
+  switch (field.control) {
+    case 'text':
+      return <TextControl field={field} />;
+    case 'parsed':
+      return <ParsedControl field={field} />;
+    case 'number':
+      return <NumberControl field={field} />;
+    case 'choice':
+      return <Select value={field.value} options={field.options} onChange={field.onChange} />;
+    case 'ticks':
+      return (
+        <fieldset className="connections-ticks">
+          <legend className="caps-label">{field.label}</legend>
+          {field.options.map(({ value, label }) => (
+            <Checkbox
+              key={value}
+              aria-label={label || value}
+              checked={field.ticked.includes(value)}
+              onChange={(checked) =>
+                field.onChange(
+                  checked ? [...field.ticked, value] : field.ticked.filter((other) => other !== value),
+                )
+              }
+            >
+              {label}
+            </Checkbox>
+          ))}
+          {field.options.length === 0 && <p className="connections-hint">{field.emptyText}</p>}
+        </fieldset>
+      );
+    case 'note':
+      return (
+        <p className="connections-hint" aria-hidden>
+          {field.label}
+        </p>
+      );
+  }
+}
+
+function TextControl({ field: { label, value, onChange, mono, masked, lines = 1 } }: { field: TextField }) {
+  const props = {
+    value,
+    mono,
+    placeholder: label,
+    onChange: (event: { target: { value: string } }) => onChange(event.target.value),
+  };
+  if (lines > 1) return <TextArea {...props} rows={lines} masked={masked} />;
+  return (
+    <Captioned label={label}>
+      <Input {...props} {...(masked && { type: 'password', autoComplete: 'new-password' })} />
+    </Captioned>
+  );
+}
+
+function ParsedControl({ field: { label, initialText, onChange } }: { field: ParsedField }) {
+  const [text, setText] = useState(initialText);
+  return (
+    <Captioned label={label}>
+      <Input
+        mono
+        placeholder={label}
+        value={text}
+        onChange={({ target }) => {
+          setText(target.value);
+          onChange(target.value);
+        }}
+      />
+    </Captioned>
+  );
+}
+
+function NumberControl({ field: { label, value, min, onChange } }: { field: NumberField }) {
+  // Until the field is left the text is the user's: the "0" on the way to "0.5" must not be taken away.
+  const [typed, setTyped] = useState<string | null>(null);
+  return (
+    <Captioned label={label}>
+      <Input
+        type="number"
+        step="any"
+        min={min}
+        placeholder={label}
+        value={typed ?? value ?? ''}
+        onChange={({ target }) => {
+          setTyped(target.value);
+          onChange(target.value === '' ? undefined : target.valueAsNumber);
+        }}
+        onBlur={() => setTyped(null)}
+      />
+    </Captioned>
+  );
+}
+
+/** A value hides the placeholder, and "30" alone says nothing: a filled field shows its name at the right end. */
+function Captioned({ label, children }: { label: string; children: ReactNode }) {
+  const [nameWithoutHint] = label.split(/ \(|（/);
+  return (
+    <div className="connections-field">
+      {children}
+      <span className="truncate" aria-hidden>
+        {nameWithoutHint}
+      </span>
+    </div>
+  );
+}

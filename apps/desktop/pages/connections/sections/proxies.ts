@@ -1,0 +1,47 @@
+import type { SavedProxy } from '@tovrel/shared/settings.ts';
+import { Lock, Server, Shield } from 'lucide-react';
+import { fieldsOf } from '../form/fieldsOf.ts';
+import { numberOr, type WithTypedNumbers } from '../form/typedNumbers.ts';
+import type { ConnectionManagerSectionDefinition } from '../SectionDefinition.ts';
+import { connectionsOf } from '../savedLists.ts';
+import { addressColumns, newId } from './common.ts';
+
+const DEFAULT_PORT = 1080;
+
+export const proxies: ConnectionManagerSectionDefinition<SavedProxy, WithTypedNumbers<SavedProxy, 'port'>> = {
+  id: 'proxies',
+  labelKey: 'proxy',
+  icon: Shield,
+  getEntries: (store) => connectionsOf(store).proxies,
+  createDraft: () => ({
+    id: newId('proxy'),
+    name: '',
+    type: 'socks5',
+    host: '',
+    port: DEFAULT_PORT,
+    username: '',
+    password: '',
+  }),
+  saveDraft: (store, draft, opened) =>
+    store.saveProxy({ ...draft, port: numberOr(draft.port, DEFAULT_PORT) }, opened),
+  deleteEntry: (store, id) => store.deleteProxy(id),
+
+  columns: (t) => [
+    ...addressColumns(t),
+    { header: t.connections.type, cell: ({ type }) => type, width: '52px' },
+  ],
+  emptyText: (t) => t.connections.empty.proxies,
+
+  fields(form) {
+    const { t } = form;
+    const field = fieldsOf(form);
+    return [
+      field.text('name', Shield, t.common.name),
+      field.choice('type', Server, t.connections.type, { socks5: 'SOCKS5', http: 'HTTP' }),
+      field.text('host', Server, t.common.host, { mono: true }),
+      field.text('port', Server, t.common.port, { absent: DEFAULT_PORT }),
+      field.text('username', Shield, t.connections.username),
+      field.text('password', Lock, t.common.password, { masked: true }),
+    ];
+  },
+};

@@ -1,0 +1,114 @@
+import type { ScheduledTask } from '@tovrel/shared/automation.ts';
+import { logger } from '@tovrel/shared/logger.ts';
+import {
+  Bell,
+  CircleCheck,
+  CirclePause,
+  CircleX,
+  Clock,
+  Globe,
+  History,
+  Play,
+  Power,
+  RotateCw,
+  Shield,
+  SquareTerminal,
+  Timer,
+  Waypoints,
+} from 'lucide-react';
+import type { ChoiceField, Form } from '../form/Field.ts';
+import { allBut, byName, fieldsOf } from '../form/fieldsOf.ts';
+import type { ConnectionManagerSectionDefinition } from '../SectionDefinition.ts';
+import { catalogueOf } from '../savedLists.ts';
+import { askAgent } from './askAgent.ts';
+import { enabledColumn, nameColumn, newId } from './common.ts';
+
+const log = logger('scheduledTasks');
+
+export const scheduledTasks: ConnectionManagerSectionDefinition<ScheduledTask> = {
+  id: 'scheduledTasks',
+  labelKey: 'scheduledTasks',
+  icon: Shield,
+  getEntries: (store) => catalogueOf(store).scheduledTasks,
+  createDraft: () => ({ id: newId('sch'), name: '', cron: '0 2 * * *', command: '', enabled: true }),
+  saveDraft: (store, draft, opened) => store.saveScheduledTask(draft, opened),
+  deleteEntry: (store, id) => store.deleteScheduledTask(id),
+
+  columns: (t) => [
+    nameColumn(t),
+    {
+      header: t.connections.taskForm.cronColumn,
+      cell: ({ cron, timezone }) => (timezone ? `${cron} @ ${timezone}` : cron),
+      look: 'mono',
+    },
+    enabledColumn(t),
+  ],
+  emptyText: (t) => t.connections.empty.scheduledTasks,
+  note: (t) => t.connections.taskForm.whoRuns,
+  play: {
+    label: (t) => t.connections.taskForm.runNow,
+    run({ id }) {
+      const prompt = `Use the manage_scheduled_task tool with action="runNow" and id="${id}". Report exactly what it returns.`;
+      log.inBackground(
+        'runNow',
+        askAgent(prompt).then(() => log.info('runNow')),
+      );
+    },
+  },
+
+  fields(form) {
+    const { draft, t, store } = form;
+    const { cron, state, states, playbook, selectPlaybook, taskForm: texts } = t.connections;
+    const catalogue = catalogueOf(store);
+    const others = allBut(draft, catalogue.scheduledTasks);
+    const field = fieldsOf(form);
+    return [
+      field.text('name', Shield, t.common.name),
+      field.text('cron', Clock, cron, { mono: true }),
+      field.text('command', SquareTerminal, texts.command, { mono: true, lines: 3 }),
+      field.flag('enabled', Power, state, states),
+      field.optionalText('timezone', Globe, texts.timezone),
+      field.flag('catchUp', History, texts.catchUp, texts.catchUps),
+      whatRunsField(form),
+      Boolean(draft.playbookId) &&
+        field.optionalChoice('playbookId', Waypoints, playbook, selectPlaybook, byName(catalogue.playbooks)),
+      field.number('retryAttempts', RotateCw, texts.retryAttempts, 0),
+      field.number('retryDelaySeconds', Timer, texts.retryDelay, 0),
+      field.number('alertAfterFailures', Bell, texts.alertAfterFailures, 0),
+      field.optionalText('pausedUntil', CirclePause, texts.pausedUntil),
+      field.optionalChoice(
+        'onSuccess',
+        CircleCheck,
+        texts.onSuccess,
+        texts.nothingOnSuccess,
+        byName(others, texts.nextOnSuccess),
+      ),
+      field.optionalChoice(
+        'onFailure',
+        CircleX,
+        t.connections.onFailure,
+        texts.nothingOnFailure,
+        byName(others, texts.nextOnFailure),
+      ),
+    ];
+  },
+};
+
+/** The command stays when a playbook is chosen: the scheduler does not look at it then. */
+function whatRunsField({ draft, change, t, store }: Form<ScheduledTask>): ChoiceField {
+  const { runs, runsCommand, runsPlaybook } = t.connections.taskForm;
+  return {
+    control: 'choice',
+    icon: Play,
+    label: runs,
+    value: draft.playbookId ? 'playbook' : 'command',
+    options: [
+      { value: 'command', label: runsCommand },
+      { value: 'playbook', label: runsPlaybook },
+    ],
+    onChange(chosen) {
+      if (chosen === 'command') change({ playbookId: undefined, command: draft.command ?? '' });
+      else change({ playbookId: draft.playbookId || (catalogueOf(store).playbooks[0]?.id ?? '') });
+    },
+  };
+}
