@@ -16,7 +16,7 @@ function describe(path) {
 const [name, ...rest] = process.argv.slice(2);
 const file = `bench/${name}.bench.ts`;
 if (name && existsSync(file)) {
-  runInOwnHome(['--expose-gc', file, ...rest]);
+  await runInOwnHome(['--expose-gc', file, ...rest]);
 } else {
   if (name) console.log(`There is no ${file}.`);
   console.log('npm run bench -- NAME measures one of these:');

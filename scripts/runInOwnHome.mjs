@@ -1,13 +1,15 @@
 import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
 /**
- * Runs Node.js with these arguments and ends as it does. Shells that it opens and kills meet nobody's own start files,
- * nor leave anything half done among them; what they and killed servers leave elsewhere goes with their home.
+ * Runs Node.js with these arguments to its end; its failure becomes this process's exit code. Shells that it opens and
+ * kills meet nobody's own start files, nor leave anything half done among them; what they and killed servers leave
+ * elsewhere goes with their home.
  */
-export function runInOwnHome(args) {
+export async function runInOwnHome(args) {
   const home = mkdtempSync(join(tmpdir(), 'tovrel-home-'));
   const temporary = join(home, 'tmp');
   mkdirSync(temporary);
@@ -21,10 +23,15 @@ export function runInOwnHome(args) {
     env: { ...process.env, HOME: home, TMPDIR: temporary },
   });
   // Ctrl-C reaches the child by itself; this process only waits for its end.
-  process.on('SIGINT', () => {});
-  process.on('SIGTERM', () => child.kill());
-  child.on('exit', (code) => {
-    rmSync(home, { recursive: true, force: true, maxRetries: 3 });
-    process.exit(code ?? 1);
-  });
+  let wasInterrupted = false;
+  const interrupt = (signal) => {
+    wasInterrupted = true;
+    if (signal === 'SIGTERM') child.kill();
+  };
+  process.on('SIGINT', interrupt).on('SIGTERM', interrupt);
+  const [code] = await once(child, 'exit');
+  process.off('SIGINT', interrupt).off('SIGTERM', interrupt);
+  rmSync(home, { recursive: true, force: true, maxRetries: 3 });
+  if (code !== 0) process.exitCode = code ?? 1;
+  if (wasInterrupted) process.exit();
 }

@@ -1,11 +1,12 @@
 import { writeSync } from 'node:fs';
 import { Session } from 'node:inspector';
 import { parentPort } from 'node:worker_threads';
+import { TEST_LIMIT_MS } from './timeLimits.ts';
 
 /** A test that merely waits is ended earlier, by its own time limit. */
-const TEST_LIMIT_MS = 150_000;
+const SPINNING_LIMIT_MS = TEST_LIMIT_MS + 30_000;
 /** Loading a file takes less on the busiest machine, and so does closing what its tests have opened. */
-const BETWEEN_TESTS_LIMIT_MS = 60_000;
+const BETWEEN_TESTS_LIMIT_MS = 120_000;
 
 const main = new Session();
 let limit = setTimeout(endBusyFile, BETWEEN_TESTS_LIMIT_MS, 'The file is still being loaded');
@@ -13,7 +14,7 @@ parentPort?.on('message', (running: string[]) => {
   clearTimeout(limit);
   limit =
     running.length > 0
-      ? setTimeout(endBusyFile, TEST_LIMIT_MS, `"${running.join('", "')}" does not end`)
+      ? setTimeout(endBusyFile, SPINNING_LIMIT_MS, `"${running.join('", "')}" does not end`)
       : setTimeout(endOpenFile, BETWEEN_TESTS_LIMIT_MS);
 });
 
