@@ -3,6 +3,7 @@ import {
   HistoryMigrationOverlay,
   shouldShowHistoryMigrationOverlay,
 } from './App/HistoryMigrationOverlay.tsx';
+import { Overlay } from './App/Overlay.tsx';
 import { VersionDialog } from './App/VersionDialog.tsx';
 import { ConnectionsView } from './connections/ConnectionsView.tsx';
 import { DashboardView } from './dashboard/DashboardView.tsx';
@@ -15,29 +16,25 @@ import { TopBar } from './shell/TopBar.tsx';
 import type { AppStore } from './stores/AppStore.ts';
 import './App/App.css';
 
-/** A window. The overlays are hidden and never taken down, so that what was typed into one waits there. */
+/** A window. */
 export const App = observer(function App({ store }: { store: AppStore }) {
   const { view, historyMigrationState } = store;
   const notice = shouldShowHistoryMigrationOverlay(historyMigrationState) ? historyMigrationState : null;
-  const overlay = (name: typeof view) => ({
-    className: 'app__overlay',
-    hidden: view !== name,
-    inert: notice !== null,
-  });
+  const overlay = (name: typeof view) => ({ store, view: name, inert: notice !== null });
   return (
     <div className={`app platform-${currentPlatform()}`}>
       <TopBar store={store} />
       <main className="app__body">
         <LayoutWorkspace store={store} isCovered={view !== 'main' || notice !== null} />
-        <div {...overlay('settings')}>
+        <Overlay {...overlay('settings')}>
           <SettingsView store={store} />
-        </div>
-        <div {...overlay('connections')}>
+        </Overlay>
+        <Overlay {...overlay('connections')}>
           <ConnectionsView store={store} />
-        </div>
-        <div {...overlay('dashboard')}>
+        </Overlay>
+        <Overlay {...overlay('dashboard')}>
           <DashboardView store={store} />
-        </div>
+        </Overlay>
         {notice && <HistoryMigrationOverlay state={notice} />}
       </main>
       <VersionDialog store={store} />

@@ -10,6 +10,8 @@ const store = new AppStore();
 globalThis.appStore = store;
 
 listenToPage(store);
+// An error that a boundary has contained is a fault all the same, and is told as one.
+const root = createRoot(document.getElementById('root')!, { onCaughtError: (error) => reportError(error) });
 // Drawn before the start: the workspace must hear the other windows, and see what a reload left, from the first.
-flushSync(() => createRoot(document.getElementById('root')!).render(<App store={store} />));
+flushSync(() => root.render(<App store={store} />));
 logger('App').inBackground('Starting the window', store.bootstrap());

@@ -1,8 +1,12 @@
 import { computed } from 'mobx';
 import { observer } from 'mobx-react-lite';
 import { type CSSProperties, type MouseEvent, useMemo, useRef } from 'react';
+import { ErrorBoundary, type Failure } from '../../shell/kit/ErrorBoundary.tsx';
+import { ViewFailure } from '../../shell/ViewFailure.tsx';
 import { panelAttributes } from '../frame/dragAttributes.ts';
+import { PanelHeader } from '../frame/PanelHeader.tsx';
 import type { PanelRendererProps } from '../frame/PanelRendererProps.ts';
+import { panelKindLabel } from '../frame/panelKindLabel.ts';
 import { PANEL_RENDERERS } from '../panelRenderers.tsx';
 import { snapToPixels } from '../tree/geometry.ts';
 import type { Panel } from '../tree/LayoutTree.ts';
@@ -66,7 +70,21 @@ const PanelView = observer(function PanelView({ id, kind, workspace }: LeafProps
   const tabIds = computed(() => store.layout.getPanelTabIds(id)).get();
   const activeTabId = computed(() => store.layout.getPanelActiveTabId(id)).get();
   const Renderer = PANEL_RENDERERS[kind];
-  return <Renderer store={store} panelId={id} tabIds={tabIds} activeTabId={activeTabId} {...callbacks} />;
+  const props = { store, panelId: id, tabIds, activeTabId, ...callbacks };
+  // With its header, a panel that has failed can still be moved and closed.
+  const fallback = (failure: Failure) => (
+    <>
+      <PanelHeader {...props} kind={kind}>
+        {panelKindLabel(store.i18n.t, kind)}
+      </PanelHeader>
+      <ViewFailure store={store} {...failure} />
+    </>
+  );
+  return (
+    <ErrorBoundary fallback={fallback}>
+      <Renderer {...props} />
+    </ErrorBoundary>
+  );
 });
 
 function callbacksOf({ store, actions, windows }: Workspace, { id: panelId, kind }: Panel) {

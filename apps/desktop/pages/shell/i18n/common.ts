@@ -16,6 +16,8 @@ export const common = {
   close: ['Close', '关闭'],
   add: ['Add', '添加'],
   refresh: ['Refresh', '刷新'],
+  tryAgain: ['Try Again', '重试'],
+  viewFailed: ['This view could not be shown', '无法显示此视图'],
   name: ['Name', '名称'],
   host: ['Host', '主机'],
   port: ['Port', '端口'],
