@@ -368,6 +368,11 @@ export class TerminalService {
     return !tab || tab.record.isInitializing ? [] : tab.commands.list();
   }
 
+  /** Waits for the tab's own shell to prompt; false when something else is known to read the next line still. */
+  async untilOwnPrompt(terminalId: string, limitMs: number, signal?: AbortSignal): Promise<boolean> {
+    return this.#list.getOrThrow(terminalId).commands.untilOwnPrompt(limitMs, signal);
+  }
+
   getActiveTaskId(terminalId: string): string | undefined {
     return this.#list.get(terminalId)?.commands.active?.id;
   }

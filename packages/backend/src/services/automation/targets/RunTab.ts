@@ -40,6 +40,8 @@ export class RunTab {
   readonly #deps: RunTabDeps;
   readonly #id: string;
   readonly #turns = new TurnQueue();
+  /** Since when the tab has been held by a command that was given up on. */
+  #interruptedAt: number | undefined;
 
   constructor(deps: RunTabDeps, id: string) {
     this.#deps = deps;
@@ -55,7 +57,25 @@ export class RunTab {
 
   /** The time-out counts from the command's turn on. */
   run(command: string, timeoutSeconds?: number): Promise<TimedCommandResult> {
-    return this.#turns.run(() => runCommandWithTimeout(this.#deps, this.#id, command, timeoutSeconds));
+    return this.#turns.run(async () => {
+      await this.#untilFree();
+      const result = await runCommandWithTimeout(this.#deps, this.#id, command, timeoutSeconds);
+      this.#interruptedAt = result.exitCode < 0 ? Date.now() : undefined;
+      return result;
+    });
+  }
+
+  /**
+   * An interrupted command gets time to tidy up. One that stays (a pager, a database client, a login to another machine)
+   * would take the next command as its own input.
+   */
+  async #untilFree(): Promise<void> {
+    if (this.#interruptedAt === undefined) return;
+    const { terminalService, runsInFlight, readyTimeoutMs = READY_TIMEOUT_MS } = this.#deps;
+    const leftMs = Math.max(0, this.#interruptedAt + readyTimeoutMs - Date.now());
+    if (await terminalService.untilOwnPrompt(this.#id, leftMs, runsInFlight?.signal)) return;
+    runsInFlight?.signal.throwIfAborted();
+    throw new Error('an earlier command ignored its interrupt and still holds the tab');
   }
 }
 
@@ -144,9 +164,12 @@ async function awaitCommand(
   const isRunning = () => terminals.getActiveTaskId(tabId) === taskId;
   while (outlastsWaitLimit && isRunning()) result = await terminals.waitForTask(tabId, taskId, { signal });
 
-  if (isRunning()) await terminals.waitForTask(tabId, taskId, { signal: AbortSignal.abort() });
+  if (isRunning()) {
+    await terminals.waitForTask(tabId, taskId, { signal: AbortSignal.abort() });
+    return { ...result, stdoutDelta: `Command timed out (${WAIT_LIMIT_MS / 1000}s) and was interrupted.` };
+  }
   // A tab without completion markers has been given up on by the service, but its command may still run.
-  else if (result.exitCode === -1 && Date.now() - startedAt > WAIT_LIMIT_MS - CLOCK_SLACK_MS)
+  if (result.exitCode === -1 && Date.now() - startedAt > WAIT_LIMIT_MS - CLOCK_SLACK_MS)
     terminals.interrupt(tabId);
   return result;
 }

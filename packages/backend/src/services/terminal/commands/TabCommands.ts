@@ -41,6 +41,8 @@ type FinishCallback = (result: TerminalCommandResult) => void;
 
 /** The commands that the system runs in one tab, one at a time, each with its true end, output and exit code. */
 export class TabCommands {
+  /** Whether an interrupt must end all lines of a command, at the price of braces around them. */
+  groupsLines = false;
   readonly #record: Readonly<TerminalRecord>;
   readonly #backend: TerminalBackend;
   readonly #screen: HeadlessScreen;
@@ -164,6 +166,17 @@ export class TabCommands {
     }
   }
 
+  /** Waits for the tab's own shell to prompt; false when something else is known to read the next line still. */
+  async untilOwnPrompt(limitMs: number, signal?: AbortSignal): Promise<boolean> {
+    const isTaken = () =>
+      this.#hasSession &&
+      this.#hasPrompted &&
+      this.#record.remoteOs !== 'windows' &&
+      !this.#line.isAtOwnPrompt;
+    await this.#screen.until(() => !isTaken(), limitMs, signal);
+    return !isTaken();
+  }
+
   /** What runs must be the command that was judged, never that command behind what somebody has left on the line. */
   async #clearLine(ended: AbortSignal): Promise<void> {
     const { ptyId, remoteOs } = this.#record;
@@ -197,6 +210,7 @@ export class TabCommands {
     const { keys, wireCommand, isGroup } = typeCommand(command.task.command, {
       takesPaste: this.#screen.isEditingLine,
       isPosixShell: this.#isPosixShell,
+      groupsPaste: this.groupsLines,
     });
     this.#isTried = true;
     // A shell without reports that asks for another line has dealt with this one; how that went, nobody tells.

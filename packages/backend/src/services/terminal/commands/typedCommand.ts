@@ -9,23 +9,29 @@ export interface TypedCommand {
   isGroup: boolean;
 }
 
+interface Typing {
+  takesPaste: boolean;
+  isPosixShell: boolean;
+  /** bash goes on with the next line of a paste after Ctrl-C; a group ends as a whole. */
+  groupsPaste?: boolean;
+}
+
 /**
  * How a command is typed so that the shell runs all of it before it reports an end. Several lines go in as one paste
  * where a line editor waits for it, which also keeps tabs from completing words; else as one group.
  */
 export function typeCommand(
   command: string,
-  { takesPaste, isPosixShell }: { takesPaste: boolean; isPosixShell: boolean },
+  { takesPaste, isPosixShell, groupsPaste }: Typing,
 ): TypedCommand {
   const lines = command.replaceAll('\r\n', '\n').replace(/\n+$/, '');
   const text = isPosixShell ? asInScript(lines, takesPaste) : lines;
+  const group = isPosixShell && text.includes('\n') && `{\n${text}\n}`;
   if (takesPaste && /[\t\n]/.test(text)) {
-    return { wireCommand: text, keys: `\x1b[200~${text}\x1b[201~`, isGroup: false };
+    const pasted = (groupsPaste && group) || text;
+    return { wireCommand: pasted, keys: `\x1b[200~${pasted}\x1b[201~`, isGroup: false };
   }
-  if (isPosixShell && text.includes('\n')) {
-    const group = `{\n${text}\n}`;
-    return { wireCommand: group, keys: group, isGroup: true };
-  }
+  if (group) return { wireCommand: group, keys: group, isGroup: true };
   return { wireCommand: text, keys: text, isGroup: false };
 }
 

@@ -119,6 +119,9 @@ export class TabSessions {
     const isQuickEnd = performance.now() - session.startedAtMs < QUICK_END_MS;
     tab.quickEnds = isQuickEnd ? tab.quickEnds + 1 : 0;
     if (tab.quickEnds >= MAX_QUICK_ENDS) return false;
+    // After a step's "exit", the relative paths of rollbacks must not come to mean files of the home directory.
+    if (tab.belongsToRun && tab.config.type === 'local')
+      tab.config = { ...tab.config, cwd: tab.backend.getCwd(tab.record.ptyId) };
     tab.session = undefined;
     tab.input.pause();
     setState(tab, startState(tab));

@@ -100,6 +100,7 @@ export class TerminalTabs {
 
     const tab = buildTab(config, backend, ptyId, this.#list, this.#events);
     tab.belongsToRun = belongsToRun;
+    tab.commands.groupsLines = belongsToRun;
     this.#list.add(tab);
     this.#sessions.attach(tab);
     const lateSize = this.#takeRequestedSize(id);

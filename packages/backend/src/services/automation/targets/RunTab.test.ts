@@ -1,0 +1,78 @@
+import assert from 'node:assert/strict';
+import { existsSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { mock, type TestContext, test } from 'node:test';
+import { setImmediate } from 'node:timers/promises';
+import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
+import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
+import { resolveDestinations } from './destinations.ts';
+import { type RunTab, type RunTabDeps, withRunTab } from './RunTab.ts';
+
+// One clock for all tests: a tab that closes late clears timers, which another test's clock would take for its own.
+mock.timers.enable({ apis: ['setTimeout', 'Date'], now: Date.now() });
+
+/**
+ * Works in a run's tab with a real bash, under a clock that crawls until the test moves it: `outlast` waits for the
+ * running command to make the file "reached", then lets the seconds pass.
+ */
+async function inTab(
+  t: TestContext,
+  work: (tab: RunTab, outlast: (seconds: number) => Promise<void>, home: string) => Promise<void>,
+) {
+  const home = temporaryDirectory(t);
+  Object.assign(process.env, { HOME: home, SHELL: '/bin/bash' });
+  const deps: RunTabDeps = { terminalService: createTerminalService() };
+  deps.terminalService.setRawEventPublisher(() => {});
+  const crawl = setInterval(() => mock.timers.tick(1), 2);
+  t.after(() => clearInterval(crawl));
+  const outlast = async (seconds: number) => {
+    while (!existsSync(join(home, 'reached'))) await setImmediate();
+    for (let second = 0; second < seconds; second++) {
+      mock.timers.tick(1000);
+      await setImmediate();
+    }
+  };
+  const [local] = resolveDestinations({}, {}, { idPrefix: 'pb', title: 'run' });
+  await withRunTab(deps, local!, [], (tab) => work(tab, outlast, home));
+}
+
+const HANG = `sh -c 'touch reached; exec sleep 600'`;
+
+for (const timeoutSeconds of [600, Number.POSITIVE_INFINITY]) {
+  test(`a command with ${timeoutSeconds} seconds of time outlasts the two minutes of a wait`, (t) =>
+    inTab(t, async (tab, outlast, home) => {
+      const result = tab.run(
+        'touch reached; until [ -e go ]; do sleep 0.05; done; echo over',
+        timeoutSeconds,
+      );
+      await outlast(300);
+      writeFileSync(join(home, 'go'), '');
+      assert.deepEqual(await result, { exitCode: 0, stdoutDelta: 'over', timedOut: false });
+    }));
+}
+
+for (const timeoutSeconds of [undefined, 200]) {
+  test(`after ${timeoutSeconds ?? 120} seconds a command is interrupted with all its lines, and the tab is free`, (t) =>
+    inTab(t, async (tab, outlast) => {
+      const result = tab.run(`${HANG}\ntouch too-late`, timeoutSeconds);
+      await outlast((timeoutSeconds ?? 120) + 1);
+      const { exitCode, timedOut } = await result;
+      assert.deepEqual([exitCode, timedOut], [-1, timeoutSeconds !== undefined]);
+      assert.equal((await tab.run('ls -1')).stdoutDelta, 'reached');
+    }));
+}
+
+test('nothing is typed into a program that has outlived its interrupt', (t) =>
+  inTab(t, async (tab, outlast) => {
+    const result = tab.run(`sh -c 'trap "" INT; touch reached; cat'`, 100);
+    await outlast(101);
+    assert.equal((await result).timedOut, true);
+    await Promise.all([assert.rejects(tab.run('rm -r build'), /still holds the tab/), outlast(61)]);
+  }));
+
+test('after a command has ended the local shell, the next one runs in the same directory', (t) =>
+  inTab(t, async (tab) => {
+    await tab.run('mkdir app; cd app');
+    assert.equal((await tab.run('false || exit 3')).exitCode, 3);
+    assert.equal((await tab.run('basename "$PWD"')).stdoutDelta, 'app');
+  }));
