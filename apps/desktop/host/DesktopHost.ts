@@ -1,3 +1,4 @@
+import type { Automation } from '@tovrel/backend/runtimes/attachAutomation.ts';
 import type { Services } from '@tovrel/backend/runtimes/buildServices.ts';
 import type { WebSocketGatewayControlService } from '@tovrel/backend/services/Gateway/websocket/WebSocketGatewayControlService.ts';
 import type { HistoryMigrationCoordinator } from './HistoryMigrationCoordinator.ts';
@@ -17,6 +18,7 @@ export interface DesktopHost extends WindowStores {
   readonly storeDir: string;
 
   services?: Services;
+  automation?: Automation;
   gatewayControl?: WebSocketGatewayControlService;
   mobileWebServer?: MobileWebServerService;
 }

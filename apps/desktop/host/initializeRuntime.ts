@@ -76,6 +76,7 @@ async function startServices(host: DesktopHost): Promise<void> {
   await applyStartupPolicy(gatewayControl, settingsService.getSettings().gateway.ws);
   log.inBackground('Starting the MCP servers', stores.mcpToolService.reloadAll());
   agentService.updateSettings(settingsService.getSettings());
-  const { agentRunLedger } = attachWings(services, { onTaskDue: logDueTask });
+  const { agentRunLedger, automation } = attachWings(services, { onTaskDue: logDueTask });
+  host.automation = automation;
   shell.handle(reportRequests(services, agentRunLedger));
 }
