@@ -9,6 +9,7 @@ import { z } from 'zod';
 import { isAbortError } from '../../../../util/abort.ts';
 import { present } from '../../../../util/present.ts';
 import { findPatternFault } from '../../../../util/userPatterns.ts';
+import { nameKey } from '../../../automation/catalogue/names.ts';
 import {
   type NewPlaybookStep,
   normalizePlaybookSteps,
@@ -112,12 +113,20 @@ async function create(fields: Fields, { catalogue, refusalOf }: CatalogueCall): 
 async function update(id: string, fields: Fields, { catalogue, refusalOf }: CatalogueCall): Promise<string> {
   const stored = catalogue.listPlaybooks().find((playbook) => playbook.id === id);
   const given = present({ ...fields, steps: fields.steps && checkSteps(fields.steps) });
-  const commands =
-    stored && changesWhatRuns(given) ? listPlaybookCommands({ ...stored, ...given }, catalogue) : [];
+  const isJudged = changesWhatRuns(given) || isSoughtAs(given.name, catalogue);
+  const commands = stored && isJudged ? listPlaybookCommands({ ...stored, ...given }, catalogue) : [];
   const refusal = await refusalOf(commands);
   if (refusal) return refusal;
   const { name, steps } = catalogue.updatePlaybook({ ...given, id });
   return `Updated playbook "${name}" (${steps.length} step(s)).`;
+}
+
+/** Tasks, triggers and steps may name a playbook, so taking such a name puts a playbook under their control. */
+function isSoughtAs(name: string | undefined, catalogue: CatalogueCall['catalogue']): boolean {
+  const { scheduledTasks, triggers = [], playbooks } = catalogue.block();
+  return [...scheduledTasks, ...triggers, ...playbooks.flatMap(({ steps }) => steps)].some(
+    ({ playbookId }) => playbookId && nameKey(playbookId) === nameKey(name),
+  );
 }
 
 /** Before the operator is asked about their commands. A check with a broken pattern would undo every run. */

@@ -1,5 +1,5 @@
 import type { ScheduledTask } from '@tovrel/shared/automation.ts';
-import { validateCron } from '@tovrel/shared/cron.ts';
+import { datePartsInTz, validateCron } from '@tovrel/shared/cron.ts';
 import { z } from 'zod';
 import { present } from '../../../../util/present.ts';
 import type { AutomationManager } from '../../../automation/AutomationManager.ts';
@@ -70,7 +70,8 @@ async function create(fields: Fields, { catalogue, refusalOf }: CatalogueCall): 
   if (!name || !cron) return 'create requires name + cron.';
   if (!scriptId && !command && !playbookId) return 'create requires scriptId, command, or playbookId.';
   const task = { ...fields, name, cron, enabled };
-  const refusal = findCronFault(cron) ?? (await refusalOf(listTaskCommands(task, catalogue)));
+  const refusal =
+    findCronFault(cron) ?? findZoneFault(timezone) ?? (await refusalOf(listTaskCommands(task, catalogue)));
   if (refusal) return refusal;
   const { id } = catalogue.createScheduledTask(task);
   return `Created scheduled task "${name}" (id=${id}, cron="${cron}"${timezone ? ` @ ${timezone}` : ''}). It will be evaluated by the local scheduler.`;
@@ -120,6 +121,16 @@ function listTaskCommands(first: Omit<ScheduledTask, 'id'>, catalogue: Automatio
 function findCronFault(cron: string): string | undefined {
   const result = validateCron(cron);
   return result.ok ? undefined : `Invalid cron "${cron}": ${result.reason}`;
+}
+
+/** A task in a zone that nobody knows would never fire. */
+function findZoneFault(timezone: string | undefined): string | undefined {
+  try {
+    datePartsInTz(new Date(), timezone);
+    return undefined;
+  } catch {
+    return `Invalid timezone "${timezone}": expected an IANA name such as "Europe/Berlin".`;
+  }
 }
 
 function summarize({ name, id, cron, enabled, lastRunAt }: ScheduledTask): string {

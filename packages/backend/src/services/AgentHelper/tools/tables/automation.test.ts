@@ -80,6 +80,14 @@ test('the catalogue tools change what they are given and nothing else, and show 
     ['manage_trigger', { ...trigger, name: 'a' }, /^Created/],
     ['manage_trigger', { ...trigger, name: 'b' }, /^Created/],
     ['manage_trigger', { action: 'update', id: 'b', name: 'A' }, /^Another trigger/],
+    ['manage_trigger', { action: 'create', kind: 'webhook', name: 'c', playbookId: 'later' }, /^Created/],
+    ['manage_playbook', { action: 'update', id: playbookId, name: 'Later' }, /^Command blocked/],
+    ['manage_playbook', { action: 'update', id: playbookId, name: 'other' }, /^Updated/],
+    [
+      'manage_scheduled_task',
+      { action: 'create', name: 'z', cron: '0 2 * * *', command: 'true', timezone: 'Berlin' },
+      /^Invalid timezone "Berlin"/,
+    ],
     ['import_putty', { regContent }, /^Imported 1 .* Imported: a b\./],
     ['import_putty', { regContent }, /^Imported 0 .*1 skipped/],
   ];
