@@ -1,21 +1,23 @@
 import assert from 'node:assert/strict';
-import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { PlaybookStep } from '@tovrel/shared/automation.ts';
 import { startAgentHost } from '@tovrel/testing/agentHost.ts';
+import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
+import { step } from '@tovrel/testing/playbookSteps.ts';
 import { startSshServer } from '@tovrel/testing/sshServer.ts';
 import { attachAutomation } from './attachAutomation.ts';
+import type { Edges } from './Edges.ts';
 
 /** A host whose model calls the tools that the test names, and whose operator allows what is asked. */
-async function start(t: TestContext) {
+async function start(t: TestContext, edges: Edges = {}) {
   const { host, model, directory } = await startAgentHost(t, {
     settings: { experimental: { taskFinishGuardEnabled: false } },
   });
   process.env.HOME = directory;
   process.env.SHELL = '/bin/bash';
-  const automation = attachAutomation(host.services, {});
+  const automation = attachAutomation(host.services, edges);
   const questions: string[] = [];
   host.services.commandPolicyService.requestApproval = async ({ command }) => questions.push(command) > 0;
   const call = async (name: string, args: Record<string, unknown>) => {
@@ -31,13 +33,6 @@ async function start(t: TestContext) {
   return { host, directory, automation, catalogue: automation.automationManager, questions, call, approved };
 }
 
-const step = (command: string, more: Partial<PlaybookStep> = {}) => ({
-  kind: 'command' as const,
-  command,
-  ...more,
-});
-const undo = (command: string) => ({ rollback: { kind: 'command' as const, command } });
-
 test('a step that hangs over SSH is interrupted and undone; a lost connection is no success', async (t) => {
   const { host, catalogue, call, approved, questions } = await start(t);
   const sshd = await startSshServer();
@@ -47,7 +42,7 @@ test('a step that hangs over SSH is interrupted and undone; a lost connection is
     connections: { ssh: [{ id: 's', name: 'web', authMethod: 'privateKey', ...login }] },
   });
   const home = sshd.homeOf('alice');
-  const first = step('mkdir made', undo('rm -r made'));
+  const first = step('mkdir made', { undo: 'rm -r made' });
   catalogue.createPlaybook({
     name: 'hang',
     targets: ['WEB'],
@@ -166,4 +161,84 @@ test('a failed task says so, and a shutdown closes the change under way as abort
   await automation.stop();
   assert.equal(automation.changeLedger.getChange(changeId)?.change.status, 'aborted');
   await answer;
+});
+
+test('a task is retried, alerts of a streak of failures and hands over to the next, but never in a circle', async (t) => {
+  const { directory, automation, catalogue } = await start(t);
+  const warn = t.mock.method(console, 'warn', () => {});
+  const warnings = (text: string) =>
+    warn.mock.calls.filter((call) => call.arguments.join(' ').includes(text));
+  const create = (name: string, command: string) =>
+    catalogue.createScheduledTask({ name, cron: '0 2 * * *', enabled: true, command });
+  const [good, bad] = [create('good', 'printf G >> trace'), create('bad', 'printf B >> trace')];
+  const task = catalogue.updateScheduledTask({
+    id: create('job', 'printf j >> trace; test -e mended').id,
+    ...{
+      retryAttempts: 1,
+      retryDelaySeconds: 0,
+      alertAfterFailures: 2,
+      onSuccess: good.id,
+      onFailure: bad.id,
+    },
+  });
+  catalogue.updateScheduledTask({ id: good.id, onSuccess: task.id });
+  const { scheduler } = automation;
+  for (const alerts of [0, 1]) {
+    assert.deepEqual(await scheduler.runNow(task), { ran: true, error: 'target local failed: exit code 1' });
+    assert.equal(warnings('has failed 2 consecutive run(s) — alert threshold 2 reached').length, alerts);
+  }
+  writeFileSync(join(directory, 'mended'), '');
+  assert.deepEqual(await scheduler.runNow(task), { ran: true });
+  assert.equal(readFileSync(join(directory, 'trace'), 'utf8'), 'jjBjjBjG');
+  assert.equal(warnings('task "job" still running').length, 1);
+  assert.equal(scheduler.history.consecutiveFailures(task.id), 0);
+});
+
+test("a tab's own metrics fire a threshold once a cooldown; a gated playbook is only proposed", async (t) => {
+  const { host, directory, automation, catalogue, call } = await start(t);
+  catalogue.createPlaybook({ name: 'free', steps: [step('printf f >> trace')] });
+  catalogue.createPlaybook({ name: 'gated', requireApproval: true, steps: [step('printf G >> trace')] });
+  const threshold = { action: 'create', kind: 'threshold', metric: 'memoryUsagePercent', op: 'gt', value: 0 };
+  for (const fields of [
+    { name: 'too high', playbookId: 'free', value: 100 },
+    { name: 'elsewhere', playbookId: 'free', scopeHosts: ['other'] },
+    { name: 'runs', playbookId: 'free' },
+    { name: 'refused', playbookId: 'gated' },
+    { name: 'proposes', playbookId: 'gated', actionType: 'propose-change' },
+  ]) {
+    await call('manage_trigger', { ...threshold, ...fields });
+  }
+  const { resourceMonitorService: monitor } = host.services;
+  const snapshot = await monitor.collectSnapshot(await host.openTab(directory));
+  const fires = () => automation.triggerEngine.listFires().toReversed();
+  for (let round = 0; round < 2; round++) {
+    monitor.emitSnapshot('monitor:snapshot', snapshot);
+    await waitFor('the actions', () => fires().every(({ outcome }) => outcome));
+  }
+  const outcomes = fires()
+    .map(({ triggerName, outcome }) => `${triggerName}: ${outcome}`)
+    .join('\n');
+  assert.match(
+    outcomes,
+    /^runs: ok .*\nrefused: .*only under an approved change\nproposes: proposed change \S+ \(memoryUsagePercent gt 0 .*$/,
+  );
+  const changeId = /chg-\S+/.exec(outcomes)![0];
+  assert.match(await call('manage_change', { action: 'run', changeId }), /must be approved/);
+  await call('manage_change', { action: 'approve', changeId });
+  assert.match(await call('manage_change', { action: 'run', changeId }), /status=committed/);
+  assert.equal(readFileSync(join(directory, 'trace'), 'utf8'), 'fG');
+});
+
+test('a host that keeps no schedule is told of a due task, and neither runs, stamps nor records it', async (t) => {
+  const due: string[] = [];
+  const { automation, catalogue } = await start(t, { onTaskDue: ({ name }) => due.push(name) });
+  const everyMinute = { name: 't', cron: '* * * * *', enabled: true };
+  const task = catalogue.createScheduledTask({ ...everyMinute, command: 'true' });
+  catalogue.upsertTrigger({ ...everyMinute, id: 't', kind: 'schedule', playbookId: 'p' });
+  const { scheduler, triggerEngine } = automation;
+  await scheduler.tick();
+  assert.deepEqual(
+    [due, catalogue.listScheduledTasks(), scheduler.history.history(task.id), triggerEngine.listFires()],
+    [['t'], [task], [], []],
+  );
 });

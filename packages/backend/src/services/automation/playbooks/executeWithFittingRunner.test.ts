@@ -1,0 +1,91 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { readFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import type { Playbook } from '@tovrel/shared/automation.ts';
+import type { SavedSshConnection } from '@tovrel/shared/settings.ts';
+import { openBashTab } from '@tovrel/testing/agentTools.ts';
+import { step } from '@tovrel/testing/playbookSteps.ts';
+import { startSshServer } from '@tovrel/testing/sshServer.ts';
+import { executeWithFittingRunner } from './executeWithFittingRunner.ts';
+
+async function prepare(t: TestContext, ssh: SavedSshConnection[] = [], sleepMs = async (_ms: number) => {}) {
+  const { terminalService, directory } = await openBashTab(t);
+  process.env.SHELL = '/bin/bash';
+  const none = () => [];
+  const automationManager = {
+    listPlaybooks: none,
+    listScripts: none,
+    listTemplates: none,
+    markPlaybookRun() {},
+  };
+  const deps = { terminalService, automationManager, getSettings: () => ({ connections: { ssh } }), sleepMs };
+  return {
+    run: (fields: Omit<Playbook, 'id' | 'name'>) =>
+      executeWithFittingRunner(deps, { id: 'p', name: 'p', ...fields }),
+    trace: () => readFileSync(join(directory, 'trace'), 'utf8'),
+  };
+}
+
+/** A clock that the run's pauses move, and nothing else. */
+function holdClock(t: TestContext) {
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
+  return async (ms: number) => t.mock.timers.tick(ms);
+}
+
+test('a health check asks until the status is right or its time is up, and a failed one unwinds', async (t) => {
+  const statuses = [503, 503, 200];
+  const asked: unknown[] = [];
+  const service = createServer((request, response) => {
+    asked.push(request.url);
+    response.writeHead(statuses.shift() ?? 500).end();
+  }).listen(0, '127.0.0.1');
+  t.after(() => service.close());
+  await once(service, 'listening');
+  const healthUrl = `http://127.0.0.1:${(service.address() as AddressInfo).port}/it's?a=1&b=2`;
+  const { run, trace } = await prepare(t, [], holdClock(t));
+  const check = step('', { kind: 'healthCheck', healthUrl, healthTimeoutSeconds: 20 });
+  const { targets } = await run({ steps: [step('true', { undo: 'printf undone > trace' }), check, check] });
+  assert.deepEqual(
+    targets[0]!.steps.map(({ error }) => error),
+    [undefined, undefined, 'healthCheck failed: HTTP 500 != 200 after 20s'],
+  );
+  assert.deepEqual(asked, Array(3 + 4).fill("/it's?a=1&b=2"));
+  assert.equal(trace(), 'undone');
+});
+
+test('targets that the runtime limit has kept from running fail the run', async (t) => {
+  const sshd = await startSshServer();
+  t.after(() => sshd.close());
+  const login = { host: sshd.host, port: sshd.port, username: 'alice', privateKeyPath: sshd.keyPath };
+  const targets = ['a', 'b', 'c', 'd', 'e'];
+  const ssh = targets.map((name) => ({ id: name, name, authMethod: 'privateKey' as const, ...login }));
+  const { run } = await prepare(t, ssh, holdClock(t));
+  const steps = [step('', { kind: 'wait', waitSeconds: 61 })];
+  for (const [maxParallelTargets, onTargetError, expected] of [
+    [1, 'stop', 'a b-late'],
+    [2, 'stop', 'a b c-late'],
+    [2, 'continue', 'a b c-late d-late e-late'],
+  ] as const) {
+    const record = await run({ steps, targets, maxRuntimeMinutes: 1, maxParallelTargets, onTargetError });
+    const outcomes = record.targets.map(
+      ({ target, error = '' }) => target + error.replace('playbook runtime limit exceeded', '-late'),
+    );
+    assert.deepEqual([outcomes.join(' '), record.ok], [expected, false]);
+  }
+});
+
+test('a step whose desired state holds is skipped, and what stood before the run is not undone', async (t) => {
+  const { run, trace } = await prepare(t);
+  const ensure = (mark: string, state: string) =>
+    step(`printf ${mark} >> trace`, {
+      // The check's own text holds what it expects; only its output counts.
+      desiredState: { command: `echo ${state} # running`, expect: 'running' },
+      undo: `printf -- -${mark} >> trace`,
+    });
+  const { targets } = await run({ steps: [ensure('A', 'running'), ensure('B', 'stopped'), step('false')] });
+  assert.deepEqual([targets[0]!.steps[0]!.output, trace()], ['[skipped: already in desired state]', 'B-B']);
+});
