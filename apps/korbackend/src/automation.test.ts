@@ -64,7 +64,7 @@ async function start(t: TestContext, settings: object = {}, dataDir?: string) {
 
 async function startWithMachine(t: TestContext, machine: 'local' | 'ssh') {
   const started = await start(t);
-  if (machine === 'local') return { ...started, home: started.server.dataDir, targets: [] };
+  if (machine === 'local') return { ...started, sshd: undefined, home: started.server.dataDir, targets: [] };
   const sshd = await startSshServer();
   t.after(() => sshd.close());
   const login = { host: sshd.host, port: sshd.port, username: 'alice', privateKeyPath: sshd.keyPath };

@@ -5,7 +5,7 @@ import { findFreePort } from './sshServer.ts';
 import { temporaryDirectory } from './temporaryDirectory.ts';
 
 /** A real NATS server with JetStream on a loopback port; it is not running until `start`. */
-export async function prepareNatsServer(t: TestContext) {
+export async function prepareNatsServer(t: TestContext, flags: string[] = []) {
   const port = await findFreePort();
   let server: ChildProcess | undefined;
   const kill = async () => {
@@ -17,7 +17,7 @@ export async function prepareNatsServer(t: TestContext) {
   const start = () =>
     new Promise<void>((resolve, reject) => {
       let log = '';
-      server = spawn('nats-server', ['-a', '127.0.0.1', '-p', `${port}`, '-js', '-sd', store]);
+      server = spawn('nats-server', ['-a', '127.0.0.1', '-p', `${port}`, '-js', '-sd', store, ...flags]);
       server.on('error', reject).on('exit', () => reject(new Error(`nats-server has ended:\n${log}`)));
       server.stderr?.on('data', (text) => {
         log += text;

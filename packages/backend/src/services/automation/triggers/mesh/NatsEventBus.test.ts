@@ -1,8 +1,12 @@
 import assert from 'node:assert/strict';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { RawEventPublisher } from '@tovrel/shared/pushes.ts';
+import { createCertificate } from '@tovrel/testing/createCertificate.ts';
 import { prepareNatsServer } from '@tovrel/testing/natsServer.ts';
+import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 import { createTriggerRuntime } from '../createTriggerRuntime.ts';
 import { NatsEventBus } from './NatsEventBus.ts';
 import { stayConnected } from './stayConnected.ts';
@@ -78,7 +82,40 @@ test('requests, streams and buckets carry JSON', async (t) => {
   await bus.kvCreateBucket('b');
   await bus.kvPut('b', 'k', [1]);
   assert.deepEqual(await bus.kvGet('b', 'k'), { value: [1], revision: 1 });
+  const seen: unknown[] = [];
+  await bus.jsConsume('jobs', (payload) => seen.push(payload));
+  await until(() => seen.length === 1);
+  await bus.kvWatch('b', ({ operation, value }) => seen.push([operation, value]));
+  await until(() => seen.length === 2);
   await bus.kvDelete('b', 'k');
   assert.equal(await bus.kvGet('b', 'k'), null);
+  await until(() => seen.length === 3);
+  assert.deepEqual(seen, [{ n: 1 }, ['PUT', [1]], ['DEL', undefined]]);
   await bus.close();
+});
+
+test('a guarded mesh takes the right login over TLS, and a server that nobody vouches for gets none', async (t) => {
+  const { cert } = await createCertificate('127.0.0.1');
+  const pem = join(temporaryDirectory(t), 'server.pem');
+  writeFileSync(pem, cert);
+  const nats = await prepareNatsServer(t, [
+    '--user',
+    'ops',
+    '--pass',
+    'right',
+    '--tls',
+    '--tlscert',
+    pem,
+    '--tlskey',
+    pem,
+  ]);
+  await nats.start();
+  const connect = async (password: string, tlsCa?: string) => {
+    const bus = new NatsEventBus({ servers: nats.url, auth: { username: 'ops', password, tlsCa } });
+    await bus.connect();
+    await bus.close();
+  };
+  await connect('right', cert);
+  await assert.rejects(connect('wrong', cert), /authorization/i);
+  await assert.rejects(connect('right'), /self.signed/);
 });
