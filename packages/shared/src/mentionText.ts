@@ -6,10 +6,36 @@ const MENTION_TOKEN_REGEX = /\[MENTION_(SKILL|TAB|FILE|IMAGE|PASS_CHAT):#(.+?)(?
 const MENTION_FRAGMENT_REGEX =
   /\[MENTION_(SKILL|TAB|FILE|IMAGE|PASS_CHAT):#([^#\]\r\n]+)(?:##([^#\]\r\n]*))?(?:#\])?/g;
 
+const MENTION_DISPLAY_CHAR_LIMIT = 18;
+const CHAT_PANEL_SESSION_TITLE_CHAR_LIMIT = 10;
+
+export interface MentionToken {
+  kind: 'SKILL' | 'TAB' | 'FILE' | 'IMAGE' | 'PASS_CHAT';
+  first: string;
+  second?: string;
+}
+
+export function writeMentionToken({ kind, first, second }: MentionToken): string {
+  return `[MENTION_${kind}:#${first}${second === undefined ? '' : `##${second}`}#]`;
+}
+
+/** The text as its plain runs and its tokens. A tab without an id names nothing, and stays text. */
+export function splitMentions(content: string): (string | MentionToken)[] {
+  const parts: (string | MentionToken)[] = [];
+  let end = 0;
+  for (const match of content.matchAll(MENTION_TOKEN_REGEX)) {
+    const [token, kind, first, second] = match;
+    if (kind === 'TAB' && second === undefined) continue;
+    parts.push(content.slice(end, match.index), { kind: kind as MentionToken['kind'], first, second });
+    end = match.index + token.length;
+  }
+  return [...parts, content.slice(end)].filter(Boolean);
+}
+
 /** The text with each mention in the words that a person reads. */
 export function renderMentionText(content: string): string {
-  const display = (_token: string, kind: string, first: string, second?: string) =>
-    mentionToText(kind, first, second);
+  const display = (_token: string, kind: MentionToken['kind'], first: string, second?: string) =>
+    mentionTokenToText({ kind, first, second });
   return content.replace(MENTION_TOKEN_REGEX, display).replace(MENTION_FRAGMENT_REGEX, display);
 }
 
@@ -18,7 +44,20 @@ export function normalizeSessionTitleText(title: string): string {
   return renderMentionText(title).trim() || 'Untitled';
 }
 
-function mentionToText(kind: string, first: string, second: string | undefined): string {
+/** The label of a chat's tab. */
+export function formatChatPanelSessionTitle(title: string): string {
+  const text = normalizeSessionTitleText(title);
+  const limit = CHAT_PANEL_SESSION_TITLE_CHAR_LIMIT;
+  return text.length > limit ? `${text.slice(0, limit)}...` : text;
+}
+
+/** Counts code points, so that no emoji is cut in two. */
+export function truncateMentionDisplayText(value: string, limit = MENTION_DISPLAY_CHAR_LIMIT): string {
+  const points = [...value];
+  return points.length > limit ? `${points.slice(0, limit).join('')}...` : value;
+}
+
+export function mentionTokenToText({ kind, first, second }: MentionToken): string {
   const whole = second ? `${first}##${second}` : first;
   switch (kind) {
     case 'SKILL':
@@ -35,12 +74,12 @@ function mentionToText(kind: string, first: string, second: string | undefined):
 }
 
 /** The last name of a path on any system; the whole path when it ends in a separator. */
-function getFileDisplayName(rawPath: string): string {
+export function getFileDisplayName(rawPath: string): string {
   const path = parseTerminalScopedFilePath(rawPath)?.filePath ?? rawPath.trim();
   return path.split(/[/\\]/).at(-1) || path || rawPath;
 }
 
-function decodeMentionComponent(value: string): string {
+export function decodeMentionComponent(value: string): string {
   try {
     return decodeURIComponent(value);
   } catch {

@@ -1,0 +1,142 @@
+import type { UiMessage } from '@tovrel/shared/chatView.ts';
+import type { ApprovalDecision } from '@tovrel/shared/desktop/agent.ts';
+import { makeAutoObservable, observable, observableRef, runInAction } from 'mobx';
+import type { AppStore } from '../stores/AppStore.ts';
+import type { ChatQueueItem } from '../stores/chat/ChatQueueStore.ts';
+import { STORE_OPTIONS } from '../stores/storeOptions.ts';
+import { log, succeeds } from './chatLog.ts';
+import { hasContent, normalizeInputImages, type RichInputHandle } from './composer/ChatComposerDraft.ts';
+
+/** What the user does in one chat panel. Every flow keeps the session of its start, whichever tab shows by its end. */
+export class ChatActions {
+  readonly composer: { current: RichInputHandle | null } = { current: null };
+  rollbackTarget: { sessionId: string; message: UiMessage } | null = null;
+  isRollingBack = false;
+  queueEditTarget: ChatQueueItem | null = null;
+  /** The approvals, by message id, whose answer is on its way. */
+  readonly answering = observable.set<string>();
+  readonly #stopping = new Set<string>();
+  readonly #store: AppStore;
+  readonly #panelId: string;
+  readonly #onSelectSession: (sessionId: string) => void;
+
+  constructor(store: AppStore, panelId: string, onSelectSession: (sessionId: string) => void) {
+    this.#store = store;
+    this.#panelId = panelId;
+    this.#onSelectSession = onSelectSession;
+    const fields = { composer: false, rollbackTarget: observableRef, queueEditTarget: observableRef } as const;
+    makeAutoObservable(this, fields, STORE_OPTIONS);
+  }
+
+  /** Enter in the composer. */
+  submitDraft(sessionId: string): void {
+    if (this.#store.chat.queue.isQueueMode(sessionId)) this.handleQueueAdd(sessionId);
+    else log.inBackground('Sending a message', this.handleSendNormal(sessionId));
+  }
+
+  handlePrimaryAction(sessionId: string): void {
+    const { chat } = this.#store;
+    if (hasContent(this.composer.current?.getDraft())) this.submitDraft(sessionId);
+    else if (chat.queue.isQueueMode(sessionId) && !chat.getSessionById(sessionId)?.isThinking) {
+      chat.startQueue(sessionId);
+    }
+  }
+
+  /** The draft leaves at once: storing its images takes a while, and what is typed meanwhile is the next message. */
+  async handleSendNormal(sessionId: string): Promise<void> {
+    const session = this.#store.chat.getSessionById(sessionId);
+    const draft = this.composer.current?.getDraft();
+    if (!hasContent(draft) || session?.isThinking || session?.isSessionBusy) return;
+    const input = { text: draft.text, images: normalizeInputImages(draft.images) };
+    this.composer.current?.clear();
+    const isSent = await this.#store.sendChatMessage(sessionId, input, { mode: 'normal' });
+    if (!isSent) this.composer.current?.prependDraft(input);
+  }
+
+  handleQueueAdd(sessionId: string): void {
+    const draft = this.composer.current?.getDraft();
+    if (!hasContent(draft)) return;
+    this.#store.chat.addQueueItem(sessionId, draft.text, normalizeInputImages(draft.images));
+    this.composer.current?.clear();
+  }
+
+  handleQueueEditRequest(sessionId: string, item: ChatQueueItem): void {
+    if (hasContent(this.composer.current?.getDraft())) this.queueEditTarget = item;
+    else this.handleQueueEditConfirm(sessionId, item);
+  }
+
+  handleQueueEditConfirm(sessionId: string, item: ChatQueueItem): void {
+    this.#store.chat.removeQueueItem(sessionId, item.id);
+    this.composer.current?.setDraft({ text: item.content, images: item.images ?? [] });
+    this.queueEditTarget = null;
+  }
+
+  cancelQueueEdit(): void {
+    this.queueEditTarget = null;
+  }
+
+  async stopCurrentRun(sessionId: string): Promise<void> {
+    const { chat } = this.#store;
+    const session = chat.getSessionById(sessionId);
+    if (!session || this.#stopping.has(sessionId)) return;
+    this.#stopping.add(sessionId);
+    chat.setThinking(false, sessionId);
+    chat.stopQueue(sessionId);
+    for (const { id } of session.messages.filter(({ type }) => type === 'ask')) {
+      await this.handleAskDecision(sessionId, id, 'deny');
+    }
+    const isStopped = await succeeds('Failed to stop the task:', () => korvash.agent.stopTask(sessionId));
+    if (!isStopped && session.isSessionBusy) chat.setThinking(true, sessionId);
+    this.#stopping.delete(sessionId);
+  }
+
+  /** The question stays until the host has the answer, so that a reply that fails can be given again. */
+  async handleAskDecision(sessionId: string, messageId: string, decision: ApprovalDecision): Promise<void> {
+    const { chat } = this.#store;
+    const message = chat.getSessionById(sessionId)?.messagesById.get(messageId);
+    // The later questions of one tool call share its backend id, and each has an approval id of its own.
+    const feedbackId = message?.metadata?.approvalId ?? message?.backendMessageId;
+    if (!feedbackId || this.answering.has(messageId)) return;
+    this.answering.add(messageId);
+    log.info(`Sending decision ${decision} for feedbackId=${feedbackId}`);
+    const isAnswered = await succeeds('Failed to send the decision:', () =>
+      korvash.agent.replyMessage(feedbackId, { decision }),
+    );
+    runInAction(() => {
+      if (isAnswered) chat.removeMessage(messageId, sessionId);
+      this.answering.delete(messageId);
+    });
+  }
+
+  requestRollback(sessionId: string, message: UiMessage): void {
+    this.rollbackTarget = { sessionId, message };
+  }
+
+  closeRollback(): void {
+    this.rollbackTarget = null;
+    this.isRollingBack = false;
+  }
+
+  async handleRollbackConfirm(): Promise<void> {
+    if (!this.rollbackTarget || this.isRollingBack) return;
+    const { sessionId, message } = this.rollbackTarget;
+    const { backendMessageId, content, metadata } = message;
+    if (!backendMessageId) return;
+    this.isRollingBack = true;
+    await succeeds('Failed to rollback message:', async () => {
+      await korvash.agent.rollbackToMessage(sessionId, backendMessageId);
+      this.#store.chat.rollbackToMessage(sessionId, backendMessageId);
+      this.composer.current?.setDraft({ text: content, images: metadata?.inputImages ?? [] });
+    });
+    this.closeRollback();
+  }
+
+  async handleBranchFromMessage(sessionId: string, { backendMessageId }: UiMessage): Promise<void> {
+    if (!backendMessageId) return;
+    await succeeds('Failed to branch chat session:', async () => {
+      const branch = await this.#store.chat.branchFromMessage(sessionId, backendMessageId);
+      this.#store.layout.attachTabToPanel('chat', branch.sessionId, this.#panelId);
+      this.#onSelectSession(branch.sessionId);
+    });
+  }
+}

@@ -1,0 +1,74 @@
+import { observer } from 'mobx-react-lite';
+import { type MouseEvent, useMemo, useRef } from 'react';
+import type { PanelRendererProps } from '../layout/frame/PanelRendererProps.ts';
+import { PromptTextModal } from '../shell/kit/PromptTextModal.tsx';
+import { PanelFindBar } from '../shell/PanelFindBar.tsx';
+import { ChatActions } from './ChatActions.ts';
+import { ChatConfirmations } from './ChatConfirmations.tsx';
+import { ChatInputArea } from './ChatInputArea.tsx';
+import { ChatHeader } from './header/ChatHeader.tsx';
+import { ChatNavigation } from './header/ChatNavigation.tsx';
+import { useChatContextMenu } from './header/useChatContextMenu.ts';
+import { useUserNavigation } from './header/useUserNavigation.ts';
+import { SeamlessOverlay } from './SeamlessOverlay.tsx';
+import { shouldFocusChatPanelRoot } from './shouldFocusChatPanelRoot.ts';
+import { ChatMessageList } from './transcript/ChatMessageList.tsx';
+import type { ChatMessageListHandle } from './transcript/TranscriptViewport.ts';
+import { useChatFind } from './useChatFind.ts';
+import './ChatPanel.css';
+
+/** The chats of one layout panel: their tabs, the transcript of the active one, and the panel's one composer. */
+export const ChatPanel = observer(function ChatPanel(panel: PanelRendererProps) {
+  const { store, panelId, activeTabId, onSelectTab } = panel;
+  const session = store.chat.getSessionById(activeTabId);
+  const root = useRef<HTMLDivElement>(null);
+  const list = useRef<ChatMessageListHandle>(null);
+  const actions = useMemo(() => new ChatActions(store, panelId, onSelectTab), [store, panelId, onSelectTab]);
+  const find = useChatFind(session, store.i18n.t);
+  const navigation = useUserNavigation(session, list);
+  const contextMenu = useChatContextMenu(store, panelId, session, actions.composer);
+
+  // The root holds the keyboard focus for what cannot, so that the find shortcut reaches the panel.
+  const onMouseDownCapture = ({ target }: MouseEvent) => {
+    store.layout.setFocusedPanel(panelId);
+    const isOwn = target instanceof Element && root.current?.contains(target);
+    if (!isOwn || !shouldFocusChatPanelRoot(target)) return;
+    requestAnimationFrame(() => {
+      if (!root.current?.contains(document.activeElement)) root.current?.focus({ preventScroll: true });
+    });
+  };
+
+  return (
+    <div
+      ref={root}
+      className="chat-panel"
+      tabIndex={-1}
+      onKeyDownCapture={find.onKeyDownCapture}
+      onMouseDownCapture={onMouseDownCapture}
+      onFocusCapture={() => store.layout.setFocusedPanel(panelId)}
+    >
+      <ChatHeader {...panel} />
+      <div role="none" className="chat-panel__body" onContextMenu={contextMenu.onContextMenu}>
+        {find.isOpen && <PanelFindBar {...find.bar} />}
+        <ChatNavigation navigation={navigation} list={list} />
+        <ChatMessageList
+          store={store}
+          session={session}
+          actions={actions}
+          listRef={list}
+          searchTargetMessageId={find.targetId}
+          searchTargetVersion={find.index}
+          searchMatchedMessageIds={find.matchedIds}
+          userNavTargetMessageId={navigation.targetId}
+          userNavTargetVersion={navigation.version}
+        />
+        {session && store.chatDisplayMode === 'seamless' && (
+          <SeamlessOverlay store={store} session={session} actions={actions} />
+        )}
+        <ChatInputArea store={store} session={session} actions={actions} />
+      </div>
+      <ChatConfirmations store={store} session={session} actions={actions} />
+      <PromptTextModal state={contextMenu.renamePrompt} onClose={contextMenu.closeRenamePrompt} />
+    </div>
+  );
+});

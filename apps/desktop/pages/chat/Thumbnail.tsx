@@ -1,0 +1,20 @@
+import { useEffect, useState } from 'react';
+import type { ChatInputImage } from '../stores/chat/chatInput.ts';
+import './Thumbnail.css';
+
+/** An attached image by its preview, else by its file. The file's address lives as long as the thumbnail. */
+export function Thumbnail({ image: { previewDataUrl, localFile } }: { image: ChatInputImage }) {
+  const preview = previewDataUrl?.trim();
+  const [fileUrl, setFileUrl] = useState('');
+  useEffect(() => {
+    if (preview || !localFile) return;
+    const url = URL.createObjectURL(localFile);
+    setFileUrl(url);
+    return () => URL.revokeObjectURL(url);
+  }, [preview, localFile]);
+
+  const source = preview || fileUrl;
+  if (!source) return <span className="chat-thumbnail caps-label">IMG</span>;
+  // biome-ignore lint/a11y/noRedundantAlt: nothing else is known of what it shows
+  return <img className="chat-thumbnail" src={source} alt="Attached image" loading="lazy" />;
+}

@@ -1,0 +1,54 @@
+import type { UiMessage } from '@tovrel/shared/chatView.ts';
+import { CircleX, TriangleAlert, X } from 'lucide-react';
+import { observer } from 'mobx-react-lite';
+import { CodeBlock } from '../../shell/kit/CodeBlock.tsx';
+import { Dialog } from '../../shell/kit/Dialog.tsx';
+import { IconButton } from '../../shell/kit/IconButton.tsx';
+import { Spinner } from '../../shell/kit/Spinner.tsx';
+import { isRetryHint } from '../transcript/chatRenderItems.ts';
+import { useControllableBoolean } from './useControllableBoolean.ts';
+
+const LOOKS = {
+  error: { tone: 'danger', icon: <CircleX />, label: 'ERROR' },
+  retry: { tone: 'accent', icon: <Spinner />, label: 'RETRYING' },
+  alert: { tone: 'warning', icon: <TriangleAlert />, label: 'ALERT' },
+};
+
+interface AlertBannerProps {
+  msg: UiMessage;
+  onRemove(): void;
+  showDetails?: boolean;
+  onShowDetailsChange?(showDetails: boolean): void;
+}
+
+export const AlertBanner = observer(function AlertBanner({ msg, onRemove, ...flag }: AlertBannerProps) {
+  const [showDetails, setShowDetails] = useControllableBoolean(flag.showDetails, false, flag.onShowDetailsChange);
+  const isError = msg.type === 'error';
+  const { tone, icon, label } = isError ? LOOKS.error : LOOKS[isRetryHint(msg) ? 'retry' : 'alert'];
+  const details = isError && msg.metadata?.details;
+  const hide = () => setShowDetails(false);
+  return (
+    <div className="chat-banner" data-banner="alert" data-tone={tone}>
+      <div className="chat-banner__header">
+        <span className="chat-banner__toggle">
+          {icon}
+          <span className="chat-banner__label caps-label">{label}</span>
+        </span>
+        {msg.metadata?.subToolLevel !== 'info' && <IconButton icon={X} size="xs" label="Dismiss" onClick={onRemove} />}
+      </div>
+      {details ? (
+        <button type="button" className="chat-banner__text selectable" onClick={() => setShowDetails(true)}>
+          {msg.content}
+          <small>Click to see details</small>
+        </button>
+      ) : (
+        <p className="chat-banner__text selectable">{msg.content}</p>
+      )}
+      {details && showDetails && (
+        <Dialog wide title="Error Details" onClose={hide} onEscape={hide} onBackdropClick={hide}>
+          <CodeBlock>{details}</CodeBlock>
+        </Dialog>
+      )}
+    </div>
+  );
+});

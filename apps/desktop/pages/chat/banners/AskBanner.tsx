@@ -1,0 +1,43 @@
+import type { ApprovalDecision } from '@tovrel/shared/desktop/agent.ts';
+import { Shield } from 'lucide-react';
+import { observer } from 'mobx-react-lite';
+import type { MouseEvent } from 'react';
+import { Button } from '../../shell/kit/Button.tsx';
+import { Banner, CommandLine, type MessageBannerProps } from './Banner.tsx';
+import { splitHiddenCharacters } from './splitHiddenCharacters.ts';
+
+interface AskBannerProps extends MessageBannerProps {
+  labels: Record<'allow' | 'deny' | 'allowed' | 'denied', string>;
+  /** An answer is on its way. */
+  isAnswering: boolean;
+  onDecision(messageId: string, decision: ApprovalDecision): void;
+}
+
+/** Shows the very command that will run: whole, with nothing in it invisible, and the buttons only after its end. */
+export const AskBanner = observer(function AskBanner({ msg, labels, isAnswering, onDecision, ...flag }: AskBannerProps) {
+  const { toolName, decision } = msg.metadata ?? {};
+  const answer = (given: ApprovalDecision) => ({
+    disabled: isAnswering || decision !== undefined,
+    onClick(event: MouseEvent) {
+      event.stopPropagation();
+      // The second click of a double one would answer the next question, which appears at the same place.
+      if (event.detail <= 1) onDecision(msg.id, given);
+    },
+  });
+  return (
+    <Banner {...flag} kind="ask" tone="warning" icon={<Shield />} label="ASK" target={toolName || 'Command'}>
+      <CommandLine>
+        {splitHiddenCharacters(msg.content).map(({ text, isCode }, index) => (isCode ? <mark key={index}>{text}</mark> : text))}
+      </CommandLine>
+      <div className="chat-banner__answers">
+        <Button size="sm" {...answer('deny')}>
+          {labels.deny}
+        </Button>
+        <Button size="sm" variant="primary" {...answer('allow')}>
+          {labels.allow}
+        </Button>
+        {decision && <span>{decision === 'allow' ? labels.allowed : labels.denied}</span>}
+      </div>
+    </Banner>
+  );
+});

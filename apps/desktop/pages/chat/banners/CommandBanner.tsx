@@ -1,0 +1,44 @@
+import { Check, CircleX, FastForward, LoaderCircle } from 'lucide-react';
+import { observer } from 'mobx-react-lite';
+import type { MouseEvent } from 'react';
+import { Button } from '../../shell/kit/Button.tsx';
+import { Spinner } from '../../shell/kit/Spinner.tsx';
+import { succeeds } from '../chatLog.ts';
+import { Banner, CommandLine, type MessageBannerProps } from './Banner.tsx';
+import { Output } from './Output.tsx';
+import { useControllableBoolean } from './useControllableBoolean.ts';
+
+interface CommandBannerProps extends MessageBannerProps {
+  isSkipping?: boolean;
+  onSkippingChange?(isSkipping: boolean): void;
+}
+
+export const CommandBanner = observer(function CommandBanner(props: CommandBannerProps) {
+  const { msg, isSkipping: ownerSkipping, onSkippingChange, ...flag } = props;
+  const { exitCode, isNowait, tabName } = msg.metadata ?? {};
+  const [isSkipping, setSkipping] = useControllableBoolean(ownerSkipping, false, onSkippingChange);
+
+  const skipWait = async (event: MouseEvent) => {
+    event.stopPropagation();
+    setSkipping(true);
+    const reply = () => korvash.agent.replyMessage(msg.backendMessageId ?? msg.id, { type: 'SKIP_WAIT' });
+    if (!(await succeeds('Failed to skip wait:', reply))) setSkipping(false);
+  };
+  const skip = exitCode === undefined && !isNowait && (
+    <Button variant="ghost" size="xs" icon={FastForward} title="Skip waiting and run in background" loading={isSkipping} onClick={skipWait}>
+      Skip Wait
+    </Button>
+  );
+  return (
+    <Banner {...flag} {...lookOf(exitCode, isNowait)} kind="command" label={isNowait ? 'RUN ASYNC' : 'RUN'} target={tabName && `on ${tabName}`} aside={skip}>
+      <CommandLine>{msg.content}</CommandLine>
+      {!isNowait && <Output msg={msg} />}
+    </Banner>
+  );
+});
+
+function lookOf(exitCode: number | undefined, isNowait = false) {
+  if (exitCode === undefined) return { tone: 'accent', icon: isNowait ? <LoaderCircle /> : <Spinner /> } as const;
+  if (exitCode === 0) return { tone: 'success', icon: <Check role="img" aria-label="Done" /> } as const;
+  return { tone: 'danger', icon: <CircleX role="img" aria-label="Failed" /> } as const;
+}

@@ -1,0 +1,12 @@
+import type { UiMessage } from '@tovrel/shared/chatView.ts';
+import { memo, useRef } from 'react';
+import { useOncePerFrame } from '../useOncePerFrame.ts';
+
+const readOutput = ({ metadata }: UiMessage) => metadata?.output ?? '';
+
+/** What a step has produced so far. */
+export const Output = memo(function Output({ msg }: { msg: UiMessage }) {
+  const root = useRef<HTMLPreElement>(null);
+  const output = useOncePerFrame(msg, readOutput, root);
+  return output && <pre ref={root}>{output}</pre>;
+});

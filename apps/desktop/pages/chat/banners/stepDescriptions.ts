@@ -1,0 +1,67 @@
+import type { UiMessage, UiMessageMetadata } from '@tovrel/shared/chatView.ts';
+import { parseDiff } from './parseDiff.ts';
+
+const MAX_STEP_TEXT_LEN = 64;
+const MAX_STEP_PATH_LEN = 56;
+const MAX_GROUP_TEXT_LEN = 48;
+const MAX_SUB_TOOL_TITLE_LEN = 40;
+
+export type StepSeverity = 'ok' | 'warning' | 'failed';
+
+function truncate(text: string, limit: number): string {
+  return text.length > limit ? `${text.slice(0, limit - 1)}…` : text;
+}
+
+export function editLabelOf(action: UiMessageMetadata['action'] = 'edited'): string {
+  return { created: 'create', error: 'error', edited: 'edit' }[action];
+}
+
+/** Keeps a short lead such as "Read: " and the end, where a path has its name. */
+export function shortenSubToolTitle(title: string): string {
+  if (title.length <= MAX_SUB_TOOL_TITLE_LEN) return title;
+  const colon = title.indexOf(': ');
+  const start = `${colon >= 0 && colon <= 16 ? title.slice(0, colon + 2) : ''}...`;
+  return start + title.slice(start.length - MAX_SUB_TOOL_TITLE_LEN);
+}
+
+export function getStepDescription({ type, content, metadata = {} }: UiMessage): { short: string; full: string; info?: string } {
+  const describe = (lead: string, text: string, limit: number) => ({ short: lead + truncate(text, limit), full: lead + text });
+  switch (type) {
+    case 'command':
+      return describe('$ ', content, MAX_STEP_TEXT_LEN);
+    case 'tool_call': {
+      const name = metadata.toolName || 'tool';
+      return describe(content ? `${name}: ` : name, content, Math.max(8, MAX_STEP_TEXT_LEN - name.length - 2));
+    }
+    case 'file_edit': {
+      const { added, removed } = parseDiff(metadata.diff);
+      const info = added || removed ? `+${added}/-${removed}` : undefined;
+      return { ...describe(`${editLabelOf(metadata.action)} `, metadata.filePath || content, MAX_STEP_PATH_LEN), info };
+    }
+    default:
+      return describe('', metadata.subToolTitle || content || 'sub_tool', MAX_STEP_TEXT_LEN);
+  }
+}
+
+export function getStepSeverity({ type, metadata = {} }: UiMessage): StepSeverity {
+  if (type === 'command') return metadata.exitCode ? 'failed' : 'ok';
+  if (type === 'file_edit') return metadata.action === 'error' ? 'failed' : 'ok';
+  if (type !== 'sub_tool') return 'ok';
+  return ({ info: 'ok', warning: 'warning', error: 'failed' } as const)[metadata.subToolLevel ?? 'info'];
+}
+
+/** The header of a group of steps, which is never empty. */
+export function describeStepGroup(steps: readonly UiMessage[]): { state: StepSeverity | 'streaming'; text: string; info?: string } {
+  const last = getStepDescription(steps.at(-1)!);
+  const lastText = truncate(last.short, MAX_GROUP_TEXT_LEN);
+  const count = steps.length > 1 ? `${steps.length} steps` : undefined;
+  const countOf = (severity: StepSeverity) => steps.filter((step) => getStepSeverity(step) === severity).length;
+  const [failed, warnings] = [countOf('failed'), countOf('warning')];
+  const warningInfo = warnings > 0 ? `${warnings} warning${warnings > 1 ? 's' : ''}` : undefined;
+  const trouble = failed > 0 ? `${failed} failed` : warningInfo;
+
+  if (steps.some(({ streaming }) => streaming)) return { state: 'streaming', text: lastText, info: count ?? trouble };
+  if (failed > 0) return { state: 'failed', text: count ? `Failed · ${count}` : lastText, info: trouble };
+  if (warnings > 0) return { state: 'warning', text: count ? `Done with warnings · ${count}` : lastText, info: trouble };
+  return count ? { state: 'ok', text: `Done · ${count}` } : { state: 'ok', text: last.short, info: last.info };
+}

@@ -1,0 +1,199 @@
+import { logger } from '@tovrel/shared/logger.ts';
+import { makeAutoObservable, observableRef } from 'mobx';
+import type { ClipboardEvent, DragEvent, KeyboardEvent } from 'react';
+import { resolveRichInputClipboardPaste } from '../../shell/state/imageFiles.ts';
+import type { AppStore } from '../../stores/AppStore.ts';
+import type { ChatInputImage } from '../../stores/chat/chatInput.ts';
+import { createImagePreviewDataUrl } from '../../stores/chat/createImagePreviewDataUrl.ts';
+import { STORE_OPTIONS } from '../../stores/storeOptions.ts';
+import { MentionMenuState } from '../mentions/MentionMenuState.ts';
+import type { MentionSuggestion } from '../mentions/mentionSuggestions.ts';
+import { type Mention, readsBack, toMentionToken } from '../mentions/mentionTags.ts';
+import { type ChatComposerDraft, type ChatComposerImage, normalizeInputImages, type RichInputHandle } from './ChatComposerDraft.ts';
+import { readDroppedFiles } from './droppedFiles.ts';
+import { buildTag, CURSOR_MARKER, escapeHtml, serializeEditor, toEditorNodes } from './editorContent.ts';
+import { getMentionInfo, selectedRangeIn } from './getMentionInfo.ts';
+
+const log = logger('RichInput');
+
+/** The editing of one composer. The text lives in the editor's element; edits go through the browser's commands, so undo works. */
+export class Composer implements RichInputHandle {
+  readonly editor: { current: HTMLDivElement | null } = { current: null };
+  readonly menu: MentionMenuState;
+  /** The editor's content, as of the last edit. */
+  text = '';
+  images: readonly ChatComposerImage[] = [];
+  /** The tag that a second Backspace deletes. */
+  #pendingTag: HTMLElement | undefined;
+  /** Where the caret stood when the focus left. */
+  #lastRange: Range | undefined;
+  readonly #store: AppStore;
+
+  constructor(store: AppStore) {
+    this.#store = store;
+    this.menu = new MentionMenuState(store);
+    makeAutoObservable(this, { editor: false, menu: false, images: observableRef }, STORE_OPTIONS);
+  }
+
+  getDraft(): ChatComposerDraft {
+    return { text: this.text, images: this.images };
+  }
+
+  setDraft({ text, images }: ChatComposerDraft): void {
+    const editor = this.editor.current;
+    if (!editor) return;
+    editor.replaceChildren(...toEditorNodes(text));
+    this.#lastRange = undefined;
+    if (document.activeElement === editor) this.#select(this.#end());
+    this.images = withKeys(images);
+    this.#noteEdit();
+  }
+
+  prependDraft({ text, images }: ChatComposerDraft): void {
+    this.setDraft({ text: [text, this.text].filter(Boolean).join('\n'), images: [...images, ...this.images] });
+  }
+
+  clear(): void {
+    this.setDraft({ text: '', images: [] });
+  }
+
+  insertText(text: string): void {
+    if (!text || !this.editor.current?.isContentEditable) return;
+    this.#select(this.#caret());
+    // The command for text would make a block of each line, and takes seconds over a long log.
+    const lines = text.replace(/\r\n?/g, '\n');
+    document.execCommand('insertHTML', false, escapeHtml(lines) + (lines.endsWith('\n') ? CURSOR_MARKER : ''));
+    this.menu.close();
+  }
+
+  addImages(images: readonly ChatInputImage[]): void {
+    this.images = [...this.images, ...withKeys(images)];
+  }
+
+  removeImages(removed: readonly ChatComposerImage[]): void {
+    this.images = this.images.filter((image) => !removed.includes(image));
+  }
+
+  acceptSuggestion(entry: MentionSuggestion | undefined): void {
+    if (entry?.type === 'pass-chat-spec') log.inBackground('Listing the chats', this.menu.openPassChatPicker());
+    else if (entry) this.#insertMention(entry, getMentionInfo(this.editor.current!)?.range);
+  }
+
+  handleInput(): void {
+    this.#noteEdit();
+    // The browser leaves a line break in an emptied editor, which would hide the placeholder.
+    const editor = this.editor.current!;
+    if (editor.innerHTML === '<br>' || editor.innerHTML === '\n') editor.replaceChildren();
+    this.#updateSuggestions();
+  }
+
+  handleBlur(): void {
+    this.#lastRange = selectedRangeIn(this.editor.current!);
+    this.menu.close();
+  }
+
+  /** Whether the key was one for the tags or the menu. */
+  handleKeyDown(event: KeyboardEvent): boolean {
+    const { menu } = this;
+    if (event.key === 'Backspace') return this.#handleBackspace();
+    if (menu.mode === 'closed') return false;
+    switch (event.key) {
+      case 'ArrowDown':
+      case 'ArrowUp':
+        menu.moveSelection(event.key === 'ArrowDown' ? 1 : -1);
+        return true;
+      case 'Enter':
+      case 'Tab':
+        this.acceptSuggestion(menu.entries[menu.selectedIndex]);
+        return true;
+      case 'Escape':
+        this.#pendingTag = undefined;
+        if (menu.mode === 'pass-chat') this.#updateSuggestions();
+        else menu.close();
+        return true;
+      default:
+        return false;
+    }
+  }
+
+  handlePaste(event: ClipboardEvent): void {
+    event.preventDefault();
+    const pasted = resolveRichInputClipboardPaste(event.clipboardData);
+    if (pasted.kind === 'text') this.insertText(pasted.text);
+    else log.inBackground('Attaching images', this.#attachLocalImages(pasted.files));
+  }
+
+  handleDrop(event: DragEvent): void {
+    event.preventDefault();
+    if (!this.editor.current?.isContentEditable) return;
+    const { paths, images } = readDroppedFiles(event.dataTransfer, this.#store);
+    for (const name of paths) {
+      const info = getMentionInfo(this.editor.current);
+      this.#insertMention({ type: 'file', name }, info?.tag ? undefined : info?.range);
+    }
+    log.inBackground('Attaching images', images.then((files) => this.#attachLocalImages(files)));
+  }
+
+  #handleBackspace(): boolean {
+    const info = getMentionInfo(this.editor.current!);
+    if (info?.tag && info.tag === this.#pendingTag) {
+      this.#select(info.range);
+      document.execCommand('delete');
+      this.#noteEdit();
+      return true;
+    }
+    this.#pendingTag = info?.tag;
+    if (info?.tag) this.#updateSuggestions();
+    return info?.tag !== undefined;
+  }
+
+  #insertMention(mention: Mention, replaced = this.#caret()): void {
+    const token = toMentionToken(mention);
+    if (readsBack(token)) {
+      this.#select(replaced);
+      document.execCommand('insertHTML', false, buildTag(token).outerHTML + CURSOR_MARKER);
+    } else log.warn(`${JSON.stringify(mention.name)} cannot be mentioned: the agent would read it as something else.`);
+    this.#noteEdit();
+  }
+
+  async #attachLocalImages(files: readonly File[]): Promise<void> {
+    const images: ChatInputImage[] = [];
+    for (const localFile of files) {
+      // A picture that the browser cannot draw is attached all the same.
+      const previewDataUrl = await createImagePreviewDataUrl(localFile).catch(() => undefined);
+      const { name, type, size } = localFile;
+      images.push({ fileName: name || 'image', mimeType: type, sizeBytes: size, previewDataUrl, localFile });
+    }
+    this.addImages(images);
+  }
+
+  #noteEdit(): void {
+    this.text = serializeEditor(this.editor.current!);
+    this.#pendingTag = undefined;
+    this.menu.close();
+  }
+
+  #updateSuggestions(): void {
+    this.menu.suggest(getMentionInfo(this.editor.current!)?.query);
+  }
+
+  #caret(): Range {
+    return selectedRangeIn(this.editor.current!) ?? this.#lastRange ?? this.#end();
+  }
+
+  #end(): Range {
+    const range = new Range();
+    range.selectNodeContents(this.editor.current!);
+    range.collapse(false);
+    return range;
+  }
+
+  #select({ startContainer, startOffset, endContainer, endOffset }: Range): void {
+    this.editor.current!.focus();
+    getSelection()?.setBaseAndExtent(startContainer, startOffset, endContainer, endOffset);
+  }
+}
+
+function withKeys(images: readonly ChatInputImage[]): ChatComposerImage[] {
+  return normalizeInputImages(images).map((image) => ({ ...image, id: crypto.randomUUID() }));
+}

@@ -1,0 +1,88 @@
+import { Trash2, X } from 'lucide-react';
+import { autorun } from 'mobx';
+import { observer } from 'mobx-react-lite';
+import { type KeyboardEvent, type Ref, useEffect, useEffectEvent, useId, useImperativeHandle, useState } from 'react';
+import { IconButton } from '../../shell/kit/IconButton.tsx';
+import { useImeGuard } from '../../shell/kit/useImeGuard.ts';
+import type { AppStore } from '../../stores/AppStore.ts';
+import { MentionMenu } from '../mentions/MentionMenu.tsx';
+import { Thumbnail } from '../Thumbnail.tsx';
+import { type ChatComposerDraft, hasContent, type RichInputHandle } from './ChatComposerDraft.ts';
+import { Composer } from './Composer.ts';
+import { findMentionAnchor } from './getMentionInfo.ts';
+import './RichInput.css';
+
+interface RichInputProps {
+  ref: Ref<RichInputHandle>;
+  store: AppStore;
+  placeholder: string;
+  disabled: boolean;
+  /** The composer does not clear itself. */
+  onSend(draft: ChatComposerDraft): void;
+  onInput(draft: ChatComposerDraft): void;
+}
+
+/** The text box of a chat: free text with mention tags, and the attached images above it. */
+export const RichInput = observer(function RichInput(props: RichInputProps) {
+  const { store, placeholder, disabled } = props;
+  const [composer] = useState(() => new Composer(store));
+  const { menu, images } = composer;
+  const menuId = useId();
+  const isMenuOpen = menu.mode !== 'closed';
+  useImperativeHandle(props.ref, () => composer, [composer]);
+
+  const report = useEffectEvent(props.onInput);
+  useEffect(() => autorun(() => report({ text: composer.text, images: composer.images })), [composer]);
+  const isOutOfReach = disabled || store.view !== 'main';
+  useEffect(() => {
+    if (isOutOfReach) menu.close();
+  }, [isOutOfReach, menu]);
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.nativeEvent.isComposing) return;
+    if (composer.handleKeyDown(event)) return event.preventDefault();
+    if (event.key !== 'Enter' || event.shiftKey) return;
+    event.preventDefault();
+    if (hasContent(composer.getDraft())) props.onSend(composer.getDraft());
+  };
+
+  return (
+    <>
+      {images.length > 0 && (
+        <div className="chat-thumbnails rich-input-images">
+          <IconButton icon={Trash2} size="xs" label="Remove all images" onClick={() => composer.removeImages(images)} />
+          {images.map((image) => (
+            <div key={image.id} className="rich-input-image" title={image.fileName}>
+              <Thumbnail image={image} />
+              <IconButton icon={X} size="xs" label="Remove image" onClick={() => composer.removeImages([image])} />
+            </div>
+          ))}
+        </div>
+      )}
+      {/* biome-ignore lint/a11y/useSemanticElements: a text area cannot hold tags */}
+      <div
+        ref={composer.editor}
+        role="textbox"
+        className="rich-input-editor"
+        contentEditable={!disabled}
+        tabIndex={disabled ? -1 : 0}
+        spellCheck={false}
+        aria-multiline
+        aria-label={placeholder}
+        aria-disabled={disabled}
+        aria-autocomplete="list"
+        aria-controls={isMenuOpen ? menuId : undefined}
+        aria-activedescendant={menu.entries.length > 0 ? `${menuId}${menu.selectedIndex}` : undefined}
+        onInput={composer.handleInput}
+        onBlur={composer.handleBlur}
+        onPaste={composer.handlePaste}
+        onDragOver={(event) => event.preventDefault()}
+        onDrop={composer.handleDrop}
+        {...useImeGuard({ onKeyDown })}
+      />
+      {isMenuOpen && (
+        <MentionMenu id={menuId} menu={menu} findAnchor={() => findMentionAnchor(composer.editor.current!)} onAccept={composer.acceptSuggestion} />
+      )}
+    </>
+  );
+});

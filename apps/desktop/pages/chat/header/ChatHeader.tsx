@@ -1,0 +1,69 @@
+import { formatChatPanelSessionTitle, normalizeSessionTitleText } from '@tovrel/shared/mentionText.ts';
+import type { HistoryExportMode } from '@tovrel/shared/chatSessions.ts';
+import { Copy, EllipsisVertical, FileBraces, FileText, History, Plus } from 'lucide-react';
+import { observer } from 'mobx-react-lite';
+import { useState } from 'react';
+import { PanelHeader } from '../../layout/frame/PanelHeader.tsx';
+import type { PanelRendererProps } from '../../layout/frame/PanelRendererProps.ts';
+import type { PanelTab } from '../../layout/frame/PanelTab.tsx';
+import { PanelTabBar } from '../../layout/frame/PanelTabBar.tsx';
+import { IconButton } from '../../shell/kit/IconButton.tsx';
+import { MenuItem } from '../../shell/kit/Menu.tsx';
+import { MenuButton } from '../../shell/kit/MenuButton.tsx';
+import { StatusDot } from '../../shell/kit/StatusDot.tsx';
+import type { UiChatSession } from '../../stores/chat/UiChatSession.ts';
+import { succeeds } from '../chatLog.ts';
+import { ChatHistoryPanel } from '../history/ChatHistoryPanel.tsx';
+
+/** The panel's sessions as tabs, and the ways to a new one, to the stored ones and to an export. */
+export const ChatHeader = observer(function ChatHeader(panel: PanelRendererProps) {
+  const { store, panelId, tabIds, activeTabId } = panel;
+  const texts = store.i18n.t.chat;
+  const [showsHistory, setShowsHistory] = useState(false);
+  const sessions = new Map(store.chat.sessions.map((session) => [session.id, session]));
+  const tabs = tabIds.flatMap((id) => sessions.get(id) ?? []).map(toChatTab);
+
+  const handleHistoryExport = (mode: HistoryExportMode) =>
+    succeeds('Failed to export history:', () => korvash.agent.exportHistory(activeTabId!, mode));
+  const handleCopySessionId = () =>
+    succeeds('Failed to copy session ID:', () => navigator.clipboard.writeText(activeTabId!));
+  const actions = (
+    <>
+      <IconButton
+        icon={Plus}
+        label={texts.newSession}
+        onClick={() => store.layout.attachTabToPanel('chat', store.chat.createSession(), panelId)}
+      />
+      <IconButton icon={History} label={texts.history.title} onClick={() => setShowsHistory(true)} />
+      <MenuButton icon={EllipsisVertical} label={texts.history.exportMenuTitle}>
+        <MenuItem icon={FileText} disabled={!activeTabId} onSelect={() => handleHistoryExport('simple')}>
+          {texts.history.exportSimple}
+        </MenuItem>
+        <MenuItem icon={FileBraces} disabled={!activeTabId} onSelect={() => handleHistoryExport('detailed')}>
+          {texts.history.exportDetailed}
+        </MenuItem>
+        <MenuItem icon={Copy} disabled={!activeTabId} onSelect={handleCopySessionId}>
+          {texts.history.copySessionId}
+        </MenuItem>
+      </MenuButton>
+    </>
+  );
+
+  return (
+    <>
+      <PanelHeader {...panel} kind="chat" hint={texts.dragHint} actions={actions}>
+        <PanelTabBar {...panel} kind="chat" tabs={tabs} />
+      </PanelHeader>
+      {showsHistory && <ChatHistoryPanel store={store} onClose={() => setShowsHistory(false)} />}
+    </>
+  );
+});
+
+function toChatTab({ id, title, isSessionBusy }: UiChatSession): PanelTab {
+  return {
+    value: id,
+    label: formatChatPanelSessionTitle(title),
+    title: normalizeSessionTitleText(title),
+    trailing: isSessionBusy && <StatusDot tone="accent" label="running" />,
+  };
+}

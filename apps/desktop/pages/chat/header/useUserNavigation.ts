@@ -1,0 +1,33 @@
+import { untracked } from 'mobx';
+import { type RefObject, useEffect, useMemo, useRef, useState } from 'react';
+import type { UiChatSession } from '../../stores/chat/UiChatSession.ts';
+import type { ChatMessageListHandle } from '../transcript/TranscriptViewport.ts';
+import { describeUserNavPosition, resolveUserMessageNavTarget, type UserNavDirection } from './userNavigation.ts';
+
+export type UserNavigation = ReturnType<typeof useUserNavigation>;
+
+/** The walk through the user's own messages, for an observer to call. */
+export function useUserNavigation(session: UiChatSession | null, list: RefObject<ChatMessageListHandle | null>) {
+  const messageIds = session?.messageIds;
+  const anchors = useMemo(
+    () => untracked(() => messageIds?.filter((id) => session?.messagesById.get(id)?.role === 'user') ?? []),
+    [session, messageIds],
+  );
+  const [targetId, setTargetId] = useState<string | null>(null);
+  const [version, setVersion] = useState(0);
+
+  const seen = useRef({ session, count: anchors.length });
+  useEffect(() => {
+    const hasNewQuery = anchors.length > seen.current.count && list.current?.isNearBottom();
+    if (hasNewQuery || session !== seen.current.session) setTargetId(null);
+    seen.current = { session, count: anchors.length };
+  }, [session, anchors.length, list]);
+
+  const handleUserNav = (direction: UserNavDirection) => {
+    const anchor = resolveUserMessageNavTarget(anchors, targetId, direction);
+    if (!anchor) return;
+    setTargetId(anchor.id);
+    setVersion(version + 1);
+  };
+  return { targetId, version, position: describeUserNavPosition(anchors, targetId), handleUserNav };
+}

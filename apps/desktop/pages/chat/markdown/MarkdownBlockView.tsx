@@ -1,0 +1,76 @@
+import { Square, SquareCheck } from 'lucide-react';
+import { isValidElement, memo, type ReactNode } from 'react';
+import Markdown, { type Components } from 'react-markdown';
+import rehypeRaw from 'rehype-raw';
+import rehypeSanitize from 'rehype-sanitize';
+import remarkGfm from 'remark-gfm';
+import { Badge } from '../../shell/kit/Badge.tsx';
+import { CopyButton } from '../CopyButton.tsx';
+import { ALLOWED_MARKUP, isEmbeddedPicture, keepAllowedUrl } from './allowedMarkup.ts';
+import type { MarkdownBlock } from './splitMarkdownBlocks.ts';
+
+const COMPONENTS: Components = {
+  a: ({ href, children }) => <Link href={href}>{children}</Link>,
+  // Fetching a remote picture would carry whatever its address holds out of the house.
+  img: ({ src = '', alt }) =>
+    isEmbeddedPicture(src) ? <img src={src} alt={alt ?? ''} loading="lazy" /> : <Link href={src}>{alt || src}</Link>,
+  input: ({ type, checked }) => {
+    const Box = checked ? SquareCheck : Square;
+    return type && <Box className="chat-markdown__task" role="img" aria-label={checked ? 'Done' : 'To do'} />;
+  },
+  pre: ({ children }) => {
+    const className = isValidElement<{ className?: string }>(children) ? children.props.className : '';
+    const language = /language-(\w+)/.exec(className ?? '')?.[1] ?? '';
+    return <FencedCode language={language} text={extractNodeText(children).replace(/\n$/, '')} />;
+  },
+  table: ({ children }) => (
+    <div className="chat-markdown__table">
+      <table>{children}</table>
+    </div>
+  ),
+};
+
+/** Parsed once: a block whose text is the same is not rendered again. */
+export const MarkdownBlockView = memo(function MarkdownBlockView({ text, language }: MarkdownBlock) {
+  if (language !== undefined) return <FencedCode language={language} text={text} />;
+  return (
+    <Markdown
+      remarkPlugins={[remarkGfm]}
+      rehypePlugins={[...(text.includes('<') ? [rehypeRaw] : []), [rehypeSanitize, ALLOWED_MARKUP]]}
+      urlTransform={keepAllowedUrl}
+      components={COMPONENTS}
+    >
+      {text}
+    </Markdown>
+  );
+});
+
+/** The tooltip tells where it really leads. */
+function Link({ href, children }: { href: string | undefined; children: ReactNode }) {
+  if (!href) return children;
+  return (
+    <a href={href} title={href} target="_blank" rel="noopener noreferrer">
+      {children}
+    </a>
+  );
+}
+
+function FencedCode({ text, language }: Required<MarkdownBlock>) {
+  const isDiagram = language === 'mermaid';
+  return (
+    <div className="chat-code">
+      {isDiagram && <Badge tone="agent">Mermaid</Badge>}
+      <pre>
+        <code>{text}</code>
+      </pre>
+      {isDiagram && <small>Diagram source (rendering requires the mermaid library).</small>}
+      <CopyButton label="Copy code" read={() => text} />
+    </div>
+  );
+}
+
+function extractNodeText(node: ReactNode): string {
+  if (typeof node === 'string' || typeof node === 'number') return String(node);
+  if (Array.isArray(node)) return node.map(extractNodeText).join('');
+  return isValidElement<{ children?: ReactNode }>(node) ? extractNodeText(node.props.children) : '';
+}

@@ -1,0 +1,33 @@
+import type { ChatHistoryEntry } from '@tovrel/shared/chatSessions.ts';
+import type { Mention } from './mentionTags.ts';
+
+const MAX_SUGGESTIONS = 10;
+const PASS_CHAT_NAMES = ['[spec] pass chat', 'pass chat', 'past chat', 'chat history'];
+
+/** An entry of the "@" menu: a mention, or the way to the picker of chats. */
+export type MentionSuggestion = (Mention | { type: 'pass-chat-spec'; name: string; id?: never }) & { preview?: string };
+
+const PASS_CHAT_ENTRY: MentionSuggestion = { type: 'pass-chat-spec', name: 'Pass Chat', preview: 'Reference a chat history' };
+
+/** The candidates that hold the query: those that begin with it first, then the shorter ones. */
+export function rankMentionSuggestions(candidates: readonly Mention[], query: string): MentionSuggestion[] {
+  const needle = query.toLowerCase();
+  const lateness = ({ name }: Mention) => Number(!name.toLowerCase().startsWith(needle));
+  const matches = candidates
+    .filter(({ name }) => name.toLowerCase().includes(needle))
+    .sort((a, b) => lateness(a) - lateness(b) || a.name.length - b.name.length || a.name.localeCompare(b.name));
+  const offersChats = PASS_CHAT_NAMES.some((name) => name.includes(needle));
+  return [...(offersChats ? [PASS_CHAT_ENTRY] : []), ...matches].slice(0, MAX_SUGGESTIONS);
+}
+
+export function toPassChatSuggestion(session: ChatHistoryEntry): MentionSuggestion {
+  const name = session.title.replace(/\s+/g, ' ').trim() || 'Untitled Chat';
+  return { type: 'pass-chat', id: session.id, name, preview: formatPassChatMeta(session) };
+}
+
+const DATE_AND_TIME = new Intl.DateTimeFormat(undefined, { dateStyle: 'short', timeStyle: 'medium' });
+
+function formatPassChatMeta({ updatedAt, messagesCount }: ChatHistoryEntry): string {
+  const time = new Date(updatedAt);
+  return `${Number.isNaN(time.getTime()) ? 'Unknown time' : DATE_AND_TIME.format(time)} · ${messagesCount} messages`;
+}

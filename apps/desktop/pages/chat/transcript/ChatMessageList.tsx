@@ -1,0 +1,101 @@
+import { MessageSquare } from 'lucide-react';
+import { computed, untracked } from 'mobx';
+import { observer } from 'mobx-react-lite';
+import {
+  type ReactNode,
+  type Ref,
+  useCallback,
+  useImperativeHandle,
+  useLayoutEffect,
+  useMemo,
+  useState,
+  useSyncExternalStore,
+} from 'react';
+import { EmptyState } from '../../shell/kit/EmptyState.tsx';
+import type { AppStore } from '../../stores/AppStore.ts';
+import type { UiChatSession } from '../../stores/chat/UiChatSession.ts';
+import { useBannerUiState } from '../banners/useBannerUiState.ts';
+import type { ChatViewProps } from '../ChatViewProps.ts';
+import { buildChatRenderItems } from './chatRenderItems.ts';
+import { MessageRow } from './MessageRow.tsx';
+import { type ChatMessageListHandle, type TranscriptContent, TranscriptViewport } from './TranscriptViewport.ts';
+import './transcript.css';
+
+interface ChatMessageListProps extends ChatViewProps {
+  listRef: Ref<ChatMessageListHandle>;
+  searchTargetMessageId: string | null;
+  /** A change of a version scrolls to its target again. */
+  searchTargetVersion: number;
+  searchMatchedMessageIds: ReadonlySet<string>;
+  userNavTargetMessageId: string | null;
+  userNavTargetVersion: number;
+}
+
+/** The transcript, of which only the rows near the view exist. */
+export const ChatMessageList = observer(function ChatMessageList(props: ChatMessageListProps) {
+  const { store, session, actions, searchTargetMessageId, userNavTargetMessageId } = props;
+  const [viewport] = useState(() => new TranscriptViewport());
+  const content = useMemo(() => computed(() => readContent(store, session)), [store, session]).get();
+  const mounted = useSyncExternalStore(viewport.subscribe, viewport.getMountedItems);
+  const banners = useBannerUiState(session);
+
+  useImperativeHandle(props.listRef, () => viewport, [viewport]);
+  useLayoutEffect(() => viewport.show(content), [viewport, content]);
+  useLayoutEffect(() => viewport.update());
+  useReveal(viewport, searchTargetMessageId, props.searchTargetVersion, 'centre');
+  useReveal(viewport, userNavTargetMessageId, props.userNavTargetVersion, 'top');
+
+  return (
+    // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it
+    <section ref={viewport.attach} className="chat-transcript" aria-label="Transcript" tabIndex={0}>
+      <div className="chat-transcript__rows">
+        {session &&
+          mounted.map((item) => (
+            <ObservedChatRow key={item.id} itemId={item.id} viewport={viewport}>
+              <MessageRow
+                store={store}
+                session={session}
+                actions={actions}
+                item={item}
+                bannerUiState={banners.entryOf(item.id)}
+                onBannerUiStateChange={banners.change}
+                isSearchMatch={props.searchMatchedMessageIds.has(item.id)}
+                isActiveSearchMatch={item.id === searchTargetMessageId}
+                isUserNavTarget={item.id === userNavTargetMessageId}
+              />
+            </ObservedChatRow>
+          ))}
+      </div>
+      {!session?.messageIds.length && <EmptyState icon={MessageSquare}>{store.i18n.t.chat.placeholder}</EmptyState>}
+    </section>
+  );
+});
+
+/** Follows the list's version instead of every message, so streamed text rebuilds nothing. */
+function readContent(store: AppStore, session: UiChatSession | null): TranscriptContent {
+  const displayMode = store.chatDisplayMode;
+  const isThinking = session?.isThinking ?? false;
+  void session?.renderListVersion;
+  return untracked(() => {
+    const last = session?.messagesById.get(session.messageIds.at(-1) ?? '');
+    const items = buildChatRenderItems(session, isThinking, displayMode);
+    const userTailId = last?.role === 'user' ? last.id : undefined;
+    return { sessionId: session?.id, displayMode, items, isThinking, userTailId };
+  });
+}
+
+function useReveal(viewport: TranscriptViewport, id: string | null, version: number, align: 'top' | 'centre') {
+  useLayoutEffect(() => {
+    if (id && version >= 0) viewport.reveal(id, align);
+  }, [viewport, id, version, align]);
+}
+
+function ObservedChatRow(props: { itemId: string; viewport: TranscriptViewport; children: ReactNode }) {
+  const { itemId, viewport } = props;
+  const observe = useCallback((row: HTMLDivElement) => viewport.observeRow(itemId, row), [viewport, itemId]);
+  return (
+    <div ref={observe} className="chat-transcript__slot">
+      {props.children}
+    </div>
+  );
+}

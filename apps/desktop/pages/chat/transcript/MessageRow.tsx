@@ -1,0 +1,123 @@
+import type { UiMessage } from '@tovrel/shared/chatView.ts';
+import { ChevronRight, GitBranch, Undo2 } from 'lucide-react';
+import { observer } from 'mobx-react-lite';
+import { IconButton } from '../../shell/kit/IconButton.tsx';
+import { MessageBanner } from '../banners/MessageBanner.tsx';
+import { SeamlessToolGroupBanner } from '../banners/SeamlessToolGroupBanner.tsx';
+import type { BannerUiStateBinding } from '../banners/useBannerUiState.ts';
+import type { SessionViewProps } from '../ChatViewProps.ts';
+import { CopyButton } from '../CopyButton.tsx';
+import { AssistantText } from '../markdown/AssistantText.tsx';
+import { MentionContent } from '../mentions/MentionContent.tsx';
+import { Thumbnail } from '../Thumbnail.tsx';
+import type { ChatRenderItem } from './chatRenderItems.ts';
+
+interface RowProps extends SessionViewProps, BannerUiStateBinding {
+  item: ChatRenderItem;
+}
+
+interface MessageRowProps extends RowProps {
+  isSearchMatch: boolean;
+  isActiveSearchMatch: boolean;
+  isUserNavTarget: boolean;
+}
+
+export const MessageRow = observer(function MessageRow(props: MessageRowProps) {
+  const { isSearchMatch, isActiveSearchMatch, isUserNavTarget, ...row } = props;
+  const { item } = row;
+  const msg = row.session.messagesById.get(item.id);
+  if (!msg) return null;
+  return (
+    <div
+      className="chat-row"
+      data-kind={item.kind}
+      data-continues={item.mergeWithPreviousAssistant || undefined}
+      data-match={isActiveSearchMatch ? 'active' : isSearchMatch || undefined}
+      data-nav-target={isUserNavTarget || undefined}
+    >
+      {item.kind === 'boundary' && <Boundary />}
+      {item.kind === 'user' && <UserMessage {...row} msg={msg} />}
+      {item.kind === 'assistant' && <AssistantMessage {...row} msg={msg} />}
+    </div>
+  );
+});
+
+function Boundary() {
+  return (
+    <div className="chat-boundary caps-label" title="Older context was compacted above this point.">
+      <hr aria-label="Context compacted" />
+      [CTX COMPACTED]
+      <hr aria-hidden />
+    </div>
+  );
+}
+
+const UserMessage = observer(function UserMessage({ session, actions, msg }: RowProps & { msg: UiMessage }) {
+  const images = msg.metadata?.inputImages ?? [];
+  return (
+    <>
+      <div className="chat-row__role caps-label">[USER]</div>
+      <div className="chat-user">
+        <ChevronRight />
+        <div className="chat-user__content">
+          <p className="selectable" data-streaming={msg.streaming || undefined}>
+            <MentionContent text={msg.content} />
+          </p>
+          {images.length > 0 && (
+            <div className="chat-thumbnails">
+              {images.map((image, index) => (
+                <Thumbnail key={index} image={image} />
+              ))}
+            </div>
+          )}
+        </div>
+        <IconButton
+          icon={Undo2}
+          size="xs"
+          label="Rollback and re-edit"
+          disabled={!msg.backendMessageId || msg.streaming || session.isThinking}
+          onClick={() => actions.requestRollback(session.id, msg)}
+        />
+      </div>
+    </>
+  );
+});
+
+const AssistantMessage = observer(function AssistantMessage({ item, ...row }: RowProps & { msg: UiMessage }) {
+  const { session, msg } = row;
+  const steps = item.seamlessGroupMessageIds?.flatMap((id) => session.messagesById.get(id) ?? []);
+  return (
+    <>
+      {item.showAssistantRoleLabel && <div className="chat-row__role caps-label">[ASSISTANT]</div>}
+      {steps && (
+        <SeamlessToolGroupBanner
+          messages={steps}
+          expanded={row.bannerUiState?.expanded}
+          onExpandedChange={(expanded) => row.onBannerUiStateChange(item.id, { expanded })}
+        />
+      )}
+      {!steps && (msg.type === 'text' ? <AssistantText msg={msg} /> : <MessageBanner {...row} />)}
+      {item.showAssistantGroupCopy && <RunActions {...row} item={item} />}
+    </>
+  );
+});
+
+const RunActions = observer(function RunActions({ session, actions, item }: RowProps) {
+  const target = session.messagesById.get(item.assistantGroupBranchMessageId ?? '');
+  const canBranch = target?.backendMessageId && target.role !== 'system' && !target.streaming && !session.isThinking;
+  const readRun = async () =>
+    (await korvash.agent.formatMessagesMarkdown(session.id, [...item.assistantGroupMessageIds])).trim();
+  return (
+    <div className="chat-row__actions">
+      <CopyButton label="Copy assistant message group" read={readRun} />
+      {canBranch && (
+        <IconButton
+          icon={GitBranch}
+          size="xs"
+          label="Branch from here"
+          onClick={() => actions.handleBranchFromMessage(session.id, target)}
+        />
+      )}
+    </div>
+  );
+});
