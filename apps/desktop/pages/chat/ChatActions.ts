@@ -24,7 +24,11 @@ export class ChatActions {
     this.#store = store;
     this.#panelId = panelId;
     this.#onSelectSession = onSelectSession;
-    const fields = { composer: false, rollbackTarget: observableRef, queueEditTarget: observableRef } as const;
+    const fields = {
+      composer: false,
+      rollbackTarget: observableRef,
+      queueEditTarget: observableRef,
+    } as const;
     makeAutoObservable(this, fields, STORE_OPTIONS);
   }
 

@@ -4,7 +4,11 @@ import { ConfirmDialog } from '../shell/kit/ConfirmDialog.tsx';
 import type { ChatViewProps } from './ChatViewProps.ts';
 
 /** The questions before a rollback, and before a queued prompt replaces what the composer holds. */
-export const ChatConfirmations = observer(function ChatConfirmations({ store, session, actions }: ChatViewProps) {
+export const ChatConfirmations = observer(function ChatConfirmations({
+  store,
+  session,
+  actions,
+}: ChatViewProps) {
   const { rollback, queue } = store.i18n.t.chat;
   const target = actions.queueEditTarget;
   const isStillQueued = session && target && store.chat.queue.getQueue(session.id).includes(target);

@@ -85,7 +85,10 @@ export const ChatInputArea = observer(function ChatInputArea({ store, session, a
   );
 });
 
-const ProfileSelector = observer(function ProfileSelector({ store, session }: Omit<ChatViewProps, 'actions'>) {
+const ProfileSelector = observer(function ProfileSelector({
+  store,
+  session,
+}: Omit<ChatViewProps, 'actions'>) {
   const models = store.settings?.models;
   return (
     <div className="chat-profile">

@@ -21,6 +21,11 @@ export function CopyButton({ label, read }: { label: string; read(): string | Pr
     setCopiedAt(Date.now());
   };
   return (
-    <IconButton icon={copiedAt ? Check : Copy} size="xs" label={label} onClick={() => succeeds('Failed to copy:', copy)} />
+    <IconButton
+      icon={copiedAt ? Check : Copy}
+      size="xs"
+      label={label}
+      onClick={() => succeeds('Failed to copy:', copy)}
+    />
   );
 }

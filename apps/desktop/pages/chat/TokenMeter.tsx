@@ -5,7 +5,13 @@ import type { AppStore } from '../stores/AppStore.ts';
 import { describeTokenUsage, type Point, placeTokenTooltip, usedPercent } from './tokenUsage.ts';
 
 /** How full the model's context is, along the composer's bottom edge. */
-export const TokenMeter = observer(function TokenMeter({ store, sessionId }: { store: AppStore; sessionId: string }) {
+export const TokenMeter = observer(function TokenMeter({
+  store,
+  sessionId,
+}: {
+  store: AppStore;
+  sessionId: string;
+}) {
   const used = store.chat.getLatestTokens(sessionId);
   const maximum = store.chat.getLatestMaxTokens(sessionId);
   return used > 0 && maximum > 0 && <Usage used={used} maximum={maximum} explains={store.view === 'main'} />;

@@ -1,7 +1,7 @@
-import { normalizeSessionTitleText } from '@tovrel/shared/mentionText.ts';
 import { FolderTree } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
 import type { ComponentType } from 'react';
+import { ChatPanel } from '../chat/ChatPanel.tsx';
 import { MonitorPanel } from '../monitor/MonitorPanel.tsx';
 import type { TerminalTab } from '../stores/terminals/TerminalTab.ts';
 import { TerminalPanel } from '../terminal/TerminalPanel.tsx';
@@ -21,12 +21,6 @@ function TerminalPanelRenderer(props: PanelRendererProps) {
   return <TerminalPanel {...props} tabs={boundTabs(props.tabIds, props.store.terminalTabs)} />;
 }
 
-function ChatPanelRenderer(props: PanelRendererProps) {
-  const titleOf = (id: string) => normalizeSessionTitleText(props.store.chat.getSessionById(id)?.title ?? '');
-  const tabs = props.tabIds.map((id) => ({ value: id, label: titleOf(id) }));
-  return <PlaceholderPanel {...props} kind="chat" tabs={tabs} />;
-}
-
 function FileSystemPanelRenderer(props: PanelRendererProps) {
   const tabs = boundTabs(props.tabIds, props.store.fileSystemTabs).map((tab) => toPanelTab(tab, FolderTree));
   return <PlaceholderPanel {...props} kind="filesystem" tabs={tabs} />;
@@ -43,7 +37,7 @@ function MonitorPanelRenderer(props: PanelRendererProps) {
 /** The view of each kind of panel. */
 export const PANEL_RENDERERS: Record<PanelKind, ComponentType<PanelRendererProps>> = {
   terminal: observer(TerminalPanelRenderer),
-  chat: observer(ChatPanelRenderer),
+  chat: ChatPanel,
   filesystem: observer(FileSystemPanelRenderer),
   fileEditor: observer(FileEditorPanelRenderer),
   monitor: observer(MonitorPanelRenderer),

@@ -22,7 +22,11 @@ interface AlertBannerProps {
 }
 
 export const AlertBanner = observer(function AlertBanner({ msg, onRemove, ...flag }: AlertBannerProps) {
-  const [showDetails, setShowDetails] = useControllableBoolean(flag.showDetails, false, flag.onShowDetailsChange);
+  const [showDetails, setShowDetails] = useControllableBoolean(
+    flag.showDetails,
+    false,
+    flag.onShowDetailsChange,
+  );
   const isError = msg.type === 'error';
   const { tone, icon, label } = isError ? LOOKS.error : LOOKS[isRetryHint(msg) ? 'retry' : 'alert'];
   const details = isError && msg.metadata?.details;
@@ -34,7 +38,9 @@ export const AlertBanner = observer(function AlertBanner({ msg, onRemove, ...fla
           {icon}
           <span className="chat-banner__label caps-label">{label}</span>
         </span>
-        {msg.metadata?.subToolLevel !== 'info' && <IconButton icon={X} size="xs" label="Dismiss" onClick={onRemove} />}
+        {msg.metadata?.subToolLevel !== 'info' && (
+          <IconButton icon={X} size="xs" label="Dismiss" onClick={onRemove} />
+        )}
       </div>
       {details ? (
         <button type="button" className="chat-banner__text selectable" onClick={() => setShowDetails(true)}>

@@ -14,7 +14,13 @@ interface AskBannerProps extends MessageBannerProps {
 }
 
 /** Shows the very command that will run: whole, with nothing in it invisible, and the buttons only after its end. */
-export const AskBanner = observer(function AskBanner({ msg, labels, isAnswering, onDecision, ...flag }: AskBannerProps) {
+export const AskBanner = observer(function AskBanner({
+  msg,
+  labels,
+  isAnswering,
+  onDecision,
+  ...flag
+}: AskBannerProps) {
   const { toolName, decision } = msg.metadata ?? {};
   const answer = (given: ApprovalDecision) => ({
     disabled: isAnswering || decision !== undefined,
@@ -27,7 +33,9 @@ export const AskBanner = observer(function AskBanner({ msg, labels, isAnswering,
   return (
     <Banner {...flag} kind="ask" tone="warning" icon={<Shield />} label="ASK" target={toolName || 'Command'}>
       <CommandLine>
-        {splitHiddenCharacters(msg.content).map(({ text, isCode }, index) => (isCode ? <mark key={index}>{text}</mark> : text))}
+        {splitHiddenCharacters(msg.content).map(({ text, isCode }, index) =>
+          isCode ? <mark key={index}>{text}</mark> : text,
+        )}
       </CommandLine>
       <div className="chat-banner__answers">
         <Button size="sm" {...answer('deny')}>

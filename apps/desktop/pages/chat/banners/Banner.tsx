@@ -29,12 +29,31 @@ interface BannerProps extends Expandable {
 }
 
 /** A header line that opens and closes the body under it. */
-export function Banner({ kind, tone = 'neutral', icon, label, target, aside, children, ...flag }: BannerProps) {
-  const [expanded, setExpanded] = useControllableBoolean(flag.expanded, flag.defaultExpanded ?? true, flag.onExpandedChange);
+export function Banner({
+  kind,
+  tone = 'neutral',
+  icon,
+  label,
+  target,
+  aside,
+  children,
+  ...flag
+}: BannerProps) {
+  const [expanded, setExpanded] = useControllableBoolean(
+    flag.expanded,
+    flag.defaultExpanded ?? true,
+    flag.onExpandedChange,
+  );
   return (
     <div className="chat-banner" data-banner={kind} data-tone={tone} {...useBannerSelection()}>
       <div className="chat-banner__header">
-        <button type="button" className="chat-banner__toggle" aria-expanded={expanded} title={target} onClick={() => setExpanded(!expanded)}>
+        <button
+          type="button"
+          className="chat-banner__toggle"
+          aria-expanded={expanded}
+          title={target}
+          onClick={() => setExpanded(!expanded)}
+        >
           {icon}
           <span className="chat-banner__label caps-label">{label}</span>
           <span className="truncate">{target}</span>

@@ -25,12 +25,26 @@ export const CommandBanner = observer(function CommandBanner(props: CommandBanne
     if (!(await succeeds('Failed to skip wait:', reply))) setSkipping(false);
   };
   const skip = exitCode === undefined && !isNowait && (
-    <Button variant="ghost" size="xs" icon={FastForward} title="Skip waiting and run in background" loading={isSkipping} onClick={skipWait}>
+    <Button
+      variant="ghost"
+      size="xs"
+      icon={FastForward}
+      title="Skip waiting and run in background"
+      loading={isSkipping}
+      onClick={skipWait}
+    >
       Skip Wait
     </Button>
   );
   return (
-    <Banner {...flag} {...lookOf(exitCode, isNowait)} kind="command" label={isNowait ? 'RUN ASYNC' : 'RUN'} target={tabName && `on ${tabName}`} aside={skip}>
+    <Banner
+      {...flag}
+      {...lookOf(exitCode, isNowait)}
+      kind="command"
+      label={isNowait ? 'RUN ASYNC' : 'RUN'}
+      target={tabName && `on ${tabName}`}
+      aside={skip}
+    >
       <CommandLine>{msg.content}</CommandLine>
       {!isNowait && <Output msg={msg} />}
     </Banner>
@@ -38,7 +52,8 @@ export const CommandBanner = observer(function CommandBanner(props: CommandBanne
 });
 
 function lookOf(exitCode: number | undefined, isNowait = false) {
-  if (exitCode === undefined) return { tone: 'accent', icon: isNowait ? <LoaderCircle /> : <Spinner /> } as const;
+  if (exitCode === undefined)
+    return { tone: 'accent', icon: isNowait ? <LoaderCircle /> : <Spinner /> } as const;
   if (exitCode === 0) return { tone: 'success', icon: <Check role="img" aria-label="Done" /> } as const;
   return { tone: 'danger', icon: <CircleX role="img" aria-label="Failed" /> } as const;
 }

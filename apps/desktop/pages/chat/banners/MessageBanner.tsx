@@ -11,13 +11,18 @@ import { ToolCallBanner } from './ToolCallBanner.tsx';
 import type { BannerUiStateBinding } from './useBannerUiState.ts';
 
 /** The banner of a message's type, bound to the flags that its owner keeps: in a row, or as a card of the overlay. */
-export const MessageBanner = observer(function MessageBanner(props: SessionViewProps & BannerUiStateBinding & { msg: UiMessage }) {
+export const MessageBanner = observer(function MessageBanner(
+  props: SessionViewProps & BannerUiStateBinding & { msg: UiMessage },
+) {
   const { store, session, actions, msg, bannerUiState: flags = {} } = props;
-  const setter = (flag: keyof BannerFlags) => (value: boolean) => props.onBannerUiStateChange(msg.id, { [flag]: value });
+  const setter = (flag: keyof BannerFlags) => (value: boolean) =>
+    props.onBannerUiStateChange(msg.id, { [flag]: value });
   const bound = { msg, expanded: flags.expanded, onExpandedChange: setter('expanded') };
   switch (msg.type) {
     case 'command':
-      return <CommandBanner {...bound} isSkipping={flags.isSkipping} onSkippingChange={setter('isSkipping')} />;
+      return (
+        <CommandBanner {...bound} isSkipping={flags.isSkipping} onSkippingChange={setter('isSkipping')} />
+      );
     case 'tool_call':
       return <ToolCallBanner {...bound} />;
     case 'file_edit':

@@ -14,14 +14,22 @@ const LOOKS = {
 };
 
 /** The tool steps between two texts as one status line, which opens to a line for each. */
-export const SeamlessToolGroupBanner = observer(function SeamlessToolGroupBanner({ messages, ...flag }: Expandable & { messages: readonly UiMessage[] }) {
+export const SeamlessToolGroupBanner = observer(function SeamlessToolGroupBanner({
+  messages,
+  ...flag
+}: Expandable & { messages: readonly UiMessage[] }) {
   const [expanded, setExpanded] = useControllableBoolean(flag.expanded, false, flag.onExpandedChange);
   const { state, text, info } = describeStepGroup(messages);
   const streams = state === 'streaming';
   return (
     <div className="chat-banner" data-banner="group" data-tone={LOOKS[state].tone}>
       <div className="chat-banner__header">
-        <button type="button" className="chat-banner__toggle" aria-expanded={expanded} onClick={() => setExpanded(!expanded)}>
+        <button
+          type="button"
+          className="chat-banner__toggle"
+          aria-expanded={expanded}
+          onClick={() => setExpanded(!expanded)}
+        >
           {LOOKS[state].icon}
           <span className="truncate" data-sweep={streams || undefined}>
             {text}
@@ -41,11 +49,24 @@ export const SeamlessToolGroupBanner = observer(function SeamlessToolGroupBanner
   );
 });
 
-const Step = observer(function Step({ step, isLast, streams }: { step: UiMessage; isLast: boolean; streams: boolean }) {
+const Step = observer(function Step({
+  step,
+  isLast,
+  streams,
+}: {
+  step: UiMessage;
+  isLast: boolean;
+  streams: boolean;
+}) {
   const { full, info } = getStepDescription(step);
   const severity = getStepSeverity(step);
   return (
-    <li className="chat-group-step mono" data-severity={severity} data-active={step.streaming || undefined} aria-current={isLast && streams ? 'step' : undefined}>
+    <li
+      className="chat-group-step mono"
+      data-severity={severity}
+      data-active={step.streaming || undefined}
+      aria-current={isLast && streams ? 'step' : undefined}
+    >
       <span>{{ failed: '✕', warning: '!', ok: isLast ? '└' : '├' }[severity]}</span>
       <pre>{full}</pre>
       {info && <span className="chat-banner__info">{info}</span>}

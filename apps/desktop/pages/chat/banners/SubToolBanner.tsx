@@ -16,7 +16,11 @@ interface SubToolBannerProps extends MessageBannerProps {
 }
 
 /** A small step as one quiet line. Reasoning is held open while it streams; a compaction never opens. */
-export const SubToolBanner = observer(function SubToolBanner({ msg, variant = 'default', ...flag }: SubToolBannerProps) {
+export const SubToolBanner = observer(function SubToolBanner({
+  msg,
+  variant = 'default',
+  ...flag
+}: SubToolBannerProps) {
   const { subToolTitle, subToolHint, subToolLevel = 'info' } = msg.metadata ?? {};
   const title = subToolTitle || 'Sub Tool';
   const opens = variant !== 'compaction';
@@ -33,8 +37,17 @@ export const SubToolBanner = observer(function SubToolBanner({ msg, variant = 'd
       title={title.length > TOOLTIP_FROM_LENGTH ? title : undefined}
       {...useBannerSelection()}
     >
-      <button type="button" className="chat-step__header" disabled={!opens} aria-expanded={opens ? expanded : undefined} onClick={() => setExpanded(isHeldOpen || !expanded)}>
-        <span className="chat-step__title truncate" data-sweep={(variant !== 'default' && msg.streaming) || undefined}>
+      <button
+        type="button"
+        className="chat-step__header"
+        disabled={!opens}
+        aria-expanded={opens ? expanded : undefined}
+        onClick={() => setExpanded(isHeldOpen || !expanded)}
+      >
+        <span
+          className="chat-step__title truncate"
+          data-sweep={(variant !== 'default' && msg.streaming) || undefined}
+        >
           {shortenSubToolTitle(title)}
         </span>
         {opens && subToolHint && <span className="chat-step__hint truncate">{subToolHint}</span>}

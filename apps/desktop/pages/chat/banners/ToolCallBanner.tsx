@@ -5,7 +5,13 @@ import { Output } from './Output.tsx';
 
 export const ToolCallBanner = observer(function ToolCallBanner({ msg, ...flag }: MessageBannerProps) {
   return (
-    <Banner {...flag} kind="tool" icon={<SquareTerminal />} label="Tool Call" target={msg.metadata?.toolName || 'Tool Call'}>
+    <Banner
+      {...flag}
+      kind="tool"
+      icon={<SquareTerminal />}
+      label="Tool Call"
+      target={msg.metadata?.toolName || 'Tool Call'}
+    >
       <CommandLine>{msg.content}</CommandLine>
       <Output msg={msg} />
     </Banner>

@@ -13,7 +13,11 @@ export function getChatBannerUiStateKey(sessionId: string, messageId: string): s
 }
 
 /** The same state when the patch changes nothing. */
-export function mergeChatBannerUiState(state: ChatBannerUiState, key: string, patch: BannerFlags): ChatBannerUiState {
+export function mergeChatBannerUiState(
+  state: ChatBannerUiState,
+  key: string,
+  patch: BannerFlags,
+): ChatBannerUiState {
   const entry = state[key] ?? {};
   const changes = Object.entries(patch).some(([flag, value]) => entry[flag as keyof BannerFlags] !== value);
   return changes ? { ...state, [key]: { ...entry, ...patch } } : state;
@@ -27,6 +31,8 @@ export function pruneChatBannerUiStateForSession(
 ): ChatBannerUiState {
   const prefix = getChatBannerUiStateKey(sessionId, '');
   const entries = Object.entries(state);
-  const kept = entries.filter(([key]) => !key.startsWith(prefix) || messageIds.includes(key.slice(prefix.length)));
+  const kept = entries.filter(
+    ([key]) => !key.startsWith(prefix) || messageIds.includes(key.slice(prefix.length)),
+  );
   return kept.length === entries.length ? state : Object.fromEntries(kept);
 }

@@ -24,19 +24,33 @@ export function shortenSubToolTitle(title: string): string {
   return start + title.slice(start.length - MAX_SUB_TOOL_TITLE_LEN);
 }
 
-export function getStepDescription({ type, content, metadata = {} }: UiMessage): { short: string; full: string; info?: string } {
-  const describe = (lead: string, text: string, limit: number) => ({ short: lead + truncate(text, limit), full: lead + text });
+export function getStepDescription({ type, content, metadata = {} }: UiMessage): {
+  short: string;
+  full: string;
+  info?: string;
+} {
+  const describe = (lead: string, text: string, limit: number) => ({
+    short: lead + truncate(text, limit),
+    full: lead + text,
+  });
   switch (type) {
     case 'command':
       return describe('$ ', content, MAX_STEP_TEXT_LEN);
     case 'tool_call': {
       const name = metadata.toolName || 'tool';
-      return describe(content ? `${name}: ` : name, content, Math.max(8, MAX_STEP_TEXT_LEN - name.length - 2));
+      return describe(
+        content ? `${name}: ` : name,
+        content,
+        Math.max(8, MAX_STEP_TEXT_LEN - name.length - 2),
+      );
     }
     case 'file_edit': {
       const { added, removed } = parseDiff(metadata.diff);
       const info = added || removed ? `+${added}/-${removed}` : undefined;
-      return { ...describe(`${editLabelOf(metadata.action)} `, metadata.filePath || content, MAX_STEP_PATH_LEN), info };
+      return {
+        ...describe(`${editLabelOf(metadata.action)} `, metadata.filePath || content, MAX_STEP_PATH_LEN),
+        info,
+      };
     }
     default:
       return describe('', metadata.subToolTitle || content || 'sub_tool', MAX_STEP_TEXT_LEN);
@@ -51,17 +65,26 @@ export function getStepSeverity({ type, metadata = {} }: UiMessage): StepSeverit
 }
 
 /** The header of a group of steps, which is never empty. */
-export function describeStepGroup(steps: readonly UiMessage[]): { state: StepSeverity | 'streaming'; text: string; info?: string } {
+export function describeStepGroup(steps: readonly UiMessage[]): {
+  state: StepSeverity | 'streaming';
+  text: string;
+  info?: string;
+} {
   const last = getStepDescription(steps.at(-1)!);
   const lastText = truncate(last.short, MAX_GROUP_TEXT_LEN);
   const count = steps.length > 1 ? `${steps.length} steps` : undefined;
-  const countOf = (severity: StepSeverity) => steps.filter((step) => getStepSeverity(step) === severity).length;
+  const countOf = (severity: StepSeverity) =>
+    steps.filter((step) => getStepSeverity(step) === severity).length;
   const [failed, warnings] = [countOf('failed'), countOf('warning')];
   const warningInfo = warnings > 0 ? `${warnings} warning${warnings > 1 ? 's' : ''}` : undefined;
   const trouble = failed > 0 ? `${failed} failed` : warningInfo;
 
-  if (steps.some(({ streaming }) => streaming)) return { state: 'streaming', text: lastText, info: count ?? trouble };
+  if (steps.some(({ streaming }) => streaming))
+    return { state: 'streaming', text: lastText, info: count ?? trouble };
   if (failed > 0) return { state: 'failed', text: count ? `Failed · ${count}` : lastText, info: trouble };
-  if (warnings > 0) return { state: 'warning', text: count ? `Done with warnings · ${count}` : lastText, info: trouble };
-  return count ? { state: 'ok', text: `Done · ${count}` } : { state: 'ok', text: last.short, info: last.info };
+  if (warnings > 0)
+    return { state: 'warning', text: count ? `Done with warnings · ${count}` : lastText, info: trouble };
+  return count
+    ? { state: 'ok', text: `Done · ${count}` }
+    : { state: 'ok', text: last.short, info: last.info };
 }

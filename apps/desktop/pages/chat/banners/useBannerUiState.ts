@@ -24,7 +24,9 @@ export function useBannerUiState(session: UiChatSession | null) {
 
   const change = useCallback(
     (messageId: string, patch: BannerFlags) =>
-      setState((state) => mergeChatBannerUiState(state, getChatBannerUiStateKey(sessionId, messageId), patch)),
+      setState((state) =>
+        mergeChatBannerUiState(state, getChatBannerUiStateKey(sessionId, messageId), patch),
+      ),
     [sessionId],
   );
   return { entryOf: (messageId: string) => state[getChatBannerUiStateKey(sessionId, messageId)], change };

@@ -1,4 +1,8 @@
-import { type ChatInputImage, isSendableImage, sanitizeImageAttachmentForSend } from '../../stores/chat/chatInput.ts';
+import {
+  type ChatInputImage,
+  isSendableImage,
+  sanitizeImageAttachmentForSend,
+} from '../../stores/chat/chatInput.ts';
 
 export interface ChatComposerImage extends ChatInputImage {
   /** Its key in the composer's list. */

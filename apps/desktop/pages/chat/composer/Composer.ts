@@ -9,7 +9,12 @@ import { STORE_OPTIONS } from '../../stores/storeOptions.ts';
 import { MentionMenuState } from '../mentions/MentionMenuState.ts';
 import type { MentionSuggestion } from '../mentions/mentionSuggestions.ts';
 import { type Mention, readsBack, toMentionToken } from '../mentions/mentionTags.ts';
-import { type ChatComposerDraft, type ChatComposerImage, normalizeInputImages, type RichInputHandle } from './ChatComposerDraft.ts';
+import {
+  type ChatComposerDraft,
+  type ChatComposerImage,
+  normalizeInputImages,
+  type RichInputHandle,
+} from './ChatComposerDraft.ts';
 import { readDroppedFiles } from './droppedFiles.ts';
 import { buildTag, CURSOR_MARKER, escapeHtml, serializeEditor, toEditorNodes } from './editorContent.ts';
 import { getMentionInfo, selectedRangeIn } from './getMentionInfo.ts';
@@ -50,7 +55,10 @@ export class Composer implements RichInputHandle {
   }
 
   prependDraft({ text, images }: ChatComposerDraft): void {
-    this.setDraft({ text: [text, this.text].filter(Boolean).join('\n'), images: [...images, ...this.images] });
+    this.setDraft({
+      text: [text, this.text].filter(Boolean).join('\n'),
+      images: [...images, ...this.images],
+    });
   }
 
   clear(): void {
@@ -62,7 +70,11 @@ export class Composer implements RichInputHandle {
     this.#select(this.#caret());
     // The command for text would make a block of each line, and takes seconds over a long log.
     const lines = text.replace(/\r\n?/g, '\n');
-    document.execCommand('insertHTML', false, escapeHtml(lines) + (lines.endsWith('\n') ? CURSOR_MARKER : ''));
+    document.execCommand(
+      'insertHTML',
+      false,
+      escapeHtml(lines) + (lines.endsWith('\n') ? CURSOR_MARKER : ''),
+    );
     this.menu.close();
   }
 
@@ -75,7 +87,8 @@ export class Composer implements RichInputHandle {
   }
 
   acceptSuggestion(entry: MentionSuggestion | undefined): void {
-    if (entry?.type === 'pass-chat-spec') log.inBackground('Listing the chats', this.menu.openPassChatPicker());
+    if (entry?.type === 'pass-chat-spec')
+      log.inBackground('Listing the chats', this.menu.openPassChatPicker());
     else if (entry) this.#insertMention(entry, getMentionInfo(this.editor.current!)?.range);
   }
 
@@ -131,7 +144,10 @@ export class Composer implements RichInputHandle {
       const info = getMentionInfo(this.editor.current);
       this.#insertMention({ type: 'file', name }, info?.tag ? undefined : info?.range);
     }
-    log.inBackground('Attaching images', images.then((files) => this.#attachLocalImages(files)));
+    log.inBackground(
+      'Attaching images',
+      images.then((files) => this.#attachLocalImages(files)),
+    );
   }
 
   #handleBackspace(): boolean {
@@ -152,7 +168,10 @@ export class Composer implements RichInputHandle {
     if (readsBack(token)) {
       this.#select(replaced);
       document.execCommand('insertHTML', false, buildTag(token).outerHTML + CURSOR_MARKER);
-    } else log.warn(`${JSON.stringify(mention.name)} cannot be mentioned: the agent would read it as something else.`);
+    } else
+      log.warn(
+        `${JSON.stringify(mention.name)} cannot be mentioned: the agent would read it as something else.`,
+      );
     this.#noteEdit();
   }
 

@@ -1,7 +1,15 @@
 import { Trash2, X } from 'lucide-react';
 import { autorun } from 'mobx';
 import { observer } from 'mobx-react-lite';
-import { type KeyboardEvent, type Ref, useEffect, useEffectEvent, useId, useImperativeHandle, useState } from 'react';
+import {
+  type KeyboardEvent,
+  type Ref,
+  useEffect,
+  useEffectEvent,
+  useId,
+  useImperativeHandle,
+  useState,
+} from 'react';
 import { IconButton } from '../../shell/kit/IconButton.tsx';
 import { useImeGuard } from '../../shell/kit/useImeGuard.ts';
 import type { AppStore } from '../../stores/AppStore.ts';
@@ -50,11 +58,21 @@ export const RichInput = observer(function RichInput(props: RichInputProps) {
     <>
       {images.length > 0 && (
         <div className="chat-thumbnails rich-input-images">
-          <IconButton icon={Trash2} size="xs" label="Remove all images" onClick={() => composer.removeImages(images)} />
+          <IconButton
+            icon={Trash2}
+            size="xs"
+            label="Remove all images"
+            onClick={() => composer.removeImages(images)}
+          />
           {images.map((image) => (
             <div key={image.id} className="rich-input-image" title={image.fileName}>
               <Thumbnail image={image} />
-              <IconButton icon={X} size="xs" label="Remove image" onClick={() => composer.removeImages([image])} />
+              <IconButton
+                icon={X}
+                size="xs"
+                label="Remove image"
+                onClick={() => composer.removeImages([image])}
+              />
             </div>
           ))}
         </div>
@@ -81,7 +99,12 @@ export const RichInput = observer(function RichInput(props: RichInputProps) {
         {...useImeGuard({ onKeyDown })}
       />
       {isMenuOpen && (
-        <MentionMenu id={menuId} menu={menu} findAnchor={() => findMentionAnchor(composer.editor.current!)} onAccept={composer.acceptSuggestion} />
+        <MentionMenu
+          id={menuId}
+          menu={menu}
+          findAnchor={() => findMentionAnchor(composer.editor.current!)}
+          onAccept={composer.acceptSuggestion}
+        />
       )}
     </>
   );

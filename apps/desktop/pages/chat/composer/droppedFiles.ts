@@ -30,9 +30,14 @@ export function readDroppedFiles(drag: DataTransfer, store: AppStore): DroppedFi
   return { paths, images: Promise.resolve(files.filter(isRecognizedImageFile)) };
 }
 
-function readPanelDrop({ sourceTerminalId, entries }: FileSystemPanelDragPayload, store: AppStore): DroppedFiles {
+function readPanelDrop(
+  { sourceTerminalId, entries }: FileSystemPanelDragPayload,
+  store: AppStore,
+): DroppedFiles {
   const isLocal = store.getTerminalTab(sourceTerminalId)?.config.type === 'local';
-  const pictures = entries.filter(({ name, isDirectory }) => isLocal && !isDirectory && isRecognizedImageFile({ name }));
+  const pictures = entries.filter(
+    ({ name, isDirectory }) => isLocal && !isDirectory && isRecognizedImageFile({ name }),
+  );
   const others = entries.filter((entry) => !pictures.includes(entry));
   return {
     paths: others.map(({ path }) => encodeTerminalScopedFilePath(sourceTerminalId, path)),
@@ -40,7 +45,10 @@ function readPanelDrop({ sourceTerminalId, entries }: FileSystemPanelDragPayload
   };
 }
 
-async function readPictures(terminalId: string, entries: FileSystemPanelDragPayload['entries']): Promise<File[]> {
+async function readPictures(
+  terminalId: string,
+  entries: FileSystemPanelDragPayload['entries'],
+): Promise<File[]> {
   const files: File[] = [];
   for (const { name, path } of entries) {
     try {

@@ -1,4 +1,9 @@
-import { decodeMentionComponent, type MentionToken, splitMentions, writeMentionToken } from '@tovrel/shared/mentionText.ts';
+import {
+  decodeMentionComponent,
+  type MentionToken,
+  splitMentions,
+  writeMentionToken,
+} from '@tovrel/shared/mentionText.ts';
 import { mentionLook, readsBack } from '../mentions/mentionTags.ts';
 
 /** Follows an inserted tag, so that the caret has a text to stand in behind it. */
@@ -12,7 +17,12 @@ export function isTag(node: Node | null | undefined): node is HTMLElement {
 export function buildTag(token: MentionToken, look = mentionLook(token)): HTMLElement {
   const tag = document.createElement('span');
   const name = token.kind === 'PASS_CHAT' ? decodeMentionComponent(token.second ?? 'Chat') : token.first;
-  Object.assign(tag, { className: 'chat-mention', contentEditable: 'false', title: look.title, textContent: look.text });
+  Object.assign(tag, {
+    className: 'chat-mention',
+    contentEditable: 'false',
+    title: look.title,
+    textContent: look.text,
+  });
   Object.assign(tag.dataset, { token: writeMentionToken(token), name, tone: look.tone });
   return tag;
 }

@@ -1,5 +1,5 @@
-import { formatChatPanelSessionTitle, normalizeSessionTitleText } from '@tovrel/shared/mentionText.ts';
 import type { HistoryExportMode } from '@tovrel/shared/chatSessions.ts';
+import { formatChatPanelSessionTitle, normalizeSessionTitleText } from '@tovrel/shared/mentionText.ts';
 import { Copy, EllipsisVertical, FileBraces, FileText, History, Plus } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
 import { useState } from 'react';

@@ -15,21 +15,44 @@ interface ChatNavigationProps {
 export function ChatNavigation({ navigation: { position, handleUserNav }, list }: ChatNavigationProps) {
   return (
     <div role="toolbar" aria-label="Chat navigation" className="chat-navigation">
-      <Step icon={ArrowUp} mark="↑" title="Previous user query (wraps to latest)" aria-label="Previous user query" onClick={() => handleUserNav('previous')}>
+      <Step
+        icon={ArrowUp}
+        mark="↑"
+        title="Previous user query (wraps to latest)"
+        aria-label="Previous user query"
+        onClick={() => handleUserNav('previous')}
+      >
         Prev user
       </Step>
       <output className="truncate tabular">{position}</output>
-      <Step icon={ArrowDown} mark="↓" title="Next user query (wraps to first)" aria-label="Next user query" onClick={() => handleUserNav('next')}>
+      <Step
+        icon={ArrowDown}
+        mark="↓"
+        title="Next user query (wraps to first)"
+        aria-label="Next user query"
+        onClick={() => handleUserNav('next')}
+      >
         Next user
       </Step>
-      <Step icon={ArrowDownToLine} mark="⇣" title="Jump to latest user query" aria-label="Latest user query" onClick={() => handleUserNav('latest')}>
+      <Step
+        icon={ArrowDownToLine}
+        mark="⇣"
+        title="Jump to latest user query"
+        aria-label="Latest user query"
+        onClick={() => handleUserNav('latest')}
+      >
         Latest
       </Step>
       <ToolbarSeparator />
       <Step icon={ArrowLeftToLine} mark="⇤" title="Scroll to top" onClick={() => list.current?.scrollToTop()}>
         Top
       </Step>
-      <Step icon={ArrowRightToLine} mark="⇥" title="Scroll to bottom" onClick={() => list.current?.scrollToBottom()}>
+      <Step
+        icon={ArrowRightToLine}
+        mark="⇥"
+        title="Scroll to bottom"
+        onClick={() => list.current?.scrollToBottom()}
+      >
         Bottom
       </Step>
     </div>

@@ -25,7 +25,8 @@ export function useChatContextMenu(
     setRenamePrompt({
       label: 'Rename session',
       title: session.title,
-      onDone: (title) => title && log.inBackground('Renaming', store.chat.renameChatSession(session.id, title)),
+      onDone: (title) =>
+        title && log.inBackground('Renaming', store.chat.renameChatSession(session.id, title)),
     });
   });
   useEffect(
@@ -38,7 +39,12 @@ export function useChatContextMenu(
 
   const onContextMenu = (event: MouseEvent) => {
     event.preventDefault();
-    const request = { id, canCopy: selectedText().trim() !== '', canPaste: true, canRename: session !== null };
+    const request = {
+      id,
+      canCopy: selectedText().trim() !== '',
+      canPaste: true,
+      canRename: session !== null,
+    };
     log.inBackground('Showing the menu', korvash.ui.showContextMenu(request));
   };
   return { onContextMenu, renamePrompt, closeRenamePrompt: () => setRenamePrompt(null) };

@@ -2,12 +2,19 @@ import { untracked } from 'mobx';
 import { type RefObject, useEffect, useMemo, useRef, useState } from 'react';
 import type { UiChatSession } from '../../stores/chat/UiChatSession.ts';
 import type { ChatMessageListHandle } from '../transcript/TranscriptViewport.ts';
-import { describeUserNavPosition, resolveUserMessageNavTarget, type UserNavDirection } from './userNavigation.ts';
+import {
+  describeUserNavPosition,
+  resolveUserMessageNavTarget,
+  type UserNavDirection,
+} from './userNavigation.ts';
 
 export type UserNavigation = ReturnType<typeof useUserNavigation>;
 
 /** The walk through the user's own messages, for an observer to call. */
-export function useUserNavigation(session: UiChatSession | null, list: RefObject<ChatMessageListHandle | null>) {
+export function useUserNavigation(
+  session: UiChatSession | null,
+  list: RefObject<ChatMessageListHandle | null>,
+) {
   const messageIds = session?.messageIds;
   const anchors = useMemo(
     () => untracked(() => messageIds?.filter((id) => session?.messagesById.get(id)?.role === 'user') ?? []),

@@ -69,8 +69,11 @@ export class ChatHistory {
     const ids = this.visibleEntries.map((entry) => entry.id);
     const [from, to] = [ids.indexOf(this.#lastClickedId ?? ''), ids.indexOf(id)];
     if (keys.shiftKey && from !== -1) {
-      this.selectedIds = this.selectedIds.union(new Set(ids.slice(Math.min(from, to), Math.max(from, to) + 1)));
-    } else if (keys.ctrlKey || keys.metaKey) this.selectedIds = this.selectedIds.symmetricDifference(new Set([id]));
+      this.selectedIds = this.selectedIds.union(
+        new Set(ids.slice(Math.min(from, to), Math.max(from, to) + 1)),
+      );
+    } else if (keys.ctrlKey || keys.metaKey)
+      this.selectedIds = this.selectedIds.symmetricDifference(new Set([id]));
     else this.selectedIds = new Set([id]);
     this.#lastClickedId = id;
   }
@@ -88,7 +91,9 @@ export class ChatHistory {
     const title = text.trim();
     if (title) {
       this.#change(this.entries.map((entry) => (entry.id === id ? { ...entry, title } : entry)));
-      const isRenamed = await succeeds('Failed to rename session:', () => this.#chats.renameChatSession(id, title));
+      const isRenamed = await succeeds('Failed to rename session:', () =>
+        this.#chats.renameChatSession(id, title),
+      );
       if (!isRenamed) await this.loadHistory();
     }
     if (this.editingId === id) this.setEditing(null);

@@ -16,7 +16,13 @@ import { ChatHistoryRow } from './ChatHistoryRow.tsx';
 import './history.css';
 
 /** The stored chats, over the whole window: to open, rename and delete. */
-export const ChatHistoryPanel = observer(function ChatHistoryPanel({ store, onClose }: { store: AppStore; onClose(): void }) {
+export const ChatHistoryPanel = observer(function ChatHistoryPanel({
+  store,
+  onClose,
+}: {
+  store: AppStore;
+  onClose(): void;
+}) {
   const { common, chat } = store.i18n.t;
   const texts = chat.history;
   const [history] = useState(() => new ChatHistory(store.chat));
@@ -39,23 +45,42 @@ export const ChatHistoryPanel = observer(function ChatHistoryPanel({ store, onCl
             <Checkbox checked={history.areAllVisibleSelected} onChange={history.toggleSelectAll}>
               {texts.selectAll}
             </Checkbox>
-            <Button size="sm" icon={Trash2} data-tone="danger" disabled={selectedIds.size === 0} onClick={() => history.setDeletion({ kind: 'bulk', ids: [...selectedIds] })}>
+            <Button
+              size="sm"
+              icon={Trash2}
+              data-tone="danger"
+              disabled={selectedIds.size === 0}
+              onClick={() => history.setDeletion({ kind: 'bulk', ids: [...selectedIds] })}
+            >
               {`${texts.deleteSelected} (${selectedIds.size})`}
             </Button>
           </>
         )}
         {entries.length > 0 && (
-          <Button size="sm" variant="ghost" aria-pressed={history.isSelecting} onClick={history.toggleSelecting}>
+          <Button
+            size="sm"
+            variant="ghost"
+            aria-pressed={history.isSelecting}
+            onClick={history.toggleSelecting}
+          >
             Select Mode
           </Button>
         )}
         <IconButton icon={X} label={common.close} onClick={onClose} />
       </div>
       {entries.length > 0 && (
-        <SearchField autoFocus value={history.searchText} placeholder={texts.searchPlaceholder} clearLabel={texts.clearSearch} onChange={history.setSearchText} />
+        <SearchField
+          autoFocus
+          value={history.searchText}
+          placeholder={texts.searchPlaceholder}
+          clearLabel={texts.clearSearch}
+          onChange={history.setSearchText}
+        />
       )}
       {entries.length === 0 && <EmptyState icon={History}>{emptyText}</EmptyState>}
-      {entries.length > 0 && visibleEntries.length === 0 && <EmptyState icon={Search}>{texts.searchNoResults}</EmptyState>}
+      {entries.length > 0 && visibleEntries.length === 0 && (
+        <EmptyState icon={Search}>{texts.searchNoResults}</EmptyState>
+      )}
       {visibleEntries.length > 0 && (
         <ul className="chat-history__list" onScroll={list.onScroll}>
           {list.shown.map((entry) => (

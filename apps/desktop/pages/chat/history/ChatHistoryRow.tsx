@@ -14,7 +14,12 @@ interface EntryProps {
   entry: ChatHistoryEntry;
 }
 
-export const ChatHistoryRow = observer(function ChatHistoryRow({ t, history, entry, onOpen }: EntryProps & { onOpen(id: string): void }) {
+export const ChatHistoryRow = observer(function ChatHistoryRow({
+  t,
+  history,
+  entry,
+  onOpen,
+}: EntryProps & { onOpen(id: string): void }) {
   const { id } = entry;
   const texts = t.chat.history;
   const isEditing = history.editingId === id;
@@ -28,7 +33,12 @@ export const ChatHistoryRow = observer(function ChatHistoryRow({ t, history, ent
       {isEditing ? (
         <TitleEditor t={t} history={history} entry={entry} />
       ) : (
-        <button type="button" className="chat-history__entry" aria-pressed={history.isSelecting ? isSelected : undefined} onClick={handleItemClick}>
+        <button
+          type="button"
+          className="chat-history__entry"
+          aria-pressed={history.isSelecting ? isSelected : undefined}
+          onClick={handleItemClick}
+        >
           <span className="chat-history__title">{entry.title}</span>
           <span className="chat-history__meta">
             <Clock />
@@ -37,8 +47,14 @@ export const ChatHistoryRow = observer(function ChatHistoryRow({ t, history, ent
           </span>
         </button>
       )}
-      {!history.isSelecting && !isEditing && <IconButton icon={PenLine} label={texts.renameSession} onClick={() => history.setEditing(id)} />}
-      <IconButton icon={Trash2} label={texts.deleteSession} onClick={() => history.setDeletion({ kind: 'single', ids: [id] })} />
+      {!history.isSelecting && !isEditing && (
+        <IconButton icon={PenLine} label={texts.renameSession} onClick={() => history.setEditing(id)} />
+      )}
+      <IconButton
+        icon={Trash2}
+        label={texts.deleteSession}
+        onClick={() => history.setDeletion({ kind: 'single', ids: [id] })}
+      />
     </li>
   );
 });
@@ -56,7 +72,10 @@ function TitleEditor({ t, history, entry }: EntryProps) {
         value={text}
         onChange={(event) => setText(event.target.value)}
         onFocus={(event) => event.target.select()}
-        onKeyDown={({ key, nativeEvent }) => !nativeEvent.isComposing && { Enter: confirm, Escape: cancel }[key]?.()}
+        onKeyDown={({ key, nativeEvent }) => {
+          if (key === 'Enter') void confirm();
+          if (key === 'Escape' && !nativeEvent.isComposing) cancel();
+        }}
       />
       <IconButton icon={Check} label={t.common.save} onClick={confirm} />
       <IconButton icon={X} label={t.common.cancel} onClick={cancel} />

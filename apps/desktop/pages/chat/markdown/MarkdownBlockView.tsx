@@ -13,7 +13,11 @@ const COMPONENTS: Components = {
   a: ({ href, children }) => <Link href={href}>{children}</Link>,
   // Fetching a remote picture would carry whatever its address holds out of the house.
   img: ({ src = '', alt }) =>
-    isEmbeddedPicture(src) ? <img src={src} alt={alt ?? ''} loading="lazy" /> : <Link href={src}>{alt || src}</Link>,
+    isEmbeddedPicture(src) ? (
+      <img src={src} alt={alt ?? ''} loading="lazy" />
+    ) : (
+      <Link href={src}>{alt || src}</Link>
+    ),
   input: ({ type, checked }) => {
     const Box = checked ? SquareCheck : Square;
     return type && <Box className="chat-markdown__task" role="img" aria-label={checked ? 'Done' : 'To do'} />;

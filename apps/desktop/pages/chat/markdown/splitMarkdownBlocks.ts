@@ -12,7 +12,8 @@ const LONG_BLOCK_LENGTH = 3000;
 const FENCE = /^(\s*)(`{3,}(?=[^`]*$)|~{3,})\s*([\w-]*)/;
 const LIST_ITEM = /^(?:[-+*]|\d{1,9}[.)])(?:\s|$)/;
 const DEFINITION = /^ {0,3}\[[^\]\n]+\]:/;
-const CONTAINER_TAG = /<(\/?)(?:details|div|table|blockquote|pre|ul|ol|dl|section|script|style)\b|<!--|(-->)/gi;
+const CONTAINER_TAG =
+  /<(\/?)(?:details|div|table|blockquote|pre|ul|ol|dl|section|script|style)\b|<!--|(-->)/gi;
 
 /**
  * Cuts a text where nothing reaches across the cut, so that a text that grows is parsed again only from its last

@@ -3,7 +3,10 @@ import { observer } from 'mobx-react-lite';
 import { useLayoutEffect, useRef } from 'react';
 import { Badge } from '../../shell/kit/Badge.tsx';
 import { Layer } from '../../shell/kit/Layer.tsx';
-import { resolveActiveMenuItemScrollTop, resolveFloatingMenuPlacement } from '../../shell/kit/resolveFloatingMenuPlacement.ts';
+import {
+  resolveActiveMenuItemScrollTop,
+  resolveFloatingMenuPlacement,
+} from '../../shell/kit/resolveFloatingMenuPlacement.ts';
 import { usePlacement } from '../../shell/kit/usePlacement.ts';
 import { useGrowingList } from '../useGrowingList.ts';
 import type { MentionMenuState } from './MentionMenuState.ts';
@@ -21,7 +24,11 @@ const LOOKS = {
   'pass-chat': { tone: 'success', children: 'Chat' },
   file: { tone: 'neutral', children: 'File' },
 } as const;
-const PICKER_TEXTS = { loading: 'Loading chats...', failed: 'Failed to load chat history', ready: 'No chat history' };
+const PICKER_TEXTS = {
+  loading: 'Loading chats...',
+  failed: 'Failed to load chat history',
+  ready: 'No chat history',
+};
 
 interface MentionMenuProps {
   /** Its rows have this id with their index after it. */
@@ -32,7 +39,12 @@ interface MentionMenuProps {
 }
 
 /** The suggestions beside the caret. The keyboard focus stays in the editor throughout. */
-export const MentionMenu = observer(function MentionMenu({ id, menu, findAnchor, onAccept }: MentionMenuProps) {
+export const MentionMenu = observer(function MentionMenu({
+  id,
+  menu,
+  findAnchor,
+  onAccept,
+}: MentionMenuProps) {
   const { entries, selectedIndex, pickerStatus } = menu;
   const ref = useRef<HTMLDivElement>(null);
   const anchor = useRef(new DOMRect());
@@ -51,7 +63,8 @@ export const MentionMenu = observer(function MentionMenu({ id, menu, findAnchor,
       gap: MENTION_SUGGESTION_GAP,
       preferredMaxHeight: MENTION_SUGGESTION_MAX_HEIGHT,
     });
-    for (const side of ['top', 'left', 'maxWidth', 'maxHeight'] as const) element.style[side] = `${placement[side]}px`;
+    for (const side of ['top', 'left', 'maxWidth', 'maxHeight'] as const)
+      element.style[side] = `${placement[side]}px`;
   });
   useLayoutEffect(() => {
     const element = ref.current!;
@@ -67,8 +80,19 @@ export const MentionMenu = observer(function MentionMenu({ id, menu, findAnchor,
 
   return (
     <Layer>
-      <div ref={ref} id={id} role="listbox" tabIndex={-1} aria-label="Mentions" className="kit-menu chat-mention-menu" onMouseDown={(event) => event.preventDefault()} onScroll={list.onScroll}>
-        {entries.length === 0 && <p data-tone={pickerStatus === 'failed' ? 'warning' : 'neutral'}>{PICKER_TEXTS[pickerStatus]}</p>}
+      <div
+        ref={ref}
+        id={id}
+        role="listbox"
+        tabIndex={-1}
+        aria-label="Mentions"
+        className="kit-menu chat-mention-menu"
+        onMouseDown={(event) => event.preventDefault()}
+        onScroll={list.onScroll}
+      >
+        {entries.length === 0 && (
+          <p data-tone={pickerStatus === 'failed' ? 'warning' : 'neutral'}>{PICKER_TEXTS[pickerStatus]}</p>
+        )}
         {list.shown.map((entry, index) => (
           <div
             key={`${entry.type}:${entry.id ?? entry.name}`}
@@ -83,7 +107,9 @@ export const MentionMenu = observer(function MentionMenu({ id, menu, findAnchor,
           >
             <Badge {...LOOKS[entry.type]} />
             <span className="truncate">
-              {entry.type === 'pass-chat' ? truncateMentionDisplayText(entry.name, PASS_CHAT_SUGGESTION_TITLE_LIMIT) : entry.name}
+              {entry.type === 'pass-chat'
+                ? truncateMentionDisplayText(entry.name, PASS_CHAT_SUGGESTION_TITLE_LIMIT)
+                : entry.name}
             </span>
           </div>
         ))}

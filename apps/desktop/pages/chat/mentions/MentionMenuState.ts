@@ -2,7 +2,11 @@ import { makeAutoObservable, observableRef, runInAction } from 'mobx';
 import type { AppStore } from '../../stores/AppStore.ts';
 import { STORE_OPTIONS } from '../../stores/storeOptions.ts';
 import { log } from '../chatLog.ts';
-import { type MentionSuggestion, rankMentionSuggestions, toPassChatSuggestion } from './mentionSuggestions.ts';
+import {
+  type MentionSuggestion,
+  rankMentionSuggestions,
+  toPassChatSuggestion,
+} from './mentionSuggestions.ts';
 import type { Mention } from './mentionTags.ts';
 
 /** What the "@" menu of one composer lists. */
@@ -41,7 +45,8 @@ export class MentionMenuState {
     const request = this.#request;
     try {
       const sessions = await this.#store.chat.getAllChatHistory();
-      if (request === this.#request) runInAction(() => this.#show('pass-chat', sessions.map(toPassChatSuggestion)));
+      if (request === this.#request)
+        runInAction(() => this.#show('pass-chat', sessions.map(toPassChatSuggestion)));
     } catch (error) {
       log.error('Failed to load chat history for pass-chat mention:', error);
       runInAction(() => {

@@ -5,9 +5,15 @@ const MAX_SUGGESTIONS = 10;
 const PASS_CHAT_NAMES = ['[spec] pass chat', 'pass chat', 'past chat', 'chat history'];
 
 /** An entry of the "@" menu: a mention, or the way to the picker of chats. */
-export type MentionSuggestion = (Mention | { type: 'pass-chat-spec'; name: string; id?: never }) & { preview?: string };
+export type MentionSuggestion = (Mention | { type: 'pass-chat-spec'; name: string; id?: never }) & {
+  preview?: string;
+};
 
-const PASS_CHAT_ENTRY: MentionSuggestion = { type: 'pass-chat-spec', name: 'Pass Chat', preview: 'Reference a chat history' };
+const PASS_CHAT_ENTRY: MentionSuggestion = {
+  type: 'pass-chat-spec',
+  name: 'Pass Chat',
+  preview: 'Reference a chat history',
+};
 
 /** The candidates that hold the query: those that begin with it first, then the shorter ones. */
 export function rankMentionSuggestions(candidates: readonly Mention[], query: string): MentionSuggestion[] {
@@ -15,7 +21,9 @@ export function rankMentionSuggestions(candidates: readonly Mention[], query: st
   const lateness = ({ name }: Mention) => Number(!name.toLowerCase().startsWith(needle));
   const matches = candidates
     .filter(({ name }) => name.toLowerCase().includes(needle))
-    .sort((a, b) => lateness(a) - lateness(b) || a.name.length - b.name.length || a.name.localeCompare(b.name));
+    .sort(
+      (a, b) => lateness(a) - lateness(b) || a.name.length - b.name.length || a.name.localeCompare(b.name),
+    );
   const offersChats = PASS_CHAT_NAMES.some((name) => name.includes(needle));
   return [...(offersChats ? [PASS_CHAT_ENTRY] : []), ...matches].slice(0, MAX_SUGGESTIONS);
 }

@@ -25,7 +25,13 @@ export function QueueManager({ items, isRunning, editLabel, onReorder, onEdit }:
     onReorder(index, index + step);
   };
   return (
-    <ol ref={drag.stack} className="chat-queue" data-running={isRunning || undefined} data-dragging={drag.isDragging || undefined} data-drop-at-end={drag.slot === items.length || undefined}>
+    <ol
+      ref={drag.stack}
+      className="chat-queue"
+      data-running={isRunning || undefined}
+      data-dragging={drag.isDragging || undefined}
+      data-drop-at-end={drag.slot === items.length || undefined}
+    >
       {items.map((item, index) => (
         <QueueCard
           key={item.id}

@@ -11,6 +11,13 @@ interface QueueModeSwitchProps {
 
 export function QueueModeSwitch({ enabled, disabled, labelOn, labelOff, onToggle }: QueueModeSwitchProps) {
   return (
-    <IconButton icon={Layers} label={enabled ? labelOn : labelOff} pressed={enabled} tone={enabled ? 'accent' : undefined} disabled={disabled} onClick={onToggle} />
+    <IconButton
+      icon={Layers}
+      label={enabled ? labelOn : labelOff}
+      pressed={enabled}
+      tone={enabled ? 'accent' : undefined}
+      disabled={disabled}
+      onClick={onToggle}
+    />
   );
 }

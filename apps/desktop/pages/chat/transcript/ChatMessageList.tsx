@@ -18,7 +18,11 @@ import { useBannerUiState } from '../banners/useBannerUiState.ts';
 import type { ChatViewProps } from '../ChatViewProps.ts';
 import { buildChatRenderItems } from './chatRenderItems.ts';
 import { MessageRow } from './MessageRow.tsx';
-import { type ChatMessageListHandle, type TranscriptContent, TranscriptViewport } from './TranscriptViewport.ts';
+import {
+  type ChatMessageListHandle,
+  type TranscriptContent,
+  TranscriptViewport,
+} from './TranscriptViewport.ts';
 import './transcript.css';
 
 interface ChatMessageListProps extends ChatViewProps {
@@ -66,7 +70,9 @@ export const ChatMessageList = observer(function ChatMessageList(props: ChatMess
             </ObservedChatRow>
           ))}
       </div>
-      {!session?.messageIds.length && <EmptyState icon={MessageSquare}>{store.i18n.t.chat.placeholder}</EmptyState>}
+      {!session?.messageIds.length && (
+        <EmptyState icon={MessageSquare}>{store.i18n.t.chat.placeholder}</EmptyState>
+      )}
     </section>
   );
 });
@@ -84,7 +90,12 @@ function readContent(store: AppStore, session: UiChatSession | null): Transcript
   });
 }
 
-function useReveal(viewport: TranscriptViewport, id: string | null, version: number, align: 'top' | 'centre') {
+function useReveal(
+  viewport: TranscriptViewport,
+  id: string | null,
+  version: number,
+  align: 'top' | 'centre',
+) {
   useLayoutEffect(() => {
     if (id && version >= 0) viewport.reveal(id, align);
   }, [viewport, id, version, align]);

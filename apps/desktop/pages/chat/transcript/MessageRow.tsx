@@ -104,7 +104,8 @@ const AssistantMessage = observer(function AssistantMessage({ item, ...row }: Ro
 
 const RunActions = observer(function RunActions({ session, actions, item }: RowProps) {
   const target = session.messagesById.get(item.assistantGroupBranchMessageId ?? '');
-  const canBranch = target?.backendMessageId && target.role !== 'system' && !target.streaming && !session.isThinking;
+  const canBranch =
+    target?.backendMessageId && target.role !== 'system' && !target.streaming && !session.isThinking;
   const readRun = async () =>
     (await korvash.agent.formatMessagesMarkdown(session.id, [...item.assistantGroupMessageIds])).trim();
   return (

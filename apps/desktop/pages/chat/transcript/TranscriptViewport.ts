@@ -81,7 +81,8 @@ export class TranscriptViewport implements ChatMessageListHandle {
     const before = this.#content;
     const isOtherSession = content.sessionId !== before?.sessionId;
     const isOtherList = isOtherSession || content.displayMode !== before?.displayMode;
-    const previousOf = (id: string) => (isOtherList ? undefined : before?.items[this.#indexById.get(id) ?? -1]);
+    const previousOf = (id: string) =>
+      isOtherList ? undefined : before?.items[this.#indexById.get(id) ?? -1];
     this.#noteUserScroll();
     this.#restless = resolveChatRestlessItems(content.items, previousOf, content.isThinking);
     this.#indexById = new Map(content.items.map(({ id }, index) => [id, index]));
@@ -194,7 +195,8 @@ export class TranscriptViewport implements ChatMessageListHandle {
       ...items.slice(startIndex, endIndex),
       ...this.#restless.filter((index) => index >= endIndex).map((index) => items[index]),
     ];
-    if (mounted.length === this.#mounted.length && mounted.every((item, at) => item === this.#mounted[at])) return;
+    if (mounted.length === this.#mounted.length && mounted.every((item, at) => item === this.#mounted[at]))
+      return;
     this.#mounted = mounted;
     this.#mountChanges.notify();
   }

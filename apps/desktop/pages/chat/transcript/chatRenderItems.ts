@@ -1,5 +1,5 @@
 import type { UiMessage, UiMessageType } from '@tovrel/shared/chatView.ts';
-import type { AppStore } from '../../stores/AppStore.ts';
+import type { ChatDisplayMode } from '@tovrel/shared/uiSettings.ts';
 
 /** As much of a session as its rows are made from. */
 export interface Transcript {
@@ -7,7 +7,6 @@ export interface Transcript {
   messagesById: { get(id: string): UiMessage | undefined };
 }
 
-export type ChatDisplayMode = AppStore['chatDisplayMode'];
 export type ChatRowDisplayKind = 'hidden' | 'boundary' | 'user' | 'assistant';
 
 /** One row of the transcript. */
@@ -49,7 +48,12 @@ export function isRetryHint({ type, metadata }: UiMessage): boolean {
 }
 
 function isCompletedWhitespaceAssistantText(message: UiMessage): boolean {
-  return message.type === 'text' && message.role === 'assistant' && !message.streaming && !/\S/.test(message.content);
+  return (
+    message.type === 'text' &&
+    message.role === 'assistant' &&
+    !message.streaming &&
+    !/\S/.test(message.content)
+  );
 }
 
 function isHiddenTailMessage(message: UiMessage): boolean {
@@ -66,7 +70,8 @@ function getRowDisplayKind(message: UiMessage, isLast: boolean): ChatRowDisplayK
   if (isHiddenTailMessage(message)) return 'hidden';
   if (type === 'compaction_boundary') return 'boundary';
   if (role === 'user') return 'user';
-  const isPassing = type === 'reasoning' || type === 'compaction' || (type === 'alert' && isRetryHint(message));
+  const isPassing =
+    type === 'reasoning' || type === 'compaction' || (type === 'alert' && isRetryHint(message));
   if (isPassing && !isLast) return 'hidden';
   return type in SPECIAL_ASSISTANT_TYPES || role === 'assistant' ? 'assistant' : 'hidden';
 }
@@ -94,7 +99,8 @@ function collectRuns({ messageIds, messagesById }: Transcript, isSeamless: boole
     if (kind === 'hidden') continue;
     const isStepGroup = isSeamless && kind === 'assistant' && SEAMLESS_TOOL_TYPES.has(message.type);
     const open = runs.at(-1);
-    if (kind === 'assistant' && open?.kind === kind && open.isStepGroup === isStepGroup) open.messages.push(message);
+    if (kind === 'assistant' && open?.kind === kind && open.isStepGroup === isStepGroup)
+      open.messages.push(message);
     else runs.push({ kind, isStepGroup, messages: [message] });
   }
   return runs;

@@ -21,14 +21,18 @@ export interface ChatVirtualRange {
 }
 
 function normalizeRowHeight(height: number): number {
-  return Number.isFinite(height) && height > EMPTY_ROW_HEIGHT ? Math.ceil(height) : DEFAULT_CHAT_MESSAGE_ROW_HEIGHT;
+  return Number.isFinite(height) && height > EMPTY_ROW_HEIGHT
+    ? Math.ceil(height)
+    : DEFAULT_CHAT_MESSAGE_ROW_HEIGHT;
 }
 
 export function buildChatVirtualLayout(
   items: readonly ChatRenderItem[],
   measuredHeights: ReadonlyMap<string, number>,
 ): ChatVirtualLayout {
-  const heights = items.map((item) => normalizeRowHeight(measuredHeights.get(item.id) ?? item.estimatedHeight));
+  const heights = items.map((item) =>
+    normalizeRowHeight(measuredHeights.get(item.id) ?? item.estimatedHeight),
+  );
   const offsets: number[] = [];
   let bottom = 0;
   for (const height of heights) {

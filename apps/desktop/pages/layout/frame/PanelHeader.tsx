@@ -11,6 +11,8 @@ interface PanelHeaderProps
   kind: PanelKind;
   /** A `PanelTabBar`, or the title of a panel without tabs. */
   children: ReactNode;
+  /** The tooltip of the whole line. */
+  hint?: string;
   /** Buttons at the right end. */
   actions?: ReactNode;
 }
@@ -22,6 +24,7 @@ export const PanelHeader = observer(function PanelHeader(props: PanelHeaderProps
     <div
       role="none"
       className="panel-header"
+      title={props.hint}
       draggable
       data-layout-panel-draggable
       {...panelAttributes(panelId, kind)}

@@ -4,6 +4,7 @@ export const chat = {
   placeholder: ['Type a command/question, or output @ refs...', '输入命令或问题，或用 @ 引用…'],
   searchPlaceholder: ['Find in current chat...', '在当前对话中查找…'],
   dragHint: ['Long-press the header and drag to move this panel', '长按标题栏并拖动，可移动此面板'],
+  newSession: ['New session', '新建会话'],
   history: {
     title: ['Chat History', '对话历史'],
     exportMenuTitle: ['Export History', '导出历史'],
