@@ -18,12 +18,14 @@ export function createDesktopGatewayControl(services: Services): WebSocketGatewa
   bridges.terminalBridge!.listTerminals = () => listTerminals!().map(({ monitorIdentity: _, ...tab }) => tab);
 
   // The windows hold a copy of the settings, and must not go on from a stale one.
-  const { setSettings } = bridges.settingsBridge!;
-  bridges.settingsBridge!.setSettings = async (patch) => {
-    const changed = await setSettings!(patch);
+  const pushing = <Result>(changed: Result) => {
     gatewayService.broadcastRaw('settings:updated', services.settingsService.getSettings());
     return changed;
   };
+  const { setSettings } = bridges.settingsBridge!;
+  const { setActiveProfile } = bridges.profileBridge!;
+  bridges.settingsBridge!.setSettings = async (patch) => pushing(await setSettings!(patch));
+  bridges.profileBridge!.setActiveProfile = (profileId) => pushing(setActiveProfile!(profileId));
   return control;
 }
 

@@ -137,6 +137,12 @@ test('a remote client gets what a desktop offers, and its writes reach the windo
   await client.call('settings:set', { settings: { recursionLimit: 321 } });
   const pushed = await listening.evaluate(({ pushed }) => pushed);
   assert.deepEqual([pushed.recursionLimit, pushed.models.items[0]?.apiKey], [321, desktop.model.apiKey]);
+  const second = { ...pushed.models.profiles[0], id: 'second' };
+  await client.call('settings:set', {
+    settings: { models: { profiles: [...pushed.models.profiles, second] } },
+  });
+  await client.call('models:setActiveProfile', { profileId: 'second' });
+  await desktop.page.waitForFunction(() => appStore.settings?.models.activeProfileId === 'second');
   for (const text of [
     JSON.stringify(client.pushes),
     desktop.host.output,
