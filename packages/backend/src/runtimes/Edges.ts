@@ -7,6 +7,4 @@ export interface Edges {
   natsBus?: NatsEventBus;
   /** A host that gives this keeps no schedule: it is told of a due task, runs none and fires no schedule trigger. */
   onTaskDue?: (task: ScheduledTask) => void;
-  /** Takes the lines of the trigger engine, which are dropped otherwise. */
-  onTriggerLog?: (line: string) => void;
 }

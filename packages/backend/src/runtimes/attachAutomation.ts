@@ -17,7 +17,7 @@ const log = logger('scheduler');
 export type Automation = ReturnType<typeof attachAutomation>;
 
 /** Builds the catalogue, the change ledger, the triggers and the scheduler, which its caller starts. */
-export function attachAutomation(services: Services, { natsBus, onTaskDue, onTriggerLog }: Edges) {
+export function attachAutomation(services: Services, { natsBus, onTaskDue }: Edges) {
   const { agentService, terminalService, resourceMonitorService, resources, storeDir } = services;
   const settings = settingsAccess(services);
   const automationManager = new AutomationManager(settings);
@@ -37,7 +37,6 @@ export function attachAutomation(services: Services, { natsBus, onTaskDue, onTri
     monitorService: resourceMonitorService,
     flattenSnapshot,
     natsBus,
-    onLog: onTriggerLog,
   });
   agentService.setTriggerEngine(triggerEngine);
 
