@@ -157,13 +157,22 @@ export class ChromiumWindow implements ShellWindow {
       log.error(`A window could not load its page: ${errorText}`);
       this.page.markLoaded();
     }
+    let hasLoaded = false;
     const onLoad = () => {
+      hasLoaded = true;
       this.page.markLoaded();
       // Else a mouse's back button leads to the opening page. A page that is leaving again refuses, and loads again.
       this.#call('Page.resetNavigationHistory').catch(() => {});
     };
-    if (!this.isDestroyed())
-      this.#subscriptions.defer(this.#pipe.on('Page.loadEventFired', onLoad, this.#sessionId));
+    // An application window has no reload button. A page that dies while it loads would do so for ever.
+    const onCrash = () => {
+      log.warn("A window's page has crashed.");
+      if (hasLoaded) log.inBackground('Loading a crashed page again', this.#call('Page.reload'));
+      hasLoaded = false;
+    };
+    if (this.isDestroyed()) return;
+    this.#subscriptions.defer(this.#pipe.on('Page.loadEventFired', onLoad, this.#sessionId));
+    this.#subscriptions.defer(this.#pipe.on('Inspector.targetCrashed', onCrash, this.#sessionId));
   }
 
   async #getBounds(): Promise<BrowserBounds> {
