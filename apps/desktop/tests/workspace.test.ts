@@ -4,6 +4,7 @@ import { seriousViolations } from '@tovrel/testing/desktop/accessibility.ts';
 import { type DesktopOptions, startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
 import type { Locator, Page } from 'playwright-core';
+import { chromium } from 'playwright-core';
 import { column, row, treeOf } from './layoutSketch.ts';
 import { pointIn, workspaceOf } from './workspaceDriver.ts';
 
@@ -161,7 +162,7 @@ test('after a restart the layout and its slots are as they were left', async (t)
   await again.showing('monitor', []);
 });
 
-test('a tab goes to a new window, stays there through a reload, and comes home when that closes', async (t) => {
+test('a tab goes to a new window, stays there through a reload of either, and comes home when that closes', async (t) => {
   const { desktop, tab, drag, zone, showing, terminalIds } = await openWorkspace(t);
   const [a, b, c] = terminalIds;
   const other = workspaceOf(await desktop.openWindow(() => drag(tab(b), zone('detach'))));
@@ -170,8 +171,45 @@ test('a tab goes to a new window, stays there through a reload, and comes home w
   await desktop.reload(other.page);
   await other.showing('terminal', [[b]]);
   await showing('terminal', [[a, c]]);
+  await desktop.reload();
+  await showing('terminal', [[a, c]]);
   await other.page.evaluate(() => void korvash.windowControls.close());
   await showing('terminal', [[a, c, b]]);
+});
+
+test('a window with unsaved text asks before it closes, and keeps its tabs when the user stays', async (t) => {
+  const { desktop, tab, drag, zone, showing, terminalIds } = await openWorkspace(t);
+  const [a, b, c] = terminalIds;
+  const other = workspaceOf(await desktop.openWindow(() => drag(tab(b), zone('detach'))));
+  // The browser asks only in a page that the user has touched.
+  await other.tab(b).click();
+  await other.page.evaluate(
+    (terminalId) =>
+      appStore.fileEditor.restoreSnapshot({ terminalId, filePath: '/motd', mode: 'text', dirty: true }),
+    b,
+  );
+  const askedOnClosing = async () => {
+    const asking = other.page.waitForEvent('dialog');
+    await other.page.evaluate(() => void korvash.windowControls.close());
+    return asking;
+  };
+  await (await askedOnClosing()).dismiss();
+  const question = await askedOnClosing();
+  await showing('terminal', [[a, c]]);
+  await question.accept();
+  await showing('terminal', [[a, c, b]]);
+});
+
+test('a page that has crashed comes back with its tabs', async (t) => {
+  const { desktop, page, terminalIds } = await openWorkspace(t);
+  desktop.expectProblem(/has crashed/);
+  const crashed = page.waitForEvent('crash');
+  // The request is never answered.
+  (await page.context().newCDPSession(page)).send('Page.crash').catch(() => {});
+  await crashed;
+  // A connection gives up on a page for good once that has crashed.
+  const browser = await chromium.connectOverCDP(await desktop.host.browserAddress());
+  await workspaceOf(browser.contexts()[0]!.pages()[0]!).showing('terminal', [terminalIds]);
 });
 
 test('an overlay and the palette take the keyboard from the workspace, and a PuTTY export is imported', async (t) => {

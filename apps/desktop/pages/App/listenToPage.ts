@@ -15,6 +15,8 @@ export function listenToPage(store: AppStore): void {
   addEventListener('dragover', refuseStrayFiles, { capture: true });
   addEventListener('drop', refuseStrayFiles, { capture: true });
   offerPuttyImport(store);
+  // The browser then asks whether to leave; text that is not saved is kept nowhere else.
+  addEventListener('beforeunload', (event) => store.fileEditor.dirty && event.preventDefault());
   flushLayoutBeforeUnload(store);
 }
 
@@ -47,12 +49,12 @@ function offerPuttyImport(store: AppStore): void {
   });
 }
 
-/** Once, at the first of the two events. */
+/** Once, at the first of the two events; once more after a question that the user may answer by staying. */
 function flushLayoutBeforeUnload({ layout }: AppStore): void {
   let isFlushed = false;
-  const flush = () => {
+  const flush = (event: Event) => {
     if (isFlushed || !layout.isReady) return;
-    isFlushed = true;
+    isFlushed = !event.defaultPrevented;
     layout.persistence.flushPendingSaveSync();
   };
   addEventListener('beforeunload', flush);

@@ -1,3 +1,4 @@
+import { Listeners } from '@tovrel/shared/Listeners.ts';
 import { logger } from '@tovrel/shared/logger.ts';
 import { runInAction } from 'mobx';
 import type { AppStore } from '../../stores/AppStore.ts';
@@ -27,6 +28,8 @@ interface DragListener {
 export class WindowLink {
   /** True once this window has given away all that it showed, and is closing for that reason. */
   isEmptied = false;
+  /** The main window has loaded anew, and knows of no tab that is shown elsewhere. */
+  readonly mainStarted = new Listeners();
   readonly #store: AppStore;
   #channel: WindowingChannel | null = null;
 
@@ -38,6 +41,8 @@ export class WindowLink {
     const channel = createWindowingChannel();
     channel.onmessage = ({ data }) => runInAction(() => this.#receive(data, drags));
     this.#channel = channel;
+    const { isDetachedWindow, windowClientId } = this.#store;
+    if (!isDetachedWindow) this.post({ type: 'main-started', sourceClientId: windowClientId });
     signal.addEventListener('abort', () => {
       drags.endOwnDrag();
       channel.close();
@@ -61,6 +66,9 @@ export class WindowLink {
         break;
       case 'drag-end':
         drags.hearDragEnd(message.sourceClientId);
+        break;
+      case 'main-started':
+        this.mainStarted.notify();
         break;
       case 'detached-closing':
         if (!this.#store.isDetachedWindow) this.#takeBack(message.tabsByKind);

@@ -1,6 +1,6 @@
 import { autorun, reaction, when } from 'mobx';
 import type { AppStore } from '../../stores/AppStore.ts';
-import type { TabIdsByKind, TabKind } from '../../stores/terminals/TabVisibility.ts';
+import { TAB_KINDS, type TabIdsByKind, type TabKind } from '../../stores/terminals/TabVisibility.ts';
 import {
   hasOwnDetachedWindowState,
   readDetachedWindowState,
@@ -69,16 +69,19 @@ export function keepDetachedWindow(store: AppStore, link: WindowLink, signal: Ab
     };
   };
 
+  // Just the tabs that go home at the end: one that is claimed and never returned would show nowhere.
+  const claimTabs = () => {
+    const held = listHeldTabs();
+    for (const kind of TAB_KINDS) {
+      for (const tabId of held[kind]) link.reportTabMoved(MAIN_WINDOW_ADDRESS, kind, tabId);
+    }
+  };
+  signal.addEventListener('abort', link.mainStarted.add(claimTabs));
   // To the other windows a reload looks like closing: the main window has taken the tabs back, and must let them go.
   if (hasOwnDetachedWindowState(token)) {
-    const reclaimTabs = () => {
-      for (const { id, kind } of layout.panels) {
-        for (const tabId of layout.getPanelTabIds(id)) link.reportTabMoved(MAIN_WINDOW_ADDRESS, kind, tabId);
-      }
-    };
     signal.addEventListener(
       'abort',
-      when(() => layout.isReady, reclaimTabs),
+      when(() => layout.isReady, claimTabs),
     );
   }
 
@@ -93,7 +96,9 @@ export function keepDetachedWindow(store: AppStore, link: WindowLink, signal: Ab
       link.post({ type: 'detached-closing', sourceClientId, tabsByKind: listHeldTabs() });
     }
   };
-  addEventListener('beforeunload', leave, { signal });
+  // With unsaved text the user is asked first, and may stay.
+  addEventListener('beforeunload', () => fileEditor.dirty || leave(), { signal });
+  addEventListener('pagehide', () => fileEditor.dirty && leave(), { signal });
   signal.addEventListener('abort', () => {
     clearTimeout(timer);
     unsubscribe();

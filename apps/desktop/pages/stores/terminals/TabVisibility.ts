@@ -6,7 +6,7 @@ import { STORE_OPTIONS } from '../storeOptions.ts';
 import { distinctIds } from '../texts.ts';
 import type { TerminalInventory } from './TerminalInventory.ts';
 
-const TAB_KINDS = ['chat', 'terminal', 'filesystem', 'monitor'] as const;
+export const TAB_KINDS = ['chat', 'terminal', 'filesystem', 'monitor'] as const;
 
 /** The kinds of panel that hold tabs. A terminal tab has the same id in the last three. */
 export type TabKind = (typeof TAB_KINDS)[number];

@@ -14,6 +14,7 @@ export type WindowingMessage = { sourceClientId: string } & (
   | { type: 'drag-end' }
   | { type: 'tab-moved'; targetClientId: string; kind: PanelKind; tabId: string }
   | { type: 'panel-moved'; targetClientId: string; sourcePanelId: string; kind: PanelKind; tabIds: string[] }
+  | { type: 'main-started' }
   | { type: 'detached-closing'; tabsByKind: TabIdsByKind }
 );
 
