@@ -60,7 +60,7 @@ const sshOptions = [
 ];
 const COMMANDS = {
   scp: ['-r', '-q', ...sshOptions, '-P', `${server.port}`],
-  rsync: ['-r', '--whole-file', '-e', `ssh ${sshOptions.join(' ')} -p ${server.port}`],
+  rsync: ['-a', '--whole-file', '-e', `ssh ${sshOptions.join(' ')} -p ${server.port}`],
 };
 
 async function timeCommand(command: keyof typeof COMMANDS, from: string, to: string): Promise<number> {

@@ -1,7 +1,9 @@
+import { isAbsolute } from 'node:path';
 import { draftName } from '../../util/draftName.ts';
 import { withTimeLimit } from '../../util/withTimeLimit.ts';
 import type { FileCopyProgress, FileStat } from '../terminal/TerminalBackend.ts';
 import type { TerminalService } from '../terminal/TerminalService.ts';
+import { copySmallFile } from './copySmallFile.ts';
 import { joinPathForOs, parentPathForOs } from './osPaths.ts';
 import { readByCommand } from './readByCommand.ts';
 import type { TransferNode } from './scanTree.ts';
@@ -41,6 +43,7 @@ export class FileCopier {
       if (file.size <= 0) return await this.#createEmpty(file, targetPath, existing);
       // Every road replaces an earlier file by itself, and keeps its access rights.
       if (existing.exists && !existing.isDirectory) return await this.#copyContent(file, targetPath, onBytes);
+      if (!existing.exists && (await this.#copyInBatch(file, draftPath, targetPath, onBytes))) return;
       await this.#copyContent(file, draftPath, onBytes);
       await this.#nameDraft(draftPath, targetPath, existing);
     } catch (error) {
@@ -84,6 +87,24 @@ export class FileCopier {
     await remove().catch(remove);
   }
 
+  /** The short cut for many small files within this machine; answers false when it is not taken. */
+  async #copyInBatch(
+    file: TransferNode,
+    draftPath: string,
+    targetPath: string,
+    onBytes: OnBytes,
+  ): Promise<boolean> {
+    const { source, target, cancellation } = this.#route;
+    const isLocal =
+      source.type === 'local' && target.type === 'local' && [file.sourcePath, targetPath].every(isAbsolute);
+    if (!isLocal || file.size > SMALL_FILE_BYTES || this.#copied++ < FEW_FILES) return false;
+    const size = await cancellation.awaitWithCancellation(() =>
+      copySmallFile(file.sourcePath, draftPath, targetPath),
+    );
+    if (size !== undefined) onBytes(size);
+    return size !== undefined;
+  }
+
   async #copyContent(file: TransferNode, targetPath: string, onBytes: OnBytes): Promise<void> {
     if (await this.#copyWhole(file, targetPath, onBytes)) return;
     const { terminals, target, cancellation } = this.#route;
@@ -98,7 +119,6 @@ export class FileCopier {
     const { terminals, source, target, cancellation } = this.#route;
     const options = {
       signal: cancellation.signal,
-      isOneOfMany: file.size <= SMALL_FILE_BYTES && this.#copied++ >= FEW_FILES,
       onProgress: ({ bytesTransferred }: FileCopyProgress) => {
         // An abandoned copy may still report while it ends.
         if (!cancellation.signal?.aborted) onBytes(bytesTransferred);

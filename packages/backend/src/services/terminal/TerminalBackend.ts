@@ -138,8 +138,6 @@ export interface FileCopyProgress {
 }
 
 export interface FileCopyOptions {
-  /** The file is small and many like it are under way: it is worth a batch, and no report of its progress. */
-  isOneOfMany?: boolean;
   signal?: AbortSignal;
   onProgress?: (progress: FileCopyProgress) => void;
 }

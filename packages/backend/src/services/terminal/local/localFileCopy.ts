@@ -1,6 +1,5 @@
 import { type FileHandle, stat } from 'node:fs/promises';
 import type { FileCopyOptions } from '../TerminalBackend.ts';
-import { copySmallFile } from './copySmallFile.ts';
 import { LocalDraft } from './LocalDraft.ts';
 import { openWithStatus } from './localFileHandles.ts';
 
@@ -12,11 +11,9 @@ const SMALLEST_PIECE_BYTES = 4096;
 export async function copyLocalFile(
   sourcePath: string,
   targetPath: string,
-  { signal, onProgress, isOneOfMany }: FileCopyOptions = {},
+  { signal, onProgress }: FileCopyOptions = {},
 ): Promise<{ totalBytes: number }> {
   signal?.throwIfAborted();
-  const smallBytes = isOneOfMany ? await copySmallFile(sourcePath, targetPath) : undefined;
-  if (smallBytes !== undefined) return { totalBytes: smallBytes };
   const { file, status } = await openWithStatus(sourcePath);
   await using source = file;
   const { size: totalBytes, mode } = status;

@@ -1,6 +1,6 @@
 import { Worker } from 'node:worker_threads';
 
-export type SmallCopy = [sourcePath: string, targetPath: string];
+export type SmallCopy = [sourcePath: string, draftPath: string, targetPath: string];
 
 interface Request {
   copy: SmallCopy;
@@ -17,7 +17,7 @@ let gathered: Request[] = [];
 const sent: Request[][] = [];
 
 /**
- * Copies a small file to a new name and answers its size. For anything else, and after any failure, it changes nothing
+ * Copies a small file of this machine, by way of a draft, to a name that is free, and answers its size. For anything else, and after any failure, it changes nothing
  * and answers nothing: the ordinary road knows what to do and to say. Each step of a copy through the pool of threads
  * costs more than the step itself, so one thread takes all steps of all copies that one turn of the event loop asks for.
  */

@@ -1,4 +1,14 @@
-import { closeSync, constants, fstatSync, openSync, readFileSync, unlinkSync, writeFileSync } from 'node:fs';
+import {
+  closeSync,
+  constants,
+  existsSync,
+  fstatSync,
+  openSync,
+  readFileSync,
+  renameSync,
+  unlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { parentPort } from 'node:worker_threads';
 import type { SmallCopy } from './copySmallFile.ts';
 
@@ -9,7 +19,7 @@ parentPort?.on('message', (copies: SmallCopy[]) => {
   parentPort?.postMessage(copies.map(tryToCopy));
 });
 
-function tryToCopy([sourcePath, targetPath]: SmallCopy): number | undefined {
+function tryToCopy([sourcePath, draftPath, targetPath]: SmallCopy): number | undefined {
   using cleanUp = new DisposableStack();
   let isCreated = false;
   try {
@@ -20,7 +30,7 @@ function tryToCopy([sourcePath, targetPath]: SmallCopy): number | undefined {
     const status = fstatSync(source);
     if (!status.isFile() || status.size > MAX_BYTES) return undefined;
     const content = readFileSync(source);
-    const target = openSync(targetPath, 'wx', status.mode & 0o777);
+    const target = openSync(draftPath, 'wx', status.mode & 0o777);
     isCreated = true;
     try {
       writeFileSync(target, content);
@@ -28,9 +38,11 @@ function tryToCopy([sourcePath, targetPath]: SmallCopy): number | undefined {
       // A network file system may tell only here that the disk is full.
       closeSync(target);
     }
+    if (existsSync(targetPath)) throw new Error('Somebody else has taken the name.');
+    renameSync(draftPath, targetPath);
     return content.length;
   } catch {
-    if (isCreated) unlinkSync(targetPath);
+    if (isCreated) unlinkSync(draftPath);
     return undefined;
   }
 }
