@@ -63,7 +63,7 @@ export function RunLedgerPanel() {
 
   return (
     <Section
-      className="block-form"
+      className="run-ledger"
       title="Run Ledger"
       help={HELP}
       actions={<IconButton icon={RefreshCw} label="Refresh" loading={loading} onClick={load} />}

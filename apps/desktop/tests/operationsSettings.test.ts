@@ -1,0 +1,145 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { text } from 'node:stream/consumers';
+import { test } from 'node:test';
+import { seriousViolations } from '@tovrel/testing/desktop/accessibility.ts';
+import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
+import type { TestDesktop } from '@tovrel/testing/desktop/TestDesktop.ts';
+
+function controlsOf(desktop: TestDesktop) {
+  const { page } = desktop;
+  const press = (name: string) => page.getByRole('button', { name, exact: true }).click();
+  return {
+    press,
+    fill: (placeholder: string, value: string) =>
+      page.getByPlaceholder(placeholder, { exact: true }).last().fill(value),
+    async save() {
+      await press('Save');
+      await page.getByText(/^Saved \d/).waitFor();
+    },
+    async look(name: string) {
+      assert.deepEqual(await seriousViolations(page), [], name);
+      await desktop.screenshot(`operations-${name}`);
+    },
+  };
+}
+
+test('a paging channel that is added in the window receives a page, and outlives pushes and a restart', async (t) => {
+  const receiver = createServer().listen(0, '127.0.0.1');
+  await once(receiver, 'listening');
+  t.after(() => receiver.close());
+  const url = `http://127.0.0.1:${(receiver.address() as AddressInfo).port}/pager`;
+  const desktop = await startDesktop(t);
+  const client = await desktop.connect();
+  const { press, fill, save, look } = controlsOf(desktop);
+
+  await press('Settings');
+  await press('On-Call');
+  await press('Add paging channel');
+  await fill('name (page target)', 'night shift');
+  await client.call('settings:set', { settings: { recursionLimit: 321 } });
+  await desktop.page.waitForFunction(() => appStore.settings?.recursionLimit === 321);
+  await fill('webhook URL (inline) — or leave blank + secretRef', url);
+  await save();
+  await look('oncall');
+
+  const received = once(receiver, 'request').then(async ([request, response]) => {
+    const body = await text(request);
+    response.end();
+    return body;
+  });
+  const levels = [{ targets: [{ id: 'ada', channel: 'night shift' }], ackTimeoutMs: 60_000 }];
+  await client.call('observability:oncallRegisterPolicy', { id: 'night', name: 'Night', levels });
+  await client.call('observability:oncallPage', { incidentId: 'i', policyId: 'night', title: 'Disk full' });
+  assert.match(await received, /Disk full/);
+
+  await desktop.restart();
+  assert.deepEqual(
+    await desktop.page.evaluate(() =>
+      appStore.settings?.oncall.pagingChannels.map(({ webhookUrl }) => webhookUrl),
+    ),
+    [url],
+  );
+});
+
+test('alerts, costs, accounts and plugins are saved as typed, and a key that the tool refuses is said to be', async (t) => {
+  const desktop = await startDesktop(t, {
+    settings: { nats: { prefix: 'old' } },
+    uiSettings: { themeId: 'tovrel-light' },
+    prepare: (home) => home.install('zavio', 'echo "no such key: $4" >&2; exit 1'),
+  });
+  const { page } = desktop;
+  const { press, fill, save, look } = controlsOf(desktop);
+  await press('Settings');
+
+  await press('Alerts');
+  await press('Add channel');
+  await page.getByLabel('type', { exact: true }).click();
+  await page.getByText('smtp', { exact: true }).click();
+  await fill('smtp host', 'mail.example');
+  await fill('from', 'tovrel@example.org');
+  await fill('to (comma separated)', 'a@example.org, b@example.org,');
+  await save();
+  await look('alerts');
+
+  await press('AI Cost');
+  await fill('0.00', '15');
+  await press('Add budget');
+  await fill('daily-all', 'day');
+  await fill('25', '40');
+  await save();
+  await look('cost');
+
+  await press('Cloud');
+  await press('Add account');
+  await fill('account id (123456789012)', '123456789012');
+  await save();
+  await look('cloud');
+
+  await press('Pellamar');
+  await look('pellamar');
+
+  await press('Plugins');
+  await page.getByLabel('Subject prefix').fill('');
+  await press('Save NATS Event Mesh');
+  await page.getByText('Saved ✓').waitFor();
+  await page.getByLabel('Key label').fill('mine');
+  await fill('Paste key — not shown again', 'secret-key');
+  await press('Save Zavio');
+  await page.getByText('no such key: [REDACTED]').waitFor();
+  await look('plugins');
+
+  const { alerts, cost, cloud, nats, zavio } = await page.evaluate(() => korvash.settings.get());
+  assert.deepEqual(alerts.channels[0].smtp?.to, ['a@example.org', 'b@example.org']);
+  assert.deepEqual([cost.modelPrices.default.completionPer1M, cost.budgets[0].capUsd], [15, 40]);
+  assert.equal(cloud.accounts[0].name, '123456789012');
+  assert.deepEqual([nats.prefix, zavio], [undefined, { enabled: true, keyLabel: 'mine' }]);
+});
+
+test('the ledger and the dashboard show a run, and a fleet row leads to its tab', async (t) => {
+  const desktop = await startDesktop(t);
+  const { page, model } = desktop;
+  const { press, look } = controlsOf(desktop);
+  model.expect('All is well.');
+  await (await desktop.connect()).call('agent:startTask', {
+    sessionId: 'chat',
+    userInput: 'How is the fleet?',
+  });
+  await page.evaluate(() => appStore.layout.ensurePrimaryPanelForKind('monitor'));
+  await page.locator('[data-monitor-presentation]').waitFor();
+
+  await press('Settings');
+  await press('Run Ledger');
+  await page.getByRole('cell', { name: 'How is the fleet?' }).waitFor();
+  await look('ledger');
+
+  await press('Dashboard');
+  const row = page.getByRole('table', { name: 'Fleet' }).getByRole('cell', { name: 'Local' });
+  await row.waitFor();
+  await page.getByRole('heading', { name: 'agentRuns' }).waitFor();
+  await look('dashboard');
+  await row.click();
+  await page.waitForFunction(() => appStore.view === 'main');
+});
