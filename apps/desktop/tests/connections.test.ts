@@ -1,0 +1,162 @@
+import assert from 'node:assert/strict';
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
+import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
+import { startSshServer } from '@tovrel/testing/sshServer.ts';
+import type { Page } from 'playwright-core';
+import { managerOf } from './connectionsDriver.ts';
+import { ShownTerminal } from './ShownTerminal.ts';
+
+const PUTTY_EXPORT = String.raw`[HKEY_CURRENT_USER\Software\SimonTatham\PuTTY\Sessions\core%20switch]
+"HostName"="10.0.0.1"
+`;
+
+const storedIn = (page: Page) => page.evaluate(() => korvash.settings.get());
+
+test('a connection with a pasted key behind a jump host is saved, outlives a restart and opens', async (t) => {
+  const server = await startSshServer({ users: { alice: '/bin/bash', bob: '/bin/bash' } });
+  t.after(() => server.close());
+  const key = readFileSync(server.keyPath, 'utf8');
+  const desktop = await startDesktop(t);
+  const manager = managerOf(desktop.page);
+  const { keyboard } = desktop.page;
+  await manager.open();
+
+  await manager.button('Add').press('Enter');
+  await keyboard.type(`bastion\t${server.host}\t${server.port}\tbob\t\t${server.password}`);
+  await manager.save();
+
+  await manager.button('Add').click();
+  await manager.fill({ Name: 'web-01', Host: server.host, Port: String(server.port), User: 'alice' });
+  await manager.choose('Authentication', 'Private Key');
+  await manager.field('PrivateKey (Inline)').focus();
+  await keyboard.insertText(key);
+  await manager.choose('Jump Host', 'bastion');
+  await desktop.screenshot('connections-key');
+  await manager.save();
+  await desktop.page.getByText('ssh connection saved').first().waitFor();
+
+  await desktop.restart();
+  const { page } = desktop;
+  assert.equal((await storedIn(page)).connections.ssh[1].privateKey, key);
+  const id = await page.evaluate(() => appStore.createSshTab(appStore.settings!.connections.ssh[1].id));
+  const terminal = new ShownTerminal(page, id!);
+  await terminal.shows(/[$#] ?$/m);
+  await terminal.run('echo "I am $USER"');
+  await terminal.shows(/I am alice/);
+  assert.match(server.log(), /Accepted password for bob.*Accepted publickey for alice/s);
+
+  await desktop.stop();
+  for (const entry of readdirSync(desktop.home.userDataDir, { recursive: true, withFileTypes: true })) {
+    if (!entry.isFile()) continue;
+    const content = readFileSync(join(entry.parentPath, entry.name));
+    for (const secret of [server.password, key.split('\n')[3]])
+      assert.ok(!content.includes(secret), entry.name);
+  }
+});
+
+test('a playbook is written step by step, planned and run', async (t) => {
+  const desktop = await startDesktop(t, { settings: { commandPolicyMode: 'smart' } });
+  const { page, model } = desktop;
+  const manager = managerOf(page);
+  await manager.open();
+  await manager.section('Playbooks');
+  await manager.button('Add').click();
+  await manager.fill({ Name: 'greet' });
+  for (let added = 0; added < 3; added++) await manager.button('Add step').click();
+  await manager.fill({ Command: 'echo "hello $WHO"' }, manager.step(3));
+  await manager.field(/^Env vars/, manager.step(3)).pressSequentially('WHO = world,');
+  await manager.choose('Kind', 'wait', manager.step(2));
+  await manager.field('Wait seconds').pressSequentially('0.05');
+  await manager.button('Delete', manager.step(1)).click();
+  await manager.button('Move up', manager.step(2)).click();
+  assert.equal(await manager.field(/^Env vars/, manager.step(1)).inputValue(), 'WHO = world,');
+  await manager.save();
+  const [{ steps }] = (await storedIn(page)).automation.playbooks;
+  assert.deepEqual(
+    steps.map(({ id: _id, ...step }) => step),
+    [
+      { kind: 'command', command: 'echo "hello $WHO"', env: { WHO: 'world' } },
+      { kind: 'wait', command: '', waitSeconds: 0.05 },
+    ],
+  );
+
+  const toolAnswers = () =>
+    JSON.stringify(model.requests.flatMap(({ body }) => body.messages.filter(({ role }) => role === 'tool')));
+  model.expect([{ call: 'run_playbook', args: { name: 'greet', dryRun: true } }]);
+  model.expect('That is the plan.');
+  await manager
+    .row('greet')
+    .getByRole('button', { name: /^Dry-run/ })
+    .click();
+  await waitFor('the plan', () => toolAnswers().includes('hello $WHO'));
+  assert.equal(await manager.editor.count(), 0);
+
+  model.expect([{ call: 'run_playbook', args: { name: 'greet' } }]);
+  model.expect('Done.');
+  await page.evaluate(() => korvash.agent.startTask('run', 'Run the playbook greet.'));
+  assert.match(toolAnswers(), /hello world/);
+  await manager.row('greet').getByText(/^✓ /).waitFor();
+});
+
+test('two windows and the agent change one list, and a half-filled form outlives all of it', async (t) => {
+  const scripts = ['a', 'b'].map((id) => ({ id, name: id, command: 'true' }));
+  const desktop = await startDesktop(t, { settings: { automation: { scripts } } });
+  const { page, model } = desktop;
+  const secondPage = await desktop.openWindow();
+  const [first, second] = [managerOf(page), managerOf(secondPage)];
+  await first.open();
+  await secondPage.evaluate(() => appStore.openConnections());
+  for (const [manager, name] of [
+    [first, 'a'],
+    [second, 'b'],
+  ] as const) {
+    await manager.section('Scripts');
+    await manager.row(name).click();
+    await manager.fill({ 'Command(s)': `echo ${name}` });
+  }
+
+  model.expect([
+    { call: 'manage_script', args: { action: 'create', name: 'c', command: 'echo c' } },
+    { call: 'manage_script', args: { action: 'update', id: 'a', description: 'by the agent' } },
+  ]);
+  model.expect('Done.');
+  await page.evaluate(() => korvash.agent.startTask('edit', 'Change the scripts.'));
+  await first.row('c').waitFor();
+  await page.getByRole('button', { name: 'Back' }).click();
+  await first.open();
+  assert.equal(await first.field('Command(s)').inputValue(), 'echo a');
+
+  await Promise.all([first.save(), second.save()]);
+  assert.deepEqual(
+    (await storedIn(page)).automation.scripts.map(({ command, description }) => [command, description]),
+    [
+      ['echo a', 'by the agent'],
+      ['echo b', undefined],
+      ['echo c', undefined],
+    ],
+  );
+});
+
+test('a PuTTY export is imported once, and an entry is deleted only after the question', async (t) => {
+  const { page } = await startDesktop(t);
+  const manager = managerOf(page);
+  await manager.open();
+  const sessions = Buffer.from(`\ufeff${PUTTY_EXPORT}`, 'utf16le');
+  for (const toast of ['Imported 1 SSH connection(s).', 'No new SSH sessions found in the file.']) {
+    const chooser = page.waitForEvent('filechooser');
+    await manager.button('Import PuTTY sessions (.reg)').click();
+    await (await chooser).setFiles({ name: 'sessions.reg', mimeType: 'text/plain', buffer: sessions });
+    await page.getByText(toast).waitFor();
+  }
+
+  await manager.row('core switch').click();
+  for (const answer of ['Cancel', 'Delete']) {
+    await manager.button('Delete').click();
+    await manager.button(answer, page.getByRole('alertdialog')).last().click();
+  }
+  await page.getByText('ssh entry removed').waitFor();
+  await manager.view.getByText('No SSH connections yet.').waitFor();
+});
