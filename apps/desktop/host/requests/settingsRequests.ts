@@ -1,4 +1,5 @@
 import type { SettingsRequests } from '@tovrel/shared/desktop/settings.ts';
+import { STALE_WRITE, writeBasis } from '@tovrel/shared/desktop/writeBasis.ts';
 import { messageOf } from '@tovrel/shared/messageOf.ts';
 import type { RequestHandlers } from '../shell/DesktopShell.ts';
 import { applyWsGatewayConfig } from './applyWsGatewayConfig.ts';
@@ -11,7 +12,9 @@ export function settingsRequests(context: RequestContext): RequestHandlers<keyof
   const savedGateway = () => settings.getSettings().gateway.ws;
   return {
     'settings:get': () => settings.getSettings(),
-    async 'settings:set'(_page, patch) {
+    async 'settings:set'(_page, patch, basis) {
+      if (typeof basis === 'number' && basis !== writeBasis(settings.getSettings(), patch))
+        throw new Error(STALE_WRITE);
       const ws = patch.gateway?.ws;
       if (ws) await applyWsGatewayConfig(gatewayControl, settings, { ...savedGateway(), ...ws }, patch);
       else settings.changeSettings(patch);

@@ -17,8 +17,11 @@ export type SyncSettingsPatch = Required<Pick<SettingsPatch, 'layout'>>;
 
 export interface SettingsRequests {
   'settings:get'(): BackendSettings;
-  /** A write that fails changes nothing. A `layout.v2` replaces the stored tree whole. */
-  'settings:set'(patch: SettingsPatch): void;
+  /**
+   * A write that fails changes nothing. A `layout.v2` replaces the stored tree whole. With the `writeBasis` of the
+   * document that the patch was made from, it fails with `STALE_WRITE` when what it replaces has changed since.
+   */
+  'settings:set'(patch: SettingsPatch, basis?: number): void;
   'settings:setSync'(patch: SyncSettingsPatch): { ok: true } | { ok: false; error: string };
   /** What was wrong with the settings files at this start, as sentences for the user; each is answered once. */
   'settings:takeNotices'(): string[];

@@ -76,7 +76,7 @@ test('saving an entry changes only what its form changed', async (t) => {
   await Promise.all(saves);
   const expected = [ssh('agents'), { ...form, password: 'rotated' }, ssh('new')];
   assert.deepEqual([host.settings.connections.ssh, store.settings?.connections.ssh], [expected, expected]);
-  assert.deepEqual(host.requests('settings:set').at(-1), [{ connections: { ssh: expected } }]);
+  assert.deepEqual(host.requests('settings:set').at(-1)?.[0], { connections: { ssh: expected } });
 });
 
 test('the catalogue keeps run stamps, and a deleted group frees its own sub-groups', async (t) => {

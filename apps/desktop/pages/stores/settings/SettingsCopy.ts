@@ -1,3 +1,4 @@
+import { STALE_WRITE, writeBasis } from '@tovrel/shared/desktop/writeBasis.ts';
 import { messageOf } from '@tovrel/shared/messageOf.ts';
 import { asRecord, isPlainObject } from '@tovrel/shared/plainObject.ts';
 import type { BackendSettings } from '@tovrel/shared/settings.ts';
@@ -7,6 +8,9 @@ import { computed, makeAutoObservable, observableRef, runInAction } from 'mobx';
 import type { I18nStore } from '../../shell/i18n/I18nStore.ts';
 import { toastStore } from '../../shell/state/toastStore.ts';
 import { STORE_OPTIONS } from '../storeOptions.ts';
+
+/** Each refusal means that another writer got through, so this many are a storm rather than bad luck. */
+const MAX_EDIT_ATTEMPTS = 10;
 
 /** The host's two documents as one; they share no key. The UI's keys are missing only after a failed start. */
 export type CombinedSettings = BackendSettings & Partial<UiSettings>;
@@ -87,13 +91,21 @@ export class SettingsCopy {
   /**
    * Changes lists that other windows and the agent change too. A list travels whole, so the edit is made on the
    * document as the host has it right before the write, never on this window's older copy; that document is the answer.
+   * When another writer gets in between the read and the write, the host refuses, and the edit is made again.
    */
   editBackend(edit: SettingsEdit<BackendSettings>): Promise<BackendSettings> {
     return this.write(edit, async () => {
-      const current = await korvash.settings.get();
-      if (this.stored) this.applyBackendSettingsUpdate(current);
-      await korvash.settings.set(edit(current));
-      return current;
+      for (let attempt = 1; ; attempt++) {
+        const current = await korvash.settings.get();
+        if (this.stored) this.applyBackendSettingsUpdate(current);
+        const patch = edit(current);
+        try {
+          await korvash.settings.set(patch, writeBasis(current, patch));
+          return current;
+        } catch (error) {
+          if (messageOf(error) !== STALE_WRITE || attempt === MAX_EDIT_ATTEMPTS) throw error;
+        }
+      }
     });
   }
 
