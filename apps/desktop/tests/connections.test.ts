@@ -25,7 +25,11 @@ test('a connection with a pasted key behind a jump host is saved, outlives a res
   await manager.open();
 
   await manager.button('Add').press('Enter');
-  await keyboard.type(`bastion\t${server.host}\t${server.port}\tbob\t\t${server.password}`);
+  // From Name on: Host, Port, User, the login method, Password.
+  for (const text of ['bastion', server.host, String(server.port), 'bob', '', server.password]) {
+    await keyboard.type(text);
+    await keyboard.press('Tab');
+  }
   await manager.save();
 
   await manager.button('Add').click();
@@ -66,7 +70,7 @@ test('a playbook is written step by step, planned and run', async (t) => {
   await manager.button('Add').click();
   await manager.fill({ Name: 'greet' });
   for (let added = 0; added < 3; added++) await manager.button('Add step').click();
-  await manager.fill({ Command: 'echo "hello $WHO"' }, manager.step(3));
+  await manager.fill({ Command: 'echo "hello $WHO" > ~/greeting' }, manager.step(3));
   await manager.field(/^Env vars/, manager.step(3)).pressSequentially('WHO = world,');
   await manager.choose('Kind', 'wait', manager.step(2));
   await manager.field('Wait seconds').pressSequentially('0.05');
@@ -78,7 +82,7 @@ test('a playbook is written step by step, planned and run', async (t) => {
   assert.deepEqual(
     steps.map(({ id: _id, ...step }) => step),
     [
-      { kind: 'command', command: 'echo "hello $WHO"', env: { WHO: 'world' } },
+      { kind: 'command', command: 'echo "hello $WHO" > ~/greeting', env: { WHO: 'world' } },
       { kind: 'wait', command: '', waitSeconds: 0.05 },
     ],
   );
@@ -97,7 +101,7 @@ test('a playbook is written step by step, planned and run', async (t) => {
   model.expect([{ call: 'run_playbook', args: { name: 'greet' } }]);
   model.expect('Done.');
   await page.evaluate(() => korvash.agent.startTask('run', 'Run the playbook greet.'));
-  assert.match(toolAnswers(), /hello world/);
+  assert.equal(readFileSync(join(desktop.home.path, 'greeting'), 'utf8'), 'hello world\n');
   await manager.row('greet').getByText(/^✓ /).waitFor();
 });
 
@@ -118,10 +122,8 @@ test('two windows and the agent change one list, and a half-filled form outlives
     await manager.fill({ 'Command(s)': `echo ${name}` });
   }
 
-  model.expect([
-    { call: 'manage_script', args: { action: 'create', name: 'c', command: 'echo c' } },
-    { call: 'manage_script', args: { action: 'update', id: 'a', description: 'by the agent' } },
-  ]);
+  model.expect([{ call: 'manage_script', args: { action: 'create', name: 'c', command: 'echo c' } }]);
+  model.expect([{ call: 'manage_script', args: { action: 'update', id: 'a', description: 'by the agent' } }]);
   model.expect('Done.');
   await page.evaluate(() => korvash.agent.startTask('edit', 'Change the scripts.'));
   await first.row('c').waitFor();
@@ -138,6 +140,20 @@ test('two windows and the agent change one list, and a half-filled form outlives
       ['echo c', undefined],
     ],
   );
+});
+
+test('of two windows that save at the very same moments, neither loses an entry', async (t) => {
+  const desktop = await startDesktop(t);
+  const windows = [desktop.page, await desktop.openWindow()];
+  await Promise.all(
+    windows.map((page, window) =>
+      page.evaluate(async (window) => {
+        for (let count = 0; count < 8; count++)
+          await appStore.saveGroup({ id: `${window}-${count}`, name: '' });
+      }, window),
+    ),
+  );
+  assert.equal((await storedIn(desktop.page)).automation.groups.length, 16);
 });
 
 test('a PuTTY export is imported once, and an entry is deleted only after the question', async (t) => {

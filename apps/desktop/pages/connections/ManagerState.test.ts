@@ -23,7 +23,9 @@ async function openSection(t: TestContext, section: string, stored: object = {})
       t: store.i18n.t,
       store,
     });
-    return fields.find((row) => row !== false && row.label.startsWith(label)) || assert.fail(`No row "${label}".`);
+    return (
+      fields.find((row) => row !== false && row.label.startsWith(label)) || assert.fail(`No row "${label}".`)
+    );
   };
   /** Types into the row, or picks the option of that name. */
   const enter = (label: string, text: string) => {

@@ -41,7 +41,8 @@ export interface ParsedField extends Row {
 export interface NumberField extends Row {
   control: 'number';
   value: number | undefined;
-  min?: number;
+  /** May be below zero. */
+  signed?: boolean;
   onChange(value: number | undefined): void;
 }
 

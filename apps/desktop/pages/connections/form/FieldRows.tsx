@@ -89,20 +89,22 @@ function ParsedControl({ field: { label, initialText, onChange } }: { field: Par
   );
 }
 
-function NumberControl({ field: { label, value, min, onChange } }: { field: NumberField }) {
+/** A text field, because the browser's number field changes its value when the form is scrolled over it. */
+function NumberControl({ field: { label, value, signed, onChange } }: { field: NumberField }) {
   // Until the field is left the text is the user's: the "0" on the way to "0.5" must not be taken away.
   const [typed, setTyped] = useState<string | null>(null);
+  const allowed = signed ? /^-?\d*\.?\d*$/ : /^\d*\.?\d*$/;
   return (
     <Captioned label={label}>
       <Input
-        type="number"
-        step="any"
-        min={min}
+        inputMode="decimal"
         placeholder={label}
         value={typed ?? value ?? ''}
         onChange={({ target }) => {
-          setTyped(target.value);
-          onChange(target.value === '' ? undefined : target.valueAsNumber);
+          const text = target.value.trim();
+          if (!allowed.test(text)) return;
+          setTyped(text);
+          onChange(/\d/.test(text) ? Number(text) : undefined);
         }}
         onBlur={() => setTyped(null)}
       />

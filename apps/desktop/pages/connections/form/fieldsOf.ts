@@ -40,11 +40,10 @@ export function fieldsOf<Draft>({ draft, change }: Form<Draft>) {
     }),
 
     /** Emptying it removes the field. */
-    number: (key: KeyFor<Draft, number>, icon: LucideIcon, label: string, min?: number): NumberField => ({
+    number: (key: KeyFor<Draft, number>, icon: LucideIcon, label: string): NumberField => ({
       control: 'number',
       icon,
       label,
-      min,
       value: draft[key] as number | undefined,
       onChange: (value) => set(key, value),
     }),

@@ -12,7 +12,7 @@ import {
   SquareTerminal,
   Timer,
   Variable,
-  Waypoints,
+  Workflow,
 } from 'lucide-react';
 import { optionsOf } from '../../shell/kit/Option.ts';
 import type { Field, Form, NumberField } from '../form/Field.ts';
@@ -44,7 +44,7 @@ export function playbookSteps(form: Form<Playbook>): StepList {
       const isFirstOfItsId = steps.findIndex(({ id }) => id === step.id) === index;
       return {
         key: isFirstOfItsId ? step.id : `${step.id}@${index}`,
-        kind: field.choice('kind', Waypoints, t.connections.kind, KIND_LABELS),
+        kind: field.choice('kind', Workflow, t.connections.kind, KIND_LABELS),
         name: field.text('name', Pencil, t.connections.step.name),
         fields: [...kindFields(stepForm, playbook), ...runFields(stepForm, playbook)],
         moveUp: index > 0 ? () => swapWithNext(index - 1) : undefined,
@@ -73,7 +73,7 @@ function kindFields(form: Form<PlaybookStep>, playbook: Playbook): Field[] {
     case 'wait':
       return [
         {
-          ...field.number('waitSeconds', Hourglass, texts.waitSeconds, 1),
+          ...field.number('waitSeconds', Hourglass, texts.waitSeconds),
           onChange: (seconds) => change({ waitSeconds: seconds || undefined }),
         } satisfies NumberField,
       ];
@@ -86,7 +86,7 @@ function kindFields(form: Form<PlaybookStep>, playbook: Playbook): Field[] {
       return [
         field.optionalChoice(
           'playbookId',
-          Waypoints,
+          Workflow,
           t.connections.playbook,
           texts.pickPlaybook,
           byName(allBut(playbook, playbooks)),
@@ -95,7 +95,7 @@ function kindFields(form: Form<PlaybookStep>, playbook: Playbook): Field[] {
     case 'healthCheck':
       return [
         field.optionalText('healthUrl', HeartPulse, texts.healthUrl, { mono: true }),
-        field.number('healthExpectStatus', CircleCheck, texts.expectStatus, 1),
+        field.number('healthExpectStatus', CircleCheck, texts.expectStatus),
       ];
     default:
       return [field.text('command', SquareTerminal, t.connections.command, { mono: true, lines: 2 })];
@@ -116,8 +116,8 @@ function runFields(form: Form<PlaybookStep>, { onError = 'stop' }: Playbook): (F
       texts.defaultOnFailure(onError),
       optionsOf(playbookForm.failurePolicies),
     ),
-    runsInShell && field.number('timeoutSeconds', Timer, texts.timeout, 0),
-    runsInShell && field.number('retryAttempts', RotateCw, texts.retries, 0),
+    runsInShell && field.number('timeoutSeconds', Timer, texts.timeout),
+    runsInShell && field.number('retryAttempts', RotateCw, texts.retries),
     runsInShell && field.optionalText('when', GitBranch, texts.when, { mono: true }),
     draft.kind === 'command' && {
       control: 'parsed',

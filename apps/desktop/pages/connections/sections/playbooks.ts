@@ -1,6 +1,6 @@
 import type { Playbook } from '@tovrel/shared/automation.ts';
 import { logger } from '@tovrel/shared/logger.ts';
-import { CircleX, FolderTree, Pencil, ServerOff, Split, Timer, Waypoints } from 'lucide-react';
+import { CircleX, FolderTree, Pencil, ServerOff, Split, Timer, Workflow } from 'lucide-react';
 import type { NumberField } from '../form/Field.ts';
 import { byName, fieldsOf } from '../form/fieldsOf.ts';
 import type { ConnectionManagerSectionDefinition } from '../SectionDefinition.ts';
@@ -14,7 +14,7 @@ const log = logger('playbooks');
 export const playbooks: ConnectionManagerSectionDefinition<Playbook> = {
   id: 'playbooks',
   labelKey: 'playbooks',
-  icon: Waypoints,
+  icon: Workflow,
   getEntries: (store) => catalogueOf(store).playbooks,
   createDraft: () => ({ id: newId('pb'), name: '', description: '', steps: [], onError: 'stop' }),
   saveDraft: (store, draft, opened) => store.savePlaybook(draft, opened),
@@ -47,7 +47,7 @@ export const playbooks: ConnectionManagerSectionDefinition<Playbook> = {
     const { description, onFailure, playbookForm: texts } = t.connections;
     const field = fieldsOf(form);
     return [
-      field.text('name', Waypoints, t.common.name),
+      field.text('name', Workflow, t.common.name),
       field.text('description', Pencil, description),
       field.optionalChoice(
         'groupId',
@@ -59,11 +59,11 @@ export const playbooks: ConnectionManagerSectionDefinition<Playbook> = {
       field.choice('onError', CircleX, onFailure, texts.failurePolicies),
       field.choice('onTargetError', ServerOff, texts.onTargetError, texts.targetFailurePolicies),
       {
-        ...field.number('maxParallelTargets', Split, texts.maxParallelTargets, 1),
+        ...field.number('maxParallelTargets', Split, texts.maxParallelTargets),
         onChange: (count) =>
           change({ maxParallelTargets: count === undefined ? undefined : Math.max(count, 1) }),
       } satisfies NumberField,
-      field.number('maxRuntimeMinutes', Timer, texts.maxRuntimeMinutes, 0),
+      field.number('maxRuntimeMinutes', Timer, texts.maxRuntimeMinutes),
     ];
   },
   steps: playbookSteps,

@@ -11,10 +11,10 @@ import {
   Play,
   Power,
   RotateCw,
-  Shield,
+  ShieldCheck,
   SquareTerminal,
   Timer,
-  Waypoints,
+  Workflow,
 } from 'lucide-react';
 import type { ChoiceField, Form } from '../form/Field.ts';
 import { allBut, byName, fieldsOf } from '../form/fieldsOf.ts';
@@ -28,7 +28,7 @@ const log = logger('scheduledTasks');
 export const scheduledTasks: ConnectionManagerSectionDefinition<ScheduledTask> = {
   id: 'scheduledTasks',
   labelKey: 'scheduledTasks',
-  icon: Shield,
+  icon: ShieldCheck,
   getEntries: (store) => catalogueOf(store).scheduledTasks,
   createDraft: () => ({ id: newId('sch'), name: '', cron: '0 2 * * *', command: '', enabled: true }),
   saveDraft: (store, draft, opened) => store.saveScheduledTask(draft, opened),
@@ -63,7 +63,7 @@ export const scheduledTasks: ConnectionManagerSectionDefinition<ScheduledTask> =
     const others = allBut(draft, catalogue.scheduledTasks);
     const field = fieldsOf(form);
     return [
-      field.text('name', Shield, t.common.name),
+      field.text('name', ShieldCheck, t.common.name),
       field.text('cron', Clock, cron, { mono: true }),
       field.text('command', SquareTerminal, texts.command, { mono: true, lines: 3 }),
       field.flag('enabled', Power, state, states),
@@ -71,10 +71,10 @@ export const scheduledTasks: ConnectionManagerSectionDefinition<ScheduledTask> =
       field.flag('catchUp', History, texts.catchUp, texts.catchUps),
       whatRunsField(form),
       Boolean(draft.playbookId) &&
-        field.optionalChoice('playbookId', Waypoints, playbook, selectPlaybook, byName(catalogue.playbooks)),
-      field.number('retryAttempts', RotateCw, texts.retryAttempts, 0),
-      field.number('retryDelaySeconds', Timer, texts.retryDelay, 0),
-      field.number('alertAfterFailures', Bell, texts.alertAfterFailures, 0),
+        field.optionalChoice('playbookId', Workflow, playbook, selectPlaybook, byName(catalogue.playbooks)),
+      field.number('retryAttempts', RotateCw, texts.retryAttempts),
+      field.number('retryDelaySeconds', Timer, texts.retryDelay),
+      field.number('alertAfterFailures', Bell, texts.alertAfterFailures),
       field.optionalText('pausedUntil', CirclePause, texts.pausedUntil),
       field.optionalChoice(
         'onSuccess',

@@ -1,5 +1,5 @@
 import type { AutomationScript } from '@tovrel/shared/automation.ts';
-import { Pencil, SquareTerminal, Waypoints } from 'lucide-react';
+import { Pencil, Route, SquareTerminal } from 'lucide-react';
 import { fieldsOf } from '../form/fieldsOf.ts';
 import type { ConnectionManagerSectionDefinition } from '../SectionDefinition.ts';
 import { catalogueOf } from '../savedLists.ts';
@@ -10,7 +10,7 @@ const LISTED_COMMAND_LENGTH = 40;
 export const scripts: ConnectionManagerSectionDefinition<AutomationScript> = {
   id: 'scripts',
   labelKey: 'scripts',
-  icon: Waypoints,
+  icon: Route,
   getEntries: (store) => catalogueOf(store).scripts,
   createDraft: () => ({ id: newId('scr'), name: '', command: '', description: '', tags: [] }),
   saveDraft: (store, draft, opened) => store.saveScript(draft, opened),
@@ -31,7 +31,7 @@ export const scripts: ConnectionManagerSectionDefinition<AutomationScript> = {
     const { t } = form;
     const field = fieldsOf(form);
     return [
-      field.text('name', Waypoints, t.common.name),
+      field.text('name', Route, t.common.name),
       field.text('command', SquareTerminal, t.connections.commands, { mono: true, lines: 8 }),
       field.text('description', Pencil, t.connections.description),
     ];

@@ -1,5 +1,5 @@
 import type { ConfigTemplate } from '@tovrel/shared/automation.ts';
-import { FileCode, Server } from 'lucide-react';
+import { FileCode, ServerCog } from 'lucide-react';
 import { fieldsOf } from '../form/fieldsOf.ts';
 import type { ConnectionManagerSectionDefinition } from '../SectionDefinition.ts';
 import { catalogueOf } from '../savedLists.ts';
@@ -8,7 +8,7 @@ import { nameColumn, newId } from './common.ts';
 export const templates: ConnectionManagerSectionDefinition<ConfigTemplate> = {
   id: 'templates',
   labelKey: 'templates',
-  icon: Server,
+  icon: ServerCog,
   getEntries: (store) => catalogueOf(store).templates,
   createDraft: () => ({ id: newId('tpl'), name: '', body: '', variables: [], versions: [] }),
   saveDraft: (store, draft, opened) => store.saveTemplate(draft, opened),
@@ -29,7 +29,7 @@ export const templates: ConnectionManagerSectionDefinition<ConfigTemplate> = {
     const { t } = form;
     const field = fieldsOf(form);
     return [
-      field.text('name', Server, t.common.name),
+      field.text('name', ServerCog, t.common.name),
       field.text('body', FileCode, t.connections.templateForm.body, { mono: true, lines: 16 }),
     ];
   },

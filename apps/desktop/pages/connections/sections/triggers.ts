@@ -9,10 +9,10 @@ import {
   Power,
   Regex,
   Search,
-  Shield,
+  ShieldAlert,
   Timer,
-  Waypoints,
   Webhook,
+  Workflow,
   Zap,
 } from 'lucide-react';
 import type { ChoiceField, Field, Form } from '../form/Field.ts';
@@ -26,7 +26,7 @@ const OPERATOR_SIGNS = { gt: '>', gte: '≥', lt: '<', lte: '≤', eq: '=' };
 export const triggers: ConnectionManagerSectionDefinition<AutomationTrigger> = {
   id: 'triggers',
   labelKey: 'triggers',
-  icon: Shield,
+  icon: ShieldAlert,
   getEntries: (store) => catalogueOf(store).triggers ?? [],
   createDraft: () => ({
     id: newId('trg'),
@@ -62,14 +62,14 @@ export const triggers: ConnectionManagerSectionDefinition<AutomationTrigger> = {
     const { kind, playbook, selectPlaybook, state, states, triggerForm: texts } = t.connections;
     const field = fieldsOf(form);
     return [
-      field.text('name', Shield, t.common.name),
+      field.text('name', ShieldAlert, t.common.name),
       field.choice('kind', Zap, kind, texts.kinds),
       ...conditionFields(form),
       field.choice('action', Play, texts.action, texts.actions),
       {
         ...field.optionalChoice(
           'playbookId',
-          Waypoints,
+          Workflow,
           playbook,
           selectPlaybook,
           byName(catalogueOf(store).playbooks),
@@ -77,7 +77,7 @@ export const triggers: ConnectionManagerSectionDefinition<AutomationTrigger> = {
         // Every trigger has the field: without a playbook it is the empty text.
         onChange: (playbookId) => change({ playbookId }),
       } satisfies ChoiceField,
-      field.number('cooldownSeconds', Timer, texts.cooldown, 0),
+      field.number('cooldownSeconds', Timer, texts.cooldown),
       field.flag('enabled', Power, state, states),
     ];
   },
@@ -92,7 +92,7 @@ function conditionFields(form: Form<AutomationTrigger>): Field[] {
       return [
         field.text('metric', Gauge, texts.metric, { mono: true }),
         field.choice('op', Equal, texts.operator, OPERATOR_SIGNS),
-        field.number('value', Hash, texts.value),
+        { ...field.number('value', Hash, texts.value), signed: true },
       ];
     case 'schedule':
       return [
