@@ -31,6 +31,10 @@ export const filesystem = {
   promptRename: ['Rename to', '重命名为'],
   nameRequired: ['Name is required.', '请输入名称。'],
   invalidNameCharacters: ['Name cannot contain "/" or "\\".', '名称不能包含“/”或“\\”。'],
+  nameTaken: formatter(
+    (name: string) => `An entry named "${name}" already exists.`,
+    (name) => `已存在名为 "${name}" 的项目。`,
+  ),
   confirmDelete: formatter(
     (name: string) => `Delete "${name}"? This action cannot be undone.`,
     (name) => `要删除 "${name}" 吗？此操作无法撤销。`,

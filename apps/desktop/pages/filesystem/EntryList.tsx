@@ -1,0 +1,152 @@
+import { useVirtualizer } from '@tanstack/react-virtual';
+import { clamp } from '@tovrel/shared/clamp.ts';
+import type { FileSystemEntry } from '@tovrel/shared/terminals.ts';
+import { File, Folder, FolderOpen, SearchX } from 'lucide-react';
+import { observer } from 'mobx-react-lite';
+import { type KeyboardEvent, type MouseEvent, type RefObject, useEffect, useId, useLayoutEffect, useState } from 'react';
+import { Highlighted } from '../shell/Highlighted.tsx';
+import { EmptyState } from '../shell/kit/EmptyState.tsx';
+import { findTextMatches } from '../shell/textFind.ts';
+import { EntryMenu, type FileContextMenu } from './EntryMenu.tsx';
+import { handleRowDragStart, useEntryDropTarget } from './entryDrags.ts';
+import { formatFileSize } from './rules/formatFileSize.ts';
+import type { FilePanelModel } from './state/FilePanelModel.ts';
+
+const LIST_PADDING = 4;
+
+interface EntryListProps {
+  ref: RefObject<HTMLDivElement | null>;
+  model: FilePanelModel;
+  rowHeight: number;
+}
+
+/** The entries of the directory. Only the rows in view are drawn. */
+export const EntryList = observer(function EntryList({ ref, model, rowHeight }: EntryListProps) {
+  const { store, browser, actions, transfers } = model;
+  const t = store.i18n.t.filesystem;
+  const { filteredEntries: entries, selectedPathSet: selected, filterText, currentPath, tab } = browser;
+  const id = useId();
+  const dropTarget = useEntryDropTarget(transfers.handleExplorerDrop);
+  const [menu, setMenu] = useState<FileContextMenu | null>(null);
+  /** The row that the keys start from. */
+  const [cursor, setCursor] = useState(-1);
+
+  const rows = useVirtualizer({
+    count: entries.length,
+    getScrollElement: () => ref.current,
+    estimateSize: () => rowHeight,
+    overscan: 8,
+    paddingStart: LIST_PADDING,
+    paddingEnd: LIST_PADDING,
+  });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the rows' places follow from their height
+  useLayoutEffect(() => rows.measure(), [rows, rowHeight]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another directory starts at its top
+  useLayoutEffect(() => {
+    ref.current?.scrollTo(0, 0);
+    setCursor(-1);
+    setMenu(null);
+  }, [ref, tab.id, currentPath]);
+  useEffect(
+    () =>
+      browser.reveals.add((index) => {
+        setCursor(index);
+        rows.scrollToIndex(index);
+      }),
+    [browser, rows],
+  );
+
+  const openMenu = (event: MouseEvent, index: number) => {
+    event.preventDefault();
+    event.stopPropagation();
+    const entry = entries[index];
+    if (!selected.has(entry.path)) browser.select(entry);
+    setCursor(index);
+    setMenu({ anchor: { x: event.clientX, y: event.clientY }, entries: browser.entriesAt(entry) });
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key === 'Enter' && browser.selectedEntries.length === 1) void actions.open(browser.selectedEntries[0]);
+    const wanted = { ArrowDown: cursor + 1, ArrowUp: cursor - 1, Home: 0, End: entries.length }[event.key];
+    if (wanted === undefined || entries.length === 0) return;
+    event.preventDefault();
+    const index = clamp(wanted, 0, entries.length - 1);
+    browser.select(entries[index], { range: event.shiftKey });
+    browser.reveals.emit(index);
+  };
+
+  const drawn = rows.getVirtualItems();
+  const hasRows = entries.length > 0;
+  const listbox = {
+    role: 'listbox',
+    'aria-multiselectable': true,
+    'aria-activedescendant': drawn.some(({ index }) => index === cursor) ? id + cursor : undefined,
+  };
+  return (
+    <>
+      {/* biome-ignore lint/a11y: with rows it is a list box */}
+      <div
+        ref={ref}
+        className="filesystem-list"
+        aria-label={currentPath || t.loadingDirectory}
+        tabIndex={0}
+        onKeyDown={onKeyDown}
+        {...(hasRows ? listbox : { role: 'group' })}
+        {...dropTarget}
+      >
+        {hasRows && (
+          <div style={{ height: rows.getTotalSize(), paddingTop: drawn.at(0)?.start }}>
+            {drawn.map(({ index, size }) => {
+              const entry = entries[index];
+              return (
+                // biome-ignore lint/a11y: the list has the focus and takes the keys
+                <div
+                  key={entry.path}
+                  id={id + index}
+                  role="option"
+                  aria-selected={selected.has(entry.path)}
+                  aria-posinset={index + 1}
+                  aria-setsize={entries.length}
+                  className="filesystem-row"
+                  style={{ height: size }}
+                  title={entry.path}
+                  draggable
+                  onClick={({ shiftKey, ctrlKey, metaKey }) => {
+                    browser.select(entry, { range: shiftKey, toggle: ctrlKey || metaKey });
+                    setCursor(index);
+                  }}
+                  onDoubleClick={() => void actions.open(entry)}
+                  onContextMenu={(event) => openMenu(event, index)}
+                  onDragStart={(event) => handleRowDragStart(event, browser, entry)}
+                >
+                  <EntryCells entry={entry} filterText={filterText} directoryLabel={t.directoryLabel} />
+                </div>
+              );
+            })}
+          </div>
+        )}
+        {!hasRows && !browser.state.loading && (
+          <EmptyState icon={filterText ? SearchX : FolderOpen}>{filterText ? t.searchNoResults : t.emptyDirectory}</EmptyState>
+        )}
+      </div>
+      {menu && <EntryMenu {...menu} model={model} onClose={() => setMenu(null)} />}
+    </>
+  );
+});
+
+interface EntryCellsProps {
+  entry: FileSystemEntry;
+  filterText: string;
+  directoryLabel: string;
+}
+
+function EntryCells({ entry: { name, size, isDirectory }, filterText, directoryLabel }: EntryCellsProps) {
+  return (
+    <>
+      {isDirectory ? <Folder className="filesystem-row__folder" /> : <File />}
+      <span className="filesystem-row__name truncate">
+        <Highlighted text={name} matches={findTextMatches(name, filterText)} />
+      </span>
+      <span className="filesystem-row__size tabular">{isDirectory ? directoryLabel : formatFileSize(size)}</span>
+    </>
+  );
+}

@@ -1,0 +1,136 @@
+import { EllipsisVertical, Folder } from 'lucide-react';
+import { observer } from 'mobx-react-lite';
+import { type CSSProperties, type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { fromPanelSize } from '../layout/frame/fromPanelSize.ts';
+import { PanelHeader } from '../layout/frame/PanelHeader.tsx';
+import type { PanelRendererProps } from '../layout/frame/PanelRendererProps.ts';
+import { PanelTabBar } from '../layout/frame/PanelTabBar.tsx';
+import { TerminalTabDot } from '../layout/frame/terminalTabLook.tsx';
+import { EmptyState } from '../shell/kit/EmptyState.tsx';
+import { MenuItem } from '../shell/kit/Menu.tsx';
+import { MenuButton } from '../shell/kit/MenuButton.tsx';
+import { StatusLine } from '../shell/kit/StatusLine.tsx';
+import { PanelFindBar } from '../shell/PanelFindBar.tsx';
+import { findResultLabel, usePanelFind } from '../shell/usePanelFind.ts';
+import type { TerminalTab } from '../stores/terminals/TerminalTab.ts';
+import { EntryList } from './EntryList.tsx';
+import { ConflictDialog, DeleteDialog } from './FileDialogs.tsx';
+import { FileToolbar } from './FileToolbar.tsx';
+import { InlineActionBar } from './InlineActionBar.tsx';
+import { resolveFilesystemToolbarMode, resolvePanelMetrics } from './rules/panelMetrics.ts';
+import { FilePanelModel } from './state/FilePanelModel.ts';
+import { TransferList } from './TransferList.tsx';
+import './FileSystemPanel.css';
+
+type FileSystemPanelProps = PanelRendererProps & { tabs: readonly TerminalTab[] };
+
+/** Browses the machine of one tab at a time. */
+export const FileSystemPanel = observer(function FileSystemPanel(props: FileSystemPanelProps) {
+  const { store, tabs, activeTabId, onSelectTab } = props;
+  const active = tabs.find(({ id }) => id === activeTabId) ?? tabs.at(0);
+  const unselectedId = active?.id === activeTabId ? undefined : active?.id;
+  useEffect(() => {
+    if (unselectedId) onSelectTab(unselectedId);
+  }, [unselectedId, onSelectTab]);
+
+  if (active) return <Browser {...props} active={active} />;
+  return (
+    <>
+      <PanelHeader {...props} kind="filesystem">
+        <PanelTabBar {...props} kind="filesystem" tabs={[]} />
+      </PanelHeader>
+      <EmptyState icon={Folder}>{store.i18n.t.filesystem.noTerminalTabs}</EmptyState>
+    </>
+  );
+});
+
+const Browser = observer(function Browser({ active, tabs, ...panel }: FileSystemPanelProps & { active: TerminalTab }) {
+  const { store, panelId } = panel;
+  const { t } = store.i18n;
+  const [model] = useState(() => new FilePanelModel(store, active));
+  const { browser, transfers } = model;
+  useEffect(() => model.start(), [model]);
+  useLayoutEffect(() => model.showTab(active), [model, active]);
+
+  const find = usePanelFind();
+  useLayoutEffect(() => browser.setFilter(find.query), [browser, find.query]);
+
+  const list = useRef<HTMLDivElement>(null);
+  const focusList = () => list.current?.focus({ preventScroll: true });
+  const pasteOnShortcut = (event: KeyboardEvent) => {
+    if (!isPasteShortcut(event) || !store.fileSystemClipboard) return;
+    event.preventDefault();
+    if (!event.repeat) transfers.handlePasteClipboard();
+  };
+
+  const { fontSize, rowHeight } = resolvePanelMetrics(store.settings?.terminal.fontSize);
+  const matchCount = find.isOpen ? browser.filteredEntries.length : 0;
+  return (
+    <div
+      role="none"
+      className="filesystem-panel"
+      data-toolbar={fromPanelSize(store.layout, panelId, ({ width }) => resolveFilesystemToolbarMode(width))}
+      style={{ '--file-font-size': `${fontSize}px` } as CSSProperties}
+      tabIndex={-1}
+      onKeyDownCapture={find.onKeyDownCapture}
+      onKeyDown={pasteOnShortcut}
+    >
+      <PanelHeader {...panel} kind="filesystem" actions={<MoreMenu key={active.id} model={model} />}>
+        <PanelTabBar {...panel} kind="filesystem" tabs={tabs.map(toFolderTab)} onRequestCloseTabs={undefined} />
+      </PanelHeader>
+      <FileToolbar key={active.id} model={model} focusList={focusList} />
+      <InlineActionBar model={model} focusList={focusList} />
+      <div className="filesystem-body">
+        {find.isOpen && (
+          <PanelFindBar
+            inputRef={find.inputRef}
+            value={find.query}
+            placeholder={t.filesystem.searchPlaceholder}
+            resultLabel={findResultLabel(t, find.query, browser.searchResultIndex, matchCount)}
+            disableNavigation={matchCount === 0}
+            onChange={find.setQuery}
+            onPrevious={() => browser.stepResult('previous')}
+            onNext={() => browser.stepResult('next')}
+            onClose={find.close}
+          />
+        )}
+        <TabStatus model={model} />
+        <EntryList ref={list} model={model} rowHeight={rowHeight} />
+        <TransferList store={store} activeTabId={active.id} />
+      </div>
+      <p className="filesystem-footnote truncate">
+        {store.fileSystemClipboard ? t.filesystem.pasteShortcutHint : t.filesystem.doubleClickToOpenEditor}
+      </p>
+      <DeleteDialog model={model} />
+      <ConflictDialog model={model} />
+    </div>
+  );
+});
+
+const MoreMenu = observer(function MoreMenu({ model: { store, browser } }: { model: FilePanelModel }) {
+  const { t } = store.i18n;
+  return (
+    <MenuButton icon={EllipsisVertical} label={t.common.showMore} disabled={browser.isBusy}>
+      <MenuItem checked={browser.showHiddenFiles} onSelect={browser.toggleHiddenFiles}>
+        {t.filesystem.showHiddenFiles}
+      </MenuItem>
+    </MenuButton>
+  );
+});
+
+const TabStatus = observer(function TabStatus({ model }: { model: FilePanelModel }) {
+  const { errorMessage, statusMessage, loading } = model.browser.state;
+  const fallback = loading ? model.store.i18n.t.filesystem.loadingDirectory : model.transfers.clipboardHint;
+  return <StatusLine error={errorMessage} text={statusMessage ?? fallback} />;
+});
+
+function toFolderTab({ id, title, runtimeState = 'initializing' }: TerminalTab) {
+  const trailing = <TerminalTabDot state={runtimeState === 'ready' ? 'ready' : 'inactive'} label={runtimeState} />;
+  return { value: id, label: title, leading: <Folder />, trailing };
+}
+
+/** In a text field the keys paste text. */
+function isPasteShortcut({ key, ctrlKey, metaKey, altKey, shiftKey, target }: KeyboardEvent): boolean {
+  const inField = target instanceof Element && target.matches('input, :read-write');
+  return (ctrlKey || metaKey) && !altKey && !shiftKey && key.toLowerCase() === 'v' && !inField;
+}

@@ -1,0 +1,42 @@
+import type { AppStore } from '../../stores/AppStore.ts';
+import type { TerminalTab } from '../../stores/terminals/TerminalTab.ts';
+import { EntryActions } from './EntryActions.ts';
+import { FileBrowser } from './FileBrowser.ts';
+import { followFinishedTransfers } from './followFinishedTransfers.ts';
+import { PanelTransfers } from './PanelTransfers.ts';
+import { TabListings } from './TabListings.ts';
+
+/** All that one file panel keeps. Nothing of it is stored. */
+export class FilePanelModel {
+  readonly store: AppStore;
+  readonly listings = new TabListings();
+  readonly browser: FileBrowser;
+  readonly actions: EntryActions;
+  readonly transfers: PanelTransfers;
+
+  constructor(store: AppStore, tab: TerminalTab) {
+    this.store = store;
+    this.browser = new FileBrowser(this.listings, tab);
+    this.actions = new EntryActions(store, this.listings, this.browser);
+    this.transfers = new PanelTransfers(store, this.listings, this.browser);
+  }
+
+  /** Answers the way to stop. */
+  start(): () => void {
+    const stopFollowing = followFinishedTransfers(this.store, this.listings);
+    return () => {
+      stopFollowing();
+      this.listings.cancelReloads();
+    };
+  }
+
+  /** A question that was asked about one tab is never answered for another. */
+  showTab(tab: TerminalTab): void {
+    if (tab.id !== this.browser.tab.id) {
+      this.actions.closeInlineAction();
+      this.actions.closeDeletion();
+      this.transfers.dropPendingPaste();
+    }
+    this.browser.showTab(tab);
+  }
+}

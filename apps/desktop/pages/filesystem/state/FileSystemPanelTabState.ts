@@ -1,0 +1,37 @@
+import type { FileSystemEntry } from '@tovrel/shared/terminals.ts';
+import { type EntrySelection, NO_SELECTION } from '../rules/selection.ts';
+
+/** What a file panel knows of one of its tabs. */
+export interface FileSystemPanelTabState extends EntrySelection {
+  /** A listing has been asked for, whatever came of it. */
+  hasBootstrapped: boolean;
+  /** Empty until a listing has succeeded. */
+  currentPath: string;
+  pathInput: string;
+  /** As the host listed them. */
+  entries: readonly FileSystemEntry[];
+  /** The same in the panel's order. Sorting a large directory takes many frames, so it is not done while drawing. */
+  sortedEntries: readonly FileSystemEntry[];
+  showHiddenFiles: boolean;
+  loading: boolean;
+  /** An entry is being created, renamed or deleted. */
+  busy: boolean;
+  errorMessage: string | null;
+  statusMessage: string | null;
+}
+
+export function createInitialTabState(): FileSystemPanelTabState {
+  return {
+    hasBootstrapped: false,
+    currentPath: '',
+    pathInput: '',
+    entries: [],
+    sortedEntries: [],
+    showHiddenFiles: false,
+    loading: false,
+    busy: false,
+    errorMessage: null,
+    statusMessage: null,
+    ...NO_SELECTION,
+  };
+}

@@ -1,0 +1,104 @@
+import type { FileSystemEntry } from '@tovrel/shared/terminals.ts';
+import { makeAutoObservable, observable } from 'mobx';
+import { STORE_OPTIONS } from '../../stores/storeOptions.ts';
+import {
+  DEFAULT_FILESYSTEM_SORT_MODE,
+  type FileSystemSortMode,
+  filterFileSystemEntriesByHidden,
+  sortFileSystemEntries,
+} from '../rules/entryOrder.ts';
+import { toErrorMessage } from '../rules/failures.ts';
+import { normalizePathForCompare, protectTrailingBlanks } from '../rules/paths.ts';
+import { trimSelection } from '../rules/selection.ts';
+import { createInitialTabState, type FileSystemPanelTabState } from './FileSystemPanelTabState.ts';
+
+/** Transfers that end close together cause one listing. */
+const RELOAD_DELAY_MS = 260;
+
+const FRESH_TAB = createInitialTabState();
+
+/** The directory that each tab of one panel shows, and what its status line says. */
+export class TabListings {
+  sortMode = DEFAULT_FILESYSTEM_SORT_MODE;
+  readonly #states = observable.map<string, FileSystemPanelTabState>({}, { deep: false });
+  readonly #requestVersions = new Map<string, number>();
+  readonly #reloadTimers = new Map<string, ReturnType<typeof setTimeout>>();
+
+  constructor() {
+    makeAutoObservable(this, { stateOf: false }, STORE_OPTIONS);
+  }
+
+  stateOf(tabId: string): FileSystemPanelTabState {
+    return this.#states.get(tabId) ?? FRESH_TAB;
+  }
+
+  updateTabState(tabId: string, changes: Partial<FileSystemPanelTabState>): void {
+    this.#states.set(tabId, { ...this.stateOf(tabId), ...changes });
+  }
+
+  showStatus(tabId: string, statusMessage: string | null): void {
+    this.updateTabState(tabId, { statusMessage, errorMessage: null });
+  }
+
+  showFailure(tabId: string, failure: unknown): void {
+    this.updateTabState(tabId, { statusMessage: null, errorMessage: toErrorMessage(failure) });
+  }
+
+  /** Lists a directory, or without a path the tab's default one. Only a tab's newest request counts; it never rejects. */
+  async loadDirectory(tabId: string, dirPath?: string): Promise<void> {
+    const version = (this.#requestVersions.get(tabId) ?? 0) + 1;
+    this.#requestVersions.set(tabId, version);
+    const isNewest = () => this.#requestVersions.get(tabId) === version;
+    this.updateTabState(tabId, { hasBootstrapped: true, loading: true, errorMessage: null, statusMessage: null });
+    try {
+      const { path, entries } = await korvash.filesystem.list(tabId, dirPath ? protectTrailingBlanks(dirPath) : undefined);
+      if (!isNewest()) return;
+      const sortedEntries = await this.#sort(entries);
+      if (!isNewest()) return;
+      const state = this.stateOf(tabId);
+      const selection = trimSelection(state, filterFileSystemEntriesByHidden(sortedEntries, state.showHiddenFiles));
+      // A failure that came in meanwhile, such as a transfer's, stays in the status line.
+      this.updateTabState(tabId, { currentPath: path, pathInput: path, entries, sortedEntries, loading: false, ...selection });
+    } catch (failure) {
+      if (isNewest()) this.updateTabState(tabId, { loading: false, errorMessage: toErrorMessage(failure) });
+    }
+  }
+
+  /** Lists a directory again in a moment, but only for a tab that still shows it. */
+  scheduleDirectoryReload(tabId: string, reloadPath: string): void {
+    if (!this.#shows(tabId, reloadPath)) return;
+    const reload = () => {
+      const { loading, currentPath } = this.stateOf(tabId);
+      // The listing under way may be the user's way out of this directory, and must not be overtaken.
+      if (loading) this.scheduleDirectoryReload(tabId, reloadPath);
+      else if (this.#shows(tabId, reloadPath)) void this.loadDirectory(tabId, currentPath);
+    };
+    clearTimeout(this.#reloadTimers.get(tabId));
+    this.#reloadTimers.set(tabId, setTimeout(reload, RELOAD_DELAY_MS));
+  }
+
+  cancelReloads(): void {
+    for (const timer of this.#reloadTimers.values()) clearTimeout(timer);
+  }
+
+  async setSortMode(mode: FileSystemSortMode): Promise<void> {
+    this.sortMode = mode;
+    const resort = async ([tabId, { entries }]: [string, FileSystemPanelTabState]) => {
+      const sortedEntries = await this.#sort(entries);
+      if (this.stateOf(tabId).entries === entries) this.updateTabState(tabId, { sortedEntries });
+    };
+    await Promise.all([...this.#states].map(resort));
+  }
+
+  /** In the order that is chosen when the work ends. */
+  async #sort(entries: readonly FileSystemEntry[]): Promise<FileSystemEntry[]> {
+    const mode = this.sortMode;
+    const sorted = await sortFileSystemEntries(entries, mode);
+    return mode === this.sortMode ? sorted : this.#sort(entries);
+  }
+
+  #shows(tabId: string, path: string): boolean {
+    const { currentPath, hasBootstrapped } = this.stateOf(tabId);
+    return hasBootstrapped && normalizePathForCompare(currentPath || '.') === normalizePathForCompare(path);
+  }
+}
