@@ -3,7 +3,15 @@ import { clamp } from '@tovrel/shared/clamp.ts';
 import type { FileSystemEntry } from '@tovrel/shared/terminals.ts';
 import { File, Folder, FolderOpen, SearchX } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
-import { type KeyboardEvent, type MouseEvent, type RefObject, useEffect, useId, useLayoutEffect, useState } from 'react';
+import {
+  type KeyboardEvent,
+  type MouseEvent,
+  type RefObject,
+  useEffect,
+  useId,
+  useLayoutEffect,
+  useState,
+} from 'react';
 import { Highlighted } from '../shell/Highlighted.tsx';
 import { EmptyState } from '../shell/kit/EmptyState.tsx';
 import { findTextMatches } from '../shell/textFind.ts';
@@ -65,32 +73,32 @@ export const EntryList = observer(function EntryList({ ref, model, rowHeight }: 
     setMenu({ anchor: { x: event.clientX, y: event.clientY }, entries: browser.entriesAt(entry) });
   };
   const onKeyDown = (event: KeyboardEvent) => {
-    if (event.key === 'Enter' && browser.selectedEntries.length === 1) void actions.open(browser.selectedEntries[0]);
+    if (event.key === 'Enter' && browser.selectedEntries.length === 1)
+      void actions.open(browser.selectedEntries[0]);
     const wanted = { ArrowDown: cursor + 1, ArrowUp: cursor - 1, Home: 0, End: entries.length }[event.key];
     if (wanted === undefined || entries.length === 0) return;
     event.preventDefault();
     const index = clamp(wanted, 0, entries.length - 1);
     browser.select(entries[index], { range: event.shiftKey });
-    browser.reveals.emit(index);
+    browser.reveals.notify(index);
   };
 
   const drawn = rows.getVirtualItems();
   const hasRows = entries.length > 0;
+  const focusable = { tabIndex: 0, 'aria-label': currentPath || t.emptyDirectory };
   const listbox = {
-    role: 'listbox',
+    onKeyDown,
     'aria-multiselectable': true,
     'aria-activedescendant': drawn.some(({ index }) => index === cursor) ? id + cursor : undefined,
   };
   return (
     <>
-      {/* biome-ignore lint/a11y: with rows it is a list box */}
       <div
         ref={ref}
         className="filesystem-list"
-        aria-label={currentPath || t.loadingDirectory}
-        tabIndex={0}
-        onKeyDown={onKeyDown}
-        {...(hasRows ? listbox : { role: 'group' })}
+        role={hasRows ? 'listbox' : 'group'}
+        {...(hasRows && listbox)}
+        {...focusable}
         {...dropTarget}
       >
         {hasRows && (
@@ -125,7 +133,9 @@ export const EntryList = observer(function EntryList({ ref, model, rowHeight }: 
           </div>
         )}
         {!hasRows && !browser.state.loading && (
-          <EmptyState icon={filterText ? SearchX : FolderOpen}>{filterText ? t.searchNoResults : t.emptyDirectory}</EmptyState>
+          <EmptyState icon={filterText ? SearchX : FolderOpen}>
+            {filterText ? t.searchNoResults : t.emptyDirectory}
+          </EmptyState>
         )}
       </div>
       {menu && <EntryMenu {...menu} model={model} onClose={() => setMenu(null)} />}
@@ -146,7 +156,9 @@ function EntryCells({ entry: { name, size, isDirectory }, filterText, directoryL
       <span className="filesystem-row__name truncate">
         <Highlighted text={name} matches={findTextMatches(name, filterText)} />
       </span>
-      <span className="filesystem-row__size tabular">{isDirectory ? directoryLabel : formatFileSize(size)}</span>
+      <span className="filesystem-row__size tabular">
+        {isDirectory ? directoryLabel : formatFileSize(size)}
+      </span>
     </>
   );
 }

@@ -21,10 +21,18 @@ export const EntryMenu = observer(function EntryMenu({ model, anchor, entries, o
   const isSingle = entries.length === 1;
   return (
     <Menu anchor={anchor} maxHeight={280} aria-label={entries[0].name} onClose={onClose}>
-      <MenuItem icon={Copy} disabled={isBusy} onSelect={() => transfers.setClipboardFromEntries(entries, 'copy')}>
+      <MenuItem
+        icon={Copy}
+        disabled={isBusy}
+        onSelect={() => transfers.setClipboardFromEntries(entries, 'copy')}
+      >
         {t.copyPath}
       </MenuItem>
-      <MenuItem icon={Scissors} disabled={isBusy} onSelect={() => transfers.setClipboardFromEntries(entries, 'move')}>
+      <MenuItem
+        icon={Scissors}
+        disabled={isBusy}
+        onSelect={() => transfers.setClipboardFromEntries(entries, 'move')}
+      >
         {t.cutPath}
       </MenuItem>
       <MenuItem icon={Pencil} disabled={isBusy || !isSingle} onSelect={() => actions.startRename(entries[0])}>

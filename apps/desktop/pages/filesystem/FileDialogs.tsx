@@ -3,7 +3,11 @@ import { ConfirmDialog } from '../shell/kit/ConfirmDialog.tsx';
 import { Notice } from '../shell/kit/Notice.tsx';
 import type { FilePanelModel } from './state/FilePanelModel.ts';
 
-export const DeleteDialog = observer(function DeleteDialog({ model: { store, actions } }: { model: FilePanelModel }) {
+export const DeleteDialog = observer(function DeleteDialog({
+  model: { store, actions },
+}: {
+  model: FilePanelModel;
+}) {
   if (!actions.deletion) return null;
   const { roots, running, failure } = actions.deletion;
   const { filesystem: t, common } = store.i18n.t;
@@ -16,7 +20,11 @@ export const DeleteDialog = observer(function DeleteDialog({ model: { store, act
         <>
           {roots.length === 1 ? t.confirmDelete(roots[0].name) : t.confirmDeleteMany(roots.length)}
           {/* The status line says so too, but behind the backdrop. */}
-          {failure && <Notice tone="danger" className="filesystem-delete-failure">{failure}</Notice>}
+          {failure && (
+            <Notice tone="danger" className="filesystem-delete-failure">
+              {failure}
+            </Notice>
+          )}
         </>
       }
       confirmText={common.delete}
@@ -28,7 +36,11 @@ export const DeleteDialog = observer(function DeleteDialog({ model: { store, act
   );
 });
 
-export const ConflictDialog = observer(function ConflictDialog({ model: { store, transfers } }: { model: FilePanelModel }) {
+export const ConflictDialog = observer(function ConflictDialog({
+  model: { store, transfers },
+}: {
+  model: FilePanelModel;
+}) {
   if (!transfers.pendingPaste) return null;
   const { filesystem: t, common } = store.i18n.t;
   return (
@@ -36,7 +48,10 @@ export const ConflictDialog = observer(function ConflictDialog({ model: { store,
       open
       danger
       title={t.pasteConflictTitle}
-      message={t.pasteConflictMessage(transfers.pendingPaste.conflictNames.length, transfers.overwriteConflictPreview)}
+      message={t.pasteConflictMessage(
+        transfers.pendingPaste.conflictNames.length,
+        transfers.overwriteConflictPreview,
+      )}
       confirmText={t.overwriteAndPaste}
       secondaryText={t.keepBothAndPaste}
       cancelText={common.cancel}

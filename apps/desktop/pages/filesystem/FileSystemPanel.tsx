@@ -44,7 +44,11 @@ export const FileSystemPanel = observer(function FileSystemPanel(props: FileSyst
   );
 });
 
-const Browser = observer(function Browser({ active, tabs, ...panel }: FileSystemPanelProps & { active: TerminalTab }) {
+const Browser = observer(function Browser({
+  active,
+  tabs,
+  ...panel
+}: FileSystemPanelProps & { active: TerminalTab }) {
   const { store, panelId } = panel;
   const { t } = store.i18n;
   const [model] = useState(() => new FilePanelModel(store, active));
@@ -63,7 +67,7 @@ const Browser = observer(function Browser({ active, tabs, ...panel }: FileSystem
     if (!event.repeat) transfers.handlePasteClipboard();
   };
 
-  const { fontSize, rowHeight } = resolvePanelMetrics(store.settings?.terminal.fontSize);
+  const { fontSize, rowHeight } = resolvePanelMetrics(store.settings?.terminal?.fontSize);
   const matchCount = find.isOpen ? browser.filteredEntries.length : 0;
   return (
     <div
@@ -76,7 +80,12 @@ const Browser = observer(function Browser({ active, tabs, ...panel }: FileSystem
       onKeyDown={pasteOnShortcut}
     >
       <PanelHeader {...panel} kind="filesystem" actions={<MoreMenu key={active.id} model={model} />}>
-        <PanelTabBar {...panel} kind="filesystem" tabs={tabs.map(toFolderTab)} onRequestCloseTabs={undefined} />
+        <PanelTabBar
+          {...panel}
+          kind="filesystem"
+          tabs={tabs.map(toFolderTab)}
+          onRequestCloseTabs={undefined}
+        />
       </PanelHeader>
       <FileToolbar key={active.id} model={model} focusList={focusList} />
       <InlineActionBar model={model} focusList={focusList} />
@@ -125,7 +134,9 @@ const TabStatus = observer(function TabStatus({ model }: { model: FilePanelModel
 });
 
 function toFolderTab({ id, title, runtimeState = 'initializing' }: TerminalTab) {
-  const trailing = <TerminalTabDot state={runtimeState === 'ready' ? 'ready' : 'inactive'} label={runtimeState} />;
+  const trailing = (
+    <TerminalTabDot state={runtimeState === 'ready' ? 'ready' : 'inactive'} label={runtimeState} />
+  );
   return { value: id, label: title, leading: <Folder />, trailing };
 }
 

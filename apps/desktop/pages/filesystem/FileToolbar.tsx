@@ -1,5 +1,16 @@
 import {
-  ArrowUp, ArrowUpDown, ClipboardPaste, ClipboardX, Copy, FilePlus, FolderPlus, type LucideIcon, Pencil, RefreshCw, Scissors, Trash2,
+  ArrowUp,
+  ArrowUpDown,
+  ClipboardPaste,
+  ClipboardX,
+  Copy,
+  FilePlus,
+  FolderPlus,
+  type LucideIcon,
+  Pencil,
+  RefreshCw,
+  Scissors,
+  Trash2,
 } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
 import { IconButton } from '../shell/kit/IconButton.tsx';
@@ -21,7 +32,13 @@ const SORT_LABELS = {
   'type-desc': 'sortTypeDesc',
 } as const;
 
-export const FileToolbar = observer(function FileToolbar({ model, focusList }: { model: FilePanelModel; focusList(): void }) {
+export const FileToolbar = observer(function FileToolbar({
+  model,
+  focusList,
+}: {
+  model: FilePanelModel;
+  focusList(): void;
+}) {
   const { store, listings, browser, actions, transfers } = model;
   const { filesystem: t, common } = store.i18n.t;
   const { isBusy, currentPath, selectedEntries: selected, state } = browser;
@@ -72,9 +89,18 @@ export const FileToolbar = observer(function FileToolbar({ model, focusList }: {
             {button(Scissors, t.cutPath, () => transfers.setClipboardFromSelection('move'), hasSelection)}
           </>
         )}
-        <MenuButton icon={ArrowUpDown} label={t[SORT_LABELS[listings.sortMode]]} disabled={isBusy || state.entries.length <= 1}>
+        <MenuButton
+          icon={ArrowUpDown}
+          label={t[SORT_LABELS[listings.sortMode]]}
+          disabled={isBusy || state.entries.length <= 1}
+        >
           {FILESYSTEM_SORT_MODE_VALUES.map((mode) => (
-            <MenuItem key={mode} role="menuitemradio" checked={mode === listings.sortMode} onSelect={() => void listings.setSortMode(mode)}>
+            <MenuItem
+              key={mode}
+              role="menuitemradio"
+              checked={mode === listings.sortMode}
+              onSelect={() => void listings.setSortMode(mode)}
+            >
               {t[SORT_LABELS[mode]]}
             </MenuItem>
           ))}

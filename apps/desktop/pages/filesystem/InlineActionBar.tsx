@@ -14,7 +14,13 @@ const PLACEHOLDERS = {
 } as const;
 
 /** Asks for the name of a new or a renamed entry. */
-export const InlineActionBar = observer(function InlineActionBar({ model, focusList }: { model: FilePanelModel; focusList(): void }) {
+export const InlineActionBar = observer(function InlineActionBar({
+  model,
+  focusList,
+}: {
+  model: FilePanelModel;
+  focusList(): void;
+}) {
   const { actions } = model;
   const { filesystem: t, common } = model.store.i18n.t;
   const action = actions.inlinePathAction;

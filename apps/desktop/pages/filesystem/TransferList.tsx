@@ -9,7 +9,13 @@ import { Meter } from '../shell/kit/Meter.tsx';
 import type { Tone } from '../shell/kit/Tone.ts';
 import type { AppStore } from '../stores/AppStore.ts';
 import {
-  getTransferDetailLabel, getTransferNameLabel, getTransferProgressLabel, getTransferRouteLabel, getTransferSectionLabel, getTransferStatusLabel, transferHeaderSummary,
+  getTransferDetailLabel,
+  getTransferNameLabel,
+  getTransferProgressLabel,
+  getTransferRouteLabel,
+  getTransferSectionLabel,
+  getTransferStatusLabel,
+  transferHeaderSummary,
 } from './rules/transferLabels.ts';
 import { buildFileSystemTransferPanelModel, isTransferFinished } from './rules/transferPanelModel.ts';
 import './TransferList.css';
@@ -28,9 +34,19 @@ const TONES: Record<FileTransferStatus, Tone> = {
 };
 
 /** The transfers at the foot of a file panel. Progress and the clock redraw this list and nothing else. */
-export const TransferList = observer(function TransferList({ store, activeTabId }: { store: AppStore; activeTabId: string }) {
+export const TransferList = observer(function TransferList({
+  store,
+  activeTabId,
+}: {
+  store: AppStore;
+  activeTabId: string;
+}) {
   const t = store.i18n.t.filesystem;
-  const model = buildFileSystemTransferPanelModel(Object.values(store.fileTransferTasks), activeTabId, Date.now());
+  const model = buildFileSystemTransferPanelModel(
+    Object.values(store.fileTransferTasks),
+    activeTabId,
+    Date.now(),
+  );
   const { sections, counts } = model;
 
   const [, redraw] = useReducer((ticks: number) => ticks + 1, 0);
@@ -65,7 +81,13 @@ export const TransferList = observer(function TransferList({ store, activeTabId 
   );
 });
 
-const TransferRow = observer(function TransferRow({ store, task }: { store: AppStore; task: FileTransferTaskSnapshot }) {
+const TransferRow = observer(function TransferRow({
+  store,
+  task,
+}: {
+  store: AppStore;
+  task: FileTransferTaskSnapshot;
+}) {
   const t = store.i18n.t.filesystem;
   const name = getTransferNameLabel(task);
   const detail = getTransferDetailLabel(t, task);
@@ -76,7 +98,9 @@ const TransferRow = observer(function TransferRow({ store, task }: { store: AppS
     <div className="transfer-row" data-status={task.status} title={getTransferRouteLabel(task)}>
       <div className="transfer-row__head">
         <Badge>{task.mode === 'move' ? t.transferMoveKind : t.transferCopyKind}</Badge>
-        <Badge tone={isAgents ? 'agent' : 'neutral'}>{isAgents ? t.transferAgentOrigin : t.transferUserOrigin}</Badge>
+        <Badge tone={isAgents ? 'agent' : 'neutral'}>
+          {isAgents ? t.transferAgentOrigin : t.transferUserOrigin}
+        </Badge>
         <span className="transfer-row__name truncate" title={task.itemNames.join(', ')}>
           {name}
         </span>

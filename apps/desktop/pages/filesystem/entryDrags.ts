@@ -24,7 +24,12 @@ export function handleRowDragStart(event: DragEvent, browser: FileBrowser, entry
     isDirectory,
     ...(Number.isFinite(size) && { size: Math.max(0, Math.floor(size)) }),
   }));
-  const payload = { version: 1, sourceTerminalId: tab.id, sourceBasePath: currentPath || '.', entries } as const;
+  const payload = {
+    version: 1,
+    sourceTerminalId: tab.id,
+    sourceBasePath: currentPath || '.',
+    entries,
+  } as const;
   event.dataTransfer.setData(FILESYSTEM_PANEL_DRAG_MIME, encodeFileSystemPanelDragPayload(payload));
   event.dataTransfer.effectAllowed = 'copyMove';
 }

@@ -1,12 +1,11 @@
-import { FolderTree } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
 import type { ComponentType } from 'react';
 import { ChatPanel } from '../chat/ChatPanel.tsx';
+import { FileSystemPanel } from '../filesystem/FileSystemPanel.tsx';
 import { MonitorPanel } from '../monitor/MonitorPanel.tsx';
 import type { TerminalTab } from '../stores/terminals/TerminalTab.ts';
 import { TerminalPanel } from '../terminal/TerminalPanel.tsx';
 import type { PanelRendererProps } from './frame/PanelRendererProps.ts';
-import { toPanelTab } from './frame/terminalTabLook.tsx';
 import { ListPanel } from './list/ListPanel.tsx';
 import { PlaceholderPanel } from './PlaceholderPanel.tsx';
 import type { PanelKind } from './tree/LayoutTree.ts';
@@ -22,8 +21,7 @@ function TerminalPanelRenderer(props: PanelRendererProps) {
 }
 
 function FileSystemPanelRenderer(props: PanelRendererProps) {
-  const tabs = boundTabs(props.tabIds, props.store.fileSystemTabs).map((tab) => toPanelTab(tab, FolderTree));
-  return <PlaceholderPanel {...props} kind="filesystem" tabs={tabs} />;
+  return <FileSystemPanel {...props} tabs={boundTabs(props.tabIds, props.store.fileSystemTabs)} />;
 }
 
 function FileEditorPanelRenderer(props: PanelRendererProps) {

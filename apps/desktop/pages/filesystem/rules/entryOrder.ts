@@ -27,7 +27,11 @@ export function isFileSystemSortMode(value: unknown): value is FileSystemSortMod
 export const compareText = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' }).compare;
 
 /** A missing value comes last in both directions. */
-export function compareOptionalNumber(left: number | null, right: number | null, direction: Direction): number {
+export function compareOptionalNumber(
+  left: number | null,
+  right: number | null,
+  direction: Direction,
+): number {
   if (left === right) return 0;
   if (left === null) return 1;
   if (right === null) return -1;
@@ -57,9 +61,11 @@ export function sortFileSystemEntries(
 ): Promise<FileSystemEntry[]> {
   const mode = isFileSystemSortMode(wanted) ? wanted : DEFAULT_FILESYSTEM_SORT_MODE;
   const direction = mode.endsWith('-asc') ? 'asc' : 'desc';
-  const byNumber = (left: number | null, right: number | null) => compareOptionalNumber(left, right, direction);
+  const byNumber = (left: number | null, right: number | null) =>
+    compareOptionalNumber(left, right, direction);
   if (mode.startsWith('modified-')) return sortByKey(entries, getModifiedTimestamp, byNumber);
-  if (mode.startsWith('size-')) return sortByKey(entries, ({ size }) => (Number.isFinite(size) ? size : 0), byNumber);
+  if (mode.startsWith('size-'))
+    return sortByKey(entries, ({ size }) => (Number.isFinite(size) ? size : 0), byNumber);
   if (mode.startsWith('type-'))
     return sortByKey(entries, getTypeKey, (left, right) => signOf(direction) * compareText(left, right));
   return sortInSlices(entries, (left, right) => compareByName(left, right, direction));

@@ -4,7 +4,9 @@ const MISSING_CODES: readonly unknown[] = ['ENOENT', 2, '2'];
 export function isPathMissingError(failure: unknown, path = ''): boolean {
   const { code, message }: { code?: unknown; message?: unknown } = Object(failure);
   const text = typeof message === 'string' ? message : String(failure ?? '');
-  return MISSING_CODES.includes(code) || /no such file|not found|cannot find/i.test(text.replaceAll(path, ''));
+  return (
+    MISSING_CODES.includes(code) || /no such file|not found|cannot find/i.test(text.replaceAll(path, ''))
+  );
 }
 
 /** The text to show for whatever was thrown; never blank. */

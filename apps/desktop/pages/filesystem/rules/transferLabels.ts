@@ -1,7 +1,11 @@
 import type { FileTransferStatus, FileTransferTaskSnapshot as Task } from '@tovrel/shared/fileTransfers.ts';
 import type { TranslationTable } from '../../shell/i18n/translations.ts';
 import { formatFileSize } from './formatFileSize.ts';
-import { type FileSystemTransferPanelModel, isTransferFinished, type TransferSection } from './transferPanelModel.ts';
+import {
+  type FileSystemTransferPanelModel,
+  isTransferFinished,
+  type TransferSection,
+} from './transferPanelModel.ts';
 
 type Texts = TranslationTable['filesystem'];
 
@@ -20,7 +24,11 @@ export function transferHeaderSummary(t: Texts, { counts }: FileSystemTransferPa
 }
 
 export function getTransferSectionLabel(t: Texts, kind: TransferSection['kind']): string {
-  return { current: t.transferSectionCurrent, background: t.transferSectionBackground, recent: t.transferSectionRecent }[kind];
+  return {
+    current: t.transferSectionCurrent,
+    background: t.transferSectionBackground,
+    recent: t.transferSectionRecent,
+  }[kind];
 }
 
 export function getTransferNameLabel({ itemNames: [first, ...others] }: Task): string {

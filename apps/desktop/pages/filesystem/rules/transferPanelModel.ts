@@ -24,7 +24,9 @@ export function isTransferFinished({ status }: Task): boolean {
 }
 
 export function doesFileTransferRelateToTerminal(task: Task, terminalId: string | null): boolean {
-  return Boolean(terminalId) && (task.targetTerminalId === terminalId || task.sourceTerminalId === terminalId);
+  return (
+    Boolean(terminalId) && (task.targetTerminalId === terminalId || task.sourceTerminalId === terminalId)
+  );
 }
 
 export function shouldRetainTerminalTransfer(task: Task, now: number): boolean {
@@ -39,7 +41,11 @@ export function sortStable(tasks: readonly Task[]): Task[] {
   return tasks.toSorted(compareStableFileTransferTasks);
 }
 
-export function appendSection(sections: TransferSection[], kind: TransferSection['kind'], tasks: Task[]): void {
+export function appendSection(
+  sections: TransferSection[],
+  kind: TransferSection['kind'],
+  tasks: Task[],
+): void {
   if (tasks.length > 0) sections.push({ kind, tasks: sortStable(tasks) });
 }
 

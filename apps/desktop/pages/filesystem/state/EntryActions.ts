@@ -9,11 +9,7 @@ import {
 import { STORE_OPTIONS } from '../../stores/storeOptions.ts';
 import type { TerminalTab } from '../../stores/terminals/TerminalTab.ts';
 import { isPathMissingError, toErrorMessage } from '../rules/failures.ts';
-import {
-  joinPath,
-  normalizeFileNameForConflict,
-  protectTrailingBlanks,
-} from '../rules/paths.ts';
+import { joinPath, normalizeFileNameForConflict, protectTrailingBlanks } from '../rules/paths.ts';
 import { NO_SELECTION } from '../rules/selection.ts';
 import type { FileBrowser } from './FileBrowser.ts';
 import type { TabListings } from './TabListings.ts';
@@ -69,7 +65,10 @@ export class EntryActions {
     if (!navigator.clipboard) return this.#listings.showFailure(tabId, t.copyFullPathFailed);
     try {
       await navigator.clipboard.writeText(entries.map(({ path }) => path).join('\n'));
-      this.#listings.showStatus(tabId, entries.length > 1 ? t.fullPathsCopied(entries.length) : t.fullPathCopied);
+      this.#listings.showStatus(
+        tabId,
+        entries.length > 1 ? t.fullPathsCopied(entries.length) : t.fullPathCopied,
+      );
     } catch (failure) {
       this.#listings.showFailure(tabId, failure);
     }
@@ -80,7 +79,12 @@ export class EntryActions {
   }
 
   startRename(source: FileSystemEntry): void {
-    this.inlinePathAction = { type: 'renamePath', source, directory: this.#browser.currentPath, value: source.name };
+    this.inlinePathAction = {
+      type: 'renamePath',
+      source,
+      directory: this.#browser.currentPath,
+      value: source.name,
+    };
   }
 
   setInlineValue(value: string): void {
@@ -108,7 +112,11 @@ export class EntryActions {
       return;
     }
     const create = () => korvash.filesystem[action.type](tab.id, joinPath(currentPath, name));
-    await this.#runBusyOperation(tab.id, create, action.type === 'createFile' ? t.fileCreated : t.directoryCreated);
+    await this.#runBusyOperation(
+      tab.id,
+      create,
+      action.type === 'createFile' ? t.fileCreated : t.directoryCreated,
+    );
   }
 
   askToDelete(entries: readonly FileSystemEntry[]): void {
@@ -126,7 +134,11 @@ export class EntryActions {
     const { roots } = this.deletion;
     const running = { roots, running: true };
     this.deletion = running;
-    const failure = await this.#runBusyOperation(tabId, () => deleteEntries(tabId, roots), this.#texts.pathDeleted);
+    const failure = await this.#runBusyOperation(
+      tabId,
+      () => deleteEntries(tabId, roots),
+      this.#texts.pathDeleted,
+    );
     runInAction(() => {
       if (!failure) this.#listings.updateTabState(tabId, NO_SELECTION);
       if (this.deletion === running) this.deletion = failure ? { roots, running: false, failure } : null;
@@ -155,7 +167,11 @@ export class EntryActions {
   }
 
   /** Answers the failure's text, if there was one. */
-  async #runBusyOperation(tabId: string, operation: () => Promise<unknown>, successText: string): Promise<string | null> {
+  async #runBusyOperation(
+    tabId: string,
+    operation: () => Promise<unknown>,
+    successText: string,
+  ): Promise<string | null> {
     const listings = this.#listings;
     listings.updateTabState(tabId, { busy: true, statusMessage: null, errorMessage: null });
     try {

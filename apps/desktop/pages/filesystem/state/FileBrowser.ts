@@ -58,7 +58,9 @@ export class FileBrowser {
   /** The rows. */
   get filteredEntries(): readonly FileSystemEntry[] {
     const needle = normalizeNeedle(this.filterText);
-    return needle ? this.visibleEntries.filter(({ name }) => normalizeNeedle(name).includes(needle)) : this.visibleEntries;
+    return needle
+      ? this.visibleEntries.filter(({ name }) => normalizeNeedle(name).includes(needle))
+      : this.visibleEntries;
   }
 
   get selectedPathSet(): ReadonlySet<string> {
@@ -106,7 +108,10 @@ export class FileBrowser {
   }
 
   select(entry: FileSystemEntry, keys: SelectionKeys = {}): void {
-    this.#update({ ...selectByClick(this.state, this.filteredEntries, entry.path, keys), statusMessage: null });
+    this.#update({
+      ...selectByClick(this.state, this.filteredEntries, entry.path, keys),
+      statusMessage: null,
+    });
     if (this.filterText) this.resultIndex = this.filteredEntries.indexOf(entry);
   }
 
@@ -136,7 +141,7 @@ export class FileBrowser {
     const result = this.filteredEntries[this.searchResultIndex];
     if (!result) return;
     this.#update(selectOnly(result.path));
-    this.reveals.emit(index);
+    this.reveals.notify(index);
   }
 
   #update(changes: Partial<FileSystemPanelTabState>): void {

@@ -56,7 +56,9 @@ export class PanelTransfers {
 
   get overwriteConflictPreview(): string {
     const names = this.pendingPaste?.conflictNames ?? [];
-    return names.slice(0, CONFLICT_NAMES_SHOWN).join(', ') + (names.length > CONFLICT_NAMES_SHOWN ? ' ...' : '');
+    return (
+      names.slice(0, CONFLICT_NAMES_SHOWN).join(', ') + (names.length > CONFLICT_NAMES_SHOWN ? ' ...' : '')
+    );
   }
 
   setClipboardFromEntries(entries: readonly FileSystemEntry[], mode: FileTransferMode): void {
@@ -116,13 +118,20 @@ export class PanelTransfers {
   }
 
   async #requestForNativePaths(paths: string[]): Promise<PasteRequest> {
-    if (paths.length === 0) throw new Error('Drop payload was detected but no readable file data was available.');
+    if (paths.length === 0)
+      throw new Error('Drop payload was detected but no readable file data was available.');
     this.#isSameMachine ||= (await korvash.gateway.isSameMachine()).sameMachine;
     if (!this.#isSameMachine)
-      throw new Error('Local drag-and-drop is not available when frontend and backend are on different machines.');
+      throw new Error(
+        'Local drag-and-drop is not available when frontend and backend are on different machines.',
+      );
     const localTabId = this.#store.getPreferredLocalTerminalId();
     if (!localTabId) throw new Error('No Local terminal is available for local filesystem drag-and-drop.');
-    return requestFor('copy', localTabId, paths.map((path) => ({ path, name: basenameFromPath(path) })));
+    return requestFor(
+      'copy',
+      localTabId,
+      paths.map((path) => ({ path, name: basenameFromPath(path) })),
+    );
   }
 
   /** Trusts the last listing: a name that has appeared since is refused by the host. */
@@ -134,7 +143,11 @@ export class PanelTransfers {
     else this.#queueClipboardTransfer(request, target, 'error');
   }
 
-  #queueClipboardTransfer(request: PasteRequest, target: PasteTarget, conflictStrategy: ConflictStrategy): void {
+  #queueClipboardTransfer(
+    request: PasteRequest,
+    target: PasteTarget,
+    conflictStrategy: ConflictStrategy,
+  ): void {
     const { mode, sourceTerminalId, sourcePaths, itemNames } = request;
     const { movingItems: move, copyingItems: copy } = this.#texts;
     this.#listings.showStatus(target.tabId, { move, copy }[mode](itemNames.length));
@@ -158,5 +171,10 @@ function requestFor(
   sourceTerminalId: string,
   items: readonly Pick<FileSystemEntry, 'name' | 'path'>[],
 ): PasteRequest {
-  return { mode, sourceTerminalId, sourcePaths: items.map(({ path }) => path), itemNames: items.map(({ name }) => name) };
+  return {
+    mode,
+    sourceTerminalId,
+    sourcePaths: items.map(({ path }) => path),
+    itemNames: items.map(({ name }) => name),
+  };
 }

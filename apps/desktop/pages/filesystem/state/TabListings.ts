@@ -49,16 +49,34 @@ export class TabListings {
     const version = (this.#requestVersions.get(tabId) ?? 0) + 1;
     this.#requestVersions.set(tabId, version);
     const isNewest = () => this.#requestVersions.get(tabId) === version;
-    this.updateTabState(tabId, { hasBootstrapped: true, loading: true, errorMessage: null, statusMessage: null });
+    this.updateTabState(tabId, {
+      hasBootstrapped: true,
+      loading: true,
+      errorMessage: null,
+      statusMessage: null,
+    });
     try {
-      const { path, entries } = await korvash.filesystem.list(tabId, dirPath ? protectTrailingBlanks(dirPath) : undefined);
+      const { path, entries } = await korvash.filesystem.list(
+        tabId,
+        dirPath ? protectTrailingBlanks(dirPath) : undefined,
+      );
       if (!isNewest()) return;
       const sortedEntries = await this.#sort(entries);
       if (!isNewest()) return;
       const state = this.stateOf(tabId);
-      const selection = trimSelection(state, filterFileSystemEntriesByHidden(sortedEntries, state.showHiddenFiles));
+      const selection = trimSelection(
+        state,
+        filterFileSystemEntriesByHidden(sortedEntries, state.showHiddenFiles),
+      );
       // A failure that came in meanwhile, such as a transfer's, stays in the status line.
-      this.updateTabState(tabId, { currentPath: path, pathInput: path, entries, sortedEntries, loading: false, ...selection });
+      this.updateTabState(tabId, {
+        currentPath: path,
+        pathInput: path,
+        entries,
+        sortedEntries,
+        loading: false,
+        ...selection,
+      });
     } catch (failure) {
       if (isNewest()) this.updateTabState(tabId, { loading: false, errorMessage: toErrorMessage(failure) });
     }

@@ -33,7 +33,13 @@ function announce(store: AppStore, listings: TabListings, task: FileTransferTask
   if (holdsSourcesOf(store, task)) store.clearFileSystemClipboard();
 }
 
-function holdsSourcesOf({ fileSystemClipboard: clipboard }: AppStore, task: FileTransferTaskSnapshot): boolean {
+function holdsSourcesOf(
+  { fileSystemClipboard: clipboard }: AppStore,
+  task: FileTransferTaskSnapshot,
+): boolean {
   const moved = new Set(task.sourcePaths);
-  return clipboard?.sourceTerminalId === task.sourceTerminalId && clipboard.sourcePaths.every((path) => moved.has(path));
+  return (
+    clipboard?.sourceTerminalId === task.sourceTerminalId &&
+    clipboard.sourcePaths.every((path) => moved.has(path))
+  );
 }
