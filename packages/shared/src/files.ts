@@ -5,6 +5,11 @@ export interface FileByteLimit {
   maxBytes?: number;
 }
 
+/** How a text file that is not plain UTF-8 is stored; "-bom" is one that begins with a byte-order mark. */
+export const TEXT_FILE_ENCODINGS = ['utf8-bom', 'utf16le', 'utf16le-bom', 'utf16be', 'utf16be-bom'] as const;
+
+export type TextFileEncoding = (typeof TEXT_FILE_ENCODINGS)[number];
+
 export interface TextFileReadResult {
   /** As the caller gave it. */
   path: string;
@@ -13,6 +18,8 @@ export interface TextFileReadResult {
   size: number;
   /** The encoding of `content`, whatever the file has. */
   encoding: 'utf8';
+  /** Absent for plain UTF-8. */
+  fileEncoding?: TextFileEncoding;
   /** Some bytes did not decode: writing `content` back would destroy them. */
   lossy?: true;
 }

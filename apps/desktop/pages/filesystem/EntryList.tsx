@@ -47,9 +47,8 @@ export const EntryList = observer(function EntryList({ ref, model, rowHeight }: 
     paddingStart: LIST_PADDING,
     paddingEnd: LIST_PADDING,
   });
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the rows' places follow from their height
   useLayoutEffect(() => rows.measure(), [rows, rowHeight]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another directory starts at its top
+  // Another directory starts at its top.
   useLayoutEffect(() => {
     ref.current?.scrollTo(0, 0);
     setCursor(-1);

@@ -1,6 +1,7 @@
 import { observer } from 'mobx-react-lite';
 import type { ComponentType } from 'react';
 import { ChatPanel } from '../chat/ChatPanel.tsx';
+import { FileEditorPanel } from '../editor/FileEditorPanel.tsx';
 import { FileSystemPanel } from '../filesystem/FileSystemPanel.tsx';
 import { MonitorPanel } from '../monitor/MonitorPanel.tsx';
 import type { TerminalTab } from '../stores/terminals/TerminalTab.ts';
@@ -24,10 +25,6 @@ function FileSystemPanelRenderer(props: PanelRendererProps) {
   return <FileSystemPanel {...props} tabs={boundTabs(props.tabIds, props.store.fileSystemTabs)} />;
 }
 
-function FileEditorPanelRenderer(props: PanelRendererProps) {
-  return <PlaceholderPanel {...props} kind="fileEditor" />;
-}
-
 function MonitorPanelRenderer(props: PanelRendererProps) {
   return <MonitorPanel {...props} tabs={boundTabs(props.tabIds, props.store.monitorTabs)} />;
 }
@@ -37,7 +34,7 @@ export const PANEL_RENDERERS: Record<PanelKind, ComponentType<PanelRendererProps
   terminal: observer(TerminalPanelRenderer),
   chat: ChatPanel,
   filesystem: observer(FileSystemPanelRenderer),
-  fileEditor: observer(FileEditorPanelRenderer),
+  fileEditor: FileEditorPanel,
   monitor: observer(MonitorPanelRenderer),
   listPanel: ListPanel,
 };

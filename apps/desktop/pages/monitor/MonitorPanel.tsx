@@ -1,6 +1,6 @@
 import { Activity, Pause } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
-import { useCallback, useEffect, useState } from 'react';
+import { useEffect, useRef } from 'react';
 import { PanelHeader } from '../layout/frame/PanelHeader.tsx';
 import type { PanelRendererProps } from '../layout/frame/PanelRendererProps.ts';
 import { PanelTabBar } from '../layout/frame/PanelTabBar.tsx';
@@ -8,6 +8,7 @@ import { toPanelTab } from '../layout/frame/terminalTabLook.tsx';
 import { Button } from '../shell/kit/Button.tsx';
 import { EmptyState } from '../shell/kit/EmptyState.tsx';
 import { Switch } from '../shell/kit/Switch.tsx';
+import { useElementSize } from '../shell/kit/useElementSize.ts';
 import type { TerminalTab } from '../stores/terminals/TerminalTab.ts';
 import { MonitorTabView } from './MonitorTabView.tsx';
 import './monitor.css';
@@ -27,17 +28,8 @@ export const MonitorPanel = observer(function MonitorPanel({
     if (unselectedId) onSelectTab(unselectedId);
   }, [unselectedId, onSelectTab]);
 
-  const [size, setSize] = useState({ width: 0, height: 0 });
-  const measure = useCallback((body: HTMLElement) => {
-    const read = () => {
-      const { clientWidth: width, clientHeight: height } = body;
-      setSize((before) => (before.width === width && before.height === height ? before : { width, height }));
-    };
-    const resizes = new ResizeObserver(read);
-    resizes.observe(body);
-    read();
-    return () => resizes.disconnect();
-  }, []);
+  const body = useRef<HTMLElement>(null);
+  const size = useElementSize(body);
 
   const { monitorKind } = store.i18n.t.layout;
   return (
@@ -58,7 +50,7 @@ export const MonitorPanel = observer(function MonitorPanel({
         )}
       </PanelHeader>
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard must be able to scroll it */}
-      <section ref={measure} className="monitor-body" aria-label={monitorKind} tabIndex={0}>
+      <section ref={body} className="monitor-body" aria-label={monitorKind} tabIndex={0}>
         {!active && <EmptyState icon={Activity}>{monitorKind}: No active connections</EmptyState>}
         {active && !enabled && (
           <EmptyState

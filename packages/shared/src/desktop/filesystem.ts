@@ -1,4 +1,10 @@
-import type { Base64FileReadResult, DirectoryListing, FileByteLimit, TextFileReadResult } from '../files.ts';
+import type {
+  Base64FileReadResult,
+  DirectoryListing,
+  FileByteLimit,
+  TextFileEncoding,
+  TextFileReadResult,
+} from '../files.ts';
 import type {
   DirectTransferOptions,
   FileTransferListOptions,
@@ -28,7 +34,12 @@ export interface FilesystemRequests {
     filePath: string,
     options?: FileByteLimit,
   ): Base64FileReadResult;
-  'filesystem:writeTextFile'(terminalId: string, filePath: string, content: string): { ok: true };
+  'filesystem:writeTextFile'(
+    terminalId: string,
+    filePath: string,
+    content: string,
+    fileEncoding?: TextFileEncoding,
+  ): { ok: true };
   'filesystem:writeFileBase64'(
     terminalId: string,
     filePath: string,

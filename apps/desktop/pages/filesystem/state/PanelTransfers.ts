@@ -10,7 +10,7 @@ import {
   getNativeFilePathResolver,
   parseFileSystemPanelDragPayload,
 } from '../dragPayload.ts';
-import { basenameFromPath, normalizeFileNameForConflict } from '../rules/paths.ts';
+import { basenameFromPath, normalizeFileNameForConflict, protectTrailingBlanks } from '../rules/paths.ts';
 import type { FileBrowser } from './FileBrowser.ts';
 import type { TabListings } from './TabListings.ts';
 
@@ -158,7 +158,7 @@ export class PanelTransfers {
         sourceTerminalId,
         sourcePaths: [...sourcePaths],
         targetTerminalId: target.tabId,
-        targetDirPath: target.path,
+        targetDirPath: protectTrailingBlanks(target.path),
         overwrite: conflictStrategy === 'overwrite',
         conflictStrategy,
       })

@@ -1,3 +1,4 @@
+import type { TextFileEncoding } from '@tovrel/shared/files.ts';
 import { messageOf } from '@tovrel/shared/messageOf.ts';
 import { makeAutoObservable, runInAction } from 'mobx';
 import type { LayoutStore } from '../../layout/store/LayoutStore.ts';
@@ -36,6 +37,8 @@ export class FileEditorStore {
   dirty = false;
   /** Some bytes of the file did not decode, so `save` refuses. */
   lossy = false;
+  /** What `save` writes; plain UTF-8 without one. */
+  fileEncoding: TextFileEncoding | undefined = undefined;
   /** A save is under way. */
   busy = false;
   errorMessage: string | null = null;
@@ -90,7 +93,7 @@ export class FileEditorStore {
   }
 
   async save(): Promise<boolean> {
-    const { terminalId, filePath, content } = this;
+    const { terminalId, filePath, content, fileEncoding } = this;
     if (!this.canSave || !terminalId || !filePath) return false;
     this.statusMessage = null;
     this.errorMessage = this.lossy ? this.#texts.lossySaveRefused : null;
@@ -98,7 +101,7 @@ export class FileEditorStore {
     this.busy = true;
     const version = this.#loadRequestVersion;
     try {
-      await korvash.filesystem.writeTextFile(terminalId, filePath, content);
+      await korvash.filesystem.writeTextFile(terminalId, filePath, content, fileEncoding);
     } catch (error) {
       return this.#settleSave(version, false, () => {
         this.errorMessage = messageOf(error).trim() || this.#texts.saveErrorFallback;
@@ -111,7 +114,8 @@ export class FileEditorStore {
   }
 
   captureSnapshot(): FileEditorSnapshot {
-    const { terminalId, filePath, mode, content, dirty, lossy, errorMessage, statusMessage } = this;
+    const { terminalId, filePath, mode, content, dirty, lossy, fileEncoding, errorMessage, statusMessage } =
+      this;
     return {
       terminalId,
       filePath,
@@ -119,6 +123,7 @@ export class FileEditorStore {
       content,
       dirty,
       ...(lossy && { lossy }),
+      ...(fileEncoding && { fileEncoding }),
       errorMessage,
       statusMessage,
     };
@@ -169,7 +174,7 @@ export class FileEditorStore {
 
   #show(shown: ShownDocument): void {
     this.#loadRequestVersion++;
-    const blank = { contentBase64: '', mimeType: '', fileSize: 0, busy: false };
+    const blank = { contentBase64: '', mimeType: '', fileSize: 0, fileEncoding: undefined, busy: false };
     runInAction(() => Object.assign(this, blank, shown, { lossy: shown.lossy === true }));
   }
 }
@@ -178,8 +183,12 @@ async function readDocument(terminalId: string, filePath: string): Promise<Parti
   const mode = resolveFilePreviewKindForPath(filePath);
   if (mode === 'text') {
     const limit = { maxBytes: TEXT_PREVIEW_MAX_BYTES };
-    const { path, content, size, lossy } = await korvash.filesystem.readTextFile(terminalId, filePath, limit);
-    return { mode, filePath: path, content, fileSize: size, lossy };
+    const { path, content, size, lossy, fileEncoding } = await korvash.filesystem.readTextFile(
+      terminalId,
+      filePath,
+      limit,
+    );
+    return { mode, filePath: path, content, fileSize: size, lossy, fileEncoding };
   }
   const limit = { maxBytes: MEDIA_PREVIEW_MAX_BYTES };
   const { path, contentBase64, mimeType, size } = await korvash.filesystem.readFileBase64(

@@ -1,3 +1,4 @@
+import { TEXT_FILE_ENCODINGS, type TextFileEncoding } from '@tovrel/shared/files.ts';
 import { asRecord } from '@tovrel/shared/plainObject.ts';
 import { trimmedText } from '../texts.ts';
 
@@ -14,6 +15,7 @@ export interface FileEditorSnapshot {
   dirty: boolean;
   /** Some bytes of the file did not decode; the text must not be saved in any window. */
   lossy?: true;
+  fileEncoding?: TextFileEncoding;
   errorMessage: string | null;
   statusMessage: string | null;
 }
@@ -41,6 +43,7 @@ export function normalizeFileEditorSnapshot(value: unknown): FileEditorSnapshot 
   const terminalId = trimmedText(given.terminalId);
   if (!terminalId || typeof given.filePath !== 'string' || !given.filePath.trim()) return null;
   const isText = mode === 'text';
+  const fileEncoding = TEXT_FILE_ENCODINGS.find((known) => known === given.fileEncoding);
   return {
     terminalId,
     // Blanks around a name are part of it: without them a save would write another file.
@@ -49,6 +52,7 @@ export function normalizeFileEditorSnapshot(value: unknown): FileEditorSnapshot 
     content: isText && typeof given.content === 'string' ? given.content : '',
     dirty: isText && given.dirty === true,
     ...(isText && given.lossy === true && { lossy: true }),
+    ...(isText && fileEncoding && { fileEncoding }),
     ...messages,
   };
 }

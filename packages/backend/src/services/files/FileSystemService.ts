@@ -2,6 +2,7 @@ import type {
   Base64FileReadResult,
   DirectoryListing,
   FileByteLimit,
+  TextFileEncoding,
   TextFileReadResult,
 } from '@tovrel/shared/files.ts';
 import type { FileTransferResult } from '@tovrel/shared/fileTransfers.ts';
@@ -15,7 +16,13 @@ import {
 import { guessMimeType } from './mimeTypes.ts';
 import { overwriteFile } from './overwriteFile.ts';
 import { resolveFileSize } from './resolveFileSize.ts';
-import { decodesWithoutLoss, decodeTextBytes, isLikelyBinary } from './textDetection.ts';
+import {
+  decodesWithoutLoss,
+  decodeTextBytes,
+  detectFileEncoding,
+  encodeText,
+  isLikelyBinary,
+} from './textDetection.ts';
 import type { FileTransferOptions } from './transferEntries.ts';
 import { transferEntries } from './transferEntries.ts';
 
@@ -66,8 +73,16 @@ export class FileSystemService {
       throw new Error(`File appears to be binary and cannot be opened as text: ${filePath}`);
     }
     const content = decodeTextBytes(bytes);
-    const lossy = content.includes('\ufffd') && !decodesWithoutLoss(bytes);
-    return { path: filePath, content, size: bytes.length, encoding: 'utf8', ...(lossy && { lossy }) };
+    const fileEncoding = detectFileEncoding(bytes);
+    const lossy = !decodesWithoutLoss(bytes);
+    return {
+      path: filePath,
+      content,
+      size: bytes.length,
+      encoding: 'utf8',
+      ...(fileEncoding && { fileEncoding }),
+      ...(lossy && { lossy }),
+    };
   }
 
   async readFileBase64(
@@ -89,14 +104,20 @@ export class FileSystemService {
     };
   }
 
-  async writeTextFile(terminalId: string, filePath: string, content: string): Promise<void> {
+  async writeTextFile(
+    terminalId: string,
+    filePath: string,
+    content: string,
+    fileEncoding?: TextFileEncoding,
+  ): Promise<void> {
     const { size = 0 } = await this.#terminals.statFile(terminalId, filePath);
     // A file that may be written but not read is written all the same.
     const oldBytes =
       size > 0 && size <= MAX_KEPT_BYTES
         ? await this.#terminals.readFile(terminalId, filePath).catch(() => undefined)
         : undefined;
-    await overwriteFile(this.#terminals, terminalId, filePath, content, oldBytes);
+    const data = fileEncoding ? encodeText(content, fileEncoding) : content;
+    await overwriteFile(this.#terminals, terminalId, filePath, data, oldBytes);
   }
 
   async writeFileBase64(

@@ -10,7 +10,8 @@ export function createTransferSnapshot(
   request: FileTransferRequest,
 ): FileTransferTaskSnapshot {
   if (!Array.isArray(request.sourcePaths)) throw new Error('sourcePaths must be an array.');
-  const sourcePaths = request.sourcePaths.map(trimmedText).filter((path) => path !== '');
+  // Blanks may end a name: without them a move would take another file. The plan drops those that do not.
+  const sourcePaths = request.sourcePaths.filter((path) => trimmedText(path) !== '');
   if (sourcePaths.length === 0) throw new Error('sourcePaths must contain at least one path.');
   if (typeof request.targetDirPath !== 'string') throw new Error('targetDirPath must be a string.');
   const targetDirPath = request.targetDirPath.trim();

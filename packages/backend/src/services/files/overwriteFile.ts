@@ -10,12 +10,13 @@ export async function overwriteFile(
   terminals: TerminalService,
   terminalId: string,
   filePath: string,
-  text: string,
+  data: string | Uint8Array,
   oldBytes: Uint8Array | undefined,
 ): Promise<void> {
   const before = oldBytes ? undefined : await terminals.statFile(terminalId, filePath);
   try {
-    await terminals.writeFile(terminalId, filePath, text);
+    if (typeof data === 'string') await terminals.writeFile(terminalId, filePath, data);
+    else await terminals.writeFileBytes(terminalId, filePath, data);
   } catch (error) {
     const isUnchanged = async () => {
       if (oldBytes) return Buffer.compare(await terminals.readFile(terminalId, filePath), oldBytes) === 0;

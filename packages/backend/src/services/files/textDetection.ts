@@ -1,4 +1,5 @@
 import { extname } from 'node:path';
+import type { TextFileEncoding } from '@tovrel/shared/files.ts';
 import { looksBinary } from '../../util/looksBinary.ts';
 
 const BINARY_EXTENSIONS: ReadonlySet<string> = new Set(
@@ -40,6 +41,21 @@ export function detectUtf16Encoding(bytes: Uint8Array): Utf16Encoding | undefine
   return undefined;
 }
 
+/** Undefined for plain UTF-8. */
+export function detectFileEncoding(bytes: Uint8Array): TextFileEncoding | undefined {
+  if (startsWith(bytes, [0xef, 0xbb, 0xbf])) return 'utf8-bom';
+  const utf16 = detectUtf16Encoding(bytes);
+  const hasMark = startsWith(bytes, [0xff, 0xfe]) || startsWith(bytes, [0xfe, 0xff]);
+  return utf16 && (hasMark ? `${utf16}-bom` : utf16);
+}
+
+/** The way back from `decodeTextBytes`. */
+export function encodeText(text: string, encoding: TextFileEncoding): Uint8Array {
+  const marked = encoding.endsWith('-bom') ? `\ufeff${text}` : text;
+  const bytes = Buffer.from(marked, encoding === 'utf8-bom' ? 'utf8' : 'utf16le');
+  return encoding.startsWith('utf16be') ? bytes.swap16() : bytes;
+}
+
 /** The text of a file in UTF-8 or UTF-16, without its byte-order mark. */
 export function decodeTextBytes(bytes: Uint8Array, { fatal = false } = {}): string {
   const encoding = detectUtf16Encoding(bytes);
@@ -50,8 +66,9 @@ export function decodeTextBytes(bytes: Uint8Array, { fatal = false } = {}): stri
   );
 }
 
-/** False when `decodeTextBytes` has to put U+FFFD in the place of bytes, as in a Latin-1 or GBK file. */
+/** False when `decodeTextBytes` has to put U+FFFD in the place of bytes, as in a Latin-1 or GBK file, or drops one. */
 export function decodesWithoutLoss(bytes: Uint8Array): boolean {
+  if (bytes.length % 2 === 1 && detectUtf16Encoding(bytes)) return false;
   try {
     decodeTextBytes(bytes, { fatal: true });
     return true;

@@ -1,0 +1,117 @@
+import { FileText, RefreshCw, Save } from 'lucide-react';
+import { observer } from 'mobx-react-lite';
+import { useEffect } from 'react';
+import { PanelHeader } from '../layout/frame/PanelHeader.tsx';
+import type { PanelRendererProps } from '../layout/frame/PanelRendererProps.ts';
+import { EmptyState } from '../shell/kit/EmptyState.tsx';
+import { IconButton } from '../shell/kit/IconButton.tsx';
+import { StatusDot } from '../shell/kit/StatusDot.tsx';
+import { StatusLine } from '../shell/kit/StatusLine.tsx';
+import { usePanelFind } from '../shell/usePanelFind.ts';
+import type { AppStore } from '../stores/AppStore.ts';
+import { ImagePreview } from './preview/ImagePreview.tsx';
+import { PdfPreview } from './preview/PdfPreview.tsx';
+import { PreviewFailure } from './preview/PreviewFailure.tsx';
+import { TextEditor } from './TextEditor.tsx';
+import './FileEditorPanel.css';
+
+/** The window's one open file: a text to edit, or an image or PDF to look at. */
+export const FileEditorPanel = observer(function FileEditorPanel(panel: PanelRendererProps) {
+  const { store, panelId } = panel;
+  const { fileEditor } = store;
+  const { filePath, mode } = fileEditor;
+  const { common, fileEditor: t } = store.i18n.t;
+  const isText = mode === 'text';
+
+  const find = usePanelFind();
+  useEffect(() => {
+    if (!isText && find.isOpen) find.close();
+  });
+
+  const actions = (
+    <>
+      {isText && fileEditor.dirty && (
+        <span className="file-editor__unsaved">
+          <StatusDot tone="warning" />
+          {t.unsavedChanges}
+        </span>
+      )}
+      <IconButton
+        icon={RefreshCw}
+        size="xs"
+        label={common.refresh}
+        disabled={!fileEditor.hasActiveDocument || mode === 'loading' || fileEditor.busy}
+        onClick={() => void fileEditor.refresh()}
+      />
+      <IconButton
+        icon={Save}
+        size="xs"
+        variant="primary"
+        label={common.save}
+        disabled={!fileEditor.canSave}
+        onClick={() => void fileEditor.save()}
+      />
+    </>
+  );
+  return (
+    <div
+      role="none"
+      className="file-editor"
+      tabIndex={-1}
+      onKeyDownCapture={isText ? find.onKeyDownCapture : undefined}
+    >
+      <PanelHeader {...panel} kind="fileEditor" actions={actions}>
+        <span className="panel-header__title file-editor__title truncate">{t.title}</span>
+        {filePath && (
+          <span className="file-editor__path mono truncate" title={filePath}>
+            {filePath}
+          </span>
+        )}
+      </PanelHeader>
+      <StatusLine
+        error={fileEditor.errorMessage ?? (fileEditor.lossy ? t.lossySaveRefused : null)}
+        text={fileEditor.statusMessage}
+      />
+      {isText ? (
+        <TextEditor
+          key={`${fileEditor.terminalId}:${filePath}`}
+          store={store}
+          panelId={panelId}
+          find={find}
+        />
+      ) : (
+        <Preview store={store} />
+      )}
+    </div>
+  );
+});
+
+const Preview = observer(function Preview({ store: { fileEditor, i18n } }: { store: AppStore }) {
+  const t = i18n.t.fileEditor;
+  const filePath = fileEditor.filePath ?? '';
+  switch (fileEditor.mode) {
+    case 'loading':
+      return <EmptyState icon={FileText}>{t.loadingPreview}</EmptyState>;
+    case 'error':
+      return <PreviewFailure message={fileEditor.errorMessage || t.previewErrorFallback} />;
+    case 'image':
+      return (
+        <ImagePreview src={fileEditor.previewDataUrl} alt={filePath} errorMessage={t.previewErrorFallback} />
+      );
+    case 'pdf': {
+      const labels = {
+        loadingDocument: t.loadingPdf,
+        renderingPage: t.renderingPdfPage,
+        previousPage: t.previousPdfPage,
+        nextPage: t.nextPdfPage,
+        zoomIn: t.zoomIn,
+        zoomOut: t.zoomOut,
+        renderError: t.pdfRenderError,
+        pageLabel: t.pdfPageLabel,
+      };
+      return <PdfPreview contentBase64={fileEditor.contentBase64} filePath={filePath} labels={labels} />;
+    }
+    default:
+      return <EmptyState icon={FileText}>{t.emptyHint}</EmptyState>;
+  }
+});
