@@ -12,12 +12,22 @@ test('text is read in the encoding that the file has, and anything else is refus
   const { terminalService, tab, directory } = await openBashTab(t);
   const files = new FileSystemService(terminalService);
   const binary = 'File appears to be binary and cannot be opened as text: ';
-  const cases: [name: string, bytes: Buffer, content: string | undefined, marks?: Partial<TextFileReadResult>][] = [
+  const cases: [
+    name: string,
+    bytes: Buffer,
+    content: string | undefined,
+    marks?: Partial<TextFileReadResult>,
+  ][] = [
     ['empty', Buffer.alloc(0), ''],
     ['utf8-mark.txt', Buffer.from('\ufeffGrüße'), 'Grüße', { fileEncoding: 'utf8-bom' }],
     ['utf16le-mark.txt', utf16('\ufeff日本'), '日本', { fileEncoding: 'utf16le-bom' }],
     ['utf16be-mark.txt', utf16('\ufeff日本').swap16(), '日本', { fileEncoding: 'utf16be-bom' }],
-    ['utf16le.txt', Buffer.concat([utf16('plain words\n'), Buffer.from('x')]), 'plain words\n', { fileEncoding: 'utf16le', lossy: true }],
+    [
+      'utf16le.txt',
+      Buffer.concat([utf16('plain words\n'), Buffer.from('x')]),
+      'plain words\n',
+      { fileEncoding: 'utf16le', lossy: true },
+    ],
     ['utf16be.txt', utf16('plain words\n').swap16(), 'plain words\n', { fileEncoding: 'utf16be' }],
     ['broken.txt', Buffer.from([0x61, 0xff]), 'a\ufffd', { lossy: true }],
     ['replacement-sign.txt', Buffer.from('a\ufffd'), 'a\ufffd'],
