@@ -8,7 +8,6 @@ import type { TerminalTab } from '../stores/terminals/TerminalTab.ts';
 import { TerminalPanel } from '../terminal/TerminalPanel.tsx';
 import type { PanelRendererProps } from './frame/PanelRendererProps.ts';
 import { ListPanel } from './list/ListPanel.tsx';
-import { PlaceholderPanel } from './PlaceholderPanel.tsx';
 import type { PanelKind } from './tree/LayoutTree.ts';
 
 /** The records of a panel's tabs in the panel's order; an id without one is left out. */
