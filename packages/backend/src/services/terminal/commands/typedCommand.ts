@@ -1,5 +1,8 @@
 import { quotePosixWord } from '../../../util/quotePosixWord.ts';
 
+/** zsh redraws its line at every key, so that typing 100 kB takes minutes; a paste it takes at once. */
+const LONGEST_TYPED = 4096;
+
 export interface TypedCommand {
   /** The text that the shell echoes. */
   wireCommand: string;
@@ -27,7 +30,7 @@ export function typeCommand(
   const lines = command.replaceAll('\r\n', '\n').replace(/\n+$/, '');
   const text = isPosixShell ? asInScript(lines, takesPaste) : lines;
   const group = isPosixShell && text.includes('\n') && `{\n${text}\n}`;
-  if (takesPaste && /[\t\n]/.test(text)) {
+  if (takesPaste && (/[\t\n]/.test(text) || text.length > LONGEST_TYPED)) {
     const pasted = (groupsPaste && group) || text;
     return { wireCommand: pasted, keys: `\x1b[200~${pasted}\x1b[201~`, isGroup: false };
   }
