@@ -81,22 +81,27 @@ test('nothing runs on a scope without machines, past the policy, or edited after
     await call('manage_scheduled_task', { action: 'create', name: 't', cron: '* * * * *', playbookId: id }),
     /^Command blocked/,
   );
-  assert.match(
-    await call('manage_template', { action: 'create', name: 't', body: 'a\n{% if x %}' }),
-    /endif.*line 2/,
-  );
-  assert.match(
-    await call('manage_trigger', {
-      action: 'create',
-      name: 't',
-      kind: 'pattern',
-      playbookId: id,
-      match: 'a(',
-      matchMode: 'regex',
-    }),
-    /^Invalid match/,
-  );
   assert.ok(!existsSync(join(directory, 'ran')));
+});
+
+test('what is broken is refused with its place, and nothing is stored', async (t) => {
+  const { catalogue, call } = await start(t);
+  const before = catalogue.block();
+  const unclosed = { command: 'true', expect: 'a(', expectMode: 'regex' } as const;
+  for (const [tool, fields, place] of [
+    ['manage_template', { body: 'a\n{% if x %}' }, /endif.*line 2/],
+    ['manage_scheduled_task', { cron: '0 9-5 * * *', command: 'true' }, /invalid field "9-5"/],
+    [
+      'manage_trigger',
+      { kind: 'pattern', playbookId: 'p', match: 'a(', matchMode: 'regex' },
+      /^Invalid match.*a\(/,
+    ],
+    ['manage_playbook', { steps: [step('true'), step(' ')] }, /Step 2: command steps need/],
+    ['manage_playbook', { steps: [step('true', { validate: unclosed })] }, /Step 1: validation expect.*a\(/],
+  ] as const) {
+    assert.match(await call(tool, { action: 'create', name: 'broken', ...fields }), place);
+  }
+  assert.deepEqual(catalogue.block(), before);
 });
 
 test('captured output is data, and a secret reaches only the machine', async (t) => {
