@@ -141,6 +141,19 @@ test('only a regular file inside a root is ever deleted', async (t) => {
   });
 });
 
+test('a path names a listed skill exactly, and nothing else', async (t) => {
+  const { store, directory, primary, other } = createStore(t);
+  const [first, second] = [join(primary, 'same.md'), join(other, 'same.md')];
+  const [nested, outside] = [join(primary, 'tool', 'SKILL.md'), join(directory, 'outside.md')];
+  const files = [first, second, nested, outside];
+  for (const [index, file] of files.entries()) writeSkill(file, `skill-${index}`);
+
+  await store.deleteSkillFile(second);
+  await store.deleteSkillFile(nested);
+  await assert.rejects(store.deleteSkillFile(outside), /not found/);
+  assert.deepEqual(files.filter(existsSync), [first, outside]);
+});
+
 test('the roots of other agents are scanned only when asked for', (t) => {
   const find = (platform: NodeJS.Platform) =>
     resolveDefaultSkillScanRoots({

@@ -1,6 +1,6 @@
 import { logger } from '@tovrel/shared/logger.ts';
 import type { ModelItem } from '@tovrel/shared/settings.ts';
-import { DEFAULT_MAX_TOKENS } from '@tovrel/shared/settingsDefaults.ts';
+import { DEFAULT_MAX_TOKENS, DEFAULT_OPENAI_BASE_URL } from '@tovrel/shared/settingsDefaults.ts';
 import { Box, Braces, Globe, Hash, KeyRound, Tag } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
 import { useState } from 'react';
@@ -15,7 +15,6 @@ import type { AppStore } from '../../stores/AppStore.ts';
 
 const log = logger('Settings');
 
-const DEFAULT_BASE_URL = 'https://api.openai.com/v1';
 const STRUCTURED_OUTPUT_MODES = optionsOf({ auto: 'Auto', on: 'On', off: 'Off' });
 
 function newModel(): ModelItem {
@@ -24,7 +23,7 @@ function newModel(): ModelItem {
     name: '',
     model: '',
     apiKey: '',
-    baseUrl: DEFAULT_BASE_URL,
+    baseUrl: DEFAULT_OPENAI_BASE_URL,
     maxTokens: DEFAULT_MAX_TOKENS,
     structuredOutputMode: 'auto',
     supportsStructuredOutput: false,

@@ -2,10 +2,11 @@ import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
 import { logger } from '@tovrel/shared/logger.ts';
 import { isPlainObject } from '@tovrel/shared/plainObject.ts';
 import type { ModelCapabilityRecord, ModelItem, StructuredOutputMode } from '@tovrel/shared/settings.ts';
+import { DEFAULT_OPENAI_BASE_URL } from '@tovrel/shared/settingsDefaults.ts';
 import { z } from 'zod';
 import { randomSuffix } from '../../util/randomSuffix.ts';
 import { withTimeLimit } from '../../util/withTimeLimit.ts';
-import { ChatModel, DEFAULT_OPENAI_BASE_URL } from '../AgentHelper/utils/client/chatModel.ts';
+import { ChatModel } from '../AgentHelper/utils/client/chatModel.ts';
 import {
   describeWithCause,
   ModelRequestError,

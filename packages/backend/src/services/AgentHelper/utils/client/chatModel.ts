@@ -2,6 +2,7 @@ import type { ChatContent, ChatMessage, ChatMessageData } from '@tovrel/shared/c
 import { RAW_RESPONSE_KEY } from '@tovrel/shared/chatMessages.ts';
 import type { FunctionTool } from '@tovrel/shared/FunctionTool.ts';
 import { asRecord } from '@tovrel/shared/plainObject.ts';
+import { DEFAULT_OPENAI_BASE_URL } from '@tovrel/shared/settingsDefaults.ts';
 import OpenAI from 'openai';
 import type { ChatCompletion, ChatCompletionCreateParams } from 'openai/resources/chat/completions';
 import type { z } from 'zod';
@@ -12,9 +13,6 @@ import { ToolCallAssembler, type ToolCallFragment } from '../streaming/toolCallA
 import { toModelRequestError } from './ModelRequestError.ts';
 import { toProviderMessages } from './providerMessages.ts';
 import { keepProviderTurn } from './providerTurn.ts';
-
-/** The provider's public endpoint, for model entries without a base URL. */
-export const DEFAULT_OPENAI_BASE_URL = 'https://api.openai.com/v1';
 
 export interface TokenUsage {
   input_tokens?: number;

@@ -1,0 +1,116 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { ModelItem } from '@tovrel/shared/settings.ts';
+import { seriousViolations } from '@tovrel/testing/desktop/accessibility.ts';
+import { BACKEND_SETTINGS_FILE } from '@tovrel/testing/desktop/DesktopHome.ts';
+import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
+import { Pause } from '@tovrel/testing/scriptedModel.ts';
+import { answer, choose, openSection, storedSettings } from './settingsDriver.ts';
+
+/** Text, image, structured output and tool choice. */
+const PROBE_REQUESTS = 4;
+
+test('a new user adds a model and a profile, and the agent answers through them', async (t) => {
+  const desktop = await startDesktop(t, {
+    settings: { models: { items: [], profiles: [], activeProfileId: '' } },
+  });
+  const { page, model } = desktop;
+  await page.getByRole('button', { name: 'Settings', exact: true }).click();
+  await page.getByRole('button', { name: 'Model', exact: true }).click();
+  await page.getByRole('button', { name: 'Add Model' }).click();
+
+  const dialog = page.getByRole('dialog');
+  const save = dialog.getByRole('button', { name: 'Save' });
+  assert.equal(await save.isDisabled(), true);
+  for (const text of ['Own', 'scripted', model.baseUrl, model.apiKey]) {
+    await page.keyboard.insertText(text);
+    await page.keyboard.press('Tab');
+  }
+  await desktop.screenshot('settings-model-editor');
+  assert.deepEqual(await seriousViolations(page), []);
+
+  const probing = new Pause();
+  for (let request = 0; request < PROBE_REQUESTS; request++) model.expect([probing, 'OK']);
+  await save.click();
+  await probing.reached;
+  assert.equal(await dialog.getByRole('button', { name: 'Cancel' }).isDisabled(), true);
+  probing.release();
+  await dialog.waitFor({ state: 'detached' });
+  await page.getByText('Active', { exact: true }).waitFor();
+
+  // The name is stored at each key, and still the caret stays in the middle and an input method composes.
+  await page.getByRole('button', { name: 'New Profile' }).click();
+  const name = page.getByRole('textbox', { name: 'Profile Name' });
+  await name.press('Home');
+  await page.keyboard.type('My ');
+  const ime = await page.context().newCDPSession(page);
+  for (const text of ['z', 'zhi', 'zhiban']) {
+    await ime.send('Input.imeSetComposition', {
+      text,
+      selectionStart: text.length,
+      selectionEnd: text.length,
+    });
+  }
+  await page.keyboard.insertText('值班');
+  assert.equal(await name.inputValue(), 'My 值班New Profile');
+  await storedSettings(page, ({ models }) => models.profiles[0]?.name === 'My 值班New Profile');
+
+  await desktop.restart();
+  model.expect('All is well.');
+  const client = await desktop.connect();
+  const { sessionId } = await client.call<{ sessionId: string }>('gateway:createSession', {});
+  await client.call('agent:startTask', { sessionId, userInput: 'How is it?' });
+  assert.equal(model.mainRequests.length, PROBE_REQUESTS + 1);
+  assert.equal(desktop.home.read(BACKEND_SETTINGS_FILE).includes(model.apiKey), false);
+});
+
+test('profiles are edited in place, and an edit keeps what it has no control for', async (t) => {
+  const items = ['Main', 'A', 'B', 'Keyless'].map((name) => ({
+    id: name,
+    name,
+    model: `${name}-1`,
+    apiKey: name === 'Keyless' ? '' : 'key',
+    requestParams: { seed: 7 },
+  })) as unknown as ModelItem[];
+  const profiles = [{ id: 'p', name: 'Day', globalModelId: 'Main', actionModelId: 'A' }];
+  const { page } = await startDesktop(t, { settings: { models: { items, profiles, activeProfileId: 'p' } } });
+  const section = await openSection(page, 'Model');
+  const card = section.getByRole('group', { name: 'Day' });
+  const chainIs = (chain: string) =>
+    storedSettings(page, ({ models }) => models.profiles[0]?.fallbackModels?.join() === chain);
+  const addRow = () => card.getByRole('button', { name: '+ Add fallback model' }).click();
+  assert.equal(await card.getByRole('button', { name: 'Delete' }).isDisabled(), true);
+
+  await addRow();
+  await addRow();
+  await chainIs(',');
+  await card.getByRole('combobox', { name: 'Fallback model 2' }).click();
+  assert.deepEqual(await page.getByRole('option').allInnerTexts(), ['(select a model)', 'A', 'B']);
+  await page.getByRole('option', { name: 'A', exact: true }).click();
+  await chainIs('A');
+  await addRow();
+  await choose(card, 'Fallback model 2', 'B');
+  await card.getByRole('button', { name: 'Move up' }).last().click();
+  await chainIs('B,A');
+  await choose(card, 'Fallback model 2', 'B');
+  await chainIs('B');
+  await choose(card, 'Action Model', '(None)');
+  await storedSettings(page, ({ models }) => !('actionModelId' in models.profiles[0]!));
+
+  await section.getByRole('button', { name: 'Keyless' }).click();
+  await page.getByRole('textbox', { name: 'Name', exact: true }).fill('Renamed');
+  await page.getByRole('button', { name: 'Save', exact: true }).click();
+  const { models } = await storedSettings(page, ({ models }) => models.items[3]?.name === 'Renamed');
+  assert.deepEqual(models.items[3]?.requestParams, { seed: 7 });
+  assert.match(models.items[3]?.profile?.error ?? '', /apiKey/);
+
+  await section.getByRole('button', { name: 'Delete' }).nth(2).click();
+  await answer(page, 'Delete');
+  await card.getByText('unknown model').waitFor();
+
+  await section.getByRole('button', { name: 'New Profile' }).click();
+  await storedSettings(page, ({ models }) => models.activeProfileId === models.profiles[1]?.id);
+  await section.getByRole('button', { name: 'Delete' }).last().click();
+  await answer(page, 'Delete');
+  await storedSettings(page, ({ models }) => models.activeProfileId === 'p' && models.profiles.length === 1);
+});

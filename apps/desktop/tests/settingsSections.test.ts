@@ -1,0 +1,172 @@
+import assert from 'node:assert/strict';
+import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
+import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
+import { answer, choose, openSection, skillText, storedSettings } from './settingsDriver.ts';
+
+test('preferences, theme, rules and workflow are stored as they are chosen', async (t) => {
+  const allowlist = Array.from({ length: 29 }, (_, index) => `tool${index} *`);
+  const desktop = await startDesktop(t, {
+    settings: { recursionLimit: 5000 },
+    prepare: (home) => home.write('command-policy.json', { allowlist, denylist: [], asklist: [] }),
+  });
+  const { page } = desktop;
+
+  const section = await openSection(page, 'Theme');
+  await section.getByRole('button', { name: 'Dark', pressed: true }).waitFor();
+  await section.getByRole('button', { name: 'Light' }).click();
+
+  await openSection(page, 'Security');
+  const allowed = section.getByRole('group', { name: 'Allowlist' });
+  assert.equal(await allowed.getByRole('listitem').count(), 28);
+  await allowed.getByRole('button', { name: 'Show more (+1)' }).click();
+  await allowed.getByRole('textbox').fill(' ls * ');
+  await section.getByRole('textbox', { name: 'Denylist' }).fill('rm *');
+  await section.getByRole('radio', { name: 'Safe' }).check();
+
+  await openSection(page, 'Workflow');
+  await section.getByText('5000').waitFor();
+  await section.getByRole('slider').press('ArrowLeft');
+  await storedSettings(page, ({ recursionLimit }) => recursionLimit === 1000);
+  await section.getByRole('slider').press('End');
+  await section.getByText('INF').waitFor();
+  await section.getByRole('switch', { name: 'First-Turn Thinking Model' }).check();
+
+  // What was typed or unfolded outlives another section and the overlay's closing.
+  await page.getByRole('button', { name: 'Back' }).click();
+  await openSection(page, 'Security');
+  await allowed.getByRole('button', { name: 'Add' }).click();
+  await allowed.getByRole('listitem', { name: 'ls *', exact: true }).waitFor();
+  assert.equal(await allowed.getByRole('listitem').count(), 30);
+  assert.equal(await section.getByRole('textbox', { name: 'Denylist' }).inputValue(), 'rm *');
+  await allowed.getByRole('listitem', { name: 'tool0 *' }).getByRole('button').click();
+  await waitFor('the rule to go', () => !desktop.home.read('command-policy.json').includes('tool0 '));
+
+  await openSection(page, 'General');
+  await section.getByRole('textbox', { name: 'Scrollback Lines' }).fill('0');
+  await section.getByRole('textbox', { name: 'Font Size' }).fill('200');
+  await choose(section, 'Language', '简体中文');
+  await page.getByRole('button', { name: '工作流' }).waitFor();
+
+  const stored = await storedSettings(page, ({ language }) => language === 'zh-CN');
+  assert.deepEqual(
+    [
+      stored.themeId,
+      stored.terminal.fontSize,
+      stored.terminal.scrollback,
+      stored.commandPolicyMode,
+      stored.recursionLimit,
+    ],
+    ['tovrel-light', 100, 0, 'safe', 2147483647],
+  );
+  assert.deepEqual(Object.values(stored.experimental), [true, true, true, true, true]);
+});
+
+test('tools and skills are switched, and the chosen skill is the one opened and deleted', async (t) => {
+  const command = process.execPath;
+  const args = [new URL(import.meta.resolve('@tovrel/testing/mcpTestServer.ts')).pathname];
+  const { page, home } = await startDesktop(t, {
+    prepare(home) {
+      home.write('mcp.json', { mcpServers: { notes: { command, args, enable: false } } });
+      for (const name of ['first', 'second']) {
+        home.write(`skills/${name}/SKILL.md`, skillText(name));
+        home.write(`../../.agents/skills/${name}.md`, skillText(`shared-${name}`));
+      }
+    },
+  });
+  const section = await openSection(page, 'Tools');
+  await section.getByRole('switch', { name: 'notes', exact: true }).click();
+  await section.getByText('5 tools').waitFor();
+  await section.getByRole('switch', { name: 'exec_command' }).click();
+  await section.getByRole('switch', { name: 'exec_command', checked: false }).waitFor();
+  await storedSettings(page, ({ tools }) => tools.builtIn.exec_command === false);
+
+  await openSection(page, 'Skills');
+  await section.getByRole('switch', { name: 'shared-first' }).click();
+  await section.getByRole('checkbox', { name: '.agents' }).and(page.locator(':indeterminate')).click();
+  await section.getByRole('switch', { name: '.agents', checked: true }).click();
+  await storedSettings(page, ({ tools }) => Object.values(tools.skills).join() === 'false,false');
+
+  const [first, second] = ['first', 'second'].map((name) =>
+    join(home.userDataDir, 'skills', name, 'SKILL.md'),
+  );
+  const row = section.getByRole('group', { name: 'second', exact: true });
+  await row.getByRole('button', { name: 'Edit' }).click();
+  await waitFor('the file to open', () => home.opened().includes(second!));
+  await row.getByRole('button', { name: 'Delete' }).click();
+  await answer(page, 'Delete');
+  await row.waitFor({ state: 'detached' });
+  assert.deepEqual([existsSync(first!), existsSync(second!)], [true, false]);
+});
+
+test('the memory editor loses neither the file nor what was typed', async (t) => {
+  const desktop = await startDesktop(t);
+  const { page } = desktop;
+  const section = await openSection(page, 'Memory');
+  const editor = section.getByRole('textbox', { name: 'Memory Content' });
+  const save = section.getByRole('button', { name: 'Save Memory' });
+  const reload = section.getByRole('button', { name: 'Reload Memory' });
+  const path = await page.evaluate(() => appStore.memoryFilePath);
+
+  await editor.fill('Mine');
+  await page.evaluate(() => korvash.memory.setContent('Theirs'));
+  await section.getByText('The memory file has changed').waitFor();
+  await desktop.screenshot('settings-memory-changed');
+  await openSection(page, 'General');
+  await openSection(page, 'Memory');
+  assert.equal(await editor.inputValue(), 'Mine');
+  await reload.click();
+  await waitFor('the new text', async () => (await editor.inputValue()) === 'Theirs');
+
+  await editor.fill('Mine');
+  rmSync(path);
+  mkdirSync(path);
+  await save.click();
+  await page.getByText('Save failed').waitFor();
+  assert.equal(await editor.inputValue(), 'Mine');
+
+  await desktop.reload();
+  await openSection(page, 'Memory');
+  assert.equal(await save.isDisabled(), true);
+  rmSync(path, { recursive: true });
+  await reload.click();
+  await save.click({ trial: true });
+  await editor.fill('Kept');
+  await save.click();
+  await waitFor('the file', () => readFileSync(path, 'utf8') === 'Kept');
+});
+
+test('a slot keeps the agent settings, says what it could not restore, and takes its question along', async (t) => {
+  const desktop = await startDesktop(t, { settings: { commandPolicyMode: 'safe' } });
+  const { page } = desktop;
+  const section = await openSection(page, 'Security');
+  const slot = page.getByRole('button', { name: 'Agent Setting 1' });
+  await page.getByRole('button', { name: 'Save the current Agent settings' }).click();
+  await answer(page, 'Save');
+
+  await section.getByRole('radio', { name: 'Smart' }).check();
+  await page.evaluate(async () => {
+    const { activeProfileId } = appStore.settings!.models;
+    await appStore.saveProfile({ id: 'other', name: 'Other', globalModelId: '' });
+    await appStore.deleteProfile(activeProfileId);
+  });
+  await slot.click();
+  await section.getByRole('radio', { name: 'Safe', checked: true }).waitFor();
+  const warning = page.getByRole('status').filter({ hasText: 'Some saved settings were not restored' });
+  await warning.waitFor();
+  await slot.click({ button: 'right' });
+  await desktop.screenshot('settings-slots');
+  await page.getByRole('menuitem', { name: 'Overwrite' }).click();
+  await answer(page, 'Overwrite');
+  await warning.waitFor({ state: 'detached' });
+
+  await slot.click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Delete' }).click();
+  await page.evaluate(() => korvash.agentSettings.delete('agent-setting-slot-1'));
+  await page.getByRole('alertdialog').waitFor({ state: 'detached' });
+  await page.evaluate(() => korvash.agentSettings.saveCurrent());
+  await slot.waitFor();
+  assert.equal(await page.getByRole('alertdialog').count(), 0);
+});
