@@ -90,8 +90,15 @@ test('exposure, port and the mobile web server', async (t) => {
   await ranges.blur();
   assert.equal(await ranges.inputValue(), '10.0.0.0/8\n192.168.1.0/24\n172.16.0.0/12');
 
+  // The pages for phones are not part of this repository, so a real start fails.
   await mobileWeb.click();
-  await section.getByText('Access Links').waitFor();
+  await section.getByRole('alert').getByText('index.html').waitFor();
+  assert.equal(await mobileWeb.isChecked(), false);
+  await page.evaluate(() => {
+    korvash.mobileWeb.start = async () => ({ running: true, port: 1, urls: ['http://192.0.2.1:1/'] });
+  });
+  await mobileWeb.click();
+  await section.getByText('http://192.0.2.1:1/').waitFor();
   assert.equal(await section.getByRole('radio', { name: 'Manual' }).isDisabled(), true);
   await desktop.screenshot('settings-exposed');
   await mobileWeb.click();

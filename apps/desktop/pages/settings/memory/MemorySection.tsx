@@ -42,6 +42,8 @@ export const MemorySection = observer(function MemorySection({ store, drafts: { 
         </>
       }
     >
+        {memory.isOutdated && <Notice boxed tone="warning">{t.memoryChanged}</Notice>}
+        {!memory.isLoaded && <Notice boxed tone="danger">{t.memoryNotLoaded}</Notice>}
       <Card>
         <FormRow label={t.memoryEnabled} help={t.tooltips.memory}>
           <Switch checked={settings?.memory?.enabled !== false} onChange={store.setMemoryEnabled} />
@@ -64,8 +66,6 @@ export const MemorySection = observer(function MemorySection({ store, drafts: { 
             onChange={(event) => memory.edit(event.target.value)}
           />
         </FormRow>
-        {memory.isOutdated && <Notice tone="warning">{t.memoryChanged}</Notice>}
-        {!memory.isLoaded && <Notice tone="danger">{t.memoryNotLoaded}</Notice>}
       </Card>
     </Section>
   );
