@@ -69,4 +69,3 @@ export async function keyTimes(side: Side): Promise<number[]> {
   await sleep(100);
   return times;
 }
-

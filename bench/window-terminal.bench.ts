@@ -10,8 +10,8 @@ import type { Page } from 'playwright-core';
 import { column, treeOf } from '../apps/desktop/tests/layoutSketch.ts';
 import { ShownTerminal } from '../apps/desktop/tests/ShownTerminal.ts';
 import { workspaceOf } from '../apps/desktop/tests/workspaceDriver.ts';
-import { enter, keyTimes, type Side, sideOf, stopCopyingFrames, timeKey } from './keyToGlyph.ts';
 import { openBareTerminal } from './bareTerminalPage.ts';
+import { enter, keyTimes, type Side, sideOf, stopCopyingFrames, timeKey } from './keyToGlyph.ts';
 
 /** The two sides take turns, so that whatever else the machine does meets both. */
 const ROUNDS = 5;

@@ -42,8 +42,16 @@ export const MemorySection = observer(function MemorySection({ store, drafts: { 
         </>
       }
     >
-        {memory.isOutdated && <Notice boxed tone="warning">{t.memoryChanged}</Notice>}
-        {!memory.isLoaded && <Notice boxed tone="danger">{t.memoryNotLoaded}</Notice>}
+      {memory.isOutdated && (
+        <Notice boxed tone="warning">
+          {t.memoryChanged}
+        </Notice>
+      )}
+      {!memory.isLoaded && (
+        <Notice boxed tone="danger">
+          {t.memoryNotLoaded}
+        </Notice>
+      )}
       <Card>
         <FormRow label={t.memoryEnabled} help={t.tooltips.memory}>
           <Switch checked={settings?.memory?.enabled !== false} onChange={store.setMemoryEnabled} />

@@ -98,7 +98,9 @@ export const ModelEditor = observer(function ModelEditor({ store, modelId, onClo
         </FormRow>
       ))}
       <FormRow icon={Hash} label={t.maxTokensPlaceholder}>
-<span className="model-editor__label" aria-hidden>{t.maxTokensPlaceholder}</span>
+        <span className="model-editor__label" aria-hidden>
+          {t.maxTokensPlaceholder}
+        </span>
         <NumericInput
           min={0}
           placeholder={t.maxTokensPlaceholder}
