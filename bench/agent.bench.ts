@@ -8,6 +8,7 @@ import { isMainThread, parentPort, Worker } from 'node:worker_threads';
 import { buildDynamicRequestHistory } from '@tovrel/backend/services/AgentHelper/utils/messages/requestHistory.ts';
 import { buildModelBindingFromProfileId } from '@tovrel/backend/services/agent/sessions/SessionModelBindings.ts';
 import { type ChatMessage, MESSAGE_ID_KEY } from '@tovrel/shared/chatMessages.ts';
+import { median } from '@tovrel/shared/statistics.ts';
 import { AgentHost } from '@tovrel/testing/agentHost.ts';
 
 const LENGTHS = [100, 1000, 10_000];
@@ -117,10 +118,6 @@ function store(host: AgentHost, sessionId: string, length: number): ChatMessage[
     lastCheckpointOffset: 0,
   });
   return messages;
-}
-
-function median(values: number[]): number {
-  return values.sort((a, b) => a - b)[values.length >> 1]!;
 }
 
 /** From each answer to the arrival of the request that follows it. */

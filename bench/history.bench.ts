@@ -9,6 +9,7 @@ import { HistorySqliteStore } from '@tovrel/backend/services/history/HistorySqli
 import { searchChatHistoryBounded } from '@tovrel/backend/services/history/historySearch.ts';
 import { UIHistoryService } from '@tovrel/backend/services/history/UIHistoryService.ts';
 import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
+import { median } from '@tovrel/shared/statistics.ts';
 
 const SHORT_SESSION = 100;
 const LONG_SESSION = 10_000;
@@ -39,10 +40,6 @@ function createTurn(turn: number): [string, ChatMessage][] {
 
 function createMessages(count: number): Map<string, ChatMessage> {
   return new Map(Array.from({ length: count / 4 }, (_, turn) => createTurn(turn)).flat());
-}
-
-function median(durations: number[]): number {
-  return durations.sort((a, b) => a - b)[durations.length >> 1]!;
 }
 
 async function measurePause(work: () => Promise<void>): Promise<number> {

@@ -3,6 +3,7 @@ import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { setTimeout } from 'node:timers/promises';
 import { ResourceMonitorService } from '@tovrel/backend/services/monitor/ResourceMonitorService.ts';
 import { NodePtyBackend } from '@tovrel/backend/services/terminal/local/NodePtyBackend.ts';
+import { median } from '@tovrel/shared/statistics.ts';
 import { MonitoredMachine } from '@tovrel/testing/MonitoredMachine.ts';
 
 const USUAL_SOCKETS = 200;
@@ -26,8 +27,6 @@ function listSockets(count: number): string {
   });
   return lines.join('\n');
 }
-
-const median = (values: number[]) => values.sort((a, b) => a - b)[values.length >> 1]!;
 
 /** Answers the median time and the longest pause of the event loop over several rounds. */
 async function measure(work: () => Promise<unknown>) {

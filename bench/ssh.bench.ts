@@ -10,6 +10,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { SSHBackend } from '@tovrel/backend/services/ssh/SSHBackend.ts';
 import { mapConcurrently } from '@tovrel/backend/util/mapConcurrently.ts';
+import { median } from '@tovrel/shared/statistics.ts';
 import { startSshServer } from '@tovrel/testing/sshServer.ts';
 import { startTcpRelay } from '@tovrel/testing/tcpRelay.ts';
 import { spawn } from 'node-pty';
@@ -119,10 +120,6 @@ async function timeRoundTrip(shell: Shell): Promise<number> {
     times.push(performance.now() - startedAt);
   }
   return median(times);
-}
-
-function median(values: number[]): number {
-  return values.sort((a, b) => a - b)[Math.floor(values.length / 2)]!;
 }
 
 /** Measures both in turns, so that whatever else the machine does disturbs them alike, and prints the medians. */

@@ -6,6 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { median } from '@tovrel/shared/statistics.ts';
 import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
 import xterm from '@xterm/headless';
 import { spawn } from 'node-pty';
@@ -138,10 +139,6 @@ async function measure(tabs: Tabs): Promise<Figures> {
   tabs.stop();
   await sleep(300);
   return { megabytesPerSecond, longestPauseMs, echoMs: median(echoes), memoryMb };
-}
-
-function median(values: number[]): number {
-  return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? Number.NaN;
 }
 
 /** The fastest round counts, since whatever else the machine does can only slow one down. */

@@ -3,7 +3,7 @@ import { writeFileSync } from 'node:fs';
 import { loadavg } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { median } from '@tovrel/backend/util/statistics.ts';
+import { median } from '@tovrel/shared/statistics.ts';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
 import type { TestDesktop } from '@tovrel/testing/desktop/TestDesktop.ts';
 import type { Page } from 'playwright-core';

@@ -1,4 +1,5 @@
 import type { HistoryMigrationState } from '@tovrel/shared/historyMigration.ts';
+import { IDLE_HISTORY_MIGRATION } from '@tovrel/shared/historyMigration.ts';
 import { messageOf } from '@tovrel/shared/messageOf.ts';
 
 const STARTUP_PREPARATION_TITLE = 'Preparing application startup';
@@ -6,17 +7,8 @@ const DEFAULT_STARTUP_FAILURE_TITLE = 'Application startup failed';
 const DEFAULT_STARTUP_FAILURE_MESSAGE = 'Tovrel could not finish startup.';
 
 export const INITIAL_HISTORY_STARTUP_STATE: HistoryMigrationState = {
-  status: 'idle',
-  ready: false,
-  active: false,
+  ...IDLE_HISTORY_MIGRATION,
   blocking: true,
-  detectedLegacy: false,
-  phase: 'idle',
-  title: 'Preparing history storage',
-  message: 'Checking stored conversations.',
-  completedUnits: 0,
-  totalUnits: 0,
-  percent: 0,
 };
 
 export interface FailureTexts {

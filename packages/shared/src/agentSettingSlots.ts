@@ -3,6 +3,7 @@ import {
   type CommandPolicyLists,
   type CommandPolicyMode,
 } from './commandPolicy.ts';
+import { trimmedText } from './looseJson.ts';
 import { asRecord, isPlainObject } from './plainObject.ts';
 import type {
   AgentSettingProfile,
@@ -88,7 +89,7 @@ export function normalizeAgentSettingSnapshot(
     asRecord(value.workflow),
     asRecord(value.model),
   ];
-  const activeProfileName = trimmed(model.activeProfileName);
+  const activeProfileName = trimmedText(model.activeProfileName);
   return {
     version: AGENT_SETTING_SNAPSHOT_VERSION,
     security: {
@@ -103,7 +104,7 @@ export function normalizeAgentSettingSnapshot(
       experimental: normalizeExperimentalFlags(workflow.experimental, defaults.experimental),
     },
     model: {
-      activeProfileId: trimmed(model.activeProfileId),
+      activeProfileId: trimmedText(model.activeProfileId),
       ...(activeProfileName && { activeProfileName }),
     },
   };
@@ -163,8 +164,4 @@ function normalizeStepLimit(value: unknown, fallback: number): number {
 
 function timestamp(value: unknown, now: number): number {
   return typeof value === 'number' && Number.isFinite(value) ? value : now;
-}
-
-function trimmed(value: unknown): string {
-  return typeof value === 'string' ? value.trim() : '';
 }

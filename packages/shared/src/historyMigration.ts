@@ -26,3 +26,17 @@ export interface HistoryMigrationState {
   /** The failure's message, in the error state only. */
   error?: string;
 }
+
+export const IDLE_HISTORY_MIGRATION: HistoryMigrationState = {
+  status: 'idle',
+  ready: false,
+  active: false,
+  blocking: false,
+  detectedLegacy: false,
+  phase: 'idle',
+  title: 'Preparing history storage',
+  message: 'Checking stored conversations.',
+  completedUnits: 0,
+  totalUnits: 0,
+  percent: 0,
+};

@@ -1,3 +1,4 @@
+import { percentDecoded } from './percentDecoded.ts';
 import { parseTerminalScopedFilePath } from './terminalScopedFilePath.ts';
 
 /** A whole mention, such as `[MENTION_TAB:#web-01##ssh-4#]`: its kind and its one or two fields. */
@@ -80,10 +81,6 @@ export function getFileDisplayName(rawPath: string): string {
 }
 
 export function decodeMentionComponent(value: string): string {
-  try {
-    return decodeURIComponent(value);
-  } catch {
-    // A title that was cut inside an escape is still better shown than not.
-    return value;
-  }
+  // A title that was cut inside an escape is still better shown than not.
+  return percentDecoded(value) ?? value;
 }

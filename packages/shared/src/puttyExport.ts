@@ -1,3 +1,4 @@
+import { percentDecoded } from './percentDecoded.ts';
 import type { SavedSshConnection } from './settings.ts';
 
 /** The values of each saved session by its name, in the order of the export. */
@@ -76,12 +77,8 @@ export function withUniqueId<Entry extends { id: string }>(
 
 function decodeSessionName(key: string): string {
   const name = key.slice(key.lastIndexOf('\\') + 1);
-  try {
-    return decodeURIComponent(name);
-  } catch {
-    // PuTTY escapes the bytes of the system's code page, which need not be UTF-8.
-    return name;
-  }
+  // PuTTY escapes the bytes of the system's code page, which need not be UTF-8.
+  return percentDecoded(name) ?? name;
 }
 
 function regUnquote(text: string): string {

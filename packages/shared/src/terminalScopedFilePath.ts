@@ -1,3 +1,5 @@
+import { percentDecoded } from './percentDecoded.ts';
+
 export interface TerminalScopedFile {
   terminalId: string;
   filePath: string;
@@ -22,9 +24,5 @@ export function parseTerminalScopedFilePath(rawPath: string | null | undefined):
 }
 
 function decodeId(encoded: string): string {
-  try {
-    return decodeURIComponent(encoded);
-  } catch {
-    return '';
-  }
+  return percentDecoded(encoded) ?? '';
 }

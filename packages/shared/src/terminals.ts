@@ -87,3 +87,6 @@ export interface FileSystemEntry {
   /** ISO-8601 UTC with milliseconds. */
   modifiedAt?: string;
 }
+
+/** The machine identity of every local tab. */
+export const LOCAL_MACHINE = 'local://default';

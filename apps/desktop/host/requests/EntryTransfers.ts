@@ -5,6 +5,7 @@ import {
 } from '@tovrel/backend/services/files/transferCancellation.ts';
 import type { ArgumentsOf } from '@tovrel/shared/desktop/channels.ts';
 import type { FileTransferProgress, FileTransferResult } from '@tovrel/shared/fileTransfers.ts';
+import { trimmedText } from '@tovrel/shared/looseJson.ts';
 import type { ShellPage } from '../shell/DesktopShell.ts';
 
 /** Progress is pushed when either has passed since the last push. */
@@ -26,7 +27,7 @@ export class EntryTransfers {
     ...request: ArgumentsOf<'filesystem:transferEntries'>
   ): Promise<FileTransferResult> {
     const [sourceTerminalId, sourcePaths, targetTerminalId, targetDirPath, options = {}] = request;
-    const transferId = trimmed(options.transferId) || `fs-transfer:${Date.now()}`;
+    const transferId = trimmedText(options.transferId) || `fs-transfer:${Date.now()}`;
     const places = { transferId, sourceTerminalId, sourcePaths, targetTerminalId, targetDirPath };
     const controller = new AbortController();
     this.cancel(transferId);
@@ -61,14 +62,10 @@ export class EntryTransfers {
 
   /** Answers whether there was such a transfer. */
   cancel(transferId: string): boolean {
-    const controller = this.#activeTransferAbortControllers.get(trimmed(transferId));
+    const controller = this.#activeTransferAbortControllers.get(trimmedText(transferId));
     controller?.abort();
     return controller !== undefined;
   }
-}
-
-function trimmed(id: unknown): string {
-  return typeof id === 'string' ? id.trim() : '';
 }
 
 function throttled(push: (progress: FileTransferProgress) => void): (progress: FileTransferProgress) => void {

@@ -1,4 +1,5 @@
 import { deepMerge } from '@tovrel/backend/services/settings/deepMerge.ts';
+import { asString } from '@tovrel/shared/looseJson.ts';
 import { asRecord, type PlainObject } from '@tovrel/shared/plainObject.ts';
 import {
   CHAT_DISPLAY_MODES,
@@ -38,12 +39,12 @@ export function normalizeUiSettings(settings: PlainObject): UiSettings {
       fontSize: atLeast(6, terminal.fontSize) ?? defaults.terminal.fontSize,
       lineHeight: atLeast(1, terminal.lineHeight) ?? defaults.terminal.lineHeight,
       scrollback: atLeast(0, terminal.scrollback) ?? defaults.terminal.scrollback,
-      commandDraftShortcut: asText(terminal.commandDraftShortcut) ?? defaults.terminal.commandDraftShortcut,
+      commandDraftShortcut: asString(terminal.commandDraftShortcut) ?? defaults.terminal.commandDraftShortcut,
     },
     panelTabs: PANEL_TAB_DISPLAY_MODE_VALUES.includes(panelTabs.displayMode)
       ? panelTabs
       : { ...panelTabs, displayMode: DEFAULT_PANEL_TAB_DISPLAY_MODE },
-    commandDraft: { ...commandDraft, profileId: asText(commandDraft.profileId) ?? '' },
+    commandDraft: { ...commandDraft, profileId: asString(commandDraft.profileId) ?? '' },
     chat: CHAT_DISPLAY_MODES.includes(chat.displayMode) ? chat : defaults.chat,
     runtime: { ...runtime, preventSleepWhileRunning: runtime.preventSleepWhileRunning !== false },
     ...(Array.isArray(monitorEnabledSources) && { monitorEnabledSources }),
@@ -52,8 +53,4 @@ export function normalizeUiSettings(settings: PlainObject): UiSettings {
 
 function atLeast(minimum: number, value: unknown): number | undefined {
   return typeof value === 'number' && value >= minimum ? value : undefined;
-}
-
-function asText(value: unknown): string | undefined {
-  return typeof value === 'string' ? value : undefined;
 }

@@ -1,6 +1,7 @@
 import { readFile, stat } from 'node:fs/promises';
 import type { ServerResponse } from 'node:http';
 import { extname, isAbsolute, join, posix, relative, resolve } from 'node:path';
+import { percentDecoded } from '@tovrel/shared/percentDecoded.ts';
 
 export const INDEX_PAGE = 'index.html';
 
@@ -39,12 +40,8 @@ export async function serveMobileWeb(
 
 /** Undefined for a target that cannot be read or that leads out of the folder. */
 function resolveRequestPath(folder: string, target: string): string | undefined {
-  let decoded: string;
-  try {
-    decoded = decodeURIComponent(target.split('?', 1)[0]!);
-  } catch {
-    return undefined;
-  }
+  const decoded = percentDecoded(target.split('?', 1)[0]!);
+  if (decoded === undefined) return undefined;
   const path = resolve(
     folder,
     posix.normalize(decoded.replaceAll('\\', '/')).replace(/^\/+/, '') || INDEX_PAGE,

@@ -1,6 +1,6 @@
+import { trimmedText } from '@tovrel/shared/looseJson.ts';
 import { asRecord } from '@tovrel/shared/plainObject.ts';
 import { en } from '../shell/i18n/translations.ts';
-import { trimmedText } from '../stores/texts.ts';
 import type { ConnectionManagerSectionDefinition } from './SectionDefinition.ts';
 import { groups } from './sections/groups.ts';
 import { playbooks } from './sections/playbooks.ts';

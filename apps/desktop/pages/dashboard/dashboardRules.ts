@@ -1,4 +1,5 @@
 import type { DashboardState } from '@tovrel/shared/dashboard.ts';
+import { isPort } from '@tovrel/shared/isPort.ts';
 import { messageOf } from '@tovrel/shared/messageOf.ts';
 import { isPlainObject } from '@tovrel/shared/plainObject.ts';
 
@@ -15,7 +16,7 @@ export async function fetchDashboardState(
     if (!messageOf(error).includes('No handler registered')) throw error;
   }
   for (const port of new Set([gatewayPort ?? 0, ...USUAL_GATEWAY_PORTS])) {
-    if (port <= 0 || port >= 65_536) continue;
+    if (!isPort(port)) continue;
     try {
       const response = await fetch(`http://127.0.0.1:${port}/dashboard/json`, { cache: 'no-store' });
       if (response.ok) return await response.json();

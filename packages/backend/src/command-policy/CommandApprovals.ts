@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { abortIfNeeded, createAbortError } from '../util/abort.ts';
+import { abortIfNeeded, createAbortError, untilAborted } from '../util/abort.ts';
 import type { CommandApprovalRequest, MessageFeedback } from './CommandPolicy.ts';
 
 /** Resolves with what the user submits for a message, or with null when nothing comes in time. */
@@ -30,7 +30,7 @@ export class CommandApprovals {
       request.messageId,
       answer.catch(() => undefined),
     );
-    return untilAborted(answer, request.signal);
+    return untilAborted(answer, request.signal, createAbortError);
   }
 
   #remember(messageId: string, question: Promise<unknown>): void {
@@ -52,7 +52,7 @@ async function askInTurn(
     abortIfNeeded(request.signal);
   }
   const approvalId = previous ? randomUUID() : request.messageId;
-  return untilAborted(ask(request, approvalId, waiter), request.signal);
+  return untilAborted(ask(request, approvalId, waiter), request.signal, createAbortError);
 }
 
 async function ask(
@@ -64,15 +64,4 @@ async function ask(
   sendEvent(sessionId, { type: 'command_ask', approvalId, command, toolName, messageId });
   const reply = await waiter(approvalId);
   return reply?.decision === 'allow';
-}
-
-/** Fails as soon as the signal fires; what `work` still brings is dropped. */
-function untilAborted<T>(work: Promise<T>, signal: AbortSignal | undefined): Promise<T> {
-  if (!signal) return work;
-  const { promise, resolve, reject } = Promise.withResolvers<T>();
-  const onAbort = () => reject(createAbortError());
-  if (signal.aborted) onAbort();
-  signal.addEventListener('abort', onAbort, { once: true });
-  work.then(resolve, reject).finally(() => signal.removeEventListener('abort', onAbort));
-  return promise;
 }

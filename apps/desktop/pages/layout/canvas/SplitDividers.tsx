@@ -1,8 +1,9 @@
+import { sum } from '@tovrel/shared/statistics.ts';
 import { observer } from 'mobx-react-lite';
 import { type KeyboardEvent, type PointerEvent, useEffect, useState } from 'react';
 import type { AppStore } from '../../stores/AppStore.ts';
 import { type LayoutRect, snapToPixels } from '../tree/geometry.ts';
-import { type LayoutNode, type SplitNode, sum } from '../tree/LayoutTree.ts';
+import type { LayoutNode, SplitNode } from '../tree/LayoutTree.ts';
 import { moveDivider } from '../tree/minimumSizes.ts';
 
 /** In percentage points of the split. */

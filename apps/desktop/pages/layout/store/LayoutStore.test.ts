@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
+import { sum } from '@tovrel/shared/statistics.ts';
 import { autorun } from 'mobx';
 import { column, outline, row, treeOf } from '../../../tests/layoutSketch.ts';
 import { listedTab, standInPage } from '../../../tests/standInWindow.ts';
 import { toSplitPlacement } from '../tree/dropDirection.ts';
-import { type LayoutNode, type LayoutTree, listPanels, sum } from '../tree/LayoutTree.ts';
+import { type LayoutNode, type LayoutTree, listPanels } from '../tree/LayoutTree.ts';
 import { validateLayoutTree } from '../tree/validateLayoutTree.ts';
 
 /** A started main window with this stored tree, whose host runs these terminals. */

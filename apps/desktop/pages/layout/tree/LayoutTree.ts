@@ -1,4 +1,5 @@
 import { isPlainObject } from '@tovrel/shared/plainObject.ts';
+import { sum } from '@tovrel/shared/statistics.ts';
 
 /** The kinds of panel, in the order of the rail. */
 export const PANEL_KIND_ORDER = [
@@ -118,10 +119,6 @@ export function normalizeSizes(sizes: unknown, count: number): number[] {
   const total = sum(shares);
   if (total <= 0) return Array.from({ length: count }, () => 100 / count);
   return shares.map((share) => (share / total) * 100);
-}
-
-export function sum(numbers: readonly number[]): number {
-  return numbers.reduce((total, value) => total + value, 0);
 }
 
 /** The panel nodes in panel order: depth first, left to right and top to bottom. */

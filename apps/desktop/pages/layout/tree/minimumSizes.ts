@@ -1,5 +1,6 @@
+import { sum } from '@tovrel/shared/statistics.ts';
 import type { LayoutViewport } from './geometry.ts';
-import { type LayoutNode, normalizeSizes, type PanelKind, type SplitNode, sum } from './LayoutTree.ts';
+import { type LayoutNode, normalizeSizes, type PanelKind, type SplitNode } from './LayoutTree.ts';
 
 /** The composer's footer: padding 24, profile selector 160, gap 8, queue button 28, gap 8, run actions 63; border 1. */
 const CHAT_PANEL_MIN_WIDTH_PX = 292;

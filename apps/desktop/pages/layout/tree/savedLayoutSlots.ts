@@ -1,8 +1,8 @@
 // Every list operation first repairs the list that it is given. A slot keeps its number for life.
+import { asList } from '@tovrel/shared/looseJson.ts';
 import { asRecord } from '@tovrel/shared/plainObject.ts';
 import type { LayoutTree } from './LayoutTree.ts';
 import {
-  asList,
   buildLayoutTree,
   deriveLegacyLayoutSnapshot,
   isName,

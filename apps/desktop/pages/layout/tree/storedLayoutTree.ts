@@ -1,3 +1,4 @@
+import { asList } from '@tovrel/shared/looseJson.ts';
 import { asRecord, isPlainObject } from '@tovrel/shared/plainObject.ts';
 import {
   createPanelNode,
@@ -102,10 +103,6 @@ export function deriveLegacyLayoutSnapshot(tree: LayoutTree): LegacyLayoutProjec
     panelOrder: [first, second ?? (first === 'chat' ? 'terminal' : 'chat')],
     panelSizes: normalizeSizes(sizes, 2),
   };
-}
-
-export function asList(value: unknown): unknown[] {
-  return Array.isArray(value) ? value : [];
 }
 
 export function isName(value: unknown): value is string {

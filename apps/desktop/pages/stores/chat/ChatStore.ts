@@ -1,9 +1,9 @@
 import { NEW_CHAT_TITLE } from '@tovrel/shared/chatTitles.ts';
 import type { UiMessage, UiUpdateAction } from '@tovrel/shared/chatView.ts';
 import { action, makeAutoObservable, runInAction } from 'mobx';
+import { distinctIds } from '../distinctIds.ts';
 import { log, loggingFailure, orLogged } from '../storeLog.ts';
 import { STORE_OPTIONS } from '../storeOptions.ts';
-import { distinctIds } from '../texts.ts';
 import { ChatQueueRunner, type QueueRunner } from './ChatQueueRunner.ts';
 import { ChatQueueStore } from './ChatQueueStore.ts';
 import { applyHydrationPayload, type ChatHydrationPayload, ChatSessionReader } from './ChatSessionReader.ts';

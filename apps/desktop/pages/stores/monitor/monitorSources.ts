@@ -1,8 +1,8 @@
 import type { TabConfig } from '@tovrel/shared/connectionConfigs.ts';
+import { trimmedText } from '@tovrel/shared/looseJson.ts';
+import { LOCAL_MACHINE } from '@tovrel/shared/terminals.ts';
+import { distinctIds } from '../distinctIds.ts';
 import type { TerminalTab } from '../terminals/TerminalTab.ts';
-import { distinctIds, trimmedText } from '../texts.ts';
-
-const LOCAL_MONITOR_SOURCE_KEY = 'local://default';
 
 /** Tabs of one machine share a key, and are switched on and off together. */
 export function resolveMonitorSourceKey(tab: TerminalTab): string {
@@ -13,12 +13,12 @@ export function resolveMonitorSourceKey(tab: TerminalTab): string {
 
 /** "local" is the key under which earlier versions stored this machine. */
 export function normalizeMonitorEnabledSources(sources: readonly unknown[]): string[] {
-  return distinctIds(sources.map((key) => (trimmedText(key) === 'local' ? LOCAL_MONITOR_SOURCE_KEY : key)));
+  return distinctIds(sources.map((key) => (trimmedText(key) === 'local' ? LOCAL_MACHINE : key)));
 }
 
 /** Stands in until the host has named the machine. */
 function deriveMonitorIdentityFromConfig(config: TabConfig): string | null {
-  if (config.type === 'local') return LOCAL_MONITOR_SOURCE_KEY;
+  if (config.type === 'local') return LOCAL_MACHINE;
   if (config.type !== 'ssh' || !('host' in config)) return null;
   const host = trimmedText(config.host).toLowerCase();
   const port = config.port >= 1 ? Math.trunc(config.port) : 22;

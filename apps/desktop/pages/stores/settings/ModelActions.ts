@@ -1,10 +1,6 @@
+import { failedProbe } from '@tovrel/shared/failedProbe.ts';
 import { messageOf } from '@tovrel/shared/messageOf.ts';
-import type {
-  ModelCapabilityRecord,
-  ModelItem,
-  ModelProfile,
-  ModelSettings,
-} from '@tovrel/shared/settings.ts';
+import type { ModelItem, ModelProfile, ModelSettings } from '@tovrel/shared/settings.ts';
 import { removeById, withSavedEntry } from './entryLists.ts';
 import type { SettingsCopy } from './SettingsCopy.ts';
 
@@ -27,7 +23,9 @@ export class ModelActions {
       supportsStructuredOutput: structuredOutputMode === 'on',
       supportsObjectToolChoice: false,
     };
-    const profile = await korvash.models.probe(entry).catch(failedProbe);
+    const profile = await korvash.models
+      .probe(entry)
+      .catch((error: unknown) => failedProbe(Date.now(), messageOf(error)));
     const probed: ModelItem = {
       ...entry,
       supportsStructuredOutput:
@@ -69,16 +67,4 @@ export class ModelActions {
   #edit(change: (models: ModelSettings) => Partial<ModelSettings>) {
     return this.#copy.editBackend(({ models }) => ({ models: change(models) }));
   }
-}
-
-function failedProbe(error: unknown): ModelCapabilityRecord {
-  return {
-    imageInputs: false,
-    textOutputs: false,
-    supportsStructuredOutput: false,
-    supportsObjectToolChoice: false,
-    testedAt: Date.now(),
-    ok: false,
-    error: messageOf(error),
-  };
 }

@@ -1,6 +1,7 @@
 import type { AccessTokenSummary, CreatedAccessToken } from '@tovrel/shared/accessTokens.ts';
 import type { WsGatewayConfig } from '@tovrel/shared/desktop/settings.ts';
 import type { MobileWebStatus } from '@tovrel/shared/desktop/system.ts';
+import { isPort } from '@tovrel/shared/isPort.ts';
 import { messageOf } from '@tovrel/shared/messageOf.ts';
 import type { GatewayAccessMode } from '@tovrel/shared/settings.ts';
 import { DEFAULT_GATEWAY_PORT } from '@tovrel/shared/settingsDefaults.ts';
@@ -48,7 +49,7 @@ export class RemoteAccess {
   /** Nothing happens for a number that is no port. */
   async setWsGatewayPort(typed: number): Promise<void> {
     const port = Math.floor(typed);
-    if (port >= 1 && port <= 65535) await this.updateWsGatewaySettings({ ...this.#ws(), port });
+    if (isPort(port)) await this.updateWsGatewaySettings({ ...this.#ws(), port });
   }
 
   /** False, and no change, when that would leave the mode "custom" without a range. */

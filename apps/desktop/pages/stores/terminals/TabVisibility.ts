@@ -2,8 +2,8 @@ import { makeAutoObservable, observable } from 'mobx';
 import type { LayoutStore } from '../../layout/store/LayoutStore.ts';
 import type { PanelKind } from '../../layout/tree/LayoutTree.ts';
 import type { ChatStore } from '../chat/ChatStore.ts';
+import { distinctIds } from '../distinctIds.ts';
 import { STORE_OPTIONS } from '../storeOptions.ts';
-import { distinctIds } from '../texts.ts';
 import type { TerminalInventory } from './TerminalInventory.ts';
 
 export const TAB_KINDS = ['chat', 'terminal', 'filesystem', 'monitor'] as const;

@@ -2,10 +2,10 @@ import { makeAutoObservable } from 'mobx';
 import type { LayoutStore } from '../../layout/store/LayoutStore.ts';
 import type { PanelKind } from '../../layout/tree/LayoutTree.ts';
 import type { ChatStore } from '../chat/ChatStore.ts';
+import { distinctIds } from '../distinctIds.ts';
 import { STORE_OPTIONS } from '../storeOptions.ts';
 import type { TabVisibility } from '../terminals/TabVisibility.ts';
 import type { TerminalInventory } from '../terminals/TerminalInventory.ts';
-import { distinctIds } from '../texts.ts';
 import type { WindowingTerminalTabSnapshot } from './terminalTabSnapshots.ts';
 
 interface Collaborators {

@@ -1,3 +1,4 @@
+import { trimmedText } from '@tovrel/shared/looseJson.ts';
 import { asRecord, isPlainObject } from '@tovrel/shared/plainObject.ts';
 import {
   createPanelNode,
@@ -9,7 +10,6 @@ import {
 } from '../../layout/tree/LayoutTree.ts';
 import { type FileEditorSnapshot, normalizeFileEditorSnapshot } from '../editor/fileEditorSnapshot.ts';
 import { orLogged } from '../storeLog.ts';
-import { trimmedText } from '../texts.ts';
 import {
   normalizeWindowingTerminalTabSnapshots,
   type WindowingTerminalTabSnapshot,

@@ -1,3 +1,4 @@
+import { trimmedText } from '@tovrel/shared/looseJson.ts';
 import { asRecord, type PlainObject } from '@tovrel/shared/plainObject.ts';
 import {
   isPanelKind,
@@ -7,7 +8,6 @@ import {
   type PanelTabBinding,
 } from '../../layout/tree/LayoutTree.ts';
 import { type FileEditorSnapshot, normalizeFileEditorSnapshot } from '../editor/fileEditorSnapshot.ts';
-import { trimmedText } from '../texts.ts';
 import {
   normalizeWindowingTerminalTabSnapshot,
   normalizeWindowingTerminalTabSnapshots,

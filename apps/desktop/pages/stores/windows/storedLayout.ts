@@ -3,7 +3,7 @@ import type { LayoutSettings } from '@tovrel/shared/settings.ts';
 import { listPanels, type PanelKind, type PanelTabBinding } from '../../layout/tree/LayoutTree.ts';
 import { buildLayoutTree } from '../../layout/tree/storedLayoutTree.ts';
 import { bindingOf } from '../../layout/tree/tabBindings.ts';
-import { distinctIds } from '../texts.ts';
+import { distinctIds } from '../distinctIds.ts';
 
 export interface PersistedChatInventoryState {
   tabIds: string[];

@@ -1,7 +1,8 @@
 import type { TabConfig } from '@tovrel/shared/connectionConfigs.ts';
+import { trimmedText } from '@tovrel/shared/looseJson.ts';
 import { asRecord, isPlainObject, type PlainObject } from '@tovrel/shared/plainObject.ts';
+import { distinctIds } from '../distinctIds.ts';
 import { outlineConfig, type TerminalTab } from '../terminals/TerminalTab.ts';
-import { distinctIds, trimmedText } from '../texts.ts';
 
 const SECRET_FIELDS = ['password', 'privateKey', 'passphrase'];
 const RUNTIME_STATES = ['initializing', 'ready', 'exited'] as const;

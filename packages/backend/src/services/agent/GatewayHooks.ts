@@ -15,7 +15,8 @@ export interface QueuedInsertion extends QueuedInsertionInput {
   createdAt: number;
 }
 
-interface BackgroundWork {
+/** What the gateway adds to each piece of work that a run leaves going. */
+export interface BackgroundWork {
   id: string;
   sessionId: string;
   agentRunId: string;

@@ -1,5 +1,5 @@
+import { asList, asString } from '@tovrel/shared/looseJson.ts';
 import { asRecord, isPlainObject, type PlainObject } from '@tovrel/shared/plainObject.ts';
-import { asList, asString } from '../../util/looseJson.ts';
 import { requireShortText } from '../../util/requireShortText.ts';
 import type { ApmSpan, SpanLedger } from './SpanLedger.ts';
 

@@ -1,6 +1,6 @@
 import type { AgentRunRecord } from '@tovrel/shared/agentRuns.ts';
+import { mean } from '@tovrel/shared/statistics.ts';
 import { DAY_MS } from '../../util/DAY_MS.ts';
-import { mean } from '../../util/statistics.ts';
 
 const BASELINE_DAYS = 14;
 /** Far more runs than a baseline's two weeks hold; beyond it the oldest goes. */

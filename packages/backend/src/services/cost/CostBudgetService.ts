@@ -1,6 +1,6 @@
+import { asFiniteNumber, asString } from '@tovrel/shared/looseJson.ts';
 import type { BudgetAction, BudgetStatus, ModelSpend, SpendSummary } from '@tovrel/shared/observability.ts';
 import type { CostBudget, ModelPrice } from '@tovrel/shared/settings.ts';
-import { asFiniteNumber, asString } from '../../util/looseJson.ts';
 import { requireShortText } from '../../util/requireShortText.ts';
 import { addTokens, DailyUsage, type TokenCounts } from './DailyUsage.ts';
 

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { FileTransferRequest, FileTransferTaskSnapshot } from '@tovrel/shared/fileTransfers.ts';
+import { trimmedText } from '@tovrel/shared/looseJson.ts';
 import { present } from '../../util/present.ts';
 import type { TerminalService } from '../terminal/TerminalService.ts';
 import { resolveConflictStrategy } from './conflictNames.ts';
@@ -57,10 +58,6 @@ export function createTransferSnapshot(
       toolMessageId: request.toolMessageId || undefined,
     }),
   };
-}
-
-function trimmedText(value: unknown): string {
-  return typeof value === 'string' ? value.trim() : '';
 }
 
 function findReadyTabName(terminals: TerminalService, terminalId: string): string {

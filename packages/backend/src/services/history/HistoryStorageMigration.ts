@@ -3,6 +3,7 @@ import { setImmediate } from 'node:timers/promises';
 import type { StoredChatSession } from '@tovrel/shared/chatSessions.ts';
 import type { UiSession } from '@tovrel/shared/chatView.ts';
 import type { HistoryMigrationState } from '@tovrel/shared/historyMigration.ts';
+import { IDLE_HISTORY_MIGRATION } from '@tovrel/shared/historyMigration.ts';
 import { messageOf } from '@tovrel/shared/messageOf.ts';
 import { openSqliteDatabase, type SqliteDatabase } from '../../util/openSqliteDatabase.ts';
 import { ChatSessionTables } from './ChatSessionTables.ts';
@@ -20,20 +21,6 @@ import { buildUiSessionSummary, sanitizeUiSession } from './uiHistoryHelpers.ts'
 
 /** Sessions written in one transaction; between two of them the windows show the progress. */
 const DEFAULT_CHUNK_SIZE = 24;
-
-const INITIAL_STATE: HistoryMigrationState = {
-  status: 'idle',
-  ready: false,
-  active: false,
-  blocking: false,
-  detectedLegacy: false,
-  phase: 'idle',
-  title: 'Preparing history storage',
-  message: 'Checking stored conversations.',
-  completedUnits: 0,
-  totalUnits: 0,
-  percent: 0,
-};
 
 export interface HistoryMigrationResult {
   migrated: boolean;
@@ -61,7 +48,7 @@ export class HistoryStorageMigration {
   readonly #baseDir: string;
   readonly #chunkSize: number;
   readonly #onStateChange: ((state: HistoryMigrationState) => void) | undefined;
-  #state = INITIAL_STATE;
+  #state = IDLE_HISTORY_MIGRATION;
 
   constructor(options: {
     baseDir: string;
@@ -79,7 +66,7 @@ export class HistoryStorageMigration {
 
   async run(): Promise<HistoryMigrationResult> {
     const paths = resolveHistoryStoragePaths(this.#baseDir);
-    this.#emit({ ...INITIAL_STATE, status: 'running', phase: 'detecting' });
+    this.#emit({ ...IDLE_HISTORY_MIGRATION, status: 'running', phase: 'detecting' });
     const hasLegacy = existsSync(paths.legacyChatHistoryPath) || existsSync(paths.legacyUiHistoryPath);
     if (!hasLegacy || existsSync(paths.sqliteDbPath)) {
       this.#emitReady('History storage is ready.');
@@ -92,7 +79,7 @@ export class HistoryStorageMigration {
       };
     }
     this.#emit({
-      ...INITIAL_STATE,
+      ...IDLE_HISTORY_MIGRATION,
       status: 'running',
       active: true,
       blocking: true,

@@ -1,6 +1,6 @@
 import type { ClusterHealth } from '@tovrel/shared/observability.ts';
+import { sum } from '@tovrel/shared/statistics.ts';
 import { present } from '../../util/present.ts';
-import { sum } from '../../util/statistics.ts';
 import type { PodStatus } from './podListing.ts';
 
 const CRASH_LOOP_RESTARTS = 5;

@@ -1,4 +1,5 @@
 import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
+import { failedProbe } from '@tovrel/shared/failedProbe.ts';
 import { logger } from '@tovrel/shared/logger.ts';
 import { isPlainObject } from '@tovrel/shared/plainObject.ts';
 import type { ModelCapabilityRecord, ModelItem, StructuredOutputMode } from '@tovrel/shared/settings.ts';
@@ -75,9 +76,12 @@ export class ModelCapabilityService {
   async probe(item: ProbedModel): Promise<ModelCapabilityRecord> {
     const testedAt = Date.now();
     const apiKey = typeof item.apiKey === 'string' ? item.apiKey.trim() : '';
-    if (!item.model) return unusable(testedAt, 'Missing model name');
+    if (!item.model) return failedProbe(testedAt, 'Missing model name');
     if (apiKey === '') {
-      return unusable(testedAt, 'Missing or empty apiKey - please check your API key is correctly entered');
+      return failedProbe(
+        testedAt,
+        'Missing or empty apiKey - please check your API key is correctly entered',
+      );
     }
 
     const entry = { ...item, apiKey };
@@ -253,16 +257,4 @@ async function runCheck(
   } finally {
     request.abort();
   }
-}
-
-function unusable(testedAt: number, error: string): ModelCapabilityRecord {
-  return {
-    imageInputs: false,
-    textOutputs: false,
-    supportsStructuredOutput: false,
-    supportsObjectToolChoice: false,
-    testedAt,
-    ok: false,
-    error,
-  };
 }

@@ -3,7 +3,8 @@ import { Listeners } from '@tovrel/shared/Listeners.ts';
 import { logger } from '@tovrel/shared/logger.ts';
 import { asRecord, isPlainObject } from '@tovrel/shared/plainObject.ts';
 import { present } from '../../util/present.ts';
-import { decryptSecret, deriveVaultKey, encryptSecret, NONCE_BYTES } from './secretCipher.ts';
+import { decryptSecret, encryptSecret, NONCE_BYTES } from '../security/secretCipher.ts';
+import { deriveVaultKey } from './deriveVaultKey.ts';
 
 const log = logger('SecretsVault');
 

@@ -1,14 +1,12 @@
-import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
+import { randomBytes } from 'node:crypto';
 import { linkSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { logger } from '@tovrel/shared/logger.ts';
+import { decryptSecret, encryptSecret, KEY_BYTES, NONCE_BYTES } from './secretCipher.ts';
 
 const log = logger('SecretProtector');
 
 const KEY_FILE_NAME = 'credentials.key';
-const KEY_BYTES = 32;
-const NONCE_BYTES = 12;
-const TAG_BYTES = 16;
 
 /** Begins every protected text; the digit names the layout behind it: base64 of nonce, tag and encrypted text. */
 const MARK = 'protected:1:';
@@ -30,11 +28,7 @@ export class SecretProtector {
   protect(text: string): string {
     const key = this.#loadKey() ?? this.#createKey();
     if (text.startsWith(MARK) && decrypt(text, key) !== undefined) return text;
-
-    const nonce = randomBytes(NONCE_BYTES);
-    const cipher = createCipheriv('aes-256-gcm', key, nonce);
-    const encrypted = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()]);
-    return MARK + Buffer.concat([nonce, cipher.getAuthTag(), encrypted]).toString('base64');
+    return MARK + encryptSecret(key, randomBytes(NONCE_BYTES), text);
   }
 
   /** The text behind a stored form, or undefined when this key cannot read it; a plain text stands for itself. */
@@ -88,16 +82,8 @@ export class SecretProtector {
 }
 
 function decrypt(stored: string, key: Buffer): string | undefined {
-  const bytes = Buffer.from(stored.slice(MARK.length), 'base64');
-  if (bytes.length < NONCE_BYTES + TAG_BYTES) return undefined;
-  const decipher = createDecipheriv('aes-256-gcm', key, bytes.subarray(0, NONCE_BYTES), {
-    authTagLength: TAG_BYTES,
-  });
-  decipher.setAuthTag(bytes.subarray(NONCE_BYTES, NONCE_BYTES + TAG_BYTES));
   try {
-    return (
-      decipher.update(bytes.subarray(NONCE_BYTES + TAG_BYTES), undefined, 'utf8') + decipher.final('utf8')
-    );
+    return decryptSecret(key, stored.slice(MARK.length));
   } catch {
     // Another key made it, or it was never a protected text.
     return undefined;

@@ -1,3 +1,4 @@
+import { optionalText } from '@tovrel/shared/looseJson.ts';
 import { asRecord, type PlainObject } from '@tovrel/shared/plainObject.ts';
 import {
   type CindralSettings,
@@ -12,7 +13,7 @@ import {
   type ZavioSettings,
 } from '@tovrel/shared/settings.ts';
 import { present } from '../../util/present.ts';
-import { oneOf, optionalText, rawText, textList } from './fieldRules.ts';
+import { oneOf, rawText, textList } from './fieldRules.ts';
 
 const NATS_AUTH_MEMBERS = [
   'token',

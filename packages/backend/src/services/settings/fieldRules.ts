@@ -1,12 +1,11 @@
+import { isPort } from '@tovrel/shared/isPort.ts';
+import { optionalText } from '@tovrel/shared/looseJson.ts';
+
 // How single members of a settings block are read. A member that fails its rule is left out of the block, which is
 // why the optional ones answer undefined for `present` to drop.
 
 export function rawText(value: unknown): string | undefined {
   return typeof value === 'string' && value.trim() !== '' ? value : undefined;
-}
-
-export function optionalText(value: unknown): string | undefined {
-  return rawText(value)?.trim();
 }
 
 export function textList(value: unknown): string[] | undefined {
@@ -23,7 +22,7 @@ export function asNumber(value: unknown): number {
 
 export function asPort(value: unknown): number | undefined {
   const port = asNumber(value);
-  return Number.isInteger(port) && port >= 1 && port <= 65535 ? port : undefined;
+  return isPort(port) ? port : undefined;
 }
 
 export function oneOf<const T extends string>(values: readonly T[], value: unknown): T | undefined {

@@ -1,5 +1,6 @@
 import { normalizeAgentSettingState, normalizeExperimentalFlags } from '@tovrel/shared/agentSettingSlots.ts';
 import type { CommandPolicyMode } from '@tovrel/shared/commandPolicy.ts';
+import { optionalText } from '@tovrel/shared/looseJson.ts';
 import { asRecord, isPlainObject, type PlainObject } from '@tovrel/shared/plainObject.ts';
 import {
   type BackendSettings,
@@ -29,7 +30,7 @@ import {
   DEFAULT_BACKEND_SETTINGS,
   DEFAULT_BUILTIN_TOOLS,
 } from './defaultSettings.ts';
-import { asPort, oneOf, optionalText } from './fieldRules.ts';
+import { asPort, oneOf } from './fieldRules.ts';
 import {
   normalizeAlertsSettings,
   normalizeCloudSettings,

@@ -1,3 +1,4 @@
+import { optionalText } from '@tovrel/shared/looseJson.ts';
 import { asRecord, type PlainObject } from '@tovrel/shared/plainObject.ts';
 import {
   ALERT_SEVERITIES,
@@ -13,7 +14,7 @@ import {
   type SmtpSettings,
 } from '@tovrel/shared/settings.ts';
 import { present } from '../../util/present.ts';
-import { asNumber, asPort, oneOf, optionalText, rawText } from './fieldRules.ts';
+import { asNumber, asPort, oneOf, rawText } from './fieldRules.ts';
 
 const SMTP_SUBMISSION_PORT = 587;
 

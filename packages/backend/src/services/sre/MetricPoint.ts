@@ -1,6 +1,6 @@
 import type { ResourceMonitorSnapshot } from '@tovrel/shared/resourceMonitor.ts';
+import { sum } from '@tovrel/shared/statistics.ts';
 import { present } from '../../util/present.ts';
-import { sum } from '../../util/statistics.ts';
 
 /** One sample of one host. Its members are the names by which the whole system knows host metrics. */
 export interface MetricPoint {

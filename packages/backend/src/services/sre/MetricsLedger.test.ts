@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { ResourceMonitorSnapshot } from '@tovrel/shared/resourceMonitor.ts';
+import { mean, sum } from '@tovrel/shared/statistics.ts';
 import { DAY_MS } from '../../util/DAY_MS.ts';
-import { mean, sum } from '../../util/statistics.ts';
 import { GoldenSignals } from './GoldenSignals.ts';
 import { flattenSnapshot, type MetricPoint } from './MetricPoint.ts';
 import { MetricsLedger } from './MetricsLedger.ts';

@@ -1,7 +1,6 @@
 import type { SshEndpointConfig, TerminalConfig } from '@tovrel/shared/connectionConfigs.ts';
+import { LOCAL_MACHINE } from '@tovrel/shared/terminals.ts';
 import { asPositiveInt, SSH_PORT } from './terminalConnectionSupport.ts';
-
-const LOCAL_MACHINE = 'local://default';
 
 /** Whether the host names the machine that opens the connection. */
 export function isLoopbackHost(host: string): boolean {

@@ -1,4 +1,5 @@
 import type { SshConnectionConfig, TerminalConfig } from '@tovrel/shared/connectionConfigs.ts';
+import { optionalText } from '@tovrel/shared/looseJson.ts';
 import { isPlainObject } from '@tovrel/shared/plainObject.ts';
 import { getTerminalConnectionTypeDefinition } from '@tovrel/shared/terminalConnections.ts';
 
@@ -14,7 +15,7 @@ export function asPositiveInt(value: unknown, fallback: number): number {
 
 /** The connection type that a request names; a missing or blank one means a local tab. */
 export function resolveRequestedTerminalType(value: unknown): string {
-  return trimmedText(value) ?? 'local';
+  return optionalText(value) ?? 'local';
 }
 
 /** Completes the configuration of a new tab with an id, a title and a size that fit the open tabs. */
@@ -30,9 +31,9 @@ export function createAutoTerminalConfig(
     ...given,
     type,
     id:
-      trimmedText(given.id) ??
+      optionalText(given.id) ??
       nextFreeId(terminals, idPrefix, type === 'local' ? Math.max(2, count + 1) : count + 1),
-    title: trimmedText(given.title) ?? `${defaultTitle} (${count + 1})`,
+    title: optionalText(given.title) ?? `${defaultTitle} (${count + 1})`,
     cols: asWholeSize(given.cols, NEW_TAB_SIZE.cols),
     rows: asWholeSize(given.rows, NEW_TAB_SIZE.rows),
     // The fields of a variant are judged by its backend when the tab starts.
@@ -60,9 +61,9 @@ export function completeSshAuthMethod(config: TerminalConfig): TerminalConfig {
 /** The configuration in a stored tab record, or null when a tab cannot be made of it. */
 export function normalizePersistedTerminalConfig(raw: unknown): TerminalConfig | null {
   if (!isPlainObject(raw)) return null;
-  const type = trimmedText(raw.type);
-  const id = trimmedText(raw.id);
-  const title = trimmedText(raw.title);
+  const type = optionalText(raw.type);
+  const id = optionalText(raw.id);
+  const title = optionalText(raw.title);
   if (!type || !id || !title) return null;
   const common = {
     id,
@@ -114,10 +115,6 @@ function normalizePersistedSshConfig(
     config.jumpHost = raw.jumpHost as unknown as SshConnectionConfig['jumpHost'];
   if (Array.isArray(raw.tunnels)) config.tunnels = raw.tunnels;
   return config;
-}
-
-function trimmedText(value: unknown): string | undefined {
-  return typeof value === 'string' ? value.trim() || undefined : undefined;
 }
 
 function isFilledText(value: unknown): value is string {

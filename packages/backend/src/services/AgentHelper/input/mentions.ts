@@ -1,4 +1,5 @@
 import { logger } from '@tovrel/shared/logger.ts';
+import { percentDecoded } from '@tovrel/shared/percentDecoded.ts';
 import { parseTerminalScopedFilePath } from '@tovrel/shared/terminalScopedFilePath.ts';
 import type { TerminalService } from '../../terminal/TerminalService.ts';
 import {
@@ -112,11 +113,7 @@ function collectChats(text: string): PassChatReference[] {
 }
 
 function decodeMentionComponent(text: string): string {
-  try {
-    return decodeURIComponent(text);
-  } catch {
-    return text;
-  }
+  return percentDecoded(text) ?? text;
 }
 
 async function describeChats(

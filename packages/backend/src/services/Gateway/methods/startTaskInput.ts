@@ -1,5 +1,6 @@
 import type { ImageAttachmentRef, UserInputPayload } from '@tovrel/shared/agentEvents.ts';
 import type { SaveImageAttachmentPayload } from '@tovrel/shared/imageAttachments.ts';
+import { optionalText } from '@tovrel/shared/looseJson.ts';
 import { isPlainObject } from '@tovrel/shared/plainObject.ts';
 import { present } from '../../../util/present.ts';
 import { sanitizeImageAttachment } from '../../AgentHelper/input/normalizeInputPayload.ts';
@@ -42,16 +43,12 @@ function readInputImages(raw: unknown): ImageAttachmentRef[] {
 
 export function readSaveImageAttachmentPayload(raw: unknown): SaveImageAttachmentPayload {
   if (!isPlainObject(raw)) throw badRequest('payload must be an object.');
-  const dataBase64 = readTrimmedText(raw.dataBase64);
+  const dataBase64 = optionalText(raw.dataBase64);
   if (!dataBase64) throw badRequest('payload.dataBase64 is required.');
   return present({
     dataBase64,
-    fileName: readTrimmedText(raw.fileName),
-    mimeType: readTrimmedText(raw.mimeType),
-    previewDataUrl: readTrimmedText(raw.previewDataUrl),
+    fileName: optionalText(raw.fileName),
+    mimeType: optionalText(raw.mimeType),
+    previewDataUrl: optionalText(raw.previewDataUrl),
   });
-}
-
-function readTrimmedText(value: unknown): string | undefined {
-  return typeof value === 'string' ? value.trim() || undefined : undefined;
 }

@@ -1,22 +1,13 @@
 import { present } from '../../../util/present.ts';
-
-/** What the registry adds to each record. */
-interface WorkRecord {
-  id: string;
-  sessionId: string;
-  agentRunId: string;
-  createdAt: number;
-  completedAt?: number;
-  guardNotifiedAt?: number;
-}
+import type { BackgroundWork } from '../../agent/GatewayHooks.ts';
 
 /** One kind of background work of one agent run. Work may be reported as completed before it is registered. */
 export class BackgroundWorkRegistry<Work extends object> {
-  readonly #owner: Pick<WorkRecord, 'sessionId' | 'agentRunId'>;
+  readonly #owner: Pick<BackgroundWork, 'sessionId' | 'agentRunId'>;
   readonly #idOf: (work: Work) => string;
-  readonly #records = new Map<string, Work & WorkRecord>();
+  readonly #records = new Map<string, Work & BackgroundWork>();
 
-  constructor(owner: Pick<WorkRecord, 'sessionId' | 'agentRunId'>, idOf: (work: Work) => string) {
+  constructor(owner: Pick<BackgroundWork, 'sessionId' | 'agentRunId'>, idOf: (work: Work) => string) {
     this.#owner = owner;
     this.#idOf = idOf;
   }
@@ -30,7 +21,7 @@ export class BackgroundWorkRegistry<Work extends object> {
   }
 
   /** The unfinished work that no earlier call has named. */
-  consumeUnfinished(): (Work & WorkRecord)[] {
+  consumeUnfinished(): (Work & BackgroundWork)[] {
     const unfinished = [...this.#records.values()].filter(
       ({ completedAt, guardNotifiedAt }) => completedAt === undefined && guardNotifiedAt === undefined,
     );
@@ -39,7 +30,7 @@ export class BackgroundWorkRegistry<Work extends object> {
   }
 
   /** The newest report wins, member by member; one without a result leaves the result that is known. */
-  #record(work: Work): Work & WorkRecord {
+  #record(work: Work): Work & BackgroundWork {
     const id = this.#idOf(work);
     const record = this.#records.get(id) ?? { ...work, ...this.#owner, id, createdAt: Date.now() };
     Object.assign(record, present(work));

@@ -1,3 +1,6 @@
+import { isPort } from '@tovrel/shared/isPort.ts';
+import { trimmedText } from '@tovrel/shared/looseJson.ts';
+
 const ACCESS_MODES = ['disabled', 'localhost', 'lan', 'custom', 'internet'] as const;
 
 /** Who can reach the gateway's port. */
@@ -38,10 +41,6 @@ function resolveAccessWithHostOverride(
   return defaultAccess === 'lan' || defaultAccess === 'custom' ? defaultAccess : 'internet';
 }
 
-export function isPort(value: number): boolean {
-  return Number.isInteger(value) && value >= 1 && value <= 65_535;
-}
-
 export function parsePort(raw: string | undefined, fallback: number): number {
   return raw && isPort(Number(raw)) ? Number(raw) : fallback;
 }
@@ -56,7 +55,7 @@ export function parseBoolean(raw: string | undefined): boolean | undefined {
 
 export function normalizeAllowedCidrs(raw: unknown): string[] {
   if (!Array.isArray(raw)) return [];
-  return raw.map((entry) => (typeof entry === 'string' ? entry.trim() : '')).filter(Boolean);
+  return raw.map(trimmedText).filter(Boolean);
 }
 
 /** The policy that a host starts with: its default, as far as the environment does not say otherwise. */

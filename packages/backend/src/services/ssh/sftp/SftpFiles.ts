@@ -1,5 +1,6 @@
 import type { FileSystemEntry } from '@tovrel/shared/terminals.ts';
 import type { FileEntry, SFTPWrapper } from 'ssh2';
+import { chunkLength, chunkOffset, DEFAULT_CHUNK_BYTES } from '../../terminal/chunkBounds.ts';
 import {
   formatFileMode,
   formatModificationTime,
@@ -32,8 +33,6 @@ import {
   sftpRename,
   sftpStat,
 } from './sftpRequests.ts';
-
-const DEFAULT_CHUNK_BYTES = 262_144;
 
 /** The file surface of SSH tabs. */
 export class SftpFiles {
@@ -94,7 +93,7 @@ export class SftpFiles {
     options?: { totalSizeHint?: number },
   ): Promise<FileChunkRead> {
     const { sftp, path } = await this.#sessions.reach(ptyId, rawPath);
-    const offset = wholeNumberAbove0(rawOffset) ?? 0;
+    const offset = chunkOffset(rawOffset);
     const hint = options?.totalSizeHint;
     const totalSize =
       hint !== undefined && Number.isFinite(hint) && hint >= 0
@@ -103,7 +102,7 @@ export class SftpFiles {
     if (offset >= totalSize) {
       return { chunk: new Uint8Array(), bytesRead: 0, totalSize, nextOffset: offset, eof: true };
     }
-    const length = Math.min(wholeNumberAbove0(chunkSize) ?? DEFAULT_CHUNK_BYTES, totalSize - offset);
+    const length = Math.min(chunkLength(chunkSize), totalSize - offset);
     const handle = await sftpOpen(sftp, path, SFTP_OPEN.read);
     try {
       const chunk = await readRange(sftp, handle, offset, length);
@@ -135,7 +134,7 @@ export class SftpFiles {
     { truncate, close }: FileChunkWriteOptions = {},
   ): Promise<FileChunkWrite> {
     const { sftp, path } = await this.#sessions.reach(ptyId, rawPath);
-    const offset = wholeNumberAbove0(rawOffset) ?? 0;
+    const offset = chunkOffset(rawOffset);
     const bytes = typeof content === 'string' ? Buffer.from(content) : content;
     const startsAnew = truncate === true && offset === 0;
 
@@ -246,9 +245,4 @@ function describeItem(item: FileEntry, path: string): FileSystemEntry {
     ...(mode !== undefined && { mode: formatFileMode(mode) }),
     ...(mtime !== undefined && { modifiedAt: formatModificationTime(mtime * 1000) }),
   };
-}
-
-function wholeNumberAbove0(value: number): number | undefined {
-  const whole = Math.floor(value);
-  return Number.isFinite(whole) && whole > 0 ? whole : undefined;
 }

@@ -1,3 +1,4 @@
+import { untilAborted } from '../../../util/abort.ts';
 import type { SftpTransferProfile } from './SftpAdaptiveTransferTuner.ts';
 
 export interface CopySource {
@@ -120,14 +121,4 @@ async function readFully(
     if (count === 0) throw new Error('The file became shorter while it was copied.');
     filled += count;
   }
-}
-
-/** The promise's outcome, or a failure as soon as the signal fires: a dead line answers no request. */
-function untilAborted<T>(promise: Promise<T>, signal: AbortSignal): Promise<T> {
-  return new Promise((resolve, reject) => {
-    const onAbort = () => reject(signal.reason);
-    if (signal.aborted) onAbort();
-    else signal.addEventListener('abort', onAbort, { once: true });
-    promise.then(resolve, reject).finally(() => signal.removeEventListener('abort', onAbort));
-  });
 }

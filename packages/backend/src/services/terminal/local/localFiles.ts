@@ -4,6 +4,7 @@ import { lstat, mkdir, open, readdir, rename, rm, rmdir, stat, unlink, writeFile
 import { join } from 'node:path';
 import type { FileSystemEntry } from '@tovrel/shared/terminals.ts';
 import { mapConcurrently } from '../../../util/mapConcurrently.ts';
+import { chunkLength, chunkOffset } from '../chunkBounds.ts';
 import {
   formatFileMode,
   formatModificationTime,
@@ -14,8 +15,6 @@ import {
 import type { FileChunkRead, FileChunkWrite, TerminalFileSystemBackend } from '../TerminalBackend.ts';
 import { copyLocalFile } from './localFileCopy.ts';
 import { openForReading, writeFully } from './localFileHandles.ts';
-
-const DEFAULT_CHUNK_BYTES = 256 * 1024;
 
 /** How many status requests of one listing run together; more would only queue up behind the disk. */
 const STATUS_REQUESTS_AT_ONCE = 32;
@@ -42,8 +41,8 @@ export const localFiles: Required<Omit<TerminalFileSystemBackend, 'receiveFile'>
   },
 
   async readFileChunk(_ptyId, path, offset, chunkSize, options): Promise<FileChunkRead> {
-    const start = wholeNumberAbove0(offset) ?? 0;
-    const wanted = wholeNumberAbove0(chunkSize) ?? DEFAULT_CHUNK_BYTES;
+    const start = chunkOffset(offset);
+    const wanted = chunkLength(chunkSize);
     const hint = options?.totalSizeHint;
 
     await using file = await openForReading(path);
@@ -65,7 +64,7 @@ export const localFiles: Required<Omit<TerminalFileSystemBackend, 'receiveFile'>
   },
 
   async writeFileChunk(_ptyId, path, offset, content, options): Promise<FileChunkWrite> {
-    const start = wholeNumberAbove0(offset) ?? 0;
+    const start = chunkOffset(offset);
     const bytes = typeof content === 'string' ? Buffer.from(content) : content;
     const startsAnew = options?.truncate === true && start === 0;
 
@@ -118,11 +117,6 @@ export const localFiles: Required<Omit<TerminalFileSystemBackend, 'receiveFile'>
 };
 
 const TRAILING_SEPARATORS = process.platform === 'win32' ? /(?<=[^:\\/])[\\/]+$/ : /(?<=[^/])\/+$/;
-
-function wholeNumberAbove0(value: number): number | undefined {
-  const whole = Math.trunc(value);
-  return Number.isFinite(whole) && whole > 0 ? whole : undefined;
-}
 
 async function describe(entry: Dirent, directory: string): Promise<FileSystemEntry> {
   const path = join(directory, entry.name);

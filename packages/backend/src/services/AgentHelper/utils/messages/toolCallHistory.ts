@@ -1,4 +1,5 @@
 import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
+import { trimmedText } from '@tovrel/shared/looseJson.ts';
 import { isPlainObject } from '@tovrel/shared/plainObject.ts';
 import { mapChanged } from '../../../../util/mapChanged.ts';
 
@@ -29,7 +30,7 @@ export function removeUnmatchedToolCallsFromHistory(messages: readonly ChatMessa
 }
 
 function collectToolResponseIds(messages: readonly ChatMessage[]): Set<string> {
-  const ids = messages.map(({ type, data }) => (type === 'tool' ? readId(data.tool_call_id) : ''));
+  const ids = messages.map(({ type, data }) => (type === 'tool' ? trimmedText(data.tool_call_id) : ''));
   return new Set(ids.filter((id) => id !== ''));
 }
 
@@ -37,10 +38,6 @@ function keepMatchedToolCalls<Call>(
   toolCalls: readonly Call[],
   answeredIds: ReadonlySet<string>,
 ): { kept: Call[]; removed: number } {
-  const kept = toolCalls.filter((call) => isPlainObject(call) && answeredIds.has(readId(call.id)));
+  const kept = toolCalls.filter((call) => isPlainObject(call) && answeredIds.has(trimmedText(call.id)));
   return { kept, removed: toolCalls.length - kept.length };
-}
-
-function readId(id: unknown): string {
-  return typeof id === 'string' ? id.trim() : '';
 }
