@@ -21,6 +21,9 @@ import { MonitorWindowRegistry } from './windows/MonitorWindowRegistry.ts';
 
 const log = logger('Main');
 
+/** The window waits for no more restored shells than these; the others start behind it. */
+const SHELLS_BEFORE_WINDOW = 4;
+
 /** Builds the services and lets the windows in; a failure leaves them on the waiting screen, which tells of it. */
 export async function initializeRuntime(host: DesktopHost): Promise<void> {
   const { barrier } = host;
@@ -50,7 +53,7 @@ async function startServices(host: DesktopHost): Promise<void> {
   services.resources.defer(
     blockSleepDuringRuns(shell.powerSaveBlocker, host.uiSettingsStore, gatewayService),
   );
-  await restoreTerminals(services);
+  await restoreTerminals(services, { shellsAtOnce: SHELLS_BEFORE_WINDOW });
   gatewayService.registerTransport(new DesktopWindowTransport(shell, terminalService));
 
   const gatewayControl = createDesktopGatewayControl(services);

@@ -1,9 +1,13 @@
 import { logger } from '@tovrel/shared/logger.ts';
+import type { RestoreOptions } from '../services/terminal/tabs/TerminalTabs.ts';
 import type { Services } from './buildServices.ts';
 
 /** Opens the tabs of the last run, and says how that went. */
-export async function restoreTerminals({ name, terminalService }: Services): Promise<void> {
-  const { restored, failed } = await terminalService.restorePersistedTerminals();
+export async function restoreTerminals(
+  { name, terminalService }: Services,
+  options?: RestoreOptions,
+): Promise<void> {
+  const { restored, failed } = await terminalService.restorePersistedTerminals(options);
   if (restored.length + failed.length === 0) return;
   const log = logger(name);
   log.info(`Terminal restore completed. restored=${restored.length} failed=${failed.length}`);

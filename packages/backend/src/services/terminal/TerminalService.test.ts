@@ -229,6 +229,33 @@ test('the tab list is saved after changes, but never while it is being restored'
   service.kill('c');
 });
 
+test('restored tabs beyond the first shells are listed at once and started in turn, or when typed into', async () => {
+  const ids = ['first', 'closed', 'broken', 'waiting', 'typed'];
+  const { service, localBackend } = create({
+    terminalStateStore: { load: () => ids.map((id) => ({ id, config: local(id) })), save() {} },
+  });
+  const started: string[] = [];
+  const spawn = localBackend.spawn.bind(localBackend);
+  localBackend.spawn = async (config) => {
+    started.push(config.id);
+    if (config.id === 'broken') throw new Error('No more terminals.');
+    return spawn(config);
+  };
+  const written: string[] = [];
+  localBackend.write = (_ptyId, data) => void written.push(data);
+  const states = () => service.getDisplayTerminals().map(({ runtimeState }) => runtimeState);
+
+  assert.deepEqual((await service.restorePersistedTerminals({ shellsAtOnce: 1 })).restored, ids);
+  assert.deepEqual(states(), ['ready', ...Array(4).fill('initializing')]);
+  service.kill('closed');
+  service.write('typed', 'uptime');
+  await until(() => !states().includes('initializing'));
+  assert.deepEqual(started, ['first', 'typed', 'broken', 'waiting']);
+  assert.deepEqual(states(), ['ready', 'exited', 'ready', 'ready']);
+  assert.deepEqual(written, ['uptime']);
+  for (const id of ids) service.kill(id);
+});
+
 test('a machine is asked about itself once at a time, with a pause after no answer', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout'] });
   const { service, localBackend, events } = create();

@@ -30,7 +30,7 @@ import { TerminalEvents } from './TerminalEvents.ts';
 import { isPathMissingError, TerminalFiles } from './TerminalFiles.ts';
 import { TabList } from './tabs/TabList.ts';
 import { TabSessions } from './tabs/TabSessions.ts';
-import { type RestoreResult, TerminalTabs } from './tabs/TerminalTabs.ts';
+import { type RestoreOptions, type RestoreResult, TerminalTabs } from './tabs/TerminalTabs.ts';
 import { canUseFilesystem, canWrite, isReconnectable, runtimeSnapshot } from './tabs/tabReadiness.ts';
 
 export interface TerminalServiceOptions {
@@ -112,8 +112,8 @@ export class TerminalService {
   }
 
   /** Opens the tabs of the last run; a tab that cannot be opened is reported, not thrown. */
-  restorePersistedTerminals(): Promise<RestoreResult> {
-    return this.#tabs.restore();
+  restorePersistedTerminals(options?: RestoreOptions): Promise<RestoreResult> {
+    return this.#tabs.restore(options);
   }
 
   /** Reopens an exited SSH tab under its id. */
@@ -257,6 +257,7 @@ export class TerminalService {
 
   /** Types into the tab; what a connecting tab cannot take yet is held and follows when it is ready. */
   write(terminalId: string, data: string): void {
+    this.#sessions.hurry(terminalId);
     this.#list.get(terminalId)?.input.write(data);
   }
 

@@ -3,6 +3,7 @@ import type { OutputFeeds } from '../output/OutputFeeds.ts';
 import { stripReadyMarker } from '../shell/shellIntegrationMarkers.ts';
 import type { TerminalEvents } from '../TerminalEvents.ts';
 import { AutoReconnect } from './AutoReconnect.ts';
+import { StartQueue } from './StartQueue.ts';
 import type { TabList } from './TabList.ts';
 import type { TabSession, TerminalTab } from './TerminalTab.ts';
 import { isReconnectable } from './tabReadiness.ts';
@@ -25,6 +26,7 @@ export class TabSessions {
   readonly #reconnects = new AutoReconnect({ maxAttempts: MAX_RECONNECT_ATTEMPTS });
   /** Sessions that are being started, by tab id. */
   readonly #starting = new Map<string, Promise<void>>();
+  readonly #queue = new StartQueue();
 
   constructor(list: TabList, events: TerminalEvents, feeds: OutputFeeds) {
     this.#list = list;
@@ -66,6 +68,20 @@ export class TabSessions {
     backend.onExit(record.ptyId, (code, commandCode) => this.#ended(tab, session, code, commandCode));
     tab.input.release();
     this.#list.learnMetadata(tab);
+  }
+
+  /** Lets a listed tab wait its turn for its first session; what is typed meanwhile is kept. */
+  startLater(tab: TerminalTab): void {
+    tab.input.pause();
+    setState(tab, 'initializing');
+    this.#queue.add(tab.record.id, async () => {
+      if (this.#list.isOpen(tab)) await this.#start(tab).catch(() => this.#failed(tab, -1));
+    });
+  }
+
+  /** Somebody uses the tab, so it waits no longer for its turn. */
+  hurry(terminalId: string): void {
+    void this.#queue.startNow(terminalId);
   }
 
   #receive(tab: TerminalTab, data: string): void {

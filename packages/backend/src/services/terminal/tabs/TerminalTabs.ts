@@ -24,6 +24,16 @@ export interface RestoreResult {
   failed: { id: string; reason: string }[];
 }
 
+export interface RestoreOptions {
+  /** So many local shells are waited for. Further local tabs are listed as initializing, and get theirs one by one. */
+  shellsAtOnce?: number;
+}
+
+interface OpenOptions {
+  belongsToRun?: boolean;
+  startsLater?: boolean;
+}
+
 /** Opens, restores, changes and closes tabs. */
 export class TerminalTabs {
   /** Tab id to the selection that a window last reported. */
@@ -55,14 +65,14 @@ export class TerminalTabs {
   }
 
   /** Opens a tab, or applies the configuration to the tab that has its id. */
-  async create(requested: TerminalConfig, { belongsToRun = false } = {}): Promise<TerminalRecord> {
+  async create(requested: TerminalConfig, options: OpenOptions = {}): Promise<TerminalRecord> {
     const { id } = requested;
     while (this.#sessions.pendingStart(id)) await this.#sessions.pendingStart(id);
     const config = normalizeTerminalConfigForRuntime(requested);
     const existing = this.#list.get(id);
     return existing
       ? this.#update(existing, config)
-      : this.#sessions.alone(id, () => this.#open(config, belongsToRun));
+      : this.#sessions.alone(id, () => this.#open(config, options));
   }
 
   #update(tab: TerminalTab, incoming: TerminalConfig): TerminalRecord {
@@ -83,7 +93,10 @@ export class TerminalTabs {
     return record;
   }
 
-  async #open(requested: TerminalConfig, belongsToRun: boolean): Promise<TerminalRecord> {
+  async #open(
+    requested: TerminalConfig,
+    { belongsToRun = false, startsLater }: OpenOptions,
+  ): Promise<TerminalRecord> {
     const { id, type } = requested;
     const backend = this.#backends.get(type);
     if (!backend) throw new Error(`No backend found for connection type: ${type}`);
@@ -93,7 +106,7 @@ export class TerminalTabs {
     const config = completeSshAuthMethod({ ...requested, title, ...this.#takeRequestedSize(id) });
     let ptyId: string;
     try {
-      ptyId = await backend.spawn(config);
+      ptyId = startsLater ? id : await backend.spawn(config);
     } finally {
       this.#reservedTitles.delete(id);
     }
@@ -102,7 +115,8 @@ export class TerminalTabs {
     tab.belongsToRun = belongsToRun;
     tab.commands.groupsLines = belongsToRun;
     this.#list.add(tab);
-    this.#sessions.attach(tab);
+    if (startsLater) this.#sessions.startLater(tab);
+    else this.#sessions.attach(tab);
     const lateSize = this.#takeRequestedSize(id);
     if (lateSize) this.resize(id, lateSize.cols, lateSize.rows);
     if (!belongsToRun) this.#greet(tab);
@@ -136,11 +150,14 @@ export class TerminalTabs {
   }
 
   /** Opens the tabs of the last run; what cannot be opened is reported and not kept. */
-  async restore(): Promise<RestoreResult> {
+  async restore({ shellsAtOnce = Number.POSITIVE_INFINITY }: RestoreOptions = {}): Promise<RestoreResult> {
     const result: RestoreResult = { restored: [], failed: [] };
+    let shells = 0;
     await this.#list.persistence.restore(async ({ id, config }) => {
       try {
-        await this.create(config);
+        const isLocal = config.type === 'local';
+        await this.create(config, { startsLater: isLocal && shells >= shellsAtOnce });
+        if (isLocal) shells++;
         result.restored.push(id);
       } catch (error) {
         result.failed.push({ id, reason: messageOf(error) });
