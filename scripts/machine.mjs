@@ -26,10 +26,17 @@ export function isOnMachine(name) {
   });
 }
 
+/** Only Linux comes without fonts. */
+export function hasFontFor(language) {
+  return process.platform !== 'linux' || spawnSync('fc-list', ['--quiet', `:lang=${language}`]).status === 0;
+}
+
 /** Installs Debian packages where this process may; answers whether it has. */
 export function installPackages(purpose, packages) {
   if (process.getuid?.() !== 0 || !isOnMachine('apt-get')) return false;
   console.log(`Installing ${purpose}: ${packages.join(', ')}`);
+  // Nobody may be there to answer a package's questions.
+  process.env.DEBIAN_FRONTEND ??= 'noninteractive';
   run('apt-get', ['update', '-qq']);
   run('apt-get', ['install', '-y', '-qq', '--no-install-recommends', ...packages]);
   return true;

@@ -2,7 +2,7 @@
 // so it uses nothing but Node's own modules.
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { installPackages, isOnMachine, root, run } from './machine.mjs';
+import { hasFontFor, installPackages, isOnMachine, root, run } from './machine.mjs';
 
 /** Programs and libraries that tests use, with the Debian package that brings each. */
 const TEST_PROGRAMS = {
@@ -34,6 +34,9 @@ const TEST_PROGRAMS = {
   zsh: 'zsh',
 };
 
+/** Languages whose texts the pages draw in a font of the system, with the Debian package that brings one. */
+const TEST_FONTS = { en: 'fonts-dejavu-core', 'zh-cn': 'fonts-noto-cjk' };
+
 /** True when every package of the lock file is installed in its locked version. */
 function arePackagesInstalled() {
   const readPackages = (file) => JSON.parse(readFileSync(join(root, file), 'utf8')).packages;
@@ -53,12 +56,15 @@ function arePackagesInstalled() {
 }
 
 function installTestPrograms() {
-  const missing = Object.keys(TEST_PROGRAMS).filter((program) => !isOnMachine(program));
+  const missing = [
+    ...Object.entries(TEST_PROGRAMS).filter(([program]) => !isOnMachine(program)),
+    ...Object.entries(TEST_FONTS).filter(([language]) => !hasFontFor(language)),
+  ];
   if (missing.length === 0) return;
-  const packages = missing.map((program) => TEST_PROGRAMS[program]);
+  const packages = [...new Set(missing.map(([, debianPackage]) => debianPackage))];
   if (installPackages('what the tests need', packages)) return;
   console.error(
-    `The tests need these programs, which are not on the path: ${missing.join(', ')}.\n` +
+    `The tests need programs or fonts that this machine lacks: ${missing.map(([name]) => name).join(', ')}.\n` +
       `On Debian or Ubuntu: sudo apt-get install ${packages.join(' ')}`,
   );
   process.exit(1);
