@@ -156,6 +156,46 @@ test('of two windows that save at the very same moments, neither loses an entry'
   assert.equal((await storedIn(desktop.page)).automation.groups.length, 16);
 });
 
+test('of 2,000 entries those in sight are drawn; the place and the draft outlive closing and a failed save', async (t) => {
+  const ssh = Array.from({ length: 2000 }, (_, index) => ({
+    id: `ssh-${index}`,
+    name: `host-${index}`,
+    host: '10.0.0.1',
+    port: 22,
+    username: 'ops',
+    authMethod: 'password' as const,
+  }));
+  const desktop = await startDesktop(t, { settings: { connections: { ssh } } });
+  const { page } = desktop;
+  const manager = managerOf(page);
+  const rows = manager.view.locator('.kit-row');
+  assert.equal(await rows.count(), 0);
+  await manager.open();
+  await manager.row('host-0').hover();
+  await page.mouse.wheel(0, 1500 * 28);
+  await manager.row('host-1505').getByRole('button').first().press('Enter');
+  assert.ok((await rows.count()) < 60);
+  await page.keyboard.press('End');
+  await page.keyboard.type('-b');
+
+  await page.evaluate(() => {
+    const { set } = korvash.settings;
+    korvash.settings.set = (patch, basis) => {
+      if (!patch.connections) return set(patch, basis);
+      korvash.settings.set = set;
+      return Promise.reject(new Error('The disk is full.'));
+    };
+  });
+  await manager.button('Save').click();
+  await page.getByText('The disk is full.').waitFor();
+  await desktop.screenshot('connections-failed');
+  await page.getByRole('button', { name: 'Back' }).click();
+  await manager.open();
+  await manager.row('host-1505').waitFor();
+  await manager.save();
+  await manager.row('host-1505-b').waitFor();
+});
+
 test('a PuTTY export is imported once, and an entry is deleted only after the question', async (t) => {
   const { page } = await startDesktop(t);
   const manager = managerOf(page);

@@ -231,6 +231,19 @@ test('a save keeps the run that was stamped while the draft was open', async (t)
   ]);
 });
 
+test('a trigger that was stored with a number as its id is changed, not doubled', async (t) => {
+  const { state, entries, enter } = await openSection(t, 'triggers', {
+    automation: { triggers: [{ id: 7, name: 'old' }] },
+  });
+  state.startEdit(entries()[0]);
+  enter('Name', 'new');
+  await state.saveDraft();
+  assert.deepEqual(
+    entries().map(({ name }) => name),
+    ['new'],
+  );
+});
+
 test('what is typed while a save is under way stays in the editor, and the next save takes it', async (t) => {
   const { host, state, entries, enter } = await openSection(t, 'scheduledTasks', {
     automation: { scheduledTasks: [task] },

@@ -50,5 +50,8 @@ function entriesOf<List extends ListName>(
   automation: AutomationBlock | undefined,
   list: List,
 ): EntryOf<List>[] {
-  return (automation?.[list] ?? []) as EntryOf<List>[];
+  // A client may have stored a number as an id; every reader of the catalogue knows that entry by the text.
+  return ((automation?.[list] ?? []) as EntryOf<List>[]).map((entry) =>
+    typeof entry.id === 'number' ? { ...entry, id: String(entry.id) } : entry,
+  );
 }
