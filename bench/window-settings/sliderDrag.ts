@@ -1,4 +1,4 @@
-import { median } from '@tovrel/backend/util/statistics.ts';
+import { median } from '@tovrel/shared/statistics.ts';
 import type { TestDesktop } from '@tovrel/testing/desktop/TestDesktop.ts';
 import type { Page } from 'playwright-core';
 import { ShownTerminal } from '../../apps/desktop/tests/ShownTerminal.ts';
