@@ -179,3 +179,23 @@ test("real keys that are a browser's shortcuts reach the shell, and so does an i
   const after = (await terminal.view.locator('.xterm-cursor').boundingBox())!;
   assert.equal(Math.round((after.x - cursor.x) / cursor.width), 4);
 });
+
+test("a tab that is given a closed tab's id shows its own screen", async (t) => {
+  const desktop = await startDesktop(t);
+  const { page } = desktop;
+  await ShownTerminal.open(page);
+  const open = () =>
+    page.evaluate(() =>
+      korvash.terminal.createTab({ type: 'local', id: 'local-2', title: 'Two', cols: 80, rows: 24 }),
+    );
+  const terminal = new ShownTerminal(page, (await open()).id);
+  await terminal.select();
+  await terminal.run('seq 7000 7100');
+  await terminal.shows(/^7100$/m);
+  await page.evaluate((id) => appStore.closeTab(id), terminal.id);
+  await open();
+  await terminal.select();
+  await terminal.run('echo new$((1+1))');
+  const { input } = await terminal.shows(/^new2$/m);
+  assert.doesNotMatch(input, /7100/);
+});

@@ -31,6 +31,6 @@ test('beyond the limit the oldest text goes, and the modes that it switched stay
   queue.write(`\x1b[?25l\x1b[?1049h\x1b[?25h${'x'.repeat(100_000)}`, false);
   queue.write('y'.repeat(40_000), false);
   const shown = drain();
-  assert.match(shown, /^\x18\x1b\[\?1049h\x1b\[\?25hx*y{40000}$/);
-  assert.ok(shown.length < 50_100);
+  assert.match(shown, /skipped.*\r\n\x1b\[\?1049h\x1b\[\?25hx*y{40000}$/);
+  assert.ok(shown.length < 50_200);
 });

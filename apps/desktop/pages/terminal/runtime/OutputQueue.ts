@@ -1,4 +1,4 @@
-import { CANCEL_SEQUENCE } from './TerminalOutputSync.ts';
+import { GAP_MARK } from './TerminalOutputSync.ts';
 
 /** What the emulator takes at once: about a millisecond of work. */
 const PIECE_LENGTH = 16_384;
@@ -81,8 +81,7 @@ export class OutputQueue {
   }
 
   #showUntil(deadline: number): void {
-    if (this.#missedModes)
-      this.#target.parse([CANCEL_SEQUENCE, ...this.#missedModes.values()].join(''), true);
+    if (this.#missedModes) this.#target.parse([GAP_MARK, ...this.#missedModes.values()].join(''), true);
     this.#missedModes = undefined;
     while (this.#pieces.length > 0) {
       const { text, isReplay } = this.#take();

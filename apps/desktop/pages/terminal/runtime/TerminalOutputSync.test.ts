@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setImmediate as settled } from 'node:timers/promises';
-import { type OutputChunk, TerminalOutputSync } from './TerminalOutputSync.ts';
+import { GAP_MARK, type OutputChunk, TerminalOutputSync } from './TerminalOutputSync.ts';
 
 /** A push, or the host's answer to the oldest open read. */
 type Step = ['push' | 'answer', data: string, offset: number] | 'read' | 'fail';
@@ -14,7 +14,7 @@ const CASES: [name: string, steps: Step[], shown: string, readsFrom: number[]][]
     'ABCdef',
     [0],
   ],
-  ['the head is gone', ['read', ['answer', 'xy', 900], ['push', 'z', 901]], '~XYz', [0]],
+  ['the head is gone', ['read', ['answer', 'xy', 900], ['push', 'z', 901]], 'XYz', [0]],
   [
     'what was pushed during the first read is live',
     ['read', ['push', 'cd', 4], ['answer', 'abcde', 5], ['push', 'ef', 6]],
@@ -84,7 +84,7 @@ for (const [name, steps, expected, readsFrom] of CASES) {
     };
     const sync = new TerminalOutputSync(read, {
       write(text, isReplay) {
-        shown += (isReplay ? text.toUpperCase() : text).replace('\x18', '~');
+        shown += (isReplay ? text.toUpperCase() : text).replace(GAP_MARK, '~');
       },
       reset() {
         shown += '|';

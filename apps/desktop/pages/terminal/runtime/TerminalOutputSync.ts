@@ -13,6 +13,9 @@ export interface OutputSink {
 /** Ends an escape sequence whose rest is lost, which would otherwise swallow what follows. */
 export const CANCEL_SEQUENCE = '\x18';
 
+/** Stands where output is missing, so that nobody reads the scrollback as if it were whole. */
+export const GAP_MARK = `${CANCEL_SEQUENCE}\r\n\x1b[0;2m[output skipped: it came faster than it could be shown]\x1b[0m\r\n`;
+
 const startOf = ({ data, offset }: OutputChunk) => Math.max(0, offset - data.length);
 
 /** Keeps an emulator in step with a tab's output: every character once and in order, as far as the host still has it. */
@@ -77,6 +80,9 @@ export class TerminalOutputSync {
     if (!chunk.data || chunk.offset <= written) return;
     const overlap = written - startOf(chunk);
     this.#lastBufferOffset = chunk.offset;
-    this.#sink.write(overlap < 0 ? CANCEL_SEQUENCE + chunk.data : chunk.data.slice(overlap), isReplay);
+    this.#sink.write(
+      overlap < 0 && written > 0 ? GAP_MARK + chunk.data : chunk.data.slice(Math.max(0, overlap)),
+      isReplay,
+    );
   }
 }
