@@ -94,39 +94,26 @@ test('a question is answered once, whichever windows follow the tab, and never w
   const desktop = await startDesktop(t);
   const terminal = await ShownTerminal.open(desktop.page);
   await terminal.run(
-    `stty -echo -icanon; while read -rd . typed; do echo "got \${typed//$'\\e'/E}."; printf '\\e[5n'; done`,
+    `stty -echo -icanon; echo reading; while read -rd . typed; do echo "got \${typed//$'\\e'/E}."; printf '\\e[5nasked\\n'; done`,
   );
   let round = 0;
   const receives = async (shown: ShownTerminal, answer: string) => {
     await shown.focus();
     await shown.page.keyboard.insertText(`${++round}.`);
-    const [, received] = await shown.shows(new RegExp(`^got (.*)${round}\\.$`, 'm'));
+    const [, received] = await shown.shows(new RegExp(`^got (.*)${round}\\.\\nasked$`, 'm'));
     assert.equal(received, answer);
   };
-  /** The question follows the line that `receives` waits for. */
-  const asked = (shown: ShownTerminal) =>
-    waitFor('the question', () =>
-      shown.page.evaluate(
-        async (id) => (await korvash.terminal.getBufferDelta(id, 0)).data.endsWith('[5n'),
-        shown.id,
-      ),
-    ).then(() => shown.page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 50))));
 
-  await terminal.shows(/done\n/);
+  await terminal.shows(/^reading$/m);
   await receives(terminal, '');
-  await asked(terminal);
   await desktop.reload();
   await receives(terminal, 'E[0n');
-  await asked(terminal);
   const moved = await detach(desktop, terminal);
   await receives(moved, 'E[0n');
-  await asked(moved);
   await receives(moved, 'E[0n');
-  await asked(moved);
   await moved.page.close({ runBeforeUnload: true });
   await terminal.select();
   await receives(terminal, 'E[0n');
-  await asked(terminal);
   await receives(terminal, 'E[0n');
 });
 

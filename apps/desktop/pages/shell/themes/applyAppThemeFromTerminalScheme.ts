@@ -35,6 +35,19 @@ const LIGHT: typeof DARK = {
 
 const FALLBACK_RING_RGB = '96, 165, 250';
 
+function shadesOf({ background }: TerminalScheme) {
+  const palette = luminance(background) < 0.5 ? DARK : LIGHT;
+  const isBuiltIn = background.toLowerCase() === palette.bg;
+  const tone = (name: keyof typeof palette.own, base: string) =>
+    isBuiltIn ? palette.own[name] : shade(base, palette.shadeBy[name]);
+  return { palette, isBuiltIn, tone };
+}
+
+/** The colour of a panel's body. */
+export function surfaceColorOf(scheme: TerminalScheme): string {
+  return shadesOf(scheme).tone('surface', scheme.background);
+}
+
 /** Colours the whole page after a terminal scheme, by the variables that the tokens are mixed from. */
 export function applyAppThemeFromTerminalScheme(
   scheme: TerminalScheme,
@@ -42,17 +55,14 @@ export function applyAppThemeFromTerminalScheme(
 ): void {
   const { foreground: fg, background } = scheme;
   const [, danger, success, warning, accent, accent2] = scheme.colors;
-  const palette = luminance(background) < 0.5 ? DARK : LIGHT;
-  const isBuiltIn = background.toLowerCase() === palette.bg;
-  const tone = (name: keyof typeof palette.own, base: string) =>
-    isBuiltIn ? palette.own[name] : shade(base, palette.shadeBy[name]);
+  const { palette, isBuiltIn, tone } = shadesOf(scheme);
   const set = (value: string | undefined, ...names: string[]) => {
     if (value !== undefined) for (const name of names) style.setProperty(name, value);
   };
   const accentRgb = byteTriple(accent);
 
   set(isBuiltIn ? palette.bg : background, '--color-bg', '--app-bg');
-  set(tone('surface', background), '--color-surface', '--panel-bg');
+  set(surfaceColorOf(scheme), '--color-surface', '--panel-bg');
   set(tone('surface2', background), '--color-surface-2', '--panel-bg-2');
   set(tone('raised', background), '--color-surface-raised');
   set(fg, '--color-fg', '--fg');

@@ -1,18 +1,20 @@
 import { withAlpha } from '@tovrel/shared/colors.ts';
 import { COLOR_NAMES, type TerminalScheme } from '@tovrel/shared/themes.ts';
+import { surfaceColorOf } from './applyAppThemeFromTerminalScheme.ts';
 
 type AnsiColors = Record<(typeof COLOR_NAMES)[number], string>;
 
 export type TerminalWidgetTheme = ReturnType<typeof toTerminalWidgetTheme>;
 
-/** A scheme in the emulator's own terms. With a transparent background the panel's surface shows behind the text. */
-export function toTerminalWidgetTheme(scheme: TerminalScheme, { transparentBackground = true } = {}) {
+/** A scheme in the emulator's own terms. Its background is the panel's surface. */
+export function toTerminalWidgetTheme(scheme: TerminalScheme) {
   return {
     foreground: scheme.foreground,
     selectionBackground: scheme.selection ?? '#88888888',
     selectionForeground: scheme.selectionForeground,
-    // Though unseen it keeps its hue: inverse text is drawn in it, and programs ask for it to choose their colours.
-    background: transparentBackground ? withAlpha(scheme.background, 0) : scheme.background,
+    // Not transparent: inverse text is drawn in this colour, programs choose theirs by it, and over nothing the
+    // graphics processor draws thin, ragged glyphs.
+    background: surfaceColorOf(scheme),
     cursor: scheme.cursor,
     cursorAccent: scheme.cursorAccent,
     scrollbarSliderBackground: withAlpha(scheme.foreground, 0.4),

@@ -32,7 +32,6 @@ export function createEmulator(size: TerminalSize): Terminal {
   const term = new Terminal({
     ...resolveTerminalSize(size),
     allowProposedApi: true,
-    allowTransparency: true,
     fontFamily: fontFamily(),
     fontWeight: TERMINAL_FONT_WEIGHT,
     fontWeightBold: TERMINAL_FONT_WEIGHT_BOLD,
