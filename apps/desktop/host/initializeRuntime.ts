@@ -50,6 +50,7 @@ async function startServices(host: DesktopHost): Promise<void> {
   const services = buildServices({ name: 'desktop', dataDir: userDataDir, storeDir, stores });
   host.services = services;
   const { agentService, gatewayService, resourceMonitorService, terminalService } = services;
+  agentService.setModelSetupAdvice('A model is set under Settings → Model.');
   services.resources.defer(
     blockSleepDuringRuns(shell.powerSaveBlocker, host.uiSettingsStore, gatewayService),
   );

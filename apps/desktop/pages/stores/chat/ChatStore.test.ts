@@ -64,17 +64,6 @@ test('streamed text redraws its message and leaves the list alone', async (t) =>
   assert.deepEqual([lists, session.title, session.isSessionBusy], [1, 'disk full?', false]);
 });
 
-test('an approval that was answered elsewhere leaves when its step goes on', async (t) => {
-  const { session, push } = await openChat(t);
-  const added = [
-    message('1', { type: 'ask' }),
-    message('2', { type: 'ask' }),
-    message('run', { type: 'command', backendMessageId: 'b-1' }),
-  ];
-  await push(...added.map((each) => ({ type: 'ADD_MESSAGE' as const, message: each })));
-  assert.deepEqual(session.messageIds, ['2', 'run']);
-});
-
 test('inserts and rollbacks keep compaction boundaries at their anchors', async (t) => {
   const { session, push } = await openChat(t);
   const insert = (added: UiMessage, anchor: string, placement: 'before' | 'after') =>

@@ -39,7 +39,6 @@ export class UiChatSession {
   applyUpdate(update: UiUpdateAction): void {
     switch (update.type) {
       case 'ADD_MESSAGE':
-        this.#dropApprovalAnsweredBy(update.message);
         this.putMessage(update.message);
         break;
       case 'INSERT_MESSAGE':
@@ -127,15 +126,6 @@ export class UiChatSession {
     for (const message of messages) this.#hold(message);
     this.messageIds = [...ids];
     this.renderListVersion++;
-  }
-
-  /** The host takes an answered approval out without a word, and the answer may have been given in another window. */
-  #dropApprovalAnsweredBy({ id, backendMessageId }: UiMessage): void {
-    if (!backendMessageId || this.messagesById.has(id)) return;
-    const question = this.messages.find(
-      (held) => held.type === 'ask' && held.backendMessageId === backendMessageId,
-    );
-    if (question) this.removeMessage(question.id);
   }
 
   #insert({ message, anchorMessageId, anchorBackendMessageId, placement }: Insertion): void {

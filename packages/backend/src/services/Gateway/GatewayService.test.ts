@@ -197,7 +197,7 @@ test('a conversation is cut only when no run can save the old one any more', asy
   await Promise.all(earlier);
   assert.deepEqual(
     log.filter((entry) => /^(start|end|cut|ROLLBACK)/.test(entry)),
-    ['start a normal', 'end a', 'start b normal', 'end b', 'ROLLBACK', 'cut', 'cut done', 'start c normal'],
+    ['start a normal', 'end a', 'start b normal', 'end b', 'cut', 'cut done', 'ROLLBACK', 'start c normal'],
   );
   assert.equal(gateway.getSessionSnapshot('s')?.lockedProfileId, 'p');
   await gateway.stopTask('s');

@@ -145,8 +145,10 @@ export class GatewayService {
   rollbackSessionToMessage(sessionId: string, messageId: string): Promise<RollbackResult> {
     return this.#turns.take([sessionId], async () => {
       await this.stopTask(sessionId, { waitForCompletion: true });
+      // The agent first: a message that it has not stored is found through the view, which the event then cuts.
+      const result = await this.#agent.rollbackToMessage(sessionId, messageId);
       this.#publishAgentEvent(sessionId, { type: 'rollback', messageId });
-      return this.#agent.rollbackToMessage(sessionId, messageId);
+      return result;
     });
   }
 

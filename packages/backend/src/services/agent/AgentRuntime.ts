@@ -75,6 +75,8 @@ export interface AgentRuntime {
   readonly passChatTempExportService: PassChatTempExportService;
   /** The gateway runs that have told their clients of their end, until the gateway asks. */
   readonly doneEmittedForRunIds: Set<string>;
+  /** Tells the user where this host has a model set; without it, the headless server's way is told. */
+  modelSetupAdvice?: string;
   /** Null until the host pushes the first settings. */
   settings: BackendSettings | null;
 }

@@ -110,6 +110,10 @@ export class AgentService_v2 {
     ).catch(() => undefined);
   }
 
+  setModelSetupAdvice(advice: string): void {
+    this.#runtime.modelSetupAdvice = advice;
+  }
+
   setEventPublisher(publisher: AgentEventPublisher): void {
     this.#runtime.helpers.setEventPublisher(publisher);
   }

@@ -230,12 +230,12 @@ const approval: AgentEvent = { type: 'command_ask', approvalId: 'step', toolName
 test('a pending approval outlives a flush in memory only, and goes with its answer or its run', (t) => {
   const store = openStore(t);
   const service = new UIHistoryService({ store });
-  const endings: [event: AgentEvent, isUnanswered: boolean][] = [
-    [{ type: 'command_started', isNowait: false, ...step }, false],
-    [{ type: 'done' }, true],
-    [ask('next', 'Never mind'), true],
+  const endings: AgentEvent[] = [
+    { type: 'command_started', isNowait: false, ...step },
+    { type: 'done' },
+    ask('next', 'Never mind'),
   ];
-  for (const [ending, isUnanswered] of endings) {
+  for (const ending of endings) {
     const types = () => service.getMessages(ending.type).map((message) => message.type);
     service.recordEvent(ending.type, approval);
     service.flush();
@@ -243,8 +243,7 @@ test('a pending approval outlives a flush in memory only, and goes with its answ
     assert.deepEqual(store.loadUiSession(ending.type)!.messages, []);
     const actions = service.recordEvent(ending.type, ending);
     assert.ok(!types().includes('ask'), ending.type);
-    // Who answers takes the question away; nobody else would.
-    assert.equal(actions[0]?.type === 'REMOVE_MESSAGE', isUnanswered, ending.type);
+    assert.equal(actions[0]?.type, 'REMOVE_MESSAGE', ending.type);
   }
   service.dispose();
 });

@@ -41,7 +41,7 @@ const cases: Case[] = [
   {
     title: 'a command takes the place of the question that allowed it',
     events: [{ type: 'command_ask', messageId: 'c' }, started],
-    actions: 'ADD_MESSAGE ADD_MESSAGE',
+    actions: 'ADD_MESSAGE REMOVE_MESSAGE ADD_MESSAGE',
     last: { type: 'command' },
   },
   {

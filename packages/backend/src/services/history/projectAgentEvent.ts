@@ -67,7 +67,7 @@ export function projectAgentEvent(live: LiveUiSession, event: AgentEvent): UiUpd
   return [...dropSettledApprovals(live, event), ...(PROJECTIONS[event.type]?.(live, event) ?? [])];
 }
 
-/** Clients take an approval out themselves when its user answers; only of one that nobody answered they must hear. */
+/** Every client hears that a question is gone: the answer may have come from another one, or from none. */
 function dropSettledApprovals(live: LiveUiSession, { type, messageId }: AgentEventFields): UiUpdateAction[] {
   const endsAll = RUN_BOUNDARIES.has(type);
   if (!endsAll && !ANSWERING_EVENTS.has(type)) return [];
@@ -76,7 +76,7 @@ function dropSettledApprovals(live: LiveUiSession, { type, messageId }: AgentEve
   const settled = live.messages.filter(isSettled);
   if (settled.length === 0) return [];
   live.rearrange(live.messages.filter((message) => !isSettled(message)));
-  return endsAll ? settled.map((message) => removal(live, message)) : [];
+  return settled.map((message) => removal(live, message));
 }
 
 function addUserInput(live: LiveUiSession, event: AgentEventFields): UiUpdateAction[] {

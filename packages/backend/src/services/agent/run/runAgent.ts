@@ -20,6 +20,9 @@ import type { AgentRunContext } from './runInput.ts';
 
 const log = logger('AgentService_v2');
 
+const SERVER_MODEL_ADVICE =
+  'Choose one in the settings, or start the server with KORBACKEND_MODEL, KORBACKEND_API_KEY and KORBACKEND_BASE_URL set.';
+
 /** Characters of the request by which a marker of an interrupted run recalls it. */
 const INPUT_PREVIEW_LENGTH = 500;
 
@@ -56,7 +59,7 @@ export async function runAgent(
   try {
     if (!context.lockedProfileId) {
       throw new Error(
-        `Missing locked profile for session ${sessionId}: no model profile is active. Choose one in the settings, or start the server with KORBACKEND_MODEL, KORBACKEND_API_KEY and KORBACKEND_BASE_URL set.`,
+        `Missing locked profile for session ${sessionId}: no model profile is active. ${runtime.modelSetupAdvice ?? SERVER_MODEL_ADVICE}`,
       );
     }
     await keepLedger(runtime, ids, task, () => carryOut(runtime, checkpointer, task, ids, events));

@@ -7,8 +7,8 @@ import {
 } from '../compaction/fallbackExports.ts';
 import {
   findStoredMessageIndex,
+  findUiAnchoredBranchCutIndex,
   type Histories,
-  idsOf,
   prepareMessagesBeforeCutIndex,
 } from './cutHistory.ts';
 import type { StoredEntry } from './restoreMessages.ts';
@@ -61,23 +61,6 @@ function findBranchCutIndex(
 ): number | undefined {
   const index = findStoredMessageIndex(entries, messageId);
   return index === -1 ? findUiAnchoredBranchCutIndex(entries, view, messageId) : index + 1;
-}
-
-/** The chat view shows more than is stored: such a message stands behind the nearest stored one before it. */
-function findUiAnchoredBranchCutIndex(
-  entries: readonly StoredEntry[],
-  view: readonly UiMessage[],
-  messageId: string,
-): number | undefined {
-  const target = view.findIndex(({ backendMessageId }) => backendMessageId === messageId);
-  if (target === -1) return undefined;
-  const storedIndexes = new Map(
-    entries.flatMap((entry, index) => idsOf(entry).map((id) => [id, index] as const)),
-  );
-  const anchor = view
-    .slice(0, target)
-    .findLast(({ backendMessageId }) => storedIndexes.has(backendMessageId ?? ''));
-  return anchor ? storedIndexes.get(anchor.backendMessageId ?? '')! + 1 : 0;
 }
 
 function buildBranchTitle(sourceTitle: string): string {

@@ -74,9 +74,10 @@ test('a branch ends with its message; a rollback takes the message away', (t) =>
   assert.deepEqual(idsOf('from-view'), ['ask', 'answer']);
   assert.equal(uiHistoryService.getMessages('from-view').length, 3);
 
-  assert.deepEqual(rollbackToMessage(histories, 'chat', 'banner'), { ok: false, removedCount: 0 });
+  assert.deepEqual(rollbackToMessage(histories, 'chat', 'unknown'), { ok: false, removedCount: 0 });
+  assert.deepEqual(rollbackToMessage(histories, 'chat', 'banner'), { ok: true, removedCount: 1 });
   assert.deepEqual(rollbackToMessage(histories, 'none', 'ask'), { ok: false, removedCount: 0 });
-  assert.deepEqual(rollbackToMessage(histories, 'chat', 'answer'), { ok: true, removedCount: 2 });
+  assert.deepEqual(rollbackToMessage(histories, 'chat', 'answer'), { ok: true, removedCount: 1 });
   assert.deepEqual(idsOf('chat'), ['ask']);
 });
 

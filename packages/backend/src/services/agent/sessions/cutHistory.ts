@@ -1,4 +1,5 @@
 import { type ChatMessage, getMessageId } from '@tovrel/shared/chatMessages.ts';
+import type { UiMessage } from '@tovrel/shared/chatView.ts';
 import type { BackendSettings } from '@tovrel/shared/settings.ts';
 import { sanitizeCompressionAfterRollback } from '../../AgentHelper/utils/messages/rollbackRepair.ts';
 import type { HistoryServices } from '../AgentRuntime.ts';
@@ -18,6 +19,23 @@ export function idsOf([key, message]: StoredEntry): string[] {
 
 export function findStoredMessageIndex(entries: readonly StoredEntry[], messageId: string): number {
   return entries.findIndex((entry) => idsOf(entry).includes(messageId));
+}
+
+/** The chat view shows more than is stored: such a message stands behind the nearest stored one before it. */
+export function findUiAnchoredBranchCutIndex(
+  entries: readonly StoredEntry[],
+  view: readonly UiMessage[],
+  messageId: string,
+): number | undefined {
+  const target = view.findIndex(({ backendMessageId }) => backendMessageId === messageId);
+  if (target === -1) return undefined;
+  const storedIndexes = new Map(
+    entries.flatMap((entry, index) => idsOf(entry).map((id) => [id, index] as const)),
+  );
+  const anchor = view
+    .slice(0, target)
+    .findLast(({ backendMessageId }) => storedIndexes.has(backendMessageId ?? ''));
+  return anchor ? storedIndexes.get(anchor.backendMessageId ?? '')! + 1 : 0;
 }
 
 /** What stays of a conversation that ends before `cutIndex`, ready for its next run. */

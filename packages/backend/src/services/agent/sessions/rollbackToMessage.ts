@@ -1,7 +1,12 @@
 import type { RollbackResult } from '@tovrel/shared/chatSessions.ts';
 import { sanitizeStoredMessagesForChatRuntime } from '../../AgentHelper/utils/messages/storedMessages.ts';
 import { deleteUnreferencedManagedFallbackExports } from '../compaction/fallbackExports.ts';
-import { findStoredMessageIndex, type Histories, prepareMessagesBeforeCutIndex } from './cutHistory.ts';
+import {
+  findStoredMessageIndex,
+  findUiAnchoredBranchCutIndex,
+  type Histories,
+  prepareMessagesBeforeCutIndex,
+} from './cutHistory.ts';
 import { updateSessionFromMessages } from './updateSessionFromMessages.ts';
 
 /**
@@ -15,8 +20,10 @@ export function rollbackToMessage(
 ): RollbackResult {
   const session = services.chatHistoryService.loadSession(sessionId);
   const entries = [...(session?.messages ?? [])];
-  const index = findStoredMessageIndex(entries, messageId);
-  if (!session || index === -1) return { ok: false, removedCount: 0 };
+  const stored = findStoredMessageIndex(entries, messageId);
+  const view = () => services.uiHistoryService.getSession(sessionId)?.messages ?? [];
+  const index = stored === -1 ? findUiAnchoredBranchCutIndex(entries, view(), messageId) : stored;
+  if (!session || index === undefined) return { ok: false, removedCount: 0 };
 
   const keptMessages = prepareMessagesBeforeCutIndex(entries, index, sessionId);
   updateSessionFromMessages(session, keptMessages, session.lastProfileMaxTokens, {
