@@ -1,0 +1,51 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { UiMessage } from '@tovrel/shared/chatView.ts';
+import { mergeChatBannerUiState, pruneChatBannerUiStateForSession } from './chatBannerUiState.ts';
+import { parseDiff } from './parseDiff.ts';
+import { describeStepGroup, shortenSubToolTitle } from './stepDescriptions.ts';
+
+test('inside a hunk, lines that look like file headers are changes', () => {
+  const diff = '--- a\n+++ b\n@@ -1,2 +1,2 @@\n--- comment\n+++i\n same\n--- c\n+++ d\n@@ -0,0 +1 @@\n+new\n';
+  const { lines, added, removed } = parseDiff(diff);
+  assert.equal(lines.map(({ kind }) => kind).join(' '), 'meta meta meta del add ctx meta meta meta add ctx');
+  assert.deepEqual([added, removed], [2, 1]);
+});
+
+test('a long title keeps its lead and its end', () => {
+  assert.equal(shortenSubToolTitle(`Read: ${'a'.repeat(32)}${'b'.repeat(31)}`), `Read: ...${'b'.repeat(31)}`);
+  assert.equal(shortenSubToolTitle(`${'a'.repeat(17)}: ${'b'.repeat(37)}`), `...${'b'.repeat(37)}`);
+});
+
+test('a group of steps is summed up in one line', () => {
+  const step = (type: UiMessage['type'], metadata: UiMessage['metadata'], streaming = false): UiMessage => ({
+    id: '',
+    role: 'assistant',
+    content: 'ls',
+    timestamp: 0,
+    type,
+    metadata,
+    streaming,
+  });
+  const [ok, failed] = [step('command', { exitCode: 0 }), step('command', { exitCode: 2 })];
+  const warning = step('sub_tool', { subToolLevel: 'warning' });
+  const cases: [UiMessage[], string][] = [
+    [[step('file_edit', { filePath: '/a', diff: '@@\n+a\n+b\n--- c' })], 'ok|edit /a|+2/-1'],
+    [[ok, ok], 'ok|Done · 2 steps|'],
+    [[ok, failed, warning], 'failed|Failed · 3 steps|1 failed'],
+    [[warning, warning], 'warning|Done with warnings · 2 steps|2 warnings'],
+    [[failed, step('command', {}, true)], 'streaming|$ ls|2 steps'],
+    [[step('sub_tool', { subToolLevel: 'error' }, true)], 'streaming|ls|1 failed'],
+  ];
+  for (const [steps, expected] of cases) {
+    const { state, text, info } = describeStepGroup(steps);
+    assert.equal([state, text, info].join('|'), expected);
+  }
+});
+
+test('banner flags stay the same object unless they change, and other sessions keep theirs', () => {
+  const state = { 's1::a': { expanded: true }, 's1::b': { expanded: false }, 's2::b': { isSkipping: true } };
+  assert.equal(mergeChatBannerUiState(state, 's1::a', { expanded: true }), state);
+  assert.equal(pruneChatBannerUiStateForSession(state, 's1', ['a', 'b']), state);
+  assert.deepEqual(Object.keys(pruneChatBannerUiStateForSession(state, 's1', ['a'])), ['s1::a', 's2::b']);
+});
