@@ -86,7 +86,7 @@ export class ChatActions {
     this.#stopping.add(sessionId);
     chat.setThinking(false, sessionId);
     chat.stopQueue(sessionId);
-    for (const { id } of session.messages.filter(({ type }) => type === 'ask')) {
+    for (const id of session.messageIds.filter((id) => session.messagesById.peek(id)?.type === 'ask')) {
       await this.handleAskDecision(sessionId, id, 'deny');
     }
     const isStopped = await succeeds('Failed to stop the task:', () => korvash.agent.stopTask(sessionId));

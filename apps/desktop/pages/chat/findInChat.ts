@@ -14,9 +14,10 @@ export function findInChat(session: UiChatSession | null, query: string): ICompu
     void session.renderListVersion;
     return untracked(() =>
       session.messageIds.flatMap((id) => {
-        const message = session.messagesById.get(id);
+        const message = session.messagesById.peek(id);
         if (message?.type !== 'text') return [];
-        if (message.streaming) return { id, growing: computed(() => matches(message.content)) };
+        if (message.streaming)
+          return { id, growing: computed(() => matches(session.messagesById.get(id)?.content ?? '')) };
         return matches(message.content) ? { id, growing: undefined } : [];
       }),
     );

@@ -3,15 +3,16 @@ import { type RefObject, useEffect, useState } from 'react';
 import { flushSync } from 'react-dom';
 
 /**
- * What `read` takes from an observable record that streams, renewed at most once a frame. A selection inside `root`
+ * The text that `read` takes from an observable record that streams, renewed at most once a frame. A selection inside `root`
  * outlives the renewal, though the browser drops it when the text under it is replaced by a longer one.
  */
-export function useOncePerFrame<Source, Value>(
+export function useOncePerFrame<Source>(
   source: Source,
-  read: (source: Source) => Value,
+  read: (source: Source) => string,
   root: RefObject<HTMLElement | null>,
-): Value {
-  const [value, setValue] = useState(() => untracked(() => read(source)));
+): string {
+  const [first] = useState(() => untracked(() => read(source)));
+  const [value, setValue] = useState(first);
   useEffect(() => {
     let frame = 0;
     const renew = () => {
@@ -21,13 +22,13 @@ export function useOncePerFrame<Source, Value>(
     const schedule = () => {
       frame ||= requestAnimationFrame(renew);
     };
-    // At once too: a chunk may have come between the first drawing and this effect.
-    const stop = reaction(() => read(source), schedule, { fireImmediately: true });
+    // A chunk may have come between the first drawing and this effect.
+    const stop = reaction(() => read(source), schedule, { fireImmediately: read(source) !== first });
     return () => {
       stop();
       cancelAnimationFrame(frame);
     };
-  }, [source, read, root]);
+  }, [source, read, root, first]);
   return value;
 }
 

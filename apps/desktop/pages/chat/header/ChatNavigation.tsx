@@ -19,7 +19,7 @@ export function ChatNavigation({ navigation: { position, handleUserNav }, list }
         icon={ArrowUp}
         mark="↑"
         title="Previous user query (wraps to latest)"
-        aria-label="Previous user query"
+        aria-label="Prev user: Previous user query"
         onClick={() => handleUserNav('previous')}
       >
         Prev user

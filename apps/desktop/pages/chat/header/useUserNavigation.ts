@@ -17,7 +17,7 @@ export function useUserNavigation(
 ) {
   const messageIds = session?.messageIds;
   const anchors = useMemo(
-    () => untracked(() => messageIds?.filter((id) => session?.messagesById.get(id)?.role === 'user') ?? []),
+    () => untracked(() => messageIds?.filter((id) => session?.messagesById.peek(id)?.role === 'user') ?? []),
     [session, messageIds],
   );
   const [targetId, setTargetId] = useState<string | null>(null);

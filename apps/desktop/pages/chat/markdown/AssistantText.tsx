@@ -1,21 +1,50 @@
 import type { UiMessage } from '@tovrel/shared/chatView.ts';
-import { memo, useRef } from 'react';
+import { observer } from 'mobx-react-lite';
+import { memo, useRef, useState } from 'react';
 import { useOncePerFrame } from '../useOncePerFrame.ts';
 import { MarkdownBlockView } from './MarkdownBlockView.tsx';
-import { splitMarkdownBlocks } from './splitMarkdownBlocks.ts';
+import { type MarkdownBlock, splitMarkdownBlocks } from './splitMarkdownBlocks.ts';
 import './markdown.css';
 
-const readText = ({ content, streaming = false }: UiMessage) => ({ content, streaming });
+/** Blocks stand in sections of this many, so that neither React nor the layout walks all of them for each chunk. */
+const SECTION_LENGTH = 24;
+
+const readContent = ({ content }: UiMessage) => content;
 
 /** An answer as Markdown. While it streams, only its last block is parsed, and at most once a frame. */
-export const AssistantText = memo(function AssistantText({ msg }: { msg: UiMessage }) {
+export const AssistantText = observer(function AssistantText({ msg }: { msg: UiMessage }) {
   const root = useRef<HTMLDivElement>(null);
-  const { content, streaming } = useOncePerFrame(msg, readText, root);
+  const content = useOncePerFrame(msg, readContent, root);
+  const { streaming = false } = msg;
+  // One parse of a finished text is cheaper than many; one that has streamed here keeps its blocks, and a selection.
+  const [cameWhole] = useState(!streaming);
+  const blocks = cameWhole ? [{ text: content }] : splitMarkdownBlocks(content, !streaming);
+  const sections = Array.from({ length: Math.ceil(blocks.length / SECTION_LENGTH) || 1 }, (_, index) =>
+    blocks.slice(index * SECTION_LENGTH, (index + 1) * SECTION_LENGTH),
+  );
   return (
-    <div ref={root} className="chat-markdown selectable" data-streaming={streaming || undefined}>
-      {splitMarkdownBlocks(content, !streaming).map((block, index) => (
-        <MarkdownBlockView key={index} {...block} />
+    <div ref={root} className="chat-markdown selectable">
+      {sections.map((section, index) => (
+        <Section key={index} blocks={section} streaming={streaming && index === sections.length - 1} />
       ))}
     </div>
   );
 });
+
+const Section = memo(
+  function Section({ blocks, streaming }: { blocks: MarkdownBlock[]; streaming: boolean }) {
+    return (
+      <div className="chat-markdown__section" data-streaming={streaming || undefined}>
+        {blocks.map((block, index) => (
+          <MarkdownBlockView key={index} {...block} />
+        ))}
+      </div>
+    );
+  },
+  (before, after) =>
+    before.streaming === after.streaming &&
+    before.blocks.length === after.blocks.length &&
+    before.blocks.every(
+      ({ text, language }, at) => text === after.blocks[at].text && language === after.blocks[at].language,
+    ),
+);

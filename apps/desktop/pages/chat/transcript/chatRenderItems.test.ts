@@ -34,10 +34,8 @@ function sessionOf(letters: string) {
       ...KINDS[letter],
     }),
   );
-  return {
-    messageIds: messages.map(({ id }) => id),
-    messagesById: new Map(messages.map((each) => [each.id, each])),
-  };
+  const get = (id: string) => messages[Number(id)];
+  return { messageIds: messages.map(({ id }) => id), messagesById: { get, peek: get } };
 }
 
 test('rows: what shows, [what is folded], who has the label* and (what a copy covers)', () => {

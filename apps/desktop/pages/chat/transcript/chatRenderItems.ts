@@ -4,7 +4,7 @@ import type { ChatDisplayMode } from '@tovrel/shared/uiSettings.ts';
 /** As much of a session as its rows are made from. */
 export interface Transcript {
   messageIds: readonly string[];
-  messagesById: { get(id: string): UiMessage | undefined };
+  messagesById: Record<'get' | 'peek', (id: string) => UiMessage | undefined>;
 }
 
 export type ChatRowDisplayKind = 'hidden' | 'boundary' | 'user' | 'assistant';
@@ -92,7 +92,7 @@ interface Run {
 function collectRuns({ messageIds, messagesById }: Transcript, isSeamless: boolean): Run[] {
   const runs: Run[] = [];
   for (const [index, id] of messageIds.entries()) {
-    const message = messagesById.get(id);
+    const message = messagesById.peek(id);
     const isLast = index === messageIds.length - 1;
     if (!message || (isSeamless && isSeamlessOverlayMessage(message, isLast))) continue;
     const kind = getRowDisplayKind(message, isLast);

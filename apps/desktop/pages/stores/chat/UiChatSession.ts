@@ -1,8 +1,9 @@
 import { buildAutoSessionTitle, NEW_CHAT_TITLE } from '@tovrel/shared/chatTitles.ts';
 import type { UiMessage, UiMessageMetadata, UiUpdateAction } from '@tovrel/shared/chatView.ts';
 import { normalizeCompactionBoundaryMarkers } from '@tovrel/shared/compactionBoundaries.ts';
-import { isObservable, makeAutoObservable, observable } from 'mobx';
+import { makeAutoObservable } from 'mobx';
 import { STORE_OPTIONS } from '../storeOptions.ts';
+import { MessageTable } from './MessageTable.ts';
 
 type Insertion = Extract<UiUpdateAction, { type: 'INSERT_MESSAGE' }>;
 
@@ -11,7 +12,7 @@ export class UiChatSession {
   readonly id: string;
   title: string;
   /** Each message is observable itself: streamed text redraws the one message and nothing else. */
-  readonly messagesById = observable.map<string, UiMessage>({}, { deep: false });
+  readonly messagesById = new MessageTable();
   messageIds: readonly string[] = [];
   /** Rises with every change of the transcript but streamed text and output. */
   renderListVersion = 0;
@@ -23,7 +24,7 @@ export class UiChatSession {
   constructor(id: string = crypto.randomUUID(), title = NEW_CHAT_TITLE) {
     this.id = id;
     this.title = title;
-    makeAutoObservable(this, { id: false }, STORE_OPTIONS);
+    makeAutoObservable(this, { id: false, messagesById: false }, STORE_OPTIONS);
   }
 
   /** The transcript in its order. */
@@ -32,7 +33,7 @@ export class UiChatSession {
   }
 
   get latestTokenCount(): UiMessageMetadata | undefined {
-    const id = this.messageIds.findLast((id) => this.messagesById.get(id)?.type === 'tokens_count');
+    const id = this.messageIds.findLast((id) => this.messagesById.peek(id)?.type === 'tokens_count');
     return id === undefined ? undefined : this.messagesById.get(id)?.metadata;
   }
 
@@ -89,10 +90,10 @@ export class UiChatSession {
   /** Appends the message; one that is held already takes the new fields where it stands. */
   putMessage(message: UiMessage): void {
     if (!message.id) return;
-    const isNew = !this.messagesById.has(message.id);
-    this.#hold(message);
+    const isNew = !this.messagesById.peek(message.id);
+    this.messagesById.put(message);
     if (!isNew) return;
-    if (message.role === 'user' && !this.messages.some(({ role }) => role === 'user')) {
+    if (message.role === 'user' && !this.#peekAll().some(({ role }) => role === 'user')) {
       this.title = buildAutoSessionTitle(message.content);
     }
     this.messageIds = [...this.messageIds, message.id];
@@ -114,22 +115,22 @@ export class UiChatSession {
 
   /** Removes the first message with this backend id and all after it; false when none carries the id. */
   truncateAt(backendMessageId: string): boolean {
-    const index = this.messages.findIndex((message) => message.backendMessageId === backendMessageId);
+    const index = this.#peekAll().findIndex((message) => message.backendMessageId === backendMessageId);
     if (index === -1) return false;
-    this.replaceMessages(normalizeCompactionBoundaryMarkers(this.messages.slice(0, index)));
+    this.replaceMessages(normalizeCompactionBoundaryMarkers(this.#peekAll().slice(0, index)));
     return true;
   }
 
   replaceMessages(messages: readonly UiMessage[]): void {
     const ids = new Set(messages.map(({ id }) => id));
     for (const id of this.messageIds) if (!ids.has(id)) this.messagesById.delete(id);
-    for (const message of messages) this.#hold(message);
+    for (const message of messages) this.messagesById.put(message);
     this.messageIds = [...ids];
     this.renderListVersion++;
   }
 
   #insert({ message, anchorMessageId, anchorBackendMessageId, placement }: Insertion): void {
-    const held = this.messages;
+    const held = this.#peekAll();
     let anchor = this.messageIds.indexOf(anchorMessageId);
     if (anchor === -1 && anchorBackendMessageId) {
       anchor = held.findIndex(({ backendMessageId }) => backendMessageId === anchorBackendMessageId);
@@ -145,15 +146,7 @@ export class UiChatSession {
     this.replaceMessages(normalizeCompactionBoundaryMarkers(order));
   }
 
-  /** A row that shows the message keeps its record, whatever replaces the message. */
-  #hold(message: UiMessage): void {
-    if (isObservable(message)) return;
-    const held = this.messagesById.get(message.id);
-    if (!held) {
-      this.messagesById.set(message.id, observable(message, {}, { deep: false }));
-      return;
-    }
-    for (const field of Object.keys(held)) if (!(field in message)) Reflect.deleteProperty(held, field);
-    Object.assign(held, message);
+  #peekAll(): UiMessage[] {
+    return this.messageIds.map((id) => this.messagesById.peek(id)!);
   }
 }
