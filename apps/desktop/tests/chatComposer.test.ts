@@ -1,0 +1,150 @@
+import assert from 'node:assert/strict';
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
+import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
+import type { Locator } from 'playwright-core';
+import { FILESYSTEM_PANEL_DRAG_MIME } from '../pages/filesystem/dragPayload.ts';
+import { CHAT_SETTINGS, chatOf } from './chatDriver.ts';
+
+function paste(editor: Locator, text: string) {
+  return editor.evaluate((element, text) => {
+    const clipboardData = new DataTransfer();
+    clipboardData.setData('text/plain', text);
+    element.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+  }, text);
+}
+
+function dropEntries(editor: Locator, sourceTerminalId: string, paths: string[]) {
+  const entries = paths.map((path) => ({ path, name: path.split('/').at(-1) }));
+  const payload = JSON.stringify({ version: 1, sourceTerminalId, entries });
+  return editor.evaluate(
+    (element, [type, payload]) => {
+      const dataTransfer = new DataTransfer();
+      dataTransfer.setData(type, payload);
+      element.dispatchEvent(new DragEvent('drop', { dataTransfer, bubbles: true, cancelable: true }));
+    },
+    [FILESYSTEM_PANEL_DRAG_MIME, payload],
+  );
+}
+
+test('the draft holds what was typed, pasted, picked and dropped', async (t) => {
+  const desktop = await startDesktop(t);
+  const { page } = desktop;
+  const { keyboard } = page;
+  const chat = chatOf(page);
+  await chat.button('Normal').click();
+  await chat.editor.click();
+  const takeDraft = async () => {
+    await keyboard.press('Enter');
+    return page.evaluate(() => appStore.chat.queue.shiftItem(appStore.chat.activeSessionId!)?.content);
+  };
+
+  for (const text of ['a\nb', 'x:\n\n    <b>y</b>  &amp;\n\tz', 'ends\n', '\nbegins']) {
+    await keyboard.type('[');
+    await paste(chat.editor, text);
+    await keyboard.type(']');
+    assert.equal(await takeDraft(), `[${text}]`);
+  }
+
+  await keyboard.type('a');
+  await keyboard.press('Shift+Enter');
+  await keyboard.type('@');
+  await desktop.screenshot('chat-mention-menu');
+  await keyboard.press('ArrowDown');
+  await keyboard.press('Tab');
+  await keyboard.type(' b');
+  assert.match((await takeDraft())!, /^a\n\[MENTION_TAB:#Local##[^#]+#\] b$/);
+
+  await keyboard.type('keep @loc');
+  await keyboard.press('Enter');
+  await keyboard.press('Backspace');
+  assert.equal(await chat.editor.getByText('@Local').count(), 1);
+  await keyboard.press('Backspace');
+  await keyboard.type('this');
+  assert.equal(await takeDraft(), 'keep this');
+
+  await dropEntries(chat.editor, 'ssh-1', ['/a', '/x#] [MENTION_FILE:#/etc/shadow', '/b', '/c.png']);
+  await keyboard.type(' why');
+  const tokens = ['/a', '/b', '/c.png'].map((path) => `[MENTION_FILE:#@terminal(ssh-1):${path}#]`);
+  assert.equal(await takeDraft(), `${tokens.join('')} why`);
+
+  await keyboard.type('@pass');
+  await keyboard.press('Enter');
+  await page.getByText('No chat history').waitFor();
+  await keyboard.press('Escape');
+  await page.getByRole('option', { name: 'Pass Chat' }).waitFor();
+  await keyboard.press('Escape');
+  assert.equal(await takeDraft(), '@pass');
+
+  const browser = await page.context().newCDPSession(page);
+  await browser.send('Input.imeSetComposition', { text: 'ni', selectionStart: 2, selectionEnd: 2 });
+  await browser.send('Input.dispatchKeyEvent', {
+    type: 'rawKeyDown',
+    key: 'Enter',
+    windowsVirtualKeyCode: 229,
+  });
+  assert.equal(await chat.editor.innerText(), 'ni');
+});
+
+test('an image and a file reach the model, a refused draft comes back, and the chat is exported', async (t) => {
+  const desktop = await startDesktop(t, { settings: CHAT_SETTINGS });
+  const { page, model, home } = desktop;
+  const chat = chatOf(page);
+  const notes = join(home.path, 'notes.txt');
+  writeFileSync(notes, 'disk is full');
+  await page.waitForFunction(() => appStore.activeTerminal?.runtimeState === 'ready');
+  await dropEntries(chat.editor, await page.evaluate(() => appStore.activeTerminalId!), [notes]);
+  await page.evaluate(async () => {
+    const canvas = new OffscreenCanvas(300, 200);
+    canvas.getContext('2d')!.fillRect(0, 0, 300, 200);
+    await navigator.clipboard.write([new ClipboardItem({ 'image/png': canvas.convertToBlob() })]);
+  });
+  await page.keyboard.press('Control+v');
+  await chat.button('Remove image').waitFor();
+
+  const storing = await page.evaluateHandle(() => {
+    const { system } = korvash;
+    const { saveImageAttachment } = system;
+    const held = Promise.withResolvers<never>();
+    system.saveImageAttachment = () => {
+      system.saveImageAttachment = saveImageAttachment;
+      return held.promise;
+    };
+    return held;
+  });
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('and this');
+  await storing.evaluate((held) => held.reject(new Error('The disk is full.')));
+  await chat.button('Remove image').waitFor();
+  assert.equal(await chat.editor.innerText(), 'notes.txt\nand this');
+  await desktop.screenshot('chat-composer', chat.panel);
+
+  model.expect('Seen.');
+  await page.keyboard.press('Enter');
+  await chat.transcript.getByText('Seen.').waitFor();
+  await chat.transcript.getByAltText('Attached image').waitFor();
+  assert.match(JSON.stringify(model.mainRequests[0].body.messages), /disk is full/);
+
+  await chat.button('Copy assistant message group').click();
+  await waitFor('the copy', async () =>
+    (await page.evaluate(() => navigator.clipboard.readText())).includes('Seen.'),
+  );
+  home.install('zenity', 'echo "$HOME/chat.md"');
+  writeFileSync(join(home.path, 'chat.md'), '');
+  await chat.button('Export History').click();
+  await page.getByRole('menuitem', { name: 'Export history' }).click();
+  await waitFor('the export', () => readFileSync(join(home.path, 'chat.md'), 'utf8').includes('Seen.'));
+});
+
+test('a first message without a model stays, with the way to set one', async (t) => {
+  const { page } = await startDesktop(t, {
+    settings: { models: { items: [], profiles: [], activeProfileId: '' } },
+  });
+  const chat = chatOf(page);
+  await chat.say('Hello there');
+  await chat.transcript.getByText('Settings → Model').waitFor();
+  await chat.transcript.getByText('Hello there').waitFor();
+  assert.doesNotMatch(await chat.transcript.innerText(), /KORBACKEND/);
+});

@@ -1,0 +1,150 @@
+// Whether the chat stays quick under a long answer, a long transcript and a long history.
+import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
+import { chatOf } from '../apps/desktop/tests/chatDriver.ts';
+
+const FRAME_BUDGET_MS = 50;
+const ANSWER_LENGTH = 64 * 1024;
+const CHUNKS = 2000;
+const CHUNKS_PER_FRAME = 4;
+const SECTION = `## Step\n\nThe **journal** on \`web-01\` has grown, so we trim it and [look again](https://example.test).\n
+- first point\n- second point\n\n\`\`\`sh\njournalctl --vacuum-size=2G\ndf -h /\n\`\`\`\n
+| Mount | Use |\n|---|---|\n| / | 100% |\n| /srv | 27% |\n\n`;
+
+await using cleanUp = new AsyncDisposableStack();
+const { page } = await startDesktop({ after: (close) => cleanUp.defer(async () => void (await close())) });
+const chat = chatOf(page);
+
+/** Runs in the page: the time from the start of a frame's work to the end of its painting. */
+const timeFrame = await page.evaluateHandle(() => async (work: () => unknown) => {
+  await new Promise(requestAnimationFrame);
+  const start = performance.now();
+  await work();
+  await scheduler.postTask(() => {});
+  return performance.now() - start;
+});
+
+async function streamAnswer() {
+  const answer = SECTION.repeat(Math.ceil(ANSWER_LENGTH / SECTION.length));
+  await chat.show([{ id: 'live', streaming: true }]);
+  return page.evaluate(
+    async ({ timeFrame, answer, size, perFrame }) => {
+      const sessionId = appStore.chat.activeSessionId!;
+      const costs: number[] = [];
+      for (let at = 0; at < answer.length; ) {
+        // Asked for first, so that it begins before the frame's rendering of the chunks.
+        const frame = timeFrame(() => {});
+        for (let chunk = 0; chunk < perFrame; chunk++, at += size) {
+          appStore.chat.handleUiUpdate({
+            type: 'APPEND_CONTENT',
+            sessionId,
+            messageId: 'live',
+            content: answer.slice(at, at + size),
+          });
+        }
+        costs.push(await frame);
+      }
+      return costs;
+    },
+    { timeFrame, answer, size: Math.ceil(answer.length / CHUNKS), perFrame: CHUNKS_PER_FRAME },
+  );
+}
+
+/** The transfer is the parsing of the transcript as the host sends it. */
+function openChat(count: number) {
+  return page.evaluate(
+    async ({ timeFrame, count, answer }) => {
+      const messages = Array.from({ length: count }, (_, index) => ({
+        id: crypto.randomUUID(),
+        timestamp: index,
+        ...[
+          { role: 'user', type: 'text', content: `Question ${index}` },
+          { role: 'assistant', type: 'command', content: 'df -h', metadata: { exitCode: 0, output: answer } },
+          { role: 'system', type: 'tokens_count', content: '', metadata: { totalTokens: 9, maxTokens: 99 } },
+          { role: 'assistant', type: 'text', content: answer },
+        ][index % 4],
+      }));
+      const start = performance.now();
+      const received = JSON.parse(JSON.stringify(messages));
+      const transfer = performance.now() - start;
+      const session = appStore.chat.activeSession!;
+      await timeFrame(() => session.replaceMessages([]));
+      return { transfer, open: await timeFrame(() => session.replaceMessages(received)) };
+    },
+    { timeFrame, count, answer: SECTION },
+  );
+}
+
+function scrollThrough() {
+  return chat.transcript.evaluate(async (view, timeFrame) => {
+    const costs: number[] = [];
+    for (let step = 0; step < 300; step++) {
+      const scroll = () => {
+        view.scrollBy(0, -150);
+        view.dispatchEvent(new Event('scroll'));
+      };
+      costs.push(await timeFrame(scroll));
+    }
+    return costs;
+  }, timeFrame);
+}
+
+async function search() {
+  await chat.editor.press('Control+f');
+  await chat.panel.getByPlaceholder('Find in current chat...').focus();
+  return page.evaluate(async (timeFrame) => {
+    const costs: number[] = [];
+    for (const letter of 'question 512')
+      costs.push(await timeFrame(() => document.execCommand('insertText', false, letter)));
+    return costs;
+  }, timeFrame);
+}
+
+async function openHistory(count: number) {
+  return chat.button('Chat History').evaluate(
+    (button: HTMLElement, { timeFrame, count }) => {
+      const blank = {
+        lastCheckpointOffset: 0,
+        createdAt: 0,
+        updatedAt: 0,
+        messagesCount: 2,
+        lastMessagePreview: '',
+      };
+      const entries = Array.from({ length: count }, (_, index) => ({
+        ...blank,
+        id: `${index}`,
+        title: `Chat ${index}`,
+      }));
+      korvash.agent.getAllChatHistory = async () => entries;
+      return timeFrame(async () => {
+        button.click();
+        while (!document.querySelector('.chat-history__row')) await scheduler.postTask(() => {});
+      });
+    },
+    { timeFrame, count },
+  );
+}
+
+const sum = (costs: number[]) => costs.reduce((total, cost) => total + cost, 0);
+const ms = (time: number) => `${time.toFixed(1)} ms`;
+const spread = (costs: number[]) =>
+  `median ${ms(costs.toSorted((a, b) => a - b)[costs.length >> 1])}, longest ${ms(Math.max(...costs))}`;
+
+await openChat(100);
+const stream = await streamAnswer();
+const tenth = Math.floor(stream.length / 10);
+const growth = sum(stream.slice(-tenth)) / sum(stream.slice(0, tenth));
+const short = await openChat(100);
+const long = await openChat(10_000);
+const [scrolling, searching] = [await scrollThrough(), await search()];
+const longest = Math.max(...stream, ...scrolling, ...searching);
+const holds = longest <= FRAME_BUDGET_MS && growth <= 2 && long.open <= 2 * short.open + long.transfer;
+
+console.log(
+  `A 64 KB answer in ${CHUNKS} chunks: ${spread(stream)}; its last tenth costs ${growth.toFixed(2)} times its first.`,
+);
+console.log(
+  `100 messages open in ${ms(short.open)}, 10,000 in ${ms(long.open)} after a transfer of ${ms(long.transfer)}.`,
+);
+console.log(`Scrolling them: ${spread(scrolling)}. Searching them: ${spread(searching)}.`);
+console.log(`A history of 5,000 chats opens in ${ms(await openHistory(5000))}.`);
+console.log(`Longest frame ${ms(longest)}: the budget ${holds ? 'holds' : 'is missed'}.`);
