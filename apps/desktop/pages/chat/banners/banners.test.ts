@@ -35,7 +35,7 @@ test('a group of steps is summed up in one line', () => {
     [[ok, failed, warning], 'failed|Failed · 3 steps|1 failed'],
     [[warning, warning], 'warning|Done with warnings · 2 steps|2 warnings'],
     [[failed, step('command', {}, true)], 'streaming|$ ls|2 steps'],
-    [[step('sub_tool', { subToolLevel: 'error' }, true)], 'streaming|ls|1 failed'],
+    [[step('sub_tool', { subToolLevel: 'warning' }, true)], 'streaming|ls|1 warning'],
   ];
   for (const [steps, expected] of cases) {
     const { state, text, info } = describeStepGroup(steps);
