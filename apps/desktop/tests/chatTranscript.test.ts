@@ -72,7 +72,7 @@ for (const themeId of ['tovrel-dark', 'tovrel-light']) {
     await page.evaluate(() => appStore.setChatDisplayMode('seamless'));
     await chat.show(EVERY_ROW.slice(0, -1));
     await chat.panel.getByRole('button', { name: 'Failed · 5 steps' }).click();
-    await page.setViewportSize({ width: 1000, height: 1750 });
+    await page.setViewportSize({ width: 760, height: 620 });
     await desktop.screenshot(`chat-seamless-${themeId}`, chat.panel);
     assert.deepEqual(await seriousViolations(page, '.chat-panel'), []);
     await chat.panel.getByText('Click to see details').click();
