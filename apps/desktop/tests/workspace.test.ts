@@ -4,7 +4,6 @@ import { seriousViolations } from '@tovrel/testing/desktop/accessibility.ts';
 import { type DesktopOptions, startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
 import type { Locator, Page } from 'playwright-core';
-import { chromium } from 'playwright-core';
 import { column, row, treeOf } from './layoutSketch.ts';
 import { pointIn, workspaceOf } from './workspaceDriver.ts';
 
@@ -207,9 +206,8 @@ test('a page that has crashed comes back with its tabs', async (t) => {
   // The request is never answered.
   (await page.context().newCDPSession(page)).send('Page.crash').catch(() => {});
   await crashed;
-  // A connection gives up on a page for good once that has crashed.
-  const browser = await chromium.connectOverCDP(await desktop.host.browserAddress());
-  await workspaceOf(browser.contexts()[0]!.pages()[0]!).showing('terminal', [terminalIds]);
+  await desktop.attach();
+  await workspaceOf(desktop.page).showing('terminal', [terminalIds]);
 });
 
 test('an overlay and the palette take the keyboard from the workspace, and a PuTTY export is imported', async (t) => {

@@ -57,6 +57,11 @@ export class TestDesktop {
   /** Starts a host on this home; the one before must have ended. */
   async start(options = this.#options): Promise<void> {
     this.host = new HostProcess(this.home, options);
+    await this.attach();
+  }
+
+  /** Takes hold of the main window; Playwright has no use of a page that has once crashed but by a new connection. */
+  async attach(): Promise<void> {
     this.#browser = await chromium.connectOverCDP(await this.host.browserAddress(), { timeout: PATIENCE_MS });
     this.#context.setDefaultTimeout(PATIENCE_MS / 2);
     this.page = await this.#adoptWindow([]);
