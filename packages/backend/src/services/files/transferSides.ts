@@ -1,3 +1,4 @@
+import { messageOf } from '@tovrel/shared/messageOf.ts';
 import type { RemoteOs } from '@tovrel/shared/terminals.ts';
 import { draftName } from '../../util/draftName.ts';
 import { mapConcurrently } from '../../util/mapConcurrently.ts';
@@ -33,7 +34,11 @@ export async function sharesFileSystem(
   if (!areEqual((id) => terminals.getTransferMachineIdentity(id))) return false;
 
   // A loopback address may be a tunnel, and users of one machine may be locked into directories.
-  return isVisibleFrom(terminals, source, target, targetDirectory);
+  return isVisibleFrom(terminals, source, target, targetDirectory).catch((error) => {
+    // No source lies in a directory that the source's user may not enter.
+    if (/permission denied/i.test(messageOf(error))) return false;
+    throw error;
+  });
 }
 
 /** Whether one tab sees a directory of another under the same path. */
