@@ -1,0 +1,128 @@
+import assert from 'node:assert/strict';
+import { type TestContext, test } from 'node:test';
+import { setImmediate as settled } from 'node:timers/promises';
+import type { DirectoryListing } from '@tovrel/shared/files.ts';
+import type { FileTransferTaskSnapshot } from '@tovrel/shared/fileTransfers.ts';
+import { listedTab, standInPage } from '../../../tests/standInWindow.ts';
+import { FilePanelModel } from './FilePanelModel.ts';
+
+function listing(path: string, names = ['a', 'b', 'c']): DirectoryListing {
+  const entries = names.map((name) => ({
+    name,
+    path: `${path}/${name}`,
+    isDirectory: false,
+    isSymbolicLink: false,
+    size: 1,
+  }));
+  return { path, entries };
+}
+
+/** A panel whose tab "one" shows /home. */
+async function openPanel(t: TestContext) {
+  const { host, started } = standInPage(t);
+  const store = await started();
+  store.reconcileTerminalTabs({ terminals: [listedTab('one'), listedTab('two')] });
+  const list = t.mock.method(korvash.filesystem, 'list', async (_tabId: string, path = '/home') =>
+    listing(path),
+  );
+  const [one, two] = ['one', 'two'].map((id) => store.getTerminalTab(id)!);
+  const model = new FilePanelModel(store, one);
+  t.after(model.start());
+  model.showTab(one);
+  await settled();
+  const end = async (fields: Partial<FileTransferTaskSnapshot>) => {
+    const task = {
+      id: crypto.randomUUID(),
+      status: 'success',
+      mode: 'move',
+      sourceTerminalId: 'one',
+      targetTerminalId: 'one',
+      updatedAt: Date.now(),
+      ...fields,
+    };
+    host.push('filesystem:transferTaskUpdated', task as FileTransferTaskSnapshot);
+    await settled();
+    t.mock.timers.tick(260);
+    await settled();
+  };
+  return { ...model, model, two, list, end };
+}
+
+test('only the newest listing of a tab counts, and a failed one keeps what was shown', async (t) => {
+  const { browser, list } = await openPanel(t);
+  const slow = Promise.withResolvers<DirectoryListing>();
+  list.mock.mockImplementationOnce(() => slow.promise);
+  browser.navigateDirectory('/slow');
+  list.mock.mockImplementationOnce(() => Promise.reject(new Error('Permission denied')));
+  browser.navigateDirectory('/closed');
+  await settled();
+  slow.resolve(listing('/slow'));
+  await settled();
+  assert.deepEqual(
+    [browser.currentPath, browser.state.errorMessage, browser.isBusy],
+    ['/home', 'Permission denied', false],
+  );
+});
+
+test('a deletion takes what its question named, on the tab where it was confirmed', async (t) => {
+  const { model, browser, actions, listings, two } = await openPanel(t);
+  const deletePath = t.mock.method(korvash.filesystem, 'deletePath', async (_tabId: string, path: string) => {
+    if (path === '/home/a') throw new Error('No such file');
+  });
+  actions.askToDelete(browser.filteredEntries.slice(0, 2));
+  browser.setFilter('c');
+  const deleting = actions.confirmDeletion();
+  model.showTab(two);
+  await deleting;
+  assert.deepEqual(
+    deletePath.mock.calls.map((call) => call.arguments.slice(0, 2).join()),
+    ['one,/home/a', 'one,/home/b'],
+  );
+  assert.deepEqual(
+    [listings.stateOf('one').statusMessage, browser.state.statusMessage],
+    ['Delete completed.', null],
+  );
+});
+
+test('the end of a transfer neither moves the user nor empties a newer clipboard', async (t) => {
+  const { store, browser, transfers, list, end } = await openPanel(t);
+  transfers.setClipboardFromEntries(browser.filteredEntries.slice(0, 1), 'move');
+  await end({ sourcePaths: ['/home/a'], targetDirPath: '/home', updatedAt: Date.now() - 60_000 });
+  await end({ sourcePaths: ['/old/x'], targetDirPath: '/elsewhere' });
+  assert.equal(list.mock.callCount(), 1);
+  assert.ok(store.fileSystemClipboard);
+
+  browser.navigateDirectory('/srv');
+  await settled();
+  await end({ sourcePaths: ['/home/a'], targetDirPath: '/srv' });
+  assert.deepEqual(
+    [list.mock.callCount(), browser.currentPath, store.fileSystemClipboard],
+    [3, '/srv', null],
+  );
+});
+
+test('files of the desktop are copied from a local tab, and a drop without paths says so', async (t) => {
+  const { browser, transfers } = await openPanel(t);
+  t.mock.method(korvash.gateway, 'isSameMachine', async () => ({ sameMachine: true }));
+  korvash.system.getPathForFile = ({ name }) => name;
+  const drop = (path: string) =>
+    transfers.handleExplorerDrop({ types: ['Files'], files: [new File([], path)], getData: () => '' });
+  await drop('');
+  assert.match(browser.state.errorMessage ?? '', /no readable file data/);
+  await drop('/desk/b');
+  assert.deepEqual(transfers.pendingPaste?.conflictNames, ['b']);
+  const start = t.mock.method(korvash.filesystem, 'startTransfer', () =>
+    Promise.reject(new Error('Refused.')),
+  );
+  transfers.confirmConflictAndPaste('rename');
+  await settled();
+  const request = {
+    mode: 'copy',
+    sourcePaths: ['/desk/b'],
+    targetDirPath: '/home',
+    overwrite: false,
+    conflictStrategy: 'rename',
+  };
+  assert.partialDeepStrictEqual(start.mock.calls[0].arguments[0], request);
+  assert.equal(browser.state.errorMessage, 'Refused.');
+});

@@ -1,0 +1,158 @@
+import assert from 'node:assert/strict';
+import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { seriousViolations } from '@tovrel/testing/desktop/accessibility.ts';
+import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
+import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
+import { filePanelOf, showLayout } from './filesDriver.ts';
+import { row, treeOf } from './layoutSketch.ts';
+import { samplePdf } from './samplePdf.ts';
+import { workspaceOf } from './workspaceDriver.ts';
+
+async function browse(t: TestContext, files: Record<string, string | Buffer>, beside = 'fileEditor') {
+  const desktop = await startDesktop(t);
+  const { page } = desktop;
+  const directory = join(desktop.home.path, 'work');
+  mkdirSync(directory);
+  for (const [name, content] of Object.entries(files)) writeFileSync(join(directory, name), content);
+  await showLayout(page, treeOf(row(['filesystem', beside], [40, 60])));
+  const panel = filePanelOf(page);
+  await panel.open(directory);
+  const editor = page.locator('.file-editor');
+  const edit = async (name: string) => {
+    await panel.row(name).dblclick();
+    const area = editor.getByRole('textbox', { name });
+    await area.focus();
+    return area;
+  };
+  return { desktop, page, panel, editor, edit, directory };
+}
+
+test('a save gives back byte for byte what was not edited', async (t) => {
+  const utf16 = (text: string) => Buffer.from(text, 'utf16le');
+  const kinds: Record<string, [before: string, after: string, encode?: (text: string) => Buffer]> = {
+    'dos.txt': ['one\r\ntwo\r\n', 'one\r\n新\r\ntwo\r\n'],
+    'mixed.txt': ['one\ntwo\r\nthree\rfour\nend', 'one\n新\ntwo\r\nthree\rfour\nend'],
+    'marked.txt': ['\ufeffone\ntwo', '\ufeffone\n新\ntwo'],
+    'little.txt': ['\ufeffone\r\n😀', '\ufeffone\r\n新\r\n😀', utf16],
+    'big.txt': ['one\ntwo\n', 'one\n新\ntwo\n', (text) => utf16(text).swap16()],
+  };
+  const files = Object.entries(kinds).map(([name, [before, , encode]]) => [name, encode?.(before) ?? before]);
+  const { page, editor, edit, directory } = await browse(t, Object.fromEntries(files));
+  for (const [name, [, after, encode]] of Object.entries(kinds)) {
+    await edit(name);
+    await page.keyboard.press('End');
+    await page.keyboard.type('\n新');
+    await editor.getByText('Unsaved').waitFor();
+    await page.keyboard.press('Control+s');
+    await editor.getByText('File saved.').waitFor();
+    assert.deepEqual(readFileSync(join(directory, name)), encode?.(after) ?? Buffer.from(after), name);
+  }
+});
+
+test('the find never takes the keys, and unsaved text survives a failed save and a moved panel', async (t) => {
+  const text = `${'listen 80;\r\n'.repeat(200)}\tproxy_read_timeout 30s;\r\n${' '.repeat(300)}proxy_read`;
+  const { desktop, page, editor, edit, directory } = await browse(t, { 'nginx.conf': text });
+  const area = await edit('nginx.conf');
+  const selection = () =>
+    area.evaluate(({ value, selectionStart, selectionEnd }: HTMLTextAreaElement) =>
+      value.slice(selectionStart, selectionEnd),
+    );
+  await page.keyboard.press('Control+f');
+  await editor.getByPlaceholder('Find in file...').fill('PROXY_read');
+  await editor.getByText('1/2').waitFor();
+  assert.equal(await selection(), 'proxy_read');
+  assert.deepEqual(await seriousViolations(page), []);
+  await desktop.screenshot('editor-find');
+  await page.keyboard.press('Enter');
+  await editor.getByText('2/2').waitFor();
+  assert.ok(await area.evaluate(({ scrollLeft, scrollTop }) => scrollLeft > 0 && scrollTop > 0));
+
+  await area.press('Control+Home');
+  await page.keyboard.type('# a');
+  await page.keyboard.press('Shift+Home');
+  for (const item of ['Copy', 'Paste']) {
+    await area.dispatchEvent('contextmenu');
+    await page.getByRole('menuitem', { name: item }).click();
+    await area.evaluate((element: HTMLTextAreaElement) => element.setSelectionRange(3, 3));
+  }
+  await page.waitForFunction(() => appStore.fileEditor.content.startsWith('# a# alisten'));
+
+  renameSync(directory, `${directory}-gone`);
+  writeFileSync(directory, 'in the way');
+  await area.press('Control+s');
+  await editor.locator('.kit-status-line[data-tone="danger"]').waitFor();
+  page.on('dialog', (dialog) => void dialog.accept());
+  const workspace = workspaceOf(page);
+  await workspace.drag(editor.locator('.panel-header'), workspace.panels('filesystem'), 0.5, 0.95);
+  await waitFor('the move', async () => (await editor.boundingBox())!.y > 200);
+  await editor.getByText('Unsaved').waitFor();
+  assert.equal(await area.inputValue(), `# a# a${text.replaceAll('\r', '')}`);
+});
+
+test('a detached editor keeps its unsaved text and its encoding through a reload', async (t) => {
+  const { desktop, panel, directory } = await browse(t, { 'a.ini': '\ufeffa\r\nb' }, 'listPanel');
+  const window = await desktop.openWindow(() => panel.row('a.ini').dblclick());
+  window.on('dialog', (dialog) => void dialog.accept());
+  const area = window.getByRole('textbox', { name: 'a.ini' });
+  await area.pressSequentially('new\n');
+  await desktop.reload(window);
+  await window.getByRole('button', { name: 'Save', exact: true }).click();
+  await window.getByText('File saved.').waitFor();
+  assert.equal(readFileSync(join(directory, 'a.ini'), 'utf8'), '\ufeffnew\r\na\r\nb');
+});
+
+test('images and PDFs are shown, and broken ones say so', async (t) => {
+  const { desktop, page, panel, editor } = await browse(t, {
+    'plan.svg':
+      '<svg xmlns="http://www.w3.org/2000/svg" width="4000" height="3000"><circle cx="2000" cy="1500" r="1400" fill="teal"/></svg>',
+    'broken.png': 'no image',
+    'broken.pdf': 'no document',
+    'native.pdf': samplePdf(['Runbook']),
+    'drawn.pdf': samplePdf(['First', 'Second']),
+  });
+  await panel.row('plan.svg').dblclick();
+  const image = editor.getByRole('img', { name: 'plan.svg' });
+  await image.waitFor();
+  const fitted = (await image.boundingBox())!;
+  const [x, y] = [fitted.x + fitted.width / 4, fitted.y + fitted.height / 2];
+  await page.mouse.dblclick(x, y);
+  const zoomed = (await image.boundingBox())!;
+  assert.equal(Math.round(zoomed.width), 4000);
+  assert.ok(Math.abs(zoomed.x + 1000 - x) < 8, 'the point under the pointer stays');
+  await page.mouse.down();
+  await page.mouse.move(x + 100, y);
+  await page.mouse.up();
+  assert.equal(Math.round((await image.boundingBox())!.x - zoomed.x), 100);
+  await page.keyboard.down('Control');
+  await page.mouse.wheel(0, 1000);
+  await page.keyboard.up('Control');
+  await waitFor('half the size', async () => Math.round((await image.boundingBox())!.width) === 2000);
+
+  await panel.row('broken.png').dblclick();
+  await editor.getByText('File preview is unavailable.').waitFor();
+  await panel.row('broken.pdf').dblclick();
+  await editor.getByText(/Invalid PDF/).waitFor();
+  await desktop.screenshot('editor-broken');
+
+  await panel.row('native.pdf').dblclick();
+  await editor.locator('iframe[src$="#pagemode=none&navpanes=0"]').waitFor();
+
+  await page.evaluate(() => Object.defineProperty(navigator, 'pdfViewerEnabled', { value: false }));
+  await panel.row('drawn.pdf').dblclick();
+  await editor.getByRole('button', { name: 'Next' }).click();
+  await editor.getByText('Page 2 / 2').waitFor();
+  await editor.getByRole('button', { name: 'Zoom In' }).click();
+  await editor.getByText('120%').waitFor();
+  await editor.getByText('Rendering page...').waitFor({ state: 'detached' });
+  const hasInk = await editor.locator('canvas').evaluate((canvas: HTMLCanvasElement) =>
+    canvas
+      .getContext('2d')!
+      .getImageData(0, 0, canvas.width, canvas.height)
+      .data.some((value, at) => at % 4 === 0 && value < 50),
+  );
+  assert.ok(hasInk);
+  assert.deepEqual(await seriousViolations(page), []);
+  await desktop.screenshot('editor-pdf');
+});

@@ -1,0 +1,246 @@
+import assert from 'node:assert/strict';
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs';
+import { dirname, join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { seriousViolations } from '@tovrel/testing/desktop/accessibility.ts';
+import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
+import { startSshServer } from '@tovrel/testing/sshServer.ts';
+import { filePanelOf, showLayout } from './filesDriver.ts';
+import { row, treeOf } from './layoutSketch.ts';
+import { workspaceOf } from './workspaceDriver.ts';
+
+const ODD_NAMES = ['two words.txt', `it's "quoted".txt`, 'line\nbreak.txt', '配置 文件.conf', 'blank '];
+
+function fill(directory: string, files: Record<string, string>): string {
+  for (const [name, content] of Object.entries(files)) {
+    mkdirSync(dirname(join(directory, name)), { recursive: true });
+    writeFileSync(join(directory, name), content);
+  }
+  return directory;
+}
+
+const read = (...path: string[]) => readFileSync(join(...path), 'utf8');
+
+/** Two file panels: a local tab in the left one, an SSH tab in the right one. */
+async function localAndRemote(t: TestContext, sftp?: string) {
+  const server = await startSshServer({ unprivileged: true, sftp });
+  t.after(() => server.close());
+  const { host, port, password } = server;
+  const desktop = await startDesktop(t);
+  const { page } = desktop;
+  const entry = {
+    id: 'web',
+    name: 'web-01',
+    host,
+    port,
+    username: 'alice',
+    authMethod: 'password',
+    password,
+  } as const;
+  const [localId, remoteId] = await page.evaluate(async (entry) => {
+    await appStore.saveSshConnection(entry);
+    return [appStore.terminalTabs[0].id, appStore.createSshTab(entry.id)!];
+  }, entry);
+  await showLayout(
+    page,
+    treeOf(row(['filesystem', 'filesystem2']), { filesystem: [localId], filesystem2: [remoteId] }),
+  );
+  const [local, remote] = [filePanelOf(page), filePanelOf(page, 'filesystem2')];
+  const answer = (name: string) =>
+    page.getByRole('alertdialog').getByRole('button', { name, exact: true }).last().click();
+  return {
+    server,
+    desktop,
+    page,
+    local,
+    remote,
+    answer,
+    here: join(desktop.home.path, 'work'),
+    there: server.homeOf('alice'),
+  };
+}
+
+test('files go between a local and an SSH tab, whatever their names', async (t) => {
+  const { desktop, page, local, remote, answer, here, there } = await localAndRemote(t);
+  fill(here, {
+    ...Object.fromEntries(ODD_NAMES.map((name) => [name, name])),
+    'conf.d/a.conf': 'a',
+    blank: 'twin',
+  });
+  await local.open(here);
+  await remote.open(there);
+
+  for (const name of ODD_NAMES) await local.row(name).click({ modifiers: ['Control'] });
+  await local.button('Copy').click();
+  await local.says('Copied 5 item(s).');
+  await remote.says('Clipboard: copy 5 item(s).');
+  await remote.list.click();
+  await page.keyboard.press('Control+v');
+  for (const name of ODD_NAMES) await remote.row(name).waitFor();
+  assert.deepEqual(
+    ODD_NAMES.map((name) => read(there, name)),
+    ODD_NAMES,
+  );
+
+  fill(here, { 'two words.txt': 'newer' });
+  await remote.button('Paste').click();
+  await page.getByText(/^5 conflicting item\(s\) exist in target: .* \.\.\.\. Choose/s).waitFor();
+  await answer('Cancel');
+  await remote.button('Paste').click();
+  await answer('Keep Both');
+  await remote.row('two words (1).txt').waitFor();
+  assert.deepEqual(
+    [read(there, 'two words.txt'), read(there, 'two words (1).txt')],
+    ['two words.txt', 'newer'],
+  );
+  await remote.button('Paste').click();
+  await answer('Overwrite and Paste');
+  await page.waitForFunction(() => Object.values(appStore.fileTransferTasks).at(2)?.status === 'success');
+  assert.equal(read(there, 'two words.txt'), 'newer');
+  await local.row('blank').click({ button: 'right' });
+  assert.deepEqual(await seriousViolations(page), []);
+  await desktop.screenshot('files-dark');
+  await page.keyboard.press('Escape');
+
+  await local.choose('conf.d', 'Cut');
+  await remote.button('Paste').click();
+  await local.row('conf.d').waitFor({ state: 'detached' });
+  await remote.row('conf.d').waitFor();
+  await remote.button('Cut').waitFor();
+  assert.equal(read(there, 'conf.d/a.conf'), 'a');
+
+  await workspaceOf(page).drag(remote.row('conf.d'), local.list, 0.5, 0.8);
+  await local.row('conf.d').waitFor();
+  await workspaceOf(page).drag(local.row('blank'), remote.list, 0.5, 0.8);
+  await remote.row('blank').waitFor();
+
+  for (const [panel, directory] of [
+    [local, here],
+    [remote, there],
+  ] as const) {
+    await panel.choose('line\nbreak.txt', 'Rename');
+    await panel.enterName('blank');
+    await panel.says('An entry named "blank" already exists.');
+    await panel.button('Rename').click();
+    await panel.enterName(`新 'name'`);
+    await panel.says('Rename completed.');
+    assert.equal(read(directory, `新 'name'`), 'line\nbreak.txt');
+
+    await panel.row('blank ').click();
+    await panel.row('conf.d').click({ modifiers: ['Control'] });
+    await panel.button('Delete').click();
+    await answer('Delete');
+    await panel.says('Delete completed.');
+    assert.deepEqual(
+      ['blank ', 'conf.d', 'blank'].map((name) => existsSync(join(directory, name))),
+      [false, false, true],
+    );
+  }
+});
+
+test('a closed directory, a full disk, a cancel and a lost connection each say so, and lose nothing', async (t) => {
+  // A limit on the size of files fails a write as a full disk does.
+  const sftp = `/bin/sh -c "trap '' XFSZ; test -e full && ulimit -f 8; exec /usr/lib/openssh/sftp-server"`;
+  const { server, page, local, remote, answer, here, there } = await localAndRemote(t, sftp);
+  fill(here, { 'big.log': 'x'.repeat(100_000), 'huge.img': '' });
+  truncateSync(join(here, 'huge.img'), 8 * 1024 ** 3);
+  fill(there, { 'closed/secret': '', 'locked/kept': '' });
+  chmodSync(join(there, 'closed'), 0);
+  chmodSync(join(there, 'locked'), 0o555);
+  await local.open(here);
+
+  await remote.open(join(there, 'closed'));
+  await remote.says(/permission denied/i);
+  await remote.choose('locked', 'Delete');
+  await answer('Delete');
+  await page
+    .getByRole('alertdialog')
+    .getByText(/permission denied/i)
+    .waitFor();
+  await answer('Cancel');
+  for (const name of ['closed', 'locked']) chmodSync(join(there, name), 0o755);
+
+  await local.choose('huge.img', 'Cut');
+  await remote.button('Paste').click();
+  await remote.button('Cancel transfer').click();
+  await remote.says('Cancelled');
+  assert.ok(!readdirSync(there).some((name) => name.includes('huge')));
+
+  await remote.button('Paste').click();
+  await remote.root.getByText('Running', { exact: true }).waitFor();
+  fill(there, { full: '' });
+  await server.crash();
+  await remote.root.getByText('Failed', { exact: true }).waitFor();
+  await remote.button('Refresh').click();
+  await remote.root.locator('.kit-status-line[data-tone="danger"]').waitFor();
+
+  await server.restart();
+  await page.evaluate(() => appStore.reconnectTerminal(appStore.terminalTabs[1].id));
+  await page.waitForFunction(() => appStore.terminalTabs[1].runtimeState === 'ready');
+  await local.choose('big.log', 'Cut');
+  await remote.button('Paste').click();
+  await remote.root
+    .locator('.transfer-row[data-status="error"]')
+    .getByText('big.log', { exact: true })
+    .waitFor();
+  await remote.says('its disk may be full');
+  assert.deepEqual(readdirSync(here), ['big.log', 'huge.img']);
+  assert.ok(!existsSync(join(there, 'big.log')));
+});
+
+test('a long directory is sorted, filtered and walked by the keys', async (t) => {
+  const desktop = await startDesktop(t, { uiSettings: { themeId: 'tovrel-light' } });
+  const { page } = desktop;
+  const names = Array.from({ length: 3000 }, (_, index) => `file${index}.txt`);
+  const here = fill(join(desktop.home.path, 'many'), {
+    ...Object.fromEntries(names.map((name) => [name, ''])),
+    '.env': '',
+    'a dir /inner.zip': '',
+  });
+  await showLayout(page, treeOf('filesystem'));
+  const panel = filePanelOf(page);
+  await panel.open(here);
+
+  await panel.button('Modified Newest').click();
+  await page.getByRole('menuitemradio', { name: 'Name A-Z' }).click();
+  await panel.row('file2.txt').click();
+  await panel.row('file4.txt').click({ modifiers: ['Shift'] });
+  assert.deepEqual(await panel.selected(), ['file2.txt', 'file3.txt', 'file4.txt']);
+  assert.ok((await panel.root.getByRole('option').count()) < 100);
+
+  await page.keyboard.press('Control+f');
+  await panel.root.getByPlaceholder('Filter current directory...').fill('FILE29');
+  await page.keyboard.press('ArrowUp');
+  await panel.root.getByText('111/111').waitFor();
+  await panel.row('file2998.txt').click({ modifiers: ['Control'] });
+  assert.deepEqual(await panel.selected(), ['file2998.txt', 'file2999.txt']);
+  await page.setViewportSize({ width: 380, height: 520 });
+  await page.locator('[data-toolbar="stacked"]').waitFor();
+  assert.deepEqual(await seriousViolations(page), []);
+  await desktop.screenshot('files-narrow');
+  await panel.button('Close search').click();
+
+  await panel.button('Show more').click();
+  await page.getByRole('menuitemcheckbox', { name: 'Show Hidden Files' }).click();
+  await panel.list.press('Home');
+  await panel.row('.env').waitFor();
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('Enter');
+  await panel.row('inner.zip').dblclick();
+  await panel.says('Preview is unavailable for this file type: inner.zip');
+
+  await panel.button('Create File').click();
+  await panel.enterName('a/b');
+  await panel.says('Name cannot contain');
+  await panel.enterName(' notes.txt ');
+  await panel.says('File created.');
+  assert.deepEqual(readdirSync(join(here, 'a dir ')), ['inner.zip', 'notes.txt']);
+});
