@@ -6,7 +6,7 @@ import { Pause } from '@tovrel/testing/scriptedModel.ts';
 import { CHAT_SETTINGS, chatOf } from './chatDriver.ts';
 
 for (const displayMode of ['classic', 'seamless'] as const) {
-  test(`${displayMode}: ask, approve, refuse, stop, queue, roll back, branch, rename and reopen`, async (t) => {
+  test(`${displayMode}: ask, approve, refuse, stop, queue, find, roll back, branch, rename and reopen`, async (t) => {
     const desktop = await startDesktop(t, { settings: CHAT_SETTINGS, uiSettings: { chat: { displayMode } } });
     const { page, model } = desktop;
     const chat = chatOf(page);
@@ -72,6 +72,13 @@ for (const displayMode of ['classic', 'seamless'] as const) {
     await bothShow('Three.');
     assert.match(lastRequest(), /third.*One\..*second.*Two\..*too early/);
     await chat.idle();
+
+    await chat.editor.press('Control+f');
+    await chat.panel.getByPlaceholder('Find in current chat...').fill('left alone');
+    await chat.panel.locator('[data-match="active"]').getByText('Left alone.').waitFor();
+    await desktop.screenshot(`chat-${displayMode}-find`);
+    await page.keyboard.press('Escape');
+    await chat.button('⇥ Bottom').click();
 
     await chat.button('Rollback and re-edit').last().click();
     await page.getByRole('alertdialog').getByRole('button', { name: 'Rollback' }).click();

@@ -197,7 +197,9 @@ export class Composer implements RichInputHandle {
   }
 
   #caret(): Range {
-    return selectedRangeIn(this.editor.current!) ?? this.#lastRange ?? this.#end();
+    const editor = this.editor.current!;
+    // Without the focus, the selection is only what the last replacing of the content has left of it.
+    return (document.activeElement === editor ? selectedRangeIn(editor) : this.#lastRange) ?? this.#end();
   }
 
   #end(): Range {

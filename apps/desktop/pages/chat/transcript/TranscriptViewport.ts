@@ -111,7 +111,8 @@ export class TranscriptViewport implements ChatMessageListHandle {
     // Even a write of the same position would end a smooth scroll of the user's.
     if (Math.abs(top - scroller.scrollTop) >= 1) scroller.scrollTop = top;
     this.#scrollTop = scroller.scrollTop;
-    this.#mount(resolveChatVirtualRange(this.#layout, this.#scrollTop, viewHeight));
+    // A jump draws what is seen first, and the rows around it a frame later.
+    this.#mount(resolveChatVirtualRange(this.#layout, this.#scrollTop, viewHeight, this.#pin && 0));
   }
 
   reveal(id: string, align: 'top' | 'centre'): void {
@@ -125,6 +126,7 @@ export class TranscriptViewport implements ChatMessageListHandle {
       this.update();
       this.#pin = undefined;
       this.#isFollowing = this.#distanceFromBottom() < BOTTOM_AUTO_SCROLL_THRESHOLD_PX;
+      this.update();
     });
   }
 

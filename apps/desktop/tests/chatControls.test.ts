@@ -1,0 +1,96 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { seriousViolations } from '@tovrel/testing/desktop/accessibility.ts';
+import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
+import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
+import { CHAT_SETTINGS, chatOf } from './chatDriver.ts';
+
+test('a reply or a stop that fails can be given again; a question is answered under its own id', async (t) => {
+  const desktop = await startDesktop(t, { uiSettings: { language: 'zh-CN' } });
+  const { page } = desktop;
+  const chat = chatOf(page);
+  await page.setViewportSize({ width: 700, height: 520 });
+  await chat.show([
+    {
+      type: 'command',
+      content: 'sleep 99',
+      metadata: { tabName: 'a-machine-with-a-very-long-name.example.test' },
+    },
+    {
+      type: 'ask',
+      role: 'system',
+      content: `rm ${'/var/log/old '.repeat(8)}`,
+      backendMessageId: 'step',
+      metadata: { approvalId: 'second' },
+    },
+  ]);
+  const calls = await page.evaluateHandle(() => {
+    const calls: string[] = [];
+    const failsAtFirst = async (call: string) => {
+      const isFirst = !calls.includes(call);
+      calls.push(call);
+      if (isFirst) throw new Error('The host is away.');
+      return { ok: true } as const;
+    };
+    korvash.agent.replyMessage = (id, reply) => failsAtFirst(`${id} ${Object.values(reply)}`);
+    korvash.agent.stopTask = async () => void (await failsAtFirst('stop'));
+    appStore.chat.activeSession!.setRunState(true, null);
+    return calls;
+  });
+  await desktop.screenshot('chat-narrow-chinese');
+
+  for (const name of ['Skip Wait', 'Skip Wait', '允许', 'Stop', 'Stop']) await chat.button(name).click();
+  await chat.button('Send').waitFor();
+  assert.equal(
+    (await calls.jsonValue()).join(),
+    'm0 SKIP_WAIT,m0 SKIP_WAIT,second allow,second deny,stop,second deny,stop',
+  );
+  assert.equal(await chat.button('允许').count(), 0);
+  assert.ok(await chat.button('Skip Wait').isDisabled());
+});
+
+test('a chat is mentioned, a queued prompt edited, and stored chats are renamed and deleted', async (t) => {
+  const { page, model } = await startDesktop(t, { settings: CHAT_SETTINGS });
+  const { keyboard } = page;
+  const chat = chatOf(page);
+  for (const title of ['Disk cleanup', 'Certificates']) {
+    model.expect(`${title} done.`);
+    await chat.say(title);
+    await chat.transcript.getByText(`${title} done.`).waitFor();
+    await chat.idle();
+    await chat.button('New session').click();
+  }
+
+  await chat.button('Normal').click();
+  await chat.say('@chat');
+  await page.getByRole('option', { name: 'Disk cleanup' }).click();
+  await keyboard.press('Enter');
+  const queued = () =>
+    page.evaluate(() => appStore.chat.queue.getQueue(appStore.chat.activeSessionId!).at(0)?.content);
+  const prompt = await queued();
+  assert.match(prompt!, /^\[MENTION_PASS_CHAT:#[\w-]+##Disk%20cleanup#\]$/);
+  await keyboard.type('in the way');
+  await chat.button('Edit').click();
+  await page.getByRole('button', { name: 'Replace and Edit' }).click();
+  await page.evaluate(() => navigator.clipboard.writeText(' again'));
+  await chat.transcript.click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Paste' }).click();
+  await chat.editor.getByText('again').waitFor();
+  await keyboard.press('Enter');
+  assert.equal(await queued(), `${prompt} again`);
+
+  const storedTitles = async () =>
+    (await page.evaluate(() => korvash.agent.getAllChatHistory())).map(({ title }) => title).join();
+  const history = page.getByRole('dialog', { name: 'Chat History' });
+  await chat.button('Chat History').click();
+  await history.getByRole('button', { name: 'Rename session' }).first().click();
+  await keyboard.type('TLS');
+  await keyboard.press('Enter');
+  await chat.button('TLS').waitFor({ state: 'attached' });
+  await history.getByRole('button', { name: 'Select Mode' }).click();
+  await history.getByRole('button', { name: /^Disk cleanup/ }).click();
+  assert.deepEqual(await seriousViolations(page, '.chat-history'), []);
+  await history.getByRole('button', { name: 'Delete (1)' }).click();
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
+  await waitFor('the deletion', async () => (await storedTitles()) === 'TLS');
+});
