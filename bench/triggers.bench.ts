@@ -7,8 +7,8 @@ import { createTriggerRuntime } from '@tovrel/backend/services/automation/trigge
 import type { AutomationTrigger } from '@tovrel/shared/automation.ts';
 import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
 
-/** The cases take turns and the fastest round counts, since whatever else the machine does can only slow one down. */
-const ROUNDS = 20;
+/** Each round compares neighbours in time, in a changing order, and the middle one counts: single rounds scatter widely. */
+const ROUNDS = 32;
 const CASES = [undefined, 0, 10, 100];
 
 const directory = mkdtempSync(join(tmpdir(), 'tovrel-bench-'));
@@ -25,7 +25,10 @@ const trigger = (index: number): AutomationTrigger => ({
     : { match: `request \\d+ failed: E${index}$`, matchMode: 'regex' }),
 });
 
-async function megabytesPerSecond(count: number | undefined): Promise<number> {
+/** Megabytes a second by the clock, and by the time that the event loop has worked, which a busy machine distorts less. */
+type Speed = { clock: number; work: number };
+
+async function measure(count: number | undefined): Promise<Speed> {
   const terminalService = createTerminalService();
   terminalService.setRawEventPublisher(() => {});
   if (count !== undefined) {
@@ -47,23 +50,34 @@ async function megabytesPerSecond(count: number | undefined): Promise<number> {
     rows: 32,
   });
   await terminalService.runCommandAndWait('a', 'true');
-  const startedAt = performance.now();
+  const [startedAt, workBefore] = [performance.now(), process.threadCpuUsage()];
   await terminalService.runCommandAndWait('a', `cat ${directory}/log`);
-  const speed = log.length / 1000 / (performance.now() - startedAt);
+  const { user, system } = process.threadCpuUsage(workBefore);
+  const speed = {
+    clock: log.length / 1000 / (performance.now() - startedAt),
+    work: log.length / (user + system),
+  };
   terminalService.kill('a');
   return speed;
 }
 
-const fastest = CASES.map(() => 0);
+const rounds: Speed[][] = [];
 for (let round = 0; round < ROUNDS; round++) {
-  for (const [index, count] of CASES.entries())
-    fastest[index] = Math.max(fastest[index]!, await megabytesPerSecond(count));
+  const speeds: Speed[] = [];
+  for (const turn of CASES.keys()) {
+    const index = (round + turn) % CASES.length;
+    speeds[index] = await measure(CASES[index]);
+  }
+  rounds.push(speeds);
 }
+const median = (of: (speeds: Speed[]) => number) => rounds.map(of).sort((a, b) => a - b)[ROUNDS >> 1]!;
 for (const [index, count] of CASES.entries()) {
   const title = count === undefined ? 'no engine' : `${count} triggers`;
-  console.log(
-    `${title.padEnd(13)}${fastest[index]!.toFixed(1)} MB/s, ratio ${(fastest[index]! / fastest[0]!).toFixed(2)}`,
-  );
+  const figure = (kind: keyof Speed) => {
+    const ratio = median((speeds) => speeds[index]![kind] / speeds[0]![kind]);
+    return `${median((speeds) => speeds[index]![kind]).toFixed(1)} MB/s, ratio ${ratio.toFixed(2)}`;
+  };
+  console.log(`${title.padEnd(13)}by work ${figure('work')}; by the clock ${figure('clock')}`);
 }
 rmSync(directory, { recursive: true, force: true });
 process.exit(0);
