@@ -107,6 +107,7 @@ test('images and PDFs are shown, and broken ones say so', async (t) => {
   const { desktop, page, panel, editor } = await browse(t, {
     'plan.svg':
       '<svg xmlns="http://www.w3.org/2000/svg" width="4000" height="3000"><circle cx="2000" cy="1500" r="1400" fill="teal"/></svg>',
+    'dot.gif': Buffer.from('R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7', 'base64'),
     'broken.png': 'no image',
     'broken.pdf': 'no document',
     'native.pdf': samplePdf(['Runbook']),
@@ -130,6 +131,8 @@ test('images and PDFs are shown, and broken ones say so', async (t) => {
   await page.keyboard.up('Control');
   await waitFor('half the size', async () => Math.round((await image.boundingBox())!.width) === 2000);
 
+  await panel.row('dot.gif').dblclick();
+  await editor.getByRole('img', { name: 'dot.gif' }).waitFor();
   await panel.row('broken.png').dblclick();
   await editor.getByText('File preview is unavailable.').waitFor();
   await panel.row('broken.pdf').dblclick();

@@ -12,6 +12,7 @@ import type { AppStore } from '../stores/AppStore.ts';
 import { ImagePreview } from './preview/ImagePreview.tsx';
 import { PdfPreview } from './preview/PdfPreview.tsx';
 import { PreviewFailure } from './preview/PreviewFailure.tsx';
+import { useObjectUrl } from './preview/useObjectUrl.ts';
 import { TextEditor } from './TextEditor.tsx';
 import './FileEditorPanel.css';
 
@@ -94,10 +95,13 @@ const Preview = observer(function Preview({ store: { fileEditor, i18n } }: { sto
       return <EmptyState icon={FileText}>{t.loadingPreview}</EmptyState>;
     case 'error':
       return <PreviewFailure message={fileEditor.errorMessage || t.previewErrorFallback} />;
-    case 'image':
-      return (
-        <ImagePreview src={fileEditor.previewDataUrl} alt={filePath} errorMessage={t.previewErrorFallback} />
-      );
+    case 'image': {
+      const texts = { alt: filePath, errorMessage: t.previewErrorFallback };
+      // Under an object URL a drawing, which may hold scripts, would have the origin of this page.
+      if (fileEditor.mimeType === 'image/svg+xml')
+        return <ImagePreview src={fileEditor.previewDataUrl} {...texts} />;
+      return <Bitmap contentBase64={fileEditor.contentBase64} mimeType={fileEditor.mimeType} {...texts} />;
+    }
     case 'pdf': {
       const labels = {
         loadingDocument: t.loadingPdf,
@@ -115,3 +119,13 @@ const Preview = observer(function Preview({ store: { fileEditor, i18n } }: { sto
       return <EmptyState icon={FileText}>{t.emptyHint}</EmptyState>;
   }
 });
+
+function Bitmap({
+  contentBase64,
+  mimeType,
+  ...texts
+}: Record<'contentBase64' | 'mimeType' | 'alt' | 'errorMessage', string>) {
+  const src = useObjectUrl(contentBase64, mimeType);
+  if (src === null) return <PreviewFailure message={texts.errorMessage} />;
+  return src && <ImagePreview src={src} {...texts} />;
+}

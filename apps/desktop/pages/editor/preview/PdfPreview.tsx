@@ -1,45 +1,38 @@
 import { FileText } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { EmptyState } from '../../shell/kit/EmptyState.tsx';
 import { PdfCanvas, type PdfPreviewProps } from './PdfCanvas.tsx';
-import { base64ToBytes } from './pdfRenderer.ts';
+import { useObjectUrl } from './useObjectUrl.ts';
 import './preview.css';
 
 const NATIVE_PDF_VIEWER_OPEN_PARAMETERS = 'pagemode=none&navpanes=0';
-/** Readers look this far for the mark that a PDF begins with. */
-const HEADER_BYTES = 1024;
+/** "%PDF-" in Base64. */
+const PDF_MARK = 'JVBERi';
 
-/** A PDF in the browser's own viewer, or drawn by us where that cannot show it. */
+/**
+ * A PDF in the browser's own viewer, or drawn by us. A browser without a viewer would offer the file as a download,
+ * and a frame does not report that its file is no PDF.
+ */
 export function PdfPreview(props: PdfPreviewProps) {
-  const { contentBase64, filePath, labels } = props;
-  /** Null where the browser's viewer is not used. */
-  const [nativePdfUrl, setNativePdfUrl] = useState<string | null>('');
-  useEffect(() => {
-    const objectUrl = createNativePdfUrl(contentBase64);
-    setNativePdfUrl(objectUrl && buildNativePdfViewerUrl(objectUrl));
-    if (objectUrl) return () => URL.revokeObjectURL(objectUrl);
-  }, [contentBase64]);
+  const isForViewer = navigator.pdfViewerEnabled && props.contentBase64.startsWith(PDF_MARK);
+  return isForViewer ? <NativePdf {...props} /> : <PdfCanvas {...props} />;
+}
 
-  if (nativePdfUrl === null) return <PdfCanvas {...props} />;
-  if (!nativePdfUrl) return <EmptyState icon={FileText}>{labels.loadingDocument}</EmptyState>;
+function NativePdf(props: PdfPreviewProps) {
+  const objectUrl = useObjectUrl(props.contentBase64, 'application/pdf');
+  const [failedUrl, setFailedUrl] = useState<string | null>(null);
+  if (objectUrl === null || objectUrl === failedUrl) return <PdfCanvas {...props} />;
+  if (!objectUrl) return <EmptyState icon={FileText}>{props.labels.loadingDocument}</EmptyState>;
   return (
-    <iframe className="pdf-frame" title={filePath} src={nativePdfUrl} onError={() => setNativePdfUrl(null)} />
+    <iframe
+      className="pdf-frame"
+      title={props.filePath}
+      src={buildNativePdfViewerUrl(objectUrl)}
+      onError={() => setFailedUrl(objectUrl)}
+    />
   );
 }
 
 function buildNativePdfViewerUrl(objectUrl: string): string {
   return `${objectUrl}#${NATIVE_PDF_VIEWER_OPEN_PARAMETERS}`;
-}
-
-/** A browser without a viewer would offer the file as a download, and a frame reports no failure of a broken one. */
-function createNativePdfUrl(contentBase64: string): string | null {
-  if (!navigator.pdfViewerEnabled) return null;
-  try {
-    const bytes = base64ToBytes(contentBase64);
-    const isPdf = String.fromCharCode(...bytes.subarray(0, HEADER_BYTES)).includes('%PDF-');
-    return isPdf ? URL.createObjectURL(new Blob([bytes], { type: 'application/pdf' })) : null;
-  } catch {
-    // Our own renderer meets the same trouble, and says what it is.
-    return null;
-  }
 }

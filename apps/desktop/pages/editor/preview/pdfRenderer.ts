@@ -1,6 +1,7 @@
 import { clamp } from '@tovrel/shared/clamp.ts';
 import type { PDFDocumentProxy } from 'pdfjs-dist';
 import { PREVIEW_PADDING } from './previewZoom.ts';
+import { base64ToBytes } from './useObjectUrl.ts';
 
 const MIN_RENDER_SCALE = 0.25;
 const MAX_RENDER_SCALE = 4;
@@ -17,15 +18,6 @@ function loadPdfRendererRuntime() {
     return renderer;
   });
   return pdfRendererRuntimePromise;
-}
-
-/** Throws for a text that is not Base64. */
-export function base64ToBytes(text: string): Uint8Array<ArrayBuffer> {
-  if (Uint8Array.fromBase64) return Uint8Array.fromBase64(text);
-  const decoded = atob(text);
-  const bytes = new Uint8Array(decoded.length);
-  for (let index = 0; index < bytes.length; index++) bytes[index] = decoded.charCodeAt(index);
-  return bytes;
 }
 
 /** The document and its worker live until `signal` ends them. */

@@ -55,12 +55,17 @@ export class FileBrowser {
     return filterFileSystemEntriesByHidden(this.sortedEntries, this.showHiddenFiles);
   }
 
+  /** Kept from key to key while there is a filter. */
+  private get searchedNames(): readonly string[] {
+    return this.visibleEntries.map(({ name }) => normalizeNeedle(name));
+  }
+
   /** The rows. */
   get filteredEntries(): readonly FileSystemEntry[] {
     const needle = normalizeNeedle(this.filterText);
-    return needle
-      ? this.visibleEntries.filter(({ name }) => normalizeNeedle(name).includes(needle))
-      : this.visibleEntries;
+    if (!needle) return this.visibleEntries;
+    const names = this.searchedNames;
+    return this.visibleEntries.filter((_, index) => names[index].includes(needle));
   }
 
   get selectedPathSet(): ReadonlySet<string> {
