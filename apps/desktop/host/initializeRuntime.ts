@@ -21,8 +21,8 @@ import { MonitorWindowRegistry } from './windows/MonitorWindowRegistry.ts';
 
 const log = logger('Main');
 
-/** The window waits for no more restored shells than these; the others start behind it. */
-const SHELLS_BEFORE_WINDOW = 4;
+/** The window waits for no more restored shells than these; the others start once it is drawn. */
+const SHELLS_BEFORE_WINDOW = 2;
 
 /** Builds the services and lets the windows in; a failure leaves them on the waiting screen, which tells of it. */
 export async function initializeRuntime(host: DesktopHost): Promise<void> {

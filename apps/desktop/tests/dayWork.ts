@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { DesktopHome } from '@tovrel/testing/desktop/DesktopHome.ts';
 import type { TestDesktop } from '@tovrel/testing/desktop/TestDesktop.ts';
@@ -14,7 +14,7 @@ export function prepareDayWork({ path }: DesktopHome): void {
     join(path, 'service.log'),
     Array.from({ length: 10_000 }, (_, index) => line(index)).join(''),
   );
-  for (const folder of ['release', 'copies']) mkdirSync(join(path, folder));
+  mkdirSync(join(path, 'release'));
   for (let file = 0; file < FILES_TO_COPY; file++)
     writeFileSync(join(path, 'release', `${file}.bin`), Buffer.alloc(20_000, file));
 }
@@ -49,21 +49,20 @@ export function dayWorkIn({ home, model }: TestDesktop, page: Page) {
       }),
 
     /** Starts to copy the folder through a tab, and answers the transfer's id. */
-    copyFolder: (terminalId: string) =>
+    copyFolder: (terminalId: string, targetDirPath = mkdtempSync(join(home.path, 'copy-'))) =>
       page.evaluate(
-        async ({ terminalId, home }) => {
+        async ({ terminalId, home, targetDirPath }) => {
           const { id } = await korvash.filesystem.startTransfer({
             origin: 'user',
             mode: 'copy',
             sourceTerminalId: terminalId,
             sourcePaths: [`${home}/release`],
             targetTerminalId: terminalId,
-            targetDirPath: `${home}/copies`,
-            overwrite: true,
+            targetDirPath,
           });
           return id;
         },
-        { terminalId, home: home.path },
+        { terminalId, home: home.path, targetDirPath },
       ),
 
     showMonitor: () => page.evaluate(() => void appStore.layout.ensurePrimaryPanelForKind('monitor')),

@@ -23,6 +23,7 @@ export function terminalRequests({
     // Unlike a remote client, a window may close the last tab.
     'terminal:kill': (_page, terminalId) => terminals.kill(terminalId),
     'terminal:writeBroadcast': (_page, ...args) => terminals.writeBroadcast(...args),
+    'terminal:startWaiting': (_page, shownIds) => terminals.startWaitingTerminals(shownIds),
     'terminal:reconnect': (_page, ...args) => bridge.reconnect(...args),
     'terminal:write': (_page, ...args) => bridge.write(...args),
     'terminal:writePaths': (_page, ...args) => bridge.writePaths(...args),

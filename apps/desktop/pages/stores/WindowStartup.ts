@@ -80,6 +80,10 @@ export class WindowStartup {
         .then(this.#areas.transfers.applyFileTransferTasks),
     ]);
     performance.mark('store-ready');
+    const shownIds = layout
+      .getPanelIdsByKind('terminal')
+      .flatMap((id) => layout.getPanelActiveTabId(id) ?? []);
+    log.inBackground('Starting the restored tabs', korvash.terminal.startWaiting(shownIds));
     loadInBackground(this.#areas);
   }
 

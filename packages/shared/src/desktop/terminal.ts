@@ -15,6 +15,8 @@ export interface TerminalRecoveryHint {
 export interface TerminalRequests {
   'terminal:list'(): { terminals: DesktopTerminal[] };
   'terminal:createTab'(config: TabConfig): { id: string };
+  /** The window is drawn: restored tabs that have waited for that get their shells, the shown ones first. */
+  'terminal:startWaiting'(shownIds: string[]): void;
   'terminal:reconnect'(terminalId: string): { id: string };
   'terminal:setTitle'(terminalId: string, title: string): void;
   'terminal:write'(terminalId: string, data: string): void;
@@ -37,6 +39,7 @@ export const TERMINAL_GROUPS = {
   terminal: {
     list: 'terminal:list',
     createTab: 'terminal:createTab',
+    startWaiting: 'terminal:startWaiting',
     reconnect: 'terminal:reconnect',
     setTitle: 'terminal:setTitle',
     write: 'terminal:write',

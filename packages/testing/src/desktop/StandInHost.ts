@@ -57,6 +57,7 @@ export class StandInHost {
     },
     'themes:getCustom': () => [],
     'terminal:list': () => ({ terminals: this.terminals }),
+    'terminal:startWaiting': () => {},
     'filesystem:listTransfers': () => [],
     'monitor:subscribe': () => ({ ok: true }),
     'monitor:start': () => ({ ok: true }),

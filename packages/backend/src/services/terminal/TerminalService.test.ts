@@ -230,7 +230,7 @@ test('the tab list is saved after changes, but never while it is being restored'
 });
 
 test('restored tabs beyond the first shells are listed at once and started in turn, or when typed into', async () => {
-  const ids = ['first', 'closed', 'broken', 'waiting', 'typed'];
+  const ids = ['first', 'closed', 'broken', 'waiting', 'shown', 'typed'];
   const { service, localBackend } = create({
     terminalStateStore: { load: () => ids.map((id) => ({ id, config: local(id) })), save() {} },
   });
@@ -246,12 +246,13 @@ test('restored tabs beyond the first shells are listed at once and started in tu
   const states = () => service.getDisplayTerminals().map(({ runtimeState }) => runtimeState);
 
   assert.deepEqual((await service.restorePersistedTerminals({ shellsAtOnce: 1 })).restored, ids);
-  assert.deepEqual(states(), ['ready', ...Array(4).fill('initializing')]);
+  assert.deepEqual(states(), ['ready', ...Array(5).fill('initializing')]);
   service.kill('closed');
   service.write('typed', 'uptime');
+  service.startWaitingTerminals(['shown']);
   await until(() => !states().includes('initializing'));
-  assert.deepEqual(started, ['first', 'typed', 'broken', 'waiting']);
-  assert.deepEqual(states(), ['ready', 'exited', 'ready', 'ready']);
+  assert.deepEqual(started, ['first', 'typed', 'shown', 'broken', 'waiting']);
+  assert.deepEqual(states(), ['ready', 'exited', 'ready', 'ready', 'ready']);
   assert.deepEqual(written, ['uptime']);
   for (const id of ids) service.kill(id);
 });

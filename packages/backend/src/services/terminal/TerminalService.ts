@@ -116,6 +116,11 @@ export class TerminalService {
     return this.#tabs.restore(options);
   }
 
+  /** Gives the restored tabs that still wait their shells, one by one and these first. */
+  startWaitingTerminals(firstIds: readonly string[]): void {
+    this.#sessions.releaseWaiting(firstIds);
+  }
+
   /** Reopens an exited SSH tab under its id. */
   reconnectTerminal(terminalId: string): Promise<TerminalRecord> {
     return this.#sessions.reconnect(terminalId);

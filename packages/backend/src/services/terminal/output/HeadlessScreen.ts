@@ -24,7 +24,8 @@ const BRACKETED_PASTE_MODE = 2004;
 
 /** A tab's screen and scrollback as the user sees them, without a window. */
 export class HeadlessScreen implements WaitingScreen, CapturedScreen {
-  readonly #terminal: xterm.Terminal;
+  #built: xterm.Terminal | undefined;
+  #size: TerminalSize;
   readonly #onBacklog: (isBacklogged: boolean) => void;
   /** Called whenever output has reached the screen. */
   readonly #observers = new Listeners();
@@ -41,40 +42,50 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
   #typedLines = 0;
   #isInterrupted = false;
 
-  constructor({ cols, rows }: TerminalSize, onBacklog: (isBacklogged: boolean) => void) {
-    this.#terminal = new xterm.Terminal({
-      cols,
-      rows,
+  constructor(size: TerminalSize, onBacklog: (isBacklogged: boolean) => void) {
+    this.#size = size;
+    this.#onBacklog = onBacklog;
+  }
+
+  /** Building one takes milliseconds, which a restored tab that still waits for its shell must not cost the start. */
+  get #terminal(): xterm.Terminal {
+    this.#built ??= this.#build();
+    return this.#built;
+  }
+
+  #build(): xterm.Terminal {
+    const terminal = new xterm.Terminal({
+      ...this.#size,
       scrollback: SCROLLBACK_SIZE,
       allowProposedApi: true,
       // It would describe every byte that it dislikes, at length: any remote machine could fill the disk.
       logLevel: 'off',
     });
     // The windows' emulators have the same table of widths.
-    this.#terminal.loadAddon(new unicode.Unicode11Addon());
-    this.#terminal.unicode.activeVersion = '11';
-    this.#onBacklog = onBacklog;
-    this.#terminal.parser.registerCsiHandler({ prefix: '?', final: 'h' }, (modes) => {
+    terminal.loadAddon(new unicode.Unicode11Addon());
+    terminal.unicode.activeVersion = '11';
+    terminal.parser.registerCsiHandler({ prefix: '?', final: 'h' }, (modes) => {
       if (modes.includes(BRACKETED_PASTE_MODE)) this.#lineAwaited();
       return false;
     });
-    this.#terminal.parser.registerCsiHandler({ prefix: '?', final: 'l' }, (modes) => {
+    terminal.parser.registerCsiHandler({ prefix: '?', final: 'l' }, (modes) => {
       if (modes.includes(BRACKETED_PASTE_MODE)) this.#lineAccepted();
       return false;
     });
-    this.#terminal.parser.registerCsiHandler({ final: 'J' }, () => {
+    terminal.parser.registerCsiHandler({ final: 'J' }, () => {
       this.#capture?.screenClears();
       return false;
     });
-    this.#terminal.parser.registerEscHandler({ final: 'c' }, () => {
+    terminal.parser.registerEscHandler({ final: 'c' }, () => {
       this.#capture?.screenResets();
       return false;
     });
-    this.#terminal.parser.registerOscHandler(1337, (data) => {
+    terminal.parser.registerOscHandler(1337, (data) => {
       if (data.startsWith('korvash_preexec')) this.#capture?.outputBegins();
       else if (data.startsWith('korvash_precmd')) this.#promptReported();
       return true;
     });
+    return terminal;
   }
 
   get rows(): number {
@@ -153,12 +164,13 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
   }
 
   resize({ cols, rows }: TerminalSize): void {
-    if (cols !== this.#terminal.cols || rows !== this.#terminal.rows) this.#terminal.resize(cols, rows);
+    if (cols !== this.#size.cols || rows !== this.#size.rows) this.#built?.resize(cols, rows);
+    this.#size = { cols, rows };
   }
 
   dispose(): void {
     this.#queue.length = 0;
-    this.#terminal.dispose();
+    this.#built?.dispose();
   }
 
   /** Whether the tab's shell tells when it edits a line and when it takes it. */

@@ -1,19 +1,19 @@
-/** Starting a shell holds the event loop for tens of milliseconds; so long is left to everybody else between two. */
-const PAUSE_MS = 25;
-/** Whoever has waited for the tab list is served before the first start. */
-const FIRST_PAUSE_MS = 500;
+import { setTimeout as delay } from 'node:timers/promises';
 
-/** The starts of tabs that are listed already, one at a time. */
+/** A start holds the event loop, and its news every window, for tens of milliseconds; others get as long between two. */
+const PAUSE_MS = 50;
+/** The tabs get their shells also when nobody says that it is time. */
+const MAX_HOLD_MS = 15_000;
+
+/** The starts of tabs that are listed already: held until they are let go, and then made one at a time. */
 export class StartQueue {
   readonly #waiting = new Map<string, () => Promise<void>>();
-  #isRunning = false;
+  #hold: NodeJS.Timeout | undefined;
 
   /** `start` must not reject. */
   add(terminalId: string, start: () => Promise<void>): void {
     this.#waiting.set(terminalId, start);
-    if (this.#isRunning) return;
-    this.#isRunning = true;
-    this.#startNextAfter(FIRST_PAUSE_MS);
+    this.#hold ??= setTimeout(() => void this.release([]), MAX_HOLD_MS).unref();
   }
 
   /** Starts the tab out of turn, if it is still waiting. */
@@ -23,13 +23,16 @@ export class StartQueue {
     await start?.();
   }
 
-  #startNextAfter(pauseMs: number): void {
-    setTimeout(async () => {
-      const [terminalId] = this.#waiting.keys();
-      this.#isRunning = terminalId !== undefined;
-      if (terminalId === undefined) return;
+  /** Starts these tabs at once and the others in turn. */
+  async release(firstIds: readonly string[]): Promise<void> {
+    const isHeld = this.#hold !== undefined;
+    clearTimeout(this.#hold);
+    this.#hold = undefined;
+    await Promise.all(firstIds.map((terminalId) => this.startNow(terminalId)));
+    if (!isHeld) return;
+    for (const terminalId of this.#waiting.keys()) {
+      await delay(PAUSE_MS);
       await this.startNow(terminalId);
-      this.#startNextAfter(PAUSE_MS);
-    }, pauseMs);
+    }
   }
 }

@@ -79,6 +79,10 @@ export class TabSessions {
     });
   }
 
+  releaseWaiting(firstIds: readonly string[]): void {
+    void this.#queue.release(firstIds);
+  }
+
   /** Somebody uses the tab, so it waits no longer for its turn. */
   hurry(terminalId: string): void {
     void this.#queue.startNow(terminalId);

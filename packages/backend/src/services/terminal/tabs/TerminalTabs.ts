@@ -25,7 +25,7 @@ export interface RestoreResult {
 }
 
 export interface RestoreOptions {
-  /** So many local shells are waited for. Further local tabs are listed as initializing, and get theirs one by one. */
+  /** So many local shells are waited for. Further local tabs are listed as initializing, and get theirs later. */
   shellsAtOnce?: number;
 }
 
