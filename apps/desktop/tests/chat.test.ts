@@ -32,6 +32,7 @@ for (const displayMode of ['classic', 'seamless'] as const) {
     await other.button('Allow').waitFor();
     await chat.button('Allow').click();
     await bothShow('It is 42.');
+    if (displayMode === 'classic') await chat.transcript.getByText('sum=42', { exact: true }).waitFor();
     assert.equal(await other.button('Allow').count(), 0);
     assert.match(lastRequest(), /Add on \[MENTION_TAB:#Local##[^#]+#\] please.*sum=42/);
     await chat.idle();

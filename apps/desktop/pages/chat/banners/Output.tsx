@@ -1,8 +1,12 @@
 import type { UiMessage } from '@tovrel/shared/chatView.ts';
 import { memo, useRef } from 'react';
 import { useOncePerFrame } from '../useOncePerFrame.ts';
+import { unwrapCommandOutput } from './unwrapCommandOutput.ts';
 
-const readOutput = ({ metadata }: UiMessage) => metadata?.output ?? '';
+function readOutput({ type, metadata }: UiMessage): string {
+  const output = metadata?.output ?? '';
+  return type === 'command' ? unwrapCommandOutput(output) : output;
+}
 
 /** What a step has produced so far. */
 export const Output = memo(function Output({ msg }: { msg: UiMessage }) {

@@ -4,6 +4,13 @@ import type { UiMessage } from '@tovrel/shared/chatView.ts';
 import { mergeChatBannerUiState, pruneChatBannerUiStateForSession } from './chatBannerUiState.ts';
 import { parseDiff } from './parseDiff.ts';
 import { describeStepGroup, shortenSubToolTitle } from './stepDescriptions.ts';
+import { unwrapCommandOutput } from './unwrapCommandOutput.ts';
+
+test("the model's frame leaves a command's output; notes and the output's own tags stay", () => {
+  const framed = (text: string) => `<terminal_content>\n${text}\n</terminal_content>`;
+  assert.equal(unwrapCommandOutput(`Ended:\n${framed(framed('$1'))}\nCut.`), `Ended:\n${framed('$1')}\nCut.`);
+  assert.equal(unwrapCommandOutput('User rejected command: ls'), 'User rejected command: ls');
+});
 
 test('inside a hunk, lines that look like file headers are changes', () => {
   const diff = '--- a\n+++ b\n@@ -1,2 +1,2 @@\n--- comment\n+++i\n same\n--- c\n+++ d\n@@ -0,0 +1 @@\n+new\n';
