@@ -376,7 +376,7 @@ export class TerminalService {
 
   /** Waits for the tab's own shell to prompt; false when something else is known to read the next line still. */
   async untilOwnPrompt(terminalId: string, limitMs: number, signal?: AbortSignal): Promise<boolean> {
-    return this.#list.getOrThrow(terminalId).commands.untilOwnPrompt(limitMs, signal);
+    return this.#list.getOrThrow(terminalId).commands.shell.untilOwnPrompt(limitMs, signal);
   }
 
   getActiveTaskId(terminalId: string): string | undefined {

@@ -5,28 +5,19 @@ import type { RingBufferView } from '../output/ChunkedRingBuffer.ts';
 import type { HeadlessScreen } from '../output/HeadlessScreen.ts';
 import type { CommandTrackingToken, TerminalBackend } from '../TerminalBackend.ts';
 import { WindowsCommands } from '../windows/windowsCommands.ts';
-import { CommandLine, isSamePrompt } from './CommandLine.ts';
+import { isSamePrompt } from './CommandLine.ts';
 import { type CommandOutput, wholeOutput } from './commandOutput.ts';
 import type { RunCommandOptions, TerminalCommandResult, TerminalCommandTask } from './commandTasks.ts';
 import { followCommand, withTrackingFailure } from './commandTracking.ts';
 import { WAIT_LIMIT_MS, waitForCommandEnd } from './commandWait.ts';
+import { TabShell } from './TabShell.ts';
 import { type ReportedEnd, TrackedCommand } from './TrackedCommand.ts';
 import { typeCommand } from './typedCommand.ts';
 
 const log = logger('TerminalService');
 
-/** How long a command waits for a shell that is still running its start files. */
-const START_UP_LIMIT_MS = 30_000;
-/** How long a command waits for the prompt of a shell that may be busy with something else. */
-const PROMPT_LIMIT_MS = 500;
-
-/** How long a shell may take to answer keys that clear its line. */
-const CLEAR_LIMIT_MS = 5000;
 /** How long what looks like a prompt must stand before it counts as one. */
 const PROMPT_QUIET_MS = 400;
-
-/** Ctrl-E and Ctrl-U: the line is empty, and Ctrl-Y brings it back. */
-const CUT_LINE = '\x05\x15';
 
 /** Ended commands that stay readable, by number and by the length of their outputs together. */
 const MAX_ENDED_TASKS = 500;
@@ -34,33 +25,24 @@ const MAX_ENDED_LENGTH = 10_000_000;
 
 const ENDED_BEFORE_START = 'Error: The shell ended before it could take the command.';
 
-const LINE_IS_CONTINUED =
-  'The shell waits for the rest of a command that somebody has begun to type, and would take this one as part of it. Finish that command or cancel it with Ctrl-C first.';
-
 type FinishCallback = (result: TerminalCommandResult) => void;
 
 /** The commands that the system runs in one tab, one at a time, each with its true end, output and exit code. */
 export class TabCommands {
   /** Whether an interrupt must end all lines of a command, at the price of braces around them. */
   groupsLines = false;
+  readonly shell: TabShell;
   readonly #record: Readonly<TerminalRecord>;
   readonly #backend: TerminalBackend;
   readonly #screen: HeadlessScreen;
   readonly #ring: RingBufferView;
   readonly #onDirectoriesReported: () => void;
   readonly #windows: WindowsCommands;
-  readonly #line: CommandLine;
   /** In the order in which they started. */
   readonly #commands = new Map<string, TrackedCommand>();
   readonly #finishCallbacks = new WeakMap<TrackedCommand, FinishCallback>();
   #active: TrackedCommand | undefined;
   #isClosed = false;
-  /** Whether the tab has a shell or connection now. */
-  #hasSession = false;
-  /** Whether that has reported the end of anything yet. */
-  #hasPrompted = false;
-  /** Whether a command has been typed into it. */
-  #isTried = false;
 
   constructor(
     record: Readonly<TerminalRecord>,
@@ -75,7 +57,7 @@ export class TabCommands {
     this.#screen = screen;
     this.#ring = ring;
     this.#onDirectoriesReported = onDirectoriesReported;
-    this.#line = new CommandLine(screen);
+    this.shell = new TabShell(record, backend, screen, ring);
     this.#windows = new WindowsCommands(record, backend, screen, ring, display);
   }
 
@@ -123,8 +105,7 @@ export class TabCommands {
       return;
     }
     try {
-      await this.#shellListens(command.ended);
-      await this.#clearLine(command.ended);
+      await this.shell.prepare(command.ended);
       // Without a hidden channel the end shows in the output.
       const token = await this.#backend.prepareCommandTracking?.(this.#record.ptyId).catch(() => undefined);
       if (command.ended.aborted) return;
@@ -150,86 +131,29 @@ export class TabCommands {
     }
   }
 
-  /** What is typed while a shell starts or runs something else is echoed twice, or read by the wrong program. */
-  async #shellListens(ended: AbortSignal): Promise<void> {
-    // A start file may hand over to another shell, which reports nothing but edits lines all the same.
-    const hasStarted = () =>
-      this.#hasSession &&
-      (this.#hasPrompted || this.#isTried || this.#screen.isEditingLine || !this.#hasShellIntegration);
-    await this.#screen.until(hasStarted, START_UP_LIMIT_MS, ended);
-    // Right after its first report a shell may not have shown yet that it has a line editor.
-    const mayHaveLineEditor = this.#screen.hasLineEditor || (this.#hasPrompted && !this.#isTried);
-    if (mayHaveLineEditor) {
-      await this.#screen.untilEditingLine(PROMPT_LIMIT_MS, ended);
-    } else if (this.#hasPrompted || this.#isPosixShell) {
-      await this.#screen.until(() => this.#screen.cursorColumn > 0, PROMPT_LIMIT_MS, ended);
-    }
-  }
-
-  /** Waits for the tab's own shell to prompt; false when something else is known to read the next line still. */
-  async untilOwnPrompt(limitMs: number, signal?: AbortSignal): Promise<boolean> {
-    const isTaken = () =>
-      this.#hasSession &&
-      this.#hasPrompted &&
-      this.#record.remoteOs !== 'windows' &&
-      !this.#line.isAtOwnPrompt;
-    await this.#screen.until(() => !isTaken(), limitMs, signal);
-    return !isTaken();
-  }
-
-  /** What runs must be the command that was judged, never that command behind what somebody has left on the line. */
-  async #clearLine(ended: AbortSignal): Promise<void> {
-    const { ptyId, remoteOs } = this.#record;
-    const line = this.#line;
-    if (ended.aborted || remoteOs === 'windows') return;
-    if (line.isContinued) throw new Error(LINE_IS_CONTINUED);
-    if (!line.hasPendingText) return;
-    const before = this.#ring.offset;
-    this.#backend.write(ptyId, CUT_LINE);
-    line.hasPendingText = false;
-    await this.#screen.until(() => this.#ring.offset > before, PROMPT_LIMIT_MS, ended);
-    if (!line.isAtOwnPrompt || ended.aborted) return;
-    // Only this also ends a text of several lines, and works in every editing mode.
-    this.noteInput('\x03');
-    this.#backend.write(ptyId, '\x03');
-    await this.#screen.until(() => line.isAtOwnPrompt, CLEAR_LIMIT_MS, ended);
-    await this.#shellListens(ended);
-  }
-
-  get #isPosixShell(): boolean {
-    const { ptyId, remoteOs } = this.#record;
-    return remoteOs !== 'windows' && (this.#hasPrompted || this.#backend.isPosixShell?.(ptyId) === true);
-  }
-
-  get #hasShellIntegration(): boolean {
-    return this.#backend.hasShellIntegration?.(this.#record.ptyId) === true;
-  }
-
   #type(command: TrackedCommand): void {
-    const { ptyId, remoteOs } = this.#record;
+    const { remoteOs } = this.#record;
     const { keys, wireCommand, isGroup } = typeCommand(command.task.command, {
       takesPaste: this.#screen.isEditingLine,
-      isPosixShell: this.#isPosixShell,
+      isPosixShell: this.shell.isPosix,
       groupsPaste: this.groupsLines,
     });
-    this.#isTried = true;
     // A shell without reports that asks for another line has dealt with this one; how that went, nobody tells.
-    const hasReports = (this.#hasPrompted || this.#hasShellIntegration) && !this.#screen.isForeignPrompt;
+    const hasReports = (this.shell.hasPrompted || this.shell.hasIntegration) && !this.#screen.isForeignPrompt;
     const onForeignPrompt =
       !hasReports && remoteOs !== 'windows'
         ? () => this.#reportEnd({ exitCode: undefined, offset: this.#ring.offset })
         : undefined;
-    const { isAtOwnPrompt, prompt } = this.#line;
+    const { isAtOwnPrompt, prompt } = this.shell.line;
     const capture = this.#screen.captureNextLine({ isGroup, isTakenNext: isAtOwnPrompt, onForeignPrompt });
     // Away from the shell's prompt another program may read the line, and the next report would be of that program.
-    const isElsewhere = this.#hasPrompted && !isAtOwnPrompt && remoteOs !== 'windows';
+    const isElsewhere = this.shell.hasPrompted && !isAtOwnPrompt && remoteOs !== 'windows';
     command.typed(
       wireCommand,
       capture,
       isElsewhere || (isAtOwnPrompt ? this.#screen.isEditingLine : this.#screen.hasLineEditor),
     );
-    this.#line.noteInput('\n');
-    this.#backend.write(ptyId, keys + (remoteOs === 'windows' ? '\r' : '\n'));
+    this.shell.enter(keys);
     if (prompt && !isAtOwnPrompt && remoteOs !== 'windows') this.#awaitPrompt(command, prompt);
   }
 
@@ -240,7 +164,7 @@ export class TabCommands {
     const watch = setInterval(() => {
       const isQuiet = this.#ring.offset === seen && seen > typedAt;
       seen = this.#ring.offset;
-      if (!isQuiet || !isSamePrompt(prompt, this.#line.prompt)) return;
+      if (!isQuiet || !isSamePrompt(prompt, this.shell.line.prompt)) return;
       command.promptShown();
       this.#finish(command, undefined);
     }, PROMPT_QUIET_MS / 2).unref();
@@ -274,15 +198,15 @@ export class TabCommands {
   #giveUpIfSilent(command: TrackedCommand): void {
     if (!command.isTyped || command.task.completionTracking) return;
     const screen = this.#screen;
-    const asksForLine = this.#line.prompt !== undefined || (screen.isEditingLine && !screen.isAlternate);
-    if (!this.#hasPrompted || !command.isAccepted || asksForLine) this.#finish(command, undefined);
+    const asksForLine = this.shell.line.prompt !== undefined || (screen.isEditingLine && !screen.isAlternate);
+    if (!this.shell.hasPrompted || !command.isAccepted || asksForLine) this.#finish(command, undefined);
   }
 
   /** Takes note of what users and tools type into the tab. */
   noteInput(input: string): void {
     this.#screen.noteInput(input);
     const command = this.#active;
-    if (!this.#line.noteInput(input) || !command?.isTyped || this.#record.remoteOs === 'windows') return;
+    if (!this.shell.line.noteInput(input) || !command?.isTyped || this.#record.remoteOs === 'windows') return;
     // The shell has not taken the command, and what it takes from now on may be this input.
     if (!command.isAccepted && !command.isTakenNext) this.#finish(command, undefined);
     else if (input.includes('\x03'))
@@ -290,7 +214,7 @@ export class TabCommands {
   }
 
   shellBeganCommand(): void {
-    this.#line.commandBegins();
+    this.shell.line.commandBegins();
     this.#active?.began();
   }
 
@@ -301,9 +225,8 @@ export class TabCommands {
 
   /** The shell is about to prompt, with the exit code of what it ran last. */
   shellReported(end: ReportedEnd): void {
-    const isStartUp = !this.#hasPrompted && this.#hasShellIntegration;
-    this.#hasPrompted = true;
-    this.#line.shellPrompts();
+    const isStartUp = !this.shell.hasPrompted && this.shell.hasIntegration;
+    this.shell.prompts();
     if (!isStartUp) this.#reportEnd(end);
   }
 
@@ -363,17 +286,9 @@ export class TabCommands {
     }
   }
 
-  sessionStarted(): void {
-    this.#hasSession = true;
-    this.#hasPrompted = false;
-    this.#isTried = false;
-    this.#line.sessionStarted();
-  }
-
   /** The running command ends with its session, without a call to its finish callback. */
   sessionEnded(exitCode: number): void {
-    this.#hasSession = false;
-    this.#screen.leaveLineEditor();
+    this.shell.ended();
     if (!this.#active) return;
     if (this.#hasStarted(this.#active))
       this.#end(this.#active, 'aborted', exitCode, { output: this.#active.readStreamed() });

@@ -61,7 +61,7 @@ export class TabSessions {
     tab.session = session;
     setState(tab, startState(tab));
     if (tab.screen.isBacklogged) backend.setOutputPaused?.(record.ptyId, true);
-    tab.commands.sessionStarted();
+    tab.commands.shell.started();
     backend.onData(record.ptyId, (data) => {
       if (tab.session === session) this.#receive(tab, data);
     });

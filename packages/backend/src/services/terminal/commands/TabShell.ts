@@ -1,0 +1,138 @@
+import type { TerminalRecord } from '@tovrel/shared/terminals.ts';
+import type { RingBufferView } from '../output/ChunkedRingBuffer.ts';
+import type { HeadlessScreen } from '../output/HeadlessScreen.ts';
+import type { TerminalBackend } from '../TerminalBackend.ts';
+import { CommandLine } from './CommandLine.ts';
+
+/** How long a command waits for a shell that is still running its start files. */
+const START_UP_LIMIT_MS = 30_000;
+/** How long a command waits for the prompt of a shell that may be busy with something else. */
+const PROMPT_LIMIT_MS = 500;
+/** How long a shell may take to answer keys that clear its line. */
+const CLEAR_LIMIT_MS = 5000;
+
+/** Ctrl-E and Ctrl-U: the line is empty, and Ctrl-Y brings it back. */
+const CUT_LINE = '\x05\x15';
+
+const LINE_IS_CONTINUED =
+  'The shell waits for the rest of a command that somebody has begun to type, and would take this one as part of it. Finish that command or cancel it with Ctrl-C first.';
+
+/** What is known of the shell in a tab, and how it is brought to take a command on an empty line. */
+export class TabShell {
+  readonly line: CommandLine;
+  readonly #record: Readonly<TerminalRecord>;
+  readonly #backend: TerminalBackend;
+  readonly #screen: HeadlessScreen;
+  readonly #ring: RingBufferView;
+  /** Whether the tab has a shell or connection now. */
+  #hasSession = false;
+  #hasPrompted = false;
+  /** Whether a command has been typed into it. */
+  #isTried = false;
+
+  constructor(
+    record: Readonly<TerminalRecord>,
+    backend: TerminalBackend,
+    screen: HeadlessScreen,
+    ring: RingBufferView,
+  ) {
+    this.#record = record;
+    this.#backend = backend;
+    this.#screen = screen;
+    this.#ring = ring;
+    this.line = new CommandLine(screen);
+  }
+
+  /** Whether the shell has reported the end of anything yet. */
+  get hasPrompted(): boolean {
+    return this.#hasPrompted;
+  }
+
+  /** Whether it was started so that it should. */
+  get hasIntegration(): boolean {
+    return this.#backend.hasShellIntegration?.(this.#record.ptyId) === true;
+  }
+
+  get isPosix(): boolean {
+    const { ptyId, remoteOs } = this.#record;
+    return remoteOs !== 'windows' && (this.#hasPrompted || this.#backend.isPosixShell?.(ptyId) === true);
+  }
+
+  started(): void {
+    this.#hasSession = true;
+    this.#hasPrompted = false;
+    this.#isTried = false;
+    this.line.sessionStarted();
+  }
+
+  prompts(): void {
+    this.#hasPrompted = true;
+    this.line.shellPrompts();
+  }
+
+  ended(): void {
+    this.#hasSession = false;
+    this.#screen.leaveLineEditor();
+  }
+
+  /** Resolves when a command can be typed. Fails when it would become part of an unfinished one. */
+  async prepare(signal: AbortSignal): Promise<void> {
+    await this.#listens(signal);
+    await this.#clearLine(signal);
+  }
+
+  /** Types the keys of a command and sends the line off. */
+  enter(keys: string): void {
+    const { ptyId, remoteOs } = this.#record;
+    this.#isTried = true;
+    this.line.noteInput('\n');
+    this.#backend.write(ptyId, keys + (remoteOs === 'windows' ? '\r' : '\n'));
+  }
+
+  /** Waits for the tab's own shell to prompt; false when something else is known to read the next line still. */
+  async untilOwnPrompt(limitMs: number, signal?: AbortSignal): Promise<boolean> {
+    const isTaken = () =>
+      this.#hasSession &&
+      this.#hasPrompted &&
+      this.#record.remoteOs !== 'windows' &&
+      !this.line.isAtOwnPrompt;
+    await this.#screen.until(() => !isTaken(), limitMs, signal);
+    return !isTaken();
+  }
+
+  /** What is typed while a shell starts or runs something else is echoed twice, or read by the wrong program. */
+  async #listens(signal: AbortSignal): Promise<void> {
+    // A start file may hand over to another shell, which reports nothing but edits lines all the same.
+    const hasStarted = () =>
+      this.#hasSession &&
+      (this.#hasPrompted || this.#isTried || this.#screen.isEditingLine || !this.hasIntegration);
+    await this.#screen.until(hasStarted, START_UP_LIMIT_MS, signal);
+    // Right after its first report a shell may not have shown yet that it has a line editor.
+    const mayHaveLineEditor = this.#screen.hasLineEditor || (this.#hasPrompted && !this.#isTried);
+    if (mayHaveLineEditor) {
+      await this.#screen.untilEditingLine(PROMPT_LIMIT_MS, signal);
+    } else if (this.#hasPrompted || this.isPosix) {
+      await this.#screen.until(() => this.#screen.cursorColumn > 0, PROMPT_LIMIT_MS, signal);
+    }
+  }
+
+  /** What runs must be the command that was judged, never that command behind what somebody has left on the line. */
+  async #clearLine(signal: AbortSignal): Promise<void> {
+    const { ptyId, remoteOs } = this.#record;
+    const { line } = this;
+    if (signal.aborted || remoteOs === 'windows') return;
+    if (line.isContinued) throw new Error(LINE_IS_CONTINUED);
+    if (!line.hasPendingText) return;
+    const before = this.#ring.offset;
+    this.#backend.write(ptyId, CUT_LINE);
+    line.hasPendingText = false;
+    await this.#screen.until(() => this.#ring.offset > before, PROMPT_LIMIT_MS, signal);
+    if (!line.isAtOwnPrompt || signal.aborted) return;
+    // Only this also ends a text of several lines, and works in every editing mode.
+    this.#screen.noteInput('\x03');
+    line.noteInput('\x03');
+    this.#backend.write(ptyId, '\x03');
+    await this.#screen.until(() => line.isAtOwnPrompt, CLEAR_LIMIT_MS, signal);
+    await this.#listens(signal);
+  }
+}
