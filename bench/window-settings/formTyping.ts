@@ -1,6 +1,7 @@
 import { median } from '@tovrel/shared/statistics.ts';
 import type { TestDesktop } from '@tovrel/testing/desktop/TestDesktop.ts';
 import { managerOf } from '../../apps/desktop/tests/connectionsDriver.ts';
+import { stopCopyingFrames } from '../keyToGlyph.ts';
 
 const KEYS = 120;
 /** No multiple of a frame, so that the keys fall on every part of one. */
@@ -11,8 +12,10 @@ const STAMP_INTERVAL_MS = 1000;
 export async function measureFormTyping(desktop: TestDesktop): Promise<number> {
   const { page } = desktop;
   const manager = managerOf(page);
+  await stopCopyingFrames(page);
   await manager.open();
   await manager.button('Add').click();
+  await manager.field('Name').focus();
 
   const client = await desktop.connect();
   const tasks = await page.evaluate(() => appStore.settings!.automation.scheduledTasks);
@@ -37,7 +40,7 @@ export async function measureFormTyping(desktop: TestDesktop): Promise<number> {
     );
     return times;
   });
-  await manager.field('Name').pressSequentially('x'.repeat(KEYS), { delay: KEY_PAUSE_MS });
+  await page.keyboard.type('x'.repeat(KEYS), { delay: KEY_PAUSE_MS });
   clearInterval(stamper);
   await stamping;
   await page.getByRole('button', { name: 'Back' }).click();
