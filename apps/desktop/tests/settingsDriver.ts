@@ -3,6 +3,9 @@ import type { UiSettings } from '@tovrel/shared/uiSettings.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
 import type { Locator, Page } from 'playwright-core';
 
+/** What saving a model asks of it: text, image, structured output and tool choice. */
+export const PROBE_REQUESTS = 4;
+
 /** Opens the settings, as the gear does, and shows the section of that name. Answers the overlay's content. */
 export async function openSection(page: Page, name: string): Promise<Locator> {
   await page.evaluate(() => appStore.openSettings());

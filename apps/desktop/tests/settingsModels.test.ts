@@ -5,10 +5,7 @@ import { seriousViolations } from '@tovrel/testing/desktop/accessibility.ts';
 import { BACKEND_SETTINGS_FILE } from '@tovrel/testing/desktop/DesktopHome.ts';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
 import { Pause } from '@tovrel/testing/scriptedModel.ts';
-import { answer, choose, openSection, storedSettings } from './settingsDriver.ts';
-
-/** Text, image, structured output and tool choice. */
-const PROBE_REQUESTS = 4;
+import { answer, choose, openSection, PROBE_REQUESTS, storedSettings } from './settingsDriver.ts';
 
 test('a new user adds a model and a profile, and the agent answers through them', async (t) => {
   const desktop = await startDesktop(t, {

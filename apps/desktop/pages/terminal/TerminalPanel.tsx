@@ -12,6 +12,7 @@ import { MenuButton } from '../shell/kit/MenuButton.tsx';
 import { PanelFindBar } from '../shell/PanelFindBar.tsx';
 import { findResultLabel, usePanelFind } from '../shell/usePanelFind.ts';
 import type { TerminalTab } from '../stores/terminals/TerminalTab.ts';
+import { runtimePool } from './runtime/runtimePool.ts';
 import { TerminalTabMark } from './TerminalTabMark.tsx';
 import { TerminalView, type TerminalViewHandle } from './TerminalView.tsx';
 import { NO_SEARCH_RESULTS } from './terminalSearch.ts';
@@ -28,6 +29,7 @@ export const TerminalPanel = observer(function TerminalPanel({ tabs, ...panel }:
   const activeId = (tabs.find(({ id }) => id === activeTabId) ?? tabs.at(0))?.id ?? '';
   const [views] = useState(() => new Map<string, TerminalViewHandle>());
   const [{ resultCount, resultIndex }, setResults] = useState(NO_SEARCH_RESULTS);
+  const [pickedId, setPickedId] = useState<string>();
   const find = usePanelFind();
   const query = find.query.trim();
 
@@ -37,6 +39,17 @@ export const TerminalPanel = observer(function TerminalPanel({ tabs, ...panel }:
     views.get(activeId)?.setSearchQuery(query);
   }, [views, find.isOpen, activeId, query]);
 
+  // The keys follow a tab that the user picks here, and never one that comes forward by itself.
+  useEffect(() => {
+    if (pickedId !== activeId) return;
+    runtimePool.get(activeId)?.term.focus();
+    setPickedId(undefined);
+  }, [pickedId, activeId]);
+
+  const pickTab = (tabId: string) => {
+    panel.onSelectTab(tabId);
+    setPickedId(tabId);
+  };
   const closeFind = () => {
     find.close();
     for (const view of views.values()) view.clearSearch();
@@ -47,7 +60,12 @@ export const TerminalPanel = observer(function TerminalPanel({ tabs, ...panel }:
   }));
   const actions = (
     <>
-      <TerminalAddButton store={store} targetPanelId={panelId} title={t.terminal.newTab} />
+      <TerminalAddButton
+        store={store}
+        targetPanelId={panelId}
+        title={t.terminal.newTab}
+        onTabCreated={setPickedId}
+      />
       <MenuButton icon={EllipsisVertical} label={t.common.showMore}>
         <MenuItem
           icon={Sparkles}
@@ -63,7 +81,7 @@ export const TerminalPanel = observer(function TerminalPanel({ tabs, ...panel }:
   return (
     <div className="terminal-panel" onKeyDownCapture={find.onKeyDownCapture}>
       <PanelHeader {...panel} kind="terminal" actions={actions}>
-        <PanelTabBar {...panel} kind="terminal" tabs={panelTabs} />
+        <PanelTabBar {...panel} kind="terminal" tabs={panelTabs} onSelectTab={pickTab} />
       </PanelHeader>
       <div className="terminal-panel__body">
         {find.isOpen && (
