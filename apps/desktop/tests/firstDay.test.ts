@@ -78,12 +78,13 @@ test("a stranger's first day, by keyboard and pointer, is all there on the secon
   await workspace.tab(remote.id, 'filesystem').click();
   await files.row('site.conf').waitFor({ state: 'detached' });
   await files.button('Paste').click();
-  await files.row('site.conf').dblclick();
-  await look('editor');
-  await page.getByRole('textbox', { name: 'site.conf' }).press('Control+End');
-  await keyboard.type('gzip on;');
-  await keyboard.press('Control+s');
-  await page.getByText('File saved.').waitFor();
+  const editor = await desktop.openWindow(() => files.row('site.conf').dblclick());
+  await editor.getByRole('textbox', { name: 'site.conf' }).press('Control+End');
+  await editor.keyboard.type('gzip on;');
+  await editor.keyboard.press('Control+s');
+  await editor.getByText('File saved.').waitFor();
+  await desktop.screenshot('first-day-editor', editor);
+  await editor.close();
   assert.equal(readFileSync(copy, 'utf8'), 'listen 80;\ngzip on;');
 
   await press('Monitor · Open Resource Monitor');
@@ -115,10 +116,10 @@ test("a stranger's first day, by keyboard and pointer, is all there on the secon
   await chat.transcript.getByText('Greeted.').waitFor();
   assert.ok(existsSync(join(home.path, 'greeted')));
 
-  await press('Settings');
   await press('Dashboard');
   await page.getByRole('table', { name: 'Fleet' }).getByRole('cell', { name: 'web-01' }).waitFor();
   await look('dashboard');
+  await press('Settings');
   await press('Gateway');
   await page.getByRole('textbox', { name: 'Token name' }).fill('phone');
   await press('Create');

@@ -42,7 +42,7 @@ export const TerminalPanel = observer(function TerminalPanel({ tabs, ...panel }:
   // The keys follow a tab that the user picks here, and never one that comes forward by itself.
   useEffect(() => {
     if (pickedId !== activeId) return;
-    runtimePool.get(activeId)?.term.focus();
+    runtimePool.get(activeId)?.focus();
     setPickedId(undefined);
   }, [pickedId, activeId]);
 

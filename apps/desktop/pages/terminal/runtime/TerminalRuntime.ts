@@ -31,6 +31,7 @@ export class TerminalRuntime implements PooledRuntime {
   readonly #resources = new DisposableStack();
   #isActive = false;
   #hasFont = false;
+  #owesFocus = false;
 
   constructor(store: AppStore, { id, config }: TerminalTab) {
     this.terminalId = id;
@@ -80,7 +81,14 @@ export class TerminalRuntime implements PooledRuntime {
 
   setActive(isActive: boolean): void {
     this.#isActive = isActive;
+    this.#owesFocus &&= isActive;
     this.refit();
+  }
+
+  /** An emulator that is not in the document yet takes the focus as it enters. */
+  focus(): void {
+    if (this.term.element) this.term.focus();
+    else this.#owesFocus = true;
   }
 
   /** Costs nothing for a hidden terminal, which is fitted when it is shown. */
@@ -112,7 +120,10 @@ export class TerminalRuntime implements PooledRuntime {
   /** A tab that nobody has looked at has an emulator, but nothing in the document. */
   #prepare(): boolean {
     if (!this.#hasFont || this.#mountEl.clientWidth <= 0 || this.#mountEl.clientHeight <= 0) return false;
-    if (!this.term.element) this.term.open(this.#mountEl);
+    if (!this.term.element) {
+      this.term.open(this.#mountEl);
+      if (this.#owesFocus) this.term.focus();
+    }
     this.#gpu.engage();
     return true;
   }
