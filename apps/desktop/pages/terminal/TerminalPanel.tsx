@@ -1,6 +1,6 @@
 import { EllipsisVertical, Sparkles, SquareTerminal } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
-import { useEffect, useState } from 'react';
+import { useDeferredValue, useEffect, useState } from 'react';
 import { PanelHeader } from '../layout/frame/PanelHeader.tsx';
 import type { PanelRendererProps } from '../layout/frame/PanelRendererProps.ts';
 import { PanelTabBar } from '../layout/frame/PanelTabBar.tsx';
@@ -27,6 +27,9 @@ export const TerminalPanel = observer(function TerminalPanel({ tabs, ...panel }:
   const { store, panelId, activeTabId } = panel;
   const { t } = store.i18n;
   const activeId = (tabs.find(({ id }) => id === activeTabId) ?? tabs.at(0))?.id ?? '';
+  // Of the tabs that a panel begins with, the shown one is drawn first: there may be fifty behind it.
+  const hasDrawn = useDeferredValue(tabs.length > 0, false);
+  const mounted = hasDrawn ? tabs : tabs.filter(({ id }) => id === activeId);
   const [views] = useState(() => new Map<string, TerminalViewHandle>());
   const [{ resultCount, resultIndex }, setResults] = useState(NO_SEARCH_RESULTS);
   const [pickedId, setPickedId] = useState<string>();
@@ -98,7 +101,7 @@ export const TerminalPanel = observer(function TerminalPanel({ tabs, ...panel }:
           />
         )}
         {tabs.length === 0 && <EmptyState icon={SquareTerminal}>No Terminal</EmptyState>}
-        {tabs.map((tab) => (
+        {mounted.map((tab) => (
           <TerminalView
             key={tab.id}
             store={store}
