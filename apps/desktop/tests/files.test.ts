@@ -15,7 +15,7 @@ import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
 import { startSshServer } from '@tovrel/testing/sshServer.ts';
 import { filePanelOf, showLayout } from './filesDriver.ts';
 import { row, treeOf } from './layoutSketch.ts';
-import { workspaceOf } from './workspaceDriver.ts';
+import { pointIn, workspaceOf } from './workspaceDriver.ts';
 
 const ODD_NAMES = ['two words.txt', `it's "quoted".txt`, 'line\nbreak.txt', '配置 文件.conf', 'blank '];
 
@@ -196,7 +196,7 @@ test('a closed directory, a full disk, a cancel and a lost connection each say s
   assert.ok(!existsSync(join(there, 'big.log')));
 });
 
-test('a long directory is sorted, filtered and walked by the keys', async (t) => {
+test('a long directory is sorted, filtered and walked by the keys, and takes a file of the desktop', async (t) => {
   const desktop = await startDesktop(t, { uiSettings: { themeId: 'tovrel-light' } });
   const { page } = desktop;
   const names = Array.from({ length: 3000 }, (_, index) => `file${index}.txt`);
@@ -243,4 +243,13 @@ test('a long directory is sorted, filtered and walked by the keys', async (t) =>
   await panel.enterName(' notes.txt ');
   await panel.says('File created.');
   assert.deepEqual(readdirSync(join(here, 'a dir ')), ['inner.zip', 'notes.txt']);
+
+  const session = await page.context().newCDPSession(page);
+  const drag = {
+    ...(await pointIn(panel.list)),
+    data: { items: [], files: [join(here, 'file7.txt')], dragOperationsMask: 1 },
+  };
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+    await session.send('Input.dispatchDragEvent', { type, ...drag });
+  await panel.row('file7.txt').waitFor();
 });

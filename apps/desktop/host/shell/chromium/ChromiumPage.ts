@@ -12,7 +12,7 @@ const log = logger('Main');
 const MAX_UNSENT_BYTES = 128 * 1024 * 1024;
 
 /** Answers that can be tens of megabytes, and that nothing needs in order with the pushes. */
-const BULK_CHANNELS: ReadonlySet<string> = new Set(['filesystem:readFileBase64']);
+const BULK_CHANNELS: ReadonlySet<string> = new Set(['filesystem:readFileBase64', 'filesystem:list']);
 
 export interface PageHost {
   answer(page: ChromiumPage, channel: string, args: unknown[]): unknown;

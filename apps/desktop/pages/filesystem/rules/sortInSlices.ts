@@ -8,7 +8,8 @@ type Compare<Item> = (left: Item, right: Item) => number;
 /** A stable sort that lets the page draw meanwhile: collating 50,000 names at once would stop it for half a second. */
 export async function sortInSlices<Item>(items: readonly Item[], compare: Compare<Item>): Promise<Item[]> {
   const steps = mergeSort(items, compare);
-  let sliceEnd = performance.now() + SLICE_MS;
+  // The task that brought a long list has been long enough.
+  let sliceEnd = 0;
   for (let step = steps.next(); ; step = steps.next()) {
     if (step.done) return step.value;
     if (performance.now() < sliceEnd) continue;
@@ -19,6 +20,7 @@ export async function sortInSlices<Item>(items: readonly Item[], compare: Compar
 
 function* mergeSort<Item>(items: readonly Item[], compare: Compare<Item>): Generator<void, Item[]> {
   if (items.length <= STEP_ITEMS) return items.toSorted(compare);
+  yield;
   const middle = items.length >> 1;
   const left = yield* mergeSort(items.slice(0, middle), compare);
   const right = yield* mergeSort(items.slice(middle), compare);
