@@ -45,7 +45,9 @@ test('a connection with a pasted key behind a jump host is saved, outlives a res
   await desktop.restart();
   const { page } = desktop;
   assert.equal((await storedIn(page)).connections.ssh[1].privateKey, key);
-  const id = await page.evaluate(() => appStore.createSshTab(appStore.settings!.connections.ssh[1].id));
+  await page.getByRole('button', { name: 'New Tab', exact: true }).click();
+  await page.getByRole('menuitem', { name: 'web-01' }).click();
+  const id = await page.evaluate(() => appStore.activeTerminalId);
   const terminal = new ShownTerminal(page, id!);
   await terminal.shows(/[$#] ?$/m);
   await terminal.run('echo "I am $USER"');
