@@ -10,7 +10,7 @@ import { resolveRunExperimentalFlags } from '../../AgentHelper/utils/runExperime
 import type { AgentRuntime } from '../AgentRuntime.ts';
 import { forgetSecrets } from '../sessions/forgetSecrets.ts';
 import { getEffectiveMaxTokensFromBinding } from '../sessions/SessionModelBindings.ts';
-import { withInterruptedToolCalls } from '../toolCalls/toolMessages.ts';
+import { isRunningGraph, withInterruptedToolCalls } from '../toolCalls/toolMessages.ts';
 import type { AgentRun } from './AgentRun.ts';
 import { RunEvents } from './RunEvents.ts';
 import { RunHistory } from './RunHistory.ts';
@@ -158,10 +158,9 @@ async function carryOut(
     history.save(run.messages);
   } catch (error) {
     const request = events.showRequest(input, startMode);
+    const hasDoneNothing = events.awaitsFirstApproval && !isRunningGraph(run.messages);
     const messages =
-      signal.aborted && !events.awaitsFirstApproval
-        ? withInterruptedToolCalls(run.messages, 'stop')
-        : run.messages;
+      signal.aborted && !hasDoneNothing ? withInterruptedToolCalls(run.messages, 'stop') : run.messages;
     history.saveUnfinished(
       [...messages, request, run.pendingAnswer].filter((message) => message !== undefined),
     );

@@ -86,6 +86,11 @@ export function withInterruptedToolCalls(
   ];
 }
 
+/** Whether the call at work is a tool graph, whose nodes show like calls of their own. */
+export function isRunningGraph(messages: readonly ChatMessage[]): boolean {
+  return findLatestToolTurn(messages)?.openCalls[0]?.name === 'run_graph';
+}
+
 function findLatestToolTurn(
   messages: readonly ChatMessage[],
 ): { answer: ChatMessage; openCalls: ChatToolCall[] } | undefined {

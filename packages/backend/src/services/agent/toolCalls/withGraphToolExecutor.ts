@@ -30,11 +30,11 @@ async function executeGraphNode(
   if (!isBuiltInToolEnabled(name, runtime.settings?.tools.builtIn)) {
     throw new Error(`Tool "${name}" is switched off in the settings.`);
   }
-  if (isDispatchedByName(call, runtime.pluginTools)) {
-    return executeToolByName(call, context, runtime.pluginTools);
-  }
-  // The chat view and the user's answers find a command or a file by the id of its call.
+  // The chat view finds a node's block and its open question by this id.
   const ownContext = { ...context, messageId: randomUUID() };
+  if (isDispatchedByName(call, runtime.pluginTools)) {
+    return executeToolByName(call, ownContext, runtime.pluginTools);
+  }
   if (name === 'exec_command') {
     const command = validateToolArguments(execCommandSchema, args);
     return command.waitMode === 'nowait'
@@ -43,7 +43,9 @@ async function executeGraphNode(
   }
   if (name === 'read_file') {
     const file = validateToolArguments(readFileSchema, args);
-    return (await runReadFile(file, ownContext, binding.readFileSupport)).resultText;
+    const { resultText, imageMessage } = await runReadFile(file, ownContext, binding.readFileSupport);
+    if (imageMessage) throw new Error('A tool graph cannot show an image: call read_file on its own.');
+    return resultText;
   }
   const tool = toolImplementations[name];
   // What is typed into running programs is reviewed in the light of the conversation.
