@@ -104,7 +104,12 @@ test('an inserted request keeps its tag behind the instruction', async () => {
 test('images go to a model that takes them, and are named for every other', async (t) => {
   const warnings = t.mock.method(console, 'warn', () => {});
   const png = (size: number) => Buffer.concat([Buffer.from('89504e470d0a1a0a', 'hex')], size);
-  const stored: Record<string, Buffer> = { small: png(20), huge: png(8 * MIB + 1), gone: Buffer.alloc(0) };
+  const stored: Record<string, Buffer> = {
+    small: png(20),
+    huge: png(8 * MIB + 1),
+    gone: Buffer.alloc(0),
+    page: Buffer.from('<html>Not found</html>'),
+  };
   const imageAttachmentService = {
     async loadImageBytes(ref: ImageAttachmentRef) {
       const bytes = stored[ref.attachmentId];
@@ -117,6 +122,10 @@ test('images go to a model that takes them, and are named for every other', asyn
     text: 'look',
     images: ids.map((attachmentId) => ({ attachmentId, fileName: `${attachmentId}.png`, sizeBytes: -1 })),
   });
+
+  const misnamed = await parse(input('page'), { modelSupportsImage: true, imageAttachmentService });
+  assert.deepEqual(misnamed.modelImages, []);
+  assert.match(misnamed.enrichedContent, /not injected as model image inputs\): page\.png$/);
 
   const seen = await parse(input('small', 'huge', 'gone', 'unknown', ' '), {
     modelSupportsImage: true,

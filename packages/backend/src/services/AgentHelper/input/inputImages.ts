@@ -1,6 +1,6 @@
 import type { ImageAttachmentRef } from '@tovrel/shared/agentEvents.ts';
 import { logger } from '@tovrel/shared/logger.ts';
-import { detectFileKind, detectImageMime, readImageFile } from '../../../util/fileKinds.ts';
+import { detectFileKind, detectImageMime, isImageFile, readImageFile } from '../../../util/fileKinds.ts';
 
 const log = logger('InputParseHelper');
 
@@ -57,7 +57,8 @@ export async function prepareImagesForInput(
       sizeBytes: bytes.length,
       status: 'ready',
     });
-    if (!modelSupportsImage) continue;
+    // What is an image only by its name would have the provider refuse every later request of the conversation.
+    if (!modelSupportsImage || !isImageFile(bytes)) continue;
     if (bytes.length > MAX_MODEL_IMAGE_BYTES) {
       log.warn(
         `Skipped oversized image attachment (> ${MAX_MODEL_IMAGE_BYTES} bytes): ${attachment.attachmentId}`,
