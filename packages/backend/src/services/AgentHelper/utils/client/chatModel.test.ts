@@ -244,3 +244,18 @@ test('a torn conversation reaches the provider with whole tool turns', async () 
     ['hello', ['a', 'b'], 'picture', 'second', 'the picture', ['a'], 'the id again', 'I look.'],
   );
 });
+
+test('half a character, as a cut leaves it, never reaches the provider', async () => {
+  const half = '🚀'.slice(0, 1);
+  endpoint.expect('Fine.');
+  await readAll(
+    connect().stream([
+      { type: 'human', data: { content: `cut ${half}` } },
+      { type: 'human', data: { content: [{ type: 'text', text: `🚀 ${half}` }] } },
+    ]),
+  );
+  assert.deepEqual(
+    endpoint.requests.at(-1)?.body.messages.map(({ content }) => content),
+    ['cut \uFFFD', [{ type: 'text', text: '🚀 \uFFFD' }]],
+  );
+});

@@ -38,12 +38,14 @@ function toProviderMessage(
   return message as ChatCompletionMessageParam;
 }
 
-/** Stored lists may hold bare texts, which no provider takes. */
+/** A text that was cut to a length may hold half a character, for which strict providers refuse the whole request. */
 function toProviderContent(content: ChatContent): ChatContent {
-  if (typeof content === 'string') return content;
-  return content.map((part: unknown) =>
-    typeof part === 'string' ? { type: 'text', text: part } : (part as Exclude<ChatContent, string>[number]),
-  );
+  if (typeof content === 'string') return content.toWellFormed();
+  return content.map((part) => {
+    // Stored lists may hold bare texts, which no provider takes.
+    if (typeof part === 'string') return { type: 'text', text: String(part).toWellFormed() };
+    return typeof part?.text === 'string' ? { ...part, text: part.text.toWellFormed() } : part;
+  });
 }
 
 function toProviderToolCalls(calls: readonly ChatToolCall[], turn: ProviderTurn | undefined): object[] {
