@@ -1,4 +1,4 @@
-import { resolve } from 'node:path';
+import { resolveHistoryStorageDir } from '@tovrel/backend/services/history/storagePaths.ts';
 import { logger } from '@tovrel/shared/logger.ts';
 import type { DesktopHost } from './DesktopHost.ts';
 import { HistoryMigrationCoordinator } from './HistoryMigrationCoordinator.ts';
@@ -21,7 +21,7 @@ export async function startDesktopMain(shell: DesktopShell, userDataDir: string)
   }
   // Plugins find the stores by it.
   if (!process.env.KORVASH_STORE_DIR?.trim()) process.env.KORVASH_STORE_DIR = userDataDir;
-  const storeDir = resolve(process.env.KORVASH_STORE_DIR.trim());
+  const storeDir = resolveHistoryStorageDir();
   const barrier = new HistoryMigrationCoordinator(shell);
   barrier.registerHandlers();
   const stores = await openWindowStores(userDataDir, storeDir, shell.openPath);
