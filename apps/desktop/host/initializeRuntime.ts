@@ -7,6 +7,7 @@ import { HistoryStorageMigration } from '@tovrel/backend/services/history/Histor
 import { logger } from '@tovrel/shared/logger.ts';
 import type { DesktopHost } from './DesktopHost.ts';
 import { applyStartupPolicy, createDesktopGatewayControl } from './desktopGateway.ts';
+import { DESKTOP_MODEL_ADVICE } from './modelAdvice.ts';
 import { DesktopGatewayIpcAdapter } from './requests/DesktopGatewayIpcAdapter.ts';
 import { monitorRequests } from './requests/monitorRequests.ts';
 import { reportRequests } from './requests/reportRequests.ts';
@@ -50,7 +51,7 @@ async function startServices(host: DesktopHost): Promise<void> {
   const services = buildServices({ name: 'desktop', dataDir: userDataDir, storeDir, stores });
   host.services = services;
   const { agentService, gatewayService, resourceMonitorService, terminalService } = services;
-  agentService.setModelSetupAdvice('A model is set under Settings → Model.');
+  agentService.setModelAdvice(DESKTOP_MODEL_ADVICE);
   services.resources.defer(
     blockSleepDuringRuns(shell.powerSaveBlocker, host.uiSettingsStore, gatewayService),
   );

@@ -148,3 +148,11 @@ test('a first message without a model stays, with the way to set one', async (t)
   await chat.transcript.getByText('Hello there').waitFor();
   assert.doesNotMatch(await chat.transcript.innerText(), /KORBACKEND/);
 });
+
+test('a key that the provider refuses is told with the place where the window has it', async (t) => {
+  const { page, model } = await startDesktop(t);
+  model.expect([{ status: 401, error: { message: 'invalid api key' } }]);
+  const chat = chatOf(page);
+  await chat.say('Hello there');
+  await chat.transcript.getByText(/correct the API Key of ".+" under Settings → Model/).waitFor();
+});

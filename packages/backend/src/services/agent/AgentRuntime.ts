@@ -19,6 +19,7 @@ import type { EnabledSkills } from './EnabledSkills.ts';
 import type { GatewayHooks } from './GatewayHooks.ts';
 import type { PluginTools } from './PluginTools.ts';
 import type { PassChatTempExportService } from './passChat/PassChatTempExportService.ts';
+import type { ModelAdvice } from './sessions/ModelAdvice.ts';
 import type { SessionModelBindings } from './sessions/SessionModelBindings.ts';
 
 export interface McpTools {
@@ -75,8 +76,7 @@ export interface AgentRuntime {
   readonly passChatTempExportService: PassChatTempExportService;
   /** The gateway runs that have told their clients of their end, until the gateway asks. */
   readonly doneEmittedForRunIds: Set<string>;
-  /** Tells the user where this host has a model set; without it, the headless server's way is told. */
-  modelSetupAdvice?: string;
+  modelAdvice: ModelAdvice;
   /** Null until the host pushes the first settings. */
   settings: BackendSettings | null;
 }

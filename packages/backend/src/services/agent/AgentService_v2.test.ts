@@ -126,10 +126,14 @@ for (const [accident, { answers, said, alerts }] of Object.entries(ACCIDENTS)) {
   });
 }
 
-test('a fallback model answers for one whose key is refused', async (t) => {
+test('the fallback entry that the profile names answers for a model whose key is refused', async (t) => {
   const started = await startAgentHost(t, {
-    models: { main: { apiKey: 'wrong' }, spare: { name: 'Spare model' } },
-    profile: { fallbackModels: ['spare'] },
+    models: {
+      main: { apiKey: 'wrong' },
+      elsewhere: { model: 'spare', apiKey: 'of another provider' },
+      chosen: { model: 'spare', name: 'Spare model' },
+    },
+    profile: { fallbackModels: ['chosen'] },
     settings: { experimental: { taskFinishGuardEnabled: false } },
   });
   const { host, model } = started;

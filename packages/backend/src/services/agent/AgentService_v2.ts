@@ -25,6 +25,7 @@ import { PassChatTempExportService } from './passChat/PassChatTempExportService.
 import { runAgent } from './run/runAgent.ts';
 import type { AgentRunContext } from './run/runInput.ts';
 import { branchFromMessage } from './sessions/branchFromMessage.ts';
+import { type ModelAdvice, SERVER_MODEL_ADVICE } from './sessions/ModelAdvice.ts';
 import { rollbackToMessage } from './sessions/rollbackToMessage.ts';
 import {
   getEffectiveMaxTokensFromBinding,
@@ -73,6 +74,7 @@ export class AgentService_v2 {
       selfCorrection: new SelfCorrectionRuntimeManager(),
       passChatTempExportService: new PassChatTempExportService(),
       doneEmittedForRunIds: new Set(),
+      modelAdvice: SERVER_MODEL_ADVICE,
       settings: null,
     };
   }
@@ -110,8 +112,9 @@ export class AgentService_v2 {
     ).catch(() => undefined);
   }
 
-  setModelSetupAdvice(advice: string): void {
-    this.#runtime.modelSetupAdvice = advice;
+  /** Until a host gives its own, the headless server's way to its models is told. */
+  setModelAdvice(advice: ModelAdvice): void {
+    this.#runtime.modelAdvice = advice;
   }
 
   setEventPublisher(publisher: AgentEventPublisher): void {

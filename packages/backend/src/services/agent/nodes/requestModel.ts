@@ -39,8 +39,8 @@ import {
   consumeQueuedInsertionMessages,
 } from '../run/queuedInsertions.ts';
 import { spawnSelfCorrectionAudit } from '../run/selfCorrectionAudit.ts';
+import type { ModelAdvice } from '../sessions/ModelAdvice.ts';
 import {
-  adviseToSetApiKey,
   GLOBAL_MODEL_TEMPERATURE,
   resolveFallbackModelItem,
   THINKING_MODEL_TEMPERATURE,
@@ -129,7 +129,9 @@ async function listTools({ runtime, binding }: AgentRun): Promise<FunctionTool[]
 }
 
 async function askWithFailover(turn: ModelTurn, primary: ChatModel): Promise<ModelAnswer> {
-  const chain = buildFailoverChain({ model: primary.model }, turn.run.binding.fallbackModels);
+  const { binding, runtime } = turn.run;
+  const label = turn.isThinking ? binding.thinkingModelName : binding.modelName;
+  const chain = buildFailoverChain({ model: primary.model, label }, binding.fallbackModels);
   const askCandidate = (candidate: FailoverCandidate) => {
     const model = candidate.model === primary.model ? primary : switchToFallback(turn, candidate);
     return ask(turn, model.bindTools(turn.tools));
@@ -140,28 +142,25 @@ async function askWithFailover(turn: ModelTurn, primary: ChatModel): Promise<Mod
   };
   const result = await withModelFailover(chain, askCandidate, { onAttempt });
   if (result.usedModel !== undefined) return result.value;
-  throw explainRefusal(result.error, result.attempts.at(-1)?.model, turn.run);
+  const refusing = chain[result.attempts.length - 1]!;
+  throw explainRefusal(result.error, refusing.label || refusing.model, runtime.modelAdvice);
 }
 
 /** A provider says that a key is wrong or a conversation too long, but not where the user can change that. */
-function explainRefusal(error: unknown, model = '', { runtime }: AgentRun): unknown {
+function explainRefusal(error: unknown, modelName: string, advice: ModelAdvice): unknown {
   if (!(error instanceof ModelRequestError)) return error;
-  const item = resolveFallbackModelItem(model, runtime.settings) ?? { name: model };
-  const advise = (advice: string) => new ModelRequestError(`${error.message} (${advice})`, error);
-  if (error.status === 401) return advise(adviseToSetApiKey(item));
-  if (!CONTEXT_EXCEEDED.test(errorText(error))) return error;
-  return advise(
-    `set "maxTokens" of "${item.name}" under "models.items" in the settings to the size of the model's window`,
-  );
+  const advise = (text: string) => new ModelRequestError(`${error.message} (${text})`, error);
+  if (error.status === 401) return advise(advice.correctKey(modelName));
+  return CONTEXT_EXCEEDED.test(errorText(error)) ? advise(advice.correctWindow(modelName)) : error;
 }
 
 /** Only the entry's own parameters go with it: those of the profile were chosen for its own models. */
 function switchToFallback(
   { id, run, isThinking }: ModelTurn,
-  { model, label }: FailoverCandidate,
+  { model, label, itemId = model }: FailoverCandidate,
 ): ChatModel {
   const { settings, helpers } = run.runtime;
-  const item = resolveFallbackModelItem(model, settings);
+  const item = resolveFallbackModelItem(itemId, settings);
   if (!item?.apiKey) throw new Error(`fallback model "${model}" is not configured or has no API key`);
   run.publish({
     type: 'alert',

@@ -20,9 +20,6 @@ import type { AgentRunContext } from './runInput.ts';
 
 const log = logger('AgentService_v2');
 
-const SERVER_MODEL_ADVICE =
-  'Choose one in the settings, or start the server with KORBACKEND_MODEL, KORBACKEND_API_KEY and KORBACKEND_BASE_URL set.';
-
 /** Characters of the request by which a marker of an interrupted run recalls it. */
 const INPUT_PREVIEW_LENGTH = 500;
 
@@ -59,7 +56,7 @@ export async function runAgent(
   try {
     if (!context.lockedProfileId) {
       throw new Error(
-        `Missing locked profile for session ${sessionId}: no model profile is active. ${runtime.modelSetupAdvice ?? SERVER_MODEL_ADVICE}`,
+        `Missing locked profile for session ${sessionId}: no model profile is active. ${runtime.modelAdvice.chooseProfile}`,
       );
     }
     await keepLedger(runtime, ids, task, () => carryOut(runtime, checkpointer, task, ids, events));
@@ -126,7 +123,12 @@ async function carryOut(
 ): Promise<void> {
   const { sessionId, ledgerRunId } = ids;
   const { settings } = runtime;
-  const binding = runtime.modelBindings.ensure(sessionId, context.lockedProfileId!, settings);
+  const binding = runtime.modelBindings.ensure(
+    sessionId,
+    context.lockedProfileId!,
+    settings,
+    runtime.modelAdvice,
+  );
   const maxTokens = getEffectiveMaxTokensFromBinding(binding);
   const history = new RunHistory(runtime, sessionId, maxTokens);
   const run: AgentRun = {

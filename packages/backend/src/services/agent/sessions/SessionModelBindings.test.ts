@@ -55,7 +55,7 @@ test('only known models with a key are fallbacks, each once', (t) => {
   const items = [item('main'), item('spare', { name: 'Spare' }), item('keyless', { apiKey: '' })];
   const fallbackModels = ['main', 'spare', ' ', 'spare', 'keyless'];
   const binding = new SessionModelBindings().ensure('s', 'p', settings(items, { fallbackModels }));
-  assert.deepEqual(binding.fallbackModels, [{ model: 'spare', label: 'Spare' }]);
+  assert.deepEqual(binding.fallbackModels, [{ model: 'spare', label: 'Spare', itemId: 'spare' }]);
   assert.equal(warn.mock.callCount(), 1);
   const twins = [item('a', { model: 'x', apiKey: '' }), item('b', { model: 'x' })];
   assert.equal(resolveFallbackModelItem('x', settings(twins))?.id, 'b');

@@ -11,6 +11,7 @@ import {
 } from '../../AgentHelper/utils/client/modelConfig.ts';
 import type { FailoverCandidate } from '../../AgentHelper/utils/client/modelFailover.ts';
 import type { DecisionModels } from '../../AgentHelper/utils/modelDecisions.ts';
+import { type ModelAdvice, SERVER_MODEL_ADVICE } from './ModelAdvice.ts';
 
 const log = logger('AgentService_v2');
 
@@ -22,6 +23,9 @@ const COMPACTION_MODEL_TEMPERATURE = 0.2;
 /** The models of a chat session while it is locked to a model profile. */
 export interface SessionModelBinding extends Required<DecisionModels> {
   profileId: string;
+  /** The entries behind `model` and `thinkingModel`, as the user calls them. */
+  modelName: string;
+  thinkingModelName: string;
   fallbackModels: FailoverCandidate[];
   readFileSupport: ReadFileSupport;
   toolsForModel: FunctionTool[];
@@ -36,10 +40,15 @@ export type ModelSettingsSource = Pick<BackendSettings, 'models'> | null;
 export class SessionModelBindings {
   readonly #bindings = new Map<string, SessionModelBinding>();
 
-  ensure(sessionId: string, profileId: string, settings: ModelSettingsSource): SessionModelBinding {
+  ensure(
+    sessionId: string,
+    profileId: string,
+    settings: ModelSettingsSource,
+    advice = SERVER_MODEL_ADVICE,
+  ): SessionModelBinding {
     const current = this.#bindings.get(sessionId);
     if (current?.profileId === profileId) return current;
-    const binding = buildModelBindingFromProfileId(profileId, settings);
+    const binding = buildModelBindingFromProfileId(profileId, settings, advice);
     this.#bindings.set(sessionId, binding);
     return binding;
   }
@@ -68,6 +77,7 @@ export function getEffectiveMaxTokensFromBinding(binding: SessionModelBinding): 
 export function buildModelBindingFromProfileId(
   profileId: string,
   settings: ModelSettingsSource,
+  advice: ModelAdvice,
 ): SessionModelBinding {
   const fail = (reason: string): never => {
     throw new Error(`Cannot initialize session model binding for profile: ${profileId}. ${reason}`);
@@ -79,10 +89,7 @@ export function buildModelBindingFromProfileId(
   const findItem = (id: string | undefined) => (id ? items.find((item) => item.id === id) : undefined);
   const globalItem =
     findItem(profile.globalModelId) ?? fail('It names no model that the settings know: choose one there.');
-  if (!globalItem.apiKey) {
-    const advice = adviseToSetApiKey(globalItem);
-    fail(`Its model has no key: ${advice}, or start the server with KORBACKEND_API_KEY set.`);
-  }
+  if (!globalItem.apiKey) fail(`Its model has no key: ${advice.addKey(globalItem.name)}.`);
   const namedThinkingItem = findItem(profile.thinkingModelId);
   const namedCompactionItem = findItem(profile.compactionModelId);
   const actionItem = withKey(findItem(profile.actionModelId));
@@ -110,6 +117,8 @@ export function buildModelBindingFromProfileId(
     actionModel: create(actionItem, ACTION_MODEL_TEMPERATURE, model),
     thinkingModel,
     compactionModel: create(compactionItem, COMPACTION_MODEL_TEMPERATURE, thinkingModel),
+    modelName: globalItem.name,
+    thinkingModelName: (thinkingItem ?? globalItem).name,
     fallbackModels: listFallbackModels(profile, items),
     actionModelSupportsStructuredOutput: actionFlags.supportsStructuredOutput === true,
     actionModelSupportsObjectToolChoice: actionFlags.supportsObjectToolChoice === true,
@@ -123,10 +132,6 @@ export function buildModelBindingFromProfileId(
     thinkingMaxTokens,
     compactionMaxTokens: maxTokensOf(namedCompactionItem) ?? thinkingMaxTokens,
   };
-}
-
-export function adviseToSetApiKey({ name }: Pick<ModelItem, 'name'>): string {
-  return `set "apiKey" of "${name}" under "models.items" in the settings`;
 }
 
 /** The model entry that a failover candidate stands for; one with a key is preferred. */
@@ -157,7 +162,7 @@ function listFallbackModels(profile: ModelProfile, items: readonly ModelItem[]):
       continue;
     }
     taken.add(id);
-    fallbacks.push({ model: item.model, label: item.name || item.model });
+    fallbacks.push({ model: item.model, label: item.name || item.model, itemId: id });
   }
   return fallbacks;
 }

@@ -4,6 +4,8 @@ export interface FailoverCandidate {
   /** The provider's model id; no model stands twice in a chain. */
   model: string;
   label?: string;
+  /** The model entry that is meant: several may name one model, each at another provider. */
+  itemId?: string;
 }
 
 export interface FailoverAttempt {
