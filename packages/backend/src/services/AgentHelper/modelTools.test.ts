@@ -5,12 +5,12 @@ import { buildToolsForModel } from './modelTools.ts';
 import { isBuiltInToolEnabled } from './tool_capabilities.ts';
 import { toolImplementations } from './toolImplementations.ts';
 
-test('the model is offered every tool that is built, as the catalogue describes it', () => {
+test('the model is offered every tool of the catalogue, as that describes it', () => {
   const tools = buildToolsForModel({ image: false });
   const names = tools.map((tool) => tool.function.name);
   const catalogue = BUILTIN_TOOL_INFO.map(({ name }) => name);
   assert.equal(new Set(catalogue).size, catalogue.length);
-  assert.equal(new Set(names).size, names.length);
+  assert.deepEqual(names.toSorted(), catalogue.filter((name) => name !== 'create_or_edit').sort());
   assert.deepEqual(names.slice(0, 5), [
     'exec_command',
     'read_terminal_tab',

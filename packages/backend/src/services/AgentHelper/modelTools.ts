@@ -1,5 +1,5 @@
 import type { FunctionTool } from '@tovrel/shared/FunctionTool.ts';
-import { z } from 'zod';
+import type { z } from 'zod';
 import type { BuiltInToolName } from './catalogue/builtInToolInfo.ts';
 import { getBuiltInToolDescription } from './catalogue/builtInToolInfo.ts';
 import { toolImplementations } from './toolImplementations.ts';
@@ -8,6 +8,7 @@ import { readFileSchema } from './tools/read_tools.ts';
 import { buildSkillToolDescription, createSkillSchema, skillToolSchema } from './tools/skill_tools.ts';
 import { execCommandSchema } from './tools/terminal_tools.ts';
 import type { ReadFileSupport } from './utils/client/modelConfig.ts';
+import { toParameters } from './utils/functionTool.ts';
 
 /** The order in which the model reads its tools. */
 const MODEL_TOOL_NAMES: readonly BuiltInToolName[] = [
@@ -97,18 +98,11 @@ export function buildToolsForModel(readFileSupport: ReadFileSupport): FunctionTo
     // Holds the place of the skills that are enabled when the model is asked.
     skill: buildSkillToolDescription(),
   };
-  return MODEL_TOOL_NAMES.flatMap((name) => {
-    const schema = STEP_SCHEMAS[name] ?? toolImplementations[name]?.schema;
-    if (!schema) return [];
+  return MODEL_TOOL_NAMES.map((name) => {
+    const schema = STEP_SCHEMAS[name] ?? toolImplementations[name]!.schema;
     const description = descriptions[name] ?? getBuiltInToolDescription(name);
-    return [{ type: 'function', function: { name, description, parameters: toParameters(schema) } }];
+    return { type: 'function', function: { name, description, parameters: toParameters(schema) } };
   });
-}
-
-/** The arguments as the model gives them: one with a default may be left out. */
-function toParameters(schema: z.ZodType): Record<string, unknown> {
-  const { $schema, ...parameters } = z.toJSONSchema(schema, { io: 'input' });
-  return parameters;
 }
 
 export function buildReadFileDescription({ image }: ReadFileSupport): string {

@@ -1,6 +1,7 @@
 import { buildAutoSessionTitle, NEW_CHAT_TITLE } from '@tovrel/shared/chatTitles.ts';
 import type { UiMessage, UiSession, UiSessionSummary } from '@tovrel/shared/chatView.ts';
 import { normalizeCompactionBoundaryMarkers } from '@tovrel/shared/compactionBoundaries.ts';
+import { imageName } from '../../util/imageName.ts';
 
 const MAX_PREVIEW_CHARS = 200;
 
@@ -64,5 +65,5 @@ function previewText({ type, content, metadata }: UiMessage): string {
 
 /** What each attached image is called. */
 export function imageNames(images: NonNullable<UiMessage['metadata']>['inputImages'] = []): string[] {
-  return images.map((image) => image.fileName || image.attachmentId || 'image');
+  return images.map(imageName);
 }

@@ -1,4 +1,5 @@
 import type { ImageAttachmentRef, UserInputPayload } from '@tovrel/shared/agentEvents.ts';
+import { imageName } from '../../../util/imageName.ts';
 import { USER_INPUT_TAG } from '../messageTags.ts';
 import { type ImageInputOptions, type ModelImage, prepareImagesForInput } from './inputImages.ts';
 import {
@@ -75,5 +76,5 @@ function describeImagesLeftOut(inputImages: ImageAttachmentRef[], modelImages: M
 }
 
 function listNames(images: ImageAttachmentRef[]): string {
-  return images.map(({ fileName, attachmentId }) => fileName || attachmentId || 'image').join(', ');
+  return images.map(imageName).join(', ');
 }

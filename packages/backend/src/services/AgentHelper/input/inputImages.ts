@@ -1,6 +1,7 @@
 import type { ImageAttachmentRef } from '@tovrel/shared/agentEvents.ts';
 import { logger } from '@tovrel/shared/logger.ts';
 import { detectFileKind, detectImageMime, isImageFile, readImageFile } from '../../../util/fileKinds.ts';
+import { imageName } from '../../../util/imageName.ts';
 
 const log = logger('InputParseHelper');
 
@@ -47,7 +48,7 @@ export async function prepareImagesForInput(
       prepared.inputImages.push(attachment);
       continue;
     }
-    const fileName = attachment.fileName || attachment.attachmentId || 'image';
+    const fileName = imageName(attachment);
     if (detectFileKind(fileName, bytes) !== 'image') continue;
     const mimeType = attachment.mimeType || detectImageMime(bytes, fileName);
     prepared.inputImages.push({

@@ -1,4 +1,5 @@
 import type { ImageAttachmentRef } from '@tovrel/shared/agentEvents.ts';
+import { optionalText } from '@tovrel/shared/looseJson.ts';
 import { isPlainObject } from '@tovrel/shared/plainObject.ts';
 import { present } from '../../../util/present.ts';
 
@@ -15,23 +16,19 @@ export function normalizeInputPayload(input: unknown): { text: string; images: I
 
 export function sanitizeImageAttachment(raw: unknown): ImageAttachmentRef | undefined {
   if (!isPlainObject(raw)) return undefined;
-  const attachmentId = readText(raw.attachmentId);
+  const attachmentId = optionalText(raw.attachmentId);
   if (!attachmentId) return undefined;
   const { sizeBytes } = raw;
   const status: ImageAttachmentRef['status'] =
     raw.status === 'ready' || raw.status === 'missing' ? raw.status : undefined;
   return present({
     attachmentId,
-    fileName: readText(raw.fileName),
-    mimeType: readText(raw.mimeType),
+    fileName: optionalText(raw.fileName),
+    mimeType: optionalText(raw.mimeType),
     sizeBytes:
       typeof sizeBytes === 'number' && Number.isFinite(sizeBytes) && sizeBytes >= 0 ? sizeBytes : undefined,
-    sha256: readText(raw.sha256),
-    previewDataUrl: readText(raw.previewDataUrl),
+    sha256: optionalText(raw.sha256),
+    previewDataUrl: optionalText(raw.previewDataUrl),
     status,
   });
-}
-
-function readText(value: unknown): string | undefined {
-  return typeof value === 'string' && value.trim() !== '' ? value.trim() : undefined;
 }

@@ -12,6 +12,12 @@ export function toProviderSchema(schema: z.ZodType): Record<string, unknown> {
   return jsonSchema;
 }
 
+/** A tool's arguments as the model gives them: one with a default may be left out. */
+export function toParameters(schema: z.ZodType): Record<string, unknown> {
+  const { $schema, ...parameters } = z.toJSONSchema(schema, { io: 'input' });
+  return parameters;
+}
+
 export function createFunctionTool(name: string, description: string, schema: z.ZodType): FunctionTool {
   return { type: 'function', function: { name, description, parameters: toProviderSchema(schema) } };
 }

@@ -1,8 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import {
-  hasEmptyMalformedToolCallFinishFlag,
-  isEmptyMalformedToolCallFinish,
-} from '../../AgentHelper/utils/streaming/streamedResponse.ts';
+import { endedInEmptyToolCallFinish } from '../../AgentHelper/utils/streaming/streamedResponse.ts';
 import type { AgentRun } from '../run/AgentRun.ts';
 import type { AgentState, AgentStateUpdate } from '../run/AgentState.ts';
 import { ackQueuedInsertionMessagesInState } from '../run/queuedInsertions.ts';
@@ -14,7 +11,7 @@ export function prepareToolBatch({ messages }: AgentState, run: AgentRun): Agent
   ackQueuedInsertionMessagesInState(run, messages);
   const answer = messages.at(-1);
   if (answer?.type !== 'ai') return { pendingToolCalls: [] };
-  if (hasEmptyMalformedToolCallFinishFlag(answer) || isEmptyMalformedToolCallFinish(answer, [])) {
+  if (endedInEmptyToolCallFinish(answer)) {
     run.publish({
       type: 'alert',
       messageId: `malformed-tool-call-finish-${randomUUID()}`,

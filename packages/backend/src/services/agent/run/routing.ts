@@ -5,10 +5,7 @@ import {
   isFileMutationToolName,
   resolveBuiltInToolCapabilityName,
 } from '../../AgentHelper/tool_capabilities.ts';
-import {
-  hasEmptyMalformedToolCallFinishFlag,
-  isEmptyMalformedToolCallFinish,
-} from '../../AgentHelper/utils/streaming/streamedResponse.ts';
+import { endedInEmptyToolCallFinish } from '../../AgentHelper/utils/streaming/streamedResponse.ts';
 import type { AgentRun } from './AgentRun.ts';
 import type { AgentState } from './AgentState.ts';
 
@@ -42,10 +39,7 @@ export const routeModelOutput: Route = ({ messages, pendingToolCalls }, run) => 
   }
   const [next] = pendingToolCalls;
   if (next) return findToolNode(next, run);
-  const answer = messages.at(-1);
-  const isMalformed =
-    answer?.type === 'ai' &&
-    (hasEmptyMalformedToolCallFinishFlag(answer) || isEmptyMalformedToolCallFinish(answer, []));
+  const isMalformed = endedInEmptyToolCallFinish(messages.at(-1));
   return isMalformed || !run.flags.taskFinishGuardEnabled ? 'final_output' : 'task_completion_guard';
 };
 

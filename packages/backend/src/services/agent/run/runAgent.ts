@@ -1,5 +1,6 @@
 import type { StartMode, UserInputPayload } from '@tovrel/shared/agentEvents.ts';
 import { logger } from '@tovrel/shared/logger.ts';
+import { optionalText } from '@tovrel/shared/looseJson.ts';
 import { messageOf } from '@tovrel/shared/messageOf.ts';
 import { DEFAULT_RECURSION_LIMIT } from '@tovrel/shared/settingsDefaults.ts';
 import { isAbortError } from '../../../util/abort.ts';
@@ -77,13 +78,9 @@ export async function runAgent(
 }
 
 function readRunIds({ sessionId, metadata }: AgentRunContext): RunIds {
-  const runId = readText(metadata?.runId);
-  const agentRunId = readText(metadata?.agentRunId) ?? runId;
+  const runId = optionalText(metadata?.runId);
+  const agentRunId = optionalText(metadata?.agentRunId) ?? runId;
   return { sessionId, runId, agentRunId, ledgerRunId: agentRunId ?? createRecordId('run') };
-}
-
-function readText(value: unknown): string | undefined {
-  return typeof value === 'string' && value !== '' ? value : undefined;
 }
 
 /** Whatever a stopped run fails with, it fails because of the stop. */

@@ -57,6 +57,5 @@ export async function executeToolByName(
 }
 
 export function isDispatchedByName({ name }: Pick<ChatToolCall, 'name'>, pluginTools: PluginTools): boolean {
-  const isBuiltIn = DISPATCHED_TOOL_NAMES.has(name) && toolImplementations[name] !== undefined;
-  return isBuiltIn || pluginTools.has(name);
+  return DISPATCHED_TOOL_NAMES.has(name) || pluginTools.has(name);
 }

@@ -2,6 +2,7 @@ import { z } from 'zod';
 import { omitCredentials } from '../../../redaction/omitCredentials.ts';
 import type { ConnectionManager } from '../../../settings/ConnectionManager.ts';
 import type { ToolExecutionContext } from '../../ToolExecutionContext.ts';
+import { toParameters } from '../../utils/functionTool.ts';
 import { reportToolCall } from '../toolEvents.ts';
 
 type ConnectionToolArgs<Fields> =
@@ -117,6 +118,5 @@ export function connectionToolSchema<CreateForm extends z.ZodObject, UpdateForm 
     z.object({ action: z.enum(['create', 'delete', 'list']), id, connection }),
     z.object({ action: z.literal('update'), id, connection: updateForm.optional() }),
   ]);
-  const { $schema, ...parameters } = z.toJSONSchema(published, { io: 'input' });
-  return z.unknown().meta(parameters).pipe(validated);
+  return z.unknown().meta(toParameters(published)).pipe(validated);
 }

@@ -100,6 +100,12 @@ export function hasEmptyMalformedToolCallFinishFlag(message: ChatMessage): boole
   return message.data.additional_kwargs?.[EMPTY_MALFORMED_TOOL_CALL_FINISH_KEY] === true;
 }
 
+/** Whether an answer in a history, whose raw chunks are gone, announced tool calls and brought none. */
+export function endedInEmptyToolCallFinish(message: ChatMessage | undefined): boolean {
+  if (message?.type !== 'ai') return false;
+  return hasEmptyMalformedToolCallFinishFlag(message) || isEmptyMalformedToolCallFinish(message, []);
+}
+
 /** The answer says nothing and calls nothing. A missing answer is another failure, which the caller reports. */
 export function isEmptyUnusableModelResponse(
   response: ChatMessage | undefined,
