@@ -44,7 +44,7 @@ export class SessionModelBindings {
     sessionId: string,
     profileId: string,
     settings: ModelSettingsSource,
-    advice = SERVER_MODEL_ADVICE,
+    advice?: ModelAdvice,
   ): SessionModelBinding {
     const current = this.#bindings.get(sessionId);
     if (current?.profileId === profileId) return current;
@@ -77,7 +77,7 @@ export function getEffectiveMaxTokensFromBinding(binding: SessionModelBinding): 
 export function buildModelBindingFromProfileId(
   profileId: string,
   settings: ModelSettingsSource,
-  advice: ModelAdvice,
+  advice = SERVER_MODEL_ADVICE,
 ): SessionModelBinding {
   const fail = (reason: string): never => {
     throw new Error(`Cannot initialize session model binding for profile: ${profileId}. ${reason}`);
