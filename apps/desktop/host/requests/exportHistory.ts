@@ -1,5 +1,6 @@
 import { writeFile } from 'node:fs/promises';
 import { createAgentBridge } from '@tovrel/backend/services/Gateway/bridges/createAgentBridge.ts';
+import { truncateUtf8 } from '@tovrel/backend/util/truncateUtf8.ts';
 import type { HistoryExportMode } from '@tovrel/shared/chatSessions.ts';
 import type { ShellPage } from '../shell/DesktopShell.ts';
 import type { RequestContext } from './Collaborators.ts';
@@ -8,6 +9,9 @@ const FORMATS = {
   simple: { title: 'Export Conversation (Markdown)', name: 'Markdown', extension: 'md' },
   detailed: { title: 'Export Conversation History', name: 'JSON', extension: 'json' },
 };
+
+/** A title is a whole first message; a file name has 255 bytes, with the time and the extension. */
+const MAX_TITLE_BYTES = 200;
 
 /** Writes a conversation, with a run in progress to its end, into a file that the user picks. */
 export async function exportHistory(
@@ -31,8 +35,7 @@ export async function exportHistory(
 
 /** A name that every system's files may have. */
 export function safeFileBaseName(title: string): string {
-  const plain = title
-    .trim()
+  const plain = truncateUtf8(title.trim(), MAX_TITLE_BYTES)
     .replace(/[<>:"/\\|?*\u0000-\u001f]/g, '_')
     .replace(/\s+/g, ' ');
   return plain.replace(/^[. ]+|[. ]+$/g, '') || 'conversation';
