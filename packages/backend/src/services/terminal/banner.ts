@@ -6,7 +6,11 @@ const LETTERS = [
   '  |_|   \\___/   \\_/  |_|    \\___||_|',
 ];
 
-/** Greets the user in the first local tab. */
-export const BANNER = ['', `\x1b[36m${LETTERS[0]}`, ...LETTERS.slice(1), `${' '.repeat(36)}\x1b[0m`, ''].join(
+const BANNER = ['', `\x1b[36m${LETTERS[0]}`, ...LETTERS.slice(1), `${' '.repeat(36)}\x1b[0m`, ''].join(
   '\r\n',
 );
+
+/** Greets the user in the first local tab. A prompt that stands there already moves below the greeting. */
+export function bannerAbove(prompt: string): string {
+  return prompt ? `\r\x1b[K${BANNER}${prompt}` : BANNER;
+}

@@ -2,7 +2,7 @@ import type { TerminalConfig } from '@tovrel/shared/connectionConfigs.ts';
 import { messageOf } from '@tovrel/shared/messageOf.ts';
 import type { TerminalRecord } from '@tovrel/shared/terminals.ts';
 import { resolveUniqueTerminalTitle } from '@tovrel/shared/terminalTitles.ts';
-import { BANNER } from '../banner.ts';
+import { bannerAbove } from '../banner.ts';
 import type { OutputFeeds } from '../output/OutputFeeds.ts';
 import type { TerminalBackend } from '../TerminalBackend.ts';
 import type { TerminalEvents } from '../TerminalEvents.ts';
@@ -144,7 +144,7 @@ export class TerminalTabs {
     const show = () => {
       if (!this.#list.isOpen(tab)) return;
       if (tab.commands.active) setTimeout(show, BANNER_DELAY_MS).unref();
-      else tab.output.display(BANNER);
+      else tab.output.display(bannerAbove(tab.screen.textBeforeCursor));
     };
     setTimeout(show, BANNER_DELAY_MS).unref();
   }
