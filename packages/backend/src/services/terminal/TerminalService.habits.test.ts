@@ -87,6 +87,7 @@ for (const isRemote of [false, true]) {
         ["echo A\recho B | tr '\\r' -; (exit 4)", 'A-echo B', 4],
         ['rm -f a.tmp # keeps data.db\nls data.db', 'data.db'],
         ["# don't fail\necho ok", 'ok'],
+        ['# only\n# remarks', ''],
         ["printf '\\033c'; echo after", 'after'],
         ["printf '\\033[?1049h'", ''],
         ['seq 100; (exit 2)', Array.from({ length: 100 }, (_, index) => index + 1).join('\n'), 2],
@@ -103,6 +104,23 @@ for (const isRemote of [false, true]) {
         await run('echo bye; exit 3').then(([output, code]) => [String(output).split('\n')[0], code]),
         ['bye', 3],
       );
+    });
+
+    test(`${where}: Ctrl-C ends a command with all its lines`, async (t) => {
+      const { service, run, type, screen, home } = await openTab(t, place);
+      const interrupt = async (name: string, remark = '') => {
+        const result = run(`sh -c 'echo "$0" begun; exec sleep 600' ${name}${remark}\ntouch ${name}`);
+        await until(() => screen().includes(`${name} begun`));
+        service.write('tab', '\x03');
+        const [, exitCode] = await result;
+        await run('true');
+        assert.ok(!existsSync(join(home, name)), `${name}: the second line has run`);
+        return exitCode;
+      };
+      assert.equal(await interrupt('plain'), 130);
+      assert.equal(await interrupt('commented', ' # takes long'), 130);
+      await type("PS1='root@db:~# ' bash --norc\r", /^root@db/m);
+      await interrupt('nested');
     });
 
     test(`${where}: a command never joins what somebody has left on the line`, async (t) => {

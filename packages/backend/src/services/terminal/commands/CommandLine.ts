@@ -8,6 +8,8 @@ const LINE_END = /[\r\n\x03]/;
 /** What bash and zsh show when they ask for the rest of a command. */
 const CONTINUATION_PROMPT = /^[\w ]*> /;
 const PROMPT_END = /[$#%>] $/;
+/** How the usual prompts of bash end, for a user and for root; "postgres=# " is none of them. */
+const BASH_PROMPT_END = /(?:\$|@.*:.*#|\]#|sh-[\d.]+#) $/;
 
 /** Where a tab's command line stands, by what was typed into it and what its shell has announced. */
 export class CommandLine {
@@ -26,7 +28,12 @@ export class CommandLine {
     return this.#shell === 'prompting';
   }
 
-  /** Whether that shell waits for the rest of a command, so that the next line would become part of it. */
+  /** Whether the next line is read by that shell, or by one that looks like bash, as after `sudo -i` or `ssh`. */
+  get isAtShellPrompt(): boolean {
+    return this.isAtOwnPrompt || BASH_PROMPT_END.test(this.#screen.textBeforeCursor);
+  }
+
+  /** Whether the tab's own shell waits for the rest of a command, so that the next line would become part of it. */
   get isContinued(): boolean {
     return this.#shell === 'entered' && CONTINUATION_PROMPT.test(this.#screen.textBeforeCursor);
   }

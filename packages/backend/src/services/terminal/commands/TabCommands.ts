@@ -29,8 +29,6 @@ type FinishCallback = (result: TerminalCommandResult) => void;
 
 /** The commands that the system runs in one tab, one at a time, each with its true end, output and exit code. */
 export class TabCommands {
-  /** Whether an interrupt must end all lines of a command, at the price of braces around them. */
-  groupsLines = false;
   readonly shell: TabShell;
   readonly #record: Readonly<TerminalRecord>;
   readonly #backend: TerminalBackend;
@@ -136,7 +134,7 @@ export class TabCommands {
     const { keys, wireCommand, isGroup } = typeCommand(command.task.command, {
       takesPaste: this.#screen.isEditingLine,
       isPosixShell: this.shell.isPosix,
-      groupsPaste: this.groupsLines,
+      isShellPrompt: this.shell.line.isAtShellPrompt,
     });
     // A shell without reports that asks for another line has dealt with this one; how that went, nobody tells.
     const hasReports = (this.shell.hasPrompted || this.shell.hasIntegration) && !this.#screen.isForeignPrompt;

@@ -15,27 +15,34 @@ export interface TypedCommand {
 interface Typing {
   takesPaste: boolean;
   isPosixShell: boolean;
-  /** bash goes on with the next line of a paste after Ctrl-C; a group ends as a whole. */
-  groupsPaste?: boolean;
+  /** Whether it is that shell which asks for the line, and not a program that it has started. */
+  isShellPrompt: boolean;
 }
 
 /**
- * How a command is typed so that the shell runs all of it before it reports an end. Several lines go in as one paste
- * where a line editor waits for it, which also keeps tabs from completing words; else as one group.
+ * How a command is typed so that the shell runs all of it before it reports an end, and none of the rest after Ctrl-C.
+ * Several lines go in as one group, and as one paste where a line editor waits for it, which also keeps tabs from
+ * completing words.
  */
 export function typeCommand(
   command: string,
-  { takesPaste, isPosixShell, groupsPaste }: Typing,
+  { takesPaste, isPosixShell, isShellPrompt }: Typing,
 ): TypedCommand {
   const lines = command.replaceAll('\r\n', '\n').replace(/\n+$/, '');
-  const text = isPosixShell ? asInScript(lines, takesPaste) : lines;
-  const group = isPosixShell && text.includes('\n') && `{\n${text}\n}`;
+  // A paste may also be meant for an interpreter, which would not understand the braces.
+  const script = isPosixShell && (isShellPrompt || !takesPaste) ? asOneCommand(lines) : lines;
+  const text = isPosixShell ? asInScript(script, takesPaste) : script;
   if (takesPaste && (/[\t\n]/.test(text) || text.length > LONGEST_TYPED)) {
-    const pasted = (groupsPaste && group) || text;
-    return { wireCommand: pasted, keys: `\x1b[200~${pasted}\x1b[201~`, isGroup: false };
+    return { wireCommand: text, keys: `\x1b[200~${text}\x1b[201~`, isGroup: false };
   }
-  if (group) return { wireCommand: group, keys: group, isGroup: true };
-  return { wireCommand: text, keys: text, isGroup: false };
+  return { wireCommand: text, keys: text, isGroup: isPosixShell && text.includes('\n') };
+}
+
+/** After Ctrl-C bash goes on with the next line, of a paste and of `eval` alike; a group ends as a whole. */
+function asOneCommand(lines: string): string {
+  // A group of nothing but comments is a syntax error.
+  const holdsCode = /^[ \t]*[^#\s]/m.test(lines);
+  return holdsCode && lines.includes('\n') ? `{\n${lines}\n}` : lines;
 }
 
 /** The command in a form that means to an interactive shell what the command means in a script. */

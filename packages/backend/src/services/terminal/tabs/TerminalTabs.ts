@@ -113,7 +113,6 @@ export class TerminalTabs {
 
     const tab = buildTab(config, backend, ptyId, this.#list, this.#events);
     tab.belongsToRun = belongsToRun;
-    tab.commands.groupsLines = belongsToRun;
     this.#list.add(tab);
     if (startsLater) this.#sessions.startLater(tab);
     else this.#sessions.attach(tab);
