@@ -54,10 +54,9 @@ test('a new user adds a model and a profile, and the agent answers through them'
 
   await desktop.restart();
   model.expect('All is well.');
-  const client = await desktop.connect();
-  const { sessionId } = await client.call<{ sessionId: string }>('gateway:createSession', {});
-  await client.call('agent:startTask', { sessionId, userInput: 'How is it?' });
-  assert.equal(model.mainRequests.length, PROBE_REQUESTS + 1);
+  await desktop.page.locator('.chat-panel').getByRole('textbox').fill('How is it?');
+  await desktop.page.keyboard.press('Enter');
+  await desktop.page.getByText('All is well.').waitFor();
   assert.equal(desktop.home.read(BACKEND_SETTINGS_FILE).includes(model.apiKey), false);
 });
 
@@ -70,7 +69,8 @@ test('profiles are edited in place, and an edit keeps what it has no control for
     requestParams: { seed: 7 },
   })) as unknown as ModelItem[];
   const profiles = [{ id: 'p', name: 'Day', globalModelId: 'Main', actionModelId: 'A' }];
-  const { page } = await startDesktop(t, { settings: { models: { items, profiles, activeProfileId: 'p' } } });
+  const desktop = await startDesktop(t, { settings: { models: { items, profiles, activeProfileId: 'p' } } });
+  const { page } = desktop;
   const section = await openSection(page, 'Model');
   const card = section.getByRole('group', { name: 'Day' });
   const chainIs = (chain: string) =>
@@ -96,9 +96,14 @@ test('profiles are edited in place, and an edit keeps what it has no control for
 
   await section.getByRole('button', { name: 'Keyless' }).click();
   await page.getByRole('textbox', { name: 'Name', exact: true }).fill('Renamed');
+  // What somebody else stores while the editor is open takes nothing from it, and is not undone by it.
+  const theirs = items.map((item) => ({ ...item, maxTokens: 1234 }));
+  await (await desktop.connect()).call('settings:set', { settings: { models: { items: theirs } } });
+  await page.waitForFunction(() => appStore.settings?.models.items[0]?.maxTokens === 1234);
   await page.getByRole('button', { name: 'Save', exact: true }).click();
   const { models } = await storedSettings(page, ({ models }) => models.items[3]?.name === 'Renamed');
   assert.deepEqual(models.items[3]?.requestParams, { seed: 7 });
+  assert.deepEqual(new Set(models.items.map(({ maxTokens }) => maxTokens)), new Set([1234]));
   assert.match(models.items[3]?.profile?.error ?? '', /apiKey/);
 
   await section.getByRole('button', { name: 'Delete' }).nth(2).click();
