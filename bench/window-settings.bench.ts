@@ -43,9 +43,9 @@ async function inDesktop<Result>(
 
 const empty = await inDesktop({}, measureFormTyping);
 const full = await inDesktop(large, measureFormTyping);
-const { calm, dragged } = await inDesktop(large, measureSliderDrag);
+const { calm, dragged, stepMs } = await inDesktop(large, measureSliderDrag);
 
 console.log(`load of the machine: ${loadavg()[0]!.toFixed(1)}
 key to paint in a form (at most ${MAX_RATIO_IN_FORM} times): ${empty.toFixed(1)} ms, with the large document ${full.toFixed(1)} ms: ${(full / empty).toFixed(2)}
-key to glyph (at most ${MAX_RATIO_WHILE_DRAGGED} times): ${calm.toFixed(1)} ms, while the slider is dragged ${dragged.toFixed(1)} ms: ${(dragged / calm).toFixed(2)}`);
+key to glyph (at most ${MAX_RATIO_WHILE_DRAGGED} times): ${calm.toFixed(1)} ms, while the slider moves every ${stepMs.toFixed(0)} ms ${dragged.toFixed(1)} ms: ${(dragged / calm).toFixed(2)}`);
 if (full > MAX_RATIO_IN_FORM * empty || dragged > MAX_RATIO_WHILE_DRAGGED * calm) process.exitCode = 1;

@@ -1,23 +1,12 @@
+import assert from 'node:assert/strict';
 import { median } from '@tovrel/shared/statistics.ts';
 import type { TestDesktop } from '@tovrel/testing/desktop/TestDesktop.ts';
 import type { Page } from 'playwright-core';
 import { ShownTerminal } from '../../apps/desktop/tests/ShownTerminal.ts';
 import { openSection } from '../../apps/desktop/tests/settingsDriver.ts';
-import { pointIn, workspaceOf } from '../../apps/desktop/tests/workspaceDriver.ts';
 import { keyTimes, sideOf, stopCopyingFrames } from '../keyToGlyph.ts';
 
 const ROUNDS = 3;
-
-/** The settings cover their own window's terminals, so they are opened in a second one. */
-async function openSecondWindow(desktop: TestDesktop): Promise<Page> {
-  const { page } = desktop;
-  const workspace = workspaceOf(page);
-  const tab = workspace.tab((await ShownTerminal.open(page)).id);
-  const dataTransfer = await page.evaluateHandle(() => new DataTransfer());
-  for (const type of ['dragstart', 'dragover']) await tab.dispatchEvent(type, { dataTransfer });
-  const { x: clientX, y: clientY } = await pointIn(workspace.zone('detach'));
-  return desktop.openWindow(() => tab.dispatchEvent('drop', { dataTransfer, clientX, clientY }));
-}
 
 /** Drags the slider to and fro, a step a frame, for as long as the work takes. */
 async function whileDragging<Result>(page: Page, work: () => Promise<Result>): Promise<Result> {
@@ -37,17 +26,27 @@ async function whileDragging<Result>(page: Page, work: () => Promise<Result>): P
   return working;
 }
 
-/** Key to glyph in a terminal, in milliseconds: alone, and while the step limit is dragged. */
-export async function measureSliderDrag(desktop: TestDesktop): Promise<{ calm: number; dragged: number }> {
-  const settings = await openSecondWindow(desktop);
+/** Key to glyph in a terminal, in milliseconds, alone and while the step limit is dragged; and the slider's steps. */
+export async function measureSliderDrag(desktop: TestDesktop) {
+  // The settings cover their own window's terminals.
+  const settings = await desktop.openWindow();
   await openSection(settings, 'Workflow');
   const terminal = await sideOf(await ShownTerminal.open(desktop.page));
   for (const page of desktop.pages) await stopCopyingFrames(page);
+
+  const moves = await settings.getByRole('slider').evaluateHandle((slider) => {
+    const times: number[] = [];
+    slider.addEventListener('input', ({ timeStamp }) => times.push(timeStamp));
+    return times;
+  });
 
   const [calm, dragged]: [number[], number[]] = [[], []];
   for (let round = 0; round < ROUNDS; round++) {
     calm.push(...(await keyTimes(terminal)));
     dragged.push(...(await whileDragging(settings, () => keyTimes(terminal))));
   }
-  return { calm: median(calm), dragged: median(dragged) };
+  const times = await moves.jsonValue();
+  assert.ok(times.length > calm.length, 'The slider has hardly moved.');
+  const stepMs = median(times.slice(1).map((time, index) => time - times[index]!));
+  return { calm: median(calm), dragged: median(dragged), stepMs };
 }

@@ -116,3 +116,23 @@ test('profiles are edited in place, and an edit keeps what it has no control for
   await answer(page, 'Delete');
   await storedSettings(page, ({ models }) => models.activeProfileId === 'p' && models.profiles.length === 1);
 });
+
+test('two windows that type into different profiles at the same time lose nothing', async (t) => {
+  const profiles = ['a', 'b'].map((id) => ({ id, name: '', globalModelId: '' }));
+  const desktop = await startDesktop(t, { settings: { models: { profiles, activeProfileId: 'a' } } });
+  const windows = [desktop.page, await desktop.openWindow()];
+  const names = ['Day shift', 'Night shift'];
+  await Promise.all(
+    windows.map(async (page, index) => {
+      const section = await openSection(page, 'Model');
+      await section
+        .getByRole('textbox', { name: 'Profile Name' })
+        .nth(index)
+        .pressSequentially(names[index]!);
+    }),
+  );
+  await storedSettings(
+    desktop.page,
+    ({ models }) => models.profiles.map(({ name }) => name).join() === names.join(),
+  );
+});

@@ -7,7 +7,7 @@ import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
 import { answer, choose, openSection, skillText, storedSettings } from './settingsDriver.ts';
 
 test('preferences, theme, rules and workflow are stored as they are chosen', async (t) => {
-  const allowlist = Array.from({ length: 29 }, (_, index) => `tool${index} *`);
+  const allowlist = Array.from({ length: 250 }, (_, index) => `tool${index} *`);
   const desktop = await startDesktop(t, {
     settings: { recursionLimit: 5000 },
     prepare: (home) => home.write('command-policy.json', { allowlist, denylist: [], asklist: [] }),
@@ -21,7 +21,7 @@ test('preferences, theme, rules and workflow are stored as they are chosen', asy
   await openSection(page, 'Security');
   const allowed = section.getByRole('group', { name: 'Allowlist' });
   assert.equal(await allowed.getByRole('listitem').count(), 28);
-  await allowed.getByRole('button', { name: 'Show more (+1)' }).click();
+  await allowed.getByRole('button', { name: 'Show more (+222)' }).click();
   await allowed.getByRole('textbox').fill(' ls * ');
   await section.getByRole('textbox', { name: 'Denylist' }).fill('rm *');
   await section.getByRole('radio', { name: 'Safe' }).check();
@@ -39,7 +39,10 @@ test('preferences, theme, rules and workflow are stored as they are chosen', asy
   await openSection(page, 'Security');
   await allowed.getByRole('button', { name: 'Add' }).click();
   await allowed.getByRole('listitem', { name: 'ls *', exact: true }).waitFor();
-  assert.equal(await allowed.getByRole('listitem').count(), 30);
+  await waitFor('the last rule', async () => {
+    await allowed.getByRole('button', { name: 'Show less' }).scrollIntoViewIfNeeded();
+    return allowed.getByText('tool99 *').isVisible();
+  });
   assert.equal(await section.getByRole('textbox', { name: 'Denylist' }).inputValue(), 'rm *');
   await allowed.getByRole('listitem', { name: 'tool0 *' }).getByRole('button').click();
   await waitFor('the rule to go', () => !desktop.home.read('command-policy.json').includes('tool0 '));
@@ -169,4 +172,29 @@ test('a slot keeps the agent settings, says what it could not restore, and takes
   await page.evaluate(() => korvash.agentSettings.saveCurrent());
   await slot.waitFor();
   assert.equal(await page.getByRole('alertdialog').count(), 0);
+});
+
+test('a failed version check says so, unless an update is known', async (t) => {
+  const desktop = await startDesktop(t);
+  const { page } = desktop;
+  const section = await openSection(page, 'Version');
+  await section.getByText('Check Failed', { exact: true }).waitFor();
+
+  const downloadUrl = `https://example.com/${'releases/'.repeat(12)}`;
+  const release = await page.evaluateHandle(async (downloadUrl) => {
+    const known = await korvash.version.getState();
+    const { promise, resolve } = Promise.withResolvers<typeof known>();
+    korvash.version.check = () => promise;
+    return () => resolve({ ...known, status: 'update-available', latestVersion: '99.0.0', downloadUrl });
+  }, downloadUrl);
+  await section.getByRole('button', { name: 'Check Updates' }).click();
+  assert.equal(await section.getByRole('button', { name: 'Checking...' }).isDisabled(), true);
+  await release.evaluate((answer) => answer());
+  await answer(page, 'Close');
+
+  await section.getByText('Update Available').waitFor();
+  await section.getByText('Version check failed: ').waitFor();
+  await section.getByRole('button', { name: downloadUrl }).click();
+  await waitFor('the download page', () => desktop.home.opened().includes(downloadUrl));
+  await desktop.screenshot('settings-update');
 });

@@ -30,8 +30,8 @@ export const AccessTokens = observer(function AccessTokens({ store, drafts }: Se
           onChange={(event) => form.setName(event.target.value)}
           onKeyDown={(event) => event.key === 'Enter' && form.create()}
         />
-        <Button variant="primary" icon={KeyRound} loading={form.isBusy} onClick={form.create}>
-          {common.create}
+        <Button variant="primary" className="settings-submit" loading={form.isBusy} onClick={form.create}>
+          <span className={form.isBusy ? 'visually-hidden' : undefined}>{common.create}</span>
         </Button>
       </div>
       {form.error && <Notice tone="danger">{form.error}</Notice>}

@@ -77,11 +77,12 @@ export const ModelEditor = observer(function ModelEditor({ store, modelId, onClo
           </Button>
           <Button
             variant="primary"
+            className="settings-submit"
             loading={isSaving}
             disabled={!draft.name || !draft.model}
             onClick={() => log.inBackground('Saving the model', save())}
           >
-            {common.save}
+            <span className={isSaving ? 'visually-hidden' : undefined}>{common.save}</span>
           </Button>
         </>
       }

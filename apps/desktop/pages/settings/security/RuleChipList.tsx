@@ -1,11 +1,15 @@
 import type { CommandPolicyListName } from '@tovrel/shared/commandPolicy.ts';
+import { Trash2 } from 'lucide-react';
 import { action } from 'mobx';
 import { observer } from 'mobx-react-lite';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { Button } from '../../shell/kit/Button.tsx';
 import { Chip } from '../../shell/kit/Chip.tsx';
+import { InfoTooltip } from '../../shell/kit/InfoTooltip.tsx';
 import type { SectionProps } from '../SectionProps.ts';
 
 const RULES_PREVIEW_LIMIT = 28;
+const RULES_PER_BLOCK = 100;
 
 interface RuleListProps extends SectionProps {
   list: CommandPolicyListName;
@@ -17,6 +21,7 @@ export const RuleChipList = observer(function RuleChipList({ store, drafts, list
   // A file that was edited by hand may hold a rule twice; deleting removes both.
   const rules = [...new Set(store.commandPolicyLists[list])];
   const isExpanded = drafts.expandedRuleLists[list];
+  const shown = isExpanded ? rules : rules.slice(0, RULES_PREVIEW_LIMIT);
   const surplus = rules.length - RULES_PREVIEW_LIMIT;
   const toggle = action(() => {
     drafts.expandedRuleLists[list] = !isExpanded;
@@ -25,11 +30,15 @@ export const RuleChipList = observer(function RuleChipList({ store, drafts, list
   if (rules.length === 0) return <p className="rule-chips__empty">{t.noCommandPolicyRules}</p>;
   return (
     <>
-      <ul className="rule-chips">
-        {(isExpanded ? rules : rules.slice(0, RULES_PREVIEW_LIMIT)).map((rule) => (
-          <RuleChip key={rule} store={store} list={list} rule={rule} />
+      <div className="rule-blocks">
+        {Array.from({ length: Math.ceil(shown.length / RULES_PER_BLOCK) }, (_, index) => (
+          <RuleBlock key={index} isFirst={index === 0}>
+            {shown.slice(index * RULES_PER_BLOCK, (index + 1) * RULES_PER_BLOCK).map((rule) => (
+              <RuleChip key={rule} store={store} list={list} rule={rule} />
+            ))}
+          </RuleBlock>
         ))}
-      </ul>
+      </div>
       {surplus > 0 && (
         <Button variant="link" className="rule-chips__toggle" aria-expanded={isExpanded} onClick={toggle}>
           {isExpanded ? common.showLess : `${common.showMore} (+${surplus})`}
@@ -39,22 +48,42 @@ export const RuleChipList = observer(function RuleChipList({ store, drafts, list
   );
 });
 
-/** On its own, so that a change of a list of thousands draws only the rules that came. */
+/** Only keeps its room until it is scrolled to: thousands of chips at once would stop the window for seconds. */
+function RuleBlock({ isFirst, children }: { isFirst: boolean; children: ReactNode }) {
+  const block = useRef<HTMLUListElement>(null);
+  const [isReached, setReached] = useState(isFirst);
+  useEffect(() => {
+    if (isReached) return;
+    const watcher = new IntersectionObserver((entries) =>
+      setReached(entries.some((it) => it.isIntersecting)),
+    );
+    watcher.observe(block.current!);
+    return () => watcher.disconnect();
+  }, [isReached]);
+  return (
+    <ul ref={block} className="rule-chips">
+      {isReached && children}
+    </ul>
+  );
+}
+
 const RuleChip = observer(function RuleChip(props: Omit<RuleListProps, 'drafts'> & { rule: string }) {
   const { store, list, rule } = props;
   return (
     <li aria-label={rule}>
-      <Chip
-        mono
-        title={rule}
-        remove={{
-          label: store.i18n.t.common.delete,
-          onClick: () => store.deleteCommandPolicyRule(list, rule),
-        }}
-      >
-        <span className="rule-chips__prompt">$</span>
-        {rule}
-      </Chip>
+      <InfoTooltip content={<code>{rule}</code>}>
+        <Chip
+          mono
+          remove={{
+            icon: Trash2,
+            label: store.i18n.t.common.delete,
+            onClick: () => store.deleteCommandPolicyRule(list, rule),
+          }}
+        >
+          <span className="rule-chips__prompt">$</span>
+          {rule}
+        </Chip>
+      </InfoTooltip>
     </li>
   );
 });

@@ -1,4 +1,4 @@
-import { X } from 'lucide-react';
+import { type LucideIcon, X } from 'lucide-react';
 import type { ComponentProps } from 'react';
 import { classNames } from './classNames.ts';
 import { IconButton } from './IconButton.tsx';
@@ -7,7 +7,7 @@ import type { Tone } from './Tone.ts';
 interface ChipProps extends ComponentProps<'span'> {
   tone?: Tone;
   mono?: boolean;
-  remove?: { label: string; onClick(): void };
+  remove?: { label: string; icon?: LucideIcon; onClick(): void };
 }
 
 /** One value of a set: a rule, a tag, an attachment. */
