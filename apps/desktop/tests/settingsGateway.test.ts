@@ -1,8 +1,6 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
-import { readdirSync, readFileSync } from 'node:fs';
 import { type AddressInfo, createServer } from 'node:net';
-import { join } from 'node:path';
 import { test } from 'node:test';
 import { seriousViolations } from '@tovrel/testing/desktop/accessibility.ts';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
@@ -43,13 +41,7 @@ test('a token is shown once, lets a client in after a restart, and stands in no 
   assert.equal(await name.inputValue(), 'PHONE');
 
   await desktop.stop();
-  const files = readdirSync(home.userDataDir, { recursive: true, withFileTypes: true }).filter((it) =>
-    it.isFile(),
-  );
-  assert.deepEqual(
-    files.filter((it) => readFileSync(join(it.parentPath, it.name)).includes(token)),
-    [],
-  );
+  assert.deepEqual(home.filesWith(token), []);
   await desktop.start();
 
   // Behind a proxy a client is not taken for a program of this machine.

@@ -2,7 +2,6 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { ModelItem } from '@tovrel/shared/settings.ts';
 import { seriousViolations } from '@tovrel/testing/desktop/accessibility.ts';
-import { BACKEND_SETTINGS_FILE } from '@tovrel/testing/desktop/DesktopHome.ts';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
 import { Pause } from '@tovrel/testing/scriptedModel.ts';
 import { answer, choose, openSection, PROBE_REQUESTS, storedSettings } from './settingsDriver.ts';
@@ -57,7 +56,8 @@ test('a new user adds a model and a profile, and the agent answers through them'
   await desktop.page.locator('.chat-panel').getByRole('textbox').fill('How is it?');
   await desktop.page.keyboard.press('Enter');
   await desktop.page.getByText('All is well.').waitFor();
-  assert.equal(desktop.home.read(BACKEND_SETTINGS_FILE).includes(model.apiKey), false);
+  await desktop.stop();
+  assert.deepEqual(desktop.home.filesWith(model.apiKey), []);
 });
 
 test('profiles are edited in place, and an edit keeps what it has no control for', async (t) => {

@@ -3,6 +3,7 @@ import { ListRow } from '../shell/kit/ListRow.tsx';
 import { StatusDot } from '../shell/kit/StatusDot.tsx';
 import { Switch } from '../shell/kit/Switch.tsx';
 import type { Tone } from '../shell/kit/Tone.ts';
+import './SwitchedRow.css';
 
 interface SwitchedRowProps {
   name: string;

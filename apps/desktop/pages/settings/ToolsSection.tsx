@@ -14,6 +14,7 @@ import { ListCard } from './ListCard.tsx';
 import type { SectionProps } from './SectionProps.ts';
 import { SwitchedRow } from './SwitchedRow.tsx';
 import { showFailureOf } from './showFailureOf.ts';
+import './ToolsSection.css';
 
 const SERVER_TONES = { connected: 'success', error: 'danger', connecting: 'accent' } as const;
 

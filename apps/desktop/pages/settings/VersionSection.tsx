@@ -6,6 +6,7 @@ import { Notice } from '../shell/kit/Notice.tsx';
 import { Section } from '../shell/kit/Section.tsx';
 import type { SectionProps } from './SectionProps.ts';
 import { showFailureOf } from './showFailureOf.ts';
+import './VersionSection.css';
 
 /** The running version, and what the last check for a newer one found. */
 export const VersionSection = observer(function VersionSection({ store }: SectionProps) {

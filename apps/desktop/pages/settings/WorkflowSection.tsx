@@ -7,6 +7,7 @@ import { Section } from '../shell/kit/Section.tsx';
 import { Slider } from '../shell/kit/Slider.tsx';
 import { Switch } from '../shell/kit/Switch.tsx';
 import type { SectionProps } from './SectionProps.ts';
+import './WorkflowSection.css';
 
 /** How "no limit" is stored. The slider's last position stands for it. */
 const UNLIMITED_STEPS = 2 ** 31 - 1;

@@ -1,4 +1,12 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, dirname, join } from 'node:path';
 import { quotePosixWord } from '@tovrel/backend/util/quotePosixWord.ts';
@@ -61,6 +69,14 @@ export class DesktopHome {
 
   read(name: string): string {
     return readFileSync(join(this.userDataDir, name), 'utf8');
+  }
+
+  /** The files of the user-data directory in which a text stands in clear. Ask when the host has stopped. */
+  filesWith(text: string): string[] {
+    return readdirSync(this.userDataDir, { recursive: true, withFileTypes: true })
+      .filter((entry) => entry.isFile())
+      .map(({ parentPath, name }) => join(parentPath, name))
+      .filter((path) => readFileSync(path).includes(text));
   }
 
   remove(): void {

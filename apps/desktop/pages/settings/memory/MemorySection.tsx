@@ -11,6 +11,7 @@ import { Switch } from '../../shell/kit/Switch.tsx';
 import { TextArea } from '../../shell/kit/TextArea.tsx';
 import type { SectionProps } from '../SectionProps.ts';
 import { showFailureOf } from '../showFailureOf.ts';
+import './MemorySection.css';
 
 /** The notes that the agent is given with every session, and the recording of terminal output. */
 export const MemorySection = observer(function MemorySection({ store, drafts: { memory } }: SectionProps) {

@@ -17,6 +17,7 @@ import type { SectionProps } from '../SectionProps.ts';
 import { SwitchedRow } from '../SwitchedRow.tsx';
 import { showFailureOf } from '../showFailureOf.ts';
 import { groupSkills, type SkillGroup } from './groupSkills.ts';
+import './SkillsSection.css';
 
 const log = logger('Settings');
 
