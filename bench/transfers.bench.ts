@@ -11,6 +11,7 @@ import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { promisify } from 'node:util';
 import { FileSystemService } from '@tovrel/backend/services/files/FileSystemService.ts';
 import { FileTransferService } from '@tovrel/backend/services/files/FileTransferService.ts';
+import { median } from '@tovrel/shared/statistics.ts';
 import { openTestTabs } from '@tovrel/testing/testTabs.ts';
 
 const MIB = 1024 * 1024;
@@ -18,6 +19,12 @@ const LARGE_FILE_MIB = 1024;
 const SMALL_FILES = 2000;
 const SMALL_FILE_BYTES = 4096;
 const SMALL_FILES_A_DIRECTORY = 100;
+const ROADS = [
+  ['local', 'local'],
+  ['local', 'alice'],
+  ['alice', 'local'],
+  ['alice', 'bob'],
+] as const;
 
 const run = promisify(execFile);
 const { terminals, server, close } = await openTestTabs();
@@ -69,29 +76,36 @@ async function timeCommand(command: keyof typeof COMMANDS, from: string, to: str
   return (performance.now() - startedAt) / 1000;
 }
 
-async function compare(source: string, amount: number, unit: string): Promise<void> {
-  for (const [from, to] of [
-    ['local', 'local'],
-    ['local', 'alice'],
-    ['alice', 'local'],
-    ['alice', 'bob'],
-  ] as const) {
-    const targets = ['tabs', 'scp', 'rsync'].map((name) => join(directory, `by-${name}`));
-    for (const target of targets) mkdirSync(target);
-    const [byTabs, byScp, byRsync] = targets as [string, string, string];
+/** The three take turns, and each one's median counts. */
+async function compare(source: string, amount: number, unit: string, rounds: number): Promise<void> {
+  for (const [from, to] of ROADS) {
     const address = (tab: string, path: string) => (tab === 'local' ? path : `${tab}@${server.host}:${path}`);
-    const figure = (name: string, seconds: number) =>
-      `${name} ${(amount / seconds).toFixed(0).padStart(5)} ${unit}`;
+    const target = join(directory, 'target');
+    let burden = '';
+    const byCommand = (command: keyof typeof COMMANDS) => () =>
+      timeCommand(command, address(from, source), address(to, target));
+    const copiers = Object.entries({
+      async tabs() {
+        const done = await transfer(from, source, to, target);
+        await run('diff', ['-r', join(target, 'source'), source]);
+        burden = done.burden;
+        return done.seconds;
+      },
+      scp: byCommand('scp'),
+      // rsync does not copy from one remote machine to another.
+      ...((from === 'local' || to === 'local') && { rsync: byCommand('rsync') }),
+    }).map(([name, copy]) => ({ name, copy, seconds: [] as number[] }));
 
-    const { seconds, burden } = await transfer(from, source, to, byTabs);
-    const figures = [figure('tabs', seconds)];
-    figures.push(figure('scp', await timeCommand('scp', address(from, source), address(to, byScp))));
-    // rsync does not copy from one remote machine to another.
-    if (from === 'local' || to === 'local') {
-      figures.push(figure('rsync', await timeCommand('rsync', address(from, source), address(to, byRsync))));
+    for (let round = 0; round < rounds; round++) {
+      for (const { copy, seconds } of copiers) {
+        mkdirSync(target);
+        seconds.push(await copy());
+        rmSync(target, { recursive: true });
+      }
     }
-    await run('diff', ['-r', join(byTabs, 'source'), source]);
-    for (const target of targets) rmSync(target, { recursive: true });
+    const figures = copiers.map(
+      ({ name, seconds }) => `${name} ${(amount / median(seconds)).toFixed(0).padStart(5)} ${unit}`,
+    );
     console.log(`${`${from} to ${to}`.padEnd(16)} ${figures.join('   ')}   ${burden}`);
   }
 }
@@ -103,14 +117,14 @@ for (let index = 0; index < SMALL_FILES; index++) {
   writeFileSync(join(folder, `${index}`), randomBytes(SMALL_FILE_BYTES));
 }
 console.log(`${SMALL_FILES} files of ${SMALL_FILE_BYTES} bytes`);
-await compare(source, SMALL_FILES, 'files/s');
+await compare(source, SMALL_FILES, 'files/s', 5);
 
 rmSync(source, { recursive: true });
 for (let part = 0; part < LARGE_FILE_MIB; part += 64) {
   writeFileSync(source, randomBytes(64 * MIB), { flag: 'a' });
 }
 console.log(`one file of ${LARGE_FILE_MIB} MiB`);
-await compare(source, LARGE_FILE_MIB, 'MiB/s');
+await compare(source, LARGE_FILE_MIB, 'MiB/s', 1);
 
 await close();
 rmSync(directory, { recursive: true });

@@ -1,9 +1,9 @@
 import { isAbsolute } from 'node:path';
 import { draftName } from '../../util/draftName.ts';
 import { withTimeLimit } from '../../util/withTimeLimit.ts';
+import { inDiskThread } from '../terminal/local/inDiskThread.ts';
 import type { FileCopyProgress, FileStat } from '../terminal/TerminalBackend.ts';
 import type { TerminalService } from '../terminal/TerminalService.ts';
-import { copySmallFile } from './copySmallFile.ts';
 import { joinPathForOs, parentPathForOs } from './osPaths.ts';
 import { readByCommand } from './readByCommand.ts';
 import type { TransferNode } from './scanTree.ts';
@@ -99,7 +99,7 @@ export class FileCopier {
       source.type === 'local' && target.type === 'local' && [file.sourcePath, targetPath].every(isAbsolute);
     if (!isLocal || file.size > SMALL_FILE_BYTES || this.#copied++ < FEW_FILES) return false;
     const size = await cancellation.awaitWithCancellation(() =>
-      copySmallFile(file.sourcePath, draftPath, targetPath),
+      inDiskThread('copySmallFile', file.sourcePath, draftPath, targetPath),
     );
     if (size !== undefined) onBytes(size);
     return size !== undefined;

@@ -3,7 +3,6 @@ import { constants } from 'node:fs';
 import { lstat, mkdir, open, readdir, rename, rm, rmdir, stat, unlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { FileSystemEntry } from '@tovrel/shared/terminals.ts';
-import { mapConcurrently } from '../../../util/mapConcurrently.ts';
 import { chunkLength, chunkOffset } from '../chunkBounds.ts';
 import {
   formatFileMode,
@@ -13,11 +12,15 @@ import {
   toFileStat,
 } from '../fileSystemEntries.ts';
 import type { FileChunkRead, FileChunkWrite, TerminalFileSystemBackend } from '../TerminalBackend.ts';
+import type { EntryStatus } from './diskJobs.ts';
+import { inDiskThread } from './inDiskThread.ts';
 import { copyLocalFile } from './localFileCopy.ts';
 import { openForReading, writeFully } from './localFileHandles.ts';
 
-/** How many status requests of one listing run together; more would only queue up behind the disk. */
-const STATUS_REQUESTS_AT_ONCE = 32;
+/** So many entries are looked at sooner than the thread for the disk has started. */
+const FEW_ENTRIES = 64;
+/** A huge directory holds up neither that thread nor this one. */
+const ENTRIES_AT_ONCE = 1000;
 
 /**
  * To write a whole file anew. A pipe that nobody reads fails at once: waiting for its reader would hold one of the few
@@ -84,9 +87,14 @@ export const localFiles: Required<Omit<TerminalFileSystemBackend, 'receiveFile'>
 
   async listDirectory(_ptyId, path) {
     const found = await readdir(path, { withFileTypes: true });
-    return sortFileSystemEntries(
-      await mapConcurrently(found, STATUS_REQUESTS_AT_ONCE, (entry) => describe(entry, path)),
-    );
+    const entries: FileSystemEntry[] = [];
+    for (let start = 0; start < found.length; start += ENTRIES_AT_ONCE) {
+      const slice = found.slice(start, start + ENTRIES_AT_ONCE);
+      const paths = slice.map(({ name }) => join(path, name));
+      const statuses = await readStatuses(paths);
+      entries.push(...slice.map((entry, index) => describe(entry, paths[index]!, statuses[index])));
+    }
+    return sortFileSystemEntries(entries);
   },
 
   async createDirectory(_ptyId, path, mode) {
@@ -118,15 +126,17 @@ export const localFiles: Required<Omit<TerminalFileSystemBackend, 'receiveFile'>
 
 const TRAILING_SEPARATORS = process.platform === 'win32' ? /(?<=[^:\\/])[\\/]+$/ : /(?<=[^/])\/+$/;
 
-async function describe(entry: Dirent, directory: string): Promise<FileSystemEntry> {
-  const path = join(directory, entry.name);
-  const status = await lstat(path).catch(() => undefined);
-  const kind = status ?? entry;
+function readStatuses(paths: string[]): Promise<(EntryStatus | undefined)[]> {
+  if (paths.length > FEW_ENTRIES) return inDiskThread('readStatuses', paths);
+  return Promise.all(paths.map((path) => lstat(path).catch(() => undefined)));
+}
+
+function describe(entry: Dirent, path: string, status: EntryStatus | undefined): FileSystemEntry {
   return {
     name: entry.name,
     path,
-    isDirectory: kind.isDirectory(),
-    isSymbolicLink: kind.isSymbolicLink(),
+    isDirectory: entry.isDirectory(),
+    isSymbolicLink: entry.isSymbolicLink(),
     size: status?.size ?? 0,
     ...markSpecial(status?.mode),
     ...(status && { mode: formatFileMode(status.mode), modifiedAt: formatModificationTime(status.mtimeMs) }),

@@ -3,23 +3,45 @@ import {
   constants,
   existsSync,
   fstatSync,
+  lstatSync,
   openSync,
   readFileSync,
   renameSync,
+  type Stats,
   unlinkSync,
   writeFileSync,
 } from 'node:fs';
 import { parentPort } from 'node:worker_threads';
-import type { SmallCopy } from './copySmallFile.ts';
 
 /** A file that has grown beyond this since it was found would hold up the others. */
 const MAX_BYTES = 1024 * 1024;
 
-parentPort?.on('message', (copies: SmallCopy[]) => {
-  parentPort?.postMessage(copies.map(tryToCopy));
+export type EntryStatus = Pick<Stats, 'mode' | 'size' | 'mtimeMs'>;
+
+const jobs = { copySmallFile, readStatuses };
+export type DiskJobs = typeof jobs;
+
+parentPort?.on('message', (calls: [keyof DiskJobs, ...never[]][]) => {
+  parentPort?.postMessage(calls.map(([job, ...args]) => Reflect.apply(jobs[job], undefined, args)));
 });
 
-function tryToCopy([sourcePath, draftPath, targetPath]: SmallCopy): number | undefined {
+/** The status of each entry itself, or nothing where it cannot be read. */
+function readStatuses(paths: string[]): (EntryStatus | undefined)[] {
+  return paths.map((path) => {
+    try {
+      const { mode, size, mtimeMs } = lstatSync(path);
+      return { mode, size, mtimeMs };
+    } catch {
+      return undefined;
+    }
+  });
+}
+
+/**
+ * Copies a small file, by way of a draft, to a name that is free, and answers its size. For anything else, and after
+ * any failure, it changes nothing and answers nothing: the ordinary road knows what to do and to say.
+ */
+function copySmallFile(sourcePath: string, draftPath: string, targetPath: string): number | undefined {
   using cleanUp = new DisposableStack();
   let isCreated = false;
   try {
