@@ -1,4 +1,4 @@
-import { type ChildProcess, execFile } from 'node:child_process';
+import type { ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
 import { PassThrough } from 'node:stream';
 import { setTimeout as delay } from 'node:timers/promises';
@@ -6,8 +6,7 @@ import { ReadBuffer, serializeMessage } from '@modelcontextprotocol/sdk/shared/s
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import type { JSONRPCMessage } from '@modelcontextprotocol/sdk/types.js';
 import { spawn } from 'cross-spawn';
-
-const IS_WINDOWS = process.platform === 'win32';
+import { endFamily, OWN_FAMILY } from '../util/processFamily.ts';
 
 /** How long a server may take to end by itself, and again after it was told to. */
 const GRACE_MS = 2000;
@@ -43,7 +42,7 @@ export class ProcessTransport implements Transport {
 
   async start(): Promise<void> {
     const { command, args, env, cwd } = this.#program;
-    const child = spawn(command, args, { env, cwd, detached: !IS_WINDOWS, windowsHide: true });
+    const child = spawn(command, args, { env, cwd, ...OWN_FAMILY });
     this.#child = child;
     for (const source of [child, child.stdin, child.stdout])
       source?.on('error', (error) => this.onerror?.(error));
@@ -100,19 +99,5 @@ export class ProcessTransport implements Transport {
         this.onerror?.(error as Error);
       }
     }
-  }
-}
-
-function endFamily({ pid, exitCode }: ChildProcess, signal: NodeJS.Signals): void {
-  if (pid === undefined) return;
-  if (IS_WINDOWS) {
-    // The id of a process that has ended may be another's by now.
-    if (exitCode === null) execFile('taskkill', ['/pid', String(pid), '/t', '/f'], () => {});
-    return;
-  }
-  try {
-    process.kill(-pid, signal);
-  } catch {
-    // Nobody of its group is left.
   }
 }

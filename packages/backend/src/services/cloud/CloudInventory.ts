@@ -20,7 +20,7 @@ export interface CloudAccount {
 /** Each answers the provider's listing of the account's machines, parsed from JSON. */
 export type CloudFetchers = Record<
   (typeof PROVIDERS)[CloudProvider]['fetcher'],
-  (account: CloudAccount) => Promise<unknown>
+  (account: CloudAccount, signal?: AbortSignal) => Promise<unknown>
 >;
 
 /** An empty member does not filter; `tagValue` counts only with `tagKey`. */
@@ -71,16 +71,17 @@ export class CloudInventory {
   }
 
   /** Fetches one account after another; one that fails does not stop the rest. No resource is removed. */
-  async sync(): Promise<CloudSyncResult> {
+  async sync(signal?: AbortSignal): Promise<CloudSyncResult> {
     const result: CloudSyncResult = { added: 0, errors: [] };
     for (const [key, account] of [...this.#accounts]) {
       try {
-        const resources = await this.#fetch(account);
+        const resources = await this.#fetch(account, signal);
         // A fetch can take a minute, in which the account may have been removed.
         if (!this.#accounts.has(key)) continue;
         for (const resource of resources) this.#resources.set(resource.id, resource);
         result.added += resources.length;
       } catch (error) {
+        signal?.throwIfAborted();
         result.errors.push({ account: key, error: messageOf(error) });
       }
     }
@@ -108,13 +109,13 @@ export class CloudInventory {
     };
   }
 
-  async #fetch(account: CloudAccount): Promise<CloudResource[]> {
+  async #fetch(account: CloudAccount, signal?: AbortSignal): Promise<CloudResource[]> {
     if (!Object.hasOwn(PROVIDERS, account.provider))
       throw new Error(`unknown cloud provider ${account.provider}`);
     const { label, fetcher, parse } = PROVIDERS[account.provider];
     const fetchListing = this.#fetchers[fetcher];
     if (!fetchListing) throw new Error(`no ${label} fetcher injected`);
-    return parse(await fetchListing(account), account.accountId);
+    return parse(await fetchListing(account, signal), account.accountId);
   }
 }
 

@@ -14,12 +14,12 @@ export interface CloudFetcherDeps {
 export function cloudFetchers({ readAccounts, resolveSecret }: CloudFetcherDeps): CloudFetchers {
   const fetcher =
     (program: string, argumentsFor: (accountId: string, region?: string) => string[]) =>
-    async ({ provider, accountId }: CloudAccount) => {
+    async ({ provider, accountId }: CloudAccount, signal?: AbortSignal) => {
       const saved = readAccounts().find(
         (entry) => entry.provider === provider && entry.accountId === accountId,
       );
       const secret = saved?.secretRef && resolveSecret(saved.secretRef);
-      return runCliJson(program, argumentsFor(accountId, saved?.region), readVariables(secret ?? ''));
+      return runCliJson(program, argumentsFor(accountId, saved?.region), readVariables(secret ?? ''), signal);
     };
   return {
     fetchAwsInstances: fetcher('aws', (_accountId, region) => [

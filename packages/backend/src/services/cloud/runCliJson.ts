@@ -7,6 +7,9 @@ export async function runCliJson(
   program: string,
   args: readonly string[],
   environment?: Record<string, string>,
+  signal?: AbortSignal,
 ): Promise<unknown> {
-  return JSON.parse(await runProgram(program, args, { timeLimitMs: TIME_LIMIT_MS, secrets: environment }));
+  return JSON.parse(
+    await runProgram(program, args, { timeLimitMs: TIME_LIMIT_MS, secrets: environment, signal }),
+  );
 }

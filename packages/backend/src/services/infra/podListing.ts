@@ -24,8 +24,8 @@ export interface PodStatus {
 }
 
 /** The table of all pods of the cluster that kubectl is set to on this machine. */
-export function runPodListing(): Promise<string> {
-  return runProgram('kubectl', ['get', 'pods', '-A'], { timeLimitMs: LISTING_TIME_LIMIT_MS });
+export function runPodListing(signal?: AbortSignal): Promise<string> {
+  return runProgram('kubectl', ['get', 'pods', '-A'], { timeLimitMs: LISTING_TIME_LIMIT_MS, signal });
 }
 
 /** The pods of a table (a text) or of kubectl's JSON list. */

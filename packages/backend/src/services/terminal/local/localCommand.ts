@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process';
+import { endFamily, OWN_FAMILY } from '../../../util/processFamily.ts';
 import { utf8Locale } from '../../../util/utf8Locale.ts';
 import type { ExecOnSessionResult } from '../TerminalBackend.ts';
 import { localEnvironment } from './localEnvironment.ts';
@@ -22,14 +23,13 @@ export async function runLocalCommand(
   const [program, args] = invocation(command);
 
   return new Promise((resolve, reject) => {
-    // A group of its own, so that the limit ends everything that the command has started.
-    const child = spawn(program, args, { env: environment, detached: !IS_WINDOWS, windowsHide: true });
+    const child = spawn(program, args, { env: environment, ...OWN_FAMILY });
     const output = { stdout: [] as Buffer[], stderr: [] as Buffer[] };
     let outputBytes = 0;
 
     const giveUp = (reason: Error) => {
       clearTimeout(timer);
-      killTree(child.pid);
+      endFamily(child, 'SIGKILL');
       child.stdout?.destroy();
       child.stderr?.destroy();
       reject(reason);
@@ -66,15 +66,6 @@ function invocation(command: string): [program: string, args: string[]] {
   return IS_WINDOWS
     ? ['powershell.exe', ['-NoLogo', '-NoProfile', '-NonInteractive', '-Command', command]]
     : ['/bin/sh', ['-c', command]];
-}
-
-function killTree(pid: number | undefined): void {
-  if (pid === undefined) return;
-  try {
-    process.kill(IS_WINDOWS ? pid : -pid, 'SIGKILL');
-  } catch {
-    // It has ended already.
-  }
 }
 
 function text(chunks: Buffer[]): string {

@@ -87,7 +87,7 @@ export const getCloudInventory = observabilityTool({
   name: 'get_cloud_inventory',
   schema: getCloudInventorySchema,
   failurePrefix: 'cloud error',
-  async answer({ action, provider, state, region }, { cloud }) {
+  async answer({ action, provider, state, region }, { cloud }, { signal }) {
     if (action === 'summary') {
       const { total, byProvider, byState } = cloud.summary();
       return `Cloud inventory: ${total} resources. By provider: ${JSON.stringify(byProvider)}. By state: ${JSON.stringify(byState)}.`;
@@ -100,7 +100,7 @@ export const getCloudInventory = observabilityTool({
         'No matching cloud resources.',
       );
     }
-    const { added, errors } = await cloud.sync();
+    const { added, errors } = await cloud.sync(signal);
     return `Synced ${added} resources${errors.length > 0 ? `, ${errors.length} account error(s)` : ''}.`;
   },
 });

@@ -29,6 +29,7 @@ export function observabilityTool<Schema extends z.ZodType>(tool: ObservabilityT
     try {
       return await tool.answer(args, context.observability, context);
     } catch (error) {
+      context.signal?.throwIfAborted();
       if (failurePrefix === undefined) throw error;
       return `${failurePrefix}: ${messageOf(error)}`;
     }

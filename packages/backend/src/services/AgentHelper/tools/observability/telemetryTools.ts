@@ -84,8 +84,8 @@ export const collectInfra = observabilityTool({
   name: 'collect_infra',
   schema: collectInfraSchema,
   failurePrefix: 'infra collect failed (kubectl or cluster unavailable)',
-  async answer({ context = 'default', kubectlJson }, { infraMonitor }) {
-    const pods = readPodPayload(kubectlJson ?? (await runPodListing()));
+  async answer({ context = 'default', kubectlJson }, { infraMonitor }, { signal }) {
+    const pods = readPodPayload(kubectlJson ?? (await runPodListing(signal)));
     const { totalPods, notReadyPods, crashLoopPods } = infraMonitor.recordCluster(context, pods, []);
     return `k8s ${context}: ${totalPods} pods, ${notReadyPods} not-ready, ${crashLoopPods} CrashLoopBackOff.`;
   },
