@@ -2,6 +2,7 @@
 const REQUEST_LIMIT_MS = 10_000;
 /** The body only explains a refusal. */
 const BODY_LIMIT_CHARS = 2000;
+const MAX_REDIRECTS = 5;
 
 export type HttpFetch = (
   url: string,
@@ -11,16 +12,33 @@ export type HttpFetch = (
 /** One request to an address that is itself a secret: no failure and no body repeats it. */
 export const httpFetch: HttpFetch = async (url, init) => {
   const address = URL.parse(url);
-  // The client's own messages for these two quote the address.
-  if (!address || address.username || address.password) {
+  if (!isUsable(address)) {
     throw new Error('The address of the channel is not a valid URL without credentials.');
   }
-  const response = await fetch(address, { ...init, signal: AbortSignal.timeout(REQUEST_LIMIT_MS) });
+  const response = await deliver(address, { ...init, signal: AbortSignal.timeout(REQUEST_LIMIT_MS) });
   const body = await readBeginning(response);
   const secretParts = [address.href, address.pathname, address.search].filter((part) => part.length > 1);
   const text = secretParts.reduce((rest, part) => rest.replaceAll(part, '[REDACTED]'), body);
   return { ok: response.ok, status: response.status, text: async () => text.slice(0, BODY_LIMIT_CHARS) };
 };
+
+/**
+ * Follows only the redirects that take the message along. After any other the client would fetch a page without it,
+ * and a login page's 200 would pass for a delivery.
+ */
+async function deliver(address: URL, init: RequestInit, redirectsLeft = MAX_REDIRECTS): Promise<Response> {
+  const response = await fetch(address, { ...init, redirect: 'manual' });
+  const location = [307, 308].includes(response.status) ? response.headers.get('location') : null;
+  const next = location ? URL.parse(location, address.href) : null;
+  if (!isUsable(next) || redirectsLeft === 0) return response;
+  await response.body?.cancel();
+  return deliver(next, init, redirectsLeft - 1);
+}
+
+/** The client's own messages for any other address quote it. */
+function isUsable(address: URL | null): address is URL {
+  return !!address && /^https?:$/.test(address.protocol) && !address.username && !address.password;
+}
 
 async function readBeginning({ body }: Response): Promise<string> {
   let text = '';
