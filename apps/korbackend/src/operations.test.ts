@@ -78,6 +78,42 @@ test('every ops method answers, and the records outlive a kill', async (t) => {
   assert.deepEqual(called, new Set(OPS_METHODS));
 });
 
+test('lessons, goals, facts and probes outlive a kill', async (t) => {
+  const model = await startScriptedModel();
+  t.after(() => model.close());
+  const env = { KORBACKEND_MODEL: 'm', KORBACKEND_API_KEY: model.apiKey, KORBACKEND_BASE_URL: model.baseUrl };
+  const first = await startServer(t, { env });
+  model
+    .expect([
+      { call: 'manage_goal', args: { action: 'upsert', text: 'Join', status: 'blocked', blockedBy: 'SMB' } },
+      { call: 'estate_facts', args: { action: 'upsert', name: 'dc1', role: 'dc', auth: 'ntlm' } },
+      { call: 'ops_experiment', args: { hypothesis: 'h', probe: 'p', tag: 'disk' } },
+    ])
+    .expect('Noted.');
+  const task = { sessionId: 'chat', userInput: 'The provider complains of a duplicate tool' };
+  await (await first.connect()).call('agent:startTask', task);
+  await first.stop('SIGKILL');
+
+  const second = await startServer(t, { dataDir: first.dataDir, env });
+  const client = await second.connect();
+  await client.call('settings:set', { settings: { commandPolicyMode: 'smart' } });
+  for (const command of ['echo Format-Volume', 'echo Add-Computer'])
+    model.expect([{ call: 'exec_command', args: { tabIdOrName: 'local-main', command } }]);
+  model.expect('Done.');
+  await client.call('agent:startTask', { ...task, userInput: 'Go on' });
+  const { messages } = model.mainRequests.at(-1)!.body;
+  const prompt = JSON.stringify(messages.filter(({ role }) => role === 'system'));
+  for (const line of [
+    '- [blocked] Join (SMB)',
+    '- dc1 · dc · ntlm',
+    '- [agent.duplicate-tool-definitions ×1]',
+  ])
+    assert.ok(prompt.includes(line), line);
+  const [probed, unprobed] = messages.filter(({ role }) => role === 'tool').slice(-2);
+  assert.match(String(probed?.content), /^Format-Volume$/m);
+  assert.match(String(unprobed?.content), /^Blocked gated mutation "Add-Computer"/);
+});
+
 test('one token is one approver, by WebSocket and by REST', async (t) => {
   const { url, dataDir, connect } = await startServer(t);
   const token = (await run('createToken.ts', 'laptop', { KORBACKEND_DATA_DIR: dataDir })).split('\n').at(-1);
@@ -93,10 +129,12 @@ test('one token is one approver, by WebSocket and by REST', async (t) => {
   );
 });
 
-test('damaged databases cost their stores, not the server', async (t) => {
+test('damaged databases and a blocked log folder cost their stores, not the server', async (t) => {
   const dataDir = temporaryDirectory(t);
   for (const name of ['ops', 'compounding'])
     writeFileSync(join(dataDir, `korvash-${name}.sqlite`), 'junk'.repeat(999));
+  writeFileSync(join(dataDir, 'settings.json'), JSON.stringify({ sessionLogging: { enabled: true } }));
+  writeFileSync(join(dataDir, 'session-logs'), '');
   const client = await (await startServer(t, { dataDir })).connect();
   await assert.rejects(client.call('ops:incidentList'), /ops service is not available on this runtime/);
 });

@@ -39,7 +39,15 @@ function openStore<Store extends { close(): void }>(
 }
 
 function startSessionLogs({ name, storeDir, resources, terminalService, agentService }: Services): void {
-  const sessionLogs = new SessionLogService({ logDir: join(storeDir, 'session-logs') });
+  const logDir = join(storeDir, 'session-logs');
+  let sessionLogs: SessionLogService;
+  try {
+    sessionLogs = new SessionLogService({ logDir });
+  } catch (error) {
+    // The switch that turns logging off lies in a host that would not start.
+    logger(name).warn(`Going on without session logs, since ${logDir} cannot be made: ${messageOf(error)}`);
+    return;
+  }
   resources.defer(() =>
     logger(name).attempt('closing the session logs', undefined, () => sessionLogs.stopAll()),
   );
