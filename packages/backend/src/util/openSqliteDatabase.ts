@@ -50,6 +50,11 @@ export class SqliteDatabase {
     }
   }
 
+  /** Empties the write-ahead log, which still holds what has been overwritten or deleted since its last reuse. */
+  dropOldVersions(): void {
+    this.pragma('wal_checkpoint(TRUNCATE)');
+  }
+
   close(): void {
     this.#connection.close();
   }

@@ -132,6 +132,11 @@ export class ChatHistoryService {
     this.#store.renameChatSession(sessionId, title, Date.now());
   }
 
+  /** Leaves in the history's files only what the sessions say now. */
+  dropOldVersions(): void {
+    this.#store.dropOldVersions();
+  }
+
   /** The session as it is stored, with its times and message types. */
   exportSession(sessionId: string): StoredChatSession | null {
     return this.#store.loadChatSession(sessionId);

@@ -57,6 +57,10 @@ export class HistorySqliteStore {
     return this.#filePath;
   }
 
+  dropOldVersions(): void {
+    this.#database.dropOldVersions();
+  }
+
   close(): void {
     this.#database.close();
   }

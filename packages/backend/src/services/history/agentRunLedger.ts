@@ -83,6 +83,7 @@ export class AgentRunLedger {
     this.#database = openSqliteDatabase(filePath);
     this.#database.pragma('journal_mode = WAL');
     this.#database.pragma('synchronous = NORMAL');
+    this.#database.pragma('secure_delete = ON');
     this.#database.exec(SCHEMA);
   }
 
@@ -145,7 +146,7 @@ export class AgentRunLedger {
     });
   }
 
-  /** Changes what the session's runs recall of their requests. */
+  /** Changes what the session's runs recall of their requests; the file keeps nothing of the earlier wording. */
   rewritePreviews(sessionId: string, rewrite: (preview: string) => string): void {
     log.attempt('rewritePreviews', undefined, () => {
       const update = this.#database.prepare('UPDATE runs SET input_preview = ? WHERE run_id = ?');
@@ -158,6 +159,7 @@ export class AgentRunLedger {
         const rewritten = rewrite(preview);
         if (rewritten !== preview) update.run(rewritten, runId);
       }
+      this.#database.dropOldVersions();
     });
   }
 

@@ -5,6 +5,8 @@ const PRAGMAS = [
   'foreign_keys = ON',
   'journal_mode = WAL',
   'synchronous = NORMAL',
+  // A secret that was erased from a chat must not stay behind in a freed page.
+  'secure_delete = ON',
   'temp_store = MEMORY',
   // A negative size counts KiB.
   'cache_size = -32000',

@@ -20,4 +20,5 @@ export function forgetSecrets(
     session.messages = new Map(Array.from(session.messages, ([id, message]) => [id, erase(message)]));
     chatHistoryService.saveSession(session);
   });
+  log.attempt('Erasing secrets from the files', undefined, () => chatHistoryService.dropOldVersions());
 }
