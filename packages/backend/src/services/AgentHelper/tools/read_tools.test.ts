@@ -1,10 +1,14 @@
 import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
 import { mkdirSync, truncateSync, writeFileSync } from 'node:fs';
 import { appendFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { createToolContext, openBashTab } from '@tovrel/testing/agentTools.ts';
+import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
+import { startSshServer } from '@tovrel/testing/sshServer.ts';
 import { runReadFile } from './read_tools.ts';
+import { waitForReconnectTerminalState } from './tab_tools.ts';
 
 /** A PDF of one page with one line. */
 const pdf = (text: string) => `%PDF-1.4
@@ -69,6 +73,32 @@ test('a file is shown by its kind, in windows of lines', async (t) => {
     throw new Error("EACCES: permission denied, open 'file'");
   });
   assert.equal(await read('file'), "EACCES: permission denied, open 'file'");
+});
+
+test('over SSH a pipe is refused, and the files of the tab stay within reach', async (t) => {
+  const server = await startSshServer();
+  t.after(server.close);
+  const terminalService = createTerminalService();
+  terminalService.setRawEventPublisher(() => {});
+  t.after(() => terminalService.kill('web'));
+  const { host, port, password } = server;
+  const login = { host, port, username: 'alice', authMethod: 'password', password } as const;
+  await terminalService.createTerminal({
+    type: 'ssh',
+    id: 'web',
+    title: 'web',
+    cols: 80,
+    rows: 24,
+    ...login,
+  });
+  await waitForReconnectTerminalState(terminalService, 'web');
+  const { context } = createToolContext(terminalService);
+  const read = async (filePath: string) =>
+    (await runReadFile({ tabIdOrName: 'web', filePath }, context, { image: false })).resultText;
+
+  execFileSync('mkfifo', [join(server.homeOf('alice'), 'pipe')]);
+  assert.equal(await read('~/pipe'), 'Path is a pipe, a socket or a device, not a file: ~/pipe');
+  assert.match(await read('/proc/version'), /^<file>\n00001\| Linux version/);
 });
 
 test('the end of a log of gigabytes is read in flat memory', async (t) => {

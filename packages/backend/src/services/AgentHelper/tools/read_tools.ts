@@ -94,6 +94,8 @@ async function findFile(
   abortIfNeeded(context.signal);
   if (!stat.exists) return `File not found: ${filePath}`;
   if (stat.isDirectory) return `Path is a directory, not a file: ${filePath}`;
+  // An SFTP server that opens a pipe without a writer answers nothing any more, for any file of the tab.
+  if (stat.isSpecial) return `Path is a pipe, a socket or a device, not a file: ${filePath}`;
   return { context, terminalId, filePath, size: stat.size || UNKNOWN_SIZE };
 }
 
