@@ -3,6 +3,7 @@ import type {
   SshConnectionConfig,
   WinrmConnectionConfig,
 } from './connectionConfigs.ts';
+import { trimmedText } from './looseJson.ts';
 import type {
   SavedProxy,
   SavedSerialConnection,
@@ -19,7 +20,8 @@ export const INITIAL_TERMINAL_SIZE = { cols: 80, rows: 24 } as const;
 export function savedConnectionTitle(
   entry: SavedSshConnection | SavedWinrmConnection | SavedSerialConnection,
 ): string {
-  return entry.name.trim() || ('path' in entry ? entry.path : `${entry.username}@${entry.host}`);
+  // Entries are stored as they come, so one from a client or an edited file may lack its name.
+  return trimmedText(entry.name) || ('path' in entry ? entry.path : `${entry.username}@${entry.host}`);
 }
 
 /** A proxy or tunnel that the entry names but that is no longer saved is left out. */

@@ -101,7 +101,7 @@ test('the kinds are searched in turn, and a connection brings what it refers to'
   const { context } = open(t, {
     savedSshConnections: [
       { ...SAVED, id: 's', name: 'Both', proxyId: 'p', tunnelIds: ['gone', 't'] },
-      { ...SAVED, id: 'n', name: '', proxyId: 'gone' },
+      { ...SAVED, id: 'n', name: undefined as never, proxyId: 'gone' },
     ],
     savedWinrmConnections: [{ id: 'both', name: 'w', host: 'w', port: 5985, username: 'u', password: 'x' }],
     savedSerialConnections: [{ id: 'c', name: '', path: '/dev/x', baudRate: 9600 }],

@@ -1,4 +1,5 @@
 import type { TerminalConfig } from '@tovrel/shared/connectionConfigs.ts';
+import { trimmedText } from '@tovrel/shared/looseJson.ts';
 import {
   savedConnectionTitle,
   serialEntryToTerminalConfig,
@@ -66,7 +67,7 @@ function findEntry<Entry extends { id: string; name: string }>(
   const name = nameOrId.trim().toLowerCase();
   return (
     entries.find((entry) => entry.id === nameOrId) ??
-    entries.find((entry) => entry.name.trim().toLowerCase() === name)
+    entries.find((entry) => trimmedText(entry.name).toLowerCase() === name)
   );
 }
 
