@@ -85,6 +85,8 @@ test('tools and skills are switched, and the chosen skill is the one opened and 
   await section.getByRole('switch', { name: 'exec_command' }).click();
   await section.getByRole('switch', { name: 'exec_command', checked: false }).waitFor();
   await storedSettings(page, ({ tools }) => tools.builtIn.exec_command === false);
+  // A switch that the agent does not heed would pass for a guard.
+  assert.equal(await section.getByRole('switch', { name: /^(write|edit)_file$/ }).count(), 0);
 
   await openSection(page, 'Skills');
   await section.getByRole('switch', { name: 'shared-first' }).click();

@@ -1,5 +1,6 @@
 import type { BuiltInToolStatus } from '@tovrel/shared/agentSettingResult.ts';
 import type { McpServerStatus } from '@tovrel/shared/mcpServers.ts';
+import { resolveBuiltInToolCapabilityName } from '@tovrel/shared/tool_capabilities.ts';
 import { RefreshCw } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
 import { Fragment } from 'react';
@@ -29,15 +30,21 @@ export const ToolsSection = observer(function ToolsSection({ store }: SectionPro
     const state = status === 'disabled' ? 'connecting' : status;
     return { tone: SERVER_TONES[state], label: t.mcpStates[state] };
   };
-  const builtInRow = ({ name, description, enabled }: BuiltInToolStatus) => (
-    <SwitchedRow
-      key={name}
-      name={name}
-      detail={description}
-      enabled={enabled}
-      onChange={(on) => store.setBuiltInToolEnabled(name, on)}
-    />
-  );
+  // A tool that follows the switch of another row shows that row's state, and no switch of its own.
+  const builtInRow = (tool: BuiltInToolStatus) => {
+    const { name, description } = tool;
+    const capability = resolveBuiltInToolCapabilityName(name);
+    const { enabled } = store.builtInTools.find((other) => other.name === capability) ?? tool;
+    return (
+      <SwitchedRow
+        key={name}
+        name={name}
+        detail={description}
+        enabled={enabled}
+        onChange={capability === name ? (on) => store.setBuiltInToolEnabled(name, on) : undefined}
+      />
+    );
+  };
 
   return (
     <Section title={t.tools} help={t.tooltips.mcpConfig}>

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { isBuiltInToolEnabled } from '@tovrel/shared/tool_capabilities.ts';
 import { BUILTIN_TOOL_INFO, getBuiltInToolDescription } from './catalogue/builtInToolInfo.ts';
 import { buildToolsForModel } from './modelTools.ts';
-import { isBuiltInToolEnabled } from './tool_capabilities.ts';
 import { toolImplementations } from './toolImplementations.ts';
 
 test('the model is offered every tool of the catalogue, as that describes it', () => {

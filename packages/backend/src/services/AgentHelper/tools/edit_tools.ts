@@ -1,6 +1,12 @@
 import type { AgentEvent } from '@tovrel/shared/agentEvents.ts';
 import { messageOf } from '@tovrel/shared/messageOf.ts';
 import { parseTerminalScopedFilePath } from '@tovrel/shared/terminalScopedFilePath.ts';
+import {
+  EDIT_FILE_TOOL_NAME,
+  type FileMutationToolName,
+  LEGACY_CREATE_OR_EDIT_TOOL_NAME,
+  WRITE_FILE_TOOL_NAME,
+} from '@tovrel/shared/tool_capabilities.ts';
 import { z } from 'zod';
 import { abortIfNeeded } from '../../../util/abort.ts';
 import { looksBinary } from '../../../util/looksBinary.ts';
@@ -8,12 +14,6 @@ import { overwriteFile } from '../../files/overwriteFile.ts';
 import type { TerminalService } from '../../terminal/TerminalService.ts';
 import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
 import { replace } from '../textReplacement/replace.ts';
-import {
-  EDIT_FILE_TOOL_NAME,
-  type FileMutationToolName,
-  LEGACY_CREATE_OR_EDIT_TOOL_NAME,
-  WRITE_FILE_TOOL_NAME,
-} from '../tool_capabilities.ts';
 import { createUnifiedDiff, trimDiff } from './files/unifiedDiff.ts';
 import { checkFilesystemForTool, resolveTerminalForTool, tabArgument } from './terminal_runtime_guard.ts';
 import { reportToolCall } from './toolEvents.ts';

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { messageOf } from '@tovrel/shared/messageOf.ts';
+import { type FileMutationToolName, isFileMutationToolName } from '@tovrel/shared/tool_capabilities.ts';
 import type { z } from 'zod';
 import type { ToolExecutionContext } from '../../AgentHelper/ToolExecutionContext.ts';
-import { type FileMutationToolName, isFileMutationToolName } from '../../AgentHelper/tool_capabilities.ts';
 import {
   editFile,
   editFileSchema,

@@ -4,7 +4,7 @@ import {
   isBuiltInToolEnabled,
   isFileMutationToolName,
   resolveBuiltInToolCapabilityName,
-} from '../../AgentHelper/tool_capabilities.ts';
+} from '@tovrel/shared/tool_capabilities.ts';
 import { endedInEmptyToolCallFinish } from '../../AgentHelper/utils/streaming/streamedResponse.ts';
 import type { AgentRun } from './AgentRun.ts';
 import type { AgentState } from './AgentState.ts';

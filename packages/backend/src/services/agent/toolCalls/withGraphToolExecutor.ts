@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
+import { isBuiltInToolEnabled } from '@tovrel/shared/tool_capabilities.ts';
 import type { GraphToolExecutor, ToolExecutionContext } from '../../AgentHelper/ToolExecutionContext.ts';
-import { isBuiltInToolEnabled } from '../../AgentHelper/tool_capabilities.ts';
 import { toolImplementations } from '../../AgentHelper/toolImplementations.ts';
 import { readFileSchema, runReadFile } from '../../AgentHelper/tools/read_tools.ts';
 import { execCommandSchema, runCommand, runCommandNowait } from '../../AgentHelper/tools/terminal_tools.ts';
