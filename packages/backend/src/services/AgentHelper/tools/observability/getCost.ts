@@ -13,14 +13,14 @@ export const getCostSchema = z.object({
 export const getCost = observabilityTool({
   name: 'get_cost',
   schema: getCostSchema,
-  answer({ action, period = 'daily', model, profileId }, { cost }) {
+  answer({ action, period, model, profileId }, { cost }) {
     if (action === 'summary') {
       const { totalUsd, byModel } = cost.summarize({ period, model, profileId });
       const lines = byModel.map(
         (spend) =>
           `  ${spend.model}: $${spend.usd.toFixed(4)} (${spend.promptTokens}in/${spend.completionTokens}out)`,
       );
-      return [`Spend (${period}): $${totalUsd.toFixed(4)} total.`, ...lines].join('\n');
+      return [`Spend (${period ?? 'daily'}): $${totalUsd.toFixed(4)} total.`, ...lines].join('\n');
     }
     if (action === 'check') {
       const verdict = cost.check({ model, profileId });
