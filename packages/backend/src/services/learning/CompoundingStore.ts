@@ -249,7 +249,7 @@ export class CompoundingStore {
   }
 
   #read<Result>(operation: string, fallback: Result, work: () => Result): Result {
-    return log.attempt(`${operation}`, fallback, work);
+    return log.attempt(operation, fallback, work);
   }
 
   /** Answers whether it was written. */
@@ -262,6 +262,6 @@ export class CompoundingStore {
 
   #write<Result>(operation: string, fallback: Result, work: (now: number) => Result): Result {
     this.#rendered = undefined;
-    return log.attempt(`${operation}`, fallback, () => work(Date.now()));
+    return log.attempt(operation, fallback, () => work(Date.now()));
   }
 }

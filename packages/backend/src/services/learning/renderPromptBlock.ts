@@ -13,7 +13,8 @@ export function renderPromptBlock(facts: readonly EstateFact[], lessons: readonl
   return lines.join('\n');
 }
 
-function describeMachine({ identity, role, domain, transport, auth }: EstateFact): string {
+/** A machine as one item of a list. */
+export function describeMachine({ identity, role, domain, transport, auth }: EstateFact): string {
   const access = [transport, auth].filter(Boolean).join('/');
   return `- ${[identity, role, domain, access].filter(Boolean).join(' · ')}`;
 }

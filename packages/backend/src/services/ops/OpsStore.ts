@@ -8,8 +8,8 @@ import type {
   OutputDiff,
   OutputSnapshot,
 } from '@tovrel/shared/operations.ts';
+import { createRecordId } from '../../util/createRecordId.ts';
 import { openSqliteDatabase, type SqliteDatabase } from '../../util/openSqliteDatabase.ts';
-import { randomSuffix } from '../../util/randomSuffix.ts';
 import { withoutNulls } from '../../util/withoutNulls.ts';
 import {
   type ApprovalRow,
@@ -26,6 +26,7 @@ export const OPS_DB_FILE = 'korvash-ops.sqlite';
 
 /** The last time that a date can hold; one record beyond it would make every listing fail. */
 const END_OF_TIME_MS = 8.64e15;
+const ID_RANDOM_LENGTH = 4;
 
 export type IncidentParts = Partial<
   Pick<OpsIncident, 'sessionId' | 'tabIds' | 'recordingId' | 'runId' | 'notes'>
@@ -44,7 +45,7 @@ export class OpsStore {
   openIncident(title: string, parts: IncidentParts = {}): OpsIncident {
     const { sessionId = null, tabIds = [], recordingId = null, runId = null, notes = null } = parts;
     const now = Date.now();
-    const id = createId('inc', now);
+    const id = createRecordId('inc', ID_RANDOM_LENGTH);
     this.#database
       .prepare(
         `INSERT INTO incidents (id, title, session_id, tab_ids, recording_id, run_id, notes, opened_at)
@@ -135,7 +136,7 @@ export class OpsStore {
   }
 
   requestApproval(command: string, ttlMs: number, twoPerson = false, now = Date.now()): CommandApproval {
-    const id = createId('ap', now);
+    const id = createRecordId('ap', ID_RANDOM_LENGTH);
     this.#database
       .prepare(
         'INSERT INTO approvals (id, command, two_person, requested_at, expires_at) VALUES (?, ?, ?, ?, ?)',
@@ -213,10 +214,6 @@ export class OpsStore {
       )
       .all({ wanted });
   }
-}
-
-function createId(prefix: string, now: number): string {
-  return `${prefix}-${now.toString(36)}-${randomSuffix().slice(-4)}`;
 }
 
 function endOfLife(now: number, ttlMs: number): number {

@@ -1,4 +1,5 @@
 import type { AgentEvent, AgentEventSender } from '@tovrel/shared/agentEvents.ts';
+import { clamp } from '@tovrel/shared/clamp.ts';
 import { Listeners } from '@tovrel/shared/Listeners.ts';
 import { logger } from '@tovrel/shared/logger.ts';
 import { randomSuffix } from '../../util/randomSuffix.ts';
@@ -68,5 +69,5 @@ export class AgentTurns {
 
 function clampLimit(timeoutMs = DEFAULT_TURN_LIMIT_MS): number {
   if (Number.isNaN(timeoutMs)) return DEFAULT_TURN_LIMIT_MS;
-  return Math.min(MAX_TURN_LIMIT_MS, Math.max(MIN_TURN_LIMIT_MS, timeoutMs));
+  return clamp(timeoutMs, MIN_TURN_LIMIT_MS, MAX_TURN_LIMIT_MS);
 }

@@ -1,5 +1,6 @@
 import { z } from 'zod';
-import { listed, observabilityTool } from './observabilityTool.ts';
+import { linesOr } from '../toolAnswers.ts';
+import { observabilityTool } from './observabilityTool.ts';
 
 export const manageGitopsSchema = z.object({
   action: z
@@ -19,10 +20,10 @@ export const manageGitops = observabilityTool({
     }
     if (action === 'drift') {
       if (!manifest) return 'drift requires a manifest.';
-      return listed(
+      return linesOr(
         await gitops.drift(manifest),
-        ({ id, kind, drift }) => `${id} (${kind}): ${drift}`,
         'No drift — live matches the manifest.',
+        ({ id, kind, drift }) => `- ${id} (${kind}): ${drift}`,
       );
     }
     if (!manifest) return 'in_sync requires a manifest.';
@@ -52,17 +53,17 @@ export const managePlaybookVersion = observabilityTool({
     switch (action) {
       case 'lint':
         if (!def) return 'lint requires a playbook def.';
-        return listed(
+        return linesOr(
           lint(def),
-          ({ severity, rule, message }) => `[${severity}] ${rule}: ${message}`,
           'Playbook lints clean.',
+          ({ severity, rule, message }) => `- [${severity}] ${rule}: ${message}`,
         );
       case 'history':
         if (!playbookId) return 'history requires playbookId.';
-        return listed(
+        return linesOr(
           versioning.history(playbookId),
-          (saved) => `v${saved.version} (${saved.hash})${saved.comment ? ` ${saved.comment}` : ''}`,
           `No versions for '${playbookId}'.`,
+          (saved) => `- v${saved.version} (${saved.hash})${saved.comment ? ` ${saved.comment}` : ''}`,
         );
       case 'rollback':
         if (!playbookId || version === undefined) return 'rollback requires playbookId + version.';
@@ -93,11 +94,11 @@ export const getCloudInventory = observabilityTool({
       return `Cloud inventory: ${total} resources. By provider: ${JSON.stringify(byProvider)}. By state: ${JSON.stringify(byState)}.`;
     }
     if (action === 'query') {
-      return listed(
+      return linesOr(
         cloud.query({ provider, state, region }),
-        (found) =>
-          `[${found.provider}] ${found.name} (${found.machineType ?? found.kind}) ${found.state ?? ''} ${found.region ?? ''}`,
         'No matching cloud resources.',
+        (found) =>
+          `- [${found.provider}] ${found.name} (${found.machineType ?? found.kind}) ${found.state ?? ''} ${found.region ?? ''}`,
       );
     }
     const { added, errors } = await cloud.sync(signal);

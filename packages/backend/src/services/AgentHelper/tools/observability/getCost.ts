@@ -1,5 +1,6 @@
 import { z } from 'zod';
-import { listed, observabilityTool } from './observabilityTool.ts';
+import { linesOr } from '../toolAnswers.ts';
+import { observabilityTool } from './observabilityTool.ts';
 
 export const getCostSchema = z.object({
   action: z
@@ -27,11 +28,11 @@ export const getCost = observabilityTool({
       const shares = verdict.statuses.map(({ budget, ratio }) => `${budget.id}=${Math.round(ratio * 100)}%`);
       return `Budget check → ${verdict.action.toUpperCase()} (${shares.join(', ') || 'no matching budgets'}).`;
     }
-    return listed(
+    return linesOr(
       cost.listBudgets(),
-      (budget) =>
-        `${budget.id}: ${budget.model ?? '*'}/${budget.profileId ?? '*'} ${budget.period} cap $${budget.capUsd}`,
       'No budgets configured.',
+      (budget) =>
+        `- ${budget.id}: ${budget.model ?? '*'}/${budget.profileId ?? '*'} ${budget.period} cap $${budget.capUsd}`,
     );
   },
 });

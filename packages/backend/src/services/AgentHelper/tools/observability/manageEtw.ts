@@ -1,7 +1,8 @@
 import { z } from 'zod';
 import { buildStartCommands, buildStopCommands, ETW_PROVIDERS } from '../../../etw/etwCommands.ts';
 import { parseCounterJson, parseWinEventJson } from '../../../etw/etwOutput.ts';
-import { listed, observabilityTool } from './observabilityTool.ts';
+import { linesOr } from '../toolAnswers.ts';
+import { observabilityTool } from './observabilityTool.ts';
 
 export const manageEtwSchema = z.object({
   action: z
@@ -40,10 +41,10 @@ export const manageEtw = observabilityTool({
         if (format === 'counter') return `${parseCounterJson(output).length} counter sample(s).`;
         return `${parseWinEventJson(output).length} event(s) parsed.`;
       default:
-        return listed(
+        return linesOr(
           etwService.sessions_(),
-          (session) => `${session.id} (${session.name}): ${session.providers.join(',')}`,
           'No ETW sessions.',
+          (session) => `- ${session.id} (${session.name}): ${session.providers.join(',')}`,
         );
     }
   },

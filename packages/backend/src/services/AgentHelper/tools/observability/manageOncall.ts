@@ -1,5 +1,6 @@
 import { z } from 'zod';
-import { listed, observabilityTool } from './observabilityTool.ts';
+import { linesOr } from '../toolAnswers.ts';
+import { observabilityTool } from './observabilityTool.ts';
 
 export const manageOncallSchema = z.object({
   action: z
@@ -22,16 +23,16 @@ export const manageOncall = observabilityTool({
   async answer({ action, pageId, by, incidentId, policyId, title, severity }, { oncall }) {
     switch (action) {
       case 'open_pages':
-        return listed(
+        return linesOr(
           oncall.openPages(),
-          (page) => `[${page.severity}] ${page.title} (level ${page.levelIndex}, page ${page.id})`,
           'No open pages.',
+          (page) => `- [${page.severity}] ${page.title} (level ${page.levelIndex}, page ${page.id})`,
         );
       case 'list_policies':
-        return listed(
+        return linesOr(
           oncall.listPolicies(),
-          ({ name, id, levels }) => `${name ?? id} (${id}): ${levels.length} level(s)`,
           'No escalation policies registered.',
+          ({ name, id, levels }) => `- ${name ?? id} (${id}): ${levels.length} level(s)`,
         );
       case 'page': {
         if (!incidentId || !policyId || !title || !severity)

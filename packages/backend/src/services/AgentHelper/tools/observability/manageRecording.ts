@@ -1,9 +1,6 @@
 import { z } from 'zod';
-import { clipTextMiddle } from '../../../../util/clipText.ts';
-import { listed, observabilityTool } from './observabilityTool.ts';
-
-/** A recording may hold megabytes, which would stay in every later request of the chat. */
-const MAX_ANSWER_CHARS = 32_768;
+import { clipToolAnswer, linesOr } from '../toolAnswers.ts';
+import { observabilityTool } from './observabilityTool.ts';
 
 export const manageRecordingSchema = z.object({
   action: z
@@ -26,11 +23,11 @@ export const manageRecording = observabilityTool({
     { terminalService },
   ) {
     if (action === 'list') {
-      return listed(
+      return linesOr(
         recording.list(),
-        (summary) =>
-          `${summary.id} (${summary.terminalId}) ${summary.events} events [${summary.endedAt === undefined ? 'recording' : 'stopped'}]`,
         'No recordings.',
+        (summary) =>
+          `- ${summary.id} (${summary.terminalId}) ${summary.events} events [${summary.endedAt === undefined ? 'recording' : 'stopped'}]`,
       );
     }
     if (action === 'start') {
@@ -49,12 +46,14 @@ export const manageRecording = observabilityTool({
       case 'replay': {
         const items = recording.replay(recordingId, { fromSec, durationSec });
         const text = items.map(({ t, data }) => `[+${t.toFixed(1)}s] ${data}`).join('');
-        return clipTextMiddle(text, MAX_ANSWER_CHARS) || '(no events in window)';
+        return clipToolAnswer(text) || '(no events in window)';
       }
       case 'export_cast':
-        return clipTextMiddle(recording.exportCast(recordingId), MAX_ANSWER_CHARS);
+        return clipToolAnswer(recording.exportCast(recordingId));
       case 'delete':
         return recording.delete(recordingId) ? `Deleted ${recordingId}.` : `No recording ${recordingId}.`;
+      default:
+        return `Unknown action: ${action}.`;
     }
   },
 });

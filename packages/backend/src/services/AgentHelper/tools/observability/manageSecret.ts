@@ -1,5 +1,6 @@
 import { z } from 'zod';
-import { listed, observabilityTool } from './observabilityTool.ts';
+import { linesOr } from '../toolAnswers.ts';
+import { observabilityTool } from './observabilityTool.ts';
 
 export const manageSecretSchema = z.object({
   action: z
@@ -22,11 +23,11 @@ export const manageSecret = observabilityTool({
       return 'Secrets vault is locked — start Tovrel with TOVREL_SECRETS_MASTER_KEY set.';
     switch (action) {
       case 'list':
-        return listed(
+        return linesOr(
           secrets.list(),
-          (entry) =>
-            `${entry.key}${entry.labels ? ` ${JSON.stringify(entry.labels)}` : ''} (updated ${new Date(entry.updatedAt).toISOString()})`,
           'No secrets stored.',
+          (entry) =>
+            `- ${entry.key}${entry.labels ? ` ${JSON.stringify(entry.labels)}` : ''} (updated ${new Date(entry.updatedAt).toISOString()})`,
         );
       case 'set':
         if (!key || value === undefined) return 'set requires key + value.';

@@ -41,12 +41,3 @@ export function observabilityTool<Schema extends z.ZodType>(tool: ObservabilityT
     return text;
   });
 }
-
-/** One line for each entry, or `none`. */
-export function listed<Entry>(
-  entries: readonly Entry[],
-  line: (entry: Entry) => string,
-  none: string,
-): string {
-  return entries.map((entry) => `- ${line(entry)}`).join('\n') || none;
-}

@@ -1,7 +1,9 @@
 import { z } from 'zod';
 import { shortId } from '../../../../util/shortId.ts';
 import { connectionIdentity } from '../../../learning/connectionIdentity.ts';
-import { linesOr, serviceTool } from './serviceTool.ts';
+import { describeMachine } from '../../../learning/renderPromptBlock.ts';
+import { linesOr } from '../toolAnswers.ts';
+import { serviceTool } from './serviceTool.ts';
 
 const NOT_STORED = 'Nothing was stored: the compounding store could not be written.';
 
@@ -104,10 +106,7 @@ export const estateFacts = serviceTool(
       return linesOr(
         store.listEstateFacts(),
         'No estate facts recorded yet. Upsert after collect_facts / AD probes.',
-        ({ identity, role, domain, transport, auth }) => {
-          const access = [transport, auth].filter(Boolean).join('/');
-          return `- ${[identity, role, domain, access].filter(Boolean).join(' · ')}`;
-        },
+        describeMachine,
       );
     }
     const identity = connectionIdentity(args);

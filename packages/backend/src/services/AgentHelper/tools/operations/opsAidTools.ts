@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { toReplayStep } from '../../../ops/replayWithStubs.ts';
-import { linesOr, serviceTool } from './serviceTool.ts';
+import { linesOr } from '../toolAnswers.ts';
+import { serviceTool } from './serviceTool.ts';
 
 export const replayAgentRunSchema = z.object({
   runId: z.string().describe('Run id from the run ledger to replay.'),

@@ -5,7 +5,8 @@ import {
   type JumpHop,
 } from '@tovrel/shared/operations.ts';
 import { z } from 'zod';
-import { isoTime, linesOr, serviceTool } from './serviceTool.ts';
+import { linesOr } from '../toolAnswers.ts';
+import { isoTime, serviceTool } from './serviceTool.ts';
 
 export const manageJumpPathSchema = z.object({
   action: z

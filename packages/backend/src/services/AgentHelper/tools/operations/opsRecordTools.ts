@@ -1,5 +1,6 @@
 import { z } from 'zod';
-import { isoTime, linesOr, serviceTool } from './serviceTool.ts';
+import { linesOr } from '../toolAnswers.ts';
+import { isoTime, serviceTool } from './serviceTool.ts';
 
 export const manageIncidentSchema = z.object({
   action: z.enum(['open', 'get', 'list', 'close']).describe('Open a bundle, get one, list, or close one.'),

@@ -2,7 +2,8 @@ import type { AgentRunRecord, AgentRunUsageEvent } from '@tovrel/shared/agentRun
 import { z } from 'zod';
 import { DAY_MS } from '../../../../util/DAY_MS.ts';
 import type { AgentRunLedger } from '../../../history/agentRunLedger.ts';
-import { isoTime, linesOr, serviceTool } from './serviceTool.ts';
+import { linesOr } from '../toolAnswers.ts';
+import { isoTime, serviceTool } from './serviceTool.ts';
 
 const DEFAULT_LIMIT = 20;
 const INPUT_CHARS = 160;

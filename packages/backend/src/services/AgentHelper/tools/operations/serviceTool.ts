@@ -2,6 +2,7 @@ import type { z } from 'zod';
 import type { OperationsCollaborators } from '../../../ops/OperationsCollaborators.ts';
 import type { BuiltInToolName } from '../../catalogue/builtInToolInfo.ts';
 import type { ToolExecutionContext } from '../../ToolExecutionContext.ts';
+import { type BuiltInTool, implement } from '../tables/ToolTable.ts';
 import { reportToolCall } from '../toolEvents.ts';
 import { validateToolArguments } from '../validateToolArguments.ts';
 
@@ -23,8 +24,8 @@ export function serviceTool<Name extends keyof OperationsCollaborators, Schema e
     args: z.output<Schema>,
     context: ToolExecutionContext,
   ) => string | Promise<string>,
-): (args: unknown, context: ToolExecutionContext) => Promise<string> {
-  return async (args, context) => {
+): BuiltInTool {
+  return implement(schema, async (args, context) => {
     const service = context[serviceName];
     // Batches and tool graphs hand on whatever the model wrote, and that must not reach a database.
     const output = service
@@ -32,12 +33,7 @@ export function serviceTool<Name extends keyof OperationsCollaborators, Schema e
       : NOT_WIRED[serviceName];
     reportToolCall(context, toolName, args, output);
     return output;
-  };
-}
-
-/** One line an item, or `none`. */
-export function linesOr<Item>(items: readonly Item[], none: string, line: (item: Item) => string): string {
-  return items.length > 0 ? items.map(line).join('\n') : none;
+  });
 }
 
 export function isoTime(ms: number): string {

@@ -1,12 +1,10 @@
 import { z } from 'zod';
-import { clipTextMiddle } from '../../../../util/clipText.ts';
 import type { LogMatch } from '../../../recording/SessionLogService.ts';
+import { clipToolAnswer } from '../toolAnswers.ts';
 import { serviceTool } from './serviceTool.ts';
 
 /** How much of each end of a long log is shown. */
 const END_CHARS = 4000;
-/** The newest tool results are never pruned, so a larger one could get every later request of the chat refused. */
-const MAX_ANSWER_CHARS = 32_768;
 const CUT_OFF_NOTE =
   '\nThe search was cut off by its time limit, so there may be more matches. Use a simpler pattern or fewer sessions.';
 
@@ -82,7 +80,7 @@ export const searchSessionLogs = serviceTool(
         ? `No matches for "${query}" across ${sessionsSearched} recorded session(s).`
         : `Found ${totalMatches} match(es) for "${query}" across ${sessionsSearched} session(s):`;
     const answer = [heading, ...matches.flatMap(matchLines)].join('\n') + (isCutOff ? CUT_OFF_NOTE : '');
-    return clipTextMiddle(answer, MAX_ANSWER_CHARS).toWellFormed();
+    return clipToolAnswer(answer);
   },
 );
 
