@@ -303,6 +303,23 @@ test('every observability tool answers the model', async (t) => {
   for (const [index, [name, , expected]] of calls.entries()) assert.match(answers[index]!, expected, name);
 });
 
+test('the summaries of very many services and pages fit into a chat', async (t) => {
+  const { client, callTools } = await start(t);
+  for (let index = 0; index < 20; index++) {
+    const name = String(index).padEnd(2000, 'x');
+    await client.call('observability:apmIngestSpans', { payload: SPANS, defaultService: name });
+    await client.call('observability:demIngestBeacon', { payload: { page: name } });
+  }
+  const answers = await callTools([
+    ['get_apm_summary', {}],
+    ['get_dem_summary', {}],
+  ]);
+  assert.deepEqual(
+    answers.map(({ length }) => length),
+    [32_768, 32_768],
+  );
+});
+
 test('a secret that went into the vault is gone from the chat and its runs, also after a restart', async (t) => {
   const { server, model, callTools } = await start(t);
   const value = 'first "line"\nof-the-key';

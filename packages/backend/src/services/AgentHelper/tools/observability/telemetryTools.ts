@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { ingestOtlp } from '../../../apm/parseOtlpJson.ts';
 import { readPodPayload, runPodListing } from '../../../infra/podListing.ts';
+import { clipToolAnswer } from '../toolAnswers.ts';
 import { observabilityTool } from './observabilityTool.ts';
 
 /** The model is told that it is required; whoever takes it says better than a validator what is missing. */
@@ -33,7 +34,9 @@ export const getApmSummary = observabilityTool({
           `${service}(${spanCount}${errorCount > 0 ? `, ${errorCount} err` : ''})`,
       );
     if (services.length === 0) return 'APM: no spans ingested yet.';
-    return `APM: ${spanLedger.size()} spans across ${services.length} service(s). ${services.join(', ')}`;
+    return clipToolAnswer(
+      `APM: ${spanLedger.size()} spans across ${services.length} service(s). ${services.join(', ')}`,
+    );
   },
 });
 
@@ -66,7 +69,9 @@ export const getDemSummary = observabilityTool({
           `${page}(${sessions}${errorRate > 0 ? `, ${Math.round(errorRate * 100)}% err` : ''})`,
       );
     if (pages.length === 0) return 'DEM: no RUM sessions ingested yet.';
-    return `DEM: ${rumLedger.size()} sessions across ${pages.length} page(s). ${pages.join(', ')}`;
+    return clipToolAnswer(
+      `DEM: ${rumLedger.size()} sessions across ${pages.length} page(s). ${pages.join(', ')}`,
+    );
   },
 });
 
