@@ -8,6 +8,7 @@ const PLUGIN_RELOAD_DELAYS_MS = [2500, 8000];
 /** Applies the host's pushes for the rest of the page's life, each as one change. */
 export function followHost({ copy, chat, tabs, monitor, transfers, tools, skills, agent }: StoreAreas): void {
   korvash.agent.onUiUpdate(chat.handleUiUpdate);
+  korvash.agent.onSessionRenamed(({ sessionId, title }) => chat.applyTitle(sessionId, title));
   korvash.terminal.onTabsUpdated(tabs.reconcileTerminalTabs);
   monitor.ensureMonitorListener(copy.settings?.monitorEnabledSources);
   korvash.settings.onUpdated(copy.applyBackendSettingsUpdate);

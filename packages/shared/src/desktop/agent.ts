@@ -44,6 +44,8 @@ export interface AgentRequests {
 
 export interface AgentPushes {
   'agent:ui-update': UiUpdateAction;
+  /** A window has renamed a chat, which others may have open too. */
+  'agent:sessionRenamed': { sessionId: string; title: string };
 }
 
 export const AGENT_GROUPS = {
@@ -63,5 +65,6 @@ export const AGENT_GROUPS = {
     renameSession: 'agent:renameSession',
     replyCommandApproval: 'agent:replyCommandApproval',
     onUiUpdate: 'agent:ui-update',
+    onSessionRenamed: 'agent:sessionRenamed',
   },
 } as const;

@@ -220,10 +220,12 @@ export class ChatStore {
     await loggingFailure('Failed to rename chat session:', () =>
       korvash.agent.renameSession(sessionId, newTitle),
     );
-    runInAction(() => {
-      const session = this.getSessionById(sessionId);
-      if (session) session.title = newTitle;
-    });
+    this.applyTitle(sessionId, newTitle);
+  }
+
+  applyTitle(sessionId: string, title: string): void {
+    const session = this.getSessionById(sessionId);
+    if (session) session.title = title;
   }
 
   /** Copies the conversation up to a message into a new session, and opens that. */
