@@ -7,6 +7,7 @@ import remarkGfm from 'remark-gfm';
 import { Badge } from '../../shell/kit/Badge.tsx';
 import { CopyButton } from '../CopyButton.tsx';
 import { ALLOWED_MARKUP, isEmbeddedPicture, keepAllowedUrl } from './allowedMarkup.ts';
+import { splitCode, splitTable } from './splitLongBlocks.ts';
 import type { MarkdownBlock } from './splitMarkdownBlocks.ts';
 
 const COMPONENTS: Components = {
@@ -27,27 +28,45 @@ const COMPONENTS: Components = {
     const language = /language-(\w+)/.exec(className ?? '')?.[1] ?? '';
     return <FencedCode language={language} text={extractNodeText(children).replace(/\n$/, '')} />;
   },
-  table: ({ children }) => (
-    <div className="chat-markdown__table">
-      <table>{children}</table>
-    </div>
-  ),
+  table: ({ children }) => <Table>{children}</Table>,
 };
+const FIRST_TABLE_PIECE: Components = { ...COMPONENTS, table: ({ children }) => children };
+const LATER_TABLE_PIECE: Components = { ...FIRST_TABLE_PIECE, thead: () => null };
 
 /** Parsed once: a block whose text is the same is not rendered again. */
 export const MarkdownBlockView = memo(function MarkdownBlockView({ text, language }: MarkdownBlock) {
   if (language !== undefined) return <FencedCode language={language} text={text} />;
+  const pieces = splitTable(text);
+  if (!pieces) return <Parsed text={text} components={COMPONENTS} />;
+  return (
+    <Table>
+      {pieces.map((piece, index) => (
+        <Parsed key={index} text={piece} components={index === 0 ? FIRST_TABLE_PIECE : LATER_TABLE_PIECE} />
+      ))}
+    </Table>
+  );
+});
+
+const Parsed = memo(function Parsed({ text, components }: { text: string; components: Components }) {
   return (
     <Markdown
       remarkPlugins={[remarkGfm]}
       rehypePlugins={[...(text.includes('<') ? [rehypeRaw] : []), [rehypeSanitize, ALLOWED_MARKUP]]}
       urlTransform={keepAllowedUrl}
-      components={COMPONENTS}
+      components={components}
     >
       {text}
     </Markdown>
   );
 });
+
+function Table({ children }: { children: ReactNode }) {
+  return (
+    <div className="chat-markdown__table">
+      <table>{children}</table>
+    </div>
+  );
+}
 
 /** The tooltip tells where it really leads. */
 function Link({ href, children }: { href: string | undefined; children: ReactNode }) {
@@ -65,7 +84,11 @@ function FencedCode({ text, language }: Required<MarkdownBlock>) {
     <div className="chat-code">
       {isDiagram && <Badge tone="agent">Mermaid</Badge>}
       <pre>
-        <code>{text}</code>
+        <code>
+          {splitCode(text).map((piece, index) => (
+            <span key={index}>{piece}</span>
+          ))}
+        </code>
       </pre>
       {isDiagram && <small>Diagram source (rendering requires the mermaid library).</small>}
       <CopyButton label="Copy code" read={() => text} />
