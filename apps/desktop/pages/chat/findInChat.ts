@@ -1,26 +1,50 @@
-import { computed, type IComputedValue, untracked } from 'mobx';
+import { compareShallow, computed, type IComputedValue, untracked } from 'mobx';
 import { normalizeNeedle } from '../shell/textFind.ts';
 import type { UiChatSession } from '../stores/chat/UiChatSession.ts';
 
-/**
- * The ids of the text messages that hold the query, in transcript order. The finished messages are scanned once for
- * each version of the list; a streamed chunk has only its own message looked at again.
- */
-export function findInChat(session: UiChatSession | null, query: string): IComputedValue<readonly string[]> {
-  const needle = normalizeNeedle(query);
-  const matches = (content: string) => normalizeNeedle(content).includes(needle);
-  const candidates = computed(() => {
-    if (!session || !needle) return [];
+/** A text message as the find reads it: in lower case, and observed only while it grows. */
+interface SearchedText {
+  id: string;
+  text: string | IComputedValue<string>;
+}
+
+/** Read once for each version of the list, however many letters are typed; a streamed chunk renews only its own text. */
+export function searchedTextsOf(session: UiChatSession | null): IComputedValue<readonly SearchedText[]> {
+  return computed(() => {
+    if (!session) return [];
+    const { messageIds, messagesById } = session;
     void session.renderListVersion;
-    return untracked(() =>
-      session.messageIds.flatMap((id) => {
-        const message = session.messagesById.peek(id);
-        if (message?.type !== 'text') return [];
-        if (message.streaming)
-          return { id, growing: computed(() => matches(session.messagesById.get(id)?.content ?? '')) };
-        return matches(message.content) ? { id, growing: undefined } : [];
-      }),
-    );
+    const texts: SearchedText[] = [];
+    const growing = (id: string) => computed(() => normalizeNeedle(messagesById.get(id)?.content));
+    untracked(() => {
+      for (const id of messageIds) {
+        const message = messagesById.peek(id);
+        if (message?.type !== 'text') continue;
+        texts.push({ id, text: message.streaming ? growing(id) : normalizeNeedle(message.content) });
+      }
+    });
+    return texts;
   });
-  return computed(() => candidates.get().flatMap(({ id, growing }) => (growing?.get() === false ? [] : id)));
+}
+
+/** The ids of the texts that hold the query, in transcript order. No chunk makes it scan the finished ones again. */
+export function findInChat(
+  texts: IComputedValue<readonly SearchedText[]>,
+  query: string,
+): IComputedValue<readonly string[]> {
+  const needle = normalizeNeedle(query);
+  const candidates = computed(() =>
+    needle ? texts.get().filter(({ text }) => typeof text !== 'string' || text.includes(needle)) : [],
+  );
+  const missing = computed(
+    () => candidates.get().filter(({ text }) => typeof text !== 'string' && !text.get().includes(needle)),
+    { equals: compareShallow },
+  );
+  return computed(() => {
+    const without = missing.get();
+    return candidates
+      .get()
+      .filter((text) => !without.includes(text))
+      .map(({ id }) => id);
+  });
 }

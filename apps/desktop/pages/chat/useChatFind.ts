@@ -3,13 +3,16 @@ import type { TranslationTable } from '../shell/i18n/translations.ts';
 import { cycleSearchIndex, type SearchDirection } from '../shell/textFind.ts';
 import { findResultLabel, usePanelFind } from '../shell/usePanelFind.ts';
 import type { UiChatSession } from '../stores/chat/UiChatSession.ts';
-import { findInChat } from './findInChat.ts';
+import { findInChat, searchedTextsOf } from './findInChat.ts';
 
 /** The find of a chat panel, for an observer to call. */
 export function useChatFind(session: UiChatSession | null, t: TranslationTable) {
   const find = usePanelFind();
   const query = find.query.trim();
-  const search = useMemo(() => findInChat(session, query), [session, query]);
+  const texts = useMemo(() => searchedTextsOf(session), [session]);
+  // Read as the bar opens, so that the first letter does not wait for it.
+  if (find.isOpen) texts.get();
+  const search = useMemo(() => findInChat(texts, query), [texts, query]);
   const results = search.get();
   const matchedIds = useMemo(() => new Set(results), [results]);
   // A step counts only in the search where it was made: a new query or session begins at its first result.
