@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { Tovrel_DARK } from '@tovrel/shared/themes.ts';
 import { seriousViolations } from '@tovrel/testing/desktop/accessibility.ts';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
 import { chatOf, type MessageSketch } from './chatDriver.ts';
@@ -53,11 +54,37 @@ const EVERY_ROW: MessageSketch[] = [
   },
 ];
 
-for (const themeId of ['tovrel-dark', 'tovrel-light']) {
-  test(`${themeId}: every kind of row is drawn and accessible`, async (t) => {
-    const desktop = await startDesktop(t, { uiSettings: { themeId } });
+/** These show only at the very end of a transcript. */
+const PASSING_ROWS: Record<string, MessageSketch> = {
+  'Retrying (2/4)...': {
+    type: 'alert',
+    role: 'system',
+    content: 'Retrying (2/4)...',
+    metadata: { subToolLevel: 'info' },
+  },
+  'Compaction...': { type: 'compaction', streaming: true, metadata: { subToolTitle: 'Compaction...' } },
+};
+
+for (const [themeId, language] of [
+  ['tovrel-dark', 'en'],
+  ['tovrel-light', 'en'],
+  ['Lagoon', 'zh-CN'],
+] as const) {
+  test(`${themeId}, ${language}: every kind of row is drawn and accessible`, async (t) => {
+    const desktop = await startDesktop(t, {
+      uiSettings: { themeId, language },
+      prepare: (home) =>
+        home.write('custom-themes.json', [
+          { ...Tovrel_DARK, name: 'Lagoon', background: '#10262c', foreground: '#e8dcc0' },
+        ]),
+    });
     const { page } = desktop;
     const chat = chatOf(page);
+    // The contrasts of a custom scheme are its maker's choice.
+    const violations = async () =>
+      (await seriousViolations(page, '.chat-panel')).filter(
+        (line) => themeId !== 'Lagoon' || !line.startsWith('color-contrast'),
+      );
     await page.setViewportSize({ width: 1440, height: 1750 });
     await chat.show(EVERY_ROW);
     await chat.panel.getByRole('button', { name: /^EDIT/ }).click();
@@ -67,14 +94,24 @@ for (const themeId of ['tovrel-dark', 'tovrel-light']) {
     assert.equal(await page.getByRole('tooltip').textContent(), '45.6k / 128.0k    36%');
     await desktop.screenshot(`chat-rows-${themeId}`, chat.panel);
     await page.mouse.move(0, 0);
-    assert.deepEqual(await seriousViolations(page, '.chat-panel'), []);
+    assert.deepEqual(await violations(), []);
 
-    await page.evaluate(() => appStore.setChatDisplayMode('seamless'));
+    await page.setViewportSize({ width: 520, height: 620 });
+    for (const mode of ['classic', 'seamless'] as const) {
+      await page.evaluate((mode) => appStore.setChatDisplayMode(mode), mode);
+      for (const [text, row] of Object.entries(PASSING_ROWS)) {
+        await chat.show([...EVERY_ROW.slice(0, -1), { ...row, id: text }]);
+        await chat.panel.getByText(text).waitFor();
+        await desktop.screenshot(`chat-narrow-${themeId}-${mode}-${row.type}`);
+      }
+    }
+
+    await page.setViewportSize({ width: 1440, height: 1750 });
     await chat.show(EVERY_ROW.slice(0, -1));
     await chat.panel.getByRole('button', { name: 'Failed · 5 steps' }).click();
     await page.setViewportSize({ width: 760, height: 620 });
     await desktop.screenshot(`chat-seamless-${themeId}`, chat.panel);
-    assert.deepEqual(await seriousViolations(page, '.chat-panel'), []);
+    assert.deepEqual(await violations(), []);
     await chat.panel.getByText('Click to see details').click();
     await page.getByRole('dialog').getByText('retry-after: 20').waitFor();
   });
@@ -144,6 +181,16 @@ test('a long transcript follows its end, keeps a reader on their line, and is se
     return box!.y >= view!.y && box!.y < view!.y + view!.height;
   };
 
+  // A small step upwards, as a touchpad or an arrow key makes it, is not taken back.
+  await chat.transcript.getByText('Growing text').waitFor();
+  await chat.frames(8);
+  await chat.transcript.evaluate((view) => view.scrollBy(0, -10));
+  await chat.frames();
+  assert.equal(
+    await chat.transcript.evaluate((view) => view.scrollHeight - view.scrollTop - view.clientHeight),
+    10,
+  );
+
   await chat.transcript.getByText('Growing text').dblclick({ position: { x: 10, y: 10 } });
   await chat.append('live', ' goes on');
   await chat.transcript.getByText('goes on').waitFor();
@@ -153,7 +200,7 @@ test('a long transcript follows its end, keeps a reader on their line, and is se
   assert.ok((await chat.panel.locator('.chat-row').count()) < 40);
 
   await chat.transcript.evaluate((view) => view.scrollBy(0, -2000));
-  await chat.frames();
+  await chat.frames(8);
   const line = chat.transcript.getByText('Question 498.');
   const before = (await line.boundingBox())!.y;
   await chat.append('live', '\n\nStill more.'.repeat(30));
@@ -161,6 +208,12 @@ test('a long transcript follows its end, keeps a reader on their line, and is se
   await chat.transcript.evaluate((view) => view.scrollBy(0, -300));
   await chat.frames();
   assert.equal((await line.boundingBox())!.y, before + 300);
+
+  await line.dblclick({ position: { x: 10, y: 10 } });
+  await chat.button('⇥ Bottom').click();
+  await chat.append('live', `${'\n\nOn and on.'.repeat(30)}\n\nFar below`);
+  assert.ok(await isInView('Far below'));
+  assert.equal(await page.evaluate(() => getSelection()!.toString()), 'Question');
 
   await page.keyboard.press('Control+f');
   await chat.panel.getByPlaceholder('Find in current chat...').fill(' needle ');
@@ -180,4 +233,24 @@ test('a long transcript follows its end, keeps a reader on their line, and is se
   await chat.button('⇥ Bottom').click();
   await chat.append('live', `${'\n\nAgain.'.repeat(30)}\n\nLast words`);
   assert.ok(await isInView('Last words'));
+});
+
+test('a long table and a long code block stay one while they grow, and are copied line for line', async (t) => {
+  const { page } = await startDesktop(t);
+  const chat = chatOf(page);
+  const lines = Array.from({ length: 90 }, (_, index) => (index % 40 === 39 ? '' : `line ${index}`));
+  const rows = lines.map((line, index) => `| ${index} | ${line} |\n`).join('');
+  await chat.show([{ id: 'live', streaming: true, content: '| No | Line |\n|--:|---|\n' }]);
+  await chat.append('live', `${rows}\n\`\`\`\n${lines.join('\n')}\n\`\`\``);
+  await chat.transcript.locator('pre').waitFor();
+  assert.deepEqual(await chat.transcript.locator('table tr > :last-child').allTextContents(), [
+    'Line',
+    ...lines,
+  ]);
+  assert.equal(await chat.transcript.locator('table').count(), 1);
+  const selected = await chat.transcript.locator('pre').evaluate((code) => {
+    getSelection()!.selectAllChildren(code);
+    return getSelection()!.toString();
+  });
+  assert.equal(selected.trimEnd(), lines.join('\n'));
 });

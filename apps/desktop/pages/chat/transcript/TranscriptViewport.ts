@@ -2,8 +2,10 @@ import { Listeners } from '@tovrel/shared/Listeners.ts';
 import type { ChatRenderItem } from './chatRenderItems.ts';
 import {
   buildChatVirtualLayout,
-  type ChatVirtualRange,
+  type ChatVirtualLayout,
+  DEFAULT_CHAT_MESSAGE_OVERSCAN_PX,
   EMPTY_ROW_HEIGHT,
+  resizeChatRows,
   resolveChatRestlessItems,
   resolveChatScrollAnchorAdjustment,
   resolveChatVirtualRange,
@@ -13,6 +15,8 @@ const BOTTOM_AUTO_SCROLL_THRESHOLD_PX = 50;
 const USER_NAV_TOP_PADDING_PX = 8;
 /** Of a panel that has no size yet. */
 const ASSUMED_VIEWPORT_HEIGHT_PX = 800;
+/** After a jump, what is seen is drawn first; the rows around it follow by this much a frame. */
+const OVERSCAN_STEP_PX = 150;
 
 export interface ChatMessageListHandle {
   scrollToTop(): void;
@@ -44,7 +48,10 @@ export class TranscriptViewport implements ChatMessageListHandle {
   #layout = buildChatVirtualLayout([], this.#heights);
   #restless: readonly number[] = [];
   #mounted: readonly ChatRenderItem[] = [];
+  #overscanPx = 0;
+  #overscanFrame = 0;
   #width = 0;
+  #viewHeight = 0;
   #isFollowing = true;
   /** Where this class last left or saw the view: any other position is the user's doing. */
   #scrollTop = 0;
@@ -102,17 +109,20 @@ export class TranscriptViewport implements ChatMessageListHandle {
     this.#noteUserScroll();
     const viewHeight = scroller.clientHeight || ASSUMED_VIEWPORT_HEIGHT_PX;
     const before = this.#layout;
-    if (this.#measure(scroller) || before.items !== this.#content.items) {
-      this.#layout = buildChatVirtualLayout(this.#content.items, this.#heights);
-    }
+    this.#layout = this.#measure(scroller, this.#content.items);
     const drift = resolveChatScrollAnchorAdjustment(before, this.#layout, this.#indexById, this.#scrollTop);
-    const top = this.#wantedScrollTop(viewHeight) ?? this.#scrollTop + drift;
+    // Only then does the view follow: else it would snap back from each first small step of a scroll upwards.
+    const hasEndMoved =
+      this.#layout.items !== before.items ||
+      this.#layout.totalHeight !== before.totalHeight + drift ||
+      viewHeight !== this.#viewHeight;
+    this.#viewHeight = viewHeight;
+    const top = this.#wantedScrollTop(hasEndMoved) ?? this.#scrollTop + drift;
     this.#placeRows(scroller);
     // Even a write of the same position would end a smooth scroll of the user's.
     if (Math.abs(top - scroller.scrollTop) >= 1) scroller.scrollTop = top;
     this.#scrollTop = scroller.scrollTop;
-    // A jump draws what is seen first, and the rows around it a frame later.
-    this.#mount(resolveChatVirtualRange(this.#layout, this.#scrollTop, viewHeight, this.#pin && 0));
+    this.#mount();
   }
 
   reveal(id: string, align: 'top' | 'centre'): void {
@@ -137,8 +147,8 @@ export class TranscriptViewport implements ChatMessageListHandle {
   }
 
   scrollToBottom(): void {
-    this.#noteUserScroll();
     this.#pin = undefined;
+    this.#scroller?.scrollTo(0, this.#layout.totalHeight);
     this.#isFollowing = true;
     this.update();
   }
@@ -159,25 +169,32 @@ export class TranscriptViewport implements ChatMessageListHandle {
     this.#isFollowing = this.#distanceFromBottom() < BOTTOM_AUTO_SCROLL_THRESHOLD_PX;
   }
 
-  /** Whether a height has changed. Those measured at another width are forgotten. */
-  #measure({ clientWidth }: HTMLElement): boolean {
-    if (clientWidth === 0) return false;
-    let hasChanged = clientWidth !== this.#width;
-    if (hasChanged) this.#heights.clear();
-    this.#width = clientWidth;
-    for (const [row, id] of this.#rows) {
-      const height = Math.ceil(row.getBoundingClientRect().height);
-      if (height <= EMPTY_ROW_HEIGHT || height === this.#heights.get(id)) continue;
-      this.#heights.set(id, height);
-      hasChanged = true;
+  /** The same layout while no row and no height has changed. Heights measured at another width are forgotten. */
+  #measure({ clientWidth }: HTMLElement, items: readonly ChatRenderItem[]): ChatVirtualLayout {
+    const isOtherWidth = clientWidth > 0 && clientWidth !== this.#width;
+    if (isOtherWidth) {
+      this.#heights.clear();
+      this.#width = clientWidth;
     }
-    return hasChanged;
+    const changes = new Map<number, number>();
+    for (const [row, id] of this.#rows) {
+      const index = this.#indexById.get(id);
+      const height = Math.ceil(row.getBoundingClientRect().height);
+      if (index === undefined || height <= EMPTY_ROW_HEIGHT || height === this.#heights.get(id)) continue;
+      this.#heights.set(id, height);
+      changes.set(index, height);
+    }
+    if (isOtherWidth || items !== this.#layout.items) return buildChatVirtualLayout(items, this.#heights);
+    return resizeChatRows(this.#layout, changes);
   }
 
-  #wantedScrollTop(viewHeight: number): number | undefined {
+  #wantedScrollTop(hasEndMoved: boolean): number | undefined {
     const { offsets, heights, totalHeight } = this.#layout;
+    const viewHeight = this.#viewHeight;
     const index = this.#pin && this.#indexById.get(this.#pin.id);
-    if (index === undefined) return this.#isFollowing ? Math.max(0, totalHeight - viewHeight) : undefined;
+    if (index === undefined) {
+      return this.#isFollowing && hasEndMoved ? Math.max(0, totalHeight - viewHeight) : undefined;
+    }
     const room = this.#pin?.align === 'top' ? USER_NAV_TOP_PADDING_PX : (viewHeight - heights[index]) / 2;
     return Math.max(0, offsets[index] - Math.max(0, room));
   }
@@ -190,16 +207,41 @@ export class TranscriptViewport implements ChatMessageListHandle {
     }
   }
 
-  #mount({ startIndex, endIndex }: ChatVirtualRange): void {
-    const { items } = this.#layout;
-    const mounted = [
-      ...this.#restless.filter((index) => index < startIndex).map((index) => items[index]),
-      ...items.slice(startIndex, endIndex),
-      ...this.#restless.filter((index) => index >= endIndex).map((index) => items[index]),
-    ];
+  #mount(): void {
+    const indexes = new Set([...this.#nearIndexes(), ...this.#restless, ...this.#selectedIndexes()]);
+    const mounted = [...indexes].sort((a, b) => a - b).map((index) => this.#layout.items[index]);
     if (mounted.length === this.#mounted.length && mounted.every((item, at) => item === this.#mounted[at]))
       return;
     this.#mounted = mounted;
     this.#mountChanges.notify();
+  }
+
+  #nearIndexes(): number[] {
+    const within = (overscanPx: number) => {
+      const range = resolveChatVirtualRange(this.#layout, this.#scrollTop, this.#viewHeight, overscanPx);
+      return Array.from({ length: range.endIndex - range.startIndex }, (_, at) => range.startIndex + at);
+    };
+    const seen = within(0);
+    if (seen.length === 0) return seen;
+    const hasJumped = !this.#mounted.some(({ id }) => seen.includes(this.#indexById.get(id) ?? -1));
+    if (hasJumped) this.#overscanPx = 0;
+    if (this.#overscanPx < DEFAULT_CHAT_MESSAGE_OVERSCAN_PX) {
+      this.#overscanFrame ||= requestAnimationFrame(() => {
+        this.#overscanFrame = 0;
+        this.#overscanPx += OVERSCAN_STEP_PX;
+        this.update();
+      });
+    }
+    return within(this.#overscanPx);
+  }
+
+  /** A selection would end with its rows, when a growing answer has pushed them far out of the view. */
+  #selectedIndexes(): number[] {
+    const selection = getSelection();
+    const range = selection?.rangeCount ? selection.getRangeAt(0) : undefined;
+    if (!range || range.collapsed || !this.#scroller?.contains(range.commonAncestorContainer)) return [];
+    return [...this.#rows].flatMap(([row, id]) =>
+      range.intersectsNode(row) ? (this.#indexById.get(id) ?? []) : [],
+    );
   }
 }

@@ -2,15 +2,15 @@ import type { ChatRenderItem } from './chatRenderItems.ts';
 
 const CHAT_MESSAGE_LIST_BOTTOM_PADDING = 20;
 const DEFAULT_CHAT_MESSAGE_ROW_HEIGHT = 140;
-const DEFAULT_CHAT_MESSAGE_OVERSCAN_PX = 600;
+export const DEFAULT_CHAT_MESSAGE_OVERSCAN_PX = 600;
 /** No row that is really drawn is this low; a hidden panel reports 0 for all. */
 export const EMPTY_ROW_HEIGHT = 24;
 
 /** Where each row stands, in px. */
 export interface ChatVirtualLayout {
   items: readonly ChatRenderItem[];
-  offsets: number[];
-  heights: number[];
+  offsets: Int32Array;
+  heights: Int32Array;
   totalHeight: number;
 }
 
@@ -30,14 +30,30 @@ export function buildChatVirtualLayout(
   items: readonly ChatRenderItem[],
   measuredHeights: ReadonlyMap<string, number>,
 ): ChatVirtualLayout {
-  const heights = items.map((item) =>
-    normalizeRowHeight(measuredHeights.get(item.id) ?? item.estimatedHeight),
-  );
-  const offsets: number[] = [];
+  const heights = new Int32Array(items.length);
+  for (let index = 0; index < items.length; index++) {
+    heights[index] = normalizeRowHeight(measuredHeights.get(items[index].id) ?? items[index].estimatedHeight);
+  }
+  return stackRows(items, heights);
+}
+
+/** The same rows with a few new heights, by index: scrolling measures a row a frame, and must not look all others up. */
+export function resizeChatRows(
+  layout: ChatVirtualLayout,
+  changes: ReadonlyMap<number, number>,
+): ChatVirtualLayout {
+  if (changes.size === 0) return layout;
+  const heights = layout.heights.slice();
+  for (const [index, height] of changes) heights[index] = height;
+  return stackRows(layout.items, heights);
+}
+
+function stackRows(items: readonly ChatRenderItem[], heights: Int32Array): ChatVirtualLayout {
+  const offsets = new Int32Array(heights.length);
   let bottom = 0;
-  for (const height of heights) {
-    offsets.push(bottom);
-    bottom += height;
+  for (let index = 0; index < heights.length; index++) {
+    offsets[index] = bottom;
+    bottom += heights[index];
   }
   return { items, offsets, heights, totalHeight: bottom + CHAT_MESSAGE_LIST_BOTTOM_PADDING };
 }
