@@ -96,11 +96,7 @@ test('an image and a file reach the model, a refused draft comes back, and the c
   writeFileSync(notes, 'disk is full');
   await page.waitForFunction(() => appStore.activeTerminal?.runtimeState === 'ready');
   await dropEntries(chat.editor, await page.evaluate(() => appStore.activeTerminalId!), [notes]);
-  await page.evaluate(async () => {
-    const canvas = new OffscreenCanvas(300, 200);
-    canvas.getContext('2d')!.fillRect(0, 0, 300, 200);
-    await navigator.clipboard.write([new ClipboardItem({ 'image/png': canvas.convertToBlob() })]);
-  });
+  await chat.copyPicture();
   await page.keyboard.press('Control+v');
   await chat.button('Remove image').waitFor();
 

@@ -14,7 +14,11 @@ export function chatOf(page: Page) {
   const editor = panel.locator('.rich-input-editor');
   const transcript = panel.getByRole('region', { name: 'Transcript' });
   const button = (name: string) => panel.getByRole('button', { name, exact: true });
+  const activeTab = panel.locator('.panel-tab[data-active]');
+  const activeTitle = () => activeTab.locator('.panel-tab__label').getAttribute('title');
   return {
+    activeTab,
+    activeTitle,
     panel,
     editor,
     transcript,
@@ -24,6 +28,25 @@ export function chatOf(page: Page) {
       await page.keyboard.insertText(text);
       await page.keyboard.press('Enter');
     },
+    async reopen(title: string) {
+      const history = page.getByRole('dialog', { name: 'Chat History' });
+      await button('Chat History').click();
+      await history.getByPlaceholder('Search session names...').fill(title);
+      await history.getByText(title, { exact: true }).click();
+      await history.waitFor({ state: 'detached' });
+    },
+    /** The title, and the text of every row and card that is drawn. */
+    shown: async () =>
+      [await activeTitle(), ...(await panel.locator('.chat-row, .chat-overlay').allTextContents())].join(
+        '\n',
+      ),
+    /** As another program would. */
+    copyPicture: () =>
+      page.evaluate(async () => {
+        const canvas = new OffscreenCanvas(300, 200);
+        canvas.getContext('2d')!.fillRect(0, 0, 300, 200);
+        await navigator.clipboard.write([new ClipboardItem({ 'image/png': canvas.convertToBlob() })]);
+      }),
     idle: () => page.waitForFunction(() => !appStore.chat.activeSession?.isSessionBusy),
     frames: (count = 3) =>
       page.evaluate(async (count) => {
