@@ -9,23 +9,46 @@ const CHUNKS_PER_FRAME = 4;
 const SECTION = `## Step\n\nThe **journal** on \`web-01\` has grown, so we trim it and [look again](https://example.test).\n
 - first point\n- second point\n\n\`\`\`sh\njournalctl --vacuum-size=2G\ndf -h /\n\`\`\`\n
 | Mount | Use |\n|---|---|\n| / | 100% |\n| /srv | 27% |\n\n`;
+const ANSWER = SECTION.repeat(Math.ceil(ANSWER_LENGTH / SECTION.length));
+const LONG_TABLE = `| Host | Use | State |\n|---|--:|---|\n${'| `web-01.example.test` | 27% | **up** for six days |\n'.repeat(200)}`;
+const LONG_CODE = `\`\`\`log\n${'14:09:41 web-01 api[48211]: no space left on device\n'.repeat(400)}\`\`\`\n`;
 
 await using cleanUp = new AsyncDisposableStack();
 const { page } = await startDesktop({ after: (close) => cleanUp.defer(async () => void (await close())) });
 const chat = chatOf(page);
 
-/** Runs in the page: the time from the start of a frame's work to the end of its painting. */
-const timeFrame = await page.evaluateHandle(() => async (work: () => unknown) => {
-  await new Promise(requestAnimationFrame);
-  const start = performance.now();
-  await work();
-  await scheduler.postTask(() => {});
-  return performance.now() - start;
+/** Runs in the page: the time from the start of a frame's work, the page's own included, to the end of its painting. */
+const timeFrame = await page.evaluateHandle(() => {
+  let frameStart = 0;
+  // Asking anew before all else, it stays the first callback of every frame.
+  requestAnimationFrame(function stamp() {
+    requestAnimationFrame(stamp);
+    frameStart = performance.now();
+  });
+  return async (work: () => unknown) => {
+    await new Promise(requestAnimationFrame);
+    const start = frameStart;
+    await work();
+    await scheduler.postTask(() => {});
+    return performance.now() - start;
+  };
 });
 
-async function streamAnswer() {
-  const answer = SECTION.repeat(Math.ceil(ANSWER_LENGTH / SECTION.length));
-  await chat.show([{ id: 'live', streaming: true }]);
+/** Behind what the transcript holds. */
+async function streamAnswer(answer: string, chunks = CHUNKS) {
+  await page.evaluate(() => {
+    const session = appStore.chat.activeSession!;
+    session.removeMessage('live');
+    session.putMessage({
+      id: 'live',
+      role: 'assistant',
+      type: 'text',
+      content: '',
+      timestamp: 0,
+      streaming: true,
+    });
+  });
+  await chat.frames();
   return page.evaluate(
     async ({ timeFrame, answer, size, perFrame }) => {
       const sessionId = appStore.chat.activeSessionId!;
@@ -45,7 +68,7 @@ async function streamAnswer() {
       }
       return costs;
     },
-    { timeFrame, answer, size: Math.ceil(answer.length / CHUNKS), perFrame: CHUNKS_PER_FRAME },
+    { timeFrame, answer, size: Math.ceil(answer.length / chunks), perFrame: CHUNKS_PER_FRAME },
   );
 }
 
@@ -89,14 +112,20 @@ function scrollThrough() {
 }
 
 async function search() {
-  await chat.editor.press('Control+f');
+  const opening = await chat.editor.evaluate((editor, timeFrame) => {
+    const shortcut = new KeyboardEvent('keydown', { key: 'f', ctrlKey: true, bubbles: true });
+    return timeFrame(() => editor.dispatchEvent(shortcut));
+  }, timeFrame);
   await chat.panel.getByPlaceholder('Find in current chat...').focus();
-  return page.evaluate(async (timeFrame) => {
+  const typing = await page.evaluate(async (timeFrame) => {
     const costs: number[] = [];
     for (const letter of 'question 512')
       costs.push(await timeFrame(() => document.execCommand('insertText', false, letter)));
+    // The rows around the last result are still to be drawn.
+    for (let frame = 0; frame < 6; frame++) costs.push(await timeFrame(() => {}));
     return costs;
   }, timeFrame);
+  return [opening, ...typing];
 }
 
 async function openHistory(count: number) {
@@ -130,13 +159,16 @@ const spread = (costs: number[]) =>
   `median ${ms(costs.toSorted((a, b) => a - b)[costs.length >> 1])}, longest ${ms(Math.max(...costs))}`;
 
 await openChat(100);
-const stream = await streamAnswer();
+await chat.show([]);
+const stream = await streamAnswer(ANSWER);
 const tenth = Math.floor(stream.length / 10);
 const growth = sum(stream.slice(-tenth)) / sum(stream.slice(0, tenth));
 const short = await openChat(100);
 const long = await openChat(10_000);
 const [scrolling, searching] = [await scrollThrough(), await search()];
-const longest = Math.max(...stream, ...scrolling, ...searching);
+await chat.button('⇥ Bottom').click();
+const blocks = await streamAnswer(`${LONG_TABLE}\n${LONG_CODE}`, CHUNKS / 2);
+const longest = Math.max(...stream, ...scrolling, ...searching, ...blocks);
 const holds = longest <= FRAME_BUDGET_MS && growth <= 2 && long.open <= 2 * short.open + long.transfer;
 
 console.log(
@@ -146,5 +178,6 @@ console.log(
   `100 messages open in ${ms(short.open)}, 10,000 in ${ms(long.open)} after a transfer of ${ms(long.transfer)}.`,
 );
 console.log(`Scrolling them: ${spread(scrolling)}. Searching them: ${spread(searching)}.`);
+console.log(`A table of 200 rows and 400 lines of code behind them, with the find open: ${spread(blocks)}.`);
 console.log(`A history of 5,000 chats opens in ${ms(await openHistory(5000))}.`);
 console.log(`Longest frame ${ms(longest)}: the budget ${holds ? 'holds' : 'is missed'}.`);
