@@ -21,7 +21,8 @@ import { keyTimes, sideOf, stopCopyingFrames } from './keyToGlyph.ts';
 
 const MINUTES = Number(process.argv[2] ?? 15);
 const TABS_PER_WINDOW = 10;
-const IDLE_SECONDS = 20;
+/** Waited out once before it is measured: every process that falls idle first collects its garbage a few times. */
+const IDLE_SECONDS = 60;
 /** Timers that only tidy up have run by then. */
 const SETTLING_MS = 2000;
 

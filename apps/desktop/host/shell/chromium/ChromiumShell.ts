@@ -28,7 +28,7 @@ import { WindowTargets } from './WindowTargets.ts';
 const log = logger('Main');
 
 /** How often windows and displays are measured; the browser tells of no change of either. */
-const MEASURE_INTERVAL_MS = 1000;
+const MEASURE_INTERVAL_MS = 5000;
 
 type Handler = (page: ShellPage, ...args: never[]) => unknown;
 
