@@ -1,9 +1,13 @@
 import type { Services } from '@tovrel/backend/runtimes/buildServices.ts';
 import { createGatewayControl } from '@tovrel/backend/runtimes/createGatewayControl.ts';
 import { resolveWsGatewayPolicyFromEnv } from '@tovrel/backend/services/Gateway/websocket/gatewayPolicy.ts';
-import type { WebSocketGatewayControlService } from '@tovrel/backend/services/Gateway/websocket/WebSocketGatewayControlService.ts';
+import type {
+  WebSocketGatewayControlService,
+  WsGatewayState,
+} from '@tovrel/backend/services/Gateway/websocket/WebSocketGatewayControlService.ts';
 import type { WsGatewayConfig } from '@tovrel/shared/desktop/settings.ts';
 import { logger } from '@tovrel/shared/logger.ts';
+import { messageOf } from '@tovrel/shared/messageOf.ts';
 
 const log = logger('Main');
 
@@ -29,13 +33,19 @@ export function createDesktopGatewayControl(services: Services): WebSocketGatewa
   return control;
 }
 
-/** What the environment says counts for this start only. Without a gateway the windows still work. */
+export function assertInForce({ running, access, port }: WsGatewayState): void {
+  if (running || access === 'disabled') return;
+  throw new Error(`The gateway cannot listen on port ${port}; another program may be using it.`);
+}
+
+/** What the environment says counts for this start only. Without a gateway the windows still work, and are told. */
 export async function applyStartupPolicy(
   control: WebSocketGatewayControlService,
   saved: WsGatewayConfig,
+  notices: string[],
 ): Promise<void> {
   try {
-    await control.applyPolicy(
+    const state = await control.applyPolicy(
       resolveWsGatewayPolicyFromEnv({
         env: process.env,
         defaultPolicy: saved,
@@ -44,7 +54,9 @@ export async function applyStartupPolicy(
         portVarName: 'KORVASH_WS_PORT',
       }),
     );
+    assertInForce(state);
   } catch (error) {
-    log.error('Failed to apply websocket gateway startup policy:', error);
+    notices.push(`${messageOf(error)} See Settings → Gateway.`);
+    log.error('Failed to apply websocket gateway startup policy:', messageOf(error));
   }
 }

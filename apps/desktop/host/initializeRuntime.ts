@@ -78,7 +78,7 @@ async function startServices(host: DesktopHost): Promise<void> {
   shell.handle(monitorRequests(monitorRegistry, resourceMonitorService));
   shell.handle(windowRequests(shell, host.windows));
 
-  await applyStartupPolicy(gatewayControl, settingsService.getSettings().gateway.ws);
+  await applyStartupPolicy(gatewayControl, settingsService.getSettings().gateway.ws, host.settingsNotices);
   log.inBackground('Starting the MCP servers', stores.mcpToolService.reloadAll());
   agentService.updateSettings(settingsService.getSettings());
   const { agentRunLedger, automation } = attachWings(services, { onTaskDue: logDueTask });

@@ -10,10 +10,8 @@ import { CHAT_SETTINGS, chatOf } from './chatDriver.ts';
 import { managerOf } from './connectionsDriver.ts';
 import { filePanelOf } from './filesDriver.ts';
 import { ShownTerminal } from './ShownTerminal.ts';
-import { PROBE_REQUESTS } from './settingsDriver.ts';
+import { addModel, NO_MODELS, PROBE_REQUESTS } from './settingsDriver.ts';
 import { workspaceOf } from './workspaceDriver.ts';
-
-const NO_MODELS = { items: [], profiles: [], activeProfileId: '' };
 
 test("a stranger's first day, by keyboard and pointer, is all there on the second", async (t) => {
   const server = await startSshServer();
@@ -33,13 +31,8 @@ test("a stranger's first day, by keyboard and pointer, is all there on the secon
   await press('Settings');
   await press('Model');
   await look('no-model');
-  await press('Add Model');
-  for (const text of ['Own', 'scripted', model.baseUrl, model.apiKey]) {
-    await keyboard.insertText(text);
-    await keyboard.press('Tab');
-  }
   for (let request = 0; request < PROBE_REQUESTS; request++) model.expect('OK');
-  await page.getByRole('dialog').getByRole('button', { name: 'Save' }).click();
+  await addModel(page, model);
   await page.getByText('Active', { exact: true }).waitFor();
   await press('New Profile');
   await look('model');

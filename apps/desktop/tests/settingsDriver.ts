@@ -6,6 +6,21 @@ import type { Locator, Page } from 'playwright-core';
 /** What saving a model asks of it: text, image, structured output and tool choice. */
 export const PROBE_REQUESTS = 4;
 
+export const NO_MODELS = { items: [], profiles: [], activeProfileId: '' };
+
+/** Fills in and saves the form of a new model named "Own". The section must be shown. */
+export async function addModel(
+  page: Page,
+  { baseUrl, apiKey }: { baseUrl: string; apiKey: string },
+): Promise<void> {
+  await page.getByRole('button', { name: 'Add Model', exact: true }).click();
+  for (const text of ['Own', 'scripted', baseUrl, apiKey]) {
+    await page.keyboard.insertText(text);
+    await page.keyboard.press('Tab');
+  }
+  await page.getByRole('dialog').getByRole('button', { name: 'Save' }).click();
+}
+
 /** Opens the settings, as the gear does, and shows the section of that name. Answers the overlay's content. */
 export async function openSection(page: Page, name: string): Promise<Locator> {
   await page.evaluate(() => appStore.openSettings());

@@ -4,6 +4,7 @@ import type { WebSocketGatewayControlService } from '@tovrel/backend/services/Ga
 import type { WsGatewayConfig } from '@tovrel/shared/desktop/settings.ts';
 import { isPort } from '@tovrel/shared/isPort.ts';
 import { GATEWAY_ACCESS_MODES, type SettingsPatch } from '@tovrel/shared/settings.ts';
+import { assertInForce } from '../desktopGateway.ts';
 
 /**
  * Puts a gateway policy in force and then saves it, together with the rest of a patch. When either fails the gateway
@@ -20,10 +21,9 @@ export async function applyWsGatewayConfig(
   if (!isPort(Number(port))) throw new Error(`Invalid websocket gateway port: ${port}`);
   const ws = { access, port: Number(port), allowedCidrs: normalizeAllowedCidrs(allowedCidrs) };
   const former = control.getState();
-  const { running } = await control.applyPolicy(ws);
+  const state = await control.applyPolicy(ws);
   try {
-    if (!running && access !== 'disabled')
-      throw new Error(`The gateway cannot listen on port ${ws.port}; another program may be using it.`);
+    assertInForce(state);
     return settings.changeSettings({ ...patch, gateway: { ...patch.gateway, ws } }).gateway.ws;
   } catch (error) {
     await control.applyPolicy(

@@ -39,7 +39,7 @@ export function loadInBackground({ tools, skills, agent, remote, version }: Stor
   for (const delay of PLUGIN_RELOAD_DELAYS_MS) setTimeout(tools.reloadPluginTools, delay);
 }
 
-/** What was wrong with the settings files at this start stays on the screen until it has been read. */
+/** What was wrong with the settings at this start stays on the screen until it has been read. */
 async function showSettingsNotices(): Promise<void> {
   for (const message of await korvash.settings.takeNotices())
     toastStore.push({ kind: 'danger', message, duration: 0 });

@@ -1,8 +1,9 @@
-import { mkdirSync, watch, writeFileSync } from 'node:fs';
+import { accessSync, constants, mkdirSync, watch, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { Listeners } from '@tovrel/shared/Listeners.ts';
 import { logger } from '@tovrel/shared/logger.ts';
+import { messageOf } from '@tovrel/shared/messageOf.ts';
 
 const log = logger('Main');
 
@@ -20,7 +21,7 @@ export interface Instance {
  */
 export function claimInstance(userDataDir: string): Instance | undefined {
   const folder = join(userDataDir, 'instance');
-  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  requireWritable(userDataDir, folder);
   const lock = new DatabaseSync(join(folder, 'lock'));
   try {
     lock.exec('PRAGMA journal_mode = MEMORY; BEGIN EXCLUSIVE');
@@ -37,4 +38,17 @@ export function claimInstance(userDataDir: string): Instance | undefined {
     watch(folder, { persistent: false }, (_event, name) => name === KNOCK_FILE && knocked.notify());
   });
   return { knocked };
+}
+
+/** SQLite and the browser would fail later, in words that name neither the folder nor the cure. */
+function requireWritable(userDataDir: string, folder: string): void {
+  try {
+    mkdirSync(folder, { recursive: true, mode: 0o700 });
+    for (const path of [userDataDir, folder]) accessSync(path, constants.W_OK);
+  } catch (error) {
+    const cure = 'Make it writable, or name another place in XDG_CONFIG_HOME';
+    throw new Error(
+      `its data belongs in ${userDataDir}, which cannot be written (${messageOf(error)}). ${cure}.`,
+    );
+  }
 }

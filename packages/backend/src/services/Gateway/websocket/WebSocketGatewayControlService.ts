@@ -1,3 +1,4 @@
+import { messageOf } from '@tovrel/shared/messageOf.ts';
 import { DEFAULT_GATEWAY_PORT } from '@tovrel/shared/settingsDefaults.ts';
 import { TurnQueue } from '@tovrel/shared/TurnQueue.ts';
 import type { GatewayIpFilter } from './ClientAdmission.ts';
@@ -80,7 +81,10 @@ export class WebSocketGatewayControlService {
     try {
       await adapter.start();
     } catch (error) {
-      this.#logger.error(`[WebSocketGatewayControlService] Cannot listen on ${host}:${port}.`, error);
+      this.#logger.error(
+        `[WebSocketGatewayControlService] Cannot listen on ${host}:${port}.`,
+        messageOf(error),
+      );
       this.#state = { running: false, access, port };
       return;
     }
