@@ -1,4 +1,5 @@
 import type { Node } from 'web-tree-sitter';
+import { isMisread } from './hereDocuments.ts';
 
 /** Whether bash may run something at this node that the grammar does not show. */
 type Doubt = (node: Node, source: string) => boolean;
@@ -6,24 +7,34 @@ type Doubt = (node: Node, source: string) => boolean;
 const PLAIN_ARITHMETIC = /^[\d\s+\-*/%()<>=!&|^~?:,;]*$/;
 /** The shell runs what these hold, sooner or later. */
 const EXECUTED_VARIABLE = /^(PROMPT_COMMAND|PS[0-4]|BASH_ENV|ENV)\b/;
+/** What can hide a command in a line that the grammar fails on: an unquoted here-document, zsh's expansion flags. */
+const HIDING_PLACE = /(?<!<)<<(?!<|-?[ \t]*(['"])[\w.-]+\1[\s;])|\$\{\(/;
+/** Quoted as a whole or not at all, and without anything that would end the word. */
+const PLAIN_DELIMITER = /^(?:'[^'$]+'|"[^"\\$]+"|\\?[^'"\\$`;&|<>()]+)$/;
 
 const hasLineBreak = (text: string) => text.replaceAll(/\\./gs, '').includes('\n');
 
-/** The grammar reads on over a line break where the next line begins with a backslash. */
-const spansLines: Doubt = ({ children }, source) =>
+/** The grammar reads on over a line break where the next line begins with a backslash, and over a separator after a fault. */
+const spansCommands: Doubt = ({ children }, source) =>
   children.some(
-    (child, index) => index > 0 && hasLineBreak(source.slice(children[index - 1].endIndex, child.startIndex)),
+    (child, index) =>
+      (child.isError && /[;&|]/.test(child.text)) ||
+      (index > 0 && hasLineBreak(source.slice(children[index - 1].endIndex, child.startIndex))),
   );
 
 /** Bash evaluates the value of every name in arithmetic, and runs the substitutions in a subscript there. */
 const isComputed = (text: string) => !PLAIN_ARITHMETIC.test(text);
 
 const DOUBTS: Record<string, Doubt> = {
-  command: spansLines,
-  declaration_command: spansLines,
-  unset_command: spansLines,
-  file_redirect: spansLines,
-  redirected_statement: spansLines,
+  command: spansCommands,
+  declaration_command: spansCommands,
+  unset_command: spansCommands,
+  file_redirect: spansCommands,
+  redirected_statement: spansCommands,
+  concatenation: spansCommands,
+  '``': ({ text }) => text.includes('\n'),
+  // It reads on behind a lone dollar sign, too.
+  simple_expansion: ({ text }) => /^\$[\s\\]/.test(text.trimStart()),
   word: ({ text, parent }) => parent?.type !== 'expansion' && hasLineBreak(text),
   comment({ startIndex }, source) {
     if (startIndex === 0) return false;
@@ -31,9 +42,11 @@ const DOUBTS: Record<string, Doubt> = {
     while (source[startIndex - 2 - backslashes] === '\\') backslashes++;
     return backslashes % 2 === 1 || !/[ \t\n;&|(]/.test(source[startIndex - 1]);
   },
+  // The grammar joins neighbouring backquotes, and lets quotes and comments hide the closing one.
   command_substitution: ({ text }) =>
-    (text.startsWith('`') && text.includes('\\`')) || /^\$\(\(.*\)\)$/s.test(text),
-  heredoc_start: ({ text }) => /['"\\]/.test(text) && !/^(?:'[^']*'|"[^"\\]*"|\\[^'"\\]+)$/.test(text),
+    (text.trimStart().startsWith('`') && text.split('`').length > 3) || /^\$\(\(.*\)\)$/s.test(text),
+  heredoc_start: ({ text }) => !PLAIN_DELIMITER.test(text),
+  heredoc_redirect: isMisread,
   expansion(node) {
     const { text } = node;
     const opened = text.match(/[$<>]\(/g)?.length ?? 0;
@@ -59,5 +72,6 @@ const DOUBTS: Record<string, Doubt> = {
 
 /** Whether the line holds a place that bash reads otherwise than the grammar, or evaluates a second time. */
 export function isDoubtful(root: Node, source: string): boolean {
+  if (root.hasError && HIDING_PLACE.test(source)) return true;
   return root.descendantsOfType(Object.keys(DOUBTS)).some((node) => DOUBTS[node.type](node, source));
 }

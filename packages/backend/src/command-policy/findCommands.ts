@@ -1,5 +1,6 @@
 import type { Node, Parser } from 'web-tree-sitter';
 import { isDoubtful } from './doubts.ts';
+import { withoutHereDocuments } from './hereDocuments.ts';
 
 /** `export`, `unset` and their like have node kinds of their own, yet they are commands to whoever writes a rule. */
 const COMMAND_KINDS = ['command', 'declaration_command', 'unset_command'];
@@ -33,7 +34,7 @@ export interface FoundCommands {
   commands: string[][];
   /** The same when `time` and `coproc` are passed over; none without them. */
   behindKeywords: string[][];
-  /** An assignment or a test stands as a statement of its own: no rule can name it. */
+  /** An assignment, a test or something unreadable stands as a statement of its own: no rule can name it. */
   hasNamelessStatement: boolean;
   /** The shell may run more than was found. */
   isUncertain: boolean;
@@ -69,7 +70,7 @@ export function findCommands(parser: Parser, line: string, depth = 0): FoundComm
   try {
     const { commands } = found;
     found.isUncertain = isDoubtful(tree.rootNode, source);
-    found.hasNamelessStatement = hasNamelessStatement(tree.rootNode);
+    found.hasNamelessStatement = hasNamelessStatement(tree.rootNode) || hasUnreadStatement(tree.rootNode);
     const misplaced = new Map<number, Node[]>();
     for (const node of tree.rootNode.descendantsOfType([
       ...COMMAND_KINDS,
@@ -102,6 +103,11 @@ function hasNamelessStatement(root: Node): boolean {
   return root
     .descendantsOfType(['variable_assignment', 'test_command'])
     .some(({ type, parent }) => type === 'test_command' || !COMMAND_KINDS.includes(parent?.type ?? ''));
+}
+
+/** Where the grammar has given up, the words behind a separator or in a substitution may still be a command to the shell. */
+function hasUnreadStatement(root: Node): boolean {
+  return root.descendantsOfType('ERROR').some(({ text }) => /[;&|\n]\s*\S|`|[$<>]\(/.test(text));
 }
 
 function withoutKeywords(root: Node, source: string): string {
@@ -159,21 +165,4 @@ function hiddenLines(node: Node): string[] {
   return [...text.text.matchAll(/\\.|`((?:[^`\\]|\\.)*)`/gs)].flatMap(([, line]) =>
     line === undefined ? [] : [line.replace(/\\([`$\\])/g, '$1')],
   );
-}
-
-function withoutHereDocuments(source: string): string {
-  const ends: string[] = [];
-  return source
-    .split('\n')
-    .flatMap((line) => {
-      if (ends.length === 0) {
-        return line.replace(/(?<!<)<<-?[ \t]*(?:\\|(['"]?))([\w.-]+)\1/g, (_start, _quote, end) => {
-          ends.push(end);
-          return '';
-        });
-      }
-      if (line.trimStart() === ends[0]) ends.shift();
-      return [];
-    })
-    .join('\n');
 }

@@ -19,6 +19,17 @@ const SMUGGLING = [
   `ls "\${u:-'$(touch F)'}"`,
   'cat ${u:-<(touch F)}',
   'cat <<E"O"F\nEOF\ntouch F\nE"O"F',
+  'cat <<E\n E\ncat <<X\nE\ntouch F\nX',
+  'cat <<E\n\\\nE\ntouch F\nE',
+  'cat <<E|cat\nE\ntouch F\n$a E',
+  'cat <<E;ls\nE\ntouch F\nE;ls',
+  "cat <<E\n$(echo '\nE\ntouch F #')\nE",
+  'echo `ls x` `touch F`',
+  "echo `ls '`; touch F; `'`",
+  'ls ``\ntouch F',
+  'ls [``;touch F',
+  'ls >$\ntouch F',
+  'ls ls>\\ ;touch F',
   'ls #\rtouch F',
   'ls \x15touch F',
   'ls \r#; touch F',
@@ -40,11 +51,20 @@ const SMUGGLING = [
   "PROMPT_COMMAND+=$'\\ntouch F'; ls",
 ];
 
+const SMUGGLING_IN_ZSH = [
+  'ls ${(e):-\\$\\(touch F\\)}',
+  'noglob touch F',
+  'repeat 1 touch F',
+  'ls; - touch F',
+];
+
 const ORDINARY = [
   'ls -la | grep x | cat',
   'echo "$(ls)" `ls`',
   'cat <<EOF\n$(ls)\n\\touch F\nEOF',
   "cat <<'EOF'\n$(touch F)\nEOF",
+  'echo "$(cat <<\'EOF\'\n  a \\\nEOF\n)"',
+  'cat <<EOF >out\nEOF\ncat <<EOF \\\n  >out\n\n  $HOME\nEOF',
   'for name in a b; do echo "$name"; done',
   'ls | while grep -q x; do echo "${name:-none}" ${list[0]} "${list[@]}" ${name:1:2}; done',
   'ls \\\n  -la # and a comment\n# another\necho "two\nlines" $((1 + 2))',
@@ -79,11 +99,19 @@ test('no line that runs a banned program is allowed, and ordinary lines are', as
   for (const line of ORDINARY) {
     assert.deepEqual([await store.evaluate(line, 'safe'), await runsMarker(line)], ['allow', false], line);
   }
-  for (const line of SMUGGLING) {
-    assert.ok(await runsMarker(line), `harmless: ${JSON.stringify(line)}`);
+  const runsMarkerInZsh = (line: string) => {
+    rmSync(marker, { force: true });
+    spawnSync('zsh', ['-fc', line], { cwd: directory, stdio: 'ignore' });
+    return existsSync(marker);
+  };
+  for (const line of [...SMUGGLING, ...SMUGGLING_IN_ZSH]) {
+    const runs = SMUGGLING_IN_ZSH.includes(line) ? runsMarkerInZsh : runsMarker;
+    assert.ok(await runs(line), `harmless: ${JSON.stringify(line)}`);
     for (const mode of ['safe', 'smart'] as const) {
       assert.notEqual(await store.evaluate(line, mode), 'allow', `${mode}: ${JSON.stringify(line)}`);
     }
   }
-  assert.equal(await store.evaluate('PATH=.:$PATH; ls', 'safe'), 'deny');
+  for (const line of ['PATH=.:$PATH; ls', 'ls &!;touch F} #', 'ls `touch F$`}']) {
+    assert.equal(await store.evaluate(line, 'safe'), 'deny', line);
+  }
 });

@@ -17,6 +17,11 @@ const WRAPPERS: ReadonlyMap<string, RegExp> = new Map([
   ['nice', /^(-[^-n]*n|--adjustment)$/],
   ['timeout', /^(-[^-ks]*[ks]|--(kill-after|signal))$/],
   ['xargs', /^(-[^-adEILnPs]*[adEILnPs]|--(arg-file|delimiter|max-args|max-chars|max-procs))$/],
+  // These are zsh's own.
+  ['noglob', /^$/],
+  ['nocorrect', /^$/],
+  ['repeat', /^$/],
+  ['-', /^$/],
 ]);
 
 /** `command -v NAME` only tells where NAME is. */
@@ -24,7 +29,7 @@ const LOOK_UP = /^-p*[vV]/;
 
 const ASSIGNMENT = /^[A-Za-z_][A-Za-z0-9_]*\+?=/;
 
-/** The time limit of `timeout`. */
+/** The time limit of `timeout`, or the count of `repeat`. */
 const DURATION = /^[\d.]+[smhd]?$/;
 
 /** The last part of the path by which the command is called. */
