@@ -290,6 +290,20 @@ describe('transfers between tabs', () => {
     }
   });
 
+  test('of two copies onto one directory at once, the second is refused at once and can be repeated', async (t) => {
+    for (const [source, target] of ROADS) {
+      const { from, to } = makePlaces(t, { 'd/': '', 'd/a': 'A', 'd/b': 'B' });
+      const copy = () => files.transferEntries(source, [join(from, 'd')], target, to, { overwrite: true });
+      const outcomes = await Promise.allSettled([copy(), copy()]);
+      assert.deepEqual(
+        outcomes.flatMap((outcome) => (outcome.status === 'rejected' ? outcome.reason.message : [])),
+        [`Another transfer is writing to the target path: ${join(to, 'd')}`],
+      );
+      assert.deepEqual(readTree(to), readTree(from));
+      assert.equal((await copy()).transferredFiles, 2);
+    }
+  });
+
   // The server is this machine, which the addresses of the tabs suggest but cannot prove.
   for (const [source, target] of ROADS) {
     test(`no transfer from ${source} to ${target} destroys its own sources`, async (t) => {
