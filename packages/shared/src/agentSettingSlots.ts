@@ -3,7 +3,7 @@ import {
   type CommandPolicyLists,
   type CommandPolicyMode,
 } from './commandPolicy.ts';
-import { trimmedText } from './looseJson.ts';
+import { asFiniteNumber, trimmedText } from './looseJson.ts';
 import { asRecord, isPlainObject } from './plainObject.ts';
 import type {
   AgentSettingProfile,
@@ -151,8 +151,8 @@ function normalizeProfile(
   return {
     id,
     slotNumber,
-    createdAt: timestamp(entry.createdAt, now),
-    updatedAt: timestamp(entry.updatedAt, now),
+    createdAt: asFiniteNumber(entry.createdAt) ?? now,
+    updatedAt: asFiniteNumber(entry.updatedAt) ?? now,
     snapshot,
   };
 }
@@ -160,8 +160,4 @@ function normalizeProfile(
 function normalizeStepLimit(value: unknown, fallback: number): number {
   const limit = typeof value === 'string' || typeof value === 'number' ? Math.floor(Number(value)) : 0;
   return Number.isFinite(limit) && limit > 0 ? limit : Math.max(1, Math.floor(fallback));
-}
-
-function timestamp(value: unknown, now: number): number {
-  return typeof value === 'number' && Number.isFinite(value) ? value : now;
 }

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
+import { asString } from '@tovrel/shared/looseJson.ts';
 import { asRecord, isPlainObject, type PlainObject } from '@tovrel/shared/plainObject.ts';
 import { parseJsonFile } from '../util/parseJsonFile.ts';
 import { present } from '../util/present.ts';
@@ -62,20 +63,16 @@ function normalizeMcpConfig(document: unknown): { config: McpConfig; isIncomplet
 function normalizeServer(server: PlainObject): McpServerConfig {
   return {
     ...present({
-      command: textOf(server.command),
+      command: asString(server.command),
       args: Array.isArray(server.args) ? server.args.map(String) : undefined,
       env: isPlainObject(server.env) ? server.env : undefined,
-      cwd: textOf(server.cwd),
-      url: textOf(server.url),
-      serverUrl: textOf(server.serverUrl),
+      cwd: asString(server.cwd),
+      url: asString(server.url),
+      serverUrl: asString(server.serverUrl),
       headers: isPlainObject(server.headers) ? server.headers : undefined,
     }),
     enable: server.enable === true,
   };
-}
-
-function textOf(value: unknown): string | undefined {
-  return typeof value === 'string' ? value : undefined;
 }
 
 /** The members of a hand-written map that hold text. */

@@ -1,3 +1,5 @@
+import { clamp } from '@tovrel/shared/clamp.ts';
+
 const KIB = 1024;
 const MIB = 1024 * KIB;
 
@@ -16,7 +18,7 @@ export function resolvePositiveMaxBytes(maxBytes: number | undefined, defaultByt
 /** The bytes that a transfer moves at once where they pass through the host. */
 export function normalizeChunkSize(chunkSize: number | undefined): number {
   if (!isPositiveNumber(chunkSize)) return DEFAULT_TRANSFER_CHUNK_SIZE;
-  return Math.min(MAX_TRANSFER_CHUNK_SIZE, Math.max(MIN_TRANSFER_CHUNK_SIZE, Math.floor(chunkSize)));
+  return clamp(Math.floor(chunkSize), MIN_TRANSFER_CHUNK_SIZE, MAX_TRANSFER_CHUNK_SIZE);
 }
 
 export function isPositiveNumber(value: unknown): value is number {

@@ -1,3 +1,4 @@
+import { clamp } from '@tovrel/shared/clamp.ts';
 import { MONITOR_SNAPSHOT, type ResourceMonitorSnapshot } from '@tovrel/shared/resourceMonitor.ts';
 import type { MonitoredTerminals } from './MonitoredTerminals.ts';
 import type { MonitorSession } from './MonitorSession.ts';
@@ -168,5 +169,5 @@ function normalizeOwnerId(ownerId = ''): string {
 
 function clampInterval(intervalMs = DEFAULT_POLL_INTERVAL_MS): number {
   const interval = Number.isNaN(intervalMs) ? DEFAULT_POLL_INTERVAL_MS : intervalMs;
-  return Math.min(MAX_POLL_INTERVAL_MS, Math.max(MIN_POLL_INTERVAL_MS, interval));
+  return clamp(interval, MIN_POLL_INTERVAL_MS, MAX_POLL_INTERVAL_MS);
 }

@@ -1,4 +1,4 @@
-import { optionalText } from '@tovrel/shared/looseJson.ts';
+import { asFiniteNumber, optionalText } from '@tovrel/shared/looseJson.ts';
 import { asRecord, type PlainObject } from '@tovrel/shared/plainObject.ts';
 import {
   type CindralSettings,
@@ -60,9 +60,9 @@ export function normalizeNatsSettings(raw: unknown): NatsSettings {
     enabled: block.enabled !== false,
     ...serverMembers(block),
     queue: optionalText(block.queue),
-    maxReconnectAttempts: finiteNumber(block.maxReconnectAttempts),
-    reconnectTimeWait: finiteNumber(block.reconnectTimeWait),
-    timeout: finiteNumber(block.timeout),
+    maxReconnectAttempts: asFiniteNumber(block.maxReconnectAttempts),
+    reconnectTimeWait: asFiniteNumber(block.reconnectTimeWait),
+    timeout: asFiniteNumber(block.timeout),
     auth: authMembers(block.auth, NATS_AUTH_MEMBERS, rawText),
   });
 }
@@ -80,7 +80,9 @@ export function normalizeOstrandSettings(raw: unknown): OstrandSettings {
     identityPath: optionalText(block.identityPath),
     capabilities: textList(block.capabilities),
     dispatchTimeout:
-      typeof dispatchTimeout === 'number' && dispatchTimeout > 0 ? finiteNumber(dispatchTimeout) : undefined,
+      typeof dispatchTimeout === 'number' && dispatchTimeout > 0
+        ? asFiniteNumber(dispatchTimeout)
+        : undefined,
   });
 }
 
@@ -136,8 +138,4 @@ function authMembers<K extends string>(
     .map((name) => [name, text(record[name])] as const)
     .filter(([, value]) => value !== undefined);
   return kept.length > 0 ? (Object.fromEntries(kept) as Partial<Record<K, string>>) : undefined;
-}
-
-function finiteNumber(value: unknown): number | undefined {
-  return typeof value === 'number' && Number.isFinite(value) ? value : undefined;
 }
