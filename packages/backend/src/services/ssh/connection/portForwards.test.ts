@@ -78,7 +78,7 @@ test('every kind of forward carries 100 MB each way while memory stays flat', as
   const [local, dynamic, remote] = await Promise.all([findFreePort(), findFreePort(), findFreePort()]);
   const tab = await openSshTab(t, backend, server, {
     tunnels: [
-      { type: 'Local', port: local, targetPort: target.port },
+      { type: 'Local', port: local, targetAddress: '', targetPort: target.port },
       { type: 'Dynamic', port: dynamic },
       {
         type: 'Remote',
@@ -188,4 +188,19 @@ test('the SOCKS5 server keeps early data in order and turns away what it does no
     await closed;
     assert.deepEqual([...Buffer.concat(chunks)], answer, name);
   }
+});
+
+test('a client that breaks off at once leaves no connection open behind the forward', async (t) => {
+  const ended = Promise.withResolvers<void>();
+  const target = await startTarget((socket) =>
+    socket.resume().on('end', () => ended.resolve(void socket.end())),
+  );
+  t.after(() => target.close());
+  const port = await findFreePort();
+  const tab = await openSshTab(t, backend, server, {
+    tunnels: [{ type: 'Local', port, targetPort: target.port }],
+  });
+  await tab.until(/korvash_precmd/);
+  (await connectTo(port)).resetAndDestroy();
+  await ended.promise;
 });

@@ -70,8 +70,8 @@ async function listen(
 }
 
 async function forwardLocal(client: Client, socket: Socket, tunnel: SshTunnelConfig): Promise<void> {
-  const { targetAddress = LOOPBACK, targetPort = 0 } = tunnel;
-  relay(socket, await openChannelFor(client, socket, targetAddress, targetPort));
+  const { targetAddress, targetPort = 0 } = tunnel;
+  relay(socket, await openChannelFor(client, socket, targetAddress || LOOPBACK, targetPort));
 }
 
 async function forwardDynamic(client: Client, socket: Socket): Promise<void> {
@@ -116,5 +116,7 @@ function relay(socket: Socket, channel: ClientChannel): void {
   channel.on('error', () => {});
   // What the socket has not yet sent still belongs to its client.
   channel.on('close', () => socket.destroySoon());
-  socket.on('close', () => channel.close());
+  // A client may have broken off while the channel opened, as health checks do.
+  if (socket.destroyed) channel.resume().close();
+  else socket.on('close', () => channel.close());
 }
