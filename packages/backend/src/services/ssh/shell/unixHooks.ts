@@ -37,7 +37,7 @@ __korvash_dirs="cwd_b64=$(__korvash_b64 "$PWD");home_b64=$(__korvash_b64 "$HOME"
 printf "${PRECMD_FORMAT}" "$1" "$__korvash_dirs";}
 if [ "\${ZSH_VERSION-}" ];then __korvash_first(){ ${ZSH_STAY_FIRST};}
 __korvash_precmd(){ { __korvash_report $?;__korvash_first;} 2>/dev/null;}
-eval "preexec_functions+=(__korvash_preexec);precmd_functions=(__korvash_precmd __korvash_user_precmd \\$precmd_functions)"
+eval "preexec_functions+=(__korvash_preexec);precmd_functions=(__korvash_precmd __korvash_user_precmd \\\${precmd_functions-})"
 __korvash_first
 else __korvash_precmd(){ local ec=$?;local status=$ec
 ${BASH_STAY_FIRST}

@@ -91,7 +91,7 @@ const ZSH_HOOKS = `korvash_preexec() {
 korvash_precmd() {
   { local ec=$?; emulate -L zsh; unsetopt xtrace } 2>/dev/null
   setopt no_aliases
-  if [[ $PWD != "$__korvash_cwd" ]]; then
+  if [[ $PWD != "\${__korvash_cwd-}" ]]; then
     typeset -g __korvash_cwd=$PWD
     typeset -g __korvash_cwd_b64=$(builtin printf '%s' "$PWD" | command base64 | command tr -d '\\r\\n')
   fi
@@ -101,7 +101,7 @@ korvash_precmd() {
 `;
 
 const ZSH_REGISTRATION = `preexec_functions+=(korvash_preexec)
-precmd_functions=(korvash_precmd __korvash_user_precmd $precmd_functions)
+precmd_functions=(korvash_precmd __korvash_user_precmd \${precmd_functions-})
 ${ZSH_STAY_FIRST}
 `;
 
