@@ -11,6 +11,12 @@ import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 const UNKNOWN = -1;
 const NO_PASTE = { '.inputrc': 'set enable-bracketed-paste off\n' };
 
+/** A recalled command waits to be confirmed, and Ctrl-F opens a picker whose choice the return key puts on the line. */
+const RECALLING: Record<string, string> = {
+  bash: `shopt -s histverify; pick() { printf %s: pick; head -c1 >/dev/null; READLINE_LINE=$(printf 'rm -f %s ' picked); READLINE_POINT=99; }; bind -x '"\\C-f": pick'`,
+  zsh: `setopt histverify; pick() { printf '\\n%s:' pick; read -sk1; LBUFFER=$(printf 'rm -f %s ' picked); zle reset-prompt; }; zle -N pick; bindkey '^F' pick`,
+};
+
 interface Place {
   shell: 'bash' | 'zsh' | 'ash';
   isRemote?: boolean;
@@ -70,7 +76,7 @@ async function openTab(t: TestContext, { shell, isRemote, startFiles = {} }: Pla
 const PLACES: Record<string, Place> = {
   bash: { shell: 'bash' },
   'bash without bracketed paste': { shell: 'bash', startFiles: NO_PASTE },
-  zsh: { shell: 'zsh', startFiles: { '.zshrc': 'precmd() { echo from-precmd }' } },
+  zsh: { shell: 'zsh', startFiles: { '.zshrc': 'setopt nounset; precmd() { echo from-precmd }' } },
 };
 
 for (const isRemote of [false, true]) {
@@ -88,6 +94,7 @@ for (const isRemote of [false, true]) {
         ['rm -f a.tmp # keeps data.db\nls data.db', 'data.db'],
         ["# don't fail\necho ok", 'ok'],
         ['# only\n# remarks', ''],
+        ['^ok^again 2>/dev/null', '', 127],
         ["printf '\\033c'; echo after", 'after'],
         ["printf '\\033[?1049h'", ''],
         ['seq 100; (exit 2)', Array.from({ length: 100 }, (_, index) => index + 1).join('\n'), 2],
@@ -133,6 +140,18 @@ for (const isRemote of [false, true]) {
       assert.ok(existsSync(join(home, 'data.db')));
     });
 
+    test(`${where}: a command never joins what the shell has put on the line by itself`, async (t) => {
+      const { run, type, home } = await openTab(t, place);
+      await run(`touch data.db; ${RECALLING[place.shell]}`);
+      await run('rm -f a.tmp b');
+      await type('!!\r', /!!\n(.*\n)*.* rm -f a.tmp b *\n/);
+      assert.deepEqual(await run('ls data.db'), ['data.db', 0]);
+      await type('\x06', /pick:/);
+      await type('\r', /rm -f picked/);
+      assert.deepEqual(await run('ls data.db'), ['data.db', 0]);
+      assert.ok(existsSync(join(home, 'data.db')));
+    });
+
     test(`${where}: a nested shell leaves no task behind and lends it no result`, async (t) => {
       const { run, type } = await openTab(t, place);
       await run('true');
@@ -174,12 +193,16 @@ test('over SSH a killed shell gives no command the code 0, and errexit ends no z
   assert.equal((await run('kill -9 $$'))[1], 137);
 });
 
-test('busybox ash is ready at once, and says that it does not know how commands end', async (t) => {
-  const { run, screen } = await openTab(t, { shell: 'ash', isRemote: true });
-  assert.doesNotMatch(screen(), /Initialization/);
-  assert.deepEqual(await run("echo 'a\tb' | tr '\\t' -; false"), ['a-b', UNKNOWN]);
-  assert.deepEqual(await run('cd /\npwd'), ['/', UNKNOWN]);
-});
+for (const isRemote of [false, true]) {
+  test(`busybox ash${isRemote ? ' over SSH' : ''} is ready at once, and says that it does not know how commands end`, async (t) => {
+    const { run, screen } = await openTab(t, { shell: 'ash', isRemote });
+    assert.doesNotMatch(screen(), /Initialization/);
+    assert.deepEqual(await run("echo 'a\tb' | tr '\\t' -; false"), ['a-b', UNKNOWN]);
+    // The banner of the first local tab comes between the prompt and the next command.
+    if (!isRemote) await until(() => screen().includes('_____'));
+    assert.deepEqual(await run('cd /\npwd'), ['/', UNKNOWN]);
+  });
+}
 
 test('a login into tmux is left alone, and what is read there is not called complete', async (t) => {
   const socket = join(temporaryDirectory(t), 'socket');

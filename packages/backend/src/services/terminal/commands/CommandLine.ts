@@ -1,4 +1,5 @@
 import type { HeadlessScreen } from '../output/HeadlessScreen.ts';
+import { stripTerminalControlSequences } from '../output/outputText.ts';
 
 /** What a terminal answers by itself: reports of cursor, focus, mouse and colours. Nobody has typed them. */
 const TERMINAL_REPLY = /\x1b\[[?>]?[\d;]*(?:[cRnIOt]|\$y)|\x1b\[<[\d;]+[mM]|\x1b[\]P].*?(?:\x07|\x1b\\)/gs;
@@ -10,6 +11,10 @@ const CONTINUATION_PROMPT = /^[\w ]*> /;
 const PROMPT_END = /[$#%>] $/;
 /** How the usual prompts of bash end, for a user and for root; "postgres=# " is none of them. */
 const BASH_PROMPT_END = /(?:\$|@.*:.*#|\]#|sh-[\d.]+#) $/;
+/** Nearly every prompt ends in a blank, and hardly any command. */
+const TEXT_BEHIND_PROMPT = /\S$/;
+/** Longer than the line of any prompt, with its colours. */
+const KEPT_OUTPUT_LENGTH = 1000;
 
 /** Where a tab's command line stands, by what was typed into it and what its shell has announced. */
 export class CommandLine {
@@ -18,6 +23,8 @@ export class CommandLine {
   readonly #screen: HeadlessScreen;
   /** Of the tab's own shell: "entered" has been sent a line, but has begun no command with it. */
   #shell: 'unknown' | 'prompting' | 'entered' | 'running' = 'unknown';
+  /** The end of what a shell without reports has printed. */
+  #lastOutput = '';
 
   constructor(screen: HeadlessScreen) {
     this.#screen = screen;
@@ -38,10 +45,33 @@ export class CommandLine {
     return this.#shell === 'entered' && CONTINUATION_PROMPT.test(this.#screen.textBeforeCursor);
   }
 
+  /**
+   * Whether the shell may have put text on the line by itself: a command from its history that it wants confirmed, or
+   * what a picker has chosen. The return key has then gone to the shell without beginning a command.
+   */
+  get mayHoldRecalledText(): boolean {
+    if (this.#shell === 'entered') return true;
+    return this.isAtOwnPrompt && TEXT_BEHIND_PROMPT.test(this.#screen.textBeforeCursor);
+  }
+
+  /** Whether the keys that come next reach that shell's line editor, and no program that it runs. */
+  get isEditedByShell(): boolean {
+    const screen = this.#screen;
+    return this.isAtOwnPrompt || (this.#shell === 'entered' && screen.isEditingLine && !screen.isAlternate);
+  }
+
   /** The text before the cursor, where it looks like the prompt of some shell. */
   get prompt(): string | undefined {
-    const text = this.#screen.textBeforeCursor;
+    // Text that the tab shows by itself, such as its banner, moves the cursor away from a prompt that still waits.
+    const text =
+      this.#screen.textBeforeCursor ||
+      stripTerminalControlSequences(this.#lastOutput.split(/[\r\n]/).at(-1)!);
     return PROMPT_END.test(text) ? text : undefined;
+  }
+
+  hear(output: string): void {
+    this.#lastOutput =
+      this.#shell === 'unknown' ? (this.#lastOutput + output).slice(-KEPT_OUTPUT_LENGTH) : '';
   }
 
   /** Takes note of input; answers whether it sends a line off or cancels one. */
@@ -63,6 +93,7 @@ export class CommandLine {
 
   sessionStarted(): void {
     this.#shell = 'unknown';
+    this.#lastOutput = '';
     this.hasPendingText = false;
   }
 }

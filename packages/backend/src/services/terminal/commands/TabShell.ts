@@ -8,6 +8,8 @@ import { CommandLine } from './CommandLine.ts';
 const START_UP_LIMIT_MS = 30_000;
 /** How long a command waits for the prompt of a shell that may be busy with something else. */
 const PROMPT_LIMIT_MS = 500;
+/** The first prompt of a shell without reports, by which the end of its commands is told; it may have none. */
+const FIRST_PROMPT_LIMIT_MS = 5000;
 /** How long a shell may take to answer keys that clear its line. */
 const CLEAR_LIMIT_MS = 5000;
 
@@ -111,8 +113,10 @@ export class TabShell {
     const mayHaveLineEditor = this.#screen.hasLineEditor || (this.#hasPrompted && !this.#isTried);
     if (mayHaveLineEditor) {
       await this.#screen.untilEditingLine(PROMPT_LIMIT_MS, signal);
-    } else if (this.#hasPrompted || this.isPosix) {
-      await this.#screen.until(() => this.#screen.cursorColumn > 0, PROMPT_LIMIT_MS, signal);
+    } else if (this.isPosix || this.#hasPrompted) {
+      const showsPrompt = () => this.#screen.cursorColumn > 0 || this.line.prompt !== undefined;
+      const isNew = !this.#hasPrompted && !this.#isTried;
+      await this.#screen.until(showsPrompt, isNew ? FIRST_PROMPT_LIMIT_MS : PROMPT_LIMIT_MS, signal);
     }
   }
 
@@ -122,17 +126,32 @@ export class TabShell {
     const { line } = this;
     if (signal.aborted || remoteOs === 'windows') return;
     if (line.isContinued) throw new Error(LINE_IS_CONTINUED);
-    if (!line.hasPendingText) return;
-    const before = this.#ring.offset;
-    this.#backend.write(ptyId, CUT_LINE);
-    line.hasPendingText = false;
-    await this.#screen.until(() => this.#ring.offset > before, PROMPT_LIMIT_MS, signal);
-    if (!line.isAtOwnPrompt || signal.aborted) return;
+    const isTyped = line.hasPendingText;
+    if (!isTyped && !line.mayHoldRecalledText) return;
+    const isCut = await this.#cutLine(signal);
+    const needsInterrupt = isCut ? line.isEditedByShell : isTyped && line.isAtOwnPrompt;
+    if (!needsInterrupt || signal.aborted) return;
     // Only this also ends a text of several lines, and works in every editing mode.
     this.#screen.noteInput('\x03');
     line.noteInput('\x03');
     this.#backend.write(ptyId, '\x03');
+    await this.#screen.until(() => line.isAtOwnPrompt, PROMPT_LIMIT_MS, signal);
+    // zsh puts off an interrupt that comes while it draws until the next key, which must not be one of the command.
+    if (!line.isAtOwnPrompt) this.#backend.write(ptyId, CUT_LINE);
     await this.#screen.until(() => line.isAtOwnPrompt, CLEAR_LIMIT_MS, signal);
     await this.#listens(signal);
+  }
+
+  /** Answers whether that has taken text away. */
+  async #cutLine(signal: AbortSignal): Promise<boolean> {
+    const screen = this.#screen;
+    const { cursorLine, cursorColumn } = screen;
+    const before = this.#ring.offset;
+    this.#backend.write(this.#record.ptyId, CUT_LINE);
+    this.line.hasPendingText = false;
+    await screen.until(() => this.#ring.offset > before, PROMPT_LIMIT_MS, signal);
+    return screen.cursorLine === cursorLine
+      ? screen.cursorColumn < cursorColumn
+      : screen.cursorLine < cursorLine;
   }
 }

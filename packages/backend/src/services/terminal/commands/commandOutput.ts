@@ -54,8 +54,24 @@ export function stripMarkers(text: string): string {
 export function stripEchoedCommand(output: string, command: string): string {
   if (!command.trim()) return output.trimEnd();
   const lines = output.split(/\r?\n/);
-  const typed = command.split('\n');
   let echoed = 0;
-  while (echoed < typed.length && lines[echoed]?.includes(typed[echoed]!)) echoed++;
+  for (const typed of command.split('\n')) {
+    const count = countEchoLines(lines, echoed, typed);
+    if (count === 0) break;
+    echoed += count;
+  }
   return lines.slice(echoed).join('\n').trimEnd();
+}
+
+/** How many lines from `first` on show a typed one; small line editors break it themselves at the screen's edge. */
+function countEchoLines(lines: readonly string[], first: number, typed: string): number {
+  let shown = lines[first];
+  if (shown === undefined) return 0;
+  const firstLength = shown.length;
+  let next = first + 1;
+  for (; !shown.includes(typed); next++) {
+    if (next === lines.length || shown.length >= firstLength + typed.length) return 0;
+    shown += lines[next];
+  }
+  return next === first + 1 || shown.indexOf(typed) < firstLength ? next - first : 0;
 }

@@ -43,6 +43,7 @@ interface LocalPtyInstance {
   /** The beginning of a marker whose end has not arrived. */
   oscBuffer: string;
   printsMarkers: boolean;
+  isPosixShell?: boolean;
   /** Present for a PowerShell that reports through files. */
   tracking?: WindowsPowerShellTrackingChannel;
   tmpPath?: string;
@@ -104,6 +105,7 @@ export class NodePtyBackend implements TerminalBackend, TerminalFileSystemBacken
       exitCallbacks: new Listeners(),
       oscBuffer: '',
       printsMarkers: integration.printsMarkers,
+      isPosixShell: integration.isPosixShell,
       tmpPath: integration.tmpPath,
       cwd,
     };
@@ -185,6 +187,10 @@ export class NodePtyBackend implements TerminalBackend, TerminalFileSystemBacken
 
   hasShellIntegration(ptyId: string): boolean | undefined {
     return this.#ptys.get(ptyId)?.printsMarkers;
+  }
+
+  isPosixShell(ptyId: string): boolean | undefined {
+    return this.#ptys.get(ptyId)?.isPosixShell;
   }
 
   async execOnSession(

@@ -14,11 +14,15 @@ export interface ShellIntegration extends Partial<WindowsShellTracking> {
   envOverrides: Record<string, string>;
   /** Whether the shell reports the end of every command in its output. */
   printsMarkers: boolean;
+  /** Whether a shell that reports nothing speaks the language of `sh`. */
+  isPosixShell?: boolean;
   /** A directory made for this one shell, to be removed when it has ended. */
   tmpPath?: string;
   /** Whether the shell says when it is ready; what it prints before that is of no use to anybody. */
   announcesReadiness?: boolean;
 }
+
+const PLAIN_POSIX_SHELL = /^(?:a|da|k|mk|ya)?sh$/;
 
 /** Prepares the integration of the shell at `shellPath`; a shell that none is known for starts bare. */
 export function buildShellIntegration(
@@ -29,7 +33,7 @@ export function buildShellIntegration(
   if (shell.includes('zsh')) return integrateZsh(environment.ZDOTDIR);
   if (shell.includes('bash')) return integrateBash();
   if (/powershell|pwsh|cmd\.exe/.test(shell)) return integratePowerShell(shell);
-  return { args: [], envOverrides: {}, printsMarkers: false };
+  return { args: [], envOverrides: {}, printsMarkers: false, isPosixShell: PLAIN_POSIX_SHELL.test(shell) };
 }
 
 function integrateZsh(userZdotdir: string | undefined): ShellIntegration {
