@@ -1,3 +1,4 @@
+import { parseWindowsBuildNumber } from '@tovrel/shared/windowsBuildNumber.ts';
 import type { IWindowsPty } from '@xterm/xterm';
 
 /** Tells the emulator which kind of Windows console feeds it, since these wrap lines by themselves. */
@@ -5,11 +6,6 @@ export type WindowsPtyOptions = Required<IWindowsPty>;
 
 const CONPTY_MIN_WINDOWS_BUILD = 18309;
 const UNKNOWN_WINDOWS_BUILD = 0;
-
-export function parseWindowsBuildNumber(release: string | undefined): number | undefined {
-  const build = release?.trim().match(/^\d+\.\d+\.(\d+)/)?.[1];
-  return build === undefined ? undefined : Number(build);
-}
 
 export function resolveTerminalWindowsPty(
   remoteOs: string | undefined,

@@ -1,8 +1,6 @@
+import { parseWindowsBuildNumber } from '@tovrel/shared/windowsBuildNumber.ts';
 import type { Client } from 'ssh2';
-import {
-  parseWindowsBuildNumber,
-  shouldUseWindowsPowerShellSidecar,
-} from '../../terminal/windows/windowsPowerShellTracking.ts';
+import { shouldUseWindowsPowerShellSidecar } from '../../terminal/windows/windowsPowerShellTracking.ts';
 import { WindowsPowerShellTrackingChannel } from '../../terminal/windows/windowsPowerShellTrackingChannel.ts';
 import { buildWindowsPowerShellEncodedCommand } from '../../terminal/windows/windowsPowerShellTrackingScript.ts';
 import { describeWindows, WINDOWS_QUERY_LIMIT_MS } from '../remoteSystem.ts';

@@ -4,7 +4,7 @@ import {
   OSC_SUFFIX,
   WINDOWS_TASK_FINISH_PREFIX,
 } from '../shell/shellIntegrationMarkers.ts';
-import { stripKorvashOscMarkers } from './outputText.ts';
+import { CSI_SEQUENCE, stripKorvashOscMarkers } from './outputText.ts';
 
 /** A marker that waits longer than this for its end is ordinary text. */
 const MAX_HELD_LENGTH = 16_384;
@@ -118,7 +118,7 @@ export function getTrailingControlPrefixLength(text: string): number {
 export function parseWindowsTaskFinishMarker(
   line: string,
 ): { taskId?: string; exitCode: number } | undefined {
-  const plain = line.replace(/\x1b\[[0-9;?]*[\x20-\x2f]*[\x40-\x7e]/g, '').trim();
+  const plain = line.replace(CSI_SEQUENCE, '').trim();
   const match = /^__KORVASH_TASK_FINISH__::(?:(.+?);)?ec=(-?\d+)$/.exec(plain);
   return match ? { taskId: match[1], exitCode: Number(match[2]) } : undefined;
 }

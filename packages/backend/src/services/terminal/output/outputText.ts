@@ -1,5 +1,6 @@
 import { WINDOWS_TASK_FINISH_PREFIX } from '../shell/shellIntegrationMarkers.ts';
 
+export const CSI_SEQUENCE = /\x1b\[[0-9;?]*[\x20-\x2f]*[\x40-\x7e]/g;
 const OSC_MARKER = /\x1b\]1337;korvash_pre(?:exec|cmd)[^\x07]*\x07/g;
 const TASK_FINISH_LINE = new RegExp(`${WINDOWS_TASK_FINISH_PREFIX}[^\\r\\n]*(?:\\r\\n|\\n|\\r)?`, 'g');
 
@@ -17,6 +18,6 @@ export function stripKorvashTextMarkers(text: string): string {
 export function stripTerminalControlSequences(text: string): string {
   return text
     .replace(/\x1b\][^\x07]*?(?:\x07|\x1b\\)/g, '')
-    .replace(/\x1b\[[0-9;?]*[\x20-\x2f]*[\x40-\x7e]/g, '')
+    .replace(CSI_SEQUENCE, '')
     .replace(/[\x00-\x08\x0b-\x1a\x1c-\x1f\x7f]/g, '');
 }

@@ -3,8 +3,8 @@ import { mkdtempSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
+import { parseWindowsBuildNumber } from '@tovrel/shared/windowsBuildNumber.ts';
 import {
-  parseWindowsBuildNumber,
   parseWindowsPromptMarkerFile,
   shouldUseWindowsPowerShellSidecar,
 } from './windowsPowerShellTracking.ts';

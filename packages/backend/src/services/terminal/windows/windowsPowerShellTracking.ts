@@ -11,12 +11,6 @@ export const WINDOWS_POWERSHELL_SIDECAR_RETENTION_MS = 24 * 60 * 60 * 1000;
 export const WINDOWS_POWERSHELL_COMMAND_REQUEST_FILE_PREFIX = 'korvash-request-';
 export const WINDOWS_POWERSHELL_COMMAND_OUTPUT_FILE_PREFIX = 'korvash-output-';
 
-/** Reads the build out of a Windows release text such as "10.0.14393". */
-export function parseWindowsBuildNumber(release: string): number | undefined {
-  const build = /^\d+\.\d+\.(\d+)/.exec(release)?.[1];
-  return build === undefined ? undefined : Number(build);
-}
-
 /** Whether a PowerShell on an old Windows must report through files instead of its output. */
 export function shouldUseWindowsPowerShellSidecar({
   buildNumber,

@@ -2,9 +2,9 @@ import { mkdtempSync } from 'node:fs';
 import { mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { release as hostRelease, tmpdir } from 'node:os';
 import { dirname, isAbsolute, join } from 'node:path';
+import { parseWindowsBuildNumber } from '@tovrel/shared/windowsBuildNumber.ts';
 import { normalizeReportedDirectory } from '../shell/shellIntegrationMarkers.ts';
 import {
-  parseWindowsBuildNumber,
   parseWindowsPromptMarkerFile,
   shouldUseWindowsPowerShellSidecar,
   WINDOWS_POWERSHELL_COMMAND_OUTPUT_FILE_PREFIX,
