@@ -1,4 +1,4 @@
-import type { TerminalConfig } from '@tovrel/shared/connectionConfigs.ts';
+import type { SshEndpointConfig, TerminalConfig } from '@tovrel/shared/connectionConfigs.ts';
 import { logger } from '@tovrel/shared/logger.ts';
 import type { FileSystemEntry, RemoteOs, TerminalSystemInfo } from '@tovrel/shared/terminals.ts';
 import type {
@@ -14,6 +14,7 @@ import type {
   TerminalBackend,
   TerminalFileSystemBackend,
 } from '../terminal/TerminalBackend.ts';
+import { SSH_PORT } from '../terminal/terminalConnectionSupport.ts';
 import { KnownHosts } from './connection/KnownHosts.ts';
 import { loadSshClient } from './connection/sshClient.ts';
 import { SshSession } from './SshSession.ts';
@@ -50,7 +51,7 @@ export class SSHBackend implements TerminalBackend, Required<TerminalFileSystemB
   async spawn(config: TerminalConfig): Promise<string> {
     if (config.type !== 'ssh') throw new Error('SSHBackend only supports ssh connections');
     const ssh2 = await loadSshClient();
-    const session: SshSession = new SshSession(config, () => {
+    const session: SshSession = new SshSession(withDefaultPorts(config), () => {
       this.#writes.closeAll(config.id);
       this.#sessions.remove(session);
     });
@@ -228,4 +229,10 @@ export class SSHBackend implements TerminalBackend, Required<TerminalFileSystemB
   ): Promise<{ totalBytes: number }> {
     return this.#transfers.uploadFileFromLocalPath(ptyId, localSourcePath, targetPath, options);
   }
+}
+
+/** A client may leave a port out; the host must still be checked against the keys that are known for it. */
+function withDefaultPorts<Endpoint extends SshEndpointConfig>(endpoint: Endpoint): Endpoint {
+  const { port, jumpHost } = endpoint;
+  return { ...endpoint, port: port ?? SSH_PORT, ...(jumpHost && { jumpHost: withDefaultPorts(jumpHost) }) };
 }

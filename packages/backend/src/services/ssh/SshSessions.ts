@@ -1,4 +1,5 @@
 import type { SFTPWrapper } from 'ssh2';
+import { SSH_PORT } from '../terminal/terminalConnectionSupport.ts';
 import type { SshSession } from './SshSession.ts';
 import { normalizeRemotePath } from './sftp/remotePaths.ts';
 import type { DedicatedChannel } from './sftp/TransferChannels.ts';
@@ -53,7 +54,7 @@ export class SshSessions {
   getTransferEndpointKey(ptyId: string): string {
     const config = this.#sessions.get(ptyId)?.config;
     if (!config) return `pty:${ptyId}`;
-    const port = Number.isFinite(config.port) ? config.port : 22;
+    const port = Number.isFinite(config.port) ? config.port : SSH_PORT;
     return `${config.username || 'unknown-user'}@${config.host || 'unknown-host'}:${port}`;
   }
 }

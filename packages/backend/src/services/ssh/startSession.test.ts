@@ -65,3 +65,12 @@ test('a server that gives no terminal does not leave the tab waiting', async (t)
   await tab.until(/gives no terminal.*\x1b\[2J.*gives no terminal/s);
   assert.equal(backend.getInitializationState(tab.id), 'ready');
 });
+
+test('a hop without a port is reached at 22', async (t) => {
+  const server = await startSshServer();
+  t.after(() => server.close());
+  const { host, port, password } = server;
+  const jumpHost = { host, port, password, username: 'alice', authMethod: 'password' } as const;
+  const tab = await openSshTab(t, backend, server, { port: undefined, jumpHost });
+  await tab.until(/forward to target [\d.]+:22\.\.\./);
+});
