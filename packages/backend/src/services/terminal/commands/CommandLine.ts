@@ -1,5 +1,4 @@
 import type { HeadlessScreen } from '../output/HeadlessScreen.ts';
-import { stripTerminalControlSequences } from '../output/outputText.ts';
 
 /** What a terminal answers by itself: reports of cursor, focus, mouse and colours. Nobody has typed them. */
 const TERMINAL_REPLY = /\x1b\[[?>]?[\d;]*(?:[cRnIOt]|\$y)|\x1b\[<[\d;]+[mM]|\x1b[\]P].*?(?:\x07|\x1b\\)/gs;
@@ -13,8 +12,6 @@ const PROMPT_END = /[$#%>] $/;
 const BASH_PROMPT_END = /(?:\$|@.*:.*#|\]#|sh-[\d.]+#) $/;
 /** Nearly every prompt ends in a blank, and hardly any command. */
 const TEXT_BEHIND_PROMPT = /\S$/;
-/** Longer than the line of any prompt, with its colours. */
-const KEPT_OUTPUT_LENGTH = 1000;
 
 /** Where a tab's command line stands, by what was typed into it and what its shell has announced. */
 export class CommandLine {
@@ -23,8 +20,6 @@ export class CommandLine {
   readonly #screen: HeadlessScreen;
   /** Of the tab's own shell: "entered" has been sent a line, but has begun no command with it. */
   #shell: 'unknown' | 'prompting' | 'entered' | 'running' = 'unknown';
-  /** The end of what a shell without reports has printed. */
-  #lastOutput = '';
 
   constructor(screen: HeadlessScreen) {
     this.#screen = screen;
@@ -62,16 +57,8 @@ export class CommandLine {
 
   /** The text before the cursor, where it looks like the prompt of some shell. */
   get prompt(): string | undefined {
-    // Text that the tab shows by itself, such as its banner, moves the cursor away from a prompt that still waits.
-    const text =
-      this.#screen.textBeforeCursor ||
-      stripTerminalControlSequences(this.#lastOutput.split(/[\r\n]/).at(-1)!);
+    const text = this.#screen.textBeforeCursor;
     return PROMPT_END.test(text) ? text : undefined;
-  }
-
-  hear(output: string): void {
-    this.#lastOutput =
-      this.#shell === 'unknown' ? (this.#lastOutput + output).slice(-KEPT_OUTPUT_LENGTH) : '';
   }
 
   /** Takes note of input; answers whether it sends a line off or cancels one. */
@@ -93,7 +80,6 @@ export class CommandLine {
 
   sessionStarted(): void {
     this.#shell = 'unknown';
-    this.#lastOutput = '';
     this.hasPendingText = false;
   }
 }

@@ -218,7 +218,6 @@ export class TabCommands {
 
   /** Takes note of output as users see it, which ends at the given offset. */
   hear(text: string, endOffset: number): void {
-    this.shell.line.hear(text);
     this.#active?.hear(text, endOffset);
   }
 

@@ -113,8 +113,8 @@ export class TabShell {
     const mayHaveLineEditor = this.#screen.hasLineEditor || (this.#hasPrompted && !this.#isTried);
     if (mayHaveLineEditor) {
       await this.#screen.untilEditingLine(PROMPT_LIMIT_MS, signal);
-    } else if (this.isPosix || this.#hasPrompted) {
-      const showsPrompt = () => this.#screen.cursorColumn > 0 || this.line.prompt !== undefined;
+    } else if (this.#hasPrompted || this.isPosix) {
+      const showsPrompt = () => this.#screen.cursorColumn > 0;
       const isNew = !this.#hasPrompted && !this.#isTried;
       await this.#screen.until(showsPrompt, isNew ? FIRST_PROMPT_LIMIT_MS : PROMPT_LIMIT_MS, signal);
     }

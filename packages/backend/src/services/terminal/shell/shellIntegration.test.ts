@@ -37,5 +37,6 @@ test('a shell without integration starts bare', () => {
     args: [],
     envOverrides: {},
     printsMarkers: false,
+    isPosixShell: false,
   });
 });
