@@ -49,12 +49,6 @@ export class CommandLine {
     return this.isAtOwnPrompt && TEXT_BEHIND_PROMPT.test(this.#screen.textBeforeCursor);
   }
 
-  /** Whether the keys that come next reach that shell's line editor, and no program that it runs. */
-  get isEditedByShell(): boolean {
-    const screen = this.#screen;
-    return this.isAtOwnPrompt || (this.#shell === 'entered' && screen.isEditingLine && !screen.isAlternate);
-  }
-
   /** The text before the cursor, where it looks like the prompt of some shell. */
   get prompt(): string | undefined {
     const text = this.#screen.textBeforeCursor;

@@ -16,8 +16,14 @@ const CLEAR_LIMIT_MS = 5000;
 /** Ctrl-E and Ctrl-U: the line is empty, and Ctrl-Y brings it back. */
 const CUT_LINE = '\x05\x15';
 
+/** zsh cuts a text of several lines one line at a time. */
+const MAX_RECALLED_LINES = 100;
+
 const LINE_IS_CONTINUED =
   'The shell waits for the rest of a command that somebody has begun to type, and would take this one as part of it. Finish that command or cancel it with Ctrl-C first.';
+
+const LINE_IS_NOT_CLEARED =
+  'The command line holds other text, and the shell has not cleared it. Nothing was run; try again.';
 
 /** What is known of the shell in a tab, and how it is brought to take a command on an empty line. */
 export class TabShell {
@@ -126,11 +132,9 @@ export class TabShell {
     const { line } = this;
     if (signal.aborted || remoteOs === 'windows') return;
     if (line.isContinued) throw new Error(LINE_IS_CONTINUED);
-    const isTyped = line.hasPendingText;
-    if (!isTyped && !line.mayHoldRecalledText) return;
-    const isCut = await this.#cutLine(signal);
-    const needsInterrupt = isCut ? line.isEditedByShell : isTyped && line.isAtOwnPrompt;
-    if (!needsInterrupt || signal.aborted) return;
+    if (!line.hasPendingText) return this.#cutRecalledText(signal);
+    await this.#cutLine(signal);
+    if (!line.isAtOwnPrompt || signal.aborted) return;
     // Only this also ends a text of several lines, and works in every editing mode.
     this.#screen.noteInput('\x03');
     line.noteInput('\x03');
@@ -139,7 +143,16 @@ export class TabShell {
     // zsh puts off an interrupt that comes while it draws until the next key, which must not be one of the command.
     if (!line.isAtOwnPrompt) this.#backend.write(ptyId, CUT_LINE);
     await this.#screen.until(() => line.isAtOwnPrompt, CLEAR_LIMIT_MS, signal);
+    if (!line.isAtOwnPrompt) throw new Error(LINE_IS_NOT_CLEARED);
     await this.#listens(signal);
+  }
+
+  /** Without Ctrl-C, since the line may be empty after all, and a command of the user about to begin. */
+  async #cutRecalledText(signal: AbortSignal): Promise<void> {
+    for (let lines = 0; this.line.mayHoldRecalledText && !signal.aborted; lines++) {
+      if (lines === MAX_RECALLED_LINES) throw new Error(LINE_IS_NOT_CLEARED);
+      if (!(await this.#cutLine(signal))) return;
+    }
   }
 
   /** Answers whether that has taken text away. */
