@@ -8,8 +8,8 @@ import { CommandLine } from './CommandLine.ts';
 const START_UP_LIMIT_MS = 30_000;
 /** How long a command waits for the prompt of a shell that may be busy with something else. */
 const PROMPT_LIMIT_MS = 500;
-/** The first prompt of a shell without reports, by which the end of its commands is told; it may have none. */
-const FIRST_PROMPT_LIMIT_MS = 5000;
+/** The same for a shell without reports: a command typed before its prompt has nothing to tell its end by. */
+const SILENT_PROMPT_LIMIT_MS = 5000;
 /** How long a shell may take to answer keys that clear its line. */
 const CLEAR_LIMIT_MS = 5000;
 
@@ -37,6 +37,8 @@ export class TabShell {
   #hasPrompted = false;
   /** Whether a command has been typed into it. */
   #isTried = false;
+  /** Whether the last one went to the prompt of a shell without reports. */
+  #wasAtSilentPrompt = false;
 
   constructor(
     record: Readonly<TerminalRecord>,
@@ -93,6 +95,7 @@ export class TabShell {
   enter(keys: string): void {
     const { ptyId, remoteOs } = this.#record;
     this.#isTried = true;
+    this.#wasAtSilentPrompt = !this.line.isAtOwnPrompt && this.line.prompt !== undefined;
     this.line.noteInput('\n');
     this.#backend.write(ptyId, keys + (remoteOs === 'windows' ? '\r' : '\n'));
   }
@@ -120,9 +123,11 @@ export class TabShell {
     if (mayHaveLineEditor) {
       await this.#screen.untilEditingLine(PROMPT_LIMIT_MS, signal);
     } else if (this.#hasPrompted || this.isPosix) {
-      const showsPrompt = () => this.#screen.cursorColumn > 0;
-      const isNew = !this.#hasPrompted && !this.#isTried;
-      await this.#screen.until(showsPrompt, isNew ? FIRST_PROMPT_LIMIT_MS : PROMPT_LIMIT_MS, signal);
+      const { line } = this;
+      const showsPrompt = () =>
+        line.isAtOwnPrompt ? this.#screen.cursorColumn > 0 : line.prompt !== undefined;
+      const isExpected = this.#wasAtSilentPrompt || (!this.#hasPrompted && !this.#isTried);
+      await this.#screen.until(showsPrompt, isExpected ? SILENT_PROMPT_LIMIT_MS : PROMPT_LIMIT_MS, signal);
     }
   }
 
