@@ -14,7 +14,7 @@ const NO_PASTE = { '.inputrc': 'set enable-bracketed-paste off\n' };
 /** A recalled command waits to be confirmed, and Ctrl-F opens a picker whose choice the return key puts on the line. */
 const RECALLING: Record<string, string> = {
   bash: `shopt -s histverify; pick() { printf %s: pick; head -c1 >/dev/null; READLINE_LINE=$(printf 'rm -f %s ' picked); READLINE_POINT=99; }; bind -x '"\\C-f": pick'`,
-  zsh: `setopt histverify; pick() { printf '\\n%s:' pick; read -sk1; LBUFFER=$(printf 'rm -f %s ' picked); zle reset-prompt; }; zle -N pick; bindkey '^F' pick`,
+  zsh: `bindkey -v; setopt histverify; pick() { printf '\\n%s:' pick; read -sk1; LBUFFER=$(printf 'rm -f %s ' picked); zle reset-prompt; }; zle -N pick; bindkey '^F' pick`,
 };
 
 interface Place {
@@ -182,6 +182,12 @@ for (const isRemote of [false, true]) {
     assert.deepEqual(await run('echo free'), ['free', UNKNOWN]);
   });
 }
+
+test('a prompt without a blank at its end is taken for a recalled command only once', async (t) => {
+  const { run } = await openTab(t, { shell: 'bash', startFiles: { '.bashrc': "PS1='[here]'" } });
+  assert.deepEqual(await run('(exit 3)'), ['', 3]);
+  assert.deepEqual(await run('echo $?'), ['3', 0]);
+});
 
 test('over SSH a killed shell gives no command the code 0, and errexit ends no zsh', async (t) => {
   const { run } = await openTab(t, {

@@ -10,8 +10,6 @@ const CONTINUATION_PROMPT = /^[\w ]*> /;
 const PROMPT_END = /[$#%>] $/;
 /** How the usual prompts of bash end, for a user and for root; "postgres=# " is none of them. */
 const BASH_PROMPT_END = /(?:\$|@.*:.*#|\]#|sh-[\d.]+#) $/;
-/** Nearly every prompt ends in a blank, and hardly any command. */
-const TEXT_BEHIND_PROMPT = /\S$/;
 
 /** Where a tab's command line stands, by what was typed into it and what its shell has announced. */
 export class CommandLine {
@@ -20,6 +18,8 @@ export class CommandLine {
   readonly #screen: HeadlessScreen;
   /** Of the tab's own shell: "entered" has been sent a line, but has begun no command with it. */
   #shell: 'unknown' | 'prompting' | 'entered' | 'running' = 'unknown';
+  /** Nearly every prompt ends in a blank, and hardly any command. */
+  #ownPromptEnd = ' ';
 
   constructor(screen: HeadlessScreen) {
     this.#screen = screen;
@@ -46,7 +46,13 @@ export class CommandLine {
    */
   get mayHoldRecalledText(): boolean {
     if (this.#shell === 'entered') return true;
-    return this.isAtOwnPrompt && TEXT_BEHIND_PROMPT.test(this.#screen.textBeforeCursor);
+    const last = this.#screen.textBeforeCursor.slice(-1);
+    return this.isAtOwnPrompt && last.trim() !== '' && last !== this.#ownPromptEnd;
+  }
+
+  /** The line is known to be empty, so what stands before the cursor is the prompt. */
+  cleared(): void {
+    this.#ownPromptEnd = this.#screen.textBeforeCursor.slice(-1);
   }
 
   /** The text before the cursor, where it looks like the prompt of some shell. */

@@ -133,14 +133,19 @@ export class TabShell {
 
   /** What runs must be the command that was judged, never that command behind what somebody has left on the line. */
   async #clearLine(signal: AbortSignal): Promise<void> {
-    const { ptyId, remoteOs } = this.#record;
     const { line } = this;
-    if (signal.aborted || remoteOs === 'windows') return;
+    if (signal.aborted || this.#record.remoteOs === 'windows') return;
     if (line.isContinued) throw new Error(LINE_IS_CONTINUED);
-    if (!line.hasPendingText) return this.#cutRecalledText(signal);
-    await this.#cutLine(signal);
-    if (!line.isAtOwnPrompt || signal.aborted) return;
-    // Only this also ends a text of several lines, and works in every editing mode.
+    const isTyped = line.hasPendingText;
+    await (isTyped ? this.#cutLine(signal) : this.#cutRecalledText(signal));
+    if (line.isAtOwnPrompt && (isTyped || line.mayHoldRecalledText) && !signal.aborted)
+      await this.#cancelLine(signal);
+  }
+
+  /** Only Ctrl-C also ends a text of several lines, and works in every editing mode. */
+  async #cancelLine(signal: AbortSignal): Promise<void> {
+    const { ptyId } = this.#record;
+    const { line } = this;
     this.#screen.noteInput('\x03');
     line.noteInput('\x03');
     this.#backend.write(ptyId, '\x03');
@@ -150,6 +155,7 @@ export class TabShell {
     await this.#screen.until(() => line.isAtOwnPrompt, CLEAR_LIMIT_MS, signal);
     if (!line.isAtOwnPrompt) throw new Error(LINE_IS_NOT_CLEARED);
     await this.#listens(signal);
+    line.cleared();
   }
 
   /** Without Ctrl-C, since the line may be empty after all, and a command of the user about to begin. */
