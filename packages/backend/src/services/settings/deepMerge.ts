@@ -1,4 +1,4 @@
-import { isPlainObject, type PlainObject } from '@tovrel/shared/plainObject.ts';
+import { isPlainObject } from '@tovrel/shared/plainObject.ts';
 
 /**
  * The patch laid over the base: plain objects merge member by member, everything else replaces what was there, and a
@@ -7,12 +7,12 @@ import { isPlainObject, type PlainObject } from '@tovrel/shared/plainObject.ts';
 export function deepMerge<T>(base: T, patch: unknown): T;
 export function deepMerge(base: unknown, patch: unknown): unknown {
   if (!isPlainObject(patch)) return isPlainObject(base) ? { ...base } : base;
-  const merged: PlainObject = isPlainObject(base) ? { ...base } : {};
+  // A map, since a price table may name any model: assigning "__proto__" would exchange an object's prototype.
+  const merged = new Map(isPlainObject(base) ? Object.entries(base) : []);
   for (const [name, value] of Object.entries(patch)) {
-    // Assigning this name would exchange the object's prototype instead of setting a member.
-    if (value === undefined || name === '__proto__') continue;
-    const before = merged[name];
-    merged[name] = isPlainObject(value) && isPlainObject(before) ? deepMerge(before, value) : value;
+    if (value === undefined) continue;
+    const before = merged.get(name);
+    merged.set(name, isPlainObject(value) && isPlainObject(before) ? deepMerge(before, value) : value);
   }
-  return merged;
+  return Object.fromEntries(merged);
 }
