@@ -11,7 +11,12 @@ import { Input } from '../shell/kit/Input.tsx';
 import { Notice } from '../shell/kit/Notice.tsx';
 import { type Column, Table } from '../shell/kit/Table.tsx';
 import type { AppStore } from '../stores/AppStore.ts';
-import { fetchDashboardState, filterHostsByQuery, matchConnectionForHost } from './dashboardRules.ts';
+import {
+  fetchDashboardState,
+  filterHostsByQuery,
+  matchConnectionForHost,
+  withHostNames,
+} from './dashboardRules.ts';
 import './dashboard.css';
 
 const REFRESH_MS = 8000;
@@ -74,11 +79,9 @@ export const DashboardView = observer(function DashboardView({ store }: { store:
     return () => clearInterval(timer);
   }, [isDashboard, load]);
 
-  const hosts = (state?.hosts ?? []).map((row) => ({
-    ...row,
-    id: row.host,
-    host: store.getTerminalTab(row.host)?.title ?? row.host,
-  }));
+  const nameOf = (host: string) => store.getTerminalTab(host)?.title ?? host;
+  const hosts = (state?.hosts ?? []).map((row) => ({ ...row, id: row.host, host: nameOf(row.host) }));
+  const { headline, situation = [] } = state ? withHostNames(state, nameOf) : {};
   const work = WORK_LISTS.filter((name) => state?.work[name].length);
   const actionButton = (action: DashboardAction | undefined) =>
     action && (
@@ -92,7 +95,9 @@ export const DashboardView = observer(function DashboardView({ store }: { store:
         <IconButton icon={ArrowLeft} label={store.i18n.t.common.back} onClick={store.closeOverlay} />
         <LayoutDashboard />
         <h1>Dashboard</h1>
-        <span className="dashboard__dim truncate">{state?.headline || 'Loading…'}</span>
+        <span className="dashboard__dim truncate" title={headline}>
+          {headline || 'Loading…'}
+        </span>
         <Button size="sm" icon={RefreshCw} onClick={load}>
           Refresh
         </Button>
@@ -104,10 +109,10 @@ export const DashboardView = observer(function DashboardView({ store }: { store:
           </Notice>
         )}
         <DashboardCard title="Situation" className="dashboard__whole">
-          {state?.situation.map(({ id, severity, title, detail, action }) => (
-            <div key={id} className="dashboard__row">
+          {situation.map(({ id, severity, title, detail, action }) => (
+            <div key={id} className="dashboard__row dashboard__row--situation">
               <Badge tone={SEVERITY_TONES[severity]}>{severity}</Badge>
-              <p className="selectable">
+              <p className="dashboard__finding selectable">
                 <strong>{title}</strong> <span className="dashboard__dim">{detail}</span>
               </p>
               {actionButton(action)}
