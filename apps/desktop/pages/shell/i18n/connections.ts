@@ -67,11 +67,11 @@ export const connections = {
     ],
     templates: [
       'No templates yet. Use Jinja-subset syntax ({{ var }}, {% for %}, {% if %}). Render/preview via the agent (manage_template).',
-      '还没有模板。请使用 Jinja 子集语法（{{ var }}、{% for %}、{% if %}），通过智能体（manage_template）渲染或预览。',
+      '还没有模板。请使用 Jinja 子集语法（{{ var }}、{% for %}、{% if %}），通过 Agent（manage_template）渲染或预览。',
     ],
     playbooks: [
       'No playbooks yet. A playbook runs an ordered list of steps (commands, saved scripts, waits) against a target scope. Run it via the agent (run_playbook).',
-      '还没有运维剧本。剧本在目标范围内按顺序执行一组步骤（命令、已保存的脚本、等待），通过智能体（run_playbook）运行。',
+      '还没有运维剧本。剧本在目标范围内按顺序执行一组步骤（命令、已保存的脚本、等待），通过 Agent（run_playbook）运行。',
     ],
     triggers: [
       'No triggers yet. A trigger watches terminal output (pattern), metrics (threshold), webhooks, or a schedule and fires a playbook or proposes a MOP change.',

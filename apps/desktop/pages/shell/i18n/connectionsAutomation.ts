@@ -30,7 +30,7 @@ export const automationForms = {
     ],
     cronColumn: ['Cron', 'Cron'],
     runNow: ['Run now', '立即运行'],
-    command: ['Command (or a saved script id via the agent)', '命令（或通过智能体指定已保存脚本的 ID）'],
+    command: ['Command (or a saved script id via the agent)', '命令（或通过 Agent 指定已保存脚本的 ID）'],
     timezone: ['Timezone (IANA, e.g. Africa/Lagos)', '时区（IANA，例如 Africa/Lagos）'],
     catchUp: ['Catch-up', '补跑'],
     catchUps: {
