@@ -1,7 +1,7 @@
-import { type ReactNode, useState } from 'react';
+import { useState } from 'react';
+import { CaptionedInput } from '../../shell/kit/CaptionedInput.tsx';
 import { Checkbox } from '../../shell/kit/Checkbox.tsx';
 import { FormRow } from '../../shell/kit/FormRow.tsx';
-import { Input } from '../../shell/kit/Input.tsx';
 import { Select } from '../../shell/kit/Select.tsx';
 import { TextArea } from '../../shell/kit/TextArea.tsx';
 import type { Field, NumberField, ParsedField, TextField } from './Field.ts';
@@ -66,26 +66,26 @@ function TextControl({ field: { label, value, onChange, mono, masked, lines = 1 
   };
   if (lines > 1) return <TextArea {...props} rows={lines} masked={masked} />;
   return (
-    <Captioned label={label}>
-      <Input {...props} {...(masked && { type: 'password', autoComplete: 'new-password' })} />
-    </Captioned>
+    <CaptionedInput
+      label={label}
+      {...props}
+      {...(masked && { type: 'password', autoComplete: 'new-password' })}
+    />
   );
 }
 
 function ParsedControl({ field: { label, initialText, onChange } }: { field: ParsedField }) {
   const [text, setText] = useState(initialText);
   return (
-    <Captioned label={label}>
-      <Input
-        mono
-        placeholder={label}
-        value={text}
-        onChange={({ target }) => {
-          setText(target.value);
-          onChange(target.value);
-        }}
-      />
-    </Captioned>
+    <CaptionedInput
+      label={label}
+      mono
+      value={text}
+      onChange={({ target }) => {
+        setText(target.value);
+        onChange(target.value);
+      }}
+    />
   );
 }
 
@@ -95,32 +95,17 @@ function NumberControl({ field: { label, value, signed, onChange } }: { field: N
   const [typed, setTyped] = useState<string | null>(null);
   const allowed = signed ? /^-?\d*\.?\d*$/ : /^\d*\.?\d*$/;
   return (
-    <Captioned label={label}>
-      <Input
-        inputMode="decimal"
-        placeholder={label}
-        value={typed ?? value ?? ''}
-        onChange={({ target }) => {
-          const text = target.value.trim();
-          if (!allowed.test(text)) return;
-          setTyped(text);
-          onChange(/\d/.test(text) ? Number(text) : undefined);
-        }}
-        onBlur={() => setTyped(null)}
-      />
-    </Captioned>
-  );
-}
-
-/** A value hides the placeholder, and "30" alone says nothing: a filled field shows its name at the right end. */
-function Captioned({ label, children }: { label: string; children: ReactNode }) {
-  const [nameWithoutHint] = label.split(/ \(|（/);
-  return (
-    <div className="connections-field">
-      {children}
-      <span className="truncate" aria-hidden>
-        {nameWithoutHint}
-      </span>
-    </div>
+    <CaptionedInput
+      label={label}
+      inputMode="decimal"
+      value={typed ?? value ?? ''}
+      onChange={({ target }) => {
+        const text = target.value.trim();
+        if (!allowed.test(text)) return;
+        setTyped(text);
+        onChange(/\d/.test(text) ? Number(text) : undefined);
+      }}
+      onBlur={() => setTyped(null)}
+    />
   );
 }

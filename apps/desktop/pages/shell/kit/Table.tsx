@@ -40,7 +40,8 @@ export function Table<Row>({
   const classOf = ({ numeric, mono, grow }: Column<Row>) =>
     classNames(numeric && 'kit-table__numeric', mono && 'kit-table__mono', grow && 'kit-table__grow');
   return (
-    <div className={classNames('kit-table', className)}>
+    // Where no row takes the focus the box does, so that the keyboard can scroll it.
+    <div className={classNames('kit-table', className)} tabIndex={onRowClick ? undefined : 0}>
       <table aria-label={label}>
         <thead>
           <tr>
