@@ -7,9 +7,9 @@ import { test } from 'node:test';
 import { seriousViolations } from '@tovrel/testing/desktop/accessibility.ts';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
 import type { TestDesktop } from '@tovrel/testing/desktop/TestDesktop.ts';
+import { openSection } from './settingsDriver.ts';
 
-function controlsOf(desktop: TestDesktop) {
-  const { page } = desktop;
+function controlsOf(desktop: TestDesktop, page = desktop.page) {
   const press = (name: string) => page.getByRole('button', { name, exact: true }).click();
   return {
     press,
@@ -109,6 +109,7 @@ test('alerts, costs, accounts and plugins are saved as typed, and a key that the
   await fill('Paste key — not shown again', 'secret-key');
   await press('Save Zavio');
   await page.getByText('no such key: [REDACTED]').waitFor();
+  assert.equal(await page.getByPlaceholder('Paste key').inputValue(), 'secret-key');
   await look('plugins');
 
   const { alerts, cost, cloud, nats, zavio } = await page.evaluate(() => korvash.settings.get());
@@ -142,4 +143,45 @@ test('the ledger and the dashboard show a run, and a fleet row leads to its tab'
   await look('dashboard');
   await row.click();
   await page.waitForFunction(() => appStore.view === 'main');
+});
+
+test('what two windows save in one panel both survives', async (t) => {
+  const price = { promptPer1M: 1, completionPer1M: 1 };
+  const desktop = await startDesktop(t, { settings: { cost: { modelPrices: { old: price } } } });
+  const windows = [desktop.page, await desktop.openWindow()];
+  for (const [place, page] of windows.entries()) {
+    const { press, fill, save } = controlsOf(desktop, page);
+    await openSection(page, 'AI Cost');
+    if (place === 0) await press('Remove');
+    await press('Add price');
+    await fill('model id or default', place === 0 ? '__proto__' : 'small');
+    await save();
+    await press('Plugins');
+    await page.getByLabel(place === 0 ? 'Subject prefix' : 'Queue group').fill('ours');
+    await press('Save NATS Event Mesh');
+    await page.getByText('Saved ✓').waitFor();
+  }
+  const stored = await desktop.page.evaluate(async () => {
+    const { cost, nats } = await korvash.settings.get();
+    return [Object.keys(cost.modelPrices).sort(), nats.prefix, nats.queue];
+  });
+  assert.deepEqual(stored, [['__proto__', 'small'], 'ours', 'ours']);
+});
+
+test('a window without its settings cannot save its empty forms over them', async (t) => {
+  const { page } = await startDesktop(t);
+  await page.addInitScript(() =>
+    Object.defineProperty(globalThis, 'korvash', {
+      configurable: true,
+      set(bridge: typeof korvash) {
+        bridge.settings.get = () => new Promise(() => {});
+        Object.defineProperty(globalThis, 'korvash', { value: bridge });
+      },
+    }),
+  );
+  await page.reload();
+  for (const name of ['AI Cost', 'Alerts', 'On-Call', 'Cloud', 'Pellamar', 'Plugins']) {
+    const panel = await openSection(page, name);
+    assert.ok(await panel.getByRole('button', { name: /^Save/ }).first().isDisabled(), name);
+  }
 });

@@ -10,6 +10,7 @@ import { AgentTools } from './settings/AgentTools.ts';
 import { Appearance } from './settings/Appearance.ts';
 import { CatalogueActions } from './settings/CatalogueActions.ts';
 import { ModelActions } from './settings/ModelActions.ts';
+import { OperationsBlocks } from './settings/OperationsBlocks.ts';
 import { Preferences } from './settings/Preferences.ts';
 import { RemoteAccess } from './settings/RemoteAccess.ts';
 import { SavedConnectionActions } from './settings/SavedConnectionActions.ts';
@@ -53,6 +54,7 @@ export function buildStoreAreas(context: WindowContext, i18n: I18nStore, layout:
     overlays: new Overlays(),
     copy,
     preferences: new Preferences(copy),
+    operations: new OperationsBlocks(copy),
     appearance: new Appearance(copy, i18n),
     tools,
     skills,

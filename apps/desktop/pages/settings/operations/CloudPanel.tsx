@@ -7,7 +7,7 @@ import { useBlockDraft } from './useBlockDraft.ts';
 
 const TABLE = {
   heads: ['Provider', 'Name', 'Account / Project / Subscription', 'Region', 'secretRef', 'On'],
-  columns: '84px 3fr 6fr 4fr 3fr 20px',
+  columns: '84px 3fr 6fr 5fr 3fr 20px',
 };
 const ACCOUNT_PLACEHOLDERS = {
   aws: 'account id (123456789012)',
@@ -17,9 +17,10 @@ const ACCOUNT_PLACEHOLDERS = {
 
 export const CloudPanel = observer(function CloudPanel({ store }: { store: AppStore }) {
   const block = useBlockDraft(
-    store.settings?.cloud.accounts ?? [],
-    (accounts) => ({ rows: accounts.map(toAccountDraft) }),
-    ({ rows }) => store.saveCloudAccounts(fromAccountDrafts(rows)),
+    store,
+    ({ cloud }) => cloud.accounts,
+    (accounts = []) => ({ rows: accounts.map(toAccountDraft) }),
+    ({ rows }, opened) => store.saveCloudAccounts(fromAccountDrafts(rows), opened),
   );
   const description = (
     <>
@@ -41,11 +42,11 @@ export const CloudPanel = observer(function CloudPanel({ store }: { store: AppSt
         {({ text, choice, check }, remove, { provider }) => (
           <>
             {choice('provider', 'Provider', CLOUD_PROVIDERS)}
-            {text('name', 'alias')}
-            {text('accountId', ACCOUNT_PLACEHOLDERS[provider])}
-            {text('region', 'region (optional)')}
-            {text('secretRef', 'vault key')}
-            {check('enabled', 'On', false)}
+            {text('name', 'alias', { label: 'Name' })}
+            {text('accountId', ACCOUNT_PLACEHOLDERS[provider], { label: 'Account' })}
+            {text('region', 'region (optional)', { label: 'Region' })}
+            {text('secretRef', 'vault key', { label: 'secretRef' })}
+            {check('enabled', 'On')}
             {remove}
           </>
         )}

@@ -11,11 +11,14 @@ const BUDGETS = {
   columns: '5fr 5fr 5fr 4fr 4fr 5fr',
 };
 
-const amount = (label: string) => ({ type: 'number', min: 0, step: 0.01, 'aria-label': label });
+const amount = (label: string) => ({ label, type: 'number', min: 0, step: 0.01 });
 
 export const CostPanel = observer(function CostPanel({ store }: { store: AppStore }) {
-  const block = useBlockDraft(store.settings?.cost, toCostDraft, (draft) =>
-    store.saveCostSettings(fromCostDraft(draft)),
+  const block = useBlockDraft(
+    store,
+    ({ cost }) => cost,
+    toCostDraft,
+    (draft, opened) => store.saveCostSettings(fromCostDraft(draft), opened),
   );
   const description = (
     <>
@@ -36,7 +39,7 @@ export const CostPanel = observer(function CostPanel({ store }: { store: AppStor
       >
         {({ text }, remove) => (
           <>
-            {text('model', 'model id or default')}
+            {text('model', 'model id or default', { label: 'Model' })}
             {text('promptPer1M', '0.00', amount('$/1M prompt'))}
             {text('completionPer1M', '0.00', amount('$/1M completion'))}
             {remove}
@@ -54,8 +57,8 @@ export const CostPanel = observer(function CostPanel({ store }: { store: AppStor
       >
         {({ text, choice }, remove) => (
           <>
-            {text('id', 'daily-all', { 'aria-label': 'ID' })}
-            {text('model', '*', { 'aria-label': 'Model' })}
+            {text('id', 'daily-all', { label: 'ID' })}
+            {text('model', '*', { label: 'Model' })}
             {choice('period', 'Period', ['daily', 'monthly'])}
             {text('capUsd', '25', amount('Cap (USD)'))}
             {text('warnAt', '0.8', { ...amount('Warn at'), max: 1, step: 0.05 })}

@@ -10,7 +10,8 @@ const TOOLS = ['health', 'run', 'status', 'approve', 'list', 'stop'];
 
 export const PellamarPanel = observer(function PellamarPanel({ store }: { store: AppStore }) {
   const block = useBlockDraft(
-    store.settings?.pellamar,
+    store,
+    ({ pellamar }) => pellamar,
     (stored) => ({ serverUrl: '', authSecretRef: '', enabled: true, ...stored }),
     ({ serverUrl, authSecretRef, enabled }) =>
       store.savePellamarSettings({
@@ -34,7 +35,7 @@ export const PellamarPanel = observer(function PellamarPanel({ store }: { store:
       <Divider>Bridge</Divider>
       <Card className="draft-row">
         <div className="draft-line">
-          {text('serverUrl', DEFAULT_SERVER, { 'aria-label': 'Server URL' })}
+          {text('serverUrl', DEFAULT_SERVER, { label: 'Server URL' })}
           {check('enabled', 'enabled')}
         </div>
         <div className="draft-line">{text('authSecretRef', 'authSecretRef (vault key — optional)')}</div>

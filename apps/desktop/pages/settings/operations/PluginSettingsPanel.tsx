@@ -49,8 +49,9 @@ const PluginBlockPanel = observer(function PluginBlockPanel({
 }: PluginBlockPanelProps) {
   const [failure, setFailure] = useState<string>();
   const [isMarked, setMarked] = useState(false);
-  const { draft, change, save } = useBlockDraft(
-    store.settings?.[panel.block],
+  const { draft, change, canSave, save } = useBlockDraft(
+    store,
+    (settings) => settings[panel.block],
     (stored) => toPluginValues(panel, stored),
     async (values) => {
       const { apiKey, ...block } = fromPluginValues(panel, values);
@@ -98,7 +99,7 @@ const PluginBlockPanel = observer(function PluginBlockPanel({
       </Card>
       {failure && <Notice tone="danger">{failure}</Notice>}
       <div className="draft-line">
-        <Button disabled={isSaving} onClick={save}>
+        <Button disabled={isSaving || !canSave} onClick={save}>
           Save {panel.title}
         </Button>
         <span role="status" className="block-form__saved">

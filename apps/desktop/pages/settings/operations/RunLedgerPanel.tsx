@@ -1,8 +1,11 @@
 import type { AgentRunRecord, AgentRunSummary } from '@tovrel/shared/agentRuns.ts';
+import { messageOf } from '@tovrel/shared/messageOf.ts';
 import { RefreshCw } from 'lucide-react';
 import { useCallback, useEffect, useState } from 'react';
+import { Card } from '../../shell/kit/Card.tsx';
 import { Divider } from '../../shell/kit/Divider.tsx';
 import { IconButton } from '../../shell/kit/IconButton.tsx';
+import { Notice } from '../../shell/kit/Notice.tsx';
 import { Section } from '../../shell/kit/Section.tsx';
 import { StatGrid, StatTile } from '../../shell/kit/StatTile.tsx';
 import { type Column, Table } from '../../shell/kit/Table.tsx';
@@ -39,7 +42,14 @@ const RUN_COLUMNS: Column<AgentRunRecord>[] = [
       </>
     ),
   },
-  { header: 'Model', cell: ({ model }) => model || '—' },
+  {
+    header: 'Model',
+    cell: ({ model }) => (
+      <div className="run-ledger__model truncate" title={model}>
+        {model || '—'}
+      </div>
+    ),
+  },
   {
     header: 'Tokens (in/out)',
     cell: (run) => `${grouped(run.promptTokens)} / ${grouped(run.completionTokens)}`,
@@ -51,12 +61,14 @@ const RUN_COLUMNS: Column<AgentRunRecord>[] = [
 export function RunLedgerPanel() {
   const [[runs, summary], setLedger] = useState<[AgentRunRecord[], AgentRunSummary?]>([[]]);
   const [loading, setLoading] = useState(true);
+  const [failure, setFailure] = useState<string>();
   const load = useCallback(() => {
     const { list, summary } = korvash.agentRunLedger;
     setLoading(true);
+    setFailure(undefined);
     // After a failure what was loaded before stays.
     Promise.all([list({ limit: 50 }), summary({ sinceDays: 30 })])
-      .then(setLedger, () => {})
+      .then(setLedger, (error) => setFailure(messageOf(error)))
       .finally(() => setLoading(false));
   }, []);
   useEffect(load, [load]);
@@ -68,6 +80,11 @@ export function RunLedgerPanel() {
       help={HELP}
       actions={<IconButton icon={RefreshCw} label="Refresh" loading={loading} onClick={load} />}
     >
+      {failure && (
+        <Notice boxed tone="danger">
+          {failure}
+        </Notice>
+      )}
       {summary && (
         <StatGrid>
           <StatTile label="Runs (30d)" value={summary.totalRuns} />
@@ -81,27 +98,31 @@ export function RunLedgerPanel() {
       {summary && summary.byModel.length > 0 && (
         <>
           <Divider>Token usage by model (30d)</Divider>
-          <Table
-            label="Token usage by model"
-            columns={MODEL_COLUMNS}
-            rows={summary.byModel}
-            rowKey={({ model }) => model}
-          />
+          <Card>
+            <Table
+              label="Token usage by model"
+              columns={MODEL_COLUMNS}
+              rows={summary.byModel}
+              rowKey={({ model }) => model}
+            />
+          </Card>
         </>
       )}
       <Divider>Recent runs</Divider>
-      <Table
-        label="Recent runs"
-        columns={RUN_COLUMNS}
-        rows={runs}
-        rowKey={({ runId }) => runId}
-        rowTitle={({ runId, error }) => (error ? `${runId} — ${error}` : runId)}
-        empty={
-          loading
-            ? undefined
-            : 'No agent runs recorded yet. Runs are recorded automatically from the next agent task onward.'
-        }
-      />
+      <Card>
+        <Table
+          label="Recent runs"
+          columns={RUN_COLUMNS}
+          rows={runs}
+          rowKey={({ runId }) => runId}
+          rowTitle={({ runId, error }) => (error ? `${runId} — ${error}` : runId)}
+          empty={
+            loading || !summary
+              ? undefined
+              : 'No agent runs recorded yet. Runs are recorded automatically from the next agent task onward.'
+          }
+        />
+      </Card>
     </Section>
   );
 }

@@ -1,10 +1,10 @@
 import { Plus, Trash2 } from 'lucide-react';
-import type { ComponentProps, ReactNode } from 'react';
+import type { ComponentProps, CSSProperties, ReactNode } from 'react';
 import { Button } from '../../shell/kit/Button.tsx';
+import { CaptionedInput } from '../../shell/kit/CaptionedInput.tsx';
 import { Card } from '../../shell/kit/Card.tsx';
 import { Checkbox } from '../../shell/kit/Checkbox.tsx';
 import { IconButton } from '../../shell/kit/IconButton.tsx';
-import { Input } from '../../shell/kit/Input.tsx';
 import { Section } from '../../shell/kit/Section.tsx';
 import { Select } from '../../shell/kit/Select.tsx';
 import type { BlockDraft } from './useBlockDraft.ts';
@@ -13,7 +13,7 @@ import './operations.css';
 interface BlockSectionProps {
   title: string;
   description: ReactNode;
-  block: Pick<BlockDraft<unknown>, 'isSaving' | 'savedAt' | 'save'>;
+  block: Pick<BlockDraft<unknown>, 'canSave' | 'isSaving' | 'savedAt' | 'save'>;
   children: ReactNode;
 }
 
@@ -21,7 +21,7 @@ interface BlockSectionProps {
 export function BlockSection({
   title,
   description,
-  block: { isSaving, savedAt, save },
+  block: { canSave, isSaving, savedAt, save },
   children,
 }: BlockSectionProps) {
   return (
@@ -37,7 +37,7 @@ export function BlockSection({
         </>
       }
       actions={
-        <Button variant="primary" disabled={isSaving} onClick={save}>
+        <Button size="sm" variant="primary" disabled={!canSave} onClick={save}>
           {isSaving ? 'Saving…' : 'Save'}
         </Button>
       }
@@ -53,12 +53,17 @@ type KeysOf<Row, Value> = { [Key in keyof Row]-?: Row[Key] extends Value ? Key :
 export function fieldsOf<Row>(row: Row, change: (changes: Partial<Row>) => void) {
   const set = (key: keyof Row) => (value: unknown) => change({ [key]: value } as Partial<Row>);
   return {
-    text: (key: KeysOf<Row, string>, placeholder: string, more?: ComponentProps<typeof Input>) => (
-      <Input
+    text: (
+      key: KeysOf<Row, string>,
+      placeholder: string,
+      more?: Partial<ComponentProps<typeof CaptionedInput>>,
+    ) => (
+      <CaptionedInput
+        label={placeholder}
         value={String(row[key])}
         placeholder={placeholder}
-        title={placeholder}
-        aria-label={placeholder}
+        title={String(row[key]) || placeholder}
+        aria-label={more?.label ?? placeholder}
         onChange={({ target }) => set(key)(target.value)}
         {...more}
       />
@@ -76,9 +81,9 @@ export function fieldsOf<Row>(row: Row, change: (changes: Partial<Row>) => void)
         onChange={set(key)}
       />
     ),
-    check: (key: KeysOf<Row, boolean>, label: string, isLabelShown = true) => (
+    check: (key: KeysOf<Row, boolean>, label: string) => (
       <Checkbox aria-label={label} checked={row[key] === true} onChange={set(key)}>
-        {isLabelShown && label}
+        <span className="draft-check-label">{label}</span>
       </Checkbox>
     ),
   };
@@ -105,23 +110,23 @@ export function DraftRows<Row>({
   newRow,
   children,
 }: DraftRowsProps<Row>) {
-  const style = table && { gridTemplateColumns: `${table.columns} var(--control-sm)` };
-  const className = table ? 'draft-row draft-row--table' : 'draft-row';
+  const style = { '--columns': table?.columns } as CSSProperties;
   return (
     <>
-      <Card className="draft-rows">
+      <Card className={table && 'draft-table'} style={style}>
         {table && (
-          <div className={`${className} caps-label`} style={style}>
+          <div className="draft-row draft-table__head caps-label">
             {table.heads.map((head) => (
               <span key={head}>{head}</span>
             ))}
           </div>
         )}
         {rows.map((row, place) => (
-          <div key={place} className={className} style={style}>
+          <div key={place} className="draft-row">
             {children(
               fieldsOf(row, (changes) => onChange(rows.with(place, { ...row, ...changes }))),
               <IconButton
+                className="draft-row__remove"
                 icon={Trash2}
                 label="Remove"
                 size="sm"

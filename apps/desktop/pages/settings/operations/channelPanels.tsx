@@ -41,14 +41,14 @@ function ChannelLines({
         <>
           <div className="draft-line">
             {text('smtpHost', 'smtp host')}
-            {text('smtpPort', 'port')}
+            {text('smtpPort', 'port', { inputMode: 'numeric' })}
             {check('smtpSecure', 'TLS (465)')}
           </div>
           <div className="draft-line">
             {text('smtpUser', 'user (optional)')}
             {text('smtpFrom', 'from')}
-            {text('smtpTo', 'to (comma separated)')}
           </div>
+          <div className="draft-line">{text('smtpTo', 'to (comma separated)')}</div>
         </>
       )}
     </>
@@ -63,9 +63,11 @@ function secretHint({ type, smtpUser }: AlertChannelDraft): string {
 
 export const AlertsPanel = observer(function AlertsPanel({ store }: { store: AppStore }) {
   const block = useBlockDraft(
-    store.settings?.alerts.channels ?? [],
-    (channels) => ({ rows: channels.map(toChannelDraft) }),
-    ({ rows }) => store.saveAlertChannels(rows.filter(({ id }) => id.trim()).map(fromChannelDraft)),
+    store,
+    ({ alerts }) => alerts.channels,
+    (channels = []) => ({ rows: channels.map(toChannelDraft) }),
+    ({ rows }, opened) =>
+      store.saveAlertChannels(rows.filter(({ id }) => id.trim()).map(fromChannelDraft), opened),
   );
   const description = (
     <>
@@ -103,11 +105,15 @@ export const AlertsPanel = observer(function AlertsPanel({ store }: { store: App
 
 export const OncallPanel = observer(function OncallPanel({ store }: { store: AppStore }) {
   const block = useBlockDraft(
-    store.settings?.oncall.pagingChannels ?? [],
-    (channels) => ({ rows: channels.map(toChannelDraft) }),
+    store,
+    ({ oncall }) => oncall.pagingChannels,
+    (channels = []) => ({ rows: channels.map(toChannelDraft) }),
     // A page finds its channel by the name.
-    ({ rows }) =>
-      store.saveOncallChannels(rows.filter(({ id, name }) => id.trim() && name.trim()).map(fromChannelDraft)),
+    ({ rows }, opened) =>
+      store.saveOncallChannels(
+        rows.filter(({ id, name }) => id.trim() && name.trim()).map(fromChannelDraft),
+        opened,
+      ),
   );
   const description = (
     <>

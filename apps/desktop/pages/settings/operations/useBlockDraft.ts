@@ -1,8 +1,12 @@
+import type { BackendSettings } from '@tovrel/shared/settings.ts';
 import { useState } from 'react';
+import type { AppStore } from '../../stores/AppStore.ts';
 
 export interface BlockDraft<Draft> {
   draft: Draft;
   change(changes: Partial<Draft>): void;
+  /** Not before the window has its settings: the form is empty then, whatever is stored. */
+  canSave: boolean;
   isSaving: boolean;
   savedAt: Date | undefined;
   /** Never fails: the store has told the user, and the draft stays as it was typed. */
@@ -11,40 +15,44 @@ export interface BlockDraft<Draft> {
 
 /** What a user has typed over one block of the settings. It is made anew only when that block's content changes, or is saved. */
 export function useBlockDraft<Stored, Draft>(
-  stored: Stored,
-  toDraft: (stored: Stored) => Draft,
-  write: (draft: Draft) => Promise<void>,
+  { settings }: AppStore,
+  blockOf: (settings: BackendSettings) => Stored,
+  toDraft: (stored?: Stored) => Draft,
+  write: (draft: Draft, opened?: Stored) => Promise<unknown>,
 ): BlockDraft<Draft> {
+  const stored = settings ? blockOf(settings) : undefined;
   const content = JSON.stringify([stored]);
+  const open = () => ({ draft: toDraft(stored), opened: stored });
   const [basis, setBasis] = useState<string | null>(content);
-  const [draft, setDraft] = useState(() => toDraft(stored));
+  const [{ draft, opened }, setForm] = useState(open);
   const [isSaving, setSaving] = useState(false);
   const [savedAt, setSavedAt] = useState<Date>();
-  const [hasNewerEdits, setNewerEdits] = useState(false);
+  /** The write that is ending has not stored all that the form holds. */
+  const [keepsDraft, setKeepsDraft] = useState(false);
   // While a write is under way the store shows it already, and takes it back when it fails.
   if (!isSaving && basis !== content) {
     setBasis(content);
-    if (!hasNewerEdits) setDraft(toDraft(stored));
+    if (!keepsDraft) setForm(open());
   }
-  if (!isSaving && hasNewerEdits) setNewerEdits(false);
+  if (!isSaving && keepsDraft) setKeepsDraft(false);
   return {
     draft,
+    canSave: settings !== null && !isSaving,
     isSaving,
     savedAt,
     change(changes) {
-      setDraft((before) => ({ ...before, ...changes }));
-      setNewerEdits(isSaving);
+      setForm((form) => ({ ...form, draft: { ...form.draft, ...changes } }));
+      setKeepsDraft(isSaving);
     },
     async save() {
       setSaving(true);
-      const isStored = await write(draft).then(
-        () => true,
-        () => false,
+      await write(draft, opened).then(
+        () => {
+          setSavedAt(new Date());
+          setBasis(null);
+        },
+        () => setKeepsDraft(true),
       );
-      if (isStored) {
-        setSavedAt(new Date());
-        setBasis(null);
-      }
       setSaving(false);
     },
   };

@@ -1,15 +1,6 @@
 import { normalizeExperimentalFlags } from '@tovrel/shared/agentSettingSlots.ts';
 import type { CommandPolicyMode } from '@tovrel/shared/commandPolicy.ts';
-import type {
-  AlertChannelSettings,
-  BackendSettings,
-  CloudAccountSettings,
-  CostSettings,
-  ExperimentalFlags,
-  PagingChannelSettings,
-  PellamarSettings,
-  SettingsPatch,
-} from '@tovrel/shared/settings.ts';
+import type { ExperimentalFlags } from '@tovrel/shared/settings.ts';
 import { DEFAULT_EXPERIMENTAL_FLAGS } from '@tovrel/shared/settingsDefaults.ts';
 import {
   type ChatDisplayMode,
@@ -100,36 +91,5 @@ export class Preferences {
   /** The writer of one switch. */
   experimentalSwitch(name: keyof ExperimentalFlags) {
     return (enabled: boolean) => this.updateExperimentalSettings({ [name]: enabled });
-  }
-
-  saveCostSettings(cost: CostSettings): Promise<void> {
-    return this.#copy.writeBackend({ cost });
-  }
-
-  saveAlertChannels(channels: AlertChannelSettings[]): Promise<void> {
-    return this.#copy.writeBackend({ alerts: { channels } });
-  }
-
-  saveOncallChannels(pagingChannels: PagingChannelSettings[]): Promise<void> {
-    return this.#copy.writeBackend({ oncall: { pagingChannels } });
-  }
-
-  saveCloudAccounts(accounts: CloudAccountSettings[]): Promise<void> {
-    return this.#copy.writeBackend({ cloud: { accounts } });
-  }
-
-  /** Writes some members of a plugin's block; the others stay as they are stored. */
-  savePluginSettings(block: keyof BackendSettings, values: Record<string, string | boolean>): Promise<void> {
-    return this.#copy.writeBackend({ [block]: values });
-  }
-
-  /** The Zavio tool keeps the key, and no copy of the settings. Fails with what the tool has said. */
-  addZavioApiKey(apiKey: string): Promise<void> {
-    return korvash.settings.set({ zavio: { apiKey } } as SettingsPatch);
-  }
-
-  /** The host merges a block member by member, so a cleared field has to travel as an empty text. */
-  savePellamarSettings({ serverUrl = '', authSecretRef = '', enabled }: PellamarSettings): Promise<void> {
-    return this.#copy.writeBackend({ pellamar: { serverUrl, authSecretRef, enabled } });
   }
 }

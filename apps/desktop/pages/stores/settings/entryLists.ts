@@ -28,3 +28,20 @@ export function withSavedEntry<Entry extends { id: string }>(
   }
   return upsertById(list, saved);
 }
+
+/** The same for a form that saves a whole list: what others added, changed or removed since `opened` stays so. */
+export function withSavedList<Entry extends { id: string }>(
+  list: readonly Entry[],
+  saved: readonly Entry[],
+  opened: readonly Entry[] = list,
+): Entry[] {
+  if (compareStructural(list, opened)) return [...saved];
+  const isIn = (entries: readonly Entry[], { id }: Entry) => entries.some((other) => other.id === id);
+  const own = saved.flatMap((entry) => {
+    const before = opened.find(({ id }) => id === entry.id);
+    const now = list.filter(({ id }) => id === entry.id).slice(0, 1);
+    if (!before) return entry;
+    return compareStructural(entry, before) ? now : withSavedEntry(now, entry, before);
+  });
+  return [...own, ...list.filter((entry) => !isIn(opened, entry) && !isIn(saved, entry))];
+}
