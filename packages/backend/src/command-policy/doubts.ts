@@ -32,8 +32,8 @@ const DOUBTS: Record<string, Doubt> = {
   file_redirect: spansCommands,
   redirected_statement: spansCommands,
   concatenation: spansCommands,
-  '``': ({ text }) => text.includes('\n'),
-  // It reads on behind a lone dollar sign, too.
+  // It also reads on behind empty backquotes and behind a lone dollar sign.
+  '``': () => true,
   simple_expansion: ({ text }) => /^\$[\s\\]/.test(text.trimStart()),
   word: ({ text, parent }) => parent?.type !== 'expansion' && hasLineBreak(text),
   comment({ startIndex }, source) {

@@ -27,6 +27,7 @@ const SMUGGLING = [
   'echo `ls x` `touch F`',
   "echo `ls '`; touch F; `'`",
   'ls ``\ntouch F',
+  'ls `` #$(ls)\\\ntouch F',
   'ls [``;touch F',
   'ls >$\ntouch F',
   'ls ls>\\ ;touch F',
