@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { test } from 'node:test';
-import type { FileTransferOptions } from '@tovrel/backend/services/files/transferEntries.ts';
+import type { FileTransferOptions } from '@tovrel/backend/services/files/transfer/transferEntries.ts';
 import type { FileTransferProgress } from '@tovrel/shared/fileTransfers.ts';
 import { EntryTransfers } from './EntryTransfers.ts';
 

@@ -2,7 +2,7 @@ import type { FileSystemService } from '@tovrel/backend/services/files/FileSyste
 import {
   createTransferCancelledError,
   isFileSystemTransferCancelledError,
-} from '@tovrel/backend/services/files/transferCancellation.ts';
+} from '@tovrel/backend/services/files/transfer/transferCancellation.ts';
 import type { ArgumentsOf } from '@tovrel/shared/desktop/channels.ts';
 import type { FileTransferProgress, FileTransferResult } from '@tovrel/shared/fileTransfers.ts';
 import { trimmedText } from '@tovrel/shared/looseJson.ts';

@@ -13,18 +13,18 @@ import {
   isPositiveNumber,
   resolvePositiveMaxBytes,
 } from './byteLimits.ts';
-import { guessMimeType } from './mimeTypes.ts';
-import { overwriteFile } from './overwriteFile.ts';
-import { resolveFileSize } from './resolveFileSize.ts';
+import { guessMimeType } from './content/mimeTypes.ts';
+import { overwriteFile } from './content/overwriteFile.ts';
 import {
   decodesWithoutLoss,
   decodeTextBytes,
   detectFileEncoding,
   encodeText,
   isLikelyBinary,
-} from './textDetection.ts';
-import type { FileTransferOptions } from './transferEntries.ts';
-import { transferEntries } from './transferEntries.ts';
+} from './content/textDetection.ts';
+import { resolveFileSize } from './resolveFileSize.ts';
+import type { FileTransferOptions } from './transfer/transferEntries.ts';
+import { transferEntries } from './transfer/transferEntries.ts';
 
 /** The old content of a file that is held while the file is written, to be put back after a failure. */
 const MAX_KEPT_BYTES = 16 * 1024 * 1024;

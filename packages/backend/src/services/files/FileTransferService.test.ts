@@ -9,7 +9,7 @@ import {
   FileTransferService,
   type FileTransferTaskRequest,
 } from './FileTransferService.ts';
-import type { FileTransferOptions } from './transferEntries.ts';
+import type { FileTransferOptions } from './transfer/transferEntries.ts';
 
 /** A transfer that goes as far as the test lets it. */
 interface HeldTransfer {

@@ -12,11 +12,11 @@ import { logger } from '@tovrel/shared/logger.ts';
 import { messageOf } from '@tovrel/shared/messageOf.ts';
 import type { RawEventPublisher } from '@tovrel/shared/pushes.ts';
 import type { TerminalService } from '../terminal/TerminalService.ts';
-import { createTransferSnapshot } from './createTransferSnapshot.ts';
 import type { FileSystemService } from './FileSystemService.ts';
-import { ReportBudget } from './ReportBudget.ts';
-import { isFileSystemTransferCancelledError } from './transferCancellation.ts';
-import { describeProgress, describeSuccess } from './transferMessages.ts';
+import { createTransferSnapshot } from './tasks/createTransferSnapshot.ts';
+import { ReportBudget } from './tasks/ReportBudget.ts';
+import { describeProgress, describeSuccess } from './tasks/transferMessages.ts';
+import { isFileSystemTransferCancelledError } from './transfer/transferCancellation.ts';
 
 const log = logger('FileTransferService');
 

@@ -1,5 +1,5 @@
 import type { TerminalService } from '../terminal/TerminalService.ts';
-import { TransferCancellation } from './transferCancellation.ts';
+import { TransferCancellation } from './transfer/transferCancellation.ts';
 
 /** The size of a file whose status does not tell it. */
 export async function resolveFileSize(

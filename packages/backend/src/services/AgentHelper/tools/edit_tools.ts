@@ -10,7 +10,7 @@ import {
 import { z } from 'zod';
 import { abortIfNeeded } from '../../../util/abort.ts';
 import { looksBinary } from '../../../util/looksBinary.ts';
-import { overwriteFile } from '../../files/overwriteFile.ts';
+import { overwriteFile } from '../../files/content/overwriteFile.ts';
 import type { TerminalService } from '../../terminal/TerminalService.ts';
 import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
 import { replace } from '../textReplacement/replace.ts';

@@ -1,15 +1,15 @@
 import type { RemoteOs } from '@tovrel/shared/terminals.ts';
-import type { TerminalService } from '../terminal/TerminalService.ts';
-import { listEntries } from './listEntries.ts';
+import type { TerminalService } from '../../../terminal/TerminalService.ts';
 import {
   isSameOrDescendantPath,
   joinPathForOs,
   normalizePathForCompare,
   parentPathForOs,
-} from './osPaths.ts';
+} from '../../osPaths.ts';
+import { isOneDirectory, isVisibleFrom, type TransferSide } from '../transferSides.ts';
+import { listEntries } from './listEntries.ts';
 import type { TransferNode } from './scanTree.ts';
 import type { PlanOptions, TransferRootPlan } from './TransferPlan.ts';
-import { isOneDirectory, isVisibleFrom, type TransferSide } from './transferSides.ts';
 
 /**
  * Fails when overwriting would replace a file or a directory that the same batch still has to read. Directories that

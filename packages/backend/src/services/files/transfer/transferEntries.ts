@@ -3,16 +3,16 @@ import type {
   FileTransferProgress,
   FileTransferResult,
 } from '@tovrel/shared/fileTransfers.ts';
-import { present } from '../../util/present.ts';
-import type { TerminalService } from '../terminal/TerminalService.ts';
-import { normalizeChunkSize } from './byteLimits.ts';
-import { resolveConflictStrategy } from './conflictNames.ts';
-import { copyTrees } from './copyTrees.ts';
-import { FileCopier } from './FileCopier.ts';
-import { planTransfer } from './planTransfer.ts';
+import { present } from '../../../util/present.ts';
+import type { TerminalService } from '../../terminal/TerminalService.ts';
+import { normalizeChunkSize } from '../byteLimits.ts';
+import { copyTrees } from './copying/copyTrees.ts';
+import { FileCopier } from './copying/FileCopier.ts';
+import { resolveConflictStrategy } from './planning/conflictNames.ts';
+import { planTransfer } from './planning/planTransfer.ts';
+import { TargetClaims } from './planning/TargetClaims.ts';
+import type { PlanOptions } from './planning/TransferPlan.ts';
 import { removeSources } from './removeSources.ts';
-import { TargetClaims } from './TargetClaims.ts';
-import type { PlanOptions } from './TransferPlan.ts';
 import { TransferProgress } from './TransferProgress.ts';
 import {
   createTransferCancelledError,

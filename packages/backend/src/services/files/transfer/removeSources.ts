@@ -1,9 +1,9 @@
 import { messageOf } from '@tovrel/shared/messageOf.ts';
-import { forEachUntilFailure } from '../../util/forEachUntilFailure.ts';
-import type { TerminalService } from '../terminal/TerminalService.ts';
-import { scanOptions } from './planTransfer.ts';
-import { buildTransferNode, type TransferNode } from './scanTree.ts';
-import type { PlanOptions, TransferRootPlan } from './TransferPlan.ts';
+import { forEachUntilFailure } from '../../../util/forEachUntilFailure.ts';
+import type { TerminalService } from '../../terminal/TerminalService.ts';
+import { scanOptions } from './planning/planTransfer.ts';
+import { buildTransferNode, type TransferNode } from './planning/scanTree.ts';
+import type { PlanOptions, TransferRootPlan } from './planning/TransferPlan.ts';
 import { REQUESTS_AT_ONCE, type TransferSide } from './transferSides.ts';
 
 /** Ends a move. Nothing is removed when any source is no longer what was copied. */

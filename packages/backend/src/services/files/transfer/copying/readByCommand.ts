@@ -1,8 +1,8 @@
-import { quotePosixWord } from '../../util/quotePosixWord.ts';
-import type { ExecOnSessionResult } from '../terminal/TerminalBackend.ts';
-import type { TerminalService } from '../terminal/TerminalService.ts';
-import type { TransferCancellation } from './transferCancellation.ts';
-import type { TransferSide } from './transferSides.ts';
+import { quotePosixWord } from '../../../../util/quotePosixWord.ts';
+import type { ExecOnSessionResult } from '../../../terminal/TerminalBackend.ts';
+import type { TerminalService } from '../../../terminal/TerminalService.ts';
+import type { TransferCancellation } from '../transferCancellation.ts';
+import type { TransferSide } from '../transferSides.ts';
 
 /** Reads a file of a Unix machine as one continuous stream, joined into pieces worth sending. */
 export async function* readByCommand(

@@ -5,7 +5,7 @@ import { after, before, describe, test } from 'node:test';
 import type { ConflictStrategy, FileTransferProgress } from '@tovrel/shared/fileTransfers.ts';
 import { openTestTabs, type TestTabs } from '@tovrel/testing/testTabs.ts';
 import { makePlaces, readTree, type Tree } from '@tovrel/testing/testTrees.ts';
-import { FileSystemService } from './FileSystemService.ts';
+import { FileSystemService } from '../FileSystemService.ts';
 
 const HARD_NAMES: Tree = {
   'a b/': '',

@@ -1,14 +1,14 @@
 import { isAbsolute } from 'node:path';
-import { draftName } from '../../util/draftName.ts';
-import { withTimeLimit } from '../../util/withTimeLimit.ts';
-import { inDiskThread } from '../terminal/local/inDiskThread.ts';
-import type { FileCopyProgress, FileStat } from '../terminal/TerminalBackend.ts';
-import type { TerminalService } from '../terminal/TerminalService.ts';
-import { joinPathForOs, parentPathForOs } from './osPaths.ts';
+import { draftName } from '../../../../util/draftName.ts';
+import { withTimeLimit } from '../../../../util/withTimeLimit.ts';
+import { inDiskThread } from '../../../terminal/local/inDiskThread.ts';
+import type { FileCopyProgress, FileStat } from '../../../terminal/TerminalBackend.ts';
+import type { TerminalService } from '../../../terminal/TerminalService.ts';
+import { joinPathForOs, parentPathForOs } from '../../osPaths.ts';
+import type { TransferNode } from '../planning/scanTree.ts';
+import type { TransferCancellation } from '../transferCancellation.ts';
+import type { TransferSide } from '../transferSides.ts';
 import { readByCommand } from './readByCommand.ts';
-import type { TransferNode } from './scanTree.ts';
-import type { TransferCancellation } from './transferCancellation.ts';
-import type { TransferSide } from './transferSides.ts';
 
 /** How long a failed copy waits for its remainder to be gone; on a dead line the removal goes on alone. */
 const REMOVAL_WAIT_MS = 1000;

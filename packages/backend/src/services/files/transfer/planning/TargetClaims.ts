@@ -1,5 +1,5 @@
 import type { RemoteOs } from '@tovrel/shared/terminals.ts';
-import { normalizePathForCompare } from './osPaths.ts';
+import { normalizePathForCompare } from '../../osPaths.ts';
 
 /** The places that one transfer will take, so that no other one chooses them while it runs. */
 export class TargetClaims {

@@ -1,11 +1,11 @@
-import { forEachUntilFailure } from '../../util/forEachUntilFailure.ts';
-import type { FileStat } from '../terminal/TerminalBackend.ts';
+import { forEachUntilFailure } from '../../../../util/forEachUntilFailure.ts';
+import type { FileStat } from '../../../terminal/TerminalBackend.ts';
+import { joinPathForOs } from '../../osPaths.ts';
+import type { TransferNode } from '../planning/scanTree.ts';
+import type { PlanOptions, TransferRootPlan } from '../planning/TransferPlan.ts';
+import type { TransferProgress } from '../TransferProgress.ts';
+import { REQUESTS_AT_ONCE } from '../transferSides.ts';
 import { type FileCopier, SMALL_FILE_BYTES } from './FileCopier.ts';
-import { joinPathForOs } from './osPaths.ts';
-import type { TransferNode } from './scanTree.ts';
-import type { PlanOptions, TransferRootPlan } from './TransferPlan.ts';
-import type { TransferProgress } from './TransferProgress.ts';
-import { REQUESTS_AT_ONCE } from './transferSides.ts';
 
 const KIB = 1024;
 

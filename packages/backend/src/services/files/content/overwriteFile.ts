@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import { messageOf } from '@tovrel/shared/messageOf.ts';
-import type { TerminalService } from '../terminal/TerminalService.ts';
+import type { TerminalService } from '../../terminal/TerminalService.ts';
 
 /**
  * Writes a file in its place, which keeps its links, owner and mode. When that fails half-way, as on a full disk,

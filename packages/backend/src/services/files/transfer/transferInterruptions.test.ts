@@ -5,8 +5,8 @@ import { after, before, describe, test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
 import { openTestTabs, type TestTabs } from '@tovrel/testing/testTabs.ts';
 import { makePlaces } from '@tovrel/testing/testTrees.ts';
-import { FileSystemService } from './FileSystemService.ts';
-import { FileTransferService } from './FileTransferService.ts';
+import { FileSystemService } from '../FileSystemService.ts';
+import { FileTransferService } from '../FileTransferService.ts';
 
 const MIB = 1024 * 1024;
 const LARGE_FILE_BYTES = 256 * MIB;

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { openTestTabs } from '@tovrel/testing/testTabs.ts';
 import { makePlaces, readTree } from '@tovrel/testing/testTrees.ts';
-import { FileSystemService } from './FileSystemService.ts';
+import { FileSystemService } from '../FileSystemService.ts';
 
 const tabs = await openTestTabs();
 after(() => tabs.close());

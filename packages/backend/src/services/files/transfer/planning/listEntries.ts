@@ -1,7 +1,7 @@
 import type { FileSystemEntry } from '@tovrel/shared/terminals.ts';
-import type { TerminalService } from '../terminal/TerminalService.ts';
-import { basenamePathForOs, normalizePathForCompare, parentPathForOs } from './osPaths.ts';
-import type { TransferSide } from './transferSides.ts';
+import type { TerminalService } from '../../../terminal/TerminalService.ts';
+import { basenamePathForOs, normalizePathForCompare, parentPathForOs } from '../../osPaths.ts';
+import type { TransferSide } from '../transferSides.ts';
 
 /**
  * Lists a directory, each entry once, whatever a server says while the directory changes. The terminal service drops

@@ -1,9 +1,9 @@
 import type { ConflictStrategy, FileTransferMode } from '@tovrel/shared/fileTransfers.ts';
-import type { TerminalService } from '../terminal/TerminalService.ts';
+import type { TerminalService } from '../../../terminal/TerminalService.ts';
+import type { TransferCancellation } from '../transferCancellation.ts';
+import type { TransferSide } from '../transferSides.ts';
 import type { TransferNode } from './scanTree.ts';
 import type { TargetClaims } from './TargetClaims.ts';
-import type { TransferCancellation } from './transferCancellation.ts';
-import type { TransferSide } from './transferSides.ts';
 
 /** One source with the place that it will take. */
 export interface TransferRootPlan {

@@ -1,9 +1,9 @@
 import { messageOf } from '@tovrel/shared/messageOf.ts';
 import type { RemoteOs } from '@tovrel/shared/terminals.ts';
-import { draftName } from '../../util/draftName.ts';
-import { mapConcurrently } from '../../util/mapConcurrently.ts';
-import type { TerminalService } from '../terminal/TerminalService.ts';
-import { joinPathForOs } from './osPaths.ts';
+import { draftName } from '../../../util/draftName.ts';
+import { mapConcurrently } from '../../../util/mapConcurrently.ts';
+import type { TerminalService } from '../../terminal/TerminalService.ts';
+import { joinPathForOs } from '../osPaths.ts';
 
 /** Each request costs a round trip, whatever it asks for; on this machine many at once spare waking its threads. */
 export const REQUESTS_AT_ONCE = 64;

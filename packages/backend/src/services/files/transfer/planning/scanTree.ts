@@ -1,13 +1,13 @@
 import type { FileSystemEntry } from '@tovrel/shared/terminals.ts';
-import { forEachUntilFailure } from '../../util/forEachUntilFailure.ts';
-import { present } from '../../util/present.ts';
-import type { FileStat } from '../terminal/TerminalBackend.ts';
-import type { TerminalService } from '../terminal/TerminalService.ts';
+import { forEachUntilFailure } from '../../../../util/forEachUntilFailure.ts';
+import { present } from '../../../../util/present.ts';
+import type { FileStat } from '../../../terminal/TerminalBackend.ts';
+import type { TerminalService } from '../../../terminal/TerminalService.ts';
+import { basenamePathForOs } from '../../osPaths.ts';
+import { resolveFileSize } from '../../resolveFileSize.ts';
+import type { TransferCancellation } from '../transferCancellation.ts';
+import { REQUESTS_AT_ONCE, type TransferSide } from '../transferSides.ts';
 import { listEntries } from './listEntries.ts';
-import { basenamePathForOs } from './osPaths.ts';
-import { resolveFileSize } from './resolveFileSize.ts';
-import type { TransferCancellation } from './transferCancellation.ts';
-import { REQUESTS_AT_ONCE, type TransferSide } from './transferSides.ts';
 
 /** One entry of a source tree as the scan found it. */
 export interface TransferNode {

@@ -1,7 +1,8 @@
-import type { TerminalService } from '../terminal/TerminalService.ts';
+import type { TerminalService } from '../../../terminal/TerminalService.ts';
+import { isSameOrDescendantPath, joinPathForOs, normalizePathForCompare, pathsEqual } from '../../osPaths.ts';
+import type { TransferSide } from '../transferSides.ts';
 import { namesToTry } from './conflictNames.ts';
 import { createEntryFinder } from './listEntries.ts';
-import { isSameOrDescendantPath, joinPathForOs, normalizePathForCompare, pathsEqual } from './osPaths.ts';
 import { buildTransferNode, type ScanOptions } from './scanTree.ts';
 import {
   refuseToMoveOntoSources,
@@ -9,7 +10,6 @@ import {
   refuseToReplaceSources,
 } from './sourceProtection.ts';
 import type { PlanOptions, TransferPlan, TransferRootPlan } from './TransferPlan.ts';
-import type { TransferSide } from './transferSides.ts';
 
 /** Scans every source and chooses every target name; a batch that cannot be done whole fails here, untouched. */
 export async function planTransfer(
