@@ -6,6 +6,7 @@ import { test } from 'node:test';
 import { promisify } from 'node:util';
 import type { BackendSettings } from '@tovrel/shared/settings.ts';
 import { startScriptedModel } from '@tovrel/testing/scriptedModel.ts';
+import { findFreePort } from '@tovrel/testing/sshServer.ts';
 import { type StartedServer, startServer } from '@tovrel/testing/startServer.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 
@@ -48,6 +49,25 @@ test('a taken port ends the start with one line, before anything is stored', asy
     stderr: /^[^\n]*is taken[^\n]*KORBACKEND_WS_PORT[^\n]*\n$/,
   });
   assert.ok(!existsSync(KORBACKEND_DATA_DIR));
+});
+
+test('a data directory or an address that cannot be used ends the start with one line that names its variable', async (t) => {
+  const { dataDir } = await startServer(t);
+  const cases: [NodeJS.ProcessEnv, RegExp][] = [
+    [{ KORBACKEND_DATA_DIR: dataDir }, /^.*in use by another Tovrel server\. KORBACKEND_DATA_DIR.*\n$/],
+    [
+      { KORBACKEND_DATA_DIR: join(dataDir, 'settings.json', 'x') },
+      /^.*cannot be written.*KORBACKEND_DATA_DIR.*\n$/,
+    ],
+    [{ KORBACKEND_WS_HOST: '203.0.113.7' }, /^.*Cannot listen on 203\.0\.113\.7.*KORBACKEND_WS_HOST.*\n$/],
+  ];
+  for (const [env, stderr] of cases) {
+    const place = {
+      KORBACKEND_DATA_DIR: temporaryDirectory(t),
+      KORBACKEND_WS_PORT: String(await findFreePort()),
+    };
+    await assert.rejects(run('main.ts', [], { ...place, ...env }), { code: 1, stdout: '', stderr });
+  }
 });
 
 test('a new data directory is its owner’s alone', async (t) => {

@@ -1,4 +1,4 @@
-import { PortTakenError } from '@tovrel/backend/runtimes/korbackend/requireFreePort.ts';
+import { StartRefusal } from '@tovrel/backend/runtimes/korbackend/startChecks.ts';
 import { keepCompiledCode } from '@tovrel/backend/util/keepCompiledCode.ts';
 import { logger } from '@tovrel/shared/logger.ts';
 
@@ -14,7 +14,7 @@ try {
   const { startKorBackend } = await import('@tovrel/backend/runtimes/korbackend/startKorBackend.ts');
   await startKorBackend();
 } catch (error) {
-  if (error instanceof PortTakenError) log.error(error.message);
+  if (error instanceof StartRefusal) log.error(error.message);
   else log.error('Fatal startup error:', error);
   process.exit(1);
 }

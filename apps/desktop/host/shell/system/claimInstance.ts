@@ -1,13 +1,12 @@
 import { accessSync, constants, mkdirSync, watch, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { DatabaseSync } from 'node:sqlite';
+import { lockUntilExit } from '@tovrel/backend/util/lockUntilExit.ts';
 import { Listeners } from '@tovrel/shared/Listeners.ts';
 import { logger } from '@tovrel/shared/logger.ts';
 import { messageOf } from '@tovrel/shared/messageOf.ts';
 
 const log = logger('Main');
 
-const SQLITE_BUSY = 5;
 const KNOCK_FILE = 'knock';
 
 export interface Instance {
@@ -15,23 +14,14 @@ export interface Instance {
   readonly knocked: Listeners;
 }
 
-/**
- * Makes this process the only host of the user-data directory, or knocks at the one that is and answers nothing.
- * SQLite's lock is the system's own: it goes with its process however that ends, so it is never stale.
- */
+/** Makes this process the only host of the user-data directory, or knocks at the one that is and answers nothing. */
 export function claimInstance(userDataDir: string): Instance | undefined {
   const folder = join(userDataDir, 'instance');
   requireWritable(userDataDir, folder);
-  const lock = new DatabaseSync(join(folder, 'lock'));
-  try {
-    lock.exec('PRAGMA journal_mode = MEMORY; BEGIN EXCLUSIVE');
-  } catch (error) {
-    lock.close();
-    if ((error as { errcode?: number }).errcode !== SQLITE_BUSY) throw error;
+  if (!lockUntilExit(join(folder, 'lock'))) {
     writeFileSync(join(folder, KNOCK_FILE), String(process.pid));
     return undefined;
   }
-  process.once('exit', () => lock.close());
 
   const knocked = new Listeners();
   log.attempt('Listening for further starts', undefined, () => {

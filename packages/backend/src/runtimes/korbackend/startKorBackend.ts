@@ -9,17 +9,11 @@ import { attachWings } from '../attachWings.ts';
 import { buildServices } from '../buildServices.ts';
 import { createGatewayControl } from '../createGatewayControl.ts';
 import { restoreTerminals } from '../restoreTerminals.ts';
-import {
-  boolFromEnv,
-  ensureDataDir,
-  gatewayPolicyFromEnv,
-  limitFromEnv,
-  positiveFromEnv,
-} from './environment.ts';
+import { boolFromEnv, gatewayPolicyFromEnv, limitFromEnv, positiveFromEnv } from './environment.ts';
 import { adviseOnModel, supplyModelKey } from './modelAdvice.ts';
 import { openServerStores, type ServerStores } from './openServerStores.ts';
-import { PortTakenError, requireFreePort } from './requireFreePort.ts';
 import { serverEdges } from './serverEdges.ts';
+import { claimDataDir, portTaken, requireFreePort } from './startChecks.ts';
 import { stopOnSignals } from './stopOnSignals.ts';
 
 const log = logger('korbackend');
@@ -28,7 +22,7 @@ const log = logger('korbackend');
 export async function startKorBackend(): Promise<void> {
   const policy = gatewayPolicyFromEnv();
   await requireFreePort(policy);
-  const dataDir = ensureDataDir();
+  const dataDir = claimDataDir();
   // Plugins find the stores by it.
   process.env.KORVASH_STORE_DIR = dataDir;
   await new HistoryStorageMigration({ baseDir: dataDir }).run();
@@ -63,7 +57,7 @@ export async function startKorBackend(): Promise<void> {
   });
   const gatewayControl = createGatewayControl(services, { rateLimiter, settingsBackups });
   const { running, access } = await gatewayControl.applyPolicy(policy);
-  if (!running && access !== 'disabled') throw new PortTakenError(policy.port);
+  if (!running && access !== 'disabled') throw portTaken(policy.port);
   stopOnSignals(services, gatewayControl, automation);
 
   log.info('Started.');

@@ -1,0 +1,53 @@
+import { once } from 'node:events';
+import { accessSync, constants } from 'node:fs';
+import { createServer } from 'node:net';
+import { join } from 'node:path';
+import { messageOf } from '@tovrel/shared/messageOf.ts';
+import {
+  resolveWsGatewayHost,
+  type WsGatewayPolicy,
+} from '../../services/Gateway/websocket/gatewayPolicy.ts';
+import { lockUntilExit } from '../../util/lockUntilExit.ts';
+import { ensureDataDir, resolveDataDir } from './environment.ts';
+
+/** Says all that the operator needs; a stack trace would only hide it. */
+export class StartRefusal extends Error {}
+
+export function portTaken(port: number): StartRefusal {
+  return new StartRefusal(
+    `Port ${port} is taken, perhaps by another Tovrel server. KORBACKEND_WS_PORT chooses another one.`,
+  );
+}
+
+/** Asked before any store opens, so that a server which nobody could reach leaves nothing behind. */
+export async function requireFreePort({ access, port, hostOverride }: WsGatewayPolicy): Promise<void> {
+  if (access === 'disabled') return;
+  const host = hostOverride || resolveWsGatewayHost(access);
+  const probe = createServer((socket) => socket.destroy()).listen(port, host);
+  try {
+    await once(probe, 'listening');
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'EADDRINUSE') throw portTaken(port);
+    throw new StartRefusal(
+      `Cannot listen on ${host}, port ${port} (${messageOf(error)}). KORBACKEND_WS_HOST and KORBACKEND_WS_PORT choose where.`,
+    );
+  }
+  await probe[Symbol.asyncDispose]();
+}
+
+/**
+ * Makes this process the only server of the data directory, and answers its path. A second one would run every
+ * scheduled task again, write over the first one's settings and mark its runs as aborted.
+ */
+export function claimDataDir(): string {
+  const dataDir = resolveDataDir();
+  const refuse = (why: string) =>
+    new StartRefusal(`The data directory ${dataDir} ${why}. KORBACKEND_DATA_DIR chooses another one.`);
+  try {
+    accessSync(ensureDataDir(), constants.W_OK);
+    if (lockUntilExit(join(dataDir, 'server.lock'))) return dataDir;
+  } catch (error) {
+    throw refuse(`cannot be written (${messageOf(error)})`);
+  }
+  throw refuse('is in use by another Tovrel server');
+}
