@@ -1,0 +1,54 @@
+import assert from 'node:assert/strict';
+import { execFile } from 'node:child_process';
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { promisify } from 'node:util';
+import { Pause, startScriptedModel } from '@tovrel/testing/scriptedModel.ts';
+import { startServer } from '@tovrel/testing/startServer.ts';
+
+async function setUp(t: TestContext) {
+  const model = await startScriptedModel();
+  t.after(() => model.close());
+  const env = { KORBACKEND_MODEL: 'm', KORBACKEND_API_KEY: model.apiKey, KORBACKEND_BASE_URL: model.baseUrl };
+  const server = await startServer(t, { env });
+  const ask = (question: string, input = '') => {
+    const asked = promisify(execFile)(process.execPath, [join(import.meta.dirname, 'ask.ts'), question], {
+      env: { KORBACKEND_WS_PORT: new URL(server.url).port },
+    });
+    asked.child.stdin!.end(input);
+    return asked;
+  };
+  return { model, server, ask };
+}
+
+test('a command runs on a yes, and is refused once the input has ended', async (t) => {
+  const { model, server, ask } = await setUp(t);
+  await (await server.connect()).call('settings:set', { settings: { commandPolicyMode: 'standard' } });
+  const files = ['allowed', 'refused', 'refused-too'].map((name) => join(server.dataDir, name));
+  for (const file of files) {
+    model.expect([{ call: 'exec_command', args: { tabIdOrName: 'local-main', command: `touch ${file}` } }]);
+  }
+  model.expect('That is all.');
+
+  assert.match((await ask('Make three files.', 'y\n')).stdout, /That is all/);
+  assert.deepEqual(files.map(existsSync), [true, false, false]);
+});
+
+for (const signal of ['SIGTERM', 'SIGKILL'] as const) {
+  test(`an answer that ${signal} of the server cuts off is a failure`, async (t) => {
+    const { model, server, ask } = await setUp(t);
+    const pause = new Pause();
+    model.expect(['The fullest disk is', pause]);
+    const failed = assert.rejects(ask('Which disk is the fullest?'), { code: 1, stderr: /cut off/ });
+    await pause.reached;
+    await server.stop(signal);
+    await failed;
+  });
+}
+
+test('an empty question is not put', async (t) => {
+  const { model, ask } = await setUp(t);
+  await assert.rejects(ask(' '), { code: 1, stderr: /^Usage/ });
+  assert.deepEqual(model.requests, []);
+});
