@@ -16,6 +16,11 @@ export function isAbortError(error: unknown): boolean {
   return error instanceof Error && (error.name === ABORT_ERROR || error.message === ABORT_ERROR);
 }
 
+/** Whether the failure comes from a stop: whatever stopped work fails with, it fails because of that. */
+export function isStop(error: unknown, signal: AbortSignal): boolean {
+  return signal.aborted || isAbortError(error);
+}
+
 /** Pauses for `ms` milliseconds; fails as soon as the signal fires, at once when it already has. */
 export function waitWithSignal(ms: number, signal?: AbortSignal): Promise<void> {
   return new Promise((resolve, reject) => {

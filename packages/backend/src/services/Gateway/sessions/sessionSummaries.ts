@@ -5,6 +5,7 @@ import type {
   UiSession,
   UiSessionSummary,
 } from '@tovrel/shared/chatView.ts';
+import { singleLine } from '../../../util/singleLine.ts';
 import type { GatewaySessionContext } from './GatewaySessionContext.ts';
 
 const PREVIEW_LENGTH = 160;
@@ -38,7 +39,7 @@ export function buildSessionSummaries({ views, stored, contexts }: SummarySource
         id,
         ...head,
         messagesCount: view?.messagesCount ?? session?.messagesCount ?? 0,
-        lastMessagePreview: toPreview(view?.lastMessagePreview ?? ''),
+        lastMessagePreview: singleLine(view?.lastMessagePreview ?? '').slice(0, PREVIEW_LENGTH),
       };
     })
     .sort((a, b) => b.updatedAt - a.updatedAt);
@@ -57,8 +58,4 @@ export function describeSession({
     isBusy,
     lockedProfileId: isBusy ? context.lockedProfileId : null,
   };
-}
-
-function toPreview(text: string): string {
-  return text.replace(/\s+/g, ' ').trim().slice(0, PREVIEW_LENGTH);
 }

@@ -1,6 +1,6 @@
 import { type ChatMessage, getMessageId } from '@tovrel/shared/chatMessages.ts';
 import { messageOf } from '@tovrel/shared/messageOf.ts';
-import { abortIfNeeded, isAbortError } from '../../../util/abort.ts';
+import { abortIfNeeded, isStop } from '../../../util/abort.ts';
 import { clipTextMiddle, compactSingleLine } from '../../../util/clipText.ts';
 import { PASS_CHAT_HISTORY_TAG } from '../../AgentHelper/messageTags.ts';
 import { buildDeterministicCompactionDigest } from '../../AgentHelper/utils/messages/compactionDigest.ts';
@@ -90,7 +90,7 @@ async function buildFallbackCompactionHistoryReferenceBlock(
       terminalService,
     );
   } catch (error) {
-    if (signal.aborted || isAbortError(error)) throw error;
+    if (isStop(error, signal)) throw error;
     return formatBlock(idLine, 'Status: fallback export failed', `Error: ${messageOf(error)}`);
   }
 }

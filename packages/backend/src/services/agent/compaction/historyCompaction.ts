@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { type ChatMessage, getMessageId } from '@tovrel/shared/chatMessages.ts';
 import { logger } from '@tovrel/shared/logger.ts';
-import { abortIfNeeded, isAbortError } from '../../../util/abort.ts';
+import { abortIfNeeded, isStop } from '../../../util/abort.ts';
 import { present } from '../../../util/present.ts';
 import { WHAT_HAVE_DONE_IN_THE_PAST_TAG } from '../../AgentHelper/messageTags.ts';
 import {
@@ -101,7 +101,7 @@ async function summarize(
     if (text) return { text, label: 'Compaction' };
     guardLog.info('Summary generation returned empty content. using deterministic fallback.');
   } catch (error) {
-    if (run.signal.aborted || isAbortError(error)) {
+    if (isStop(error, run.signal)) {
       guardLog.info('Abort trigger received.');
       throw error;
     }
@@ -115,7 +115,7 @@ async function summarize(
       marks: { [FALLBACK_COMPACTION_FLAG_KEY]: true },
     };
   } catch (error) {
-    if (run.signal.aborted || isAbortError(error)) throw error;
+    if (isStop(error, run.signal)) throw error;
     guardLog.warn('Deterministic fallback compaction failed.', error);
     return undefined;
   }

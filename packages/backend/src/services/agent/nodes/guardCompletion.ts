@@ -1,6 +1,6 @@
 import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
 import { logger } from '@tovrel/shared/logger.ts';
-import { isAbortError } from '../../../util/abort.ts';
+import { isStop } from '../../../util/abort.ts';
 import { CONTINUE_INSTRUCTION_TAG } from '../../AgentHelper/messageTags.ts';
 import {
   buildUnfinishedExecCommandContinueInstruction,
@@ -118,7 +118,7 @@ async function auditCompletion(run: AgentRun, history: readonly ChatMessage[]): 
       run.signal,
     );
   } catch (error) {
-    if (run.signal.aborted || isAbortError(error)) {
+    if (isStop(error, run.signal)) {
       log.info('Abort trigger received during completion audit.');
       throw error;
     }
@@ -147,7 +147,7 @@ async function generateInstruction(
     );
     return continue_instruction;
   } catch (error) {
-    if (run.signal.aborted || isAbortError(error)) {
+    if (isStop(error, run.signal)) {
       log.info('Abort trigger received during continue-instruction generation.');
       throw error;
     }

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
 import { logger } from '@tovrel/shared/logger.ts';
 import { z } from 'zod';
-import { isAbortError } from '../../../util/abort.ts';
+import { isStop } from '../../../util/abort.ts';
 import {
   COMMAND_POLICY_DECISION_SCHEMA,
   createCommandPolicyUserPrompt,
@@ -105,10 +105,8 @@ class WaitAudit {
         this.skipReason = reason.trim() || 'action model decided this command should not block';
       }
     } catch (error) {
-      const isStopped = signal.aborted || isAbortError(error);
-      log.info(
-        `${isStopped ? 'Abort trigger received. keep wait mode.' : 'Decision skipped, keep wait mode.'}`,
-      );
+      const isStopped = isStop(error, signal);
+      log.info(isStopped ? 'Abort trigger received. keep wait mode.' : 'Decision skipped, keep wait mode.');
     }
   }
 }

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { ChatToolCall } from '@tovrel/shared/chatMessages.ts';
 import { messageOf } from '@tovrel/shared/messageOf.ts';
-import { isAbortError } from '../../../util/abort.ts';
+import { isStop } from '../../../util/abort.ts';
 import { reportToolCall } from '../../AgentHelper/tools/toolEvents.ts';
 import { omitCredentials } from '../../redaction/omitCredentials.ts';
 import type { AgentRun } from '../run/AgentRun.ts';
@@ -25,7 +25,7 @@ async function invoke({ name, args }: ChatToolCall, { runtime, signal }: AgentRu
   const answer = await runtime.services.mcpToolService
     .invokeTool(name, args, signal)
     .catch((error: unknown) => {
-      if (signal.aborted || isAbortError(error)) throw error;
+      if (isStop(error, signal)) throw error;
       return messageOf(error);
     });
   return stringifyToolResult(answer);

@@ -3,7 +3,7 @@ import { logger } from '@tovrel/shared/logger.ts';
 import { optionalText } from '@tovrel/shared/looseJson.ts';
 import { messageOf } from '@tovrel/shared/messageOf.ts';
 import { DEFAULT_RECURSION_LIMIT } from '@tovrel/shared/settingsDefaults.ts';
-import { isAbortError } from '../../../util/abort.ts';
+import { isStop } from '../../../util/abort.ts';
 import { createRecordId } from '../../../util/createRecordId.ts';
 import { normalizeInputPayload } from '../../AgentHelper/input/normalizeInputPayload.ts';
 import type { MemorySaver } from '../../AgentHelper/utils/MemorySaver.ts';
@@ -81,11 +81,6 @@ function readRunIds({ sessionId, metadata }: AgentRunContext): RunIds {
   const runId = optionalText(metadata?.runId);
   const agentRunId = optionalText(metadata?.agentRunId) ?? runId;
   return { sessionId, runId, agentRunId, ledgerRunId: agentRunId ?? createRecordId('run') };
-}
-
-/** Whatever a stopped run fails with, it fails because of the stop. */
-function isStop(error: unknown, signal: AbortSignal): boolean {
-  return signal.aborted || isAbortError(error);
 }
 
 async function keepLedger(

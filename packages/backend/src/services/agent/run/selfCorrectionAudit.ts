@@ -1,7 +1,7 @@
 import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
 import { logger } from '@tovrel/shared/logger.ts';
 import type { z } from 'zod';
-import { isAbortError } from '../../../util/abort.ts';
+import { isStop } from '../../../util/abort.ts';
 import {
   createSelfCorrectionAuditDecisionUserPrompt,
   createSelfCorrectionInstructionUserPrompt,
@@ -34,8 +34,8 @@ export function spawnSelfCorrectionAudit(
       log.info(`Correction instruction queued. pass=${passCount}`);
     })
     .catch((error) => {
-      const isStopped = signal.aborted || isAbortError(error);
-      log.info(`${isStopped ? 'Abort trigger received.' : 'Audit unavailable. skip this round.'}`);
+      const isStopped = isStop(error, signal);
+      log.info(isStopped ? 'Abort trigger received.' : 'Audit unavailable. skip this round.');
     })
     .finally(() => runtime.selfCorrection.removeController(sessionId, controller));
 }
