@@ -3,40 +3,25 @@ import type { AgentEvent, StartMode, UserInputPayload } from '@tovrel/shared/age
 import type { BranchResult, RollbackResult } from '@tovrel/shared/chatSessions.ts';
 import type { GatewaySessionSnapshot, GatewaySessionSummary } from '@tovrel/shared/chatView.ts';
 import { Listeners } from '@tovrel/shared/Listeners.ts';
-import { logger } from '@tovrel/shared/logger.ts';
 import type { McpServerSummary } from '@tovrel/shared/mcpServers.ts';
 import type { PushChannel, Pushes, RawEventPublisher } from '@tovrel/shared/pushes.ts';
-import type { BackendSettings } from '@tovrel/shared/settings.ts';
 import type { FeedbackWaiter } from '../../command-policy/CommandApprovals.ts';
 import type { MessageFeedback } from '../../command-policy/CommandPolicy.ts';
-import { isAbortError } from '../../util/abort.ts';
 import { KeyedTurns } from '../../util/KeyedTurns.ts';
-import { getRunExperimentalFlagsFromSettings } from '../AgentHelper/utils/runExperimentalFlags.ts';
 import type { UIHistoryService } from '../history/UIHistoryService.ts';
 import type { GatewayEvent, GatewayTransport } from './GatewayTransport.ts';
-import { AgentRunNotifications } from './sessions/AgentRunNotifications.ts';
 import { FeedbackReplies } from './sessions/FeedbackReplies.ts';
 import type { GatewayAgent } from './sessions/GatewayAgent.ts';
 import { createEmptySessionContext, type GatewaySessionContext } from './sessions/GatewaySessionContext.ts';
 import { offerNotifications } from './sessions/offerNotifications.ts';
-import { type GatewayRunStateSnapshot, RunStateFeed } from './sessions/RunStateFeed.ts';
+import type { GatewayRunStateSnapshot } from './sessions/RunStateFeed.ts';
+import { SessionRuns, type SettingsReader, type StopTaskOptions } from './sessions/SessionRuns.ts';
 import { buildSessionSummaries, describeSession } from './sessions/sessionSummaries.ts';
 import { TransportHub } from './TransportHub.ts';
-
-const log = logger('GatewayService');
 
 export interface StartTaskOptions {
   /** "inserted": the message belongs to the run in progress, which goes on as the same agent run. */
   startMode?: StartMode;
-}
-
-export interface StopTaskOptions {
-  /** Settle only when the run has ended and its conversation is saved. */
-  waitForCompletion?: boolean;
-  /** Another run follows: the session stays locked and its clients hear of no end. */
-  preserveProfileLock?: boolean;
-  /** The run that follows takes over the notices and the background work. */
-  preserveAgentRun?: boolean;
 }
 
 interface TerminalEventSource {
@@ -45,10 +30,6 @@ interface TerminalEventSource {
 
 interface ApprovingPolicy {
   setFeedbackWaiter(waiter: FeedbackWaiter): void;
-}
-
-interface SettingsReader {
-  getSettings(): Pick<BackendSettings, 'models' | 'experimental'>;
 }
 
 interface McpUpdates {
@@ -62,16 +43,10 @@ interface McpUpdates {
 export class GatewayService {
   readonly #agent: GatewayAgent;
   readonly #uiHistory: UIHistoryService;
-  readonly #settings: SettingsReader;
   readonly #sessions = new Map<string, GatewaySessionContext>();
   /** Whatever starts a session's run or changes its stored conversation takes a turn. */
   readonly #turns = new KeyedTurns();
-  readonly #runState = new RunStateFeed(() =>
-    [...this.#sessions.values()].filter(({ status }) => status !== 'idle').map(({ sessionId }) => sessionId),
-  );
-  readonly #notifications = new AgentRunNotifications(
-    (sessionId, agentRunId) => this.#sessions.get(sessionId)?.metadata.agentRunId === agentRunId,
-  );
+  readonly #runs: SessionRuns;
   readonly #feedback = new FeedbackReplies();
   readonly #transportHub = new TransportHub();
   readonly #eventBus = { 'agent:event': new Listeners<[GatewayEvent]>() };
@@ -87,7 +62,11 @@ export class GatewayService {
   ) {
     this.#agent = agentService;
     this.#uiHistory = uiHistoryService;
-    this.#settings = settingsService;
+    this.#runs = new SessionRuns(this.#sessions, agentService, settingsService, {
+      publishAgentEvent: (sessionId, event) => this.#publishAgentEvent(sessionId, event),
+      sendUIUpdate: (action) => this.#transportHub.sendUIUpdate(action),
+      flushChatView: (sessionId) => uiHistoryService.flush(sessionId),
+    });
 
     terminalService.setRawEventPublisher((channel, data) => this.broadcastRaw(channel, data));
     commandPolicyService.setFeedbackWaiter((messageId, timeoutMs) =>
@@ -96,7 +75,7 @@ export class GatewayService {
     mcpToolService.updated.add((summaries) => this.broadcastRaw('tools:mcpUpdated', summaries));
     agentService.setEventPublisher((sessionId, event) => this.#publishAgentEvent(sessionId, event));
     agentService.setFeedbackWaiter((messageId, timeoutMs) => this.waitForFeedback(messageId, timeoutMs));
-    offerNotifications(agentService, this.#notifications);
+    offerNotifications(agentService, this.#runs.notifications);
     this.subscribe('agent:event', (event) => this.#distribute(event));
   }
 
@@ -180,14 +159,14 @@ export class GatewayService {
   ): Promise<void> {
     const context = this.#sessions.get(sessionId) ?? this.#addContext(sessionId);
     // Before any waiting, so that clients see the session busy at once.
-    if (!context.lockedProfileId) this.#lockSessionProfile(context);
+    if (!context.lockedProfileId) this.#runs.lockSessionProfile(context);
 
     const started = await this.#turns.take([sessionId], async () => {
       const { metadata } = context;
       const isInserted = startMode === 'inserted' && context.activeRunId !== null;
       const agentRunId = (isInserted && metadata.agentRunId) || randomUUID();
       if (context.activeRunId) {
-        await this.#stop(context, {
+        await this.#runs.stop(context, {
           waitForCompletion: true,
           preserveProfileLock: true,
           preserveAgentRun: isInserted,
@@ -199,15 +178,15 @@ export class GatewayService {
       // Deleted while the message waited.
       if (this.#sessions.get(sessionId) !== context) return undefined;
       // Somebody else's stop may have released it meanwhile.
-      if (context.lockedProfileId === null) this.#lockSessionProfile(context);
-      return { end: this.#run(context, agentRunId, input, startMode) };
+      if (context.lockedProfileId === null) this.#runs.lockSessionProfile(context);
+      return { end: this.#runs.run(context, agentRunId, input, startMode) };
     });
     await started?.end;
   }
 
   async stopTask(sessionId: string, options: StopTaskOptions = {}): Promise<void> {
     const context = this.#sessions.get(sessionId);
-    if (context) await this.#stop(context, options);
+    if (context) await this.#runs.stop(context, options);
   }
 
   /** Settles when the session's latest run has ended and its conversation is saved. */
@@ -219,12 +198,12 @@ export class GatewayService {
   async shutdown(): Promise<void> {
     this.#isShutDown = true;
     const contexts = [...this.#sessions.values()];
-    await Promise.all(contexts.map((context) => this.#stop(context, { waitForCompletion: true })));
+    await Promise.all(contexts.map((context) => this.#runs.stop(context, { waitForCompletion: true })));
   }
 
   /** Tells the listener which sessions are busy, now and at every change; answers a function that removes it. */
   onRunStateChanged(listener: (snapshot: GatewayRunStateSnapshot) => void): () => void {
-    return this.#runState.add(listener);
+    return this.#runs.runState.add(listener);
   }
 
   // Users' answers to what a run asks
@@ -279,105 +258,18 @@ export class GatewayService {
     return context;
   }
 
-  /** Settles when the run has ended; it fails only when the gateway's own work after the run does. */
-  async #run(
-    context: GatewaySessionContext,
-    agentRunId: string,
-    input: UserInputPayload,
-    startMode: StartMode,
-  ): Promise<void> {
-    const { sessionId, metadata } = context;
-    const runId = randomUUID();
-    const abortController = new AbortController();
-    const completion = Promise.withResolvers<void>();
-    context.status = 'running';
-    context.activeRunId = runId;
-    context.abortController = abortController;
-    metadata.runId = runId;
-    metadata.runCompletion = completion.promise;
-    metadata.agentRunId = agentRunId;
-    this.#runState.publish();
-    const failure = await this.#agent
-      .run(context, input, abortController.signal, startMode)
-      .then(() => undefined)
-      .catch((error: unknown) => error);
-    const hasToldEnd = this.#agent.emittedDoneForRun(runId);
-    // A failure that the agent has told its users is in the log as well.
-    if (failure !== undefined && !hasToldEnd && !isAbortError(failure)) {
-      log.error(`Task execution error (sessionId=${sessionId}):`, failure);
-    }
-    // Whoever waits goes on only after this function has come to its end: nothing below may wait.
-    completion.resolve();
-    delete metadata.runCompletion;
-    delete metadata.runId;
-    // A stop has done the rest already.
-    if (context.activeRunId !== runId) return;
-    this.#endAgentRun(context);
-    this.#clearRunState(context);
-    this.#releaseSession(context, { hasToldEnd });
-  }
-
-  async #stop(
-    context: GatewaySessionContext,
-    { waitForCompletion, preserveProfileLock, preserveAgentRun }: StopTaskOptions,
-  ): Promise<void> {
-    const { runCompletion } = context.metadata;
-    if (context.abortController) {
-      context.abortController.abort();
-      this.#clearRunState(context);
-      if (!preserveAgentRun) this.#endAgentRun(context);
-      // Whoever stops hears of the end, also when the run has told it a moment ago and is still saving.
-      if (!preserveProfileLock) this.#releaseSession(context, { hasToldEnd: false });
-    }
-    if (waitForCompletion) await runCompletion;
-  }
-
   async #delete(sessionIds: readonly string[], deleteStored: () => void | Promise<void>): Promise<void> {
     // From now on a message that waits for its turn finds no session and starts nothing.
     const contexts = sessionIds.flatMap((id) => this.#sessions.get(id) ?? []);
     for (const id of sessionIds) this.#sessions.delete(id);
     await this.#turns.take(sessionIds, async () => {
-      await Promise.all(contexts.map((context) => this.#stop(context, { waitForCompletion: true })));
+      await Promise.all(contexts.map((context) => this.#runs.stop(context, { waitForCompletion: true })));
       // The lock of such a message.
       for (const context of contexts) {
-        if (context.lockedProfileId !== null) this.#releaseSession(context, { hasToldEnd: false });
+        if (context.lockedProfileId !== null) this.#runs.releaseSession(context, { hasToldEnd: false });
       }
       await deleteStored();
-      for (const id of sessionIds) this.#notifications.cleanupSessionAgentRuns(id);
+      for (const id of sessionIds) this.#runs.notifications.cleanupSessionAgentRuns(id);
     });
-  }
-
-  #clearRunState(context: GatewaySessionContext): void {
-    context.status = 'idle';
-    context.activeRunId = null;
-    context.abortController = null;
-    this.#runState.publish();
-  }
-
-  #endAgentRun({ metadata }: GatewaySessionContext): void {
-    this.#notifications.cleanupAgentRun(metadata.agentRunId);
-    delete metadata.agentRunId;
-  }
-
-  #lockSessionProfile(context: GatewaySessionContext): void {
-    const settings = this.#settings.getSettings();
-    context.lockedProfileId = settings.models.activeProfileId;
-    context.lockedExperimentalFlags = getRunExperimentalFlagsFromSettings(settings);
-    this.#transportHub.sendUIUpdate({
-      type: 'SESSION_PROFILE_LOCKED',
-      sessionId: context.sessionId,
-      lockedProfileId: context.lockedProfileId || null,
-    });
-  }
-
-  /** Unlocks the session and tells its clients that it takes the next message. */
-  #releaseSession(context: GatewaySessionContext, { hasToldEnd }: { hasToldEnd: boolean }): void {
-    const { sessionId } = context;
-    if (context.lockedProfileId) this.#agent.releaseSessionModelBinding(sessionId);
-    context.lockedProfileId = null;
-    context.lockedExperimentalFlags = null;
-    if (!hasToldEnd) this.#publishAgentEvent(sessionId, { type: 'done' });
-    this.#transportHub.sendUIUpdate({ type: 'SESSION_READY', sessionId });
-    this.#uiHistory.flush(sessionId);
   }
 }
