@@ -41,6 +41,11 @@ function confirmationOf(store: AppStore, action: PendingAction) {
       };
 }
 
+/** The warnings stand at the end of the navigation, which in a low window lies below its edge. */
+function bringIntoSight(box: HTMLElement | null): void {
+  box?.scrollIntoView({ block: 'nearest' });
+}
+
 /** The slots that each keep a whole configuration of the agent. A click applies one; its menu has the rest. */
 export const AgentSettingRailControls = observer(function AgentSettingRailControls({
   store,
@@ -92,7 +97,7 @@ export const AgentSettingRailControls = observer(function AgentSettingRailContro
         )}
       </div>
       {store.agentSettingWarnings.length > 0 && (
-        <div className="agent-slot-warnings">
+        <div ref={bringIntoSight} className="agent-slot-warnings">
           <Notice
             boxed
             tone="warning"
