@@ -3,7 +3,7 @@ import { observer } from 'mobx-react-lite';
 import { memo, useRef, useState } from 'react';
 import { useOncePerFrame } from '../useOncePerFrame.ts';
 import { MarkdownBlockView } from './MarkdownBlockView.tsx';
-import { type MarkdownBlock, splitMarkdownBlocks } from './splitMarkdownBlocks.ts';
+import { createMarkdownSplitter, type MarkdownBlock } from './splitMarkdownBlocks.ts';
 import './markdown.css';
 
 /** Blocks stand in sections of this many, so that neither React nor the layout walks all of them for each chunk. */
@@ -18,7 +18,8 @@ export const AssistantText = observer(function AssistantText({ msg }: { msg: UiM
   const { streaming = false } = msg;
   // One parse of a finished text is cheaper than many; one that has streamed here keeps its blocks, and a selection.
   const [cameWhole] = useState(!streaming);
-  const blocks = cameWhole ? [{ text: content }] : splitMarkdownBlocks(content, !streaming);
+  const [split] = useState(createMarkdownSplitter);
+  const blocks = cameWhole ? [{ text: content }] : split(content, !streaming);
   const sections = Array.from({ length: Math.ceil(blocks.length / SECTION_LENGTH) || 1 }, (_, index) =>
     blocks.slice(index * SECTION_LENGTH, (index + 1) * SECTION_LENGTH),
   );
@@ -36,7 +37,7 @@ const Section = memo(
     return (
       <div className="chat-markdown__section" data-streaming={streaming || undefined}>
         {blocks.map((block, index) => (
-          <MarkdownBlockView key={index} {...block} />
+          <MarkdownBlockView key={index} text={block.text} language={block.language} />
         ))}
       </div>
     );

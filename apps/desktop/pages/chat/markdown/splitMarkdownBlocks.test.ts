@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { splitMarkdownBlocks } from './splitMarkdownBlocks.ts';
+import { createMarkdownSplitter, splitMarkdownBlocks } from './splitMarkdownBlocks.ts';
 
 test('a text is cut only where nothing reaches across', () => {
   const cases: [string, string[]][] = [
@@ -20,4 +20,15 @@ test('a text is cut only where nothing reaches across', () => {
       expected,
     );
   }
+});
+
+test('a text that grows letter by letter is cut as if it were read anew each time', () => {
+  const long = `- ${'x'.repeat(1600)}\n`.repeat(3);
+  const source = `# a\r\n\r\nb\n\n1. c\n\n12. d\n\ne\n\`\`\`f\` g\n\n~~~sh\nh\n\n~~~\n\n  i\n\n<div>\n\nj\n\n</div>\n\n${long}\nk\n\nl\n\nm`;
+  const split = createMarkdownSplitter();
+  for (let length = 0; length <= source.length; length++) {
+    const text = source.slice(0, length);
+    assert.deepEqual(split(text, false), splitMarkdownBlocks(text, false));
+  }
+  assert.deepEqual(split('Other', false), splitMarkdownBlocks('Other', false));
 });
