@@ -153,6 +153,12 @@ async function openHistory(count: number) {
   );
 }
 
+async function heapUsage() {
+  const session = await page.context().newCDPSession(page);
+  await session.send('HeapProfiler.collectGarbage');
+  return session.send('Runtime.getHeapUsage');
+}
+
 const sum = (costs: number[]) => costs.reduce((total, cost) => total + cost, 0);
 const ms = (time: number) => `${time.toFixed(1)} ms`;
 const spread = (costs: number[]) =>
@@ -179,5 +185,7 @@ console.log(
 );
 console.log(`Scrolling them: ${spread(scrolling)}. Searching them: ${spread(searching)}.`);
 console.log(`A table of 200 rows and 400 lines of code behind them, with the find open: ${spread(blocks)}.`);
+const { usedSize } = await heapUsage();
+console.log(`The page's heap holds ${(usedSize / 2 ** 20).toFixed(0)} MB with all of it.`);
 console.log(`A history of 5,000 chats opens in ${ms(await openHistory(5000))}.`);
 console.log(`Longest frame ${ms(longest)}: the budget ${holds ? 'holds' : 'is missed'}.`);

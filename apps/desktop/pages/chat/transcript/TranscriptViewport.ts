@@ -44,7 +44,7 @@ export class TranscriptViewport implements ChatMessageListHandle {
   readonly #sizes = new ResizeObserver(() => this.update());
   #scroller: HTMLElement | null = null;
   #content: TranscriptContent | undefined;
-  #indexById = new Map<string, number>();
+  readonly #indexById = new Map<string, number>();
   #layout = buildChatVirtualLayout([], this.#heights);
   #restless: readonly number[] = [];
   #mounted: readonly ChatRenderItem[] = [];
@@ -92,7 +92,7 @@ export class TranscriptViewport implements ChatMessageListHandle {
       isOtherList ? undefined : before?.items[this.#indexById.get(id) ?? -1];
     this.#noteUserScroll();
     this.#restless = resolveChatRestlessItems(content.items, previousOf, content.isThinking);
-    this.#indexById = new Map(content.items.map(({ id }, index) => [id, index]));
+    this.#reindex(before?.items ?? [], content.items);
     this.#content = content;
     if (isOtherList) this.#heights.clear();
     if (isOtherSession || (content.userTailId && content.userTailId !== before?.userTailId)) {
@@ -155,6 +155,15 @@ export class TranscriptViewport implements ChatMessageListHandle {
 
   isNearBottom(): boolean {
     return this.#distanceFromBottom() < 2 * BOTTOM_AUTO_SCROLL_THRESHOLD_PX;
+  }
+
+  /** A new message leaves the rows before it where they are, and a long chat has thousands of them. */
+  #reindex(before: readonly ChatRenderItem[], items: readonly ChatRenderItem[]): void {
+    let same = 0;
+    while (same < items.length && items[same].id === before[same]?.id) same++;
+    if (same === 0) this.#indexById.clear();
+    else for (const { id } of before.slice(same)) this.#indexById.delete(id);
+    for (let index = same; index < items.length; index++) this.#indexById.set(items[index].id, index);
   }
 
   #distanceFromBottom(): number {

@@ -89,10 +89,11 @@ interface Run {
   messages: UiMessage[];
 }
 
+// Plain loops here and below: they run once over thousands of messages, before the engine has optimised anything.
 function collectRuns({ messageIds, messagesById }: Transcript, isSeamless: boolean): Run[] {
   const runs: Run[] = [];
-  for (const [index, id] of messageIds.entries()) {
-    const message = messagesById.peek(id);
+  for (let index = 0; index < messageIds.length; index++) {
+    const message = messagesById.peek(messageIds[index]);
     const isLast = index === messageIds.length - 1;
     if (!message || (isSeamless && isSeamlessOverlayMessage(message, isLast))) continue;
     const kind = getRowDisplayKind(message, isLast);
@@ -120,17 +121,19 @@ export function buildChatRenderItems(
 ): ChatRenderItem[] {
   const runs = session ? collectRuns(session, displayMode === 'seamless') : [];
   const items: ChatRenderItem[] = [];
-  for (const [index, { kind, isStepGroup, messages }] of runs.entries()) {
-    const ids = messages.map(({ id }) => id);
+  for (let index = 0; index < runs.length; index++) {
+    const { kind, isStepGroup, messages } = runs[index];
     const isAssistant = kind === 'assistant';
+    const ids = isAssistant ? messages.map(({ id }) => id) : NO_IDS;
     const streams = messages.some(({ streaming }) => streaming);
     const isComplete = isAssistant && !streams && endsTurn(runs, index, isThinking);
-    const rows = isStepGroup ? messages.slice(0, 1) : messages;
-    for (const [row, message] of rows.entries()) {
+    const rowCount = isStepGroup ? 1 : messages.length;
+    for (let row = 0; row < rowCount; row++) {
+      const message = messages[row];
       const continues = isAssistant && items.at(-1)?.kind === 'assistant';
-      const isTail = isComplete && row === rows.length - 1;
+      const isTail = isComplete && row === rowCount - 1;
       items.push({
-        id: ids[row],
+        id: message.id,
         kind,
         estimatedHeight: isStepGroup ? 48 + 22 * ids.length : estimateRowHeight(message, kind),
         streaming: streams && (isStepGroup || message.streaming === true),

@@ -125,7 +125,8 @@ export function resolveChatRestlessItems(
   isThinking: boolean,
 ): number[] {
   const restless: number[] = [];
-  for (const [index, item] of items.entries()) {
+  for (let index = 0; index < items.length; index++) {
+    const item = items[index];
     const before = previousOf(item.id);
     const hasChanged = before && (before.streaming || hasChatRenderItemLayoutChange(before, item));
     if (item.streaming || hasChanged || (isThinking && index === items.length - 1)) restless.push(index);
