@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { test } from 'node:test';
-import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
+import { type TestContext, test } from 'node:test';
+import { type DesktopOptions, startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
 import type { TestDesktop } from '@tovrel/testing/desktop/TestDesktop.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
 import { startSshServer } from '@tovrel/testing/sshServer.ts';
@@ -48,23 +48,33 @@ async function detach(desktop: TestDesktop, { page, id }: ShownTerminal): Promis
   );
 }
 
-for (const kind of ['local', 'ssh']) {
+const KINDS = ['local', 'ssh'] as const;
+
+/** A desktop with a new tab of that kind, and the directory in which its shell stands. */
+async function startTerminal(t: TestContext, kind: (typeof KINDS)[number], options: DesktopOptions = {}) {
+  if (kind === 'local') {
+    const desktop = await startDesktop(t, options);
+    return { desktop, terminal: await ShownTerminal.open(desktop.page), home: desktop.home.path };
+  }
+  const server = await startSshServer();
+  t.after(() => server.close());
+  const { host, port, password } = server;
+  const box = {
+    id: 'box',
+    name: 'box',
+    host,
+    port,
+    username: 'alice',
+    authMethod: 'password',
+    password,
+  } as const;
+  const desktop = await startDesktop(t, { ...options, settings: { connections: { ssh: [box] } } });
+  return { desktop, terminal: await ShownTerminal.open(desktop.page, box.id), home: server.homeOf('alice') };
+}
+
+for (const kind of KINDS) {
   test(`full-screen programs survive a resize, a reload and a move to another window and back: ${kind}`, async (t) => {
-    const server = kind === 'ssh' ? await startSshServer() : undefined;
-    t.after(() => server?.close());
-    const ssh = server && [
-      {
-        id: 'box',
-        name: 'box',
-        host: server.host,
-        port: server.port,
-        username: 'alice',
-        authMethod: 'password' as const,
-        password: server.password,
-      },
-    ];
-    const desktop = await startDesktop(t, { settings: ssh && { connections: { ssh } } });
-    const terminal = await ShownTerminal.open(desktop.page, ssh?.[0]?.id);
+    const { desktop, terminal } = await startTerminal(t, kind);
     await terminal.run(`seq -f "%g $(printf 'x%.0s' $(seq 400))" 200 > wide`);
 
     for (const [index, { name, line, footer, quit }] of PROGRAMS.entries()) {
@@ -117,55 +127,55 @@ test('a question is answered once, whichever windows follow the tab, and never w
   await receives(terminal, 'E[0n');
 });
 
-test("after a flood that the page could not follow, and with wide characters, the screen is the host's", async (t) => {
-  const desktop = await startDesktop(t);
-  const { page, model } = desktop;
-  const terminal = await ShownTerminal.open(page);
-  await terminal.run(`seq 1500000; printf '中文😀é\\e[8G|\\n'; touch flooded; echo end of $((6*7))`);
-  // A page that is held up is passed over by the host.
-  const debugging = await page.context().newCDPSession(page);
-  await debugging.send('Debugger.enable');
-  await debugging.send('Debugger.pause');
-  await waitFor('the end of the flood', () => existsSync(join(desktop.home.path, 'flooded')));
-  await debugging.detach();
-  await terminal.shows(/^中文😀é\|\nend of 42\n.*[$#] $/m);
+for (const kind of KINDS) {
+  test(`after a flood that the page could not follow, and with wide characters, the screen is the host's: ${kind}`, async (t) => {
+    const { desktop, terminal, home } = await startTerminal(t, kind);
+    const { page, model } = desktop;
+    await terminal.run(`seq 1500000; printf '中文😀é\\e[8G|\\n'; touch flooded; echo end of $((6*7))`);
+    // A page that is held up is passed over by the host.
+    const debugging = await page.context().newCDPSession(page);
+    await debugging.send('Debugger.enable');
+    await debugging.send('Debugger.pause');
+    await waitFor('the end of the flood', () => existsSync(join(home, 'flooded')));
+    await debugging.detach();
+    await terminal.shows(/^中文😀é\|\nend of 42\n.*[$#] $/m);
 
-  // The command draft tells the model what the host's emulator shows.
-  model.expect([{ call: 'terminal_command_draft', args: { command: 'true' } }]);
-  await page.evaluate(
-    (id) => korvash.terminal.generateCommandDraft(id, 'x', appStore.commandDraftProfileId),
-    terminal.id,
-  );
-  const screen = JSON.stringify((await terminal.rows()).join('\n').trimEnd()).slice(1, -1);
-  assert.ok(JSON.stringify(model.requests.at(-1)!.body).includes(screen), screen);
-});
+    // The command draft tells the model what the host's emulator shows.
+    model.expect([{ call: 'terminal_command_draft', args: { command: 'true' } }]);
+    await page.evaluate(
+      (id) => korvash.terminal.generateCommandDraft(id, 'x', appStore.commandDraftProfileId),
+      terminal.id,
+    );
+    const screen = JSON.stringify((await terminal.rows()).join('\n').trimEnd()).slice(1, -1);
+    assert.ok(JSON.stringify(model.requests.at(-1)!.body).includes(screen), screen);
+  });
 
-test("real keys that are a browser's shortcuts reach the shell, and so does an input method's text", async (t) => {
-  const desktop = await startDesktop(t, { display: true });
-  const { page, display } = desktop;
-  const terminal = await ShownTerminal.open(page);
-  await terminal.run(`stty raw -echo; printf 'ready\\r\\n'; head -c 6 | od -An -tx1; stty sane`);
-  await terminal.shows(/^ready$/m);
-  await display.xdotool('key', ...[...'cwrktn'].map((letter) => `ctrl+${letter}`));
-  await terminal.shows(/03 17 12 0b 14 0e\n.*[$#] $/m);
-  assert.equal(page.context().pages().length, 1);
-  assert.equal(await page.getByRole('dialog').count(), 0);
+  test(`real keys that are a browser's shortcuts reach the shell, and so does an input method's text: ${kind}`, async (t) => {
+    const { desktop, terminal } = await startTerminal(t, kind, { display: true });
+    const { page, display } = desktop;
+    await terminal.run(`stty raw -echo; printf 'ready\\r\\n'; head -c 6 | od -An -tx1; stty sane`);
+    await terminal.shows(/^ready$/m);
+    await display.xdotool('key', ...[...'cwrktn'].map((letter) => `ctrl+${letter}`));
+    await terminal.shows(/03 17 12 0b 14 0e\n.*[$#] $/m);
+    assert.equal(page.context().pages().length, 1);
+    assert.equal(await page.getByRole('dialog').count(), 0);
 
-  await terminal.run('clear; cat');
-  await terminal.shows(/^\s*$/);
-  const input = await page.context().newCDPSession(page);
-  await page.keyboard.type('ab');
-  await terminal.view.locator('.xterm-rows').getByText('ab').waitFor();
-  const cursor = (await terminal.view.locator('.xterm-cursor').boundingBox())!;
-  await input.send('Input.imeSetComposition', { text: 'zhongwen', selectionStart: 8, selectionEnd: 8 });
-  const composed = (await terminal.view.locator('.composition-view').boundingBox())!;
-  assert.ok(Math.hypot(composed.x - cursor.x, composed.y - cursor.y) < 3);
-  await input.send('Input.insertText', { text: '中文' });
-  await terminal.view.locator('.xterm-rows').getByText('文').waitFor();
-  assert.equal((await terminal.rows())[0], 'ab中文');
-  const after = (await terminal.view.locator('.xterm-cursor').boundingBox())!;
-  assert.equal(Math.round((after.x - cursor.x) / cursor.width), 4);
-});
+    await terminal.run('clear; cat');
+    await terminal.shows(/^\s*$/);
+    const input = await page.context().newCDPSession(page);
+    await page.keyboard.type('ab');
+    await terminal.view.locator('.xterm-rows').getByText('ab').waitFor();
+    const cursor = (await terminal.view.locator('.xterm-cursor').boundingBox())!;
+    await input.send('Input.imeSetComposition', { text: 'zhongwen', selectionStart: 8, selectionEnd: 8 });
+    const composed = (await terminal.view.locator('.composition-view').boundingBox())!;
+    assert.ok(Math.hypot(composed.x - cursor.x, composed.y - cursor.y) < 3);
+    await input.send('Input.insertText', { text: '中文' });
+    await terminal.view.locator('.xterm-rows').getByText('文').waitFor();
+    assert.equal((await terminal.rows())[0], 'ab中文');
+    const after = (await terminal.view.locator('.xterm-cursor').boundingBox())!;
+    assert.equal(Math.round((after.x - cursor.x) / cursor.width), 4);
+  });
+}
 
 test("a tab that is given a closed tab's id shows its own screen", async (t) => {
   const desktop = await startDesktop(t);
