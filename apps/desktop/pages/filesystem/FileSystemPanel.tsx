@@ -1,6 +1,14 @@
 import { EllipsisVertical, Folder } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
-import { type CSSProperties, type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import {
+  type CSSProperties,
+  type KeyboardEvent,
+  useCallback,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
 import { fromPanelSize } from '../layout/frame/fromPanelSize.ts';
 import { PanelHeader } from '../layout/frame/PanelHeader.tsx';
 import type { PanelRendererProps } from '../layout/frame/PanelRendererProps.ts';
@@ -60,7 +68,7 @@ const Browser = observer(function Browser({
   useLayoutEffect(() => browser.setFilter(find.query), [browser, find.query]);
 
   const list = useRef<HTMLDivElement>(null);
-  const focusList = () => list.current?.focus({ preventScroll: true });
+  const focusList = useCallback(() => list.current?.focus({ preventScroll: true }), []);
   const pasteOnShortcut = (event: KeyboardEvent) => {
     if (!isPasteShortcut(event) || !store.fileSystemClipboard) return;
     event.preventDefault();

@@ -76,23 +76,26 @@ async function sortByKey<Key>(
   keyOf: (entry: FileSystemEntry) => Key,
   compareKeys: (left: Key, right: Key) => number,
 ): Promise<FileSystemEntry[]> {
-  const keyed = entries.map((entry): { entry: FileSystemEntry; key?: Key } => ({ entry, key: undefined }));
   // Keys are worked out as they are first needed, so that this work is cut into slices too.
-  const key = (item: (typeof keyed)[number]) => (item.key ??= keyOf(item.entry));
-  const sorted = await sortInSlices(
-    keyed,
-    (left, right) => compareKeys(key(left), key(right)) || compareByName(left.entry, right.entry, 'asc'),
+  const keys = new Array<Key>(entries.length);
+  const keyAt = (index: number) => (keys[index] ??= keyOf(entries[index]));
+  const order = await sortInSlices(
+    entries.map((_, index) => index),
+    (left, right) =>
+      compareKeys(keyAt(left), keyAt(right)) || compareByName(entries[left], entries[right], 'asc'),
   );
-  return sorted.map(({ entry }) => entry);
+  return order.map((index) => entries[index]);
 }
 
 function signOf(direction: Direction): number {
   return direction === 'asc' ? 1 : -1;
 }
 
-export function isHiddenFileSystemEntry(entry: FileSystemEntry): boolean {
-  const name = entry.name.trim();
-  return name.startsWith('.') && name !== '.' && name !== '..';
+/** A dot first, but neither "." nor "..". */
+const HIDDEN_NAME = /^\s*\.(?!\.?\s*$)/;
+
+export function isHiddenFileSystemEntry({ name }: FileSystemEntry): boolean {
+  return HIDDEN_NAME.test(name);
 }
 
 export function filterFileSystemEntriesByHidden(

@@ -18,6 +18,19 @@ export function selectOnly(path: string): EntrySelection {
   return { selectedPaths: [path], selectionAnchorPath: path };
 }
 
+/** The entries that have these paths. It stops at the last one: every key of a filter selects the first of 50,000. */
+export function pickByPath(
+  entries: readonly FileSystemEntry[],
+  paths: ReadonlySet<string>,
+): FileSystemEntry[] {
+  const picked: FileSystemEntry[] = [];
+  for (const entry of entries) {
+    if (picked.length === paths.size) break;
+    if (paths.has(entry.path)) picked.push(entry);
+  }
+  return picked;
+}
+
 /** The selection after a click on `path`, one of the `shown` entries. */
 export function selectByClick(
   { selectedPaths, selectionAnchorPath }: EntrySelection,
@@ -25,6 +38,7 @@ export function selectByClick(
   path: string,
   { range, toggle }: SelectionKeys,
 ): EntrySelection {
+  if (!range && !toggle) return selectOnly(path);
   const order = shown.map((entry) => entry.path);
   const anchor = range && selectionAnchorPath !== null ? order.indexOf(selectionAnchorPath) : -1;
   if (anchor >= 0) {
@@ -45,7 +59,8 @@ export function trimSelection(
   shown: readonly FileSystemEntry[],
 ): EntrySelection {
   if (selectedPaths.length === 0) return NO_SELECTION;
-  const paths = new Set(shown.map(({ path }) => path));
+  const wanted = new Set([...selectedPaths, selectionAnchorPath ?? selectedPaths[0]]);
+  const paths = new Set(pickByPath(shown, wanted).map(({ path }) => path));
   const kept = selectedPaths.filter((path) => paths.has(path));
   if (kept.length === 0) return NO_SELECTION;
   const anchorStays = selectionAnchorPath !== null && paths.has(selectionAnchorPath);

@@ -33,6 +33,11 @@ function* mergeSort<Item>(items: readonly Item[], compare: Compare<Item>): Gener
   return merged.concat(left.slice(l), right.slice(r));
 }
 
+/** Lets the page draw between two passes over a long list. */
+export async function pauseAfterPassOver(items: readonly unknown[]): Promise<void> {
+  if (items.length > STEP_ITEMS) await nextTask();
+}
+
 /** Unlike a timer, a message is not held back in a window that is hidden. */
 function nextTask(): Promise<void> {
   const { port1, port2 } = new MessageChannel();

@@ -4,10 +4,15 @@ import { makeAutoObservable } from 'mobx';
 import { cycleSearchIndex, normalizeNeedle, type SearchDirection } from '../../shell/textFind.ts';
 import { STORE_OPTIONS } from '../../stores/storeOptions.ts';
 import type { TerminalTab } from '../../stores/terminals/TerminalTab.ts';
-import { filterFileSystemEntriesByHidden } from '../rules/entryOrder.ts';
 import { parentPath } from '../rules/paths.ts';
-import { type SelectionKeys, selectByClick, selectOnly, trimSelection } from '../rules/selection.ts';
-import type { FileSystemPanelTabState } from './FileSystemPanelTabState.ts';
+import {
+  pickByPath,
+  type SelectionKeys,
+  selectByClick,
+  selectOnly,
+  trimSelection,
+} from '../rules/selection.ts';
+import { type FileSystemPanelTabState, visibleEntriesOf } from './FileSystemPanelTabState.ts';
 import type { TabListings } from './TabListings.ts';
 
 /** The active tab of a panel as its user sees it: the rows, the selection, the filter, and the way to other directories. */
@@ -39,8 +44,8 @@ export class FileBrowser {
   }
 
   // The next three stand between the tab's record and the long lists, which a new status text must not rebuild.
-  private get sortedEntries(): readonly FileSystemEntry[] {
-    return this.state.sortedEntries;
+  private get visibleEntries(): readonly FileSystemEntry[] {
+    return visibleEntriesOf(this.state);
   }
 
   get showHiddenFiles(): boolean {
@@ -49,10 +54,6 @@ export class FileBrowser {
 
   private get selectedPaths(): readonly string[] {
     return this.state.selectedPaths;
-  }
-
-  private get visibleEntries(): readonly FileSystemEntry[] {
-    return filterFileSystemEntriesByHidden(this.sortedEntries, this.showHiddenFiles);
   }
 
   /** Kept from key to key while there is a filter. */
@@ -74,8 +75,7 @@ export class FileBrowser {
 
   /** What the actions work on: an entry that is selected but not shown takes part in none. */
   get selectedEntries(): readonly FileSystemEntry[] {
-    const selected = this.selectedPathSet;
-    return selected.size > 0 ? this.filteredEntries.filter(({ path }) => selected.has(path)) : [];
+    return pickByPath(this.filteredEntries, this.selectedPathSet);
   }
 
   /** The row that the find stands on; -1 when there is none. */

@@ -1,8 +1,14 @@
 import type { FileSystemEntry } from '@tovrel/shared/terminals.ts';
 import { type EntrySelection, NO_SELECTION } from '../rules/selection.ts';
 
+/** A listing in the panel's order. Ordering a large directory takes many frames, so it is not done while drawing. */
+export interface OrderedListing {
+  sortedEntries: readonly FileSystemEntry[];
+  unhiddenEntries: readonly FileSystemEntry[];
+}
+
 /** What a file panel knows of one of its tabs. */
-export interface FileSystemPanelTabState extends EntrySelection {
+export interface FileSystemPanelTabState extends EntrySelection, OrderedListing {
   /** A listing has been asked for, whatever came of it. */
   hasBootstrapped: boolean;
   /** Empty until a listing has succeeded. */
@@ -10,8 +16,6 @@ export interface FileSystemPanelTabState extends EntrySelection {
   pathInput: string;
   /** As the host listed them. */
   entries: readonly FileSystemEntry[];
-  /** The same in the panel's order. Sorting a large directory takes many frames, so it is not done while drawing. */
-  sortedEntries: readonly FileSystemEntry[];
   showHiddenFiles: boolean;
   loading: boolean;
   /** An entry is being created, renamed or deleted. */
@@ -27,6 +31,7 @@ export function createInitialTabState(): FileSystemPanelTabState {
     pathInput: '',
     entries: [],
     sortedEntries: [],
+    unhiddenEntries: [],
     showHiddenFiles: false,
     loading: false,
     busy: false,
@@ -34,4 +39,10 @@ export function createInitialTabState(): FileSystemPanelTabState {
     statusMessage: null,
     ...NO_SELECTION,
   };
+}
+
+export function visibleEntriesOf(
+  state: OrderedListing & { showHiddenFiles: boolean },
+): readonly FileSystemEntry[] {
+  return state.showHiddenFiles ? state.sortedEntries : state.unhiddenEntries;
 }

@@ -9,8 +9,14 @@ import {
 } from '../rules/entryOrder.ts';
 import { toErrorMessage } from '../rules/failures.ts';
 import { normalizePathForCompare, protectTrailingBlanks } from '../rules/paths.ts';
-import { trimSelection } from '../rules/selection.ts';
-import { createInitialTabState, type FileSystemPanelTabState } from './FileSystemPanelTabState.ts';
+import { NO_SELECTION, trimSelection } from '../rules/selection.ts';
+import { pauseAfterPassOver } from '../rules/sortInSlices.ts';
+import {
+  createInitialTabState,
+  type FileSystemPanelTabState,
+  type OrderedListing,
+  visibleEntriesOf,
+} from './FileSystemPanelTabState.ts';
 
 /** Transfers that end close together cause one listing. */
 const RELOAD_DELAY_MS = 260;
@@ -61,19 +67,17 @@ export class TabListings {
         dirPath ? protectTrailingBlanks(dirPath) : undefined,
       );
       if (!isNewest()) return;
-      const sortedEntries = await this.#sort(entries);
+      const ordered = await this.#sort(entries);
       if (!isNewest()) return;
-      const state = this.stateOf(tabId);
-      const selection = trimSelection(
-        state,
-        filterFileSystemEntriesByHidden(sortedEntries, state.showHiddenFiles),
-      );
+      const state = { ...this.stateOf(tabId), ...ordered };
+      const selection =
+        path === state.currentPath ? trimSelection(state, visibleEntriesOf(state)) : NO_SELECTION;
       // A failure that came in meanwhile, such as a transfer's, stays in the status line.
       this.updateTabState(tabId, {
         currentPath: path,
         pathInput: path,
         entries,
-        sortedEntries,
+        ...ordered,
         loading: false,
         ...selection,
       });
@@ -102,17 +106,20 @@ export class TabListings {
   async setSortMode(mode: FileSystemSortMode): Promise<void> {
     this.sortMode = mode;
     const resort = async ([tabId, { entries }]: [string, FileSystemPanelTabState]) => {
-      const sortedEntries = await this.#sort(entries);
-      if (this.stateOf(tabId).entries === entries) this.updateTabState(tabId, { sortedEntries });
+      const ordered = await this.#sort(entries);
+      if (this.stateOf(tabId).entries === entries) this.updateTabState(tabId, ordered);
     };
     await Promise.all([...this.#states].map(resort));
   }
 
   /** In the order that is chosen when the work ends. */
-  async #sort(entries: readonly FileSystemEntry[]): Promise<FileSystemEntry[]> {
+  async #sort(entries: readonly FileSystemEntry[]): Promise<OrderedListing> {
     const mode = this.sortMode;
-    const sorted = await sortFileSystemEntries(entries, mode);
-    return mode === this.sortMode ? sorted : this.#sort(entries);
+    const sortedEntries = await sortFileSystemEntries(entries, mode);
+    await pauseAfterPassOver(entries);
+    const unhiddenEntries = filterFileSystemEntriesByHidden(sortedEntries, false);
+    await pauseAfterPassOver(entries);
+    return mode === this.sortMode ? { sortedEntries, unhiddenEntries } : this.#sort(entries);
   }
 
   #shows(tabId: string, path: string): boolean {
