@@ -134,9 +134,10 @@ for (const count of TAB_COUNTS) console.log(await openWithTabs(desktop, count, f
 const ms = (values: number[]) => `${median(values).toFixed(1)} ms`;
 const speed = (times: number[]) => `${(text.length / 1000 / median(times)).toFixed(1)} MB/s`;
 const factor = (times: number[]) => `${ms(times)}, ${(median(times) / median(keys.ours)).toFixed(2)} times`;
+const floodFactor = median(floods.bare) / median(floods.ours);
 console.log(`load of the machine: ${loadavg()[0]!.toFixed(1)}
 memory of the page in each flood: ${heaps.map((heap) => heap.toFixed(0)).join(', ')} MB
 Ctrl+C to prompt (at most 250): ${ms(interrupts)}, worst ${Math.max(...interrupts).toFixed(0)} ms
 key beside a flood (at most 2 times): hidden ${factor(keys.besideHidden)}; shown ${factor(keys.besideShown)}
-flood (at least 0.85): ${speed(floods.ours)} with ${(median(floods.shown) * 100).toFixed(0)} % parsed, bare ${speed(floods.bare)}: ${(median(floods.bare) / median(floods.ours)).toFixed(2)}
+flood (at least 0.85): ${speed(floods.ours)} with ${(median(floods.shown) * 100).toFixed(0)} % parsed, bare ${speed(floods.bare)}: ${floodFactor.toFixed(2)}, counting only what was parsed ${(floodFactor * median(floods.shown)).toFixed(2)}
 key to glyph (at most 4 ms more): ${ms(keys.ours)}, bare ${ms(keys.bare)}`);

@@ -5,7 +5,7 @@ import type { DesktopShell, ShellPage } from '../shell/DesktopShell.ts';
 /** The first chunk of a tab leaves at once, as a key's echo must; those that follow within this time leave as one. */
 const JOIN_MS = 4;
 /** A page with this much unread gets no more output until it has read half of it. */
-const MAX_BACKLOG_CHARS = 1024 * 1024;
+const MAX_BACKLOG_CHARS = 1_500_000;
 
 type Chunk = Pushes['terminal:data'];
 export type RelayShell = Pick<DesktopShell, 'windows' | 'broadcast'>;

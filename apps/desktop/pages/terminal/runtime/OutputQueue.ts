@@ -15,7 +15,7 @@ interface Piece {
 export interface QueueTarget {
   /** Shows the text before it returns. */
   parse(text: string, isReplay: boolean): void;
-  requestTurn(turn: (lengthMs: number) => void): void;
+  requestTurn(turn: (lengthMs: number) => void, waitingLength: number): void;
   /** How many characters may wait. */
   limit(): number;
 }
@@ -77,7 +77,7 @@ export class OutputQueue {
       this.#hasTurn = false;
       this.#showUntil(performance.now() + lengthMs);
       this.#requestTurn();
-    });
+    }, this.#waitingLength);
   }
 
   #showUntil(deadline: number): void {

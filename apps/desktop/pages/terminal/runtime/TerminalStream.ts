@@ -7,7 +7,7 @@ import { requestOutputTurn } from './requestOutputTurn.ts';
 import { CANCEL_SEQUENCE, TerminalOutputSync } from './TerminalOutputSync.ts';
 
 /** Enough output may wait to fill the scrollback: at least a tenth of a second of work, at most a second. */
-const MIN_WAITING_CHARS = 1_000_000;
+const MIN_WAITING_CHARS = 1_500_000;
 const MAX_WAITING_CHARS = 10_000_000;
 
 const REPORTED_EVENTS = /^(mouse(down|up|move)|wheel|focus|blur)$/;
@@ -36,8 +36,12 @@ export class TerminalStream implements Disposable {
     this.#answerRight = new AnswerRight(terminalId);
     this.#queue = new OutputQueue({
       parse: (text, isReplay) => this.#parse(text, isReplay),
-      requestTurn: (turn) =>
-        requestOutputTurn(turn, { isShown: isShown(), hasFocus: document.activeElement === term.textarea }),
+      requestTurn: (turn, waitingLength) =>
+        requestOutputTurn(turn, {
+          isShown: isShown(),
+          hasFocus: document.activeElement === term.textarea,
+          waitingLength,
+        }),
       limit: () => clamp((term.options.scrollback ?? 0) * term.cols, MIN_WAITING_CHARS, MAX_WAITING_CHARS),
     });
     this.#sync = new TerminalOutputSync((offset) => korvash.terminal.getBufferDelta(terminalId, offset), {

@@ -1,6 +1,13 @@
-/** Drawing a full screen costs most of a frame: with shorter turns a flood would be drawn often and hardly read. */
-const SHOWN_TURN_MS = 10;
+/** Drawing a full screen costs half a frame: with shorter turns a flood would be drawn often and hardly read. */
+const SHOWN_TURN_MS = 24;
 const BRIEF_TURN_MS = 2;
+/** More than any screenful. */
+const FLOOD_LENGTH = 32_768;
+/**
+ * A flood gathers for this long before each turn. The browser reads its socket only between tasks, 128 KB at a time,
+ * so a page that parses and draws without a break takes in less than it could show.
+ */
+const GATHER_MS = 24;
 /** For this long after a key the user counts as typing. */
 const TYPING_MS = 1000;
 /** Meanwhile other terminals rest between their turns, and so leave most frames to the place where the keys go. */
@@ -15,14 +22,17 @@ addEventListener(
   { capture: true },
 );
 
-/** Shares the page's one thread among the terminals that have output waiting, and the user. */
+/** Shares the page's one thread among the terminals that have output waiting, the socket, and the user. */
 export function requestOutputTurn(
   turn: (lengthMs: number) => void,
-  { isShown, hasFocus }: { isShown: boolean; hasFocus: boolean },
+  { isShown, hasFocus, waitingLength }: { isShown: boolean; hasFocus: boolean; waitingLength: number },
 ): void {
-  const yieldsToKeys = !hasFocus && performance.now() - lastKeyAt < TYPING_MS;
-  void scheduler.postTask(() => turn(isShown && !yieldsToKeys ? SHOWN_TURN_MS : BRIEF_TURN_MS), {
-    priority: isShown ? 'user-visible' : 'background',
-    delay: yieldsToKeys ? REST_MS : 0,
-  });
+  const post = (lengthMs: number, delay: number) =>
+    void scheduler.postTask(() => turn(lengthMs), {
+      priority: isShown ? 'user-visible' : 'background',
+      delay,
+    });
+  if (!hasFocus && performance.now() - lastKeyAt < TYPING_MS) post(BRIEF_TURN_MS, REST_MS);
+  else if (!isShown) post(BRIEF_TURN_MS, 0);
+  else post(SHOWN_TURN_MS, waitingLength > FLOOD_LENGTH ? GATHER_MS : 0);
 }
