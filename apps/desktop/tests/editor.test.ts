@@ -49,6 +49,11 @@ test('a save gives back byte for byte what was not edited', async (t) => {
     await editor.getByText('File saved.').waitFor();
     assert.deepEqual(readFileSync(join(directory, name)), encode?.(after) ?? Buffer.from(after), name);
   }
+
+  await edit('dos.txt');
+  for (const key of ['Control+a', 'Delete', 'Control+z', 'Control+s']) await page.keyboard.press(key);
+  await editor.getByText('File saved.').waitFor();
+  assert.equal(readFileSync(join(directory, 'dos.txt'), 'utf8'), kinds['dos.txt'][1]);
 });
 
 test('the find never takes the keys, and unsaved text survives a failed save and a moved panel', async (t) => {

@@ -18,7 +18,7 @@ import {
 } from '../shell/textFind.ts';
 import { findResultLabel, type usePanelFind } from '../shell/usePanelFind.ts';
 import type { AppStore } from '../stores/AppStore.ts';
-import { applyEdit, toEditorText } from './lineEnds.ts';
+import { applyEdit, prevailingLineEnd, toEditorText } from './lineEnds.ts';
 import { lineOf, revealTextareaMatch } from './textareaEdits.ts';
 import { useTextareaMenu } from './useTextareaMenu.ts';
 
@@ -37,6 +37,8 @@ export const TextEditor = observer(function TextEditor({ store, panelId, find }:
   const mark = useRef<HTMLElement>(null);
   const { content } = fileEditor;
   const text = useMemo(() => toEditorText(content), [content]);
+  // Settled as the file opens: an edit may take away every line, and an undo bring them back.
+  const [lineEnd] = useState(() => prevailingLineEnd(content));
 
   // The text area owns its value: React would copy all of it into the element's children at every key.
   useLayoutEffect(() => {
@@ -46,7 +48,7 @@ export const TextEditor = observer(function TextEditor({ store, panelId, find }:
     }
   }, [text]);
   const edit = (value: string) =>
-    fileEditor.updateContent(applyEdit(fileEditor.content, value, area.current?.selectionEnd ?? 0));
+    fileEditor.updateContent(applyEdit(fileEditor.content, value, area.current?.selectionEnd ?? 0, lineEnd));
   const openMenu = useTextareaMenu(`file-editor:${panelId}`, area, edit);
   const saveOnShortcut = (event: KeyboardEvent) => {
     if (!(event.ctrlKey || event.metaKey) || event.altKey || event.key.toLowerCase() !== 's') return;

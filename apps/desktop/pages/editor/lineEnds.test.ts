@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { applyEdit, toEditorText } from './lineEnds.ts';
+import { applyEdit, prevailingLineEnd, toEditorText } from './lineEnds.ts';
 
 test('an edit leaves the ends of all other lines as they were', () => {
   // "|" is the caret after the edit.
@@ -14,10 +14,11 @@ test('an edit leaves the ends of all other lines as they were', () => {
     ['a\rx\nb', 'a\n|\nb', 'a\r\r\nb'],
     ['a\nb\r\nc\r\nd', 'A\nb\nc\nd|', 'A\nb\r\nc\r\nd'],
     ['a\r\nb', '|', ''],
+    ['a', 'a\n|', 'a\n'],
   ];
   for (const [file, marked, expected] of cases) {
     const edited = marked.replace('|', '');
-    const result = applyEdit(file, edited, marked.indexOf('|'));
+    const result = applyEdit(file, edited, marked.indexOf('|'), prevailingLineEnd(file));
     assert.equal(result, expected, JSON.stringify(marked));
     assert.equal(toEditorText(result), edited);
   }

@@ -6,11 +6,11 @@ export function toEditorText(fileText: string): string {
 }
 
 /**
- * The file's text after its editor text has become `edited`: untouched lines keep their ends, new ones take the kind
- * that the file has most of. `caret` stands behind the change, and tells which of two like lines was touched.
+ * The file's text after its editor text has become `edited`: untouched lines keep their ends, new ones take
+ * `lineEnd`. `caret` stands behind the change, and tells which of two like lines was touched.
  */
-export function applyEdit(fileText: string, edited: string, caret: number): string {
-  if (!fileText.includes('\r')) return edited;
+export function applyEdit(fileText: string, edited: string, caret: number, lineEnd: string): string {
+  if (lineEnd === '\n' && !fileText.includes('\r')) return edited;
   const before = toEditorText(fileText);
   const shorter = Math.min(before.length, edited.length);
   let [head, tail] = [0, 0];
@@ -24,7 +24,7 @@ export function applyEdit(fileText: string, edited: string, caret: number): stri
   const inserted = edited.slice(head, edited.length - tail);
   const parts = [
     fileText.slice(0, toFileOffset(fileText, head)),
-    inserted.includes('\n') ? inserted.replaceAll('\n', prevailingLineEnd(fileText)) : inserted,
+    inserted.replaceAll('\n', lineEnd),
     fileText.slice(toFileOffset(fileText, before.length - tail)),
   ];
   // A lone "\r" that comes to stand before a "\n" would make one line end of two.
@@ -40,7 +40,9 @@ function toFileOffset(fileText: string, editorOffset: number): number {
   return offset;
 }
 
-function prevailingLineEnd(fileText: string): string {
+/** The kind of line end that a file has most of. */
+export function prevailingLineEnd(fileText: string): string {
+  if (!fileText.includes('\r')) return '\n';
   const count = (end: string) => fileText.split(end).length - 1;
   const pairs = count('\r\n');
   const [feeds, returns] = [count('\n') - pairs, count('\r') - pairs];
