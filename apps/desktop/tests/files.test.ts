@@ -130,6 +130,7 @@ test('files go between a local and an SSH tab, whatever their names', async (t) 
     await panel.enterName('blank');
     await panel.says('An entry named "blank" already exists.');
     await panel.button('Rename').click();
+    await panel.composeName('xin', '新');
     await panel.enterName(`新 'name'`);
     await panel.says('Rename completed.');
     assert.equal(read(directory, `新 'name'`), 'line\nbreak.txt');

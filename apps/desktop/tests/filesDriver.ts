@@ -32,6 +32,21 @@ export function filePanelOf(page: Page, panelId = 'filesystem') {
       await page.getByRole('menuitem', { name: item, exact: true }).click();
     },
 
+    /** Types into the bar that asks for a name through an input method, whose candidate Enter confirms. */
+    async composeName(typed: string, candidate: string): Promise<void> {
+      await root.locator('.filesystem-inline-action input:focus').waitFor();
+      const input = await page.context().newCDPSession(page);
+      await input.send('Input.imeSetComposition', { text: typed, selectionStart: 0, selectionEnd: 0 });
+      await input.send('Input.dispatchKeyEvent', {
+        type: 'rawKeyDown',
+        key: 'Enter',
+        windowsVirtualKeyCode: 229,
+      });
+      await input.send('Input.insertText', { text: candidate });
+      // An Enter that follows at once would count as the input method's too.
+      await page.keyboard.press('End', { delay: 100 });
+    },
+
     /** Answers the bar that asks for a name. */
     async enterName(name: string): Promise<void> {
       const input = root.locator('.filesystem-inline-action input:focus');

@@ -160,7 +160,9 @@ export class EntryActions {
   /** A rename would replace an entry of the new name unasked, so the directory is read afresh first. */
   async #rename(tab: TerminalTab, { source, directory }: Rename, name: string): Promise<void> {
     const { entries } = await korvash.filesystem.list(tab.id, protectTrailingBlanks(directory));
-    const keyOf = (text: string) => normalizeFileNameForConflict(text, tab.remoteOs);
+    // The usual file system of a Mac tells no letter case apart either.
+    const isMac = tab.systemInfo?.platform === 'darwin';
+    const keyOf = (text: string) => normalizeFileNameForConflict(text, isMac ? 'windows' : tab.remoteOs);
     if (entries.some((other) => other.name !== source.name && keyOf(other.name) === keyOf(name)))
       throw new Error(this.#texts.nameTaken(name));
     await korvash.filesystem.renamePath(tab.id, source.path, joinPath(directory, name));

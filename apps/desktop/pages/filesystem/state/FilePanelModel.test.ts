@@ -3,6 +3,7 @@ import { type TestContext, test } from 'node:test';
 import { setImmediate as settled } from 'node:timers/promises';
 import type { DirectoryListing } from '@tovrel/shared/files.ts';
 import type { FileTransferTaskSnapshot } from '@tovrel/shared/fileTransfers.ts';
+import type { TerminalSystemInfo } from '@tovrel/shared/terminals.ts';
 import { listedTab, standInPage } from '../../../tests/standInWindow.ts';
 import { FilePanelModel } from './FilePanelModel.ts';
 
@@ -125,4 +126,19 @@ test('files of the desktop are copied from a local tab, and a drop without paths
   };
   assert.partialDeepStrictEqual(start.mock.calls[0].arguments[0], request);
   assert.equal(browser.state.errorMessage, 'Refused.');
+});
+
+test('on a Mac a rename does not replace an entry whose name differs in case alone', async (t) => {
+  const { model, browser, actions } = await openPanel(t);
+  const renamePath = t.mock.method(korvash.filesystem, 'renamePath', async () => {});
+  model.showTab({ ...browser.tab, systemInfo: { platform: 'darwin' } as TerminalSystemInfo });
+  for (const name of ['B', 'A']) {
+    actions.startRename(browser.filteredEntries[0]);
+    actions.setInlineValue(name);
+    await actions.applyInlineAction();
+  }
+  assert.deepEqual(
+    renamePath.mock.calls.map((call) => call.arguments),
+    [['one', '/home/a', '/home/A']],
+  );
 });
