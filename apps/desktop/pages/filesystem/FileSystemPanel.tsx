@@ -13,7 +13,7 @@ import { fromPanelSize } from '../layout/frame/fromPanelSize.ts';
 import { PanelHeader } from '../layout/frame/PanelHeader.tsx';
 import type { PanelRendererProps } from '../layout/frame/PanelRendererProps.ts';
 import { PanelTabBar } from '../layout/frame/PanelTabBar.tsx';
-import { TerminalTabDot } from '../layout/frame/terminalTabLook.tsx';
+import { toMachineTab } from '../layout/frame/terminalTabLook.tsx';
 import { EmptyState } from '../shell/kit/EmptyState.tsx';
 import { MenuItem } from '../shell/kit/Menu.tsx';
 import { MenuButton } from '../shell/kit/MenuButton.tsx';
@@ -91,7 +91,7 @@ const Browser = observer(function Browser({
         <PanelTabBar
           {...panel}
           kind="filesystem"
-          tabs={tabs.map(toFolderTab)}
+          tabs={tabs.map((tab) => toMachineTab(tab, Folder))}
           onRequestCloseTabs={undefined}
         />
       </PanelHeader>
@@ -140,13 +140,6 @@ const TabStatus = observer(function TabStatus({ model }: { model: FilePanelModel
   const fallback = loading ? model.store.i18n.t.filesystem.loadingDirectory : model.transfers.clipboardHint;
   return <StatusLine error={errorMessage} text={statusMessage ?? fallback} />;
 });
-
-function toFolderTab({ id, title, runtimeState = 'initializing' }: TerminalTab) {
-  const trailing = (
-    <TerminalTabDot state={runtimeState === 'ready' ? 'ready' : 'inactive'} label={runtimeState} />
-  );
-  return { value: id, label: title, leading: <Folder />, trailing };
-}
 
 /** In a text field the keys paste text. */
 function isPasteShortcut({ key, ctrlKey, metaKey, altKey, shiftKey, target }: KeyboardEvent): boolean {

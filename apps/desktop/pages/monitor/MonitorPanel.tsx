@@ -4,7 +4,7 @@ import { useEffect, useRef } from 'react';
 import { PanelHeader } from '../layout/frame/PanelHeader.tsx';
 import type { PanelRendererProps } from '../layout/frame/PanelRendererProps.ts';
 import { PanelTabBar } from '../layout/frame/PanelTabBar.tsx';
-import { toPanelTab } from '../layout/frame/terminalTabLook.tsx';
+import { toMachineTab } from '../layout/frame/terminalTabLook.tsx';
 import { Button } from '../shell/kit/Button.tsx';
 import { EmptyState } from '../shell/kit/EmptyState.tsx';
 import { Switch } from '../shell/kit/Switch.tsx';
@@ -45,7 +45,7 @@ export const MonitorPanel = observer(function MonitorPanel({
             kind="monitor"
             activeTabId={active.id}
             onRequestCloseTabs={undefined}
-            tabs={tabs.map((tab) => toPanelTab(tab, Activity))}
+            tabs={tabs.map((tab) => toMachineTab(tab, Activity))}
           />
         )}
       </PanelHeader>

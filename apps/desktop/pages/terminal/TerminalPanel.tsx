@@ -5,7 +5,7 @@ import { PanelHeader } from '../layout/frame/PanelHeader.tsx';
 import type { PanelRendererProps } from '../layout/frame/PanelRendererProps.ts';
 import { PanelTabBar } from '../layout/frame/PanelTabBar.tsx';
 import { TerminalAddButton } from '../layout/frame/TerminalAddButton.tsx';
-import { toPanelTab } from '../layout/frame/terminalTabLook.tsx';
+import { resolveTerminalTabIcon } from '../layout/frame/terminalTabLook.tsx';
 import { EmptyState } from '../shell/kit/EmptyState.tsx';
 import { MenuItem } from '../shell/kit/Menu.tsx';
 import { MenuButton } from '../shell/kit/MenuButton.tsx';
@@ -35,12 +35,13 @@ export const TerminalPanel = observer(function TerminalPanel({ tabs, ...panel }:
   const [pickedId, setPickedId] = useState<string>();
   const find = usePanelFind();
   const query = find.query.trim();
+  const theme = store.terminalWidgetTheme;
 
   useEffect(() => {
     if (!find.isOpen) return;
     setResults(NO_SEARCH_RESULTS);
     views.get(activeId)?.setSearchQuery(query);
-  }, [views, find.isOpen, activeId, query]);
+  }, [views, find.isOpen, activeId, query, theme]);
 
   // The keys follow a tab that the user picks here, and never one that comes forward by itself.
   useEffect(() => {
@@ -57,10 +58,11 @@ export const TerminalPanel = observer(function TerminalPanel({ tabs, ...panel }:
     find.close();
     for (const view of views.values()) view.clearSearch();
   };
-  const panelTabs = tabs.map((tab) => ({
-    ...toPanelTab(tab),
-    trailing: <TerminalTabMark tab={tab} onRetry={store.reconnectTerminal} />,
-  }));
+  const panelTabs = tabs.map((tab) => {
+    const Icon = resolveTerminalTabIcon(tab.config.type);
+    const trailing = <TerminalTabMark tab={tab} onRetry={store.reconnectTerminal} />;
+    return { value: tab.id, label: tab.title, leading: <Icon />, trailing };
+  });
   const actions = (
     <>
       <TerminalAddButton

@@ -1,5 +1,6 @@
 import { mix } from '@tovrel/shared/colors.ts';
 import type { ISearchOptions } from '@xterm/addon-search';
+import type { Terminal } from '@xterm/xterm';
 import { runtimePool } from './runtime/runtimePool.ts';
 
 export interface TerminalSearchResults {
@@ -18,11 +19,20 @@ export interface TerminalSearchHandle {
   clearSearch(): void;
 }
 
-/** The add-on counts matches only when it may mark them, and takes opaque colours only: so amber is mixed in. */
-function searchOptions(): ISearchOptions {
+/** The add-on takes opaque colours only, so amber is mixed into the surface. */
+function amber(share: number): string {
   const style = getComputedStyle(document.documentElement);
-  const amber = (share: number) =>
-    mix(style.getPropertyValue('--color-surface'), style.getPropertyValue('--color-warning'), share);
+  return mix(style.getPropertyValue('--color-surface'), style.getPropertyValue('--color-warning'), share);
+}
+
+/** The current match is also selected, and the colour of a selection without the focus would hide its amber. */
+function tintSelection({ options }: Terminal, color: string | undefined): void {
+  if (options.theme?.selectionInactiveBackground === color) return;
+  options.theme = { ...options.theme, selectionInactiveBackground: color };
+}
+
+/** The add-on counts matches only when it may mark them. */
+function searchOptions(): ISearchOptions {
   return {
     caseSensitive: false,
     decorations: {
@@ -40,18 +50,28 @@ export function createTerminalSearchHandle(
   terminalId: string,
   emitClearedResults: () => void,
 ): TerminalSearchHandle {
-  const runtime = () => runtimePool.get(terminalId);
   const find = (direction: 'findNext' | 'findPrevious') => (query: string) => {
-    if (query.trim()) runtime()?.searchAddon[direction](query.trim(), searchOptions());
+    const runtime = runtimePool.get(terminalId);
+    if (!runtime || !query.trim()) return;
+    tintSelection(runtime.term, `${amber(1)}80`);
+    runtime.searchAddon[direction](query.trim(), searchOptions());
   };
   const clearSearch = () => {
-    runtime()?.searchAddon.clearDecorations();
-    runtime()?.term.clearSelection();
+    const runtime = runtimePool.get(terminalId);
+    if (!runtime) return;
+    tintSelection(runtime.term, undefined);
+    runtime.searchAddon.clearDecorations();
+    runtime.term.clearSelection();
     emitClearedResults();
   };
   const findNext = find('findNext');
   return {
-    setSearchQuery: (query) => (query.trim() ? findNext(query) : clearSearch()),
+    setSearchQuery(query) {
+      if (!query.trim()) return clearSearch();
+      // For a query that it knows the add-on would keep its marks, in the colours of an earlier theme.
+      runtimePool.get(terminalId)?.searchAddon.clearDecorations();
+      findNext(query);
+    },
     findNext,
     findPrevious: find('findPrevious'),
     clearSearch,

@@ -36,8 +36,13 @@ export function TerminalTabDot({ state, label = state }: { state: TerminalTabInd
   return <StatusDot {...DOTS[state]} label={label} />;
 }
 
-/** A terminal tab in a header, under the icon of its connection unless the panel has one of its own. */
-export function toPanelTab(tab: TerminalTab, Icon = resolveTerminalTabIcon(tab.config.type)): PanelTab {
-  const trailing = <TerminalTabDot state={resolveTerminalTabIndicator(tab)} />;
-  return { value: tab.id, label: tab.title, leading: <Icon />, trailing };
+/** A tab in the header of a panel that shows its machine, which can be reached or cannot. */
+export function toMachineTab(
+  { id, title, runtimeState = 'initializing' }: TerminalTab,
+  Icon: LucideIcon,
+): PanelTab {
+  const trailing = (
+    <TerminalTabDot state={runtimeState === 'ready' ? 'ready' : 'inactive'} label={runtimeState} />
+  );
+  return { value: id, label: title, leading: <Icon />, trailing };
 }
