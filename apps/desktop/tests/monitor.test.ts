@@ -22,6 +22,16 @@ test('the monitor shows this machine in each layout, opens a list in full, and p
   await body.getByText(hostname()).first().waitFor();
   await body.getByText('CPU00').waitFor();
 
+  await page.setViewportSize({ width: 1300, height: 1000 });
+  await body.getByText('SOCKETS', { exact: true }).click();
+  await body.getByRole('columnheader', { name: 'STATE' }).waitFor();
+  const cutHeads = await body
+    .getByRole('columnheader')
+    .evaluateAll((heads) =>
+      heads.filter((it) => it.scrollWidth > it.clientWidth).map((it) => it.textContent),
+    );
+  assert.deepEqual(cutHeads, []);
+
   const windows = {
     standard: [1500, 1000],
     'compact-horizontal': [960, 270],

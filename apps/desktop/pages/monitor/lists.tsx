@@ -69,7 +69,7 @@ function MonitorTable({ heads, columns, rows }: { heads: string[]; columns: stri
       <thead>
         <tr style={style}>
           {heads.map((head) => (
-            <th key={head} className="caps-label">
+            <th key={head} className="caps-label truncate">
               {head}
             </th>
           ))}
@@ -122,7 +122,7 @@ export function ProcessList({ rows, form, by }: ListProps<MonitorProcessInfo> & 
     return (
       <MonitorTable
         heads={['PID', by === 'cpu' ? 'CPU' : 'USER', 'RSS', 'COMMAND']}
-        columns="52px 56px 64px 1fr"
+        columns="52px 46px 60px 1fr"
         rows={rows.map(toCells)}
       />
     );
@@ -187,7 +187,7 @@ export function SocketList({ rows, form }: ListProps<MonitorNetworkConnection>) 
     return (
       <MonitorTable
         heads={['PROTO', 'PROC', 'BIND', 'PORT', 'HOSTS', 'CONN', 'STATE']}
-        columns="42px 3fr 3fr 38px 42px 36px 3fr"
+        columns="44px 4fr 4fr 44px 46px 40px 3fr"
         rows={rows.map(toCells)}
       />
     );
