@@ -6,7 +6,7 @@ import { isObservable, observable } from 'mobx';
  * ever shown, and making all of them so would take longer than loading them. Which ids there are, the session tells.
  */
 export class MessageTable {
-  readonly #messages = new Map<string, UiMessage>();
+  #messages = new Map<string, UiMessage>();
 
   /** The same record for as long as the message is held; it changes in place. */
   get(id: string): UiMessage | undefined {
@@ -26,19 +26,25 @@ export class MessageTable {
     return this.#messages.keys();
   }
 
-  /** A row that shows the message keeps its record, whatever replaces the message. */
   put(message: UiMessage): void {
-    const held = this.#messages.get(message.id);
-    if (held === message) return;
-    if (!held || !isObservable(held)) {
-      this.#messages.set(message.id, message);
-      return;
-    }
-    for (const field of Object.keys(held)) if (!(field in message)) Reflect.deleteProperty(held, field);
-    Object.assign(held, message);
+    this.#messages.set(message.id, renewed(this.#messages.get(message.id), message));
+  }
+
+  /** Afterwards `keys` has their order. */
+  replaceAll(messages: readonly UiMessage[]): void {
+    const before = this.#messages;
+    this.#messages = new Map();
+    for (const message of messages) this.#messages.set(message.id, renewed(before.get(message.id), message));
   }
 
   delete(id: string): void {
     this.#messages.delete(id);
   }
+}
+
+/** A row that shows the message keeps its record, whatever replaces the message. */
+function renewed(held: UiMessage | undefined, message: UiMessage): UiMessage {
+  if (!held || held === message || !isObservable(held)) return message;
+  for (const field of Object.keys(held)) if (!(field in message)) Reflect.deleteProperty(held, field);
+  return Object.assign(held, message);
 }

@@ -122,10 +122,8 @@ export class UiChatSession {
   }
 
   replaceMessages(messages: readonly UiMessage[]): void {
-    const ids = new Set(messages.map(({ id }) => id));
-    for (const id of this.messageIds) if (!ids.has(id)) this.messagesById.delete(id);
-    for (const message of messages) this.messagesById.put(message);
-    this.messageIds = [...ids];
+    this.messagesById.replaceAll(messages);
+    this.messageIds = Array.from(this.messagesById.keys());
     this.renderListVersion++;
   }
 
