@@ -88,6 +88,7 @@ export class TabShell {
   /** Resolves when a command can be typed. Fails when it would become part of an unfinished one. */
   async prepare(signal: AbortSignal): Promise<void> {
     await this.#listens(signal);
+    if (!this.#isTried) await this.#promptIsDrawn(signal);
     await this.#clearLine(signal);
   }
 
@@ -131,6 +132,12 @@ export class TabShell {
     }
   }
 
+  /** A line editor is switched on before it draws. Not awaited for every command, since a prompt may be empty. */
+  async #promptIsDrawn(signal: AbortSignal): Promise<void> {
+    if (!this.line.isAtOwnPrompt || this.#record.remoteOs === 'windows') return;
+    await this.#screen.until(() => this.#screen.cursorColumn > 0, PROMPT_LIMIT_MS, signal);
+  }
+
   /** What runs must be the command that was judged, never that command behind what somebody has left on the line. */
   async #clearLine(signal: AbortSignal): Promise<void> {
     const { line } = this;
@@ -155,6 +162,7 @@ export class TabShell {
     await this.#screen.until(() => line.isAtOwnPrompt, CLEAR_LIMIT_MS, signal);
     if (!line.isAtOwnPrompt) throw new Error(LINE_IS_NOT_CLEARED);
     await this.#listens(signal);
+    await this.#promptIsDrawn(signal);
     line.cleared();
   }
 
