@@ -81,11 +81,13 @@ test('the synchronous write takes layouts only, also while the page unloads, and
     await assert.rejects(written, (error: Error) => error.message.includes(`settings.setSync ${text}`));
   }
   const tree = await desktop.page.evaluate(async () => {
-    korvash.settings.setSync({ layout: { v2: { panelTabs: { closed: {} } } } });
-    korvash.settings.setSync({ layout: { v2: { panelTabs: { open: {} } } } });
-    addEventListener('beforeunload', () =>
-      korvash.settings.setSync({ layout: { panelOrder: ['x'.repeat(300_000)] } }),
-    );
+    // The window's own writes of its layout would come between.
+    const { setSync } = korvash.settings;
+    Object.assign(korvash.settings, { setSync() {}, async set() {} });
+    await korvash.settings.get();
+    setSync({ layout: { v2: { panelTabs: { closed: {} } } } });
+    setSync({ layout: { v2: { panelTabs: { open: {} } } } });
+    addEventListener('beforeunload', () => setSync({ layout: { panelOrder: ['x'.repeat(300_000)] } }));
     return (await korvash.settings.get()).layout.v2;
   });
   assert.deepEqual(tree, { panelTabs: { open: {} } });
