@@ -7,8 +7,8 @@ import { join } from 'node:path';
 import { isMainThread, parentPort, Worker } from 'node:worker_threads';
 import { buildDynamicRequestHistory } from '@tovrel/backend/services/AgentHelper/utils/messages/requestHistory.ts';
 import { buildModelBindingFromProfileId } from '@tovrel/backend/services/agent/sessions/SessionModelBindings.ts';
-import { type ChatMessage, MESSAGE_ID_KEY } from '@tovrel/shared/chatMessages.ts';
-import { median } from '@tovrel/shared/statistics.ts';
+import { type ChatMessage, MESSAGE_ID_KEY } from '@tovrel/shared/chat/chatMessages.ts';
+import { median } from '@tovrel/shared/util/statistics.ts';
 import { AgentHost } from '@tovrel/testing/agentHost.ts';
 
 const LENGTHS = [100, 1000, 10_000];

@@ -8,8 +8,8 @@ import { ChatHistoryService } from '@tovrel/backend/services/history/ChatHistory
 import { HistorySqliteStore } from '@tovrel/backend/services/history/HistorySqliteStore.ts';
 import { searchChatHistoryBounded } from '@tovrel/backend/services/history/historySearch.ts';
 import { UIHistoryService } from '@tovrel/backend/services/history/UIHistoryService.ts';
-import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
-import { median } from '@tovrel/shared/statistics.ts';
+import type { ChatMessage } from '@tovrel/shared/chat/chatMessages.ts';
+import { median } from '@tovrel/shared/util/statistics.ts';
 
 const SHORT_SESSION = 100;
 const LONG_SESSION = 10_000;

@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Terminal } from '@xterm/xterm';
 import type { CDPSession, JSHandle, Page } from 'playwright-core';
-import type { ShownTerminal } from '../apps/desktop/tests/ShownTerminal.ts';
+import type { ShownTerminal } from '../apps/desktop/tests/drivers/ShownTerminal.ts';
 
 const KEYS_A_ROUND = 40;
 const FRAME_MS = 1000 / 60;

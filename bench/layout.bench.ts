@@ -1,8 +1,8 @@
 // Whether a divider moves smoothly across twelve panels, and what a thousand open tabs cost the layout.
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
 import type { TestDesktop } from '@tovrel/testing/desktop/TestDesktop.ts';
-import { column, row, treeOf } from '../apps/desktop/tests/layoutSketch.ts';
-import { pointIn, workspaceOf } from '../apps/desktop/tests/workspaceDriver.ts';
+import { column, row, treeOf } from '../apps/desktop/tests/drivers/layoutSketch.ts';
+import { pointIn, workspaceOf } from '../apps/desktop/tests/drivers/workspaceDriver.ts';
 
 type Page = TestDesktop['page'];
 

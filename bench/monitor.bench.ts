@@ -3,8 +3,8 @@ import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { setTimeout } from 'node:timers/promises';
 import { ResourceMonitorService } from '@tovrel/backend/services/monitor/ResourceMonitorService.ts';
 import { NodePtyBackend } from '@tovrel/backend/services/terminal/local/NodePtyBackend.ts';
-import { median } from '@tovrel/shared/statistics.ts';
-import { MonitoredMachine } from '@tovrel/testing/MonitoredMachine.ts';
+import { median } from '@tovrel/shared/util/statistics.ts';
+import { MonitoredMachine } from '@tovrel/testing/observability/MonitoredMachine.ts';
 
 const USUAL_SOCKETS = 200;
 const MANY_SOCKETS = 50_000;

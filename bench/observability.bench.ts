@@ -7,7 +7,7 @@ import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { setTimeout } from 'node:timers/promises';
 import type { ObservabilityHandle } from '@tovrel/backend/services/observability/createObservability.ts';
-import { MONITOR_SNAPSHOT, type ResourceMonitorSnapshot } from '@tovrel/shared/resourceMonitor.ts';
+import { MONITOR_SNAPSHOT, type ResourceMonitorSnapshot } from '@tovrel/shared/terminals/resourceMonitor.ts';
 import { WebSocket } from 'ws';
 
 const PAGES = 10;
@@ -63,7 +63,7 @@ function fillLedgers({ spanLedger, rumLedger }: ObservabilityHandle): void {
 
 async function measure(machines: number, { atOnce = false, withTelemetry = false } = {}) {
   const { AgentHost } = await import('@tovrel/testing/agentHost.ts');
-  const { openObservedHost } = await import('@tovrel/testing/observedHost.ts');
+  const { openObservedHost } = await import('@tovrel/testing/observability/observedHost.ts');
   const host = new AgentHost({ directory: mkdtempSync(join(tmpdir(), 'host-')), baseUrl: '', apiKey: '' });
   const { socketUrl, observe, closePort } = await openObservedHost(host);
   const observability = observe();

@@ -9,10 +9,10 @@ import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { SSHBackend } from '@tovrel/backend/services/ssh/SSHBackend.ts';
-import { mapConcurrently } from '@tovrel/backend/util/mapConcurrently.ts';
-import { median } from '@tovrel/shared/statistics.ts';
-import { startSshServer } from '@tovrel/testing/sshServer.ts';
-import { startTcpRelay } from '@tovrel/testing/tcpRelay.ts';
+import { mapConcurrently } from '@tovrel/backend/util/async/mapConcurrently.ts';
+import { median } from '@tovrel/shared/util/statistics.ts';
+import { startSshServer } from '@tovrel/testing/network/sshServer.ts';
+import { startTcpRelay } from '@tovrel/testing/network/tcpRelay.ts';
 import { spawn } from 'node-pty';
 
 const LARGE_FILE_MIB = 512;

@@ -6,7 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { median } from '@tovrel/shared/statistics.ts';
+import { median } from '@tovrel/shared/util/statistics.ts';
 import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
 import xterm from '@xterm/headless';
 import { spawn } from 'node-pty';

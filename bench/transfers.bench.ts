@@ -11,7 +11,7 @@ import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { promisify } from 'node:util';
 import { FileSystemService } from '@tovrel/backend/services/files/FileSystemService.ts';
 import { FileTransferService } from '@tovrel/backend/services/files/FileTransferService.ts';
-import { median } from '@tovrel/shared/statistics.ts';
+import { median } from '@tovrel/shared/util/statistics.ts';
 import { openTestTabs } from '@tovrel/testing/testTabs.ts';
 
 const MIB = 1024 * 1024;

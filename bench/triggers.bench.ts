@@ -4,7 +4,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createTriggerRuntime } from '@tovrel/backend/services/automation/triggers/createTriggerRuntime.ts';
-import type { AutomationTrigger } from '@tovrel/shared/automation.ts';
+import type { AutomationTrigger } from '@tovrel/shared/automation/automation.ts';
 import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
 
 /** Each round compares neighbours in time, in a changing order, and the middle one counts: single rounds scatter widely. */

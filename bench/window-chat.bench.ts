@@ -1,6 +1,6 @@
 // Whether the chat stays quick under a long answer, a long transcript and a long history.
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
-import { chatOf } from '../apps/desktop/tests/chatDriver.ts';
+import { chatOf } from '../apps/desktop/tests/drivers/chatDriver.ts';
 
 const FRAME_BUDGET_MS = 50;
 const ANSWER_LENGTH = 64 * 1024;

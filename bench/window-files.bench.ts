@@ -6,9 +6,9 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { crc32, deflateSync } from 'node:zlib';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
-import { filePanelOf, showLayout } from '../apps/desktop/tests/filesDriver.ts';
-import { row, treeOf } from '../apps/desktop/tests/layoutSketch.ts';
-import { samplePdf } from '../apps/desktop/tests/samplePdf.ts';
+import { filePanelOf, showLayout } from '../apps/desktop/tests/drivers/filesDriver.ts';
+import { row, treeOf } from '../apps/desktop/tests/drivers/layoutSketch.ts';
+import { samplePdf } from '../apps/desktop/tests/drivers/samplePdf.ts';
 
 const ENTRIES = 50_000;
 const COPIES = 10_000;

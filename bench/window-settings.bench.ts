@@ -1,6 +1,6 @@
 // The management views over a large settings document: what they cost the typing in a form and in a terminal.
 import { loadavg } from 'node:os';
-import type { SettingsPatch } from '@tovrel/shared/settings.ts';
+import type { SettingsPatch } from '@tovrel/shared/settings/settings.ts';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
 import type { TestDesktop } from '@tovrel/testing/desktop/TestDesktop.ts';
 import { measureFormTyping } from './window-settings/formTyping.ts';

@@ -9,7 +9,7 @@ import { ChatHistoryService } from '@tovrel/backend/services/history/ChatHistory
 import { HistorySqliteStore } from '@tovrel/backend/services/history/HistorySqliteStore.ts';
 import { resolveHistoryStoragePaths } from '@tovrel/backend/services/history/storagePaths.ts';
 import { UIHistoryService } from '@tovrel/backend/services/history/UIHistoryService.ts';
-import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
+import type { ChatMessage } from '@tovrel/shared/chat/chatMessages.ts';
 import type { DesktopHome } from '@tovrel/testing/desktop/DesktopHome.ts';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
 import type { TestDesktop } from '@tovrel/testing/desktop/TestDesktop.ts';

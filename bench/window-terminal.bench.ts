@@ -3,13 +3,13 @@ import { writeFileSync } from 'node:fs';
 import { loadavg } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { median } from '@tovrel/shared/statistics.ts';
+import { median } from '@tovrel/shared/util/statistics.ts';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
 import type { TestDesktop } from '@tovrel/testing/desktop/TestDesktop.ts';
 import type { Page } from 'playwright-core';
-import { column, treeOf } from '../apps/desktop/tests/layoutSketch.ts';
-import { ShownTerminal } from '../apps/desktop/tests/ShownTerminal.ts';
-import { workspaceOf } from '../apps/desktop/tests/workspaceDriver.ts';
+import { column, treeOf } from '../apps/desktop/tests/drivers/layoutSketch.ts';
+import { ShownTerminal } from '../apps/desktop/tests/drivers/ShownTerminal.ts';
+import { workspaceOf } from '../apps/desktop/tests/drivers/workspaceDriver.ts';
 import { openBareTerminal } from './bareTerminalPage.ts';
 import { enter, keyTimes, type Side, sideOf, stopCopyingFrames, timeKey } from './keyToGlyph.ts';
 

@@ -1,6 +1,6 @@
-import { median } from '@tovrel/shared/statistics.ts';
+import { median } from '@tovrel/shared/util/statistics.ts';
 import type { TestDesktop } from '@tovrel/testing/desktop/TestDesktop.ts';
-import { managerOf } from '../../apps/desktop/tests/connectionsDriver.ts';
+import { managerOf } from '../../apps/desktop/tests/drivers/connectionsDriver.ts';
 import { stopCopyingFrames } from '../keyToGlyph.ts';
 
 const KEYS = 120;

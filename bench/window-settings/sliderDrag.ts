@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
-import { median } from '@tovrel/shared/statistics.ts';
+import { median } from '@tovrel/shared/util/statistics.ts';
 import type { TestDesktop } from '@tovrel/testing/desktop/TestDesktop.ts';
 import type { Page } from 'playwright-core';
-import { ShownTerminal } from '../../apps/desktop/tests/ShownTerminal.ts';
-import { openSection } from '../../apps/desktop/tests/settingsDriver.ts';
+import { ShownTerminal } from '../../apps/desktop/tests/drivers/ShownTerminal.ts';
+import { openSection } from '../../apps/desktop/tests/drivers/settingsDriver.ts';
 import { keyTimes, sideOf, stopCopyingFrames } from '../keyToGlyph.ts';
 
 const ROUNDS = 3;

@@ -7,7 +7,7 @@ import {
   RECEIPT_STEP_CHARS,
   type ShellRequests,
 } from '@tovrel/shared/desktop/wire.ts';
-import { Listeners } from '@tovrel/shared/Listeners.ts';
+import { Listeners } from '@tovrel/shared/util/Listeners.ts';
 
 type Requests = PageRequests & ShellRequests;
 

@@ -1,6 +1,6 @@
 // Runs before the page's own scripts: builds `korvash`, and makes an application's window of a browser's.
 import './shell/shell.css';
-import { logger } from '@tovrel/shared/logger.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import { createBridge } from './createBridge.ts';
 import { HostConnection } from './HostConnection.ts';
 import { askSavePath } from './shell/askSavePath.ts';

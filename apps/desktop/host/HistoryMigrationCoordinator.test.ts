@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { HistoryMigrationState } from '@tovrel/shared/historyMigration.ts';
+import type { HistoryMigrationState } from '@tovrel/shared/chat/historyMigration.ts';
 import { HistoryMigrationCoordinator } from './HistoryMigrationCoordinator.ts';
 import { INITIAL_HISTORY_STARTUP_STATE as INITIAL } from './startupStates.ts';
 

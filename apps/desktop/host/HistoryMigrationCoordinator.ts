@@ -1,5 +1,5 @@
-import type { HistoryMigrationState } from '@tovrel/shared/historyMigration.ts';
-import { logger } from '@tovrel/shared/logger.ts';
+import type { HistoryMigrationState } from '@tovrel/shared/chat/historyMigration.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import type { DesktopShell } from './shell/DesktopShell.ts';
 import {
   buildHistoryStartupErrorState,

@@ -6,8 +6,8 @@ import type {
   WsGatewayState,
 } from '@tovrel/backend/services/Gateway/websocket/WebSocketGatewayControlService.ts';
 import type { WsGatewayConfig } from '@tovrel/shared/desktop/settings.ts';
-import { logger } from '@tovrel/shared/logger.ts';
-import { messageOf } from '@tovrel/shared/messageOf.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 
 const log = logger('Main');
 

@@ -4,7 +4,7 @@ import { buildServices } from '@tovrel/backend/runtimes/buildServices.ts';
 import { restoreTerminals } from '@tovrel/backend/runtimes/restoreTerminals.ts';
 import { logDueTask } from '@tovrel/backend/services/automation/scheduler/runScheduledTask.ts';
 import { HistoryStorageMigration } from '@tovrel/backend/services/history/HistoryStorageMigration.ts';
-import { logger } from '@tovrel/shared/logger.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import type { DesktopHost } from './DesktopHost.ts';
 import { applyStartupPolicy, createDesktopGatewayControl } from './desktopGateway.ts';
 import { DESKTOP_MODEL_ADVICE } from './modelAdvice.ts';

@@ -1,6 +1,6 @@
 import { keepCompiledCode } from '@tovrel/backend/util/keepCompiledCode.ts';
-import { logger } from '@tovrel/shared/logger.ts';
-import { messageOf } from '@tovrel/shared/messageOf.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { resolveUserDataDir } from './shell/application.ts';
 import { claimInstance } from './shell/system/claimInstance.ts';
 

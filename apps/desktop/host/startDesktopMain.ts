@@ -1,5 +1,5 @@
 import { resolveHistoryStorageDir } from '@tovrel/backend/services/history/storagePaths.ts';
-import { logger } from '@tovrel/shared/logger.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import type { DesktopHost } from './DesktopHost.ts';
 import { HistoryMigrationCoordinator } from './HistoryMigrationCoordinator.ts';
 import type { DesktopShell } from './shell/DesktopShell.ts';

@@ -1,6 +1,6 @@
-import type { HistoryMigrationState } from '@tovrel/shared/historyMigration.ts';
-import { IDLE_HISTORY_MIGRATION } from '@tovrel/shared/historyMigration.ts';
-import { messageOf } from '@tovrel/shared/messageOf.ts';
+import type { HistoryMigrationState } from '@tovrel/shared/chat/historyMigration.ts';
+import { IDLE_HISTORY_MIGRATION } from '@tovrel/shared/chat/historyMigration.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 
 const STARTUP_PREPARATION_TITLE = 'Preparing application startup';
 const DEFAULT_STARTUP_FAILURE_TITLE = 'Application startup failed';

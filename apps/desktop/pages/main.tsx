@@ -1,5 +1,5 @@
 import './shell/themes/styles.ts';
-import { logger } from '@tovrel/shared/logger.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';
 import { listenToPage } from './App/listenToPage.ts';

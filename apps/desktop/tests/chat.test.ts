@@ -5,11 +5,11 @@ import { test } from 'node:test';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
 import type { TestDesktop } from '@tovrel/testing/desktop/TestDesktop.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
-import { Pause } from '@tovrel/testing/scriptedModel.ts';
+import { Pause } from '@tovrel/testing/model/scriptedModel.ts';
 import type { Page } from 'playwright-core';
-import { CHAT_SETTINGS, chatOf } from './chatDriver.ts';
-import { filePanelOf } from './filesDriver.ts';
-import { workspaceOf } from './workspaceDriver.ts';
+import { CHAT_SETTINGS, chatOf } from './drivers/chatDriver.ts';
+import { filePanelOf } from './drivers/filesDriver.ts';
+import { workspaceOf } from './drivers/workspaceDriver.ts';
 
 /** One chat, worked in the main window and watched in a second one, by keyboard and pointer alone. */
 class Walk {

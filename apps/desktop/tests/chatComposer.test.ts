@@ -6,7 +6,7 @@ import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
 import type { Locator } from 'playwright-core';
 import { FILESYSTEM_PANEL_DRAG_MIME } from '../pages/filesystem/dragPayload.ts';
-import { CHAT_SETTINGS, chatOf } from './chatDriver.ts';
+import { CHAT_SETTINGS, chatOf } from './drivers/chatDriver.ts';
 
 function paste(editor: Locator, text: string) {
   return editor.evaluate((element, text) => {

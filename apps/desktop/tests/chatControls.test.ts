@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { seriousViolations } from '@tovrel/testing/desktop/accessibility.ts';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
-import { CHAT_SETTINGS, chatOf } from './chatDriver.ts';
+import { CHAT_SETTINGS, chatOf } from './drivers/chatDriver.ts';
 
 test('a reply or a stop that fails can be given again; a question is answered under its own id', async (t) => {
   const desktop = await startDesktop(t, { uiSettings: { language: 'zh-CN' } });

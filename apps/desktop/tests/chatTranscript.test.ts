@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { Tovrel_DARK } from '@tovrel/shared/themes.ts';
+import { Tovrel_DARK } from '@tovrel/shared/themes/themes.ts';
 import { seriousViolations } from '@tovrel/testing/desktop/accessibility.ts';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
-import { chatOf, type MessageSketch } from './chatDriver.ts';
+import { chatOf, type MessageSketch } from './drivers/chatDriver.ts';
 
 const PIXEL = 'data:image/gif;base64,R0lGODlhAQABAIAAAAUEBAAAACwAAAAAAQABAAACAkQBADs=';
 

@@ -4,10 +4,10 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
-import { startSshServer } from '@tovrel/testing/sshServer.ts';
+import { startSshServer } from '@tovrel/testing/network/sshServer.ts';
 import type { Page } from 'playwright-core';
-import { managerOf } from './connectionsDriver.ts';
-import { ShownTerminal } from './ShownTerminal.ts';
+import { managerOf } from './drivers/connectionsDriver.ts';
+import { ShownTerminal } from './drivers/ShownTerminal.ts';
 
 const PUTTY_EXPORT = String.raw`[HKEY_CURRENT_USER\Software\SimonTatham\PuTTY\Sessions\core%20switch]
 "HostName"="10.0.0.1"

@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { seriousViolations } from '@tovrel/testing/desktop/accessibility.ts';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
 import { CONNECTION_MANAGER_SECTIONS } from '../pages/connections/sectionTable.ts';
-import { managerOf } from './connectionsDriver.ts';
+import { managerOf } from './drivers/connectionsDriver.ts';
 
 const LONG_NAME = 'payments-reconciliation-primary-eu-central-1b-do-not-restart-without-asking-the-owner';
 

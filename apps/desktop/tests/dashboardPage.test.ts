@@ -7,13 +7,13 @@ import {
   renderDashboardHtml,
   renderLiveDashboardHtml,
 } from '@tovrel/backend/services/dashboard/renderDashboardHtml.ts';
-import { type DashboardState, emptyFleet } from '@tovrel/shared/dashboard.ts';
-import { Listeners } from '@tovrel/shared/Listeners.ts';
-import { presentDashboard } from '@tovrel/shared/presentDashboard.ts';
+import { type DashboardState, emptyFleet } from '@tovrel/shared/observability/dashboard.ts';
+import { presentDashboard } from '@tovrel/shared/observability/presentDashboard.ts';
+import { Listeners } from '@tovrel/shared/util/Listeners.ts';
 import { seriousViolations } from '@tovrel/testing/desktop/accessibility.ts';
-import { startObservedHost } from '@tovrel/testing/observedHost.ts';
+import { startObservedHost } from '@tovrel/testing/observability/observedHost.ts';
+import { troubledFleet } from '@tovrel/testing/observability/troubledFleet.ts';
 import { programsOnPath } from '@tovrel/testing/programsOnPath.ts';
-import { troubledFleet } from '@tovrel/testing/troubledFleet.ts';
 import { chromium, type Page, type WebSocketRoute } from 'playwright-core';
 
 const HOSTILE = `"'><img src=x onerror=alert(1)></script>&amp;`;

@@ -5,10 +5,10 @@ import { type TestContext, test } from 'node:test';
 import { seriousViolations } from '@tovrel/testing/desktop/accessibility.ts';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
-import { filePanelOf, showLayout } from './filesDriver.ts';
-import { row, treeOf } from './layoutSketch.ts';
-import { samplePdf } from './samplePdf.ts';
-import { workspaceOf } from './workspaceDriver.ts';
+import { filePanelOf, showLayout } from './drivers/filesDriver.ts';
+import { row, treeOf } from './drivers/layoutSketch.ts';
+import { samplePdf } from './drivers/samplePdf.ts';
+import { workspaceOf } from './drivers/workspaceDriver.ts';
 
 async function browse(t: TestContext, files: Record<string, string | Buffer>, beside = 'fileEditor') {
   const desktop = await startDesktop(t);

@@ -12,10 +12,10 @@ import { dirname, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { seriousViolations } from '@tovrel/testing/desktop/accessibility.ts';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
-import { startSshServer } from '@tovrel/testing/sshServer.ts';
-import { filePanelOf, showLayout } from './filesDriver.ts';
-import { row, treeOf } from './layoutSketch.ts';
-import { pointIn, workspaceOf } from './workspaceDriver.ts';
+import { startSshServer } from '@tovrel/testing/network/sshServer.ts';
+import { filePanelOf, showLayout } from './drivers/filesDriver.ts';
+import { row, treeOf } from './drivers/layoutSketch.ts';
+import { pointIn, workspaceOf } from './drivers/workspaceDriver.ts';
 
 const ODD_NAMES = ['two words.txt', `it's "quoted".txt`, 'line\nbreak.txt', '配置 文件.conf', 'blank '];
 

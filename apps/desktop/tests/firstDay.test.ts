@@ -5,13 +5,13 @@ import { test } from 'node:test';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
 import { GatewayClient } from '@tovrel/testing/GatewayClient.ts';
-import { startSshServer } from '@tovrel/testing/sshServer.ts';
-import { CHAT_SETTINGS, chatOf } from './chatDriver.ts';
-import { managerOf } from './connectionsDriver.ts';
-import { filePanelOf } from './filesDriver.ts';
-import { ShownTerminal } from './ShownTerminal.ts';
-import { addModel, NO_MODELS, PROBE_REQUESTS } from './settingsDriver.ts';
-import { workspaceOf } from './workspaceDriver.ts';
+import { startSshServer } from '@tovrel/testing/network/sshServer.ts';
+import { CHAT_SETTINGS, chatOf } from './drivers/chatDriver.ts';
+import { managerOf } from './drivers/connectionsDriver.ts';
+import { filePanelOf } from './drivers/filesDriver.ts';
+import { ShownTerminal } from './drivers/ShownTerminal.ts';
+import { addModel, NO_MODELS, PROBE_REQUESTS } from './drivers/settingsDriver.ts';
+import { workspaceOf } from './drivers/workspaceDriver.ts';
 
 test("a stranger's first day, by keyboard and pointer, is all there on the second", async (t) => {
   const server = await startSshServer();

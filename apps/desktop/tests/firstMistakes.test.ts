@@ -5,10 +5,10 @@ import { type AddressInfo, createServer } from 'node:net';
 import { test } from 'node:test';
 import { HOST_MAIN } from '@tovrel/testing/desktop/HostProcess.ts';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
-import { chatOf } from './chatDriver.ts';
-import { ShownTerminal } from './ShownTerminal.ts';
-import { addModel, NO_MODELS } from './settingsDriver.ts';
-import { workspaceOf } from './workspaceDriver.ts';
+import { chatOf } from './drivers/chatDriver.ts';
+import { ShownTerminal } from './drivers/ShownTerminal.ts';
+import { addModel, NO_MODELS } from './drivers/settingsDriver.ts';
+import { workspaceOf } from './drivers/workspaceDriver.ts';
 
 test('a taken port, no model, a wrong key and a host that is down each say what is the matter', async (t) => {
   const taken = createServer().listen(0, '127.0.0.1');

@@ -4,8 +4,8 @@ import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
 import type { TestDesktop } from '@tovrel/testing/desktop/TestDesktop.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
 import { descendantsOf, livingProcesses } from '@tovrel/testing/livingProcesses.ts';
-import { Pause } from '@tovrel/testing/scriptedModel.ts';
-import { dayWorkIn, prepareDayWork } from './dayWork.ts';
+import { Pause } from '@tovrel/testing/model/scriptedModel.ts';
+import { dayWorkIn, prepareDayWork } from './drivers/dayWork.ts';
 
 /** How often each of the three is killed; TOVREL_KILLS=10 makes a longer trial of it. */
 const KILLS = Number(process.env.TOVREL_KILLS ?? 1);

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { buildToolsForModel } from '@tovrel/backend/services/AgentHelper/modelTools.ts';
-import type { DashboardState } from '@tovrel/shared/dashboard.ts';
+import type { DashboardState } from '@tovrel/shared/observability/dashboard.ts';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
 

@@ -1,13 +1,13 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { AgentRunRecord, AgentRunSummary } from '@tovrel/shared/agentRuns.ts';
-import { presentDashboard } from '@tovrel/shared/presentDashboard.ts';
-import type { SettingsPatch } from '@tovrel/shared/settings.ts';
+import type { AgentRunRecord, AgentRunSummary } from '@tovrel/shared/chat/agentRuns.ts';
+import { presentDashboard } from '@tovrel/shared/observability/presentDashboard.ts';
+import type { SettingsPatch } from '@tovrel/shared/settings/settings.ts';
 import { seriousViolations } from '@tovrel/testing/desktop/accessibility.ts';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
 import type { TestDesktop } from '@tovrel/testing/desktop/TestDesktop.ts';
-import { troubledFleet } from '@tovrel/testing/troubledFleet.ts';
-import { openSection } from './settingsDriver.ts';
+import { troubledFleet } from '@tovrel/testing/observability/troubledFleet.ts';
+import { openSection } from './drivers/settingsDriver.ts';
 
 const FORMS = ['cost', 'alerts', 'oncall', 'cloud', 'pellamar', 'plugins'] as const;
 const LONG = 'the-production-cluster-of-the-northern-region-behind-the-second-bastion-and-its-standby';

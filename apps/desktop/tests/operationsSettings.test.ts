@@ -7,7 +7,7 @@ import { test } from 'node:test';
 import { seriousViolations } from '@tovrel/testing/desktop/accessibility.ts';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
 import type { TestDesktop } from '@tovrel/testing/desktop/TestDesktop.ts';
-import { openSection } from './settingsDriver.ts';
+import { openSection } from './drivers/settingsDriver.ts';
 
 function controlsOf(desktop: TestDesktop, page = desktop.page) {
   const press = (name: string) => page.getByRole('button', { name, exact: true }).click();

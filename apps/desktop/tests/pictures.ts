@@ -4,10 +4,10 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { REPOSITORY } from '@tovrel/testing/desktop/DesktopHome.ts';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
-import { startSshServer } from '@tovrel/testing/sshServer.ts';
-import { CHAT_SETTINGS, chatOf } from './chatDriver.ts';
-import { ShownTerminal } from './ShownTerminal.ts';
-import { openSection } from './settingsDriver.ts';
+import { startSshServer } from '@tovrel/testing/network/sshServer.ts';
+import { CHAT_SETTINGS, chatOf } from './drivers/chatDriver.ts';
+import { ShownTerminal } from './drivers/ShownTerminal.ts';
+import { openSection } from './drivers/settingsDriver.ts';
 
 /** A web server whose disk is filling, played by shell functions. */
 const PROFILE = String.raw`

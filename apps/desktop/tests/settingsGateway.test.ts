@@ -5,8 +5,8 @@ import { test } from 'node:test';
 import { seriousViolations } from '@tovrel/testing/desktop/accessibility.ts';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
 import { GatewayClient } from '@tovrel/testing/GatewayClient.ts';
-import { findFreePort } from '@tovrel/testing/sshServer.ts';
-import { answer, choose, openSection, storedSettings } from './settingsDriver.ts';
+import { findFreePort } from '@tovrel/testing/network/sshServer.ts';
+import { answer, choose, openSection, storedSettings } from './drivers/settingsDriver.ts';
 
 const EXPOSURE = 'WebSocket Gateway Exposure';
 

@@ -1,12 +1,12 @@
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { Tovrel_DARK } from '@tovrel/shared/themes.ts';
+import { Tovrel_DARK } from '@tovrel/shared/themes/themes.ts';
 import { seriousViolations } from '@tovrel/testing/desktop/accessibility.ts';
 import type { DesktopHome } from '@tovrel/testing/desktop/DesktopHome.ts';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
 import type { TestDesktop } from '@tovrel/testing/desktop/TestDesktop.ts';
-import { skillText } from './settingsDriver.ts';
+import { skillText } from './drivers/settingsDriver.ts';
 
 const SECTIONS = [
   'general',

@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { ModelItem } from '@tovrel/shared/settings.ts';
+import type { ModelItem } from '@tovrel/shared/settings/settings.ts';
 import { seriousViolations } from '@tovrel/testing/desktop/accessibility.ts';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
-import { Pause } from '@tovrel/testing/scriptedModel.ts';
-import { answer, choose, openSection, PROBE_REQUESTS, storedSettings } from './settingsDriver.ts';
+import { Pause } from '@tovrel/testing/model/scriptedModel.ts';
+import { answer, choose, openSection, PROBE_REQUESTS, storedSettings } from './drivers/settingsDriver.ts';
 
 test('a new user adds a model and a profile, and the agent answers through them', async (t) => {
   const desktop = await startDesktop(t, {

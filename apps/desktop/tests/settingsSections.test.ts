@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
-import { answer, choose, openSection, skillText, storedSettings } from './settingsDriver.ts';
+import { answer, choose, openSection, skillText, storedSettings } from './drivers/settingsDriver.ts';
 
 test('preferences, theme, rules and workflow are stored as they are chosen', async (t) => {
   const allowlist = Array.from({ length: 250 }, (_, index) => `tool${index} *`);

@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { UiMessage } from '@tovrel/shared/chatView.ts';
+import type { UiMessage } from '@tovrel/shared/chat/chatView.ts';
 import { BACKEND_SETTINGS_FILE } from '@tovrel/testing/desktop/DesktopHome.ts';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
-import { Pause } from '@tovrel/testing/scriptedModel.ts';
+import { Pause } from '@tovrel/testing/model/scriptedModel.ts';
 import type { Page } from 'playwright-core';
 
 const SETTINGS = { commandPolicyMode: 'standard', experimental: { taskFinishGuardEnabled: false } } as const;

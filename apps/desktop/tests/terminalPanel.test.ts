@@ -3,10 +3,10 @@ import { test } from 'node:test';
 import { seriousViolations } from '@tovrel/testing/desktop/accessibility.ts';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
-import { Pause } from '@tovrel/testing/scriptedModel.ts';
+import { Pause } from '@tovrel/testing/model/scriptedModel.ts';
 import type { Page } from 'playwright-core';
 import { FILESYSTEM_PANEL_DRAG_MIME } from '../pages/filesystem/dragPayload.ts';
-import { ShownTerminal } from './ShownTerminal.ts';
+import { ShownTerminal } from './drivers/ShownTerminal.ts';
 
 const DRAFT = 'terminal_command_draft';
 

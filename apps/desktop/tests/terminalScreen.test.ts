@@ -5,9 +5,9 @@ import { type TestContext, test } from 'node:test';
 import { type DesktopOptions, startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
 import type { TestDesktop } from '@tovrel/testing/desktop/TestDesktop.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
-import { startSshServer } from '@tovrel/testing/sshServer.ts';
-import { ShownTerminal } from './ShownTerminal.ts';
-import { workspaceOf } from './workspaceDriver.ts';
+import { startSshServer } from '@tovrel/testing/network/sshServer.ts';
+import { ShownTerminal } from './drivers/ShownTerminal.ts';
+import { workspaceOf } from './drivers/workspaceDriver.ts';
 
 /** Each fills the screen with the numbered lines of a file that are wider than any window, above a line of its own. */
 const PROGRAMS = [

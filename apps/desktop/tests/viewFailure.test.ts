@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { seriousViolations } from '@tovrel/testing/desktop/accessibility.ts';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
 import type { Page } from 'playwright-core';
-import { workspaceOf } from './workspaceDriver.ts';
+import { workspaceOf } from './drivers/workspaceDriver.ts';
 
 /** Makes a member of the store throw, which only one view reads; answers the way to mend it. */
 async function spoil(page: Page, member: 'isMonitorSourceEnabled' | 'settingsSection') {

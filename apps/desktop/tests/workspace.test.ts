@@ -4,8 +4,8 @@ import { seriousViolations } from '@tovrel/testing/desktop/accessibility.ts';
 import { type DesktopOptions, startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
 import type { Locator, Page } from 'playwright-core';
-import { column, row, treeOf } from './layoutSketch.ts';
-import { pointIn, workspaceOf } from './workspaceDriver.ts';
+import { column, row, treeOf } from './drivers/layoutSketch.ts';
+import { pointIn, workspaceOf } from './drivers/workspaceDriver.ts';
 
 async function openWorkspace(t: TestContext, options?: DesktopOptions, size = { width: 1400, height: 800 }) {
   const desktop = await startDesktop(t, options);

@@ -4,7 +4,7 @@ import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
 import type { VirtualDisplay } from '@tovrel/testing/desktop/VirtualDisplay.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
 import type { Locator, Page } from 'playwright-core';
-import { type Point, pointIn, workspaceOf } from './workspaceDriver.ts';
+import { type Point, pointIn, workspaceOf } from './drivers/workspaceDriver.ts';
 
 const WINDOW = { width: 900, height: 460 };
 const PREVIEW = '.drag-overlay__preview';

@@ -4,7 +4,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { promisify } from 'node:util';
-import { Pause, startScriptedModel } from '@tovrel/testing/scriptedModel.ts';
+import { Pause, startScriptedModel } from '@tovrel/testing/model/scriptedModel.ts';
 import { startServer } from '@tovrel/testing/startServer.ts';
 
 async function setUp(t: TestContext) {

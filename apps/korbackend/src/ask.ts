@@ -3,8 +3,8 @@
 import { once } from 'node:events';
 import { createInterface } from 'node:readline';
 import { parsePort } from '@tovrel/backend/services/Gateway/websocket/gatewayPolicy.ts';
-import type { AgentEvent } from '@tovrel/shared/agentEvents.ts';
-import { DEFAULT_GATEWAY_PORT } from '@tovrel/shared/settingsDefaults.ts';
+import type { AgentEvent } from '@tovrel/shared/chat/agentEvents.ts';
+import { DEFAULT_GATEWAY_PORT } from '@tovrel/shared/settings/settingsDefaults.ts';
 
 const question = process.argv.slice(2).join(' ').trim();
 if (!question) fail('Usage: npm run ask -- "QUESTION"');

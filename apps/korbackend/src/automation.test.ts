@@ -3,12 +3,12 @@ import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, type TestContext, test } from 'node:test';
 import { NatsEventBus } from '@tovrel/backend/services/automation/triggers/mesh/NatsEventBus.ts';
-import type { AgentEvent } from '@tovrel/shared/agentEvents.ts';
+import type { AgentEvent } from '@tovrel/shared/chat/agentEvents.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
-import { prepareNatsServer } from '@tovrel/testing/natsServer.ts';
+import { startScriptedModel } from '@tovrel/testing/model/scriptedModel.ts';
+import { prepareNatsServer } from '@tovrel/testing/network/natsServer.ts';
+import { startSshServer } from '@tovrel/testing/network/sshServer.ts';
 import { step } from '@tovrel/testing/playbookSteps.ts';
-import { startScriptedModel } from '@tovrel/testing/scriptedModel.ts';
-import { startSshServer } from '@tovrel/testing/sshServer.ts';
 import { startServer } from '@tovrel/testing/startServer.ts';
 
 type EventPush = { sessionId?: string; payload?: AgentEvent } | undefined;

@@ -1,6 +1,6 @@
 import { NodeAccessTokenService } from '@tovrel/backend/adapters/node/NodeAccessTokenService.ts';
 import { ensureDataDir } from '@tovrel/backend/runtimes/korbackend/environment.ts';
-import { messageOf } from '@tovrel/shared/messageOf.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 
 const name = process.argv.slice(2).join(' ');
 try {

@@ -4,9 +4,9 @@ import { existsSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { promisify } from 'node:util';
-import type { BackendSettings } from '@tovrel/shared/settings.ts';
-import { startScriptedModel } from '@tovrel/testing/scriptedModel.ts';
-import { findFreePort } from '@tovrel/testing/sshServer.ts';
+import type { BackendSettings } from '@tovrel/shared/settings/settings.ts';
+import { startScriptedModel } from '@tovrel/testing/model/scriptedModel.ts';
+import { findFreePort } from '@tovrel/testing/network/sshServer.ts';
 import { type StartedServer, startServer } from '@tovrel/testing/startServer.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 

@@ -1,6 +1,6 @@
 import { StartRefusal } from '@tovrel/backend/runtimes/korbackend/startChecks.ts';
 import { keepCompiledCode } from '@tovrel/backend/util/keepCompiledCode.ts';
-import { logger } from '@tovrel/shared/logger.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 
 const log = logger('korbackend');
 

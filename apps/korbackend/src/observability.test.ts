@@ -4,8 +4,8 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { rootCertificates } from 'node:tls';
 import { BUILTIN_TOOL_INFO } from '@tovrel/backend/services/AgentHelper/catalogue/builtInToolInfo.ts';
-import { OBSERVABILITY_METHODS } from '@tovrel/shared/observabilityMethods.ts';
-import { type ScriptedModel, startScriptedModel } from '@tovrel/testing/scriptedModel.ts';
+import { OBSERVABILITY_METHODS } from '@tovrel/shared/gateway/observabilityMethods.ts';
+import { type ScriptedModel, startScriptedModel } from '@tovrel/testing/model/scriptedModel.ts';
 import { startServer } from '@tovrel/testing/startServer.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 

@@ -5,8 +5,8 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { promisify } from 'node:util';
 import { OPS_METHODS } from '@tovrel/backend/services/Gateway/methods/opsMethods.ts';
-import type { ApprovalDecision } from '@tovrel/shared/operations.ts';
-import { startScriptedModel } from '@tovrel/testing/scriptedModel.ts';
+import type { ApprovalDecision } from '@tovrel/shared/operations/operations.ts';
+import { startScriptedModel } from '@tovrel/testing/model/scriptedModel.ts';
 import { startServer } from '@tovrel/testing/startServer.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 

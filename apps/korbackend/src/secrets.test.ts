@@ -5,8 +5,8 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join, relative } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { startScriptedModel } from '@tovrel/testing/model/scriptedModel.ts';
 import { programsOnPath } from '@tovrel/testing/programsOnPath.ts';
-import { startScriptedModel } from '@tovrel/testing/scriptedModel.ts';
 import { startServer } from '@tovrel/testing/startServer.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 

@@ -3,10 +3,10 @@ import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
-import type { AgentEvent } from '@tovrel/shared/agentEvents.ts';
-import type { GatewaySessionSnapshot, UiMessage } from '@tovrel/shared/chatView.ts';
+import type { AgentEvent } from '@tovrel/shared/chat/agentEvents.ts';
+import type { GatewaySessionSnapshot, UiMessage } from '@tovrel/shared/chat/chatView.ts';
 import type { GatewayClient } from '@tovrel/testing/GatewayClient.ts';
-import { type AnswerPart, Pause, startScriptedModel } from '@tovrel/testing/scriptedModel.ts';
+import { type AnswerPart, Pause, startScriptedModel } from '@tovrel/testing/model/scriptedModel.ts';
 import { startServer } from '@tovrel/testing/startServer.ts';
 
 const sessionId = 'chat';

@@ -5,7 +5,7 @@ import { request } from 'node:http';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { promisify } from 'node:util';
-import type { DescribePayload } from '@tovrel/shared/methodRegistry.ts';
+import type { DescribePayload } from '@tovrel/shared/gateway/methodRegistry.ts';
 import { startServer } from '@tovrel/testing/startServer.ts';
 import { WebSocket } from 'ws';
 

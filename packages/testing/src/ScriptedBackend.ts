@@ -1,6 +1,6 @@
 import type { TerminalBackend } from '@tovrel/backend/services/terminal/TerminalBackend.ts';
-import type { TerminalConfig } from '@tovrel/shared/connectionConfigs.ts';
-import type { RemoteOs, TerminalSystemInfo } from '@tovrel/shared/terminals.ts';
+import type { TerminalConfig } from '@tovrel/shared/terminals/connectionConfigs.ts';
+import type { RemoteOs, TerminalSystemInfo } from '@tovrel/shared/terminals/terminals.ts';
 
 export interface ScriptedSession {
   readonly ptyId: string;

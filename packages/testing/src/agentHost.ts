@@ -6,10 +6,15 @@ import {
   AGENT_RUN_LEDGER_FILE_NAME,
   AgentRunLedger,
 } from '@tovrel/backend/services/history/agentRunLedger.ts';
-import type { AgentEvent } from '@tovrel/shared/agentEvents.ts';
-import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
-import type { BackendSettings, ModelItem, ModelProfile, SettingsPatch } from '@tovrel/shared/settings.ts';
-import { type ScriptedModel, type ScriptedModelOptions, startScriptedModel } from './scriptedModel.ts';
+import type { AgentEvent } from '@tovrel/shared/chat/agentEvents.ts';
+import type { ChatMessage } from '@tovrel/shared/chat/chatMessages.ts';
+import type {
+  BackendSettings,
+  ModelItem,
+  ModelProfile,
+  SettingsPatch,
+} from '@tovrel/shared/settings/settings.ts';
+import { type ScriptedModel, type ScriptedModelOptions, startScriptedModel } from './model/scriptedModel.ts';
 import { temporaryDirectory } from './temporaryDirectory.ts';
 
 export interface AgentHostOptions {

@@ -6,8 +6,8 @@ import type {
   ToolExecutionContext,
 } from '@tovrel/backend/services/AgentHelper/ToolExecutionContext.ts';
 import type { TerminalService } from '@tovrel/backend/services/terminal/TerminalService.ts';
-import type { AgentEvent } from '@tovrel/shared/agentEvents.ts';
-import type { TerminalRecord } from '@tovrel/shared/terminals.ts';
+import type { AgentEvent } from '@tovrel/shared/chat/agentEvents.ts';
+import type { TerminalRecord } from '@tovrel/shared/terminals/terminals.ts';
 import { createTerminalService } from './createTerminalService.ts';
 import { temporaryDirectory } from './temporaryDirectory.ts';
 

@@ -1,4 +1,4 @@
-import type { PlaybookStep } from '@tovrel/shared/automation.ts';
+import type { PlaybookStep } from '@tovrel/shared/automation/automation.ts';
 
 let steps = 0;
 

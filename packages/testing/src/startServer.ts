@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { join } from 'node:path';
 import type { TestContext } from 'node:test';
 import { GatewayClient } from './GatewayClient.ts';
-import { findFreePort } from './sshServer.ts';
+import { findFreePort } from './network/sshServer.ts';
 import { temporaryDirectory } from './temporaryDirectory.ts';
 
 const MAIN = join(import.meta.dirname, '../../../apps/korbackend/src/main.ts');

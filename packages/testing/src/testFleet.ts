@@ -3,7 +3,7 @@ import { type AddressInfo, createServer, type Socket } from 'node:net';
 import { SSHBackend } from '@tovrel/backend/services/ssh/SSHBackend.ts';
 import type { TerminalService } from '@tovrel/backend/services/terminal/TerminalService.ts';
 import { createTerminalService } from './createTerminalService.ts';
-import { type SshServer, startSshServer } from './sshServer.ts';
+import { type SshServer, startSshServer } from './network/sshServer.ts';
 
 /** What answers at a host: a shell, one that reports no ends of commands, nothing at all, or only silence. */
 export type FleetHostKind = 'shell' | 'silent-shell' | 'dead' | 'mute';

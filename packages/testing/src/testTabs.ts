@@ -2,7 +2,7 @@ import { SSHBackend } from '@tovrel/backend/services/ssh/SSHBackend.ts';
 import { NodePtyBackend } from '@tovrel/backend/services/terminal/local/NodePtyBackend.ts';
 import type { TerminalService } from '@tovrel/backend/services/terminal/TerminalService.ts';
 import { createTerminalService } from './createTerminalService.ts';
-import { startSshServer } from './sshServer.ts';
+import { startSshServer } from './network/sshServer.ts';
 
 /**
  * The tabs between which transfers are tried: this machine, two users of a server on it, and the first of them again

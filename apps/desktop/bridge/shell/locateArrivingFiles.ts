@@ -1,4 +1,4 @@
-import { TurnQueue } from '@tovrel/shared/TurnQueue.ts';
+import { TurnQueue } from '@tovrel/shared/util/TurnQueue.ts';
 
 /**
  * Answers a function that tells at once where a dropped, pasted or chosen file lies. A page cannot know that and the

@@ -1,5 +1,5 @@
-import { clamp } from '@tovrel/shared/clamp.ts';
 import type { MenuEntry } from '@tovrel/shared/desktop/wire.ts';
+import { clamp } from '@tovrel/shared/util/clamp.ts';
 import { element } from './element.ts';
 
 const EDGE_PX = 4;

@@ -1,6 +1,6 @@
 import type { Services } from '@tovrel/backend/runtimes/buildServices.ts';
 import type { LiveSettings } from '@tovrel/backend/services/Gateway/bridges/configurationBridges.ts';
-import type { RawEventPublisher } from '@tovrel/shared/pushes.ts';
+import type { RawEventPublisher } from '@tovrel/shared/gateway/pushes.ts';
 import type { DesktopHost } from '../DesktopHost.ts';
 import type { AgentStores } from '../storage/openAgentStores.ts';
 import type { VersionService } from '../system/VersionService.ts';

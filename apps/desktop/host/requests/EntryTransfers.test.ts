@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { test } from 'node:test';
 import type { FileTransferOptions } from '@tovrel/backend/services/files/transfer/transferEntries.ts';
-import type { FileTransferProgress } from '@tovrel/shared/fileTransfers.ts';
+import type { FileTransferProgress } from '@tovrel/shared/terminals/fileTransfers.ts';
 import { EntryTransfers } from './EntryTransfers.ts';
 
 test('progress is thinned out, and a second transfer of an id cancels the first and can be cancelled itself', async (t) => {

@@ -4,8 +4,8 @@ import {
   isFileSystemTransferCancelledError,
 } from '@tovrel/backend/services/files/transfer/transferCancellation.ts';
 import type { ArgumentsOf } from '@tovrel/shared/desktop/channels.ts';
-import type { FileTransferProgress, FileTransferResult } from '@tovrel/shared/fileTransfers.ts';
-import { trimmedText } from '@tovrel/shared/looseJson.ts';
+import type { FileTransferProgress, FileTransferResult } from '@tovrel/shared/terminals/fileTransfers.ts';
+import { trimmedText } from '@tovrel/shared/util/looseJson.ts';
 import type { ShellPage } from '../shell/DesktopShell.ts';
 
 /** Progress is pushed when either has passed since the last push. */

@@ -1,5 +1,5 @@
 import type { AgentRequests } from '@tovrel/shared/desktop/agent.ts';
-import { logger } from '@tovrel/shared/logger.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import type { RequestHandlers } from '../shell/DesktopShell.ts';
 import type { RequestContext } from './Collaborators.ts';
 import { exportHistory } from './exportHistory.ts';

@@ -2,8 +2,8 @@ import type { LiveSettings } from '@tovrel/backend/services/Gateway/bridges/conf
 import { normalizeAllowedCidrs } from '@tovrel/backend/services/Gateway/websocket/gatewayPolicy.ts';
 import type { WebSocketGatewayControlService } from '@tovrel/backend/services/Gateway/websocket/WebSocketGatewayControlService.ts';
 import type { WsGatewayConfig } from '@tovrel/shared/desktop/settings.ts';
-import { isPort } from '@tovrel/shared/isPort.ts';
-import { GATEWAY_ACCESS_MODES, type SettingsPatch } from '@tovrel/shared/settings.ts';
+import { GATEWAY_ACCESS_MODES, type SettingsPatch } from '@tovrel/shared/settings/settings.ts';
+import { isPort } from '@tovrel/shared/util/isPort.ts';
 import { assertInForce } from '../desktopGateway.ts';
 
 /**

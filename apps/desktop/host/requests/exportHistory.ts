@@ -1,7 +1,7 @@
 import { writeFile } from 'node:fs/promises';
 import { createAgentBridge } from '@tovrel/backend/services/Gateway/bridges/createAgentBridge.ts';
-import { truncateUtf8 } from '@tovrel/backend/util/truncateUtf8.ts';
-import type { HistoryExportMode } from '@tovrel/shared/chatSessions.ts';
+import { truncateUtf8 } from '@tovrel/backend/util/text/truncateUtf8.ts';
+import type { HistoryExportMode } from '@tovrel/shared/chat/chatSessions.ts';
 import type { ShellPage } from '../shell/DesktopShell.ts';
 import type { RequestContext } from './Collaborators.ts';
 

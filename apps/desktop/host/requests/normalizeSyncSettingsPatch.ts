@@ -1,5 +1,5 @@
 import type { SyncSettingsPatch } from '@tovrel/shared/desktop/settings.ts';
-import { isPlainObject } from '@tovrel/shared/plainObject.ts';
+import { isPlainObject } from '@tovrel/shared/util/plainObject.ts';
 
 const ALLOWED_SYNC_SETTINGS_KEYS = ['layout'];
 

@@ -1,6 +1,6 @@
 import type { SettingsRequests } from '@tovrel/shared/desktop/settings.ts';
 import { STALE_WRITE, writeBasis } from '@tovrel/shared/desktop/writeBasis.ts';
-import { messageOf } from '@tovrel/shared/messageOf.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import type { RequestHandlers } from '../shell/DesktopShell.ts';
 import { applyWsGatewayConfig } from './applyWsGatewayConfig.ts';
 import { OK, type RequestContext } from './Collaborators.ts';

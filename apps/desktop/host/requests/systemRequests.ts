@@ -1,6 +1,6 @@
 import { isWebAddress } from '@tovrel/shared/desktop/pagePolicy.ts';
 import type { SystemRequests } from '@tovrel/shared/desktop/system.ts';
-import { isPort } from '@tovrel/shared/isPort.ts';
+import { isPort } from '@tovrel/shared/util/isPort.ts';
 import type { RequestHandlers } from '../shell/DesktopShell.ts';
 import { OK, type RequestContext } from './Collaborators.ts';
 

@@ -1,6 +1,6 @@
 import { createTerminalBridge } from '@tovrel/backend/services/Gateway/bridges/createTerminalBridge.ts';
-import type { TerminalConfig } from '@tovrel/shared/connectionConfigs.ts';
 import type { TerminalRequests } from '@tovrel/shared/desktop/terminal.ts';
+import type { TerminalConfig } from '@tovrel/shared/terminals/connectionConfigs.ts';
 import type { RequestHandlers } from '../shell/DesktopShell.ts';
 import type { RequestContext } from './Collaborators.ts';
 

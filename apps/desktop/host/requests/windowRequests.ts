@@ -3,7 +3,7 @@ import type {
   ContextMenuRequest,
   WindowRequests,
 } from '@tovrel/shared/desktop/windows.ts';
-import { logger } from '@tovrel/shared/logger.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import type { DesktopShell, RequestHandlers, ShellWindow } from '../shell/DesktopShell.ts';
 import type { DesktopWindows } from '../windows/DesktopWindows.ts';
 import { OK } from './Collaborators.ts';

@@ -6,7 +6,7 @@ import type {
   RequestChannel,
 } from '@tovrel/shared/desktop/channels.ts';
 import type { MenuEntry } from '@tovrel/shared/desktop/wire.ts';
-import type { Listeners } from '@tovrel/shared/Listeners.ts';
+import type { Listeners } from '@tovrel/shared/util/Listeners.ts';
 
 export interface Rect {
   x: number;

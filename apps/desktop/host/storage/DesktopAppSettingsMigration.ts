@@ -4,10 +4,10 @@ import { SecretMembers } from '@tovrel/backend/services/security/SecretMembers.t
 import { SecretProtector } from '@tovrel/backend/services/security/SecretProtector.ts';
 import { migrateBackendSettings } from '@tovrel/backend/services/settings/migrateBackendSettings.ts';
 import { SETTINGS_SECRETS } from '@tovrel/backend/services/settings/settingsSecrets.ts';
-import { datedBackupPath } from '@tovrel/backend/util/datedBackupPath.ts';
-import { logger } from '@tovrel/shared/logger.ts';
-import { messageOf } from '@tovrel/shared/messageOf.ts';
-import type { PlainObject } from '@tovrel/shared/plainObject.ts';
+import { datedBackupPath } from '@tovrel/backend/util/disk/datedBackupPath.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
+import type { PlainObject } from '@tovrel/shared/util/plainObject.ts';
 import { JsonStoreFile, keepAs } from './JsonStoreFile.ts';
 import { migrateUiSettings } from './migrateUiSettings.ts';
 import { BACKEND_SETTINGS_STORE_NAME } from './SettingsService.ts';

@@ -1,8 +1,8 @@
 import { chmodSync, readdirSync, readFileSync, renameSync, rmSync, statSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
-import { parseJsonFile } from '@tovrel/backend/util/parseJsonFile.ts';
-import { replaceFileSync } from '@tovrel/backend/util/replaceFile.ts';
-import { isPlainObject, type PlainObject } from '@tovrel/shared/plainObject.ts';
+import { parseJsonFile } from '@tovrel/backend/util/disk/parseJsonFile.ts';
+import { replaceFileSync } from '@tovrel/backend/util/disk/replaceFile.ts';
+import { isPlainObject, type PlainObject } from '@tovrel/shared/util/plainObject.ts';
 
 export const OWNER_ONLY = 0o600;
 

@@ -1,9 +1,9 @@
 import { SecretProtector } from '@tovrel/backend/services/security/SecretProtector.ts';
 import { SettingsStore } from '@tovrel/backend/services/settings/SettingsStore.ts';
 import { applyZavioApiKey } from '@tovrel/backend/services/settings/zavioKeys.ts';
-import { logger } from '@tovrel/shared/logger.ts';
-import { asRecord } from '@tovrel/shared/plainObject.ts';
-import type { SettingsPatch } from '@tovrel/shared/settings.ts';
+import type { SettingsPatch } from '@tovrel/shared/settings/settings.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
+import { asRecord } from '@tovrel/shared/util/plainObject.ts';
 import { JsonStoreFile } from './JsonStoreFile.ts';
 
 const log = logger('SettingsService');

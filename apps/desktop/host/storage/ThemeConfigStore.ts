@@ -1,10 +1,10 @@
 import { existsSync } from 'node:fs';
 import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { OpenPath } from '@tovrel/backend/util/requireOpenPath.ts';
-import { logger } from '@tovrel/shared/logger.ts';
-import { isPlainObject, type PlainObject } from '@tovrel/shared/plainObject.ts';
-import { COLOR_NAMES, type TerminalScheme } from '@tovrel/shared/themes.ts';
+import type { OpenPath } from '@tovrel/backend/util/disk/requireOpenPath.ts';
+import { COLOR_NAMES, type TerminalScheme } from '@tovrel/shared/themes/themes.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
+import { isPlainObject, type PlainObject } from '@tovrel/shared/util/plainObject.ts';
 
 const log = logger('ThemeConfigStore');
 

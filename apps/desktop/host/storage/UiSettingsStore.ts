@@ -1,7 +1,7 @@
 import { deepMerge } from '@tovrel/backend/services/settings/deepMerge.ts';
-import { Listeners } from '@tovrel/shared/Listeners.ts';
-import { logger } from '@tovrel/shared/logger.ts';
-import type { UiSettings, UiSettingsPatch } from '@tovrel/shared/uiSettings.ts';
+import type { UiSettings, UiSettingsPatch } from '@tovrel/shared/settings/uiSettings.ts';
+import { Listeners } from '@tovrel/shared/util/Listeners.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import { JsonStoreFile } from './JsonStoreFile.ts';
 import { migrateUiSettings } from './migrateUiSettings.ts';
 

@@ -1,6 +1,4 @@
 import { deepMerge } from '@tovrel/backend/services/settings/deepMerge.ts';
-import { asString } from '@tovrel/shared/looseJson.ts';
-import { asRecord, type PlainObject } from '@tovrel/shared/plainObject.ts';
 import {
   CHAT_DISPLAY_MODES,
   DEFAULT_PANEL_TAB_DISPLAY_MODE,
@@ -8,7 +6,9 @@ import {
   PANEL_TAB_DISPLAY_MODE_VALUES,
   UI_SETTINGS_SCHEMA_VERSION,
   type UiSettings,
-} from '@tovrel/shared/uiSettings.ts';
+} from '@tovrel/shared/settings/uiSettings.ts';
+import { asString } from '@tovrel/shared/util/looseJson.ts';
+import { asRecord, type PlainObject } from '@tovrel/shared/util/plainObject.ts';
 
 const UI_KEYS = [...Object.keys(DEFAULT_UI_SETTINGS), 'monitorEnabledSources'];
 

@@ -7,9 +7,9 @@ import { McpRuntimeCore } from '@tovrel/backend/mcp/McpRuntimeCore.ts';
 import { ProfileMemory } from '@tovrel/backend/memory/ProfileMemory.ts';
 import { FileSkillStore } from '@tovrel/backend/skills/FileSkillStore.ts';
 import { resolveDefaultSkillScanRoots } from '@tovrel/backend/skills/scanRoots.ts';
-import { parseJsonFile } from '@tovrel/backend/util/parseJsonFile.ts';
-import type { OpenPath } from '@tovrel/backend/util/requireOpenPath.ts';
-import { isPlainObject, type PlainObject } from '@tovrel/shared/plainObject.ts';
+import { parseJsonFile } from '@tovrel/backend/util/disk/parseJsonFile.ts';
+import type { OpenPath } from '@tovrel/backend/util/disk/requireOpenPath.ts';
+import { isPlainObject, type PlainObject } from '@tovrel/shared/util/plainObject.ts';
 import { APP_DIR } from '../shell/application.ts';
 import type { SettingsService } from './SettingsService.ts';
 

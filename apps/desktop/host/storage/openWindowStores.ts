@@ -1,4 +1,4 @@
-import type { OpenPath } from '@tovrel/backend/util/requireOpenPath.ts';
+import type { OpenPath } from '@tovrel/backend/util/disk/requireOpenPath.ts';
 import { DesktopAppSettingsMigration } from './DesktopAppSettingsMigration.ts';
 import { SettingsService } from './SettingsService.ts';
 import { ThemeConfigStore } from './ThemeConfigStore.ts';

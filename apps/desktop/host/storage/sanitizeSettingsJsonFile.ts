@@ -1,5 +1,5 @@
 import { existsSync, readFileSync } from 'node:fs';
-import { replaceFileSync } from '@tovrel/backend/util/replaceFile.ts';
+import { replaceFileSync } from '@tovrel/backend/util/disk/replaceFile.ts';
 import { quarantine } from './JsonStoreFile.ts';
 
 export type SanitizeResult =

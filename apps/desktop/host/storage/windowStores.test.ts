@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { DEFAULT_UI_SETTINGS } from '@tovrel/shared/uiSettings.ts';
+import { DEFAULT_UI_SETTINGS } from '@tovrel/shared/settings/uiSettings.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 import { DesktopAppSettingsMigration } from './DesktopAppSettingsMigration.ts';
 import { migrateUiSettings } from './migrateUiSettings.ts';

@@ -5,8 +5,8 @@ import type { AddressInfo } from 'node:net';
 import { networkInterfaces } from 'node:os';
 import { join, resolve } from 'node:path';
 import type { MobileWebStatus } from '@tovrel/shared/desktop/system.ts';
-import { logger } from '@tovrel/shared/logger.ts';
-import { TurnQueue } from '@tovrel/shared/TurnQueue.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
+import { TurnQueue } from '@tovrel/shared/util/TurnQueue.ts';
 import { INDEX_PAGE, serveMobileWeb } from './serveMobileWeb.ts';
 
 const log = logger('MobileWebServerService');

@@ -1,7 +1,7 @@
 import { present } from '@tovrel/backend/util/present.ts';
 import type { VersionInfo } from '@tovrel/shared/desktop/system.ts';
-import { logger } from '@tovrel/shared/logger.ts';
-import { messageOf } from '@tovrel/shared/messageOf.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import type { ApplicationMetadata } from '../shell/application.ts';
 import { JsonStoreFile } from '../storage/JsonStoreFile.ts';
 import { requestManifest } from './requestManifest.ts';

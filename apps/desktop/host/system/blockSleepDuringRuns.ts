@@ -1,5 +1,5 @@
 import type { GatewayService } from '@tovrel/backend/services/Gateway/GatewayService.ts';
-import type { UiSettings } from '@tovrel/shared/uiSettings.ts';
+import type { UiSettings } from '@tovrel/shared/settings/uiSettings.ts';
 import type { PowerSaveBlocker } from '../shell/DesktopShell.ts';
 import type { UiSettingsStore } from '../storage/UiSettingsStore.ts';
 import { SleepBlockerService } from './SleepBlockerService.ts';

@@ -1,6 +1,6 @@
 import type { IncomingMessage } from 'node:http';
 import { get } from 'node:https';
-import { isPlainObject } from '@tovrel/shared/plainObject.ts';
+import { isPlainObject } from '@tovrel/shared/util/plainObject.ts';
 
 const IDLE_LIMIT_MS = 6000;
 const MAX_MANIFEST_CHARS = 1024 * 1024;

@@ -1,7 +1,7 @@
 import { readFile, stat } from 'node:fs/promises';
 import type { ServerResponse } from 'node:http';
 import { extname, isAbsolute, join, posix, relative, resolve } from 'node:path';
-import { percentDecoded } from '@tovrel/shared/percentDecoded.ts';
+import { percentDecoded } from '@tovrel/shared/util/percentDecoded.ts';
 
 export const INDEX_PAGE = 'index.html';
 

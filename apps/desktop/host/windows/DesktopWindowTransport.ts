@@ -1,6 +1,6 @@
 import type { GatewayTransport } from '@tovrel/backend/services/Gateway/GatewayTransport.ts';
-import type { UiUpdateAction } from '@tovrel/shared/chatView.ts';
-import type { PushChannel, Pushes } from '@tovrel/shared/pushes.ts';
+import type { UiUpdateAction } from '@tovrel/shared/chat/chatView.ts';
+import type { PushChannel, Pushes } from '@tovrel/shared/gateway/pushes.ts';
 import { type KeptOutput, type RelayShell, TerminalOutputRelay } from './TerminalOutputRelay.ts';
 
 /** Hands the gateway's pushes to every window, the settings with their secrets readable. */

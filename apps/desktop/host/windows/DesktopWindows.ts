@@ -1,4 +1,4 @@
-import { logger } from '@tovrel/shared/logger.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import type { DesktopShell, Rect, ShellWindow } from '../shell/DesktopShell.ts';
 import type { WindowStores } from '../storage/openWindowStores.ts';
 import { getPlatformWindowOptions } from './getPlatformWindowOptions.ts';

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { Listeners } from '@tovrel/shared/Listeners.ts';
-import type { ResourceMonitorSnapshot } from '@tovrel/shared/resourceMonitor.ts';
+import type { ResourceMonitorSnapshot } from '@tovrel/shared/terminals/resourceMonitor.ts';
+import { Listeners } from '@tovrel/shared/util/Listeners.ts';
 import { MonitorWindowRegistry } from './MonitorWindowRegistry.ts';
 
 test('retaining keeps a machine polled, subscribing decides who hears of it, and a lost page gives up both', () => {

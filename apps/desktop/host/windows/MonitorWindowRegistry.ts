@@ -1,5 +1,5 @@
 import type { ResourceMonitorService } from '@tovrel/backend/services/monitor/ResourceMonitorService.ts';
-import { MONITOR_SNAPSHOT, type ResourceMonitorSnapshot } from '@tovrel/shared/resourceMonitor.ts';
+import { MONITOR_SNAPSHOT, type ResourceMonitorSnapshot } from '@tovrel/shared/terminals/resourceMonitor.ts';
 import type { ShellPage } from '../shell/DesktopShell.ts';
 
 export type MonitoringPage = Pick<ShellPage, 'id' | 'destroyed' | 'isDestroyed' | 'send'>;

@@ -1,5 +1,5 @@
 import type { TerminalService } from '@tovrel/backend/services/terminal/TerminalService.ts';
-import type { Pushes } from '@tovrel/shared/pushes.ts';
+import type { Pushes } from '@tovrel/shared/gateway/pushes.ts';
 import type { DesktopShell, ShellPage } from '../shell/DesktopShell.ts';
 
 /** The first chunk of a tab leaves at once, as a key's echo must; those that follow within this time leave as one. */

@@ -1,4 +1,4 @@
-import { resolveTheme, type TerminalScheme } from '@tovrel/shared/themes.ts';
+import { resolveTheme, type TerminalScheme } from '@tovrel/shared/themes/themes.ts';
 import type { WindowChrome, WindowOptions } from '../shell/DesktopShell.ts';
 
 /** The height of the page's top bar. */

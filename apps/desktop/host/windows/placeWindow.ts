@@ -1,5 +1,5 @@
-import { clamp } from '@tovrel/shared/clamp.ts';
-import { logger } from '@tovrel/shared/logger.ts';
+import { clamp } from '@tovrel/shared/util/clamp.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import type { Display, Placement, Rect } from '../shell/DesktopShell.ts';
 
 const log = logger('Main');

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { Listeners } from '@tovrel/shared/Listeners.ts';
+import { Listeners } from '@tovrel/shared/util/Listeners.ts';
 import { changedMetrics } from '../shell/chromium/displays.ts';
 import type { DesktopShell, Display, ShellWindow } from '../shell/DesktopShell.ts';
 import { sendRecoveryHints } from './recoveryHints.ts';

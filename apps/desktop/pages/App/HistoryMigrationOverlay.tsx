@@ -1,5 +1,5 @@
-import { clamp } from '@tovrel/shared/clamp.ts';
-import type { HistoryMigrationState } from '@tovrel/shared/historyMigration.ts';
+import type { HistoryMigrationState } from '@tovrel/shared/chat/historyMigration.ts';
+import { clamp } from '@tovrel/shared/util/clamp.ts';
 import { CodeBlock } from '../shell/kit/CodeBlock.tsx';
 import { Meter } from '../shell/kit/Meter.tsx';
 

@@ -1,4 +1,4 @@
-import { logger } from '@tovrel/shared/logger.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import { observer } from 'mobx-react-lite';
 import { ConfirmDialog } from '../shell/kit/ConfirmDialog.tsx';
 import type { AppStore } from '../stores/AppStore.ts';

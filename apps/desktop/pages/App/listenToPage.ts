@@ -1,4 +1,4 @@
-import { logger } from '@tovrel/shared/logger.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import { importPuttyFile, PUTTY_FILE_TYPES } from '../connections/importPuttyFile.ts';
 import { PUTTY_IMPORT_EVENT } from '../shell/paletteItems.ts';
 import type { AppStore } from '../stores/AppStore.ts';

@@ -1,4 +1,4 @@
-import type { UiMessage } from '@tovrel/shared/chatView.ts';
+import type { UiMessage } from '@tovrel/shared/chat/chatView.ts';
 import type { ApprovalDecision } from '@tovrel/shared/desktop/agent.ts';
 import { makeAutoObservable, observable, observableRef, runInAction } from 'mobx';
 import type { AppStore } from '../stores/AppStore.ts';

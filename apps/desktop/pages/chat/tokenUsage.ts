@@ -1,4 +1,4 @@
-import { clamp } from '@tovrel/shared/clamp.ts';
+import { clamp } from '@tovrel/shared/util/clamp.ts';
 
 export interface Point {
   x: number;

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
-import type { SettingsPatch } from '@tovrel/shared/settings.ts';
-import { standInPage } from '../../tests/standInWindow.ts';
+import type { SettingsPatch } from '@tovrel/shared/settings/settings.ts';
+import { standInPage } from '../../tests/drivers/standInWindow.ts';
 import { toastStore } from '../shell/state/toastStore.ts';
 import type { Field } from './form/Field.ts';
 import { ManagerState } from './ManagerState.ts';

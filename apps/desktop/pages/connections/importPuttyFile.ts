@@ -1,5 +1,5 @@
-import { messageOf } from '@tovrel/shared/messageOf.ts';
-import { decodeRegistryExport } from '@tovrel/shared/puttyExport.ts';
+import { decodeRegistryExport } from '@tovrel/shared/terminals/puttyExport.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { toastStore } from '../shell/state/toastStore.ts';
 import type { AppStore } from '../stores/AppStore.ts';
 

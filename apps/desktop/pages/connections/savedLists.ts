@@ -1,5 +1,5 @@
-import { readAutomationBlock } from '@tovrel/shared/readAutomationBlock.ts';
-import type { AutomationBlock, SavedConnections } from '@tovrel/shared/settings.ts';
+import { readAutomationBlock } from '@tovrel/shared/automation/readAutomationBlock.ts';
+import type { AutomationBlock, SavedConnections } from '@tovrel/shared/settings/settings.ts';
 import type { AppStore } from '../stores/AppStore.ts';
 
 const NO_CONNECTIONS: SavedConnections = { ssh: [], winrm: [], serial: [], proxies: [], tunnels: [] };

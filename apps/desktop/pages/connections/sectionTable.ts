@@ -1,5 +1,5 @@
-import { trimmedText } from '@tovrel/shared/looseJson.ts';
-import { asRecord } from '@tovrel/shared/plainObject.ts';
+import { trimmedText } from '@tovrel/shared/util/looseJson.ts';
+import { asRecord } from '@tovrel/shared/util/plainObject.ts';
 import { en } from '../shell/i18n/translations.ts';
 import type { ConnectionManagerSectionDefinition } from './SectionDefinition.ts';
 import { groups } from './sections/groups.ts';

@@ -1,5 +1,5 @@
-import type { DashboardAction, DashboardState } from '@tovrel/shared/dashboard.ts';
-import { messageOf } from '@tovrel/shared/messageOf.ts';
+import type { DashboardAction, DashboardState } from '@tovrel/shared/observability/dashboard.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { ArrowLeft, LayoutDashboard, RefreshCw } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
 import { type ReactNode, useCallback, useEffect, useState } from 'react';

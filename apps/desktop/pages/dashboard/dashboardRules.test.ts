@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { emptyFleet } from '@tovrel/shared/dashboard.ts';
-import { presentDashboard } from '@tovrel/shared/presentDashboard.ts';
+import { emptyFleet } from '@tovrel/shared/observability/dashboard.ts';
+import { presentDashboard } from '@tovrel/shared/observability/presentDashboard.ts';
 import { matchConnectionForHost, withHostNames } from './dashboardRules.ts';
 
 test('a host opens the connection of exactly its name before one that only begins so', () => {

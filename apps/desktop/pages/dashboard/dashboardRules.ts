@@ -1,8 +1,8 @@
-import type { DashboardState } from '@tovrel/shared/dashboard.ts';
-import { situationHeadline } from '@tovrel/shared/dashboardSituation.ts';
-import { isPort } from '@tovrel/shared/isPort.ts';
-import { messageOf } from '@tovrel/shared/messageOf.ts';
-import { isPlainObject } from '@tovrel/shared/plainObject.ts';
+import type { DashboardState } from '@tovrel/shared/observability/dashboard.ts';
+import { situationHeadline } from '@tovrel/shared/observability/dashboardSituation.ts';
+import { isPort } from '@tovrel/shared/util/isPort.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
+import { isPlainObject } from '@tovrel/shared/util/plainObject.ts';
 
 const USUAL_GATEWAY_PORTS = [17_888, 18_789];
 

@@ -1,4 +1,4 @@
-import { logger } from '@tovrel/shared/logger.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import { type MouseEvent, type RefObject, useEffect, useEffectEvent } from 'react';
 import { replaceSelectionInTextarea } from './textareaEdits.ts';
 

@@ -1,6 +1,6 @@
 import { useVirtualizer } from '@tanstack/react-virtual';
-import { clamp } from '@tovrel/shared/clamp.ts';
-import type { FileSystemEntry } from '@tovrel/shared/terminals.ts';
+import type { FileSystemEntry } from '@tovrel/shared/terminals/terminals.ts';
+import { clamp } from '@tovrel/shared/util/clamp.ts';
 import { File, Folder, FolderOpen, SearchX } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
 import {

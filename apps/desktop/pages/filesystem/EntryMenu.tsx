@@ -1,4 +1,4 @@
-import type { FileSystemEntry } from '@tovrel/shared/terminals.ts';
+import type { FileSystemEntry } from '@tovrel/shared/terminals/terminals.ts';
 import { Copy, Link, Pencil, Scissors, Trash2 } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
 import { Menu, MenuItem, MenuSeparator } from '../shell/kit/Menu.tsx';

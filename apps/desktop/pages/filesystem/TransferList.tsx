@@ -1,5 +1,5 @@
-import type { FileTransferStatus, FileTransferTaskSnapshot } from '@tovrel/shared/fileTransfers.ts';
-import { logger } from '@tovrel/shared/logger.ts';
+import type { FileTransferStatus, FileTransferTaskSnapshot } from '@tovrel/shared/terminals/fileTransfers.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import { X } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
 import { useEffect, useReducer } from 'react';

@@ -1,4 +1,4 @@
-import { isPlainObject } from '@tovrel/shared/plainObject.ts';
+import { isPlainObject } from '@tovrel/shared/util/plainObject.ts';
 
 export const FILESYSTEM_PANEL_DRAG_MIME = 'application/x-korvash-filesystem-items';
 

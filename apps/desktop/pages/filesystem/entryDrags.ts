@@ -1,4 +1,4 @@
-import type { FileSystemEntry } from '@tovrel/shared/terminals.ts';
+import type { FileSystemEntry } from '@tovrel/shared/terminals/terminals.ts';
 import { type DragEvent, useState } from 'react';
 import {
   type DragData,

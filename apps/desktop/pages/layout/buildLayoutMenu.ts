@@ -1,4 +1,4 @@
-import { logger } from '@tovrel/shared/logger.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import type { AppStore } from '../stores/AppStore.ts';
 import { toSplitPlacement } from './tree/dropDirection.ts';
 import { isClosableKind, type LayoutMenuRequest, type WorkspaceActions } from './WorkspaceActions.ts';

@@ -1,4 +1,4 @@
-import type { MonitorPlatform } from '@tovrel/shared/resourceMonitor.ts';
+import type { MonitorPlatform } from '@tovrel/shared/terminals/resourceMonitor.ts';
 
 /** What stands for a value that the machine has not told. */
 export const ABSENT = '--';

@@ -1,4 +1,4 @@
-import type { MonitorGpuInfo } from '@tovrel/shared/resourceMonitor.ts';
+import type { MonitorGpuInfo } from '@tovrel/shared/terminals/resourceMonitor.ts';
 import {
   ABSENT,
   dotted,

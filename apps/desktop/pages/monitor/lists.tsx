@@ -4,7 +4,7 @@ import type {
   MonitorNetworkConnection,
   MonitorNetworkInterface,
   MonitorProcessInfo,
-} from '@tovrel/shared/resourceMonitor.ts';
+} from '@tovrel/shared/terminals/resourceMonitor.ts';
 import { Meter } from '../shell/kit/Meter.tsx';
 import type { Metric } from './compactFigures.ts';
 import {

@@ -3,7 +3,7 @@ import type {
   MonitorNetworkInterface,
   MonitorPlatform,
   ResourceMonitorSnapshot,
-} from '@tovrel/shared/resourceMonitor.ts';
+} from '@tovrel/shared/terminals/resourceMonitor.ts';
 import { dotted, formatPlatform, percentOf } from './format.ts';
 import {
   type MonitorPresentationConfig,

@@ -1,4 +1,4 @@
-import { MAX_AGENT_SETTING_PROFILES } from '@tovrel/shared/agentSettingSlots.ts';
+import { MAX_AGENT_SETTING_PROFILES } from '@tovrel/shared/settings/agentSettingSlots.ts';
 import { Plus, X } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
 import { useState } from 'react';

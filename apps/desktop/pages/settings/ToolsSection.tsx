@@ -1,6 +1,6 @@
-import type { BuiltInToolStatus } from '@tovrel/shared/agentSettingResult.ts';
-import type { McpServerStatus } from '@tovrel/shared/mcpServers.ts';
-import { resolveBuiltInToolCapabilityName } from '@tovrel/shared/tool_capabilities.ts';
+import type { BuiltInToolStatus } from '@tovrel/shared/settings/agentSettingResult.ts';
+import type { McpServerStatus } from '@tovrel/shared/tools/mcpServers.ts';
+import { resolveBuiltInToolCapabilityName } from '@tovrel/shared/tools/tool_capabilities.ts';
 import { RefreshCw } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
 import { Fragment } from 'react';

@@ -1,5 +1,5 @@
-import { clamp } from '@tovrel/shared/clamp.ts';
-import { DEFAULT_RECURSION_LIMIT } from '@tovrel/shared/settingsDefaults.ts';
+import { DEFAULT_RECURSION_LIMIT } from '@tovrel/shared/settings/settingsDefaults.ts';
+import { clamp } from '@tovrel/shared/util/clamp.ts';
 import { observer } from 'mobx-react-lite';
 import { Card } from '../shell/kit/Card.tsx';
 import { FormRow } from '../shell/kit/FormRow.tsx';

@@ -1,4 +1,4 @@
-import { messageOf } from '@tovrel/shared/messageOf.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { toastStore } from '../shell/state/toastStore.ts';
 
 /** For opening, reloading and the like, which only reject. A failed save is shown by the store itself. */

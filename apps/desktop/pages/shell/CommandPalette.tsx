@@ -1,5 +1,5 @@
-import { clamp } from '@tovrel/shared/clamp.ts';
-import { logger } from '@tovrel/shared/logger.ts';
+import { clamp } from '@tovrel/shared/util/clamp.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import { Search } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
 import { type KeyboardEvent, useEffect, useId, useLayoutEffect, useRef, useState } from 'react';

@@ -1,4 +1,4 @@
-import { logger } from '@tovrel/shared/logger.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import { LayoutDashboard, Minus, Settings, SlidersHorizontal, Square, X } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
 import type { I18nStore } from './i18n/I18nStore.ts';

@@ -1,4 +1,4 @@
-import type { BackendSettings } from '@tovrel/shared/settings.ts';
+import type { BackendSettings } from '@tovrel/shared/settings/settings.ts';
 import {
   Activity,
   Cable,

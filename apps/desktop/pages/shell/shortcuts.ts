@@ -1,4 +1,4 @@
-import { DEFAULT_COMMAND_DRAFT_SHORTCUT } from '@tovrel/shared/shortcuts.ts';
+import { DEFAULT_COMMAND_DRAFT_SHORTCUT } from '@tovrel/shared/settings/shortcuts.ts';
 import { isMacPlatform } from './state/platform.ts';
 
 /** In the order in which a stored shortcut names them. */

@@ -1,5 +1,5 @@
 // biome-ignore-all format: a table, one member a line
-import type { LayoutSettings } from '@tovrel/shared/settings.ts';
+import type { LayoutSettings } from '@tovrel/shared/settings/settings.ts';
 import { LayoutStore } from '../layout/store/LayoutStore.ts';
 import { I18nStore } from '../shell/i18n/I18nStore.ts';
 import { buildStoreAreas } from './StoreAreas.ts';

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { SETTLED_BARRIER } from '@tovrel/testing/desktop/StandInHost.ts';
-import { listedTab, standInPage, storedPanels } from '../../tests/standInWindow.ts';
+import { listedTab, standInPage, storedPanels } from '../../tests/drivers/standInWindow.ts';
 
 test('a second bootstrap joins the first, so every push is applied once', async (t) => {
   const { host, newWindow } = standInPage(t);

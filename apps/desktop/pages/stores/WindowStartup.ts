@@ -1,7 +1,7 @@
+import type { HistoryMigrationState } from '@tovrel/shared/chat/historyMigration.ts';
 import type { DesktopTerminal } from '@tovrel/shared/desktop/terminal.ts';
-import type { HistoryMigrationState } from '@tovrel/shared/historyMigration.ts';
-import { messageOf } from '@tovrel/shared/messageOf.ts';
-import type { LayoutSettings } from '@tovrel/shared/settings.ts';
+import type { LayoutSettings } from '@tovrel/shared/settings/settings.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { makeAutoObservable, runInAction } from 'mobx';
 import { followHost, loadInBackground } from './followHost.ts';
 import type { StoreAreas } from './StoreAreas.ts';

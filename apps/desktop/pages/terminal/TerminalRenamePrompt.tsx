@@ -1,4 +1,4 @@
-import { logger } from '@tovrel/shared/logger.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import { useEffect, useState } from 'react';
 import { PromptTextModal, type PromptTextModalState } from '../shell/kit/PromptTextModal.tsx';
 import { listenForTerminalRename } from './runtime/terminalRename.ts';

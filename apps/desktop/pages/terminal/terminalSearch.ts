@@ -1,4 +1,4 @@
-import { mix } from '@tovrel/shared/colors.ts';
+import { mix } from '@tovrel/shared/themes/colors.ts';
 import type { ISearchOptions } from '@xterm/addon-search';
 import type { Terminal } from '@xterm/xterm';
 import { runtimePool } from './runtime/runtimePool.ts';

@@ -8,7 +8,7 @@ import { DesktopHome, REPOSITORY } from '@tovrel/testing/desktop/DesktopHome.ts'
 import { HostProcess } from '@tovrel/testing/desktop/HostProcess.ts';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
-import { findFreePort } from '@tovrel/testing/sshServer.ts';
+import { findFreePort } from '@tovrel/testing/network/sshServer.ts';
 
 const START = join(REPOSITORY, 'scripts/start.mjs');
 

@@ -5,7 +5,7 @@ import { BACKEND_SETTINGS_FILE, DesktopHome, REPOSITORY } from '@tovrel/testing/
 import { VirtualDisplay } from '@tovrel/testing/desktop/VirtualDisplay.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
 import { livingProcesses } from '@tovrel/testing/livingProcesses.ts';
-import { findFreePort } from '@tovrel/testing/sshServer.ts';
+import { findFreePort } from '@tovrel/testing/network/sshServer.ts';
 
 /** Runs npm as a terminal does: in a process group of its own, all of which Ctrl-C reaches. */
 function type(t: TestContext, home: DesktopHome, args: string[], variables: NodeJS.ProcessEnv) {

@@ -5,11 +5,11 @@ import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { type AddressInfo, createServer } from 'node:net';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import type { BackendSettings } from '@tovrel/shared/settings.ts';
+import type { BackendSettings } from '@tovrel/shared/settings/settings.ts';
 import { BACKEND_SETTINGS_FILE } from '@tovrel/testing/desktop/DesktopHome.ts';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
-import { findFreePort } from '@tovrel/testing/sshServer.ts';
+import { findFreePort } from '@tovrel/testing/network/sshServer.ts';
 
 const TAB = { type: 'local', id: 'tab', title: 'Tab', cols: 80, rows: 24 } as const;
 

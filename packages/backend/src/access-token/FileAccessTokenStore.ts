@@ -1,11 +1,11 @@
 import { randomBytes, timingSafeEqual } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
-import type { AccessTokenSummary, CreatedAccessToken } from '@tovrel/shared/accessTokens.ts';
-import { asRecord, isPlainObject } from '@tovrel/shared/plainObject.ts';
-import { TurnQueue } from '@tovrel/shared/TurnQueue.ts';
-import { replaceFileSync } from '../util/replaceFile.ts';
-import { singleLine } from '../util/singleLine.ts';
+import type { AccessTokenSummary, CreatedAccessToken } from '@tovrel/shared/gateway/accessTokens.ts';
+import { asRecord, isPlainObject } from '@tovrel/shared/util/plainObject.ts';
+import { TurnQueue } from '@tovrel/shared/util/TurnQueue.ts';
+import { replaceFileSync } from '../util/disk/replaceFile.ts';
+import { singleLine } from '../util/text/singleLine.ts';
 import { TokenHasher } from './TokenHasher.ts';
 
 const FILE_SCHEMA_VERSION = 1;

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { abortIfNeeded, createAbortError, untilAborted } from '../util/abort.ts';
+import { abortIfNeeded, createAbortError, untilAborted } from '../util/async/abort.ts';
 import type { CommandApprovalRequest, MessageFeedback } from './CommandPolicy.ts';
 
 /** Resolves with what the user submits for a message, or with null when nothing comes in time. */

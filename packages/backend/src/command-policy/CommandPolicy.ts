@@ -1,5 +1,5 @@
-import type { AgentEventSender } from '@tovrel/shared/agentEvents.ts';
-import type { CommandPolicyDecision, CommandPolicyMode } from '@tovrel/shared/commandPolicy.ts';
+import type { AgentEventSender } from '@tovrel/shared/chat/agentEvents.ts';
+import type { CommandPolicyDecision, CommandPolicyMode } from '@tovrel/shared/tools/commandPolicy.ts';
 
 export interface CommandApprovalRequest {
   sessionId: string;

@@ -3,8 +3,8 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'n
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import type { AgentEvent } from '@tovrel/shared/agentEvents.ts';
-import type { CommandPolicyDecision, CommandPolicyLists } from '@tovrel/shared/commandPolicy.ts';
+import type { AgentEvent } from '@tovrel/shared/chat/agentEvents.ts';
+import type { CommandPolicyDecision, CommandPolicyLists } from '@tovrel/shared/tools/commandPolicy.ts';
 import type { MessageFeedback } from './CommandPolicy.ts';
 import { type CommandPolicyHost, commandPolicyOptions } from './commandPolicyOptions.ts';
 import { FileCommandPolicyStore } from './FileCommandPolicyStore.ts';

@@ -6,12 +6,12 @@ import {
   type CommandPolicyListName,
   type CommandPolicyLists,
   type CommandPolicyMode,
-} from '@tovrel/shared/commandPolicy.ts';
-import { logger } from '@tovrel/shared/logger.ts';
-import { asRecord, isPlainObject, type PlainObject } from '@tovrel/shared/plainObject.ts';
-import { TurnQueue } from '@tovrel/shared/TurnQueue.ts';
-import { parseJsonFile } from '../util/parseJsonFile.ts';
-import { replaceFileSync } from '../util/replaceFile.ts';
+} from '@tovrel/shared/tools/commandPolicy.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
+import { asRecord, isPlainObject, type PlainObject } from '@tovrel/shared/util/plainObject.ts';
+import { TurnQueue } from '@tovrel/shared/util/TurnQueue.ts';
+import { parseJsonFile } from '../util/disk/parseJsonFile.ts';
+import { replaceFileSync } from '../util/disk/replaceFile.ts';
 import { CommandApprovals, type FeedbackWaiter } from './CommandApprovals.ts';
 import type { CommandApprovalRequest, CommandPolicy } from './CommandPolicy.ts';
 import type { CommandPolicyEntry } from './CommandPolicyEntry.ts';

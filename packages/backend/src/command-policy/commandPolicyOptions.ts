@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import type { PlainObject } from '@tovrel/shared/plainObject.ts';
+import type { PlainObject } from '@tovrel/shared/util/plainObject.ts';
 import { prefix } from './BashArity.ts';
 import type { ShortForm } from './CommandPolicyEntry.ts';
 import { type CommandPolicyStoreOptions, DEFAULT_LISTS } from './FileCommandPolicyStore.ts';

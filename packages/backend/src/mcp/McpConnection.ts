@@ -7,9 +7,9 @@ import {
 } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import type { CallToolResult, Tool } from '@modelcontextprotocol/sdk/types.js';
-import type { FunctionTool } from '@tovrel/shared/FunctionTool.ts';
-import { messageOf } from '@tovrel/shared/messageOf.ts';
-import { abortIfNeeded } from '../util/abort.ts';
+import type { FunctionTool } from '@tovrel/shared/tools/FunctionTool.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
+import { abortIfNeeded } from '../util/async/abort.ts';
 import { type McpServerConfig, textValues } from './mcpConfig.ts';
 import { ProcessTransport } from './ProcessTransport.ts';
 import { buildServerEnvironment, resolveServerCwd } from './serverEnvironment.ts';

@@ -9,7 +9,7 @@ import { type TestContext, test } from 'node:test';
 import { fileURLToPath } from 'node:url';
 import { SSEServerTransport } from '@modelcontextprotocol/sdk/server/sse.js';
 import { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/streamableHttp.js';
-import type { McpServerSummary } from '@tovrel/shared/mcpServers.ts';
+import type { McpServerSummary } from '@tovrel/shared/tools/mcpServers.ts';
 import { createTestServer } from '@tovrel/testing/mcpTestServer.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 import { McpRuntimeCore } from './McpRuntimeCore.ts';

@@ -1,12 +1,12 @@
 import { setTimeout } from 'node:timers/promises';
-import type { FunctionTool } from '@tovrel/shared/FunctionTool.ts';
-import { Listeners } from '@tovrel/shared/Listeners.ts';
-import type { McpServerStatus, McpServerSummary } from '@tovrel/shared/mcpServers.ts';
-import { messageOf } from '@tovrel/shared/messageOf.ts';
-import type { PlainObject } from '@tovrel/shared/plainObject.ts';
-import { TurnQueue } from '@tovrel/shared/TurnQueue.ts';
+import type { FunctionTool } from '@tovrel/shared/tools/FunctionTool.ts';
+import type { McpServerStatus, McpServerSummary } from '@tovrel/shared/tools/mcpServers.ts';
+import { Listeners } from '@tovrel/shared/util/Listeners.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
+import type { PlainObject } from '@tovrel/shared/util/plainObject.ts';
+import { TurnQueue } from '@tovrel/shared/util/TurnQueue.ts';
+import { type OpenPath, requireOpenPath } from '../util/disk/requireOpenPath.ts';
 import { present } from '../util/present.ts';
-import { type OpenPath, requireOpenPath } from '../util/requireOpenPath.ts';
 import { McpConnection, type McpTool } from './McpConnection.ts';
 import {
   emptyMcpConfig,

@@ -6,7 +6,7 @@ import { ReadBuffer, serializeMessage } from '@modelcontextprotocol/sdk/shared/s
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import type { JSONRPCMessage } from '@modelcontextprotocol/sdk/types.js';
 import { spawn } from 'cross-spawn';
-import { endFamily, OWN_FAMILY } from '../util/processFamily.ts';
+import { endFamily, OWN_FAMILY } from '../util/processes/processFamily.ts';
 
 /** How long a server may take to end by itself, and again after it was told to. */
 const GRACE_MS = 2000;

@@ -1,10 +1,10 @@
 import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
-import { asString } from '@tovrel/shared/looseJson.ts';
-import { asRecord, isPlainObject, type PlainObject } from '@tovrel/shared/plainObject.ts';
-import { parseJsonFile } from '../util/parseJsonFile.ts';
+import { asString } from '@tovrel/shared/util/looseJson.ts';
+import { asRecord, isPlainObject, type PlainObject } from '@tovrel/shared/util/plainObject.ts';
+import { parseJsonFile } from '../util/disk/parseJsonFile.ts';
+import { replaceFileSync } from '../util/disk/replaceFile.ts';
 import { present } from '../util/present.ts';
-import { replaceFileSync } from '../util/replaceFile.ts';
 
 /** One server of the configuration file. `serverUrl` means SSE, else `url` streamable HTTP, else `command` a program. */
 export interface McpServerConfig {

@@ -1,5 +1,5 @@
 import { posix, win32 } from 'node:path';
-import { childEnvironment } from '../util/childEnvironment.ts';
+import { childEnvironment } from '../util/processes/childEnvironment.ts';
 import { type McpServerConfig, textValues } from './mcpConfig.ts';
 
 /** Where package managers put programs; a desktop host started from a menu often lacks them. */

@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
-import type { MemorySnapshot } from '@tovrel/shared/memory.ts';
-import { TurnQueue } from '@tovrel/shared/TurnQueue.ts';
-import { replaceFileSync } from '../util/replaceFile.ts';
+import type { MemorySnapshot } from '@tovrel/shared/tools/memory.ts';
+import { TurnQueue } from '@tovrel/shared/util/TurnQueue.ts';
+import { replaceFileSync } from '../util/disk/replaceFile.ts';
 
 export const DEFAULT_MEMORY_CONTENT = '# Memory\n\n- Add durable cross-session notes here.\n';
 

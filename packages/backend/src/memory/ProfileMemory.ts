@@ -1,7 +1,7 @@
 import { resolve } from 'node:path';
-import { normalizeAgentSettingProfileId } from '@tovrel/shared/agentSettingSlots.ts';
-import type { MemorySnapshot } from '@tovrel/shared/memory.ts';
-import { TurnQueue } from '@tovrel/shared/TurnQueue.ts';
+import { normalizeAgentSettingProfileId } from '@tovrel/shared/settings/agentSettingSlots.ts';
+import type { MemorySnapshot } from '@tovrel/shared/tools/memory.ts';
+import { TurnQueue } from '@tovrel/shared/util/TurnQueue.ts';
 import { appendMemoryNote } from './appendMemoryNote.ts';
 import { FileMemoryStore } from './FileMemoryStore.ts';
 

@@ -1,4 +1,4 @@
-import type { ScheduledTask } from '@tovrel/shared/automation.ts';
+import type { ScheduledTask } from '@tovrel/shared/automation/automation.ts';
 import type { NatsEventBus } from '../services/automation/triggers/mesh/NatsEventBus.ts';
 
 /** Where the wings of one host differ from those of another. */

@@ -5,8 +5,8 @@ import { type TestContext, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { startAgentHost } from '@tovrel/testing/agentHost.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
+import { startSshServer } from '@tovrel/testing/network/sshServer.ts';
 import { step } from '@tovrel/testing/playbookSteps.ts';
-import { startSshServer } from '@tovrel/testing/sshServer.ts';
 import { attachAutomation } from './attachAutomation.ts';
 import type { Edges } from './Edges.ts';
 

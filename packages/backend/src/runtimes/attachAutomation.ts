@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { logger } from '@tovrel/shared/logger.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import { AutomationManager } from '../services/automation/AutomationManager.ts';
 import { CHANGE_LEDGER_FILE_NAME, ChangeLedger } from '../services/automation/playbooks/changeLedger.ts';
 import { logSkippedTask, runScheduledTask } from '../services/automation/scheduler/runScheduledTask.ts';

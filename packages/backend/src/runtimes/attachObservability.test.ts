@@ -7,11 +7,11 @@ import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { type TestContext, test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
-import { Listeners } from '@tovrel/shared/Listeners.ts';
-import { MONITOR_SNAPSHOT } from '@tovrel/shared/resourceMonitor.ts';
-import { assertOtlp } from '@tovrel/testing/assertOtlp.ts';
+import { MONITOR_SNAPSHOT } from '@tovrel/shared/terminals/resourceMonitor.ts';
+import { Listeners } from '@tovrel/shared/util/Listeners.ts';
 import { GatewayClient } from '@tovrel/testing/GatewayClient.ts';
-import { startObservedHost } from '@tovrel/testing/observedHost.ts';
+import { assertOtlp } from '@tovrel/testing/observability/assertOtlp.ts';
+import { startObservedHost } from '@tovrel/testing/observability/observedHost.ts';
 import { WebSocket } from 'ws';
 import { wirePlugins } from './attachObservability.ts';
 

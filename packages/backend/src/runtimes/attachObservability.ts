@@ -1,5 +1,5 @@
-import { logger } from '@tovrel/shared/logger.ts';
-import { messageOf } from '@tovrel/shared/messageOf.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import {
   createObservability,
   type ObservabilityHandle,
@@ -7,7 +7,7 @@ import {
 } from '../services/observability/createObservability.ts';
 import type { ObservabilityInputs } from '../services/observability/ObservabilityInputs.ts';
 import type { PluginRegistry } from '../services/plugin/PluginRegistry.ts';
-import { withTimeLimit } from '../util/withTimeLimit.ts';
+import { withTimeLimit } from '../util/async/withTimeLimit.ts';
 import type { Services } from './buildServices.ts';
 
 const PLUGIN_RELOAD_LIMIT_MS = 10_000;

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
-import { logger } from '@tovrel/shared/logger.ts';
-import { messageOf } from '@tovrel/shared/messageOf.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { createOpsBridge } from '../services/Gateway/bridges/createOpsBridge.ts';
 import { COMPOUNDING_DB_FILE, CompoundingStore } from '../services/learning/CompoundingStore.ts';
 import { seedEstateFacts } from '../services/learning/seedEstateFacts.ts';

@@ -1,4 +1,4 @@
-import type { KnownTerminalConnectionType } from '@tovrel/shared/terminalConnections.ts';
+import type { KnownTerminalConnectionType } from '@tovrel/shared/terminals/terminalConnections.ts';
 import { SerialBackend } from '../services/serial/SerialBackend.ts';
 import type { KnownHosts } from '../services/ssh/connection/KnownHosts.ts';
 import { SSHBackend } from '../services/ssh/SSHBackend.ts';

@@ -1,4 +1,4 @@
-import { emptyFleet } from '@tovrel/shared/dashboard.ts';
+import { emptyFleet } from '@tovrel/shared/observability/dashboard.ts';
 import {
   createObservabilityBridge,
   requireObs,

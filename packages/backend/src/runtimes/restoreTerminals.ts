@@ -1,4 +1,4 @@
-import { logger } from '@tovrel/shared/logger.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import type { RestoreOptions } from '../services/terminal/tabs/TerminalTabs.ts';
 import type { Services } from './buildServices.ts';
 

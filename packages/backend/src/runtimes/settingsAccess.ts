@@ -1,4 +1,4 @@
-import type { BackendSettings, SettingsPatch } from '@tovrel/shared/settings.ts';
+import type { BackendSettings, SettingsPatch } from '@tovrel/shared/settings/settings.ts';
 import type { Services } from './buildServices.ts';
 
 /** How a service that keeps its records in the settings reads and writes them, and lets everybody know. */

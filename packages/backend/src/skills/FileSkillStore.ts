@@ -1,8 +1,8 @@
 import { lstat, mkdir, readFile, realpath, unlink, writeFile } from 'node:fs/promises';
 import { isAbsolute, join, resolve, sep } from 'node:path';
-import type { SkillInfo } from '@tovrel/shared/skills.ts';
-import { TurnQueue } from '@tovrel/shared/TurnQueue.ts';
-import { type OpenPath, requireOpenPath } from '../util/requireOpenPath.ts';
+import type { SkillInfo } from '@tovrel/shared/tools/skills.ts';
+import { TurnQueue } from '@tovrel/shared/util/TurnQueue.ts';
+import { type OpenPath, requireOpenPath } from '../util/disk/requireOpenPath.ts';
 import { parseSkillText } from './frontmatter.ts';
 import { distinctPaths } from './scanRoots.ts';
 import { NESTED_SKILL_FILE, type SkillLogger, scanSkills } from './scanSkills.ts';

@@ -1,7 +1,7 @@
 import { access, readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { SkillInfo } from '@tovrel/shared/skills.ts';
-import { mapConcurrently } from '../util/mapConcurrently.ts';
+import type { SkillInfo } from '@tovrel/shared/tools/skills.ts';
+import { mapConcurrently } from '../util/async/mapConcurrently.ts';
 import { parseSkillText } from './frontmatter.ts';
 
 export interface SkillLogger {

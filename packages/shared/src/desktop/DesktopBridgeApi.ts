@@ -1,4 +1,4 @@
-import type { GatewaySessionSnapshot } from '../chatView.ts';
+import type { GatewaySessionSnapshot } from '../chat/chatView.ts';
 import type {
   AnswerOf,
   ArgumentsOf,

@@ -1,13 +1,13 @@
-import type { StartMode, UserInputPayload } from '../agentEvents.ts';
-import type { ChatMessage } from '../chatMessages.ts';
+import type { StartMode, UserInputPayload } from '../chat/agentEvents.ts';
+import type { ChatMessage } from '../chat/chatMessages.ts';
 import type {
   BranchResult,
   ChatHistoryEntry,
   ChatSession,
   HistoryExportMode,
   RollbackResult,
-} from '../chatSessions.ts';
-import type { GatewaySessionSnapshot, UiMessage, UiUpdateAction } from '../chatView.ts';
+} from '../chat/chatSessions.ts';
+import type { GatewaySessionSnapshot, UiMessage, UiUpdateAction } from '../chat/chatView.ts';
 
 export type ApprovalDecision = 'allow' | 'deny';
 

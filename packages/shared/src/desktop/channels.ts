@@ -1,4 +1,4 @@
-import type { Pushes } from '../pushes.ts';
+import type { Pushes } from '../gateway/pushes.ts';
 import { AGENT_GROUPS, type AgentPushes, type AgentRequests } from './agent.ts';
 import { FILESYSTEM_GROUPS, type FilesystemPushes, type FilesystemRequests } from './filesystem.ts';
 import { MONITOR_GROUPS, type MonitorPushes, type MonitorRequests } from './monitor.ts';

@@ -4,7 +4,7 @@ import type {
   FileByteLimit,
   TextFileEncoding,
   TextFileReadResult,
-} from '../files.ts';
+} from '../terminals/files.ts';
 import type {
   DirectTransferOptions,
   FileTransferListOptions,
@@ -12,7 +12,7 @@ import type {
   FileTransferRequest,
   FileTransferResult,
   FileTransferTaskSnapshot,
-} from '../fileTransfers.ts';
+} from '../terminals/fileTransfers.ts';
 
 export interface EntryTransferProgress extends FileTransferProgress {
   transferId: string;

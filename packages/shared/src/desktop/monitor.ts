@@ -1,4 +1,4 @@
-import type { ResourceMonitorSnapshot } from '../resourceMonitor.ts';
+import type { ResourceMonitorSnapshot } from '../terminals/resourceMonitor.ts';
 
 export interface MonitorRequests {
   /** Keeps the tab's machine polled for this window; what the window receives is a matter of subscribing. */

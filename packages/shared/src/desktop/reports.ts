@@ -1,5 +1,5 @@
-import type { AgentRunFilter, AgentRunRecord, AgentRunSummary } from '../agentRuns.ts';
-import type { DashboardState } from '../dashboard.ts';
+import type { AgentRunFilter, AgentRunRecord, AgentRunSummary } from '../chat/agentRuns.ts';
+import type { DashboardState } from '../observability/dashboard.ts';
 
 export interface ReportRequests {
   'dashboard:state'(): DashboardState;

@@ -1,5 +1,4 @@
-import type { AccessTokenSummary, CreatedAccessToken } from '../accessTokens.ts';
-import type { CommandPolicyListName, CommandPolicyLists } from '../commandPolicy.ts';
+import type { AccessTokenSummary, CreatedAccessToken } from '../gateway/accessTokens.ts';
 import type {
   BackendSettings,
   GatewayAccessMode,
@@ -7,9 +6,10 @@ import type {
   ModelCapabilityRecord,
   ModelItem,
   SettingsPatch,
-} from '../settings.ts';
-import type { TerminalScheme } from '../themes.ts';
-import type { UiSettings, UiSettingsPatch } from '../uiSettings.ts';
+} from '../settings/settings.ts';
+import type { UiSettings, UiSettingsPatch } from '../settings/uiSettings.ts';
+import type { TerminalScheme } from '../themes/themes.ts';
+import type { CommandPolicyListName, CommandPolicyLists } from '../tools/commandPolicy.ts';
 
 export type WsGatewayConfig = GatewaySettings['ws'];
 

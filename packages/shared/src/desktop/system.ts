@@ -1,6 +1,6 @@
-import type { ImageAttachmentRef } from '../agentEvents.ts';
-import type { HistoryMigrationState } from '../historyMigration.ts';
-import type { SaveImageAttachmentPayload } from '../imageAttachments.ts';
+import type { ImageAttachmentRef } from '../chat/agentEvents.ts';
+import type { HistoryMigrationState } from '../chat/historyMigration.ts';
+import type { SaveImageAttachmentPayload } from '../chat/imageAttachments.ts';
 
 export type DesktopPlatform = 'win32' | 'darwin' | 'linux';
 

@@ -1,5 +1,5 @@
-import type { TabConfig } from '../connectionConfigs.ts';
-import type { RenderableTerminal } from '../terminals.ts';
+import type { TabConfig } from '../terminals/connectionConfigs.ts';
+import type { RenderableTerminal } from '../terminals/terminals.ts';
 
 /** A tab as "terminal:list" tells it. */
 export interface DesktopTerminal extends RenderableTerminal {

@@ -3,11 +3,11 @@ import type {
   BuiltInToolStatus,
   PluginToolStatus,
   SkillStatus,
-} from '../agentSettingResult.ts';
-import type { McpServerSummary } from '../mcpServers.ts';
-import type { MemorySnapshot } from '../memory.ts';
-import type { AgentSettingState } from '../settings.ts';
-import type { SkillInfo } from '../skills.ts';
+} from '../settings/agentSettingResult.ts';
+import type { AgentSettingState } from '../settings/settings.ts';
+import type { McpServerSummary } from '../tools/mcpServers.ts';
+import type { MemorySnapshot } from '../tools/memory.ts';
+import type { SkillInfo } from '../tools/skills.ts';
 
 export interface ToolingRequests {
   'tools:openMcpConfig'(): void;

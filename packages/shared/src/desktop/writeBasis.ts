@@ -1,4 +1,4 @@
-import { asRecord } from '../plainObject.ts';
+import { asRecord } from '../util/plainObject.ts';
 
 /** The refusal of a write whose basis is no longer what the host holds. */
 export const STALE_WRITE = 'Somebody else changed these settings at the same moment.';

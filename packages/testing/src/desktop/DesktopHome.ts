@@ -9,7 +9,7 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, dirname, join } from 'node:path';
-import { quotePosixWord } from '@tovrel/backend/util/quotePosixWord.ts';
+import { quotePosixWord } from '@tovrel/backend/util/text/quotePosixWord.ts';
 import { SCREEN } from './VirtualDisplay.ts';
 
 export const REPOSITORY = join(import.meta.dirname, '../../../..');

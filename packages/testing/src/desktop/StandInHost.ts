@@ -1,6 +1,7 @@
 import { setImmediate } from 'node:timers/promises';
 import { deepMerge } from '@tovrel/backend/services/settings/deepMerge.ts';
 import { migrateBackendSettings } from '@tovrel/backend/services/settings/migrateBackendSettings.ts';
+import type { HistoryMigrationState } from '@tovrel/shared/chat/historyMigration.ts';
 import {
   type AnswerOf,
   type ArgumentsOf,
@@ -11,9 +12,8 @@ import {
 } from '@tovrel/shared/desktop/channels.ts';
 import type { DesktopBridgeApi } from '@tovrel/shared/desktop/DesktopBridgeApi.ts';
 import type { DesktopTerminal } from '@tovrel/shared/desktop/terminal.ts';
-import type { HistoryMigrationState } from '@tovrel/shared/historyMigration.ts';
-import type { SettingsPatch } from '@tovrel/shared/settings.ts';
-import { DEFAULT_UI_SETTINGS } from '@tovrel/shared/uiSettings.ts';
+import type { SettingsPatch } from '@tovrel/shared/settings/settings.ts';
+import { DEFAULT_UI_SETTINGS } from '@tovrel/shared/settings/uiSettings.ts';
 
 type Handlers = {
   [Channel in RequestChannel]?: (

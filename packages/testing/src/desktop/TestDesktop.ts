@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { type Browser, type BrowserContext, chromium, type Locator, type Page } from 'playwright-core';
 import { GatewayClient } from '../GatewayClient.ts';
-import type { ScriptedModel } from '../scriptedModel.ts';
+import type { ScriptedModel } from '../model/scriptedModel.ts';
 import { type DesktopHome, REPOSITORY } from './DesktopHome.ts';
 import { HostProcess, type HostProcessOptions } from './HostProcess.ts';
 import { PageProblems } from './PageProblems.ts';

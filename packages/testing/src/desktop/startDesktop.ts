@@ -1,9 +1,9 @@
 import { bootstrapPatchFromEnv } from '@tovrel/backend/services/settings/bootstrapPatchFromEnv.ts';
 import { deepMerge } from '@tovrel/backend/services/settings/deepMerge.ts';
-import type { SettingsPatch } from '@tovrel/shared/settings.ts';
-import type { UiSettingsPatch } from '@tovrel/shared/uiSettings.ts';
-import { startScriptedModel } from '../scriptedModel.ts';
-import { findFreePort } from '../sshServer.ts';
+import type { SettingsPatch } from '@tovrel/shared/settings/settings.ts';
+import type { UiSettingsPatch } from '@tovrel/shared/settings/uiSettings.ts';
+import { startScriptedModel } from '../model/scriptedModel.ts';
+import { findFreePort } from '../network/sshServer.ts';
 import { BACKEND_SETTINGS_FILE, DesktopHome, UI_SETTINGS_FILE } from './DesktopHome.ts';
 import { buildPages, type HostProcessOptions } from './HostProcess.ts';
 import { TestDesktop } from './TestDesktop.ts';

@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as delay } from 'node:timers/promises';
-import { childEnvironment } from '@tovrel/backend/util/childEnvironment.ts';
+import { childEnvironment } from '@tovrel/backend/util/processes/childEnvironment.ts';
 import { DevToolsPipe } from './DevToolsPipe.ts';
 
 /** The browser of a host that was killed a moment ago may still hold the profile, and then a new one ends at once. */

@@ -1,8 +1,8 @@
 import type { PagePushChannel, PagePushes } from '@tovrel/shared/desktop/channels.ts';
 import type { HostFrame, PageFrame, PageQuestions } from '@tovrel/shared/desktop/wire.ts';
-import { Listeners } from '@tovrel/shared/Listeners.ts';
-import { logger } from '@tovrel/shared/logger.ts';
-import { messageOf } from '@tovrel/shared/messageOf.ts';
+import { Listeners } from '@tovrel/shared/util/Listeners.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import type { WebSocket } from 'ws';
 import type { ShellPage } from '../DesktopShell.ts';
 

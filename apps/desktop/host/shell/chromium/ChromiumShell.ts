@@ -1,8 +1,8 @@
 import { join } from 'node:path';
 import type { PagePushChannel, PagePushes } from '@tovrel/shared/desktop/channels.ts';
 import { isWebAddress } from '@tovrel/shared/desktop/pagePolicy.ts';
-import { Listeners } from '@tovrel/shared/Listeners.ts';
-import { logger } from '@tovrel/shared/logger.ts';
+import { Listeners } from '@tovrel/shared/util/Listeners.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import type {
   DesktopShell,
   Display,

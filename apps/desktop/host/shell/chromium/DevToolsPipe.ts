@@ -1,5 +1,5 @@
 import type { Readable, Writable } from 'node:stream';
-import { Listeners } from '@tovrel/shared/Listeners.ts';
+import { Listeners } from '@tovrel/shared/util/Listeners.ts';
 
 interface Message {
   id?: number;

@@ -5,7 +5,7 @@ import type { AddressInfo } from 'node:net';
 import type { Duplex } from 'node:stream';
 import { text } from 'node:stream/consumers';
 import { BRIDGE_PATH } from '@tovrel/shared/desktop/wire.ts';
-import { messageOf } from '@tovrel/shared/messageOf.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { type WebSocket, WebSocketServer } from 'ws';
 import type { PageSource } from './pageSources.ts';
 

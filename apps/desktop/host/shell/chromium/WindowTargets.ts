@@ -1,5 +1,5 @@
-import { withTimeLimit } from '@tovrel/backend/util/withTimeLimit.ts';
-import { Listeners } from '@tovrel/shared/Listeners.ts';
+import { withTimeLimit } from '@tovrel/backend/util/async/withTimeLimit.ts';
+import { Listeners } from '@tovrel/shared/util/Listeners.ts';
 import type { DevToolsPipe } from './DevToolsPipe.ts';
 
 const OPEN_LIMIT_MS = 60_000;

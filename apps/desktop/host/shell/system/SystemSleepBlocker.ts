@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { childEnvironment } from '@tovrel/backend/util/childEnvironment.ts';
+import { childEnvironment } from '@tovrel/backend/util/processes/childEnvironment.ts';
 import type { PowerSaveBlocker } from '../DesktopShell.ts';
 
 /** 2147483649 is ES_CONTINUOUS with ES_SYSTEM_REQUIRED. */

@@ -1,9 +1,9 @@
 import { accessSync, constants, mkdirSync, watch, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { lockUntilExit } from '@tovrel/backend/util/lockUntilExit.ts';
-import { Listeners } from '@tovrel/shared/Listeners.ts';
-import { logger } from '@tovrel/shared/logger.ts';
-import { messageOf } from '@tovrel/shared/messageOf.ts';
+import { Listeners } from '@tovrel/shared/util/Listeners.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 
 const log = logger('Main');
 

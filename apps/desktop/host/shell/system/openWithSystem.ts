@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { childEnvironment } from '@tovrel/backend/util/childEnvironment.ts';
-import { messageOf } from '@tovrel/shared/messageOf.ts';
+import { childEnvironment } from '@tovrel/backend/util/processes/childEnvironment.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 
 const OPENERS: Partial<Record<NodeJS.Platform, string>> = { darwin: 'open', win32: 'explorer.exe' };
 

@@ -1,7 +1,7 @@
 import { execFile } from 'node:child_process';
 import { join } from 'node:path';
-import { childEnvironment } from '@tovrel/backend/util/childEnvironment.ts';
-import { quotePowerShellString } from '@tovrel/backend/util/quotePowerShellString.ts';
+import { childEnvironment } from '@tovrel/backend/util/processes/childEnvironment.ts';
+import { quotePowerShellString } from '@tovrel/backend/util/text/quotePowerShellString.ts';
 import type { SaveDialogOptions } from '../DesktopShell.ts';
 import { findProgram } from './findProgram.ts';
 

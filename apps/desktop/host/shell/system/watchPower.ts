@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { createInterface } from 'node:readline';
-import { childEnvironment } from '@tovrel/backend/util/childEnvironment.ts';
+import { childEnvironment } from '@tovrel/backend/util/processes/childEnvironment.ts';
 import { findProgram } from './findProgram.ts';
 
 const TICK_MS = 2000;

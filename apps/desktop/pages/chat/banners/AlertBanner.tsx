@@ -1,4 +1,4 @@
-import type { UiMessage } from '@tovrel/shared/chatView.ts';
+import type { UiMessage } from '@tovrel/shared/chat/chatView.ts';
 import { CircleX, TriangleAlert, X } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
 import { CodeBlock } from '../../shell/kit/CodeBlock.tsx';

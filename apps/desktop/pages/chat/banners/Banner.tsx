@@ -1,4 +1,4 @@
-import type { UiMessage } from '@tovrel/shared/chatView.ts';
+import type { UiMessage } from '@tovrel/shared/chat/chatView.ts';
 import { ChevronRight } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { Tone } from '../../shell/kit/Tone.ts';

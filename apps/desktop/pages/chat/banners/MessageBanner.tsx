@@ -1,4 +1,4 @@
-import type { UiMessage } from '@tovrel/shared/chatView.ts';
+import type { UiMessage } from '@tovrel/shared/chat/chatView.ts';
 import { observer } from 'mobx-react-lite';
 import type { SessionViewProps } from '../ChatViewProps.ts';
 import { AlertBanner } from './AlertBanner.tsx';

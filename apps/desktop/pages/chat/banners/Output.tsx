@@ -1,4 +1,4 @@
-import type { UiMessage } from '@tovrel/shared/chatView.ts';
+import type { UiMessage } from '@tovrel/shared/chat/chatView.ts';
 import { memo, useRef } from 'react';
 import { useOncePerFrame } from '../useOncePerFrame.ts';
 import { unwrapCommandOutput } from './unwrapCommandOutput.ts';

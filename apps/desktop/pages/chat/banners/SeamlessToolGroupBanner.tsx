@@ -1,4 +1,4 @@
-import type { UiMessage } from '@tovrel/shared/chatView.ts';
+import type { UiMessage } from '@tovrel/shared/chat/chatView.ts';
 import { Check, CircleX, TriangleAlert } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
 import { Spinner } from '../../shell/kit/Spinner.tsx';

@@ -1,4 +1,4 @@
-import type { UiMessage, UiMessageMetadata } from '@tovrel/shared/chatView.ts';
+import type { UiMessage, UiMessageMetadata } from '@tovrel/shared/chat/chatView.ts';
 import { parseDiff } from './parseDiff.ts';
 
 const MAX_STEP_TEXT_LEN = 64;

@@ -1,4 +1,4 @@
-import { logger } from '@tovrel/shared/logger.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import { makeAutoObservable, observableRef } from 'mobx';
 import type { ClipboardEvent, DragEvent, KeyboardEvent } from 'react';
 import { resolveRichInputClipboardPaste } from '../../shell/state/imageFiles.ts';

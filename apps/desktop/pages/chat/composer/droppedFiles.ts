@@ -1,5 +1,5 @@
-import { logger } from '@tovrel/shared/logger.ts';
-import { encodeTerminalScopedFilePath } from '@tovrel/shared/terminalScopedFilePath.ts';
+import { encodeTerminalScopedFilePath } from '@tovrel/shared/terminals/terminalScopedFilePath.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import {
   type FileSystemPanelDragPayload,
   getNativeFilePathResolver,

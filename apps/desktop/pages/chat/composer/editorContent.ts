@@ -3,7 +3,7 @@ import {
   type MentionToken,
   splitMentions,
   writeMentionToken,
-} from '@tovrel/shared/mentionText.ts';
+} from '@tovrel/shared/chat/mentionText.ts';
 import { mentionLook, readsBack } from '../mentions/mentionTags.ts';
 
 /** Follows an inserted tag, so that the caret has a text to stand in behind it. */

@@ -1,5 +1,5 @@
-import type { HistoryExportMode } from '@tovrel/shared/chatSessions.ts';
-import { formatChatPanelSessionTitle, normalizeSessionTitleText } from '@tovrel/shared/mentionText.ts';
+import type { HistoryExportMode } from '@tovrel/shared/chat/chatSessions.ts';
+import { formatChatPanelSessionTitle, normalizeSessionTitleText } from '@tovrel/shared/chat/mentionText.ts';
 import { Copy, EllipsisVertical, FileBraces, FileText, History, Plus } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
 import { useState } from 'react';

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { ChatHistoryEntry } from '@tovrel/shared/chatSessions.ts';
+import type { ChatHistoryEntry } from '@tovrel/shared/chat/chatSessions.ts';
 import { ChatHistory } from './ChatHistory.ts';
 
 async function openHistory(titles: string[]) {

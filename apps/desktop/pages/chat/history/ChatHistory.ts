@@ -1,5 +1,5 @@
-import type { ChatHistoryEntry } from '@tovrel/shared/chatSessions.ts';
-import { normalizeSessionTitleText } from '@tovrel/shared/mentionText.ts';
+import type { ChatHistoryEntry } from '@tovrel/shared/chat/chatSessions.ts';
+import { normalizeSessionTitleText } from '@tovrel/shared/chat/mentionText.ts';
 import { makeAutoObservable, observableRef, runInAction } from 'mobx';
 import type { ChatStore } from '../../stores/chat/ChatStore.ts';
 import { STORE_OPTIONS } from '../../stores/storeOptions.ts';

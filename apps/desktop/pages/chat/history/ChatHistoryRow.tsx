@@ -1,4 +1,4 @@
-import type { ChatHistoryEntry } from '@tovrel/shared/chatSessions.ts';
+import type { ChatHistoryEntry } from '@tovrel/shared/chat/chatSessions.ts';
 import { Check, Clock, PenLine, Trash2, X } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
 import { type MouseEvent, useState } from 'react';

@@ -1,4 +1,4 @@
-import type { UiMessage } from '@tovrel/shared/chatView.ts';
+import type { UiMessage } from '@tovrel/shared/chat/chatView.ts';
 import { observer } from 'mobx-react-lite';
 import { memo, useRef, useState } from 'react';
 import { useOncePerFrame } from '../useOncePerFrame.ts';

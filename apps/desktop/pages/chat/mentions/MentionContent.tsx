@@ -1,4 +1,4 @@
-import { splitMentions } from '@tovrel/shared/mentionText.ts';
+import { splitMentions } from '@tovrel/shared/chat/mentionText.ts';
 import { mentionLook } from './mentionTags.ts';
 import './mentions.css';
 

@@ -1,4 +1,4 @@
-import { truncateMentionDisplayText } from '@tovrel/shared/mentionText.ts';
+import { truncateMentionDisplayText } from '@tovrel/shared/chat/mentionText.ts';
 import { observer } from 'mobx-react-lite';
 import { useLayoutEffect, useRef } from 'react';
 import { Badge } from '../../shell/kit/Badge.tsx';

@@ -1,4 +1,4 @@
-import type { ChatHistoryEntry } from '@tovrel/shared/chatSessions.ts';
+import type { ChatHistoryEntry } from '@tovrel/shared/chat/chatSessions.ts';
 import type { Mention } from './mentionTags.ts';
 
 const MAX_SUGGESTIONS = 10;

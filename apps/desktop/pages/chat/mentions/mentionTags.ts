@@ -4,7 +4,7 @@ import {
   splitMentions,
   truncateMentionDisplayText,
   writeMentionToken,
-} from '@tovrel/shared/mentionText.ts';
+} from '@tovrel/shared/chat/mentionText.ts';
 
 /** Something that a message can refer to. */
 export interface Mention {

@@ -1,4 +1,4 @@
-import type { UiMessage } from '@tovrel/shared/chatView.ts';
+import type { UiMessage } from '@tovrel/shared/chat/chatView.ts';
 import { ChevronRight, GitBranch, Undo2 } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
 import { IconButton } from '../../shell/kit/IconButton.tsx';

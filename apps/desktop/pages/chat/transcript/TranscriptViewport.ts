@@ -1,4 +1,4 @@
-import { Listeners } from '@tovrel/shared/Listeners.ts';
+import { Listeners } from '@tovrel/shared/util/Listeners.ts';
 import type { ChatRenderItem } from './chatRenderItems.ts';
 import {
   buildChatVirtualLayout,

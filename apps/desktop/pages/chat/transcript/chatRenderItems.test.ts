@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { UiMessage } from '@tovrel/shared/chatView.ts';
+import type { UiMessage } from '@tovrel/shared/chat/chatView.ts';
 import { buildChatRenderItems, resolveSeamlessOverlayMessages } from './chatRenderItems.ts';
 import {
   buildChatVirtualLayout,

@@ -1,5 +1,5 @@
-import type { UiMessage, UiMessageType } from '@tovrel/shared/chatView.ts';
-import type { ChatDisplayMode } from '@tovrel/shared/uiSettings.ts';
+import type { UiMessage, UiMessageType } from '@tovrel/shared/chat/chatView.ts';
+import type { ChatDisplayMode } from '@tovrel/shared/settings/uiSettings.ts';
 
 /** As much of a session as its rows are made from. */
 export interface Transcript {

@@ -1,4 +1,4 @@
-import type { AutomationGroup } from '@tovrel/shared/automation.ts';
+import type { AutomationGroup } from '@tovrel/shared/automation/automation.ts';
 import { FolderTree } from 'lucide-react';
 import type { ChoiceField } from '../form/Field.ts';
 import { allBut, byName, fieldsOf } from '../form/fieldsOf.ts';

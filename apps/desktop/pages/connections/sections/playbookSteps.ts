@@ -1,4 +1,4 @@
-import { type Playbook, type PlaybookStep, STEP_KINDS } from '@tovrel/shared/automation.ts';
+import { type Playbook, type PlaybookStep, STEP_KINDS } from '@tovrel/shared/automation/automation.ts';
 import {
   CircleCheck,
   CircleX,

@@ -1,5 +1,5 @@
-import type { Playbook } from '@tovrel/shared/automation.ts';
-import { logger } from '@tovrel/shared/logger.ts';
+import type { Playbook } from '@tovrel/shared/automation/automation.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import { CircleX, FolderTree, Pencil, ServerOff, Split, Timer, Workflow } from 'lucide-react';
 import type { NumberField } from '../form/Field.ts';
 import { byName, fieldsOf } from '../form/fieldsOf.ts';

@@ -1,4 +1,4 @@
-import type { SavedProxy } from '@tovrel/shared/settings.ts';
+import type { SavedProxy } from '@tovrel/shared/settings/settings.ts';
 import { Lock, Server, Shield } from 'lucide-react';
 import { fieldsOf } from '../form/fieldsOf.ts';
 import { numberOr, type WithTypedNumbers } from '../form/typedNumbers.ts';

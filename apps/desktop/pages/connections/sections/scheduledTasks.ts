@@ -1,5 +1,5 @@
-import type { ScheduledTask } from '@tovrel/shared/automation.ts';
-import { logger } from '@tovrel/shared/logger.ts';
+import type { ScheduledTask } from '@tovrel/shared/automation/automation.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import {
   Bell,
   CircleCheck,

@@ -1,4 +1,4 @@
-import type { AutomationScript } from '@tovrel/shared/automation.ts';
+import type { AutomationScript } from '@tovrel/shared/automation/automation.ts';
 import { Pencil, Route, SquareTerminal } from 'lucide-react';
 import { fieldsOf } from '../form/fieldsOf.ts';
 import type { ConnectionManagerSectionDefinition } from '../SectionDefinition.ts';

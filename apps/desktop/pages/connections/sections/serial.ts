@@ -1,4 +1,4 @@
-import type { SavedSerialConnection } from '@tovrel/shared/settings.ts';
+import type { SavedSerialConnection } from '@tovrel/shared/settings/settings.ts';
 import { Cable, Pencil, Shield } from 'lucide-react';
 import { fieldsOf } from '../form/fieldsOf.ts';
 import { numberOr, type WithTypedNumbers } from '../form/typedNumbers.ts';

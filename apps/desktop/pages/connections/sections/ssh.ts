@@ -1,5 +1,5 @@
-import type { SshEndpointConfig } from '@tovrel/shared/connectionConfigs.ts';
-import type { SavedSshConnection } from '@tovrel/shared/settings.ts';
+import type { SavedSshConnection } from '@tovrel/shared/settings/settings.ts';
+import type { SshEndpointConfig } from '@tovrel/shared/terminals/connectionConfigs.ts';
 import { KeyRound, Lock, Pencil, Server, Shield, Waypoints } from 'lucide-react';
 import type { ChoiceField, Field, Form } from '../form/Field.ts';
 import { allBut, byName, fieldsOf } from '../form/fieldsOf.ts';

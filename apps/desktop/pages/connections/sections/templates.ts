@@ -1,4 +1,4 @@
-import type { ConfigTemplate } from '@tovrel/shared/automation.ts';
+import type { ConfigTemplate } from '@tovrel/shared/automation/automation.ts';
 import { FileCode, ServerCog } from 'lucide-react';
 import { fieldsOf } from '../form/fieldsOf.ts';
 import type { ConnectionManagerSectionDefinition } from '../SectionDefinition.ts';

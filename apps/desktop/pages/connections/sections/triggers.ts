@@ -1,4 +1,4 @@
-import type { AutomationTrigger } from '@tovrel/shared/automation.ts';
+import type { AutomationTrigger } from '@tovrel/shared/automation/automation.ts';
 import {
   Clock,
   Equal,

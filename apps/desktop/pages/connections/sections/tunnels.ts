@@ -1,4 +1,4 @@
-import type { SavedTunnel } from '@tovrel/shared/settings.ts';
+import type { SavedTunnel } from '@tovrel/shared/settings/settings.ts';
 import { Server, Shield, Waypoints } from 'lucide-react';
 import type { Form, TextField } from '../form/Field.ts';
 import { fieldsOf } from '../form/fieldsOf.ts';

@@ -1,4 +1,4 @@
-import type { SavedWinrmConnection } from '@tovrel/shared/settings.ts';
+import type { SavedWinrmConnection } from '@tovrel/shared/settings/settings.ts';
 import { MonitorCog, Shield } from 'lucide-react';
 import type { ChoiceField } from '../form/Field.ts';
 import { fieldsOf } from '../form/fieldsOf.ts';

@@ -1,5 +1,5 @@
-import { clamp } from '@tovrel/shared/clamp.ts';
-import { messageOf } from '@tovrel/shared/messageOf.ts';
+import { clamp } from '@tovrel/shared/util/clamp.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { FileText, Minus, Plus } from 'lucide-react';
 import type { PDFDocumentProxy } from 'pdfjs-dist';
 import { useEffect, useRef, useState } from 'react';

@@ -1,4 +1,4 @@
-import { clamp } from '@tovrel/shared/clamp.ts';
+import { clamp } from '@tovrel/shared/util/clamp.ts';
 import { PREVIEW_PADDING } from './previewZoom.ts';
 
 const MIN_USER_SCALE = 0.25;

@@ -1,4 +1,4 @@
-import { clamp } from '@tovrel/shared/clamp.ts';
+import { clamp } from '@tovrel/shared/util/clamp.ts';
 import type { PDFDocumentProxy } from 'pdfjs-dist';
 import { PREVIEW_PADDING } from './previewZoom.ts';
 import { base64ToBytes } from './useObjectUrl.ts';

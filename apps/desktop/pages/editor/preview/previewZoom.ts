@@ -1,4 +1,4 @@
-import { clamp } from '@tovrel/shared/clamp.ts';
+import { clamp } from '@tovrel/shared/util/clamp.ts';
 
 const PREVIEW_WHEEL_DELTA_LINE = 1;
 const PREVIEW_WHEEL_DELTA_PAGE = 2;

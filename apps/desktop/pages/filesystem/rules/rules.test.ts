@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { FileTransferTaskSnapshot } from '@tovrel/shared/fileTransfers.ts';
-import type { FileSystemEntry } from '@tovrel/shared/terminals.ts';
+import type { FileTransferTaskSnapshot } from '@tovrel/shared/terminals/fileTransfers.ts';
+import type { FileSystemEntry } from '@tovrel/shared/terminals/terminals.ts';
 import { I18nStore } from '../../shell/i18n/I18nStore.ts';
 import { sortFileSystemEntries } from './entryOrder.ts';
 import { isPathMissingError, toErrorMessage } from './failures.ts';

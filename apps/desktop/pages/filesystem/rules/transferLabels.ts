@@ -1,4 +1,7 @@
-import type { FileTransferStatus, FileTransferTaskSnapshot as Task } from '@tovrel/shared/fileTransfers.ts';
+import type {
+  FileTransferStatus,
+  FileTransferTaskSnapshot as Task,
+} from '@tovrel/shared/terminals/fileTransfers.ts';
 import type { TranslationTable } from '../../shell/i18n/translations.ts';
 import { formatFileSize } from './formatFileSize.ts';
 import {

@@ -2,7 +2,7 @@ import {
   FILE_TRANSFER_TERMINAL_STATUSES,
   type FileTransferStatus,
   type FileTransferTaskSnapshot as Task,
-} from '@tovrel/shared/fileTransfers.ts';
+} from '@tovrel/shared/terminals/fileTransfers.ts';
 import { compareText } from './entryOrder.ts';
 
 /** How long a finished task stays in the list. */

@@ -1,4 +1,4 @@
-import type { FileSystemEntry } from '@tovrel/shared/terminals.ts';
+import type { FileSystemEntry } from '@tovrel/shared/terminals/terminals.ts';
 import { makeAutoObservable, runInAction } from 'mobx';
 import type { AppStore } from '../../stores/AppStore.ts';
 import {

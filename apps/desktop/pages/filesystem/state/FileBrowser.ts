@@ -1,5 +1,5 @@
-import { Listeners } from '@tovrel/shared/Listeners.ts';
-import type { FileSystemEntry } from '@tovrel/shared/terminals.ts';
+import type { FileSystemEntry } from '@tovrel/shared/terminals/terminals.ts';
+import { Listeners } from '@tovrel/shared/util/Listeners.ts';
 import { makeAutoObservable } from 'mobx';
 import { cycleSearchIndex, normalizeNeedle, type SearchDirection } from '../../shell/textFind.ts';
 import { STORE_OPTIONS } from '../../stores/storeOptions.ts';

@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { setImmediate as settled } from 'node:timers/promises';
-import type { DirectoryListing } from '@tovrel/shared/files.ts';
-import type { FileTransferTaskSnapshot } from '@tovrel/shared/fileTransfers.ts';
-import type { TerminalSystemInfo } from '@tovrel/shared/terminals.ts';
-import { listedTab, standInPage } from '../../../tests/standInWindow.ts';
+import type { DirectoryListing } from '@tovrel/shared/terminals/files.ts';
+import type { FileTransferTaskSnapshot } from '@tovrel/shared/terminals/fileTransfers.ts';
+import type { TerminalSystemInfo } from '@tovrel/shared/terminals/terminals.ts';
+import { listedTab, standInPage } from '../../../tests/drivers/standInWindow.ts';
 import { FilePanelModel } from './FilePanelModel.ts';
 
 function listing(path: string, names = ['a', 'b', 'c']): DirectoryListing {

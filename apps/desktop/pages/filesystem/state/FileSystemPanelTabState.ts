@@ -1,4 +1,4 @@
-import type { FileSystemEntry } from '@tovrel/shared/terminals.ts';
+import type { FileSystemEntry } from '@tovrel/shared/terminals/terminals.ts';
 import { type EntrySelection, NO_SELECTION } from '../rules/selection.ts';
 
 /** A listing in the panel's order. Ordering a large directory takes many frames, so it is not done while drawing. */

@@ -1,5 +1,5 @@
-import type { ConflictStrategy, FileTransferMode } from '@tovrel/shared/fileTransfers.ts';
-import type { FileSystemEntry } from '@tovrel/shared/terminals.ts';
+import type { ConflictStrategy, FileTransferMode } from '@tovrel/shared/terminals/fileTransfers.ts';
+import type { FileSystemEntry } from '@tovrel/shared/terminals/terminals.ts';
 import { makeAutoObservable, runInAction } from 'mobx';
 import type { AppStore } from '../../stores/AppStore.ts';
 import { STORE_OPTIONS } from '../../stores/storeOptions.ts';

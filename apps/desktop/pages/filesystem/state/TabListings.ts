@@ -1,4 +1,4 @@
-import type { FileSystemEntry } from '@tovrel/shared/terminals.ts';
+import type { FileSystemEntry } from '@tovrel/shared/terminals/terminals.ts';
 import { makeAutoObservable, observable } from 'mobx';
 import { STORE_OPTIONS } from '../../stores/storeOptions.ts';
 import {

@@ -1,4 +1,4 @@
-import type { FileTransferTaskSnapshot } from '@tovrel/shared/fileTransfers.ts';
+import type { FileTransferTaskSnapshot } from '@tovrel/shared/terminals/fileTransfers.ts';
 import { reaction } from 'mobx';
 import type { AppStore } from '../../stores/AppStore.ts';
 import { parentPath } from '../rules/paths.ts';

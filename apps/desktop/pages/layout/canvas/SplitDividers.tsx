@@ -1,4 +1,4 @@
-import { sum } from '@tovrel/shared/statistics.ts';
+import { sum } from '@tovrel/shared/util/statistics.ts';
 import { observer } from 'mobx-react-lite';
 import { type KeyboardEvent, type PointerEvent, useEffect, useState } from 'react';
 import type { AppStore } from '../../stores/AppStore.ts';

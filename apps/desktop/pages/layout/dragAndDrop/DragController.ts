@@ -1,4 +1,4 @@
-import { clamp } from '@tovrel/shared/clamp.ts';
+import { clamp } from '@tovrel/shared/util/clamp.ts';
 import { action, makeAutoObservable, observableStruct } from 'mobx';
 import { STORE_OPTIONS } from '../../stores/storeOptions.ts';
 import { clearAllDragStates } from '../../stores/windows/dragState.ts';

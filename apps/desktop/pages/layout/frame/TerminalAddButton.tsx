@@ -1,4 +1,4 @@
-import { savedConnectionTitle } from '@tovrel/shared/savedConnectionTabs.ts';
+import { savedConnectionTitle } from '@tovrel/shared/terminals/savedConnectionTabs.ts';
 import { Cable, Laptop, MonitorCog, Plus, Server } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
 import { Fragment } from 'react';

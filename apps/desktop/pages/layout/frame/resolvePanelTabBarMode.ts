@@ -1,4 +1,4 @@
-import type { PanelTabDisplayMode } from '@tovrel/shared/uiSettings.ts';
+import type { PanelTabDisplayMode } from '@tovrel/shared/settings/uiSettings.ts';
 import type { PanelKind } from '../tree/LayoutTree.ts';
 
 /** At this width in px and below, a panel's tabs are stacked into one select. */

@@ -1,4 +1,4 @@
-import { getTerminalConnectionTypeDefinition } from '@tovrel/shared/terminalConnections.ts';
+import { getTerminalConnectionTypeDefinition } from '@tovrel/shared/terminals/terminalConnections.ts';
 import { Laptop, type LucideIcon, Server, SquareTerminal } from 'lucide-react';
 import { StatusDot } from '../../shell/kit/StatusDot.tsx';
 import type { TerminalTab } from '../../stores/terminals/TerminalTab.ts';

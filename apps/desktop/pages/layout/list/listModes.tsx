@@ -1,4 +1,4 @@
-import { normalizeSessionTitleText } from '@tovrel/shared/mentionText.ts';
+import { normalizeSessionTitleText } from '@tovrel/shared/chat/mentionText.ts';
 import { type LucideIcon, MessageSquare, SquareTerminal } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { StatusDot } from '../../shell/kit/StatusDot.tsx';

@@ -1,4 +1,4 @@
-import type { LayoutSettings } from '@tovrel/shared/settings.ts';
+import type { LayoutSettings } from '@tovrel/shared/settings/settings.ts';
 import type { PanelKind } from '../tree/LayoutTree.ts';
 
 /** What the layout needs of the window's root store, which owns the tabs and the settings. */

@@ -1,5 +1,5 @@
-import { logger } from '@tovrel/shared/logger.ts';
-import type { LayoutSettings } from '@tovrel/shared/settings.ts';
+import type { LayoutSettings } from '@tovrel/shared/settings/settings.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import { makeAutoObservable } from 'mobx';
 import type { LayoutTree } from '../tree/LayoutTree.ts';
 import {

@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
-import { sum } from '@tovrel/shared/statistics.ts';
+import { sum } from '@tovrel/shared/util/statistics.ts';
 import { autorun } from 'mobx';
-import { column, outline, row, treeOf } from '../../../tests/layoutSketch.ts';
-import { listedTab, standInPage } from '../../../tests/standInWindow.ts';
+import { column, outline, row, treeOf } from '../../../tests/drivers/layoutSketch.ts';
+import { listedTab, standInPage } from '../../../tests/drivers/standInWindow.ts';
 import { toSplitPlacement } from '../tree/dropDirection.ts';
 import { type LayoutNode, type LayoutTree, listPanels } from '../tree/LayoutTree.ts';
 import { validateLayoutTree } from '../tree/validateLayoutTree.ts';

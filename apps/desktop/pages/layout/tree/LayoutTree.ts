@@ -1,5 +1,5 @@
-import { isPlainObject } from '@tovrel/shared/plainObject.ts';
-import { sum } from '@tovrel/shared/statistics.ts';
+import { isPlainObject } from '@tovrel/shared/util/plainObject.ts';
+import { sum } from '@tovrel/shared/util/statistics.ts';
 
 /** The kinds of panel, in the order of the rail. */
 export const PANEL_KIND_ORDER = [

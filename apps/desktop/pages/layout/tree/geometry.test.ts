@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { column, row, treeOf } from '../../../tests/layoutSketch.ts';
+import { column, row, treeOf } from '../../../tests/drivers/layoutSketch.ts';
 import { determineDropDirection, resolveExternalPanelDropDirection } from './dropDirection.ts';
 import { clampSplitSizesToChildMinSizePercentages, moveDivider } from './minimumSizes.ts';
 import { canApplyRestoredTree, validateLayoutTree } from './validateLayoutTree.ts';

@@ -1,4 +1,4 @@
-import { sum } from '@tovrel/shared/statistics.ts';
+import { sum } from '@tovrel/shared/util/statistics.ts';
 import type { LayoutViewport } from './geometry.ts';
 import { type LayoutNode, normalizeSizes, type PanelKind, type SplitNode } from './LayoutTree.ts';
 

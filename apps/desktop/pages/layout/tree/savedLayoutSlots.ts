@@ -1,6 +1,6 @@
 // Every list operation first repairs the list that it is given. A slot keeps its number for life.
-import { asList } from '@tovrel/shared/looseJson.ts';
-import { asRecord } from '@tovrel/shared/plainObject.ts';
+import { asList } from '@tovrel/shared/util/looseJson.ts';
+import { asRecord } from '@tovrel/shared/util/plainObject.ts';
 import type { LayoutTree } from './LayoutTree.ts';
 import {
   buildLayoutTree,

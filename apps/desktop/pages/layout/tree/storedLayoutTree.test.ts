@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { column, outline, row, treeOf } from '../../../tests/layoutSketch.ts';
+import { column, outline, row, treeOf } from '../../../tests/drivers/layoutSketch.ts';
 import { addSavedLayoutSlot, deleteSavedLayoutSlot, normalizeSavedLayoutState } from './savedLayoutSlots.ts';
 import { buildLayoutTree, deriveLegacyLayoutSnapshot } from './storedLayoutTree.ts';
 

@@ -1,5 +1,5 @@
-import { asList } from '@tovrel/shared/looseJson.ts';
-import { asRecord, isPlainObject } from '@tovrel/shared/plainObject.ts';
+import { asList } from '@tovrel/shared/util/looseJson.ts';
+import { asRecord, isPlainObject } from '@tovrel/shared/util/plainObject.ts';
 import {
   createPanelNode,
   createSplitNode,

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { column, outline, row, treeOf } from '../../../tests/layoutSketch.ts';
+import { column, outline, row, treeOf } from '../../../tests/drivers/layoutSketch.ts';
 import { type DropEdge, toSplitPlacement } from './dropDirection.ts';
 import type { LayoutTree } from './LayoutTree.ts';
 import {

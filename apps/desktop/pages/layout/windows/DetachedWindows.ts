@@ -1,4 +1,4 @@
-import { logger } from '@tovrel/shared/logger.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import { compareShallow, runInAction } from 'mobx';
 import type { AppStore } from '../../stores/AppStore.ts';
 import {

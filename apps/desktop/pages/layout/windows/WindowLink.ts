@@ -1,5 +1,5 @@
-import { Listeners } from '@tovrel/shared/Listeners.ts';
-import { logger } from '@tovrel/shared/logger.ts';
+import { Listeners } from '@tovrel/shared/util/Listeners.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import { runInAction } from 'mobx';
 import type { AppStore } from '../../stores/AppStore.ts';
 import {

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
-import { row, treeOf } from '../../../tests/layoutSketch.ts';
-import { listedTab, standInPage } from '../../../tests/standInWindow.ts';
+import { row, treeOf } from '../../../tests/drivers/layoutSketch.ts';
+import { listedTab, standInPage } from '../../../tests/drivers/standInWindow.ts';
 import { IDLE_FILE_EDITOR } from '../../stores/editor/fileEditorSnapshot.ts';
 import { buildLayoutMenu } from '../buildLayoutMenu.ts';
 import { completeDrag, readDragData, stashDrag } from '../dragAndDrop/dragPayloads.ts';

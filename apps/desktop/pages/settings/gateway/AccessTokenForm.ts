@@ -1,4 +1,4 @@
-import { messageOf } from '@tovrel/shared/messageOf.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { makeAutoObservable, runInAction } from 'mobx';
 import type { AppStore } from '../../stores/AppStore.ts';
 import { STORE_OPTIONS } from '../../stores/storeOptions.ts';

@@ -1,4 +1,4 @@
-import type { AccessTokenSummary } from '@tovrel/shared/accessTokens.ts';
+import type { AccessTokenSummary } from '@tovrel/shared/gateway/accessTokens.ts';
 import { KeyRound, Trash2 } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
 import { useState } from 'react';

@@ -1,4 +1,4 @@
-import type { GatewayAccessMode } from '@tovrel/shared/settings.ts';
+import type { GatewayAccessMode } from '@tovrel/shared/settings/settings.ts';
 import { makeAutoObservable, reaction } from 'mobx';
 import type { AppStore } from '../../stores/AppStore.ts';
 import { STORE_OPTIONS } from '../../stores/storeOptions.ts';

@@ -1,4 +1,4 @@
-import { DEFAULT_GATEWAY_PORT } from '@tovrel/shared/settingsDefaults.ts';
+import { DEFAULT_GATEWAY_PORT } from '@tovrel/shared/settings/settingsDefaults.ts';
 import { RefreshCw } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
 import { Card } from '../../shell/kit/Card.tsx';

@@ -1,4 +1,4 @@
-import { logger } from '@tovrel/shared/logger.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import { observer } from 'mobx-react-lite';
 import { useState } from 'react';
 import { Button } from '../../shell/kit/Button.tsx';

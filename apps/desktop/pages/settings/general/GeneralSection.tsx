@@ -1,4 +1,4 @@
-import { DEFAULT_UI_SETTINGS } from '@tovrel/shared/uiSettings.ts';
+import { DEFAULT_UI_SETTINGS } from '@tovrel/shared/settings/uiSettings.ts';
 import { observer } from 'mobx-react-lite';
 import type { ReactNode } from 'react';
 import { Card } from '../../shell/kit/Card.tsx';

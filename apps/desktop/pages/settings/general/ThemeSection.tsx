@@ -1,4 +1,4 @@
-import { type AppTheme, BUILTIN_THEMES, resolveTheme } from '@tovrel/shared/themes.ts';
+import { type AppTheme, BUILTIN_THEMES, resolveTheme } from '@tovrel/shared/themes/themes.ts';
 import { RefreshCw } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
 import { Button } from '../../shell/kit/Button.tsx';

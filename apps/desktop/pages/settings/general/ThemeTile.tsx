@@ -1,4 +1,4 @@
-import type { AppTheme } from '@tovrel/shared/themes.ts';
+import type { AppTheme } from '@tovrel/shared/themes/themes.ts';
 import { Check } from 'lucide-react';
 import './ThemeTile.css';
 

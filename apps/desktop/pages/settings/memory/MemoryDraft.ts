@@ -1,4 +1,4 @@
-import type { MemorySnapshot } from '@tovrel/shared/memory.ts';
+import type { MemorySnapshot } from '@tovrel/shared/tools/memory.ts';
 import { makeAutoObservable, runInAction } from 'mobx';
 import type { AppStore } from '../../stores/AppStore.ts';
 import { STORE_OPTIONS } from '../../stores/storeOptions.ts';

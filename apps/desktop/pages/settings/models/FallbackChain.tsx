@@ -1,4 +1,4 @@
-import type { ModelItem, ModelProfile } from '@tovrel/shared/settings.ts';
+import type { ModelItem, ModelProfile } from '@tovrel/shared/settings/settings.ts';
 import { ArrowDown, ArrowUp, X } from 'lucide-react';
 import { Button } from '../../shell/kit/Button.tsx';
 import { FormRow } from '../../shell/kit/FormRow.tsx';

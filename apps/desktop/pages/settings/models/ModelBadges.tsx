@@ -1,4 +1,4 @@
-import type { ModelItem } from '@tovrel/shared/settings.ts';
+import type { ModelItem } from '@tovrel/shared/settings/settings.ts';
 import { Badge } from '../../shell/kit/Badge.tsx';
 
 const TAG_WIDTH_CHAR_PX = 7;

@@ -1,6 +1,6 @@
-import { logger } from '@tovrel/shared/logger.ts';
-import type { ModelItem } from '@tovrel/shared/settings.ts';
-import { DEFAULT_MAX_TOKENS, DEFAULT_OPENAI_BASE_URL } from '@tovrel/shared/settingsDefaults.ts';
+import type { ModelItem } from '@tovrel/shared/settings/settings.ts';
+import { DEFAULT_MAX_TOKENS, DEFAULT_OPENAI_BASE_URL } from '@tovrel/shared/settings/settingsDefaults.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import { Box, Braces, Globe, Hash, KeyRound, Tag } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
 import { useState } from 'react';

@@ -1,4 +1,4 @@
-import { logger } from '@tovrel/shared/logger.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import { Box, Plus, Trash2 } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
 import { useState } from 'react';

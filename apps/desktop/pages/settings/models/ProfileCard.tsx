@@ -1,4 +1,4 @@
-import type { ModelItem, ModelProfile } from '@tovrel/shared/settings.ts';
+import type { ModelItem, ModelProfile } from '@tovrel/shared/settings/settings.ts';
 import { Trash2 } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
 import { Card } from '../../shell/kit/Card.tsx';

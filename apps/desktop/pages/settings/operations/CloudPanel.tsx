@@ -1,4 +1,4 @@
-import { CLOUD_PROVIDERS } from '@tovrel/shared/settings.ts';
+import { CLOUD_PROVIDERS } from '@tovrel/shared/settings/settings.ts';
 import { observer } from 'mobx-react-lite';
 import type { AppStore } from '../../stores/AppStore.ts';
 import { BlockSection, DraftRows } from './blockForm.tsx';

@@ -1,5 +1,5 @@
-import type { AgentRunRecord, AgentRunSummary } from '@tovrel/shared/agentRuns.ts';
-import { messageOf } from '@tovrel/shared/messageOf.ts';
+import type { AgentRunRecord, AgentRunSummary } from '@tovrel/shared/chat/agentRuns.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { RefreshCw } from 'lucide-react';
 import { useCallback, useEffect, useState } from 'react';
 import { Card } from '../../shell/kit/Card.tsx';

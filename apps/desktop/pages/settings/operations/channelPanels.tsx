@@ -1,4 +1,4 @@
-import { ALERT_SEVERITIES, ALERT_TYPES, type PagingType } from '@tovrel/shared/settings.ts';
+import { ALERT_SEVERITIES, ALERT_TYPES, type PagingType } from '@tovrel/shared/settings/settings.ts';
 import { observer } from 'mobx-react-lite';
 import type { ReactNode } from 'react';
 import type { AppStore } from '../../stores/AppStore.ts';

@@ -5,7 +5,7 @@ import type {
   CostSettings,
   PagingChannelSettings,
   PagingType,
-} from '@tovrel/shared/settings.ts';
+} from '@tovrel/shared/settings/settings.ts';
 
 // Each block as the texts that a user types, and back. A blank field is absent from what is stored.
 

@@ -1,4 +1,4 @@
-import type { CommandPolicyListName } from '@tovrel/shared/commandPolicy.ts';
+import type { CommandPolicyListName } from '@tovrel/shared/tools/commandPolicy.ts';
 import { Plus } from 'lucide-react';
 import { action } from 'mobx';
 import { observer } from 'mobx-react-lite';

@@ -1,4 +1,4 @@
-import { COMMAND_POLICY_LIST_NAMES } from '@tovrel/shared/commandPolicy.ts';
+import { COMMAND_POLICY_LIST_NAMES } from '@tovrel/shared/tools/commandPolicy.ts';
 import { RefreshCw } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
 import { Fragment } from 'react';

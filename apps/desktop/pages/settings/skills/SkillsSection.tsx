@@ -1,5 +1,5 @@
-import { logger } from '@tovrel/shared/logger.ts';
-import type { SkillInfo } from '@tovrel/shared/skills.ts';
+import type { SkillInfo } from '@tovrel/shared/tools/skills.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import { BookOpen, Pencil, Plus, RefreshCw, Trash2 } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
 import { Fragment, useState } from 'react';

@@ -1,4 +1,4 @@
-import type { SkillInfo } from '@tovrel/shared/skills.ts';
+import type { SkillInfo } from '@tovrel/shared/tools/skills.ts';
 
 export interface SkillGroup {
   directory: string;

@@ -1,4 +1,4 @@
-import { resolveTheme, type TerminalScheme, Tovrel_DARK } from '@tovrel/shared/themes.ts';
+import { resolveTheme, type TerminalScheme, Tovrel_DARK } from '@tovrel/shared/themes/themes.ts';
 import { makeAutoObservable } from 'mobx';
 import { I18nStore } from '../i18n/I18nStore.ts';
 import type { PaletteStore } from '../paletteItems.ts';

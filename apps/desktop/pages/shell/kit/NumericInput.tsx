@@ -1,4 +1,4 @@
-import { clamp } from '@tovrel/shared/clamp.ts';
+import { clamp } from '@tovrel/shared/util/clamp.ts';
 import { type KeyboardEvent, useState } from 'react';
 import { classNames } from './classNames.ts';
 import { Input, type InputProps } from './Input.tsx';

@@ -1,4 +1,4 @@
-import { clamp } from '@tovrel/shared/clamp.ts';
+import { clamp } from '@tovrel/shared/util/clamp.ts';
 import type { ComponentProps, CSSProperties } from 'react';
 import { classNames } from './classNames.ts';
 import { useFieldLabel } from './useFieldLabel.ts';

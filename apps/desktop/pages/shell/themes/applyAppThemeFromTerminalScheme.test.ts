@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { test } from 'node:test';
-import { type TerminalScheme, Tovrel_DARK } from '@tovrel/shared/themes.ts';
+import { type TerminalScheme, Tovrel_DARK } from '@tovrel/shared/themes/themes.ts';
 import { applyAppThemeFromTerminalScheme } from './applyAppThemeFromTerminalScheme.ts';
 
 /** The root element's variables after the dark scheme with each of the changes in turn. */

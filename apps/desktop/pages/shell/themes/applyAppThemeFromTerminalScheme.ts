@@ -1,5 +1,5 @@
-import { hexToRgb, luminance, rgbToCssValue, shade } from '@tovrel/shared/colors.ts';
-import type { TerminalScheme } from '@tovrel/shared/themes.ts';
+import { hexToRgb, luminance, rgbToCssValue, shade } from '@tovrel/shared/themes/colors.ts';
+import type { TerminalScheme } from '@tovrel/shared/themes/themes.ts';
 
 const DARK = {
   colorScheme: 'dark',

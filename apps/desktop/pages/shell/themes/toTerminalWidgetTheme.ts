@@ -1,5 +1,5 @@
-import { withAlpha } from '@tovrel/shared/colors.ts';
-import { COLOR_NAMES, type TerminalScheme } from '@tovrel/shared/themes.ts';
+import { withAlpha } from '@tovrel/shared/themes/colors.ts';
+import { COLOR_NAMES, type TerminalScheme } from '@tovrel/shared/themes/themes.ts';
 import { surfaceColorOf } from './applyAppThemeFromTerminalScheme.ts';
 
 type AnsiColors = Record<(typeof COLOR_NAMES)[number], string>;

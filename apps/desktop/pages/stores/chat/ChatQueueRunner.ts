@@ -1,4 +1,4 @@
-import type { UiUpdateAction } from '@tovrel/shared/chatView.ts';
+import type { UiUpdateAction } from '@tovrel/shared/chat/chatView.ts';
 import { makeAutoObservable, runInAction } from 'mobx';
 import { log, orLogged } from '../storeLog.ts';
 import { STORE_OPTIONS } from '../storeOptions.ts';

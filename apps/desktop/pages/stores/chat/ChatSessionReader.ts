@@ -1,4 +1,4 @@
-import type { UiMessage, UiUpdateAction } from '@tovrel/shared/chatView.ts';
+import type { UiMessage, UiUpdateAction } from '@tovrel/shared/chat/chatView.ts';
 import { log } from '../storeLog.ts';
 import type { UiChatSession } from './UiChatSession.ts';
 

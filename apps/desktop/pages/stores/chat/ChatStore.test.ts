@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
-import type { UiMessage, UiUpdateAction } from '@tovrel/shared/chatView.ts';
+import type { UiMessage, UiUpdateAction } from '@tovrel/shared/chat/chatView.ts';
 import { autorun } from 'mobx';
-import { standInPage, storedPanels } from '../../../tests/standInWindow.ts';
+import { standInPage, storedPanels } from '../../../tests/drivers/standInWindow.ts';
 
 type Update = UiUpdateAction extends infer Each
   ? Each extends unknown

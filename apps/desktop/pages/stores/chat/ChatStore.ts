@@ -1,5 +1,5 @@
-import { NEW_CHAT_TITLE } from '@tovrel/shared/chatTitles.ts';
-import type { UiMessage, UiUpdateAction } from '@tovrel/shared/chatView.ts';
+import { NEW_CHAT_TITLE } from '@tovrel/shared/chat/chatTitles.ts';
+import type { UiMessage, UiUpdateAction } from '@tovrel/shared/chat/chatView.ts';
 import { action, makeAutoObservable, runInAction } from 'mobx';
 import { distinctIds } from '../distinctIds.ts';
 import { log, loggingFailure, orLogged } from '../storeLog.ts';

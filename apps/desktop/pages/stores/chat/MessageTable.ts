@@ -1,4 +1,4 @@
-import type { UiMessage } from '@tovrel/shared/chatView.ts';
+import type { UiMessage } from '@tovrel/shared/chat/chatView.ts';
 import { isObservable, observable } from 'mobx';
 
 /**

@@ -1,6 +1,6 @@
-import { buildAutoSessionTitle, NEW_CHAT_TITLE } from '@tovrel/shared/chatTitles.ts';
-import type { UiMessage, UiMessageMetadata, UiUpdateAction } from '@tovrel/shared/chatView.ts';
-import { normalizeCompactionBoundaryMarkers } from '@tovrel/shared/compactionBoundaries.ts';
+import { buildAutoSessionTitle, NEW_CHAT_TITLE } from '@tovrel/shared/chat/chatTitles.ts';
+import type { UiMessage, UiMessageMetadata, UiUpdateAction } from '@tovrel/shared/chat/chatView.ts';
+import { normalizeCompactionBoundaryMarkers } from '@tovrel/shared/chat/compactionBoundaries.ts';
 import { makeAutoObservable } from 'mobx';
 import { STORE_OPTIONS } from '../storeOptions.ts';
 import { MessageTable } from './MessageTable.ts';

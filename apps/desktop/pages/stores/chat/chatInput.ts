@@ -1,4 +1,4 @@
-import type { ImageAttachmentRef } from '@tovrel/shared/agentEvents.ts';
+import type { ImageAttachmentRef } from '@tovrel/shared/chat/agentEvents.ts';
 
 /** An image of a chat input: one that the host has stored has an `attachmentId`, a new one a `localFile`. */
 export interface ChatInputImage extends Partial<ImageAttachmentRef> {

@@ -1,4 +1,4 @@
-import type { ImageAttachmentRef, UserInputPayload } from '@tovrel/shared/agentEvents.ts';
+import type { ImageAttachmentRef, UserInputPayload } from '@tovrel/shared/chat/agentEvents.ts';
 import { readFileAsDataUrl } from '../../shell/state/imageFiles.ts';
 import { type ChatInput, type ChatInputImage, sanitizeImageAttachmentForSend } from './chatInput.ts';
 import { createImagePreviewDataUrl } from './createImagePreviewDataUrl.ts';

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
-import { listedTab, standInPage, storedPanels } from '../../../tests/standInWindow.ts';
+import { listedTab, standInPage, storedPanels } from '../../../tests/drivers/standInWindow.ts';
 import { resolveFilePreviewSupport } from './filePreviewSupport.ts';
 
 const text = (path: string) => ({ path, content: `text of ${path}`, size: 1, encoding: 'utf8' as const });

@@ -1,5 +1,5 @@
-import type { TextFileEncoding } from '@tovrel/shared/files.ts';
-import { messageOf } from '@tovrel/shared/messageOf.ts';
+import type { TextFileEncoding } from '@tovrel/shared/terminals/files.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { makeAutoObservable, runInAction } from 'mobx';
 import type { LayoutStore } from '../../layout/store/LayoutStore.ts';
 import type { I18nStore } from '../../shell/i18n/I18nStore.ts';

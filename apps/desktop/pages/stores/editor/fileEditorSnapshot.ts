@@ -1,6 +1,6 @@
-import { TEXT_FILE_ENCODINGS, type TextFileEncoding } from '@tovrel/shared/files.ts';
-import { trimmedText } from '@tovrel/shared/looseJson.ts';
-import { asRecord } from '@tovrel/shared/plainObject.ts';
+import { TEXT_FILE_ENCODINGS, type TextFileEncoding } from '@tovrel/shared/terminals/files.ts';
+import { trimmedText } from '@tovrel/shared/util/looseJson.ts';
+import { asRecord } from '@tovrel/shared/util/plainObject.ts';
 
 const FILE_EDITOR_MODES = ['idle', 'loading', 'text', 'image', 'pdf', 'error'] as const;
 

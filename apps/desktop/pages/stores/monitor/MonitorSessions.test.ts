@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { listedTab, standInPage, storedPanels } from '../../../tests/standInWindow.ts';
+import { listedTab, standInPage, storedPanels } from '../../../tests/drivers/standInWindow.ts';
 
 const remote = (id: string, runtimeState: 'ready' | 'initializing') =>
   listedTab(id, { type: 'ssh', runtimeState, monitorIdentity: 'ssh://ada@db:22' });

@@ -1,4 +1,4 @@
-import type { ResourceMonitorSnapshot } from '@tovrel/shared/resourceMonitor.ts';
+import type { ResourceMonitorSnapshot } from '@tovrel/shared/terminals/resourceMonitor.ts';
 import { compareShallow, makeAutoObservable, observable, reaction } from 'mobx';
 import { log } from '../storeLog.ts';
 import { STORE_OPTIONS } from '../storeOptions.ts';

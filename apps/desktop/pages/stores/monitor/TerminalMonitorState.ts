@@ -1,4 +1,4 @@
-import type { ResourceMonitorSnapshot } from '@tovrel/shared/resourceMonitor.ts';
+import type { ResourceMonitorSnapshot } from '@tovrel/shared/terminals/resourceMonitor.ts';
 
 export const MONITOR_HISTORY_LIMIT = 64;
 

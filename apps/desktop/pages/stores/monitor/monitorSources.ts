@@ -1,6 +1,6 @@
-import type { TabConfig } from '@tovrel/shared/connectionConfigs.ts';
-import { trimmedText } from '@tovrel/shared/looseJson.ts';
-import { LOCAL_MACHINE } from '@tovrel/shared/terminals.ts';
+import type { TabConfig } from '@tovrel/shared/terminals/connectionConfigs.ts';
+import { LOCAL_MACHINE } from '@tovrel/shared/terminals/terminals.ts';
+import { trimmedText } from '@tovrel/shared/util/looseJson.ts';
 import { distinctIds } from '../distinctIds.ts';
 import type { TerminalTab } from '../terminals/TerminalTab.ts';
 

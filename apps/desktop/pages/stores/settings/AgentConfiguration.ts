@@ -1,7 +1,7 @@
-import type { AgentSettingResult } from '@tovrel/shared/agentSettingResult.ts';
-import type { CommandPolicyListName, CommandPolicyLists } from '@tovrel/shared/commandPolicy.ts';
-import type { MemorySnapshot } from '@tovrel/shared/memory.ts';
-import type { AgentSettingState } from '@tovrel/shared/settings.ts';
+import type { AgentSettingResult } from '@tovrel/shared/settings/agentSettingResult.ts';
+import type { AgentSettingState } from '@tovrel/shared/settings/settings.ts';
+import type { CommandPolicyListName, CommandPolicyLists } from '@tovrel/shared/tools/commandPolicy.ts';
+import type { MemorySnapshot } from '@tovrel/shared/tools/memory.ts';
 import { makeAutoObservable } from 'mobx';
 import { orLogged } from '../storeLog.ts';
 import { STORE_OPTIONS } from '../storeOptions.ts';

@@ -1,5 +1,5 @@
-import type { SkillStatus } from '@tovrel/shared/agentSettingResult.ts';
-import type { SkillInfo } from '@tovrel/shared/skills.ts';
+import type { SkillStatus } from '@tovrel/shared/settings/agentSettingResult.ts';
+import type { SkillInfo } from '@tovrel/shared/tools/skills.ts';
 import { makeAutoObservable, runInAction } from 'mobx';
 import { orLogged } from '../storeLog.ts';
 import { STORE_OPTIONS } from '../storeOptions.ts';

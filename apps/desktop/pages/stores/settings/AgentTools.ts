@@ -1,6 +1,6 @@
-import type { BuiltInToolStatus, PluginToolStatus } from '@tovrel/shared/agentSettingResult.ts';
+import type { BuiltInToolStatus, PluginToolStatus } from '@tovrel/shared/settings/agentSettingResult.ts';
 
-import type { McpServerSummary } from '@tovrel/shared/mcpServers.ts';
+import type { McpServerSummary } from '@tovrel/shared/tools/mcpServers.ts';
 import { makeAutoObservable, runInAction } from 'mobx';
 import { orLogged } from '../storeLog.ts';
 import { STORE_OPTIONS } from '../storeOptions.ts';

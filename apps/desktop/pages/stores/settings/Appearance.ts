@@ -1,4 +1,4 @@
-import { type AppTheme, resolveTheme, type TerminalScheme } from '@tovrel/shared/themes.ts';
+import { type AppTheme, resolveTheme, type TerminalScheme } from '@tovrel/shared/themes/themes.ts';
 import { computed, makeAutoObservable, reaction } from 'mobx';
 import type { I18nStore } from '../../shell/i18n/I18nStore.ts';
 import { applyAppThemeFromTerminalScheme } from '../../shell/themes/applyAppThemeFromTerminalScheme.ts';

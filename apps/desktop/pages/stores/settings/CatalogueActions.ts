@@ -1,4 +1,4 @@
-import type { AutomationBlock } from '@tovrel/shared/settings.ts';
+import type { AutomationBlock } from '@tovrel/shared/settings/settings.ts';
 import { removeById, withSavedEntry } from './entryLists.ts';
 import type { SettingsCopy } from './SettingsCopy.ts';
 

@@ -1,6 +1,6 @@
-import { failedProbe } from '@tovrel/shared/failedProbe.ts';
-import { messageOf } from '@tovrel/shared/messageOf.ts';
-import type { ModelItem, ModelProfile, ModelSettings } from '@tovrel/shared/settings.ts';
+import { failedProbe } from '@tovrel/shared/settings/failedProbe.ts';
+import type { ModelItem, ModelProfile, ModelSettings } from '@tovrel/shared/settings/settings.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { toastStore } from '../../shell/state/toastStore.ts';
 import { removeById, withSavedEntry } from './entryLists.ts';
 import type { SettingsCopy } from './SettingsCopy.ts';

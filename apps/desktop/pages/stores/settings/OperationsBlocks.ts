@@ -1,4 +1,3 @@
-import { asRecord } from '@tovrel/shared/plainObject.ts';
 import type {
   AlertChannelSettings,
   BackendSettings,
@@ -7,7 +6,8 @@ import type {
   PagingChannelSettings,
   PellamarSettings,
   SettingsPatch,
-} from '@tovrel/shared/settings.ts';
+} from '@tovrel/shared/settings/settings.ts';
+import { asRecord } from '@tovrel/shared/util/plainObject.ts';
 import { makeAutoObservable } from 'mobx';
 import { STORE_OPTIONS } from '../storeOptions.ts';
 import { withSavedList } from './entryLists.ts';

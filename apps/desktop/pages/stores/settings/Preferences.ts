@@ -1,13 +1,13 @@
-import { normalizeExperimentalFlags } from '@tovrel/shared/agentSettingSlots.ts';
-import type { CommandPolicyMode } from '@tovrel/shared/commandPolicy.ts';
-import type { ExperimentalFlags } from '@tovrel/shared/settings.ts';
-import { DEFAULT_EXPERIMENTAL_FLAGS } from '@tovrel/shared/settingsDefaults.ts';
+import { normalizeExperimentalFlags } from '@tovrel/shared/settings/agentSettingSlots.ts';
+import type { ExperimentalFlags } from '@tovrel/shared/settings/settings.ts';
+import { DEFAULT_EXPERIMENTAL_FLAGS } from '@tovrel/shared/settings/settingsDefaults.ts';
 import {
   type ChatDisplayMode,
   DEFAULT_UI_SETTINGS,
   type PanelTabDisplayMode,
   type TerminalViewSettings,
-} from '@tovrel/shared/uiSettings.ts';
+} from '@tovrel/shared/settings/uiSettings.ts';
+import type { CommandPolicyMode } from '@tovrel/shared/tools/commandPolicy.ts';
 import { makeAutoObservable } from 'mobx';
 import { STORE_OPTIONS } from '../storeOptions.ts';
 import type { SettingsCopy } from './SettingsCopy.ts';

@@ -1,10 +1,10 @@
-import type { AccessTokenSummary, CreatedAccessToken } from '@tovrel/shared/accessTokens.ts';
 import type { WsGatewayConfig } from '@tovrel/shared/desktop/settings.ts';
 import type { MobileWebStatus } from '@tovrel/shared/desktop/system.ts';
-import { isPort } from '@tovrel/shared/isPort.ts';
-import { messageOf } from '@tovrel/shared/messageOf.ts';
-import type { GatewayAccessMode } from '@tovrel/shared/settings.ts';
-import { DEFAULT_GATEWAY_PORT } from '@tovrel/shared/settingsDefaults.ts';
+import type { AccessTokenSummary, CreatedAccessToken } from '@tovrel/shared/gateway/accessTokens.ts';
+import type { GatewayAccessMode } from '@tovrel/shared/settings/settings.ts';
+import { DEFAULT_GATEWAY_PORT } from '@tovrel/shared/settings/settingsDefaults.ts';
+import { isPort } from '@tovrel/shared/util/isPort.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { makeAutoObservable, runInAction } from 'mobx';
 import { log, orLogged } from '../storeLog.ts';
 import { STORE_OPTIONS } from '../storeOptions.ts';

@@ -1,5 +1,5 @@
-import { importPuttyReg, withUniqueId } from '@tovrel/shared/puttyExport.ts';
-import type { SavedConnections, SavedSshConnection } from '@tovrel/shared/settings.ts';
+import type { SavedConnections, SavedSshConnection } from '@tovrel/shared/settings/settings.ts';
+import { importPuttyReg, withUniqueId } from '@tovrel/shared/terminals/puttyExport.ts';
 import { removeById, withSavedEntry } from './entryLists.ts';
 import type { SettingsCopy } from './SettingsCopy.ts';
 

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
-import type { ModelItem, SavedSshConnection } from '@tovrel/shared/settings.ts';
-import { standInPage } from '../../../tests/standInWindow.ts';
+import type { ModelItem, SavedSshConnection } from '@tovrel/shared/settings/settings.ts';
+import { standInPage } from '../../../tests/drivers/standInWindow.ts';
 import { toastStore } from '../../shell/state/toastStore.ts';
 
 function ssh(id: string, fields: Partial<SavedSshConnection> = {}): SavedSshConnection {

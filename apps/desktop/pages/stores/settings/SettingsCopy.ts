@@ -1,9 +1,9 @@
 import { STALE_WRITE, writeBasis } from '@tovrel/shared/desktop/writeBasis.ts';
-import { messageOf } from '@tovrel/shared/messageOf.ts';
-import { asRecord, isPlainObject } from '@tovrel/shared/plainObject.ts';
-import type { BackendSettings } from '@tovrel/shared/settings.ts';
-import { TurnQueue } from '@tovrel/shared/TurnQueue.ts';
-import type { UiSettings } from '@tovrel/shared/uiSettings.ts';
+import type { BackendSettings } from '@tovrel/shared/settings/settings.ts';
+import type { UiSettings } from '@tovrel/shared/settings/uiSettings.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
+import { asRecord, isPlainObject } from '@tovrel/shared/util/plainObject.ts';
+import { TurnQueue } from '@tovrel/shared/util/TurnQueue.ts';
 import { computed, makeAutoObservable, observableRef, runInAction } from 'mobx';
 import type { I18nStore } from '../../shell/i18n/I18nStore.ts';
 import { toastStore } from '../../shell/state/toastStore.ts';

@@ -1,5 +1,5 @@
-import { getTerminalConnectionCapabilities } from '@tovrel/shared/terminalConnections.ts';
-import { resolveUniqueTerminalTitle } from '@tovrel/shared/terminalTitles.ts';
+import { getTerminalConnectionCapabilities } from '@tovrel/shared/terminals/terminalConnections.ts';
+import { resolveUniqueTerminalTitle } from '@tovrel/shared/terminals/terminalTitles.ts';
 import { makeAutoObservable } from 'mobx';
 import { STORE_OPTIONS } from '../storeOptions.ts';
 import type { WindowingTerminalTabSnapshot } from '../windows/terminalTabSnapshots.ts';

@@ -1,7 +1,7 @@
-import type { TabConfig } from '@tovrel/shared/connectionConfigs.ts';
 import type { DesktopTerminal } from '@tovrel/shared/desktop/terminal.ts';
-import { INITIAL_TERMINAL_SIZE } from '@tovrel/shared/savedConnectionTabs.ts';
-import type { TerminalConnectionCapabilities } from '@tovrel/shared/terminalConnections.ts';
+import type { TabConfig } from '@tovrel/shared/terminals/connectionConfigs.ts';
+import { INITIAL_TERMINAL_SIZE } from '@tovrel/shared/terminals/savedConnectionTabs.ts';
+import type { TerminalConnectionCapabilities } from '@tovrel/shared/terminals/terminalConnections.ts';
 
 /** A terminal tab as a window holds it. A plain value: every change puts a new record in its place. */
 export interface TerminalTab

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { listedTab, standInPage, storedPanels } from '../../../tests/standInWindow.ts';
+import { listedTab, standInPage, storedPanels } from '../../../tests/drivers/standInWindow.ts';
 import type { AppStore } from '../AppStore.ts';
 
 const titles = (store: AppStore) => store.terminalTabs.map(({ title }) => title);

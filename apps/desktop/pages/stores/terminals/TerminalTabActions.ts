@@ -1,18 +1,18 @@
-import type { TerminalConfig } from '@tovrel/shared/connectionConfigs.ts';
 import type { DesktopTerminal } from '@tovrel/shared/desktop/terminal.ts';
-import { messageOf } from '@tovrel/shared/messageOf.ts';
+import type { SavedConnections } from '@tovrel/shared/settings/settings.ts';
+import type { TerminalConfig } from '@tovrel/shared/terminals/connectionConfigs.ts';
 import {
   newTabConfig,
   savedConnectionTitle,
   serialEntryToTerminalConfig,
   sshEntryToTerminalConfig,
   winrmEntryToTerminalConfig,
-} from '@tovrel/shared/savedConnectionTabs.ts';
-import type { SavedConnections } from '@tovrel/shared/settings.ts';
+} from '@tovrel/shared/terminals/savedConnectionTabs.ts';
 import {
   getTerminalConnectionCapabilities,
   KNOWN_TERMINAL_CONNECTION_TYPE_DEFINITIONS,
-} from '@tovrel/shared/terminalConnections.ts';
+} from '@tovrel/shared/terminals/terminalConnections.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { makeAutoObservable } from 'mobx';
 import type { LayoutStore } from '../../layout/store/LayoutStore.ts';
 import type { MonitorSessions } from '../monitor/MonitorSessions.ts';

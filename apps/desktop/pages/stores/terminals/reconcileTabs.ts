@@ -1,6 +1,6 @@
 import type { DesktopTerminal } from '@tovrel/shared/desktop/terminal.ts';
-import { getTerminalConnectionCapabilities } from '@tovrel/shared/terminalConnections.ts';
-import { resolveUniqueTerminalTitle } from '@tovrel/shared/terminalTitles.ts';
+import { getTerminalConnectionCapabilities } from '@tovrel/shared/terminals/terminalConnections.ts';
+import { resolveUniqueTerminalTitle } from '@tovrel/shared/terminals/terminalTitles.ts';
 import { compareStructural } from 'mobx';
 import { outlineConfig, type TerminalTab } from './TerminalTab.ts';
 

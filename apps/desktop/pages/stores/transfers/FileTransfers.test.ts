@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { FileTransferStatus, FileTransferTaskSnapshot } from '@tovrel/shared/fileTransfers.ts';
+import type { FileTransferStatus, FileTransferTaskSnapshot } from '@tovrel/shared/terminals/fileTransfers.ts';
 import { FileTransfers } from './FileTransfers.ts';
 
 test('of two snapshots of a task the later one stays, in whichever order they come', () => {

@@ -2,7 +2,7 @@ import type {
   FileTransferRequest,
   FileTransferStatus,
   FileTransferTaskSnapshot,
-} from '@tovrel/shared/fileTransfers.ts';
+} from '@tovrel/shared/terminals/fileTransfers.ts';
 import { makeAutoObservable } from 'mobx';
 import { STORE_OPTIONS } from '../storeOptions.ts';
 

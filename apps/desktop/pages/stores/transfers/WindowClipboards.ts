@@ -1,4 +1,4 @@
-import type { FileTransferMode } from '@tovrel/shared/fileTransfers.ts';
+import type { FileTransferMode } from '@tovrel/shared/terminals/fileTransfers.ts';
 import { makeAutoObservable } from 'mobx';
 import { STORE_OPTIONS } from '../storeOptions.ts';
 

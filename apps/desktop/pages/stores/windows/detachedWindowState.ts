@@ -1,5 +1,5 @@
-import { trimmedText } from '@tovrel/shared/looseJson.ts';
-import { asRecord, isPlainObject } from '@tovrel/shared/plainObject.ts';
+import { trimmedText } from '@tovrel/shared/util/looseJson.ts';
+import { asRecord, isPlainObject } from '@tovrel/shared/util/plainObject.ts';
 import {
   createPanelNode,
   LAYOUT_V2_SCHEMA_VERSION,

@@ -1,5 +1,5 @@
-import { trimmedText } from '@tovrel/shared/looseJson.ts';
-import { asRecord, type PlainObject } from '@tovrel/shared/plainObject.ts';
+import { trimmedText } from '@tovrel/shared/util/looseJson.ts';
+import { asRecord, type PlainObject } from '@tovrel/shared/util/plainObject.ts';
 import {
   isPanelKind,
   makeLayoutId,

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { listedTab, standInPage } from '../../../tests/standInWindow.ts';
+import { listedTab, standInPage } from '../../../tests/drivers/standInWindow.ts';
 import { AppStore } from '../AppStore.ts';
 import { buildDetachedLayoutTree, openDetachedWindowState } from './detachedWindowState.ts';
 import { clearTabDragState, makeDragToken, readTabDragState, stashTabDragState } from './dragState.ts';

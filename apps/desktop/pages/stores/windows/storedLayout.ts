@@ -1,5 +1,5 @@
-import { asRecord } from '@tovrel/shared/plainObject.ts';
-import type { LayoutSettings } from '@tovrel/shared/settings.ts';
+import type { LayoutSettings } from '@tovrel/shared/settings/settings.ts';
+import { asRecord } from '@tovrel/shared/util/plainObject.ts';
 import { listPanels, type PanelKind, type PanelTabBinding } from '../../layout/tree/LayoutTree.ts';
 import { buildLayoutTree } from '../../layout/tree/storedLayoutTree.ts';
 import { bindingOf } from '../../layout/tree/tabBindings.ts';

@@ -1,6 +1,6 @@
-import type { TabConfig } from '@tovrel/shared/connectionConfigs.ts';
-import { trimmedText } from '@tovrel/shared/looseJson.ts';
-import { asRecord, isPlainObject, type PlainObject } from '@tovrel/shared/plainObject.ts';
+import type { TabConfig } from '@tovrel/shared/terminals/connectionConfigs.ts';
+import { trimmedText } from '@tovrel/shared/util/looseJson.ts';
+import { asRecord, isPlainObject, type PlainObject } from '@tovrel/shared/util/plainObject.ts';
 import { distinctIds } from '../distinctIds.ts';
 import { outlineConfig, type TerminalTab } from '../terminals/TerminalTab.ts';
 

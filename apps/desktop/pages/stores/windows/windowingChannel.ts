@@ -1,4 +1,4 @@
-import { isPlainObject } from '@tovrel/shared/plainObject.ts';
+import { isPlainObject } from '@tovrel/shared/util/plainObject.ts';
 import type { PanelKind } from '../../layout/tree/LayoutTree.ts';
 import type { TabIdsByKind } from '../terminals/TabVisibility.ts';
 import type { CrossWindowPanelDragPayload, CrossWindowTabDragPayload } from './dragState.ts';

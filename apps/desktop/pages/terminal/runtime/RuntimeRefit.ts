@@ -1,4 +1,4 @@
-import { logger } from '@tovrel/shared/logger.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import { terminalRecoveryEpoch } from './terminalRecovery.ts';
 import { isSameSize, resolveTerminalSize, type TerminalSize } from './terminalSize.ts';
 

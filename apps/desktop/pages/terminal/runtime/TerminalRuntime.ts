@@ -1,4 +1,4 @@
-import { DEFAULT_UI_SETTINGS, type TerminalViewSettings } from '@tovrel/shared/uiSettings.ts';
+import { DEFAULT_UI_SETTINGS, type TerminalViewSettings } from '@tovrel/shared/settings/uiSettings.ts';
 import { FitAddon } from '@xterm/addon-fit';
 import { SearchAddon } from '@xterm/addon-search';
 import type { Terminal } from '@xterm/xterm';

@@ -1,4 +1,4 @@
-import { clamp } from '@tovrel/shared/clamp.ts';
+import { clamp } from '@tovrel/shared/util/clamp.ts';
 import type { Terminal } from '@xterm/xterm';
 import { broadcastStore } from '../../shell/state/broadcastStore.ts';
 import { AnswerRight } from './AnswerRight.ts';

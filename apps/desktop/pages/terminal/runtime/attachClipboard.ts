@@ -1,5 +1,5 @@
-import { logger } from '@tovrel/shared/logger.ts';
-import type { TerminalViewSettings } from '@tovrel/shared/uiSettings.ts';
+import type { TerminalViewSettings } from '@tovrel/shared/settings/uiSettings.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import type { Terminal } from '@xterm/xterm';
 
 const log = logger('Terminal');

@@ -1,5 +1,5 @@
-import { logger } from '@tovrel/shared/logger.ts';
-import type { TerminalViewSettings } from '@tovrel/shared/uiSettings.ts';
+import type { TerminalViewSettings } from '@tovrel/shared/settings/uiSettings.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import { Unicode11Addon } from '@xterm/addon-unicode11';
 import { WebLinksAddon } from '@xterm/addon-web-links';
 import { type ITerminalOptions, Terminal } from '@xterm/xterm';

@@ -1,4 +1,4 @@
-import { parseWindowsBuildNumber } from '@tovrel/shared/windowsBuildNumber.ts';
+import { parseWindowsBuildNumber } from '@tovrel/shared/terminals/windowsBuildNumber.ts';
 import type { IWindowsPty } from '@xterm/xterm';
 
 /** Tells the emulator which kind of Windows console feeds it, since these wrap lines by themselves. */

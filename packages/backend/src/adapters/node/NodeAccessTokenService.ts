@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import type { AccessTokenSummary, CreatedAccessToken } from '@tovrel/shared/accessTokens.ts';
+import type { AccessTokenSummary, CreatedAccessToken } from '@tovrel/shared/gateway/accessTokens.ts';
 import { FileAccessTokenStore } from '../../access-token/FileAccessTokenStore.ts';
 
 /** The headless server's access tokens, kept as "access-tokens.json" in the data directory. */

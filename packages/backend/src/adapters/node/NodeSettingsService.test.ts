@@ -3,7 +3,7 @@ import { readdirSync, readFileSync, renameSync, truncateSync, writeFileSync } fr
 import { join } from 'node:path';
 import type { TestContext } from 'node:test';
 import { test } from 'node:test';
-import type { BackendSettings, SettingsPatch } from '@tovrel/shared/settings.ts';
+import type { BackendSettings, SettingsPatch } from '@tovrel/shared/settings/settings.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 import { NodeSettingsService } from './NodeSettingsService.ts';
 import { createNodeSettingsBackups } from './nodeSettingsBackups.ts';

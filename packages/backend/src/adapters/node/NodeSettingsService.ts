@@ -1,10 +1,10 @@
 import { copyFileSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { logger } from '@tovrel/shared/logger.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import { SecretProtector } from '../../services/security/SecretProtector.ts';
 import { bootstrapPatchFromEnv } from '../../services/settings/bootstrapPatchFromEnv.ts';
 import { type SettingsStorage, SettingsStore } from '../../services/settings/SettingsStore.ts';
-import { replaceFileSync } from '../../util/replaceFile.ts';
+import { replaceFileSync } from '../../util/disk/replaceFile.ts';
 
 const log = logger('NodeSettingsService');
 

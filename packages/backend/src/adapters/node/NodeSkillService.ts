@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import type { BackendSettings } from '@tovrel/shared/settings.ts';
+import type { BackendSettings } from '@tovrel/shared/settings/settings.ts';
 import { FileSkillStore } from '../../skills/FileSkillStore.ts';
 import { resolveDefaultSkillScanRoots } from '../../skills/scanRoots.ts';
 

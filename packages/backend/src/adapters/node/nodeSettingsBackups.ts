@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path';
 import { differOnlyInStamps } from '../../services/settings/differOnlyInStamps.ts';
 import { SettingsBackupService } from '../../services/settings/SettingsBackupService.ts';
 import type { SettingsListener } from '../../services/settings/SettingsStore.ts';
-import { replaceFileSync } from '../../util/replaceFile.ts';
+import { replaceFileSync } from '../../util/disk/replaceFile.ts';
 import type { NodeSettingsService } from './NodeSettingsService.ts';
 
 /**

@@ -1,6 +1,6 @@
 import { mkdirSync } from 'node:fs';
 import { dirname, resolve } from 'node:path';
-import { DEFAULT_GATEWAY_PORT } from '@tovrel/shared/settingsDefaults.ts';
+import { DEFAULT_GATEWAY_PORT } from '@tovrel/shared/settings/settingsDefaults.ts';
 import {
   parsePort,
   resolveWsGatewayAccessFromHost,

@@ -1,4 +1,4 @@
-import { logger } from '@tovrel/shared/logger.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import type { NodeSettingsService } from '../../adapters/node/NodeSettingsService.ts';
 import { bootstrapPatchFromEnv } from '../../services/settings/bootstrapPatchFromEnv.ts';
 

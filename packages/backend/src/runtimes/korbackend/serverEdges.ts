@@ -1,5 +1,5 @@
-import { logger } from '@tovrel/shared/logger.ts';
-import { messageOf } from '@tovrel/shared/messageOf.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { NatsEventBus } from '../../services/automation/triggers/mesh/NatsEventBus.ts';
 import { resolveNatsOptions } from '../../services/automation/triggers/mesh/natsOptions.ts';
 import { stayConnected } from '../../services/automation/triggers/mesh/stayConnected.ts';

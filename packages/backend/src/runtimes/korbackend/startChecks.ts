@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { accessSync, constants } from 'node:fs';
 import { createServer } from 'node:net';
 import { join } from 'node:path';
-import { messageOf } from '@tovrel/shared/messageOf.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import {
   resolveWsGatewayHost,
   type WsGatewayPolicy,

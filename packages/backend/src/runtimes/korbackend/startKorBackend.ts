@@ -1,4 +1,4 @@
-import { logger } from '@tovrel/shared/logger.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import { createNodeSettingsBackups } from '../../adapters/node/nodeSettingsBackups.ts';
 import { GatewayRateLimiter } from '../../services/Gateway/websocket/GatewayRateLimiter.ts';
 import type { WebSocketGatewayControlService } from '../../services/Gateway/websocket/WebSocketGatewayControlService.ts';

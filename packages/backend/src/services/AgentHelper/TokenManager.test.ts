@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { ChatContentPart, ChatMessage } from '@tovrel/shared/chatMessages.ts';
+import type { ChatContentPart, ChatMessage } from '@tovrel/shared/chat/chatMessages.ts';
 import { TokenManager } from './TokenManager.ts';
 
 const tool = (characters: number, name = 'exec_command'): ChatMessage => ({

@@ -1,4 +1,4 @@
-import type { ChatContent, ChatMessage } from '@tovrel/shared/chatMessages.ts';
+import type { ChatContent, ChatMessage } from '@tovrel/shared/chat/chatMessages.ts';
 
 const CHARS_PER_TOKEN = 4;
 /** Tokens that must be hidden at once before a label is written, so that small gains do not rewrite the history. */

@@ -1,13 +1,13 @@
-import type { AgentEventSender } from '@tovrel/shared/agentEvents.ts';
-import type { CommandPolicyMode } from '@tovrel/shared/commandPolicy.ts';
-import type { FileTransferStatus } from '@tovrel/shared/fileTransfers.ts';
+import type { AgentEventSender } from '@tovrel/shared/chat/agentEvents.ts';
 import type {
   SavedProxy,
   SavedSerialConnection,
   SavedSshConnection,
   SavedTunnel,
   SavedWinrmConnection,
-} from '@tovrel/shared/settings.ts';
+} from '@tovrel/shared/settings/settings.ts';
+import type { FileTransferStatus } from '@tovrel/shared/terminals/fileTransfers.ts';
+import type { CommandPolicyMode } from '@tovrel/shared/tools/commandPolicy.ts';
 import type { CommandPolicy, MessageFeedback } from '../../command-policy/CommandPolicy.ts';
 import type { AutomationCollaborators } from '../automation/AutomationCollaborators.ts';
 import type { FileTransferService } from '../files/FileTransferService.ts';

@@ -1,5 +1,5 @@
-import type { AgentEvent, AgentEventSender } from '@tovrel/shared/agentEvents.ts';
-import { isAbortError } from '../../util/abort.ts';
+import type { AgentEvent, AgentEventSender } from '@tovrel/shared/chat/agentEvents.ts';
+import { isAbortError } from '../../util/async/abort.ts';
 import { dedupeToolsByName, getEnabledBuiltInTools } from './utils/boundTools.ts';
 import { extractErrorDetails } from './utils/client/errorDetails.ts';
 import { computeReadFileSupport, createChatModel, getMaxTokensForModel } from './utils/client/modelConfig.ts';

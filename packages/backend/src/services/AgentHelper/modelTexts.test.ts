@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
-import type { SavedSshConnection, SavedWinrmConnection } from '@tovrel/shared/settings.ts';
+import type { ChatMessage } from '@tovrel/shared/chat/chatMessages.ts';
+import type { SavedSshConnection, SavedWinrmConnection } from '@tovrel/shared/settings/settings.ts';
 import * as tags from './messageTags.ts';
 import {
   buildExecCommandNowaitCompletedInsertion,

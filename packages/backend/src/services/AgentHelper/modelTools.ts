@@ -1,4 +1,4 @@
-import type { FunctionTool } from '@tovrel/shared/FunctionTool.ts';
+import type { FunctionTool } from '@tovrel/shared/tools/FunctionTool.ts';
 import type { z } from 'zod';
 import type { BuiltInToolName } from './catalogue/builtInToolInfo.ts';
 import { getBuiltInToolDescription } from './catalogue/builtInToolInfo.ts';

@@ -1,4 +1,4 @@
-import { Listeners } from '@tovrel/shared/Listeners.ts';
+import { Listeners } from '@tovrel/shared/util/Listeners.ts';
 import type { SharedFrame } from './GatewayTransport.ts';
 
 export interface GatewayRequest {

@@ -1,6 +1,6 @@
-import type { AgentEvent } from '@tovrel/shared/agentEvents.ts';
-import type { UiUpdateAction } from '@tovrel/shared/chatView.ts';
-import type { PushChannel } from '@tovrel/shared/pushes.ts';
+import type { AgentEvent } from '@tovrel/shared/chat/agentEvents.ts';
+import type { UiUpdateAction } from '@tovrel/shared/chat/chatView.ts';
+import type { PushChannel } from '@tovrel/shared/gateway/pushes.ts';
 
 /** An agent event as it leaves for the clients. */
 export interface GatewayEvent {

@@ -1,5 +1,5 @@
-import type { UiUpdateAction } from '@tovrel/shared/chatView.ts';
-import type { PushChannel } from '@tovrel/shared/pushes.ts';
+import type { UiUpdateAction } from '@tovrel/shared/chat/chatView.ts';
+import type { PushChannel } from '@tovrel/shared/gateway/pushes.ts';
 import { type GatewayEvent, type GatewayTransport, SharedFrame } from './GatewayTransport.ts';
 import { maskSettingsSecrets } from './methods/secretMask.ts';
 

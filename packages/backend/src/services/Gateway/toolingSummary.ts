@@ -1,5 +1,5 @@
-import type { BuiltInToolStatus, SkillStatus } from '@tovrel/shared/agentSettingResult.ts';
-import type { SkillInfo } from '@tovrel/shared/skills.ts';
+import type { BuiltInToolStatus, SkillStatus } from '@tovrel/shared/settings/agentSettingResult.ts';
+import type { SkillInfo } from '@tovrel/shared/tools/skills.ts';
 import { BUILTIN_TOOL_INFO } from '../AgentHelper/catalogue/builtInToolInfo.ts';
 
 type Switches = Readonly<Record<string, boolean>>;

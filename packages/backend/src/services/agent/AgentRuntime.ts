@@ -1,7 +1,7 @@
-import type { FunctionTool } from '@tovrel/shared/FunctionTool.ts';
-import type { MemorySnapshot } from '@tovrel/shared/memory.ts';
-import type { BackendSettings } from '@tovrel/shared/settings.ts';
-import type { SkillInfo } from '@tovrel/shared/skills.ts';
+import type { BackendSettings } from '@tovrel/shared/settings/settings.ts';
+import type { FunctionTool } from '@tovrel/shared/tools/FunctionTool.ts';
+import type { MemorySnapshot } from '@tovrel/shared/tools/memory.ts';
+import type { SkillInfo } from '@tovrel/shared/tools/skills.ts';
 import type { CommandPolicy } from '../../command-policy/CommandPolicy.ts';
 import type { AgentHelpers } from '../AgentHelper/helpers.ts';
 import type { InputImageStore } from '../AgentHelper/input/inputImages.ts';

@@ -9,7 +9,7 @@ import {
   Pause,
   type ScriptedAnswer,
   startScriptedModel,
-} from '@tovrel/testing/scriptedModel.ts';
+} from '@tovrel/testing/model/scriptedModel.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 
 const STOPPED =

@@ -1,5 +1,5 @@
-import type { StartMode, UserInputPayload } from '@tovrel/shared/agentEvents.ts';
-import type { PluginToolStatus } from '@tovrel/shared/agentSettingResult.ts';
+import { readAutomationBlock } from '@tovrel/shared/automation/readAutomationBlock.ts';
+import type { StartMode, UserInputPayload } from '@tovrel/shared/chat/agentEvents.ts';
 import type {
   BranchResult,
   ChatHistoryEntry,
@@ -7,11 +7,11 @@ import type {
   ChatSessionSummary,
   RollbackResult,
   StoredChatSession,
-} from '@tovrel/shared/chatSessions.ts';
-import type { FunctionTool } from '@tovrel/shared/FunctionTool.ts';
-import { readAutomationBlock } from '@tovrel/shared/readAutomationBlock.ts';
-import type { BackendSettings } from '@tovrel/shared/settings.ts';
-import { abortIfNeeded, isAbortError } from '../../util/abort.ts';
+} from '@tovrel/shared/chat/chatSessions.ts';
+import type { PluginToolStatus } from '@tovrel/shared/settings/agentSettingResult.ts';
+import type { BackendSettings } from '@tovrel/shared/settings/settings.ts';
+import type { FunctionTool } from '@tovrel/shared/tools/FunctionTool.ts';
+import { abortIfNeeded, isAbortError } from '../../util/async/abort.ts';
 import { type AgentEventPublisher, AgentHelpers } from '../AgentHelper/helpers.ts';
 import { SafeMemorySaver } from '../AgentHelper/utils/SafeMemorySaver.ts';
 import { SelfCorrectionRuntimeManager } from '../AgentHelper/utils/SelfCorrectionRuntimeManager.ts';

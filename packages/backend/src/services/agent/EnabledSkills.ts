@@ -1,6 +1,6 @@
 import { setTimeout } from 'node:timers/promises';
-import { logger } from '@tovrel/shared/logger.ts';
-import type { SkillInfo } from '@tovrel/shared/skills.ts';
+import type { SkillInfo } from '@tovrel/shared/tools/skills.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 
 const log = logger('AgentService_v2');
 

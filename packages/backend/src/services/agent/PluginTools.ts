@@ -1,7 +1,7 @@
-import type { PluginToolInfo, PluginToolStatus } from '@tovrel/shared/agentSettingResult.ts';
-import type { FunctionTool } from '@tovrel/shared/FunctionTool.ts';
-import { messageOf } from '@tovrel/shared/messageOf.ts';
-import { asRecord, isPlainObject } from '@tovrel/shared/plainObject.ts';
+import type { PluginToolInfo, PluginToolStatus } from '@tovrel/shared/settings/agentSettingResult.ts';
+import type { FunctionTool } from '@tovrel/shared/tools/FunctionTool.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
+import { asRecord, isPlainObject } from '@tovrel/shared/util/plainObject.ts';
 import { stringifyToolResult } from './toolCalls/toolResultText.ts';
 
 export type PluginToolHandler = (args: unknown) => unknown;

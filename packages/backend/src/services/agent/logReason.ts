@@ -1,4 +1,4 @@
-import { singleLine } from '../../util/singleLine.ts';
+import { singleLine } from '../../util/text/singleLine.ts';
 
 /** A model's reason on one line, for the log. */
 export function normalizeLogReason(reason: unknown): string {

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { startAgentHost } from '@tovrel/testing/agentHost.ts';
-import type { AnswerPart } from '@tovrel/testing/scriptedModel.ts';
+import type { AnswerPart } from '@tovrel/testing/model/scriptedModel.ts';
 
 const settings = { experimental: { taskFinishGuardEnabled: false } };
 const fragment = (call: object): AnswerPart => ({ delta: { tool_calls: [call] } });

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import type { ServiceStats, TraceSummary } from '@tovrel/shared/observability.ts';
-import { ascending, percentile } from '@tovrel/shared/statistics.ts';
+import type { ServiceStats, TraceSummary } from '@tovrel/shared/observability/observability.ts';
+import { ascending, percentile } from '@tovrel/shared/util/statistics.ts';
 
 const DEFAULT_SPAN_LIMIT = 50_000;
 const DEFAULT_TRACE_COUNT = 10;

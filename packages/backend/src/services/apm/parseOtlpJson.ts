@@ -1,6 +1,6 @@
-import { asList, asString } from '@tovrel/shared/looseJson.ts';
-import { asRecord, isPlainObject, type PlainObject } from '@tovrel/shared/plainObject.ts';
-import { requireShortText } from '../../util/requireShortText.ts';
+import { asList, asString } from '@tovrel/shared/util/looseJson.ts';
+import { asRecord, isPlainObject, type PlainObject } from '@tovrel/shared/util/plainObject.ts';
+import { requireShortText } from '../../util/text/requireShortText.ts';
 import type { ApmSpan, SpanLedger } from './SpanLedger.ts';
 
 /** More would only push each other out of the ledger, and hold up every tab meanwhile. */

@@ -1,4 +1,4 @@
-import type { ScheduledTask } from '@tovrel/shared/automation.ts';
+import type { ScheduledTask } from '@tovrel/shared/automation/automation.ts';
 import type { AutomationManager } from './AutomationManager.ts';
 import type { ChangeLedger } from './playbooks/changeLedger.ts';
 import type { RunHistoryStore } from './scheduler/RunHistoryStore.ts';

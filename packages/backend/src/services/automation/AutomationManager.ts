@@ -8,9 +8,9 @@ import type {
   Playbook,
   ScheduledTask,
   TemplateVersion,
-} from '@tovrel/shared/automation.ts';
-import { readAutomationBlock } from '@tovrel/shared/readAutomationBlock.ts';
-import type { AutomationBlock } from '@tovrel/shared/settings.ts';
+} from '@tovrel/shared/automation/automation.ts';
+import { readAutomationBlock } from '@tovrel/shared/automation/readAutomationBlock.ts';
+import type { AutomationBlock } from '@tovrel/shared/settings/settings.ts';
 import { createRecordId as rid } from '../../util/createRecordId.ts';
 import { present } from '../../util/present.ts';
 import type { ConnectionManagerOptions } from '../settings/ConnectionManager.ts';

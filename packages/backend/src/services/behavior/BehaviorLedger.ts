@@ -1,5 +1,5 @@
-import type { AgentRunRecord } from '@tovrel/shared/agentRuns.ts';
-import { mean } from '@tovrel/shared/statistics.ts';
+import type { AgentRunRecord } from '@tovrel/shared/chat/agentRuns.ts';
+import { mean } from '@tovrel/shared/util/statistics.ts';
 import { DAY_MS } from '../../util/DAY_MS.ts';
 
 const BASELINE_DAYS = 14;

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { CloudAccountSettings, CloudProvider } from '@tovrel/shared/settings.ts';
+import type { CloudAccountSettings, CloudProvider } from '@tovrel/shared/settings/settings.ts';
 import { programsOnPath } from '@tovrel/testing/programsOnPath.ts';
 import { CloudInventory } from './CloudInventory.ts';
 import { cloudFetchers } from './cloudFetchers.ts';

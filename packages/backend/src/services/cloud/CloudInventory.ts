@@ -1,6 +1,6 @@
-import { messageOf } from '@tovrel/shared/messageOf.ts';
-import type { CloudResource, CloudSummary } from '@tovrel/shared/observability.ts';
-import type { CloudProvider } from '@tovrel/shared/settings.ts';
+import type { CloudResource, CloudSummary } from '@tovrel/shared/observability/observability.ts';
+import type { CloudProvider } from '@tovrel/shared/settings/settings.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { parseAwsInstances, parseAzureVms, parseGcpInstances } from './providerListings.ts';
 
 const PROVIDERS = {

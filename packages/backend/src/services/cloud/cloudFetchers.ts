@@ -1,4 +1,4 @@
-import type { CloudAccountSettings } from '@tovrel/shared/settings.ts';
+import type { CloudAccountSettings } from '@tovrel/shared/settings/settings.ts';
 import type { CloudAccount, CloudFetchers } from './CloudInventory.ts';
 import { runCliJson } from './runCliJson.ts';
 

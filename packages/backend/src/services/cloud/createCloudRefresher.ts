@@ -1,4 +1,4 @@
-import type { CloudAccountSettings } from '@tovrel/shared/settings.ts';
+import type { CloudAccountSettings } from '@tovrel/shared/settings/settings.ts';
 import { whenChanged } from '../../util/whenChanged.ts';
 import type { CloudInventory } from './CloudInventory.ts';
 

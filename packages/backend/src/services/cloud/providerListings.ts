@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
-import { asList, asString } from '@tovrel/shared/looseJson.ts';
-import type { CloudResource } from '@tovrel/shared/observability.ts';
-import { asRecord, isPlainObject, type PlainObject } from '@tovrel/shared/plainObject.ts';
-import type { CloudProvider } from '@tovrel/shared/settings.ts';
+import type { CloudResource } from '@tovrel/shared/observability/observability.ts';
+import type { CloudProvider } from '@tovrel/shared/settings/settings.ts';
+import { asList, asString } from '@tovrel/shared/util/looseJson.ts';
+import { asRecord, isPlainObject, type PlainObject } from '@tovrel/shared/util/plainObject.ts';
 import { present } from '../../util/present.ts';
 
 /** The machines in the output of `aws ec2 describe-instances`. */

@@ -1,4 +1,4 @@
-import { runProgram } from '../../util/runProgram.ts';
+import { runProgram } from '../../util/processes/runProgram.ts';
 
 const TIME_LIMIT_MS = 60_000;
 

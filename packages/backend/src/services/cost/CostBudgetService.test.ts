@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { AgentRunRecord } from '@tovrel/shared/agentRuns.ts';
-import type { CostSettings } from '@tovrel/shared/settings.ts';
+import type { AgentRunRecord } from '@tovrel/shared/chat/agentRuns.ts';
+import type { CostSettings } from '@tovrel/shared/settings/settings.ts';
 import { DAY_MS } from '../../util/DAY_MS.ts';
 import { CostBudgetService } from './CostBudgetService.ts';
 import { CostFeed } from './CostFeed.ts';

@@ -1,7 +1,12 @@
-import { asFiniteNumber, asString } from '@tovrel/shared/looseJson.ts';
-import type { BudgetAction, BudgetStatus, ModelSpend, SpendSummary } from '@tovrel/shared/observability.ts';
-import type { CostBudget, ModelPrice } from '@tovrel/shared/settings.ts';
-import { requireShortText } from '../../util/requireShortText.ts';
+import type {
+  BudgetAction,
+  BudgetStatus,
+  ModelSpend,
+  SpendSummary,
+} from '@tovrel/shared/observability/observability.ts';
+import type { CostBudget, ModelPrice } from '@tovrel/shared/settings/settings.ts';
+import { asFiniteNumber, asString } from '@tovrel/shared/util/looseJson.ts';
+import { requireShortText } from '../../util/text/requireShortText.ts';
 import { addTokens, DailyUsage, type TokenCounts } from './DailyUsage.ts';
 
 const DEFAULT_PRICE: ModelPrice = { promptPer1M: 0, completionPer1M: 0 };

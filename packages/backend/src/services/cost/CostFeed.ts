@@ -1,4 +1,4 @@
-import type { AgentRunRecord } from '@tovrel/shared/agentRuns.ts';
+import type { AgentRunRecord } from '@tovrel/shared/chat/agentRuns.ts';
 import type { CostBudgetService } from './CostBudgetService.ts';
 
 export const COST_FEED_INTERVAL_MS = 60_000;

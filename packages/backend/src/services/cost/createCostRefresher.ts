@@ -1,4 +1,4 @@
-import type { CostSettings } from '@tovrel/shared/settings.ts';
+import type { CostSettings } from '@tovrel/shared/settings/settings.ts';
 import { whenChanged } from '../../util/whenChanged.ts';
 import type { BudgetDefinition, CostBudgetService, PriceTable } from './CostBudgetService.ts';
 

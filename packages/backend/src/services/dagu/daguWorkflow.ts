@@ -1,9 +1,9 @@
-import type { Playbook, PlaybookParam, PlaybookStep } from '@tovrel/shared/automation.ts';
-import { asRecord, type PlainObject } from '@tovrel/shared/plainObject.ts';
+import type { Playbook, PlaybookParam, PlaybookStep } from '@tovrel/shared/automation/automation.ts';
+import { asRecord, type PlainObject } from '@tovrel/shared/util/plainObject.ts';
 import { parse } from 'yaml';
 import { present } from '../../util/present.ts';
-import { quotePosixWord } from '../../util/quotePosixWord.ts';
 import { shortId } from '../../util/shortId.ts';
+import { quotePosixWord } from '../../util/text/quotePosixWord.ts';
 import { planDag, validateDag } from '../automation/playbooks/planDag.ts';
 
 const MAX_PARALLEL_STEPS = 4;

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { emptyFleet } from '@tovrel/shared/dashboard.ts';
-import { presentDashboard } from '@tovrel/shared/presentDashboard.ts';
-import { troubledFleet, watched } from '@tovrel/testing/troubledFleet.ts';
+import { emptyFleet } from '@tovrel/shared/observability/dashboard.ts';
+import { presentDashboard } from '@tovrel/shared/observability/presentDashboard.ts';
+import { troubledFleet, watched } from '@tovrel/testing/observability/troubledFleet.ts';
 import { DashboardService } from './DashboardService.ts';
 
 test('the situation lists the worst first, and its headline counts only what is listed', () => {

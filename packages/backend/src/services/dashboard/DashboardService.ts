@@ -3,9 +3,13 @@ import type {
   DashboardFleet,
   DashboardHost,
   DashboardState,
-} from '@tovrel/shared/dashboard.ts';
-import type { GoldenSignalReport, SreIncidentStatus, WatchdogStatus } from '@tovrel/shared/observability.ts';
-import { presentDashboard } from '@tovrel/shared/presentDashboard.ts';
+} from '@tovrel/shared/observability/dashboard.ts';
+import type {
+  GoldenSignalReport,
+  SreIncidentStatus,
+  WatchdogStatus,
+} from '@tovrel/shared/observability/observability.ts';
+import { presentDashboard } from '@tovrel/shared/observability/presentDashboard.ts';
 import type { SpanLedger } from '../apm/SpanLedger.ts';
 import type { RumLedger } from '../dem/RumLedger.ts';
 import type { InfraMonitor } from '../infra/InfraMonitor.ts';

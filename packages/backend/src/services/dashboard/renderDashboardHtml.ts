@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
-import type { DashboardSection, ServedDashboardState } from '@tovrel/shared/dashboard.ts';
-import { EMPTY_SECTION_TEXTS } from '@tovrel/shared/presentDashboard.ts';
+import type { DashboardSection, ServedDashboardState } from '@tovrel/shared/observability/dashboard.ts';
+import { EMPTY_SECTION_TEXTS } from '@tovrel/shared/observability/presentDashboard.ts';
 import { emptyText, escapeHtml } from './browser/markup.ts';
 import { fleetTable, indicatorText, situationList, workLists } from './browser/overview.ts';
 import { type SectionId, sectionTables } from './browser/sections.ts';

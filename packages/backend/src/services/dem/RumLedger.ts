@@ -1,10 +1,10 @@
-import { asFiniteNumber, asString } from '@tovrel/shared/looseJson.ts';
-import type { PageStats } from '@tovrel/shared/observability.ts';
-import { asRecord } from '@tovrel/shared/plainObject.ts';
-import { ascending, mean, percentile } from '@tovrel/shared/statistics.ts';
+import type { PageStats } from '@tovrel/shared/observability/observability.ts';
+import { asFiniteNumber, asString } from '@tovrel/shared/util/looseJson.ts';
+import { asRecord } from '@tovrel/shared/util/plainObject.ts';
+import { ascending, mean, percentile } from '@tovrel/shared/util/statistics.ts';
 import { present } from '../../util/present.ts';
-import { requireShortText } from '../../util/requireShortText.ts';
 import { shortId } from '../../util/shortId.ts';
+import { requireShortText } from '../../util/text/requireShortText.ts';
 
 const DEFAULT_SESSION_LIMIT = 50_000;
 const DEFAULT_PAGE_COUNT = 10;

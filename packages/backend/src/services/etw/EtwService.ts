@@ -1,5 +1,5 @@
-import { requireShortText } from '../../util/requireShortText.ts';
 import { shortId } from '../../util/shortId.ts';
+import { requireShortText } from '../../util/text/requireShortText.ts';
 import { ETW_PROVIDERS, type EtwProviderKind, type EtwSession } from './etwCommands.ts';
 
 const DEFAULT_OUT_DIR = 'C:\\temp';

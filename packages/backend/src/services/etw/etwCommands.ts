@@ -1,4 +1,4 @@
-import { quotePowerShellString } from '../../util/quotePowerShellString.ts';
+import { quotePowerShellString } from '../../util/text/quotePowerShellString.ts';
 
 /** The kinds of trace, each with the Windows provider that it listens to. */
 export const ETW_PROVIDERS = {

@@ -1,5 +1,5 @@
-import { asString } from '@tovrel/shared/looseJson.ts';
-import { isPlainObject, type PlainObject } from '@tovrel/shared/plainObject.ts';
+import { asString } from '@tovrel/shared/util/looseJson.ts';
+import { isPlainObject, type PlainObject } from '@tovrel/shared/util/plainObject.ts';
 import { present } from '../../util/present.ts';
 
 const MESSAGE_LINES = 4;

@@ -1,4 +1,4 @@
-import { messageOf } from '@tovrel/shared/messageOf.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { present } from '../../util/present.ts';
 import { shortId } from '../../util/shortId.ts';
 

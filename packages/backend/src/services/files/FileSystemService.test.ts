@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import type { TextFileReadResult } from '@tovrel/shared/files.ts';
+import type { TextFileReadResult } from '@tovrel/shared/terminals/files.ts';
 import { openBashTab } from '@tovrel/testing/agentTools.ts';
 import { FileSystemService } from './FileSystemService.ts';
 

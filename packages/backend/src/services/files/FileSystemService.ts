@@ -4,8 +4,8 @@ import type {
   FileByteLimit,
   TextFileEncoding,
   TextFileReadResult,
-} from '@tovrel/shared/files.ts';
-import type { FileTransferResult } from '@tovrel/shared/fileTransfers.ts';
+} from '@tovrel/shared/terminals/files.ts';
+import type { FileTransferResult } from '@tovrel/shared/terminals/fileTransfers.ts';
 import type { TerminalService } from '../terminal/TerminalService.ts';
 import {
   DEFAULT_BASE64_MAX_BYTES,

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { after, before, beforeEach, describe, type TestContext, test } from 'node:test';
-import type { FileTransferResult, FileTransferTaskSnapshot } from '@tovrel/shared/fileTransfers.ts';
+import type { FileTransferResult, FileTransferTaskSnapshot } from '@tovrel/shared/terminals/fileTransfers.ts';
 import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
 import type { TerminalService } from '../terminal/TerminalService.ts';
 import { FileSystemService } from './FileSystemService.ts';

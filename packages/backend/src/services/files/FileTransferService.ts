@@ -1,3 +1,4 @@
+import type { RawEventPublisher } from '@tovrel/shared/gateway/pushes.ts';
 import {
   FILE_TRANSFER_REMOVED,
   FILE_TRANSFER_TERMINAL_STATUSES,
@@ -6,11 +7,10 @@ import {
   type FileTransferProgress,
   type FileTransferRequest,
   type FileTransferTaskSnapshot,
-} from '@tovrel/shared/fileTransfers.ts';
-import { Listeners } from '@tovrel/shared/Listeners.ts';
-import { logger } from '@tovrel/shared/logger.ts';
-import { messageOf } from '@tovrel/shared/messageOf.ts';
-import type { RawEventPublisher } from '@tovrel/shared/pushes.ts';
+} from '@tovrel/shared/terminals/fileTransfers.ts';
+import { Listeners } from '@tovrel/shared/util/Listeners.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import type { TerminalService } from '../terminal/TerminalService.ts';
 import type { FileSystemService } from './FileSystemService.ts';
 import { createTransferSnapshot } from './tasks/createTransferSnapshot.ts';

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { RemoteOs } from '@tovrel/shared/terminals.ts';
+import type { RemoteOs } from '@tovrel/shared/terminals/terminals.ts';
 import {
   basenamePathForOs,
   isSameOrDescendantPath,

@@ -1,4 +1,4 @@
-import type { RemoteOs } from '@tovrel/shared/terminals.ts';
+import type { RemoteOs } from '@tovrel/shared/terminals/terminals.ts';
 
 const BACKSLASH = '\\';
 

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { readAutomationBlock } from '@tovrel/shared/readAutomationBlock.ts';
+import { readAutomationBlock } from '@tovrel/shared/automation/readAutomationBlock.ts';
 import { DEFAULT_BACKEND_SETTINGS } from '../settings/defaultSettings.ts';
 import { GitOpsService } from './GitOpsService.ts';
 import { readLiveEstate } from './readLiveEstate.ts';

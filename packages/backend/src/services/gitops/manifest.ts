@@ -1,6 +1,6 @@
 import { hash } from 'node:crypto';
-import { asRecord, isPlainObject, type PlainObject } from '@tovrel/shared/plainObject.ts';
-import { stableStringify } from '../../util/stableStringify.ts';
+import { asRecord, isPlainObject, type PlainObject } from '@tovrel/shared/util/plainObject.ts';
+import { stableStringify } from '../../util/text/stableStringify.ts';
 
 export interface ManifestEntity {
   /** The kind, a colon and the object's key. */

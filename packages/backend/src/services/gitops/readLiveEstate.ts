@@ -1,7 +1,7 @@
-import type { Playbook } from '@tovrel/shared/automation.ts';
-import { logger } from '@tovrel/shared/logger.ts';
-import { isPlainObject } from '@tovrel/shared/plainObject.ts';
-import type { BackendSettings } from '@tovrel/shared/settings.ts';
+import type { Playbook } from '@tovrel/shared/automation/automation.ts';
+import type { BackendSettings } from '@tovrel/shared/settings/settings.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
+import { isPlainObject } from '@tovrel/shared/util/plainObject.ts';
 import type { AutomationManager } from '../automation/AutomationManager.ts';
 import { omitCredentials } from '../redaction/omitCredentials.ts';
 import type { ManifestEntity } from './manifest.ts';

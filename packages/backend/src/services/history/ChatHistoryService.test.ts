@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
-import type { ChatSession } from '@tovrel/shared/chatSessions.ts';
+import type { ChatMessage } from '@tovrel/shared/chat/chatMessages.ts';
+import type { ChatSession } from '@tovrel/shared/chat/chatSessions.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
-import { openSqliteDatabase } from '../../util/openSqliteDatabase.ts';
+import { openSqliteDatabase } from '../../util/disk/openSqliteDatabase.ts';
 import { ChatHistoryService } from './ChatHistoryService.ts';
 import { HistorySqliteStore } from './HistorySqliteStore.ts';
 

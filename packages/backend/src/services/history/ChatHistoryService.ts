@@ -1,5 +1,5 @@
-import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
-import type { ChatSession, ChatSessionSummary, StoredChatSession } from '@tovrel/shared/chatSessions.ts';
+import type { ChatMessage } from '@tovrel/shared/chat/chatMessages.ts';
+import type { ChatSession, ChatSessionSummary, StoredChatSession } from '@tovrel/shared/chat/chatSessions.ts';
 import { countCommonHead } from '../../util/countCommonHead.ts';
 import type { ChatSessionMeta, HistorySqliteStore } from './HistorySqliteStore.ts';
 

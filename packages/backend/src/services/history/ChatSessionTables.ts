@@ -1,10 +1,10 @@
-import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
+import type { ChatMessage } from '@tovrel/shared/chat/chatMessages.ts';
 import type {
   ChatSessionSummary,
   StoredChatMessage,
   StoredChatSession,
-} from '@tovrel/shared/chatSessions.ts';
-import type { SqliteDatabase } from '../../util/openSqliteDatabase.ts';
+} from '@tovrel/shared/chat/chatSessions.ts';
+import type { SqliteDatabase } from '../../util/disk/openSqliteDatabase.ts';
 import { deleteRows } from './deleteRows.ts';
 import { explainFailure } from './explainFailure.ts';
 

@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs';
 import { dirname } from 'node:path';
-import type { ChatSessionSummary, StoredChatSession } from '@tovrel/shared/chatSessions.ts';
-import type { UiMessage, UiSession, UiSessionSummary } from '@tovrel/shared/chatView.ts';
-import { openSqliteDatabase, type SqliteDatabase } from '../../util/openSqliteDatabase.ts';
+import type { ChatSessionSummary, StoredChatSession } from '@tovrel/shared/chat/chatSessions.ts';
+import type { UiMessage, UiSession, UiSessionSummary } from '@tovrel/shared/chat/chatView.ts';
+import { openSqliteDatabase, type SqliteDatabase } from '../../util/disk/openSqliteDatabase.ts';
 import { ChatSessionTables, type OpenChatSession, type StoredMessageText } from './ChatSessionTables.ts';
 import { initializeHistoryDatabase } from './historySchema.ts';
 import { type UiSessionEntry, UiSessionTables } from './UiSessionTables.ts';

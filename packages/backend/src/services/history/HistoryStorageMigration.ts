@@ -1,11 +1,11 @@
 import { existsSync, renameSync, rmSync } from 'node:fs';
 import { setImmediate } from 'node:timers/promises';
-import type { StoredChatSession } from '@tovrel/shared/chatSessions.ts';
-import type { UiSession } from '@tovrel/shared/chatView.ts';
-import type { HistoryMigrationState } from '@tovrel/shared/historyMigration.ts';
-import { IDLE_HISTORY_MIGRATION } from '@tovrel/shared/historyMigration.ts';
-import { messageOf } from '@tovrel/shared/messageOf.ts';
-import { openSqliteDatabase, type SqliteDatabase } from '../../util/openSqliteDatabase.ts';
+import type { StoredChatSession } from '@tovrel/shared/chat/chatSessions.ts';
+import type { UiSession } from '@tovrel/shared/chat/chatView.ts';
+import type { HistoryMigrationState } from '@tovrel/shared/chat/historyMigration.ts';
+import { IDLE_HISTORY_MIGRATION } from '@tovrel/shared/chat/historyMigration.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
+import { openSqliteDatabase, type SqliteDatabase } from '../../util/disk/openSqliteDatabase.ts';
 import { ChatSessionTables } from './ChatSessionTables.ts';
 import { explainFailure } from './explainFailure.ts';
 import { HistorySqliteStore } from './HistorySqliteStore.ts';

@@ -1,4 +1,4 @@
-import type { UiMessage, UiSession } from '@tovrel/shared/chatView.ts';
+import type { UiMessage, UiSession } from '@tovrel/shared/chat/chatView.ts';
 import { countCommonHead } from '../../util/countCommonHead.ts';
 
 /**

@@ -5,11 +5,11 @@ import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { type TestContext, test } from 'node:test';
 import { fileURLToPath } from 'node:url';
-import type { AgentEvent } from '@tovrel/shared/agentEvents.ts';
-import type { UiMessage, UiUpdateAction } from '@tovrel/shared/chatView.ts';
-import { normalizeCompactionBoundaryMarkers } from '@tovrel/shared/compactionBoundaries.ts';
+import type { AgentEvent } from '@tovrel/shared/chat/agentEvents.ts';
+import type { UiMessage, UiUpdateAction } from '@tovrel/shared/chat/chatView.ts';
+import { normalizeCompactionBoundaryMarkers } from '@tovrel/shared/chat/compactionBoundaries.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
-import { openSqliteDatabase } from '../../util/openSqliteDatabase.ts';
+import { openSqliteDatabase } from '../../util/disk/openSqliteDatabase.ts';
 import { HistorySqliteStore } from './HistorySqliteStore.ts';
 import { UIHistoryService } from './UIHistoryService.ts';
 
@@ -186,7 +186,7 @@ test('a process that is killed while an answer streams in leaves what it flushed
   ];
   for (const { signal = null, exitAt = Infinity, column } of endings) {
     const filePath = join(temporaryDirectory(t), 'history.sqlite');
-    const fixture = fileURLToPath(import.meta.resolve('@tovrel/testing/streamEvents.ts'));
+    const fixture = fileURLToPath(import.meta.resolve('@tovrel/testing/model/streamEvents.ts'));
     const child = spawn(process.execPath, [fixture, filePath, `${exitAt}`], {
       stdio: ['ignore', 'pipe', 'inherit'],
     });

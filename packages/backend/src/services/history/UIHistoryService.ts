@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto';
-import type { AgentEvent } from '@tovrel/shared/agentEvents.ts';
-import type { BranchResult } from '@tovrel/shared/chatSessions.ts';
-import { NEW_CHAT_TITLE } from '@tovrel/shared/chatTitles.ts';
-import type { UiMessage, UiSession, UiSessionSummary, UiUpdateAction } from '@tovrel/shared/chatView.ts';
-import { normalizeCompactionBoundaryMarkers } from '@tovrel/shared/compactionBoundaries.ts';
-import { logger } from '@tovrel/shared/logger.ts';
+import type { AgentEvent } from '@tovrel/shared/chat/agentEvents.ts';
+import type { BranchResult } from '@tovrel/shared/chat/chatSessions.ts';
+import { NEW_CHAT_TITLE } from '@tovrel/shared/chat/chatTitles.ts';
+import type { UiMessage, UiSession, UiSessionSummary, UiUpdateAction } from '@tovrel/shared/chat/chatView.ts';
+import { normalizeCompactionBoundaryMarkers } from '@tovrel/shared/chat/compactionBoundaries.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import { countCommonHead } from '../../util/countCommonHead.ts';
 import { flushOnExit } from './flushOnExit.ts';
 import type { HistorySqliteStore } from './HistorySqliteStore.ts';

@@ -1,6 +1,11 @@
-import { NEW_CHAT_TITLE } from '@tovrel/shared/chatTitles.ts';
-import type { UiMessage, UiMessageMetadata, UiSession, UiSessionSummary } from '@tovrel/shared/chatView.ts';
-import type { SqliteDatabase } from '../../util/openSqliteDatabase.ts';
+import { NEW_CHAT_TITLE } from '@tovrel/shared/chat/chatTitles.ts';
+import type {
+  UiMessage,
+  UiMessageMetadata,
+  UiSession,
+  UiSessionSummary,
+} from '@tovrel/shared/chat/chatView.ts';
+import type { SqliteDatabase } from '../../util/disk/openSqliteDatabase.ts';
 import { deleteRows } from './deleteRows.ts';
 import { explainFailure } from './explainFailure.ts';
 

@@ -1,5 +1,10 @@
-import type { AgentEvent, EventLevel, ImageAttachmentRef, StartMode } from '@tovrel/shared/agentEvents.ts';
-import type { UiMessage, UiMessageMetadata } from '@tovrel/shared/chatView.ts';
+import type {
+  AgentEvent,
+  EventLevel,
+  ImageAttachmentRef,
+  StartMode,
+} from '@tovrel/shared/chat/agentEvents.ts';
+import type { UiMessage, UiMessageMetadata } from '@tovrel/shared/chat/chatView.ts';
 
 /**
  * What the chat view reads of an agent event. Any field may be missing: events also come from plugins and from other

@@ -5,9 +5,9 @@ import type {
   AgentRunStatus,
   AgentRunSummary,
   AgentRunUsageEvent,
-} from '@tovrel/shared/agentRuns.ts';
-import { logger } from '@tovrel/shared/logger.ts';
-import { openSqliteDatabase, type SqliteDatabase } from '../../util/openSqliteDatabase.ts';
+} from '@tovrel/shared/chat/agentRuns.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
+import { openSqliteDatabase, type SqliteDatabase } from '../../util/disk/openSqliteDatabase.ts';
 import { withoutNulls } from '../../util/withoutNulls.ts';
 
 const log = logger('AgentRunLedger');

@@ -1,5 +1,5 @@
-import type { StoredChatSession } from '@tovrel/shared/chatSessions.ts';
-import type { UiMessage, UiSession } from '@tovrel/shared/chatView.ts';
+import type { StoredChatSession } from '@tovrel/shared/chat/chatSessions.ts';
+import type { UiMessage, UiSession } from '@tovrel/shared/chat/chatView.ts';
 
 /** Everything that is stored of one conversation, as a document for people to keep or to examine. */
 export interface ConversationHistoryExport {

@@ -1,4 +1,4 @@
-import type { SqliteDatabase, SqliteStatement } from '../../util/openSqliteDatabase.ts';
+import type { SqliteDatabase, SqliteStatement } from '../../util/disk/openSqliteDatabase.ts';
 
 /** Runs a one-id DELETE for each distinct id, all in one transaction; blank ids name nothing. */
 export function deleteRows(

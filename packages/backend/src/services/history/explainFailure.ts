@@ -1,4 +1,4 @@
-import { messageOf } from '@tovrel/shared/messageOf.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 
 /** Runs `work`; an error that leaves it names the record at which it arose, before what went wrong. */
 export function explainFailure<Result>(record: string, work: () => Result): Result {

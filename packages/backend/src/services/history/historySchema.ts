@@ -1,4 +1,4 @@
-import type { SqliteDatabase } from '../../util/openSqliteDatabase.ts';
+import type { SqliteDatabase } from '../../util/disk/openSqliteDatabase.ts';
 
 /** What holds for the connection, not for the file, and is therefore set at every open. */
 const PRAGMAS = [

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { StoredChatMessage } from '@tovrel/shared/chatSessions.ts';
+import type { StoredChatMessage } from '@tovrel/shared/chat/chatSessions.ts';
 import {
   buildSnippet,
   extractMessageText,

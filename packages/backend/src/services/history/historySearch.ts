@@ -1,13 +1,13 @@
-import type { StoredChatMessage } from '@tovrel/shared/chatSessions.ts';
+import type { StoredChatMessage } from '@tovrel/shared/chat/chatSessions.ts';
 import type {
   HistoryMatchSnippet,
   HistorySearchOptions,
   HistorySearchResult,
   HistorySessionHit,
-} from '@tovrel/shared/historySearch.ts';
-import { isPlainObject } from '@tovrel/shared/plainObject.ts';
-import { singleLine } from '../../util/singleLine.ts';
-import { TimeSlice } from '../../util/TimeSlice.ts';
+} from '@tovrel/shared/chat/historySearch.ts';
+import { isPlainObject } from '@tovrel/shared/util/plainObject.ts';
+import { TimeSlice } from '../../util/async/TimeSlice.ts';
+import { singleLine } from '../../util/text/singleLine.ts';
 
 /** Characters of context on each side of a hit. */
 const SNIPPET_CONTEXT = 60;

@@ -1,9 +1,9 @@
 import { existsSync, renameSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { basename } from 'node:path';
-import type { StoredChatSession } from '@tovrel/shared/chatSessions.ts';
-import type { UiSession } from '@tovrel/shared/chatView.ts';
-import { datedBackupPath } from '../../util/datedBackupPath.ts';
+import type { StoredChatSession } from '@tovrel/shared/chat/chatSessions.ts';
+import type { UiSession } from '@tovrel/shared/chat/chatView.ts';
+import { datedBackupPath } from '../../util/disk/datedBackupPath.ts';
 import { explainFailure } from './explainFailure.ts';
 
 /** The conversations of the legacy file, in its order; none when there is no file or it is empty. */

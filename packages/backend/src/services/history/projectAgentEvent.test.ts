@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { AgentEvent } from '@tovrel/shared/agentEvents.ts';
-import type { UiMessage } from '@tovrel/shared/chatView.ts';
+import type { AgentEvent } from '@tovrel/shared/chat/agentEvents.ts';
+import type { UiMessage } from '@tovrel/shared/chat/chatView.ts';
 import type { AgentEventFields } from './agentEventMessages.ts';
 import { LiveUiSession } from './LiveUiSession.ts';
 import { projectAgentEvent } from './projectAgentEvent.ts';

@@ -1,14 +1,14 @@
 import { randomUUID } from 'node:crypto';
-import type { AgentEvent } from '@tovrel/shared/agentEvents.ts';
-import { buildAutoSessionTitle } from '@tovrel/shared/chatTitles.ts';
-import type { UiMessage, UiUpdateAction } from '@tovrel/shared/chatView.ts';
+import type { AgentEvent } from '@tovrel/shared/chat/agentEvents.ts';
+import { buildAutoSessionTitle } from '@tovrel/shared/chat/chatTitles.ts';
+import type { UiMessage, UiUpdateAction } from '@tovrel/shared/chat/chatView.ts';
 import {
   boundaryAnchors,
   isBoundaryMarker,
   normalizeBoundaryBackendId,
   normalizeCompactionBoundaryMarkers,
-} from '@tovrel/shared/compactionBoundaries.ts';
-import { logger } from '@tovrel/shared/logger.ts';
+} from '@tovrel/shared/chat/compactionBoundaries.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import { present } from '../../util/present.ts';
 import {
   type AgentEventFields,

@@ -1,4 +1,4 @@
-import type { UiMessage } from '@tovrel/shared/chatView.ts';
+import type { UiMessage } from '@tovrel/shared/chat/chatView.ts';
 import { imageNames } from './uiHistoryHelpers.ts';
 
 /** The user's and the assistant's messages as a document for people and models to read. */

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { UiMessage, UiMessageMetadata, UiSession } from '@tovrel/shared/chatView.ts';
+import type { UiMessage, UiMessageMetadata, UiSession } from '@tovrel/shared/chat/chatView.ts';
 import { toReadableMarkdown, toReadableMarkdownFragment } from './readableMarkdown.ts';
 import { getLastVisiblePreview, sanitizeUiSession } from './uiHistoryHelpers.ts';
 

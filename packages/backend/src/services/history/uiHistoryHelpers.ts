@@ -1,7 +1,7 @@
-import { buildAutoSessionTitle, NEW_CHAT_TITLE } from '@tovrel/shared/chatTitles.ts';
-import type { UiMessage, UiSession, UiSessionSummary } from '@tovrel/shared/chatView.ts';
-import { normalizeCompactionBoundaryMarkers } from '@tovrel/shared/compactionBoundaries.ts';
-import { imageName } from '../../util/imageName.ts';
+import { buildAutoSessionTitle, NEW_CHAT_TITLE } from '@tovrel/shared/chat/chatTitles.ts';
+import type { UiMessage, UiSession, UiSessionSummary } from '@tovrel/shared/chat/chatView.ts';
+import { normalizeCompactionBoundaryMarkers } from '@tovrel/shared/chat/compactionBoundaries.ts';
+import { imageName } from '../../util/disk/imageName.ts';
 
 const MAX_PREVIEW_CHARS = 200;
 

@@ -1,5 +1,5 @@
-import type { ClusterHealth } from '@tovrel/shared/observability.ts';
-import { requireShortText } from '../../util/requireShortText.ts';
+import type { ClusterHealth } from '@tovrel/shared/observability/observability.ts';
+import { requireShortText } from '../../util/text/requireShortText.ts';
 import { clusterHealth, type NodeStatus, podUnhealthy } from './clusterHealth.ts';
 import type { PodStatus } from './podListing.ts';
 

@@ -1,5 +1,5 @@
-import type { ClusterHealth } from '@tovrel/shared/observability.ts';
-import { sum } from '@tovrel/shared/statistics.ts';
+import type { ClusterHealth } from '@tovrel/shared/observability/observability.ts';
+import { sum } from '@tovrel/shared/util/statistics.ts';
 import { present } from '../../util/present.ts';
 import type { PodStatus } from './podListing.ts';
 

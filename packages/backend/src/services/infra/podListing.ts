@@ -1,7 +1,7 @@
-import { asFiniteNumber, asList, asString } from '@tovrel/shared/looseJson.ts';
-import { asRecord, isPlainObject } from '@tovrel/shared/plainObject.ts';
-import { sum } from '@tovrel/shared/statistics.ts';
-import { runProgram } from '../../util/runProgram.ts';
+import { asFiniteNumber, asList, asString } from '@tovrel/shared/util/looseJson.ts';
+import { asRecord, isPlainObject } from '@tovrel/shared/util/plainObject.ts';
+import { sum } from '@tovrel/shared/util/statistics.ts';
+import { runProgram } from '../../util/processes/runProgram.ts';
 
 const LISTING_TIME_LIMIT_MS = 30_000;
 const PHASES = ['Pending', 'Running', 'Succeeded', 'Failed', 'Unknown'] as const;

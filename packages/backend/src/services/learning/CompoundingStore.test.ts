@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import type { SavedWinrmConnection } from '@tovrel/shared/settings.ts';
+import type { SavedWinrmConnection } from '@tovrel/shared/settings/settings.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 import { CompoundingStore } from './CompoundingStore.ts';
 import type { Lesson } from './lessonExtractors.ts';

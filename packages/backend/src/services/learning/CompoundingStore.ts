@@ -1,5 +1,5 @@
-import { logger } from '@tovrel/shared/logger.ts';
-import { openSqliteDatabase, type SqliteDatabase } from '../../util/openSqliteDatabase.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
+import { openSqliteDatabase, type SqliteDatabase } from '../../util/disk/openSqliteDatabase.ts';
 import { withoutNulls } from '../../util/withoutNulls.ts';
 import type { EstateFact, EstateFactInput, SessionGoal, StoredLesson } from './learnedRecords.ts';
 import type { Lesson } from './lessonExtractors.ts';

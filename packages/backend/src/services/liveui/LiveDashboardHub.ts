@@ -1,4 +1,4 @@
-import { asRecord } from '@tovrel/shared/plainObject.ts';
+import { asRecord } from '@tovrel/shared/util/plainObject.ts';
 
 export interface LiveDashboardSubscriber {
   id: string;

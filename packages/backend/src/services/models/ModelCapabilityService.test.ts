@@ -2,8 +2,8 @@ import assert from 'node:assert/strict';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { mock, type TestContext, test } from 'node:test';
-import type { ModelRequestBody } from '@tovrel/testing/modelRequestRules.ts';
-import { type AnswerPart, Pause, startScriptedModel } from '@tovrel/testing/scriptedModel.ts';
+import type { ModelRequestBody } from '@tovrel/testing/model/modelRequestRules.ts';
+import { type AnswerPart, Pause, startScriptedModel } from '@tovrel/testing/model/scriptedModel.ts';
 import { buildModelsEndpoint, ModelCapabilityService } from './ModelCapabilityService.ts';
 
 const asksForTools = (body: { tools?: unknown }) => body.tools !== undefined;

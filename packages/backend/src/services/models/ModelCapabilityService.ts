@@ -1,12 +1,16 @@
-import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
-import { failedProbe } from '@tovrel/shared/failedProbe.ts';
-import { logger } from '@tovrel/shared/logger.ts';
-import { isPlainObject } from '@tovrel/shared/plainObject.ts';
-import type { ModelCapabilityRecord, ModelItem, StructuredOutputMode } from '@tovrel/shared/settings.ts';
-import { DEFAULT_OPENAI_BASE_URL } from '@tovrel/shared/settingsDefaults.ts';
+import type { ChatMessage } from '@tovrel/shared/chat/chatMessages.ts';
+import { failedProbe } from '@tovrel/shared/settings/failedProbe.ts';
+import type {
+  ModelCapabilityRecord,
+  ModelItem,
+  StructuredOutputMode,
+} from '@tovrel/shared/settings/settings.ts';
+import { DEFAULT_OPENAI_BASE_URL } from '@tovrel/shared/settings/settingsDefaults.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
+import { isPlainObject } from '@tovrel/shared/util/plainObject.ts';
 import { z } from 'zod';
+import { withTimeLimit } from '../../util/async/withTimeLimit.ts';
 import { randomSuffix } from '../../util/randomSuffix.ts';
-import { withTimeLimit } from '../../util/withTimeLimit.ts';
 import { ChatModel } from '../AgentHelper/utils/client/chatModel.ts';
 import {
   describeWithCause,

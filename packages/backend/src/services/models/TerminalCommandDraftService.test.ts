@@ -1,8 +1,12 @@
 import assert from 'node:assert/strict';
 import { after, before, mock, test } from 'node:test';
-import type { BackendSettings, ModelItem } from '@tovrel/shared/settings.ts';
-import type { TerminalRecord } from '@tovrel/shared/terminals.ts';
-import { type AnswerPart, type ScriptedModel, startScriptedModel } from '@tovrel/testing/scriptedModel.ts';
+import type { BackendSettings, ModelItem } from '@tovrel/shared/settings/settings.ts';
+import type { TerminalRecord } from '@tovrel/shared/terminals/terminals.ts';
+import {
+  type AnswerPart,
+  type ScriptedModel,
+  startScriptedModel,
+} from '@tovrel/testing/model/scriptedModel.ts';
 import { normalizeDraftCommand, TerminalCommandDraftService } from './TerminalCommandDraftService.ts';
 
 const REQUEST = { terminalId: 't', prompt: ' restart it ', profileId: 'p' };

@@ -1,8 +1,8 @@
-import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
-import { logger } from '@tovrel/shared/logger.ts';
-import { messageOf } from '@tovrel/shared/messageOf.ts';
-import type { BackendSettings } from '@tovrel/shared/settings.ts';
-import type { TerminalRecord, TerminalSystemInfo } from '@tovrel/shared/terminals.ts';
+import type { ChatMessage } from '@tovrel/shared/chat/chatMessages.ts';
+import type { BackendSettings } from '@tovrel/shared/settings/settings.ts';
+import type { TerminalRecord, TerminalSystemInfo } from '@tovrel/shared/terminals/terminals.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { z } from 'zod';
 import type { ChatModel } from '../AgentHelper/utils/client/chatModel.ts';
 import { createChatModel } from '../AgentHelper/utils/client/modelConfig.ts';

@@ -1,4 +1,4 @@
-import type { ResourceMonitorSnapshot } from '@tovrel/shared/resourceMonitor.ts';
+import type { ResourceMonitorSnapshot } from '@tovrel/shared/terminals/resourceMonitor.ts';
 import type { MonitoredTerminals } from './MonitoredTerminals.ts';
 import type { MonitorSession } from './MonitorSession.ts';
 import type { CollectedSystemInfo } from './monitorSystem.ts';

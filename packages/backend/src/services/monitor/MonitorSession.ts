@@ -1,4 +1,4 @@
-import type { MonitorPlatform } from '@tovrel/shared/resourceMonitor.ts';
+import type { MonitorPlatform } from '@tovrel/shared/terminals/resourceMonitor.ts';
 
 /** The sampling of one machine, shared by every tab that reaches it. */
 export interface MonitorSession {

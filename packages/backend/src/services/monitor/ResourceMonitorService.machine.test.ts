@@ -5,7 +5,7 @@ import { readFileSync, statfsSync } from 'node:fs';
 import { type AddressInfo, connect, createServer } from 'node:net';
 import { hostname, totalmem, uptime } from 'node:os';
 import { type TestContext, test } from 'node:test';
-import type { ResourceMonitorSnapshot } from '@tovrel/shared/resourceMonitor.ts';
+import type { ResourceMonitorSnapshot } from '@tovrel/shared/terminals/resourceMonitor.ts';
 import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
 import { NodePtyBackend } from '../terminal/local/NodePtyBackend.ts';
 import { ResourceMonitorService } from './ResourceMonitorService.ts';

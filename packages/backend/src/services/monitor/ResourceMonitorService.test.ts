@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import type { ResourceMonitorSnapshot } from '@tovrel/shared/resourceMonitor.ts';
-import type { TerminalRecord } from '@tovrel/shared/terminals.ts';
-import { MonitoredMachine, sectionsOutput } from '@tovrel/testing/MonitoredMachine.ts';
+import type { ResourceMonitorSnapshot } from '@tovrel/shared/terminals/resourceMonitor.ts';
+import type { TerminalRecord } from '@tovrel/shared/terminals/terminals.ts';
+import { MonitoredMachine, sectionsOutput } from '@tovrel/testing/observability/MonitoredMachine.ts';
 import { ResourceMonitorService } from './ResourceMonitorService.ts';
 
 const SYSTEM_INFO = { os: 'debian', release: '', arch: '', hostname: 'db1', isRemote: true };

@@ -1,5 +1,5 @@
-import { clamp } from '@tovrel/shared/clamp.ts';
-import { MONITOR_SNAPSHOT, type ResourceMonitorSnapshot } from '@tovrel/shared/resourceMonitor.ts';
+import { MONITOR_SNAPSHOT, type ResourceMonitorSnapshot } from '@tovrel/shared/terminals/resourceMonitor.ts';
+import { clamp } from '@tovrel/shared/util/clamp.ts';
 import type { MonitoredTerminals } from './MonitoredTerminals.ts';
 import type { MonitorSession } from './MonitorSession.ts';
 import { ensureSourceTerminal } from './sourceTerminal.ts';

@@ -1,4 +1,4 @@
-import type { MonitorDiskInfo } from '@tovrel/shared/resourceMonitor.ts';
+import type { MonitorDiskInfo } from '@tovrel/shared/terminals/resourceMonitor.ts';
 import { percent } from './looseValues.ts';
 
 const BYTES_PER_BLOCK = 1024;

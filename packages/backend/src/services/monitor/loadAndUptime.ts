@@ -1,4 +1,4 @@
-import type { ResourceMonitorSnapshot } from '@tovrel/shared/resourceMonitor.ts';
+import type { ResourceMonitorSnapshot } from '@tovrel/shared/terminals/resourceMonitor.ts';
 import { asNumber } from './looseValues.ts';
 
 type LoadAverage = ResourceMonitorSnapshot['loadAverage'];

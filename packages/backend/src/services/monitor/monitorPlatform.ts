@@ -1,5 +1,5 @@
-import type { MonitorPlatform } from '@tovrel/shared/resourceMonitor.ts';
-import type { TerminalRecord, TerminalSystemInfo } from '@tovrel/shared/terminals.ts';
+import type { MonitorPlatform } from '@tovrel/shared/terminals/resourceMonitor.ts';
+import type { TerminalRecord, TerminalSystemInfo } from '@tovrel/shared/terminals/terminals.ts';
 import type { MonitoredTerminals } from './MonitoredTerminals.ts';
 import type { MonitorSession } from './MonitorSession.ts';
 

@@ -1,6 +1,6 @@
 import { arch, hostname, platform as osPlatform, release } from 'node:os';
-import type { MonitorPlatform, MonitorSystemInfo } from '@tovrel/shared/resourceMonitor.ts';
-import type { TerminalRecord } from '@tovrel/shared/terminals.ts';
+import type { MonitorPlatform, MonitorSystemInfo } from '@tovrel/shared/terminals/resourceMonitor.ts';
+import type { TerminalRecord } from '@tovrel/shared/terminals/terminals.ts';
 import { present } from '../../util/present.ts';
 import { sanitizeTextField } from './looseValues.ts';
 import { reportedPlatform } from './monitorPlatform.ts';

@@ -1,4 +1,4 @@
-import type { MonitorNetworkInterface } from '@tovrel/shared/resourceMonitor.ts';
+import type { MonitorNetworkInterface } from '@tovrel/shared/terminals/resourceMonitor.ts';
 import type { MonitorSession, NetCounters } from './MonitorSession.ts';
 
 /**

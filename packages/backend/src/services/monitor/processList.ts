@@ -1,4 +1,4 @@
-import type { MonitorProcessInfo } from '@tovrel/shared/resourceMonitor.ts';
+import type { MonitorProcessInfo } from '@tovrel/shared/terminals/resourceMonitor.ts';
 import { present } from '../../util/present.ts';
 import { asNumber, roundToTenth } from './looseValues.ts';
 

@@ -1,6 +1,6 @@
-import { messageOf } from '@tovrel/shared/messageOf.ts';
-import type { MonitorPlatform, ResourceMonitorSnapshot } from '@tovrel/shared/resourceMonitor.ts';
-import type { TerminalRecord } from '@tovrel/shared/terminals.ts';
+import type { MonitorPlatform, ResourceMonitorSnapshot } from '@tovrel/shared/terminals/resourceMonitor.ts';
+import type { TerminalRecord } from '@tovrel/shared/terminals/terminals.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { collectDarwinSnapshot } from './darwin/collectDarwinSnapshot.ts';
 import { collectLinuxSnapshot } from './linux/collectLinuxSnapshot.ts';
 import type { MonitorSample, SampleRequest } from './MonitorSample.ts';

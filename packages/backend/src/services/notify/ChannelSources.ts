@@ -1,4 +1,4 @@
-import type { BackendSettings } from '@tovrel/shared/settings.ts';
+import type { BackendSettings } from '@tovrel/shared/settings/settings.ts';
 import type { SecretsVault } from '../secrets/SecretsVault.ts';
 import type { HttpFetch } from './httpFetch.ts';
 

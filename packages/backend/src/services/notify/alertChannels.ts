@@ -1,5 +1,5 @@
-import type { AlertChannel } from '@tovrel/shared/alerts.ts';
-import type { AlertSeverity } from '@tovrel/shared/settings.ts';
+import type { AlertChannel } from '@tovrel/shared/operations/alerts.ts';
+import type { AlertSeverity } from '@tovrel/shared/settings/settings.ts';
 import { buildEmail, buildSlackPayload, buildTeamsPayload, buildTelegramPayload } from './alertPayloads.ts';
 import { type HttpFetch, postJson } from './httpFetch.ts';
 import type { MailMessage } from './mailData.ts';

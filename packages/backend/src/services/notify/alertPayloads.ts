@@ -1,4 +1,4 @@
-import type { AlertGroup } from '@tovrel/shared/alerts.ts';
+import type { AlertGroup } from '@tovrel/shared/operations/alerts.ts';
 import { boldMd, escapeHtml, escapeMd } from './escapes.ts';
 import type { MailMessage } from './mailData.ts';
 

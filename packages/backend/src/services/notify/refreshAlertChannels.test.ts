@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { AlertChannel, AlertGroup } from '@tovrel/shared/alerts.ts';
-import type { AlertChannelSettings } from '@tovrel/shared/settings.ts';
+import type { AlertChannel, AlertGroup } from '@tovrel/shared/operations/alerts.ts';
+import type { AlertChannelSettings } from '@tovrel/shared/settings/settings.ts';
 import { SecretsVault } from '../secrets/SecretsVault.ts';
 import { buildEmail } from './alertPayloads.ts';
 import { refreshAlertChannels } from './refreshAlertChannels.ts';

@@ -1,5 +1,5 @@
-import type { AlertChannel } from '@tovrel/shared/alerts.ts';
-import type { AlertChannelSettings } from '@tovrel/shared/settings.ts';
+import type { AlertChannel } from '@tovrel/shared/operations/alerts.ts';
+import type { AlertChannelSettings } from '@tovrel/shared/settings/settings.ts';
 import { resolveAlertSecret } from '../secrets/resolveAlertSecret.ts';
 import { slackChannel, smtpChannel, teamsChannel, telegramChannel } from './alertChannels.ts';
 import { buildChannels, type ChannelSources } from './ChannelSources.ts';

@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { type AddressInfo, createServer } from 'node:net';
 import { type TestContext, test } from 'node:test';
 import { setDefaultCACertificates } from 'node:tls';
-import { createCertificate } from '@tovrel/testing/createCertificate.ts';
+import { createCertificate } from '@tovrel/testing/network/createCertificate.ts';
 import { type ParsedMail, simpleParser } from 'mailparser';
 import { SMTPServer, type SMTPServerOptions } from 'smtp-server';
 import { makeLineReader } from './makeLineReader.ts';

@@ -1,8 +1,8 @@
 import { connect, isIP, type Socket } from 'node:net';
 import { hostname } from 'node:os';
 import { connect as connectTls, TLSSocket } from 'node:tls';
-import type { SmtpSettings } from '@tovrel/shared/settings.ts';
-import { withTimeLimit } from '../../util/withTimeLimit.ts';
+import type { SmtpSettings } from '@tovrel/shared/settings/settings.ts';
+import { withTimeLimit } from '../../util/async/withTimeLimit.ts';
 import { envelopeAddress, type MailMessage, mailData } from './mailData.ts';
 import { makeLineReader } from './makeLineReader.ts';
 

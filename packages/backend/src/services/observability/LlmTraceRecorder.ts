@@ -1,4 +1,4 @@
-import { logger } from '@tovrel/shared/logger.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import { newSpanId, type SpanLedger } from '../apm/SpanLedger.ts';
 import { unixNanoText } from './otlp.ts';
 

@@ -1,6 +1,6 @@
-import type { AlertChannel } from '@tovrel/shared/alerts.ts';
-import type { PagingChannel } from '@tovrel/shared/oncall.ts';
-import type { BackendSettings } from '@tovrel/shared/settings.ts';
+import type { AlertChannel } from '@tovrel/shared/operations/alerts.ts';
+import type { PagingChannel } from '@tovrel/shared/operations/oncall.ts';
+import type { BackendSettings } from '@tovrel/shared/settings/settings.ts';
 import type { AutomationManager } from '../automation/AutomationManager.ts';
 import type { CloudFetchers } from '../cloud/CloudInventory.ts';
 import type { BudgetDefinition, PriceTable } from '../cost/CostBudgetService.ts';

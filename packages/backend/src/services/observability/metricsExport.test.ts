@@ -5,7 +5,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
 import { test } from 'node:test';
-import { assertOtlp } from '@tovrel/testing/assertOtlp.ts';
+import { assertOtlp } from '@tovrel/testing/observability/assertOtlp.ts';
 import { MetricsLedger } from '../sre/MetricsLedger.ts';
 import { buildHostMetricsRegistry } from './hostMetrics.ts';
 import { OtelExporter } from './OtelExporter.ts';

@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { createServer, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { test } from 'node:test';
-import type { PagingChannelSettings } from '@tovrel/shared/settings.ts';
+import type { PagingChannelSettings } from '@tovrel/shared/settings/settings.ts';
 import { SecretsVault } from '../secrets/SecretsVault.ts';
 import { EscalationService } from './EscalationService.ts';
 import { refreshOncallChannels } from './refreshOncallChannels.ts';

@@ -5,7 +5,7 @@ import type {
   PageInput,
   PageTarget,
   PagingChannel,
-} from '@tovrel/shared/oncall.ts';
+} from '@tovrel/shared/operations/oncall.ts';
 
 const DEFAULT_PAGE_LIMIT = 500;
 

@@ -1,4 +1,4 @@
-import type { OncallPage, PageTarget } from '@tovrel/shared/oncall.ts';
+import type { OncallPage, PageTarget } from '@tovrel/shared/operations/oncall.ts';
 
 /** How a receiver wants outside text written. */
 export interface PageMarkup {

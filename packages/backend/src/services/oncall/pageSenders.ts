@@ -1,5 +1,5 @@
-import type { PagingChannel } from '@tovrel/shared/oncall.ts';
-import type { SmtpSettings } from '@tovrel/shared/settings.ts';
+import type { PagingChannel } from '@tovrel/shared/operations/oncall.ts';
+import type { SmtpSettings } from '@tovrel/shared/settings/settings.ts';
 import { telegramUrl } from '../notify/alertChannels.ts';
 import { MESSAGE_CARD } from '../notify/alertPayloads.ts';
 import { boldMd, escapeHtml, escapeMd } from '../notify/escapes.ts';

@@ -1,5 +1,5 @@
-import type { PagingChannel } from '@tovrel/shared/oncall.ts';
-import type { PagingChannelSettings } from '@tovrel/shared/settings.ts';
+import type { PagingChannel } from '@tovrel/shared/operations/oncall.ts';
+import type { PagingChannelSettings } from '@tovrel/shared/settings/settings.ts';
 import { buildChannels, type ChannelSources } from '../notify/ChannelSources.ts';
 import { httpFetch } from '../notify/httpFetch.ts';
 import { resolveAlertSecret } from '../secrets/resolveAlertSecret.ts';

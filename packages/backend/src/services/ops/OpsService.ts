@@ -1,4 +1,4 @@
-import type { CollabRoom, JumpHop, JumpPath } from '@tovrel/shared/operations.ts';
+import type { CollabRoom, JumpHop, JumpPath } from '@tovrel/shared/operations/operations.ts';
 import { joinSession, takeConn, whoHasConn } from './collabRooms.ts';
 import { configDiff, inConfigMode, parseCdpNeighbors } from './networkDevices.ts';
 import { type IncidentParts, OpsStore } from './OpsStore.ts';

@@ -7,9 +7,9 @@ import type {
   OpsIncident,
   OutputDiff,
   OutputSnapshot,
-} from '@tovrel/shared/operations.ts';
+} from '@tovrel/shared/operations/operations.ts';
 import { createRecordId } from '../../util/createRecordId.ts';
-import { openSqliteDatabase, type SqliteDatabase } from '../../util/openSqliteDatabase.ts';
+import { openSqliteDatabase, type SqliteDatabase } from '../../util/disk/openSqliteDatabase.ts';
 import { withoutNulls } from '../../util/withoutNulls.ts';
 import {
   type ApprovalRow,

@@ -1,4 +1,4 @@
-import type { CollabRoom } from '@tovrel/shared/operations.ts';
+import type { CollabRoom } from '@tovrel/shared/operations/operations.ts';
 
 /** One registry for the process: two services must not give one session two holders. */
 const rooms = new Map<string, CollabRoom>();

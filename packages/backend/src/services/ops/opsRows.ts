@@ -1,4 +1,9 @@
-import type { CommandApproval, JumpHop, JumpPath, OpsIncident } from '@tovrel/shared/operations.ts';
+import type {
+  CommandApproval,
+  JumpHop,
+  JumpPath,
+  OpsIncident,
+} from '@tovrel/shared/operations/operations.ts';
 import { present } from '../../util/present.ts';
 
 export const OPS_SCHEMA = `

@@ -1,4 +1,4 @@
-import { asRecord, type PlainObject } from '@tovrel/shared/plainObject.ts';
+import { asRecord, type PlainObject } from '@tovrel/shared/util/plainObject.ts';
 
 export interface ReplayStep {
   tool: string;

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { startAgentHost } from '@tovrel/testing/agentHost.ts';
-import { Pause } from '@tovrel/testing/scriptedModel.ts';
+import { Pause } from '@tovrel/testing/model/scriptedModel.ts';
 import { AgentTurns } from './AgentTurns.ts';
 
 test('turns that overlap each keep their own answer, and clients see every event once', async (t) => {

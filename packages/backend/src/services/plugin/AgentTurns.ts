@@ -1,9 +1,9 @@
-import type { AgentEvent, AgentEventSender } from '@tovrel/shared/agentEvents.ts';
-import { clamp } from '@tovrel/shared/clamp.ts';
-import { Listeners } from '@tovrel/shared/Listeners.ts';
-import { logger } from '@tovrel/shared/logger.ts';
+import type { AgentEvent, AgentEventSender } from '@tovrel/shared/chat/agentEvents.ts';
+import { clamp } from '@tovrel/shared/util/clamp.ts';
+import { Listeners } from '@tovrel/shared/util/Listeners.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
+import { withTimeLimit } from '../../util/async/withTimeLimit.ts';
 import { randomSuffix } from '../../util/randomSuffix.ts';
-import { withTimeLimit } from '../../util/withTimeLimit.ts';
 import type { AgentTaskResult } from './pluginRecords.ts';
 
 const log = logger('AgentTurns');

@@ -4,9 +4,9 @@ import { createRequire } from 'node:module';
 import { join, resolve } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
-import { messageOf } from '@tovrel/shared/messageOf.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
+import { withTimeLimit } from '../../util/async/withTimeLimit.ts';
 import { shortId } from '../../util/shortId.ts';
-import { withTimeLimit } from '../../util/withTimeLimit.ts';
 import { defaultContext } from './defaultContext.ts';
 import { listPluginFolders, readManifest } from './pluginFolders.ts';
 import type {

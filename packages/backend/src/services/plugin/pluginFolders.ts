@@ -1,9 +1,9 @@
 import { existsSync } from 'node:fs';
 import { readdir, readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { messageOf } from '@tovrel/shared/messageOf.ts';
-import { asRecord } from '@tovrel/shared/plainObject.ts';
-import { parseJsonFile } from '../../util/parseJsonFile.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
+import { asRecord } from '@tovrel/shared/util/plainObject.ts';
+import { parseJsonFile } from '../../util/disk/parseJsonFile.ts';
 import type { PluginManifest } from './pluginRecords.ts';
 
 /** Where plugins are looked for; a later root overrides an earlier one. */

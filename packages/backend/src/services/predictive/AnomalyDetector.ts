@@ -1,4 +1,4 @@
-import { mean, median } from '@tovrel/shared/statistics.ts';
+import { mean, median } from '@tovrel/shared/util/statistics.ts';
 import type { MetricsLedger } from '../sre/MetricsLedger.ts';
 
 const DEFAULT_MIN_POINTS = 5;

@@ -1,4 +1,4 @@
-import type { Alert } from '@tovrel/shared/alerts.ts';
+import type { Alert } from '@tovrel/shared/operations/alerts.ts';
 import { type EarlyWarning, warningKey } from './EarlyWarningService.ts';
 
 /** The alert by which an early warning reaches people. */

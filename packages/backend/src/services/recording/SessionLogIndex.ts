@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
-import { asRecord, isPlainObject } from '@tovrel/shared/plainObject.ts';
-import { replaceFileSync } from '../../util/replaceFile.ts';
+import { asRecord, isPlainObject } from '@tovrel/shared/util/plainObject.ts';
+import { replaceFileSync } from '../../util/disk/replaceFile.ts';
 
 /** Logs hold whatever a terminal showed. */
 export const OWNER_ONLY = 0o600;

@@ -9,8 +9,8 @@ import {
   rmSync,
 } from 'node:fs';
 import { join } from 'node:path';
-import { logger } from '@tovrel/shared/logger.ts';
-import { messageOf } from '@tovrel/shared/messageOf.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { type LineMatch, searchLogFiles } from './logSearch.ts';
 import { OWNER_ONLY, readIndex, type SessionLogRecord, writeIndex } from './SessionLogIndex.ts';
 import { stripAnsi } from './stripAnsi.ts';

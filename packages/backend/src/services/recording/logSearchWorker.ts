@@ -1,5 +1,5 @@
 import { parentPort, workerData } from 'node:worker_threads';
-import { clipTextMiddle } from '../../util/clipText.ts';
+import { clipTextMiddle } from '../../util/text/clipText.ts';
 import type { LineMatch, LogSearchJob, LogSearchNews } from './logSearch.ts';
 import { readLineBlocks } from './readLineBlocks.ts';
 import { stripAnsi } from './stripAnsi.ts';

@@ -1,4 +1,4 @@
-import type { Playbook } from '@tovrel/shared/automation.ts';
+import type { Playbook } from '@tovrel/shared/automation/automation.ts';
 import { MASK } from './secretValues.ts';
 
 /** A registry export without the value of any name that ends in "Password". */

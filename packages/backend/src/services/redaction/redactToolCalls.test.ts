@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { ChatMessage, ChatMessageData } from '@tovrel/shared/chatMessages.ts';
+import type { ChatMessage, ChatMessageData } from '@tovrel/shared/chat/chatMessages.ts';
 import { redactToolCalls } from './redactToolCalls.ts';
 
 const MARKER = '[REDACTED:CREDENTIAL]';

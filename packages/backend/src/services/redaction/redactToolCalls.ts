@@ -1,7 +1,7 @@
-import type { Playbook } from '@tovrel/shared/automation.ts';
-import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
-import { RAW_RESPONSE_KEY } from '@tovrel/shared/chatMessages.ts';
-import { asRecord, isPlainObject } from '@tovrel/shared/plainObject.ts';
+import type { Playbook } from '@tovrel/shared/automation/automation.ts';
+import type { ChatMessage } from '@tovrel/shared/chat/chatMessages.ts';
+import { RAW_RESPONSE_KEY } from '@tovrel/shared/chat/chatMessages.ts';
+import { asRecord, isPlainObject } from '@tovrel/shared/util/plainObject.ts';
 import { CREDENTIAL_FIELDS } from '../security/connectionSecrets.ts';
 import { hideParamValues, hidePuttyPasswords } from './automationArguments.ts';
 import { redactionMarker } from './redactText.ts';

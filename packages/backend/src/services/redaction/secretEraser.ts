@@ -1,4 +1,4 @@
-import { isPlainObject } from '@tovrel/shared/plainObject.ts';
+import { isPlainObject } from '@tovrel/shared/util/plainObject.ts';
 import { mapChanged } from '../../util/mapChanged.ts';
 
 const MARKER = '[REDACTED]';

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
-import { Listeners } from '@tovrel/shared/Listeners.ts';
-import { logger } from '@tovrel/shared/logger.ts';
-import { asRecord, isPlainObject } from '@tovrel/shared/plainObject.ts';
+import { Listeners } from '@tovrel/shared/util/Listeners.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
+import { asRecord, isPlainObject } from '@tovrel/shared/util/plainObject.ts';
 import { present } from '../../util/present.ts';
 import { decryptSecret, encryptSecret, NONCE_BYTES } from '../security/secretCipher.ts';
 import { deriveVaultKey } from './deriveVaultKey.ts';

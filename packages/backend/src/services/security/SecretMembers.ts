@@ -1,5 +1,5 @@
-import { logger } from '@tovrel/shared/logger.ts';
-import { isPlainObject, type PlainObject } from '@tovrel/shared/plainObject.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
+import { isPlainObject, type PlainObject } from '@tovrel/shared/util/plainObject.ts';
 import type { SecretProtector } from './SecretProtector.ts';
 
 const log = logger('SecretMembers');

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { access } from 'node:fs/promises';
-import type { SerialConnectionConfig, TerminalConfig } from '@tovrel/shared/connectionConfigs.ts';
+import type { SerialConnectionConfig, TerminalConfig } from '@tovrel/shared/terminals/connectionConfigs.ts';
 import type { SerialPort } from 'serialport';
 import { statusLine } from '../terminal/statusLines.ts';
 import type { TerminalBackend } from '../terminal/TerminalBackend.ts';

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
-import type { CommandPolicyLists } from '@tovrel/shared/commandPolicy.ts';
-import type { McpServerSummary } from '@tovrel/shared/mcpServers.ts';
-import type { SkillInfo } from '@tovrel/shared/skills.ts';
+import type { CommandPolicyLists } from '@tovrel/shared/tools/commandPolicy.ts';
+import type { McpServerSummary } from '@tovrel/shared/tools/mcpServers.ts';
+import type { SkillInfo } from '@tovrel/shared/tools/skills.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 import { NodeSettingsService } from '../../adapters/node/NodeSettingsService.ts';
 import { AgentSettingProfileService } from './AgentSettingProfileService.ts';

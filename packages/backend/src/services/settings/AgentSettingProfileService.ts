@@ -1,23 +1,23 @@
-import type { AgentSettingResult } from '@tovrel/shared/agentSettingResult.ts';
+import type { AgentSettingResult } from '@tovrel/shared/settings/agentSettingResult.ts';
 import {
   AGENT_SETTING_SNAPSHOT_VERSION,
   getAgentSettingProfileId,
   getFirstAvailableAgentSettingSlotNumber,
   normalizeAgentSettingProfileId,
   sortAgentSettingProfiles,
-} from '@tovrel/shared/agentSettingSlots.ts';
-import type { CommandPolicyLists } from '@tovrel/shared/commandPolicy.ts';
-import type { McpServerSummary } from '@tovrel/shared/mcpServers.ts';
-import type { MemorySnapshot } from '@tovrel/shared/memory.ts';
+} from '@tovrel/shared/settings/agentSettingSlots.ts';
 import type {
   AgentSettingProfile,
   AgentSettingSnapshot,
   AgentSettingState,
   BackendSettings,
   SettingsPatch,
-} from '@tovrel/shared/settings.ts';
-import type { SkillInfo } from '@tovrel/shared/skills.ts';
-import { TurnQueue } from '@tovrel/shared/TurnQueue.ts';
+} from '@tovrel/shared/settings/settings.ts';
+import type { CommandPolicyLists } from '@tovrel/shared/tools/commandPolicy.ts';
+import type { McpServerSummary } from '@tovrel/shared/tools/mcpServers.ts';
+import type { MemorySnapshot } from '@tovrel/shared/tools/memory.ts';
+import type { SkillInfo } from '@tovrel/shared/tools/skills.ts';
+import { TurnQueue } from '@tovrel/shared/util/TurnQueue.ts';
 import { present } from '../../util/present.ts';
 import { buildBuiltInToolStatusSummary, buildSkillStatusSummary } from '../Gateway/toolingSummary.ts';
 

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
-import type { SavedSshConnection, SettingsPatch } from '@tovrel/shared/settings.ts';
+import type { SavedSshConnection, SettingsPatch } from '@tovrel/shared/settings/settings.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 import { NodeSettingsService } from '../../adapters/node/NodeSettingsService.ts';
 import { ConnectionManager } from './ConnectionManager.ts';

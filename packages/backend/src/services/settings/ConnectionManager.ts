@@ -5,7 +5,7 @@ import type {
   SavedSshConnection,
   SavedWinrmConnection,
   SettingsPatch,
-} from '@tovrel/shared/settings.ts';
+} from '@tovrel/shared/settings/settings.ts';
 import { createRecordId } from '../../util/createRecordId.ts';
 import { present } from '../../util/present.ts';
 import { DEFAULT_BACKEND_SETTINGS } from './defaultSettings.ts';

@@ -1,4 +1,4 @@
-import { isPlainObject } from '@tovrel/shared/plainObject.ts';
+import { isPlainObject } from '@tovrel/shared/util/plainObject.ts';
 
 const BACKUP_PREFIX = 'settings-backup-';
 const BACKUP_SUFFIX = '.json';

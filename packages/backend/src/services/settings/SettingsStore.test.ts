@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
-import type { SavedSshConnection } from '@tovrel/shared/settings.ts';
+import type { SavedSshConnection } from '@tovrel/shared/settings/settings.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 import { SecretProtector } from '../security/SecretProtector.ts';
 import { SettingsStore } from './SettingsStore.ts';

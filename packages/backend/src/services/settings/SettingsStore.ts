@@ -1,8 +1,8 @@
-import { Listeners } from '@tovrel/shared/Listeners.ts';
-import { logger } from '@tovrel/shared/logger.ts';
-import { asRecord, isPlainObject, type PlainObject } from '@tovrel/shared/plainObject.ts';
-import type { BackendSettings, SettingsPatch } from '@tovrel/shared/settings.ts';
-import { parseJsonFile } from '../../util/parseJsonFile.ts';
+import type { BackendSettings, SettingsPatch } from '@tovrel/shared/settings/settings.ts';
+import { Listeners } from '@tovrel/shared/util/Listeners.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
+import { asRecord, isPlainObject, type PlainObject } from '@tovrel/shared/util/plainObject.ts';
+import { parseJsonFile } from '../../util/disk/parseJsonFile.ts';
 import { SecretMembers } from '../security/SecretMembers.ts';
 import type { SecretProtector } from '../security/SecretProtector.ts';
 import { deepMerge } from './deepMerge.ts';

@@ -1,5 +1,5 @@
-import type { SettingsPatch } from '@tovrel/shared/settings.ts';
-import { DEFAULT_MAX_TOKENS } from '@tovrel/shared/settingsDefaults.ts';
+import type { SettingsPatch } from '@tovrel/shared/settings/settings.ts';
+import { DEFAULT_MAX_TOKENS } from '@tovrel/shared/settings/settingsDefaults.ts';
 
 const MODEL_ID = 'default-model';
 const PROFILE_ID = 'default-profile';

@@ -1,5 +1,3 @@
-import { asFiniteNumber, optionalText } from '@tovrel/shared/looseJson.ts';
-import { asRecord, type PlainObject } from '@tovrel/shared/plainObject.ts';
 import {
   type CindralSettings,
   type MeshAuthSettings,
@@ -11,7 +9,9 @@ import {
   type TrelkSettings,
   type WebIntelSettings,
   type ZavioSettings,
-} from '@tovrel/shared/settings.ts';
+} from '@tovrel/shared/settings/settings.ts';
+import { asFiniteNumber, optionalText } from '@tovrel/shared/util/looseJson.ts';
+import { asRecord, type PlainObject } from '@tovrel/shared/util/plainObject.ts';
 import { present } from '../../util/present.ts';
 import { oneOf, rawText, textList } from './fieldRules.ts';
 

@@ -1,4 +1,4 @@
-import { isPlainObject } from '@tovrel/shared/plainObject.ts';
+import { isPlainObject } from '@tovrel/shared/util/plainObject.ts';
 
 /**
  * The patch laid over the base: plain objects merge member by member, everything else replaces what was there, and a

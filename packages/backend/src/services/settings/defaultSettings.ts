@@ -1,9 +1,9 @@
-import type { BackendSettings, SettingsPatch } from '@tovrel/shared/settings.ts';
+import type { BackendSettings, SettingsPatch } from '@tovrel/shared/settings/settings.ts';
 import {
   DEFAULT_EXPERIMENTAL_FLAGS,
   DEFAULT_GATEWAY_PORT,
   DEFAULT_RECURSION_LIMIT,
-} from '@tovrel/shared/settingsDefaults.ts';
+} from '@tovrel/shared/settings/settingsDefaults.ts';
 import { BUILTIN_TOOL_INFO } from '../AgentHelper/catalogue/builtInToolInfo.ts';
 import { frozenCopy } from './frozenCopy.ts';
 

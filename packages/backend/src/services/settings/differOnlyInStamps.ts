@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
-import { withoutRunStamps } from '@tovrel/shared/automation.ts';
-import { readAutomationBlock } from '@tovrel/shared/readAutomationBlock.ts';
-import type { BackendSettings } from '@tovrel/shared/settings.ts';
+import { withoutRunStamps } from '@tovrel/shared/automation/automation.ts';
+import { readAutomationBlock } from '@tovrel/shared/automation/readAutomationBlock.ts';
+import type { BackendSettings } from '@tovrel/shared/settings/settings.ts';
 
 /** Whether two documents are the same but for when playbooks and tasks ran, and when a profile saved itself after that. */
 export function differOnlyInStamps(a: BackendSettings, b: BackendSettings): boolean {

@@ -1,5 +1,5 @@
-import { isPort } from '@tovrel/shared/isPort.ts';
-import { optionalText } from '@tovrel/shared/looseJson.ts';
+import { isPort } from '@tovrel/shared/util/isPort.ts';
+import { optionalText } from '@tovrel/shared/util/looseJson.ts';
 
 // How single members of a settings block are read. A member that fails its rule is left out of the block, which is
 // why the optional ones answer undefined for `present` to drop.

@@ -1,4 +1,4 @@
-import { isPlainObject } from '@tovrel/shared/plainObject.ts';
+import { isPlainObject } from '@tovrel/shared/util/plainObject.ts';
 
 /**
  * A copy that nobody can change in place. What is frozen already is shared, so a new version of a large document

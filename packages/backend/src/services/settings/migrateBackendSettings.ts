@@ -1,5 +1,5 @@
-import { isPlainObject, type PlainObject } from '@tovrel/shared/plainObject.ts';
-import type { BackendSettings } from '@tovrel/shared/settings.ts';
+import type { BackendSettings } from '@tovrel/shared/settings/settings.ts';
+import { isPlainObject, type PlainObject } from '@tovrel/shared/util/plainObject.ts';
 import { deepMerge } from './deepMerge.ts';
 import { DEFAULT_BACKEND_SETTINGS } from './defaultSettings.ts';
 import { normalizeBackendSettings } from './normalizeBackendSettings.ts';

@@ -1,7 +1,7 @@
-import { normalizeAgentSettingState, normalizeExperimentalFlags } from '@tovrel/shared/agentSettingSlots.ts';
-import type { CommandPolicyMode } from '@tovrel/shared/commandPolicy.ts';
-import { optionalText } from '@tovrel/shared/looseJson.ts';
-import { asRecord, isPlainObject, type PlainObject } from '@tovrel/shared/plainObject.ts';
+import {
+  normalizeAgentSettingState,
+  normalizeExperimentalFlags,
+} from '@tovrel/shared/settings/agentSettingSlots.ts';
 import {
   type BackendSettings,
   GATEWAY_ACCESS_MODES,
@@ -9,12 +9,15 @@ import {
   type ModelItem,
   type ModelProfile,
   type ModelSettings,
-} from '@tovrel/shared/settings.ts';
+} from '@tovrel/shared/settings/settings.ts';
 import {
   DEFAULT_EXPERIMENTAL_FLAGS,
   DEFAULT_MAX_TOKENS,
   DEFAULT_RECURSION_LIMIT,
-} from '@tovrel/shared/settingsDefaults.ts';
+} from '@tovrel/shared/settings/settingsDefaults.ts';
+import type { CommandPolicyMode } from '@tovrel/shared/tools/commandPolicy.ts';
+import { optionalText } from '@tovrel/shared/util/looseJson.ts';
+import { asRecord, isPlainObject, type PlainObject } from '@tovrel/shared/util/plainObject.ts';
 import {
   normalizeCindralSettings,
   normalizeNatsSettings,

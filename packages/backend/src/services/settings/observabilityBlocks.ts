@@ -1,5 +1,3 @@
-import { optionalText } from '@tovrel/shared/looseJson.ts';
-import { asRecord, type PlainObject } from '@tovrel/shared/plainObject.ts';
 import {
   ALERT_SEVERITIES,
   ALERT_TYPES,
@@ -12,7 +10,9 @@ import {
   type OncallSettings,
   PAGING_TYPES,
   type SmtpSettings,
-} from '@tovrel/shared/settings.ts';
+} from '@tovrel/shared/settings/settings.ts';
+import { optionalText } from '@tovrel/shared/util/looseJson.ts';
+import { asRecord, type PlainObject } from '@tovrel/shared/util/plainObject.ts';
 import { present } from '../../util/present.ts';
 import { asNumber, asPort, oneOf, rawText } from './fieldRules.ts';
 

@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process';
-import { childEnvironment } from '../../util/childEnvironment.ts';
+import { childEnvironment } from '../../util/processes/childEnvironment.ts';
 
 const TIME_LIMIT_MS = 20_000;
 const MASK = '[REDACTED]';

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { Alert, AlertChannel } from '@tovrel/shared/alerts.ts';
+import type { Alert, AlertChannel } from '@tovrel/shared/operations/alerts.ts';
 import { AlertService } from './AlertService.ts';
 
 const DISK: Alert = { fingerprint: 'disk:web(1', title: 'Disk', severity: 'warning', source: 'test', at: 1 };

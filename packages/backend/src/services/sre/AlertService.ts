@@ -1,8 +1,8 @@
-import type { Alert, AlertChannel, AlertGroup } from '@tovrel/shared/alerts.ts';
-import { messageOf } from '@tovrel/shared/messageOf.ts';
-import type { AlertSeverity } from '@tovrel/shared/settings.ts';
+import type { Alert, AlertChannel, AlertGroup } from '@tovrel/shared/operations/alerts.ts';
+import type { AlertSeverity } from '@tovrel/shared/settings/settings.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { shortId } from '../../util/shortId.ts';
-import { tryCompilePattern } from '../../util/userPatterns.ts';
+import { tryCompilePattern } from '../../util/text/userPatterns.ts';
 
 const DEFAULT_DEDUPE_MS = 300_000;
 const DEFAULT_HISTORY = 200;

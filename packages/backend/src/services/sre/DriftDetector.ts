@@ -1,4 +1,4 @@
-import { logger } from '@tovrel/shared/logger.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import { shortId } from '../../util/shortId.ts';
 import { type ConfigDifference, diffConfigs, hashLines, normalize } from './configLines.ts';
 

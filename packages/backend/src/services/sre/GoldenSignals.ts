@@ -1,5 +1,5 @@
-import type { CapacityForecastRow, GoldenSignalReport } from '@tovrel/shared/observability.ts';
-import { ascending, nearestRankPercentile } from '@tovrel/shared/statistics.ts';
+import type { CapacityForecastRow, GoldenSignalReport } from '@tovrel/shared/observability/observability.ts';
+import { ascending, nearestRankPercentile } from '@tovrel/shared/util/statistics.ts';
 import type { MetricsLedger } from './MetricsLedger.ts';
 
 const DEFAULT_WINDOW_MS = 3_600_000;

@@ -1,4 +1,4 @@
-import type { SreIncident, SreIncidentStatus } from '@tovrel/shared/observability.ts';
+import type { SreIncident, SreIncidentStatus } from '@tovrel/shared/observability/observability.ts';
 import { shortId } from '../../util/shortId.ts';
 import { writePostmortem } from './writePostmortem.ts';
 

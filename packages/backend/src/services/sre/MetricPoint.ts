@@ -1,5 +1,5 @@
-import type { ResourceMonitorSnapshot } from '@tovrel/shared/resourceMonitor.ts';
-import { sum } from '@tovrel/shared/statistics.ts';
+import type { ResourceMonitorSnapshot } from '@tovrel/shared/terminals/resourceMonitor.ts';
+import { sum } from '@tovrel/shared/util/statistics.ts';
 import { present } from '../../util/present.ts';
 
 /** One sample of one host. Its members are the names by which the whole system knows host metrics. */

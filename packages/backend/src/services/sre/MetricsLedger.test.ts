@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { ResourceMonitorSnapshot } from '@tovrel/shared/resourceMonitor.ts';
-import { mean, sum } from '@tovrel/shared/statistics.ts';
+import type { ResourceMonitorSnapshot } from '@tovrel/shared/terminals/resourceMonitor.ts';
+import { mean, sum } from '@tovrel/shared/util/statistics.ts';
 import { DAY_MS } from '../../util/DAY_MS.ts';
 import { GoldenSignals } from './GoldenSignals.ts';
 import { flattenSnapshot, type MetricPoint } from './MetricPoint.ts';

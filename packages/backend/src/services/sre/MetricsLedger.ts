@@ -1,4 +1,4 @@
-import type { ResourceMonitorSnapshot } from '@tovrel/shared/resourceMonitor.ts';
+import type { ResourceMonitorSnapshot } from '@tovrel/shared/terminals/resourceMonitor.ts';
 import { DAY_MS } from '../../util/DAY_MS.ts';
 import { HostSeries, type TimeWindow } from './HostSeries.ts';
 import { flattenSnapshot, type MetricPoint } from './MetricPoint.ts';

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { MonitoredMachine, sectionsOutput } from '@tovrel/testing/MonitoredMachine.ts';
+import { MonitoredMachine, sectionsOutput } from '@tovrel/testing/observability/MonitoredMachine.ts';
 import { ResourceMonitorService } from '../monitor/ResourceMonitorService.ts';
 import { MonitorStatusService } from './MonitorStatusService.ts';
 

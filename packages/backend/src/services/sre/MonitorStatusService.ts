@@ -1,4 +1,4 @@
-import type { TerminalRecord } from '@tovrel/shared/terminals.ts';
+import type { TerminalRecord } from '@tovrel/shared/terminals/terminals.ts';
 
 /** The monitor's longest polling interval. */
 const STALE_AFTER_MS = 30_000;

@@ -1,4 +1,4 @@
-import type { SloEvaluation } from '@tovrel/shared/observability.ts';
+import type { SloEvaluation } from '@tovrel/shared/observability/observability.ts';
 import { present } from '../../util/present.ts';
 import { shortId } from '../../util/shortId.ts';
 

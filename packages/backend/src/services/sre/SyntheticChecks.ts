@@ -1,4 +1,4 @@
-import type { Probe } from '@tovrel/shared/observability.ts';
+import type { Probe } from '@tovrel/shared/observability/observability.ts';
 import { DEFAULT_PROBE_INTERVAL_MS, type Probers, type ProbeTexts, runProbe } from './runProbe.ts';
 import type { EventCounts } from './SloService.ts';
 

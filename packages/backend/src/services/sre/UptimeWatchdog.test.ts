@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
-import type { Probe } from '@tovrel/shared/observability.ts';
+import type { Probe } from '@tovrel/shared/observability/observability.ts';
 import { AlertService } from './AlertService.ts';
 import { IncidentLedger } from './IncidentLedger.ts';
 import { UptimeWatchdog } from './UptimeWatchdog.ts';

@@ -1,5 +1,10 @@
-import { logger } from '@tovrel/shared/logger.ts';
-import type { Probe, WatchdogState, WatchdogStatus, WatchdogTarget } from '@tovrel/shared/observability.ts';
+import type {
+  Probe,
+  WatchdogState,
+  WatchdogStatus,
+  WatchdogTarget,
+} from '@tovrel/shared/observability/observability.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import { shortId } from '../../util/shortId.ts';
 import { DEFAULT_PROBE_INTERVAL_MS, type Probers, type ProbeTexts, runProbe } from './runProbe.ts';
 

@@ -1,4 +1,4 @@
-import { tryCompilePattern } from '../../util/userPatterns.ts';
+import { tryCompilePattern } from '../../util/text/userPatterns.ts';
 
 export interface DriftLine {
   line: string;

@@ -1,5 +1,5 @@
-import { messageOf } from '@tovrel/shared/messageOf.ts';
-import type { Probe } from '@tovrel/shared/observability.ts';
+import type { Probe } from '@tovrel/shared/observability/observability.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 
 export const DEFAULT_PROBE_INTERVAL_MS = 60_000;
 const DEFAULT_PORT = 22;

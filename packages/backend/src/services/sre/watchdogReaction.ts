@@ -1,4 +1,4 @@
-import { logger } from '@tovrel/shared/logger.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import type { AlertService } from './AlertService.ts';
 import type { IncidentLedger } from './IncidentLedger.ts';
 import type { WatchdogTransition } from './UptimeWatchdog.ts';

@@ -1,4 +1,4 @@
-import type { SreIncident } from '@tovrel/shared/observability.ts';
+import type { SreIncident } from '@tovrel/shared/observability/observability.ts';
 
 const iso = (at: number) => new Date(at).toISOString();
 

@@ -1,6 +1,6 @@
-import type { SshEndpointConfig, TerminalConfig } from '@tovrel/shared/connectionConfigs.ts';
-import { logger } from '@tovrel/shared/logger.ts';
-import type { FileSystemEntry, RemoteOs, TerminalSystemInfo } from '@tovrel/shared/terminals.ts';
+import type { SshEndpointConfig, TerminalConfig } from '@tovrel/shared/terminals/connectionConfigs.ts';
+import type { FileSystemEntry, RemoteOs, TerminalSystemInfo } from '@tovrel/shared/terminals/terminals.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import type {
   CommandTrackingToken,
   CommandTrackingUpdate,

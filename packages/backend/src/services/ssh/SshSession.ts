@@ -1,7 +1,7 @@
-import type { SshConnectionConfig } from '@tovrel/shared/connectionConfigs.ts';
-import { Listeners } from '@tovrel/shared/Listeners.ts';
-import { logger } from '@tovrel/shared/logger.ts';
-import type { RemoteOs } from '@tovrel/shared/terminals.ts';
+import type { SshConnectionConfig } from '@tovrel/shared/terminals/connectionConfigs.ts';
+import type { RemoteOs } from '@tovrel/shared/terminals/terminals.ts';
+import { Listeners } from '@tovrel/shared/util/Listeners.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import type { Client, ClientChannel } from 'ssh2';
 import {
   consumeOscMarkers,

@@ -1,6 +1,6 @@
-import type { RemoteOs, TerminalSystemInfo } from '@tovrel/shared/terminals.ts';
+import type { RemoteOs, TerminalSystemInfo } from '@tovrel/shared/terminals/terminals.ts';
 import type { Client } from 'ssh2';
-import { withTimeLimit } from '../../util/withTimeLimit.ts';
+import { withTimeLimit } from '../../util/async/withTimeLimit.ts';
 import { querySystemInfo } from './remoteSystem.ts';
 
 const REMOTE_OS_WAIT_MS = 4000;

@@ -1,4 +1,4 @@
-import type { RemoteOs, TerminalSystemInfo } from '@tovrel/shared/terminals.ts';
+import type { RemoteOs, TerminalSystemInfo } from '@tovrel/shared/terminals/terminals.ts';
 import type { Client } from 'ssh2';
 import { SYSTEM_INFO_COMMAND } from './shell/windowsScripts.ts';
 import { execCollect } from './sshExec.ts';

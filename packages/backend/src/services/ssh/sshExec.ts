@@ -1,5 +1,5 @@
 import type { Client, ClientChannel } from 'ssh2';
-import { withTimeLimit } from '../../util/withTimeLimit.ts';
+import { withTimeLimit } from '../../util/async/withTimeLimit.ts';
 
 export const DEFAULT_EXEC_TIMEOUT_MS = 6000;
 

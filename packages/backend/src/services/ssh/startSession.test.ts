@@ -3,8 +3,8 @@ import { execFileSync } from 'node:child_process';
 import { appendFileSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
-import { startSshServer } from '@tovrel/testing/sshServer.ts';
-import { openSshTab } from '@tovrel/testing/sshTab.ts';
+import { startSshServer } from '@tovrel/testing/network/sshServer.ts';
+import { openSshTab } from '@tovrel/testing/network/sshTab.ts';
 import { SSHBackend } from './SSHBackend.ts';
 
 const backend = new SSHBackend();

@@ -1,5 +1,5 @@
-import type { RemoteOs } from '@tovrel/shared/terminals.ts';
-import { quotePowerShellString } from '../../util/quotePowerShellString.ts';
+import type { RemoteOs } from '@tovrel/shared/terminals/terminals.ts';
+import { quotePowerShellString } from '../../util/text/quotePowerShellString.ts';
 
 const CONTROL_CHARACTER = /[\x00-\x1f\x7f]/;
 

@@ -1,5 +1,5 @@
-import type { TerminalConfig } from '@tovrel/shared/connectionConfigs.ts';
-import type { FileSystemEntry, RemoteOs, TerminalSystemInfo } from '@tovrel/shared/terminals.ts';
+import type { TerminalConfig } from '@tovrel/shared/terminals/connectionConfigs.ts';
+import type { FileSystemEntry, RemoteOs, TerminalSystemInfo } from '@tovrel/shared/terminals/terminals.ts';
 
 /**
  * What the terminal service needs of a connection type. A session is addressed by the id that `spawn` returned;

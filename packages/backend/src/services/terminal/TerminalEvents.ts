@@ -1,6 +1,6 @@
-import { Listeners } from '@tovrel/shared/Listeners.ts';
-import { logger } from '@tovrel/shared/logger.ts';
-import type { PushChannel, Pushes, RawEventPublisher } from '@tovrel/shared/pushes.ts';
+import type { PushChannel, Pushes, RawEventPublisher } from '@tovrel/shared/gateway/pushes.ts';
+import { Listeners } from '@tovrel/shared/util/Listeners.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 
 const log = logger('TerminalService');
 

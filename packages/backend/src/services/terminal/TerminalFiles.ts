@@ -1,6 +1,6 @@
 import { posix, win32 } from 'node:path';
-import type { DirectoryListing } from '@tovrel/shared/files.ts';
-import type { RemoteOs } from '@tovrel/shared/terminals.ts';
+import type { DirectoryListing } from '@tovrel/shared/terminals/files.ts';
+import type { RemoteOs } from '@tovrel/shared/terminals/terminals.ts';
 import {
   isTerminalFileSystemBackend,
   type TerminalBackend,

@@ -1,8 +1,11 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises';
-import type { LocalConnectionConfig, SshConnectionConfig } from '@tovrel/shared/connectionConfigs.ts';
-import type { RenderableTerminal, TerminalSystemInfo } from '@tovrel/shared/terminals.ts';
+import type {
+  LocalConnectionConfig,
+  SshConnectionConfig,
+} from '@tovrel/shared/terminals/connectionConfigs.ts';
+import type { RenderableTerminal, TerminalSystemInfo } from '@tovrel/shared/terminals/terminals.ts';
 import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
 import { ScriptedBackend } from '@tovrel/testing/ScriptedBackend.ts';
 import type { PersistedTerminal } from './collaborators.ts';

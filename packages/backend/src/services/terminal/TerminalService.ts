@@ -1,12 +1,12 @@
-import type { TerminalConfig } from '@tovrel/shared/connectionConfigs.ts';
-import type { DirectoryListing } from '@tovrel/shared/files.ts';
-import type { RawEventPublisher } from '@tovrel/shared/pushes.ts';
+import type { RawEventPublisher } from '@tovrel/shared/gateway/pushes.ts';
+import type { TerminalConfig } from '@tovrel/shared/terminals/connectionConfigs.ts';
+import type { DirectoryListing } from '@tovrel/shared/terminals/files.ts';
 import type {
   RemoteOs,
   RenderableTerminal,
   TerminalRecord,
   TerminalRuntimeSnapshot,
-} from '@tovrel/shared/terminals.ts';
+} from '@tovrel/shared/terminals/terminals.ts';
 import type { RecordingOptions, SessionLogger, SessionRecorder, TabStateStorage } from './collaborators.ts';
 import type {
   RunCommandOptions,

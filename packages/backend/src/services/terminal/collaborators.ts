@@ -1,4 +1,4 @@
-import type { TerminalConfig } from '@tovrel/shared/connectionConfigs.ts';
+import type { TerminalConfig } from '@tovrel/shared/terminals/connectionConfigs.ts';
 
 /** One open tab as it is kept across restarts. */
 export interface PersistedTerminal {

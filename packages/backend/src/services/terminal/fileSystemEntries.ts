@@ -1,5 +1,5 @@
-import type { FileSystemEntry } from '@tovrel/shared/terminals.ts';
-import { sortInSlices } from '../../util/sortInSlices.ts';
+import type { FileSystemEntry } from '@tovrel/shared/terminals/terminals.ts';
+import { sortInSlices } from '../../util/async/sortInSlices.ts';
 import type { FileStat } from './TerminalBackend.ts';
 
 const NAME_ORDER = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' });

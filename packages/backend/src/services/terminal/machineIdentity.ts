@@ -1,5 +1,5 @@
-import type { SshEndpointConfig, TerminalConfig } from '@tovrel/shared/connectionConfigs.ts';
-import { LOCAL_MACHINE } from '@tovrel/shared/terminals.ts';
+import type { SshEndpointConfig, TerminalConfig } from '@tovrel/shared/terminals/connectionConfigs.ts';
+import { LOCAL_MACHINE } from '@tovrel/shared/terminals/terminals.ts';
 import { asPositiveInt, SSH_PORT } from './terminalConnectionSupport.ts';
 
 /** Whether the host names the machine that opens the connection. */

@@ -1,7 +1,7 @@
-import type { SshConnectionConfig, TerminalConfig } from '@tovrel/shared/connectionConfigs.ts';
-import { optionalText } from '@tovrel/shared/looseJson.ts';
-import { isPlainObject } from '@tovrel/shared/plainObject.ts';
-import { getTerminalConnectionTypeDefinition } from '@tovrel/shared/terminalConnections.ts';
+import type { SshConnectionConfig, TerminalConfig } from '@tovrel/shared/terminals/connectionConfigs.ts';
+import { getTerminalConnectionTypeDefinition } from '@tovrel/shared/terminals/terminalConnections.ts';
+import { optionalText } from '@tovrel/shared/util/looseJson.ts';
+import { isPlainObject } from '@tovrel/shared/util/plainObject.ts';
 
 const NEW_TAB_SIZE = { cols: 120, rows: 32 };
 const STORED_TAB_SIZE = { cols: 80, rows: 24 };

@@ -1,5 +1,5 @@
-import type { TerminalRuntimeSnapshot } from '@tovrel/shared/terminals.ts';
-import { abortIfNeeded, waitWithSignal } from '../../util/abort.ts';
+import type { TerminalRuntimeSnapshot } from '@tovrel/shared/terminals/terminals.ts';
+import { abortIfNeeded, waitWithSignal } from '../../util/async/abort.ts';
 import type { TerminalService } from './TerminalService.ts';
 
 /** A change of state mostly comes with output; a session that ends in silence is noticed this much later. */

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { abortIfNeeded } from '../../util/abort.ts';
+import { abortIfNeeded } from '../../util/async/abort.ts';
 import { findProperty } from './clixml.ts';
 import { PipelineOutput, type PSRPScriptResult } from './PipelineOutput.ts';
 import { PSRPRequests } from './PSRPRequests.ts';

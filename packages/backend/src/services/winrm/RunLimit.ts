@@ -1,4 +1,4 @@
-import { abortIfNeeded } from '../../util/abort.ts';
+import { abortIfNeeded } from '../../util/async/abort.ts';
 
 /** How long one command may take when its caller says nothing else. */
 const DEFAULT_WINRM_TIMEOUT_MS = 120_000;

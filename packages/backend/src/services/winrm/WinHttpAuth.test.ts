@@ -5,7 +5,7 @@ import { createServer, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { type TestContext, test } from 'node:test';
 import { promisify } from 'node:util';
-import { startWsmanServer, type WsmanServer } from '@tovrel/testing/wsmanServer.ts';
+import { startWsmanServer, type WsmanServer } from '@tovrel/testing/wsman/wsmanServer.ts';
 import { WinHttpAuth, type WinHttpOptions } from './WinHttpAuth.ts';
 
 /** The host has no such shell, which it says only to those whom it lets in. */

@@ -1,10 +1,14 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
-import type { WinrmConnectionConfig } from '@tovrel/shared/connectionConfigs.ts';
+import type { WinrmConnectionConfig } from '@tovrel/shared/terminals/connectionConfigs.ts';
 import { createToolContext } from '@tovrel/testing/agentTools.ts';
 import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
-import type { ConsoleProgram } from '@tovrel/testing/wsmanHost.ts';
-import { startWsmanServer, type WsmanServer, type WsmanServerOptions } from '@tovrel/testing/wsmanServer.ts';
+import type { ConsoleProgram } from '@tovrel/testing/wsman/wsmanHost.ts';
+import {
+  startWsmanServer,
+  type WsmanServer,
+  type WsmanServerOptions,
+} from '@tovrel/testing/wsman/wsmanServer.ts';
 import { runCommand } from '../AgentHelper/tools/terminal_tools.ts';
 import { WinRMBackend } from './WinRMBackend.ts';
 

@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
-import type { TerminalConfig, WinrmConnectionConfig } from '@tovrel/shared/connectionConfigs.ts';
-import { messageOf } from '@tovrel/shared/messageOf.ts';
-import { TurnQueue } from '@tovrel/shared/TurnQueue.ts';
-import type { TerminalSystemInfo } from '@tovrel/shared/terminals.ts';
-import { withTimeLimit } from '../../util/withTimeLimit.ts';
+import type { TerminalConfig, WinrmConnectionConfig } from '@tovrel/shared/terminals/connectionConfigs.ts';
+import type { TerminalSystemInfo } from '@tovrel/shared/terminals/terminals.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
+import { TurnQueue } from '@tovrel/shared/util/TurnQueue.ts';
+import { withTimeLimit } from '../../util/async/withTimeLimit.ts';
 import { statusLine } from '../terminal/statusLines.ts';
 import type { TerminalBackend } from '../terminal/TerminalBackend.ts';
 import { CmdSession } from './CmdSession.ts';

@@ -1,4 +1,4 @@
-import { quotePowerShellString } from '../../util/quotePowerShellString.ts';
+import { quotePowerShellString } from '../../util/text/quotePowerShellString.ts';
 
 /** What people type out of habit at the start of a line, with what PowerShell has for it. */
 const TRANSLATIONS: readonly (readonly [pattern: RegExp, replacement: string])[] = [

@@ -1,14 +1,14 @@
 import { createHash } from 'node:crypto';
 import { access, mkdir, readFile, rename } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
-import type { ImageAttachmentRef } from '@tovrel/shared/agentEvents.ts';
-import type { SaveImageAttachmentPayload } from '@tovrel/shared/imageAttachments.ts';
-import { logger } from '@tovrel/shared/logger.ts';
-import { isPlainObject } from '@tovrel/shared/plainObject.ts';
-import { TurnQueue } from '@tovrel/shared/TurnQueue.ts';
-import { detectFileKind, detectImageMime } from '../../../util/fileKinds.ts';
+import type { ImageAttachmentRef } from '@tovrel/shared/chat/agentEvents.ts';
+import type { SaveImageAttachmentPayload } from '@tovrel/shared/chat/imageAttachments.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
+import { isPlainObject } from '@tovrel/shared/util/plainObject.ts';
+import { TurnQueue } from '@tovrel/shared/util/TurnQueue.ts';
+import { detectFileKind, detectImageMime } from '../../../util/disk/fileKinds.ts';
+import { writeWholeFile } from '../../../util/disk/writeWholeFile.ts';
 import { present } from '../../../util/present.ts';
-import { writeWholeFile } from '../../../util/writeWholeFile.ts';
 
 const log = logger('ImageAttachmentService');
 

@@ -1,5 +1,5 @@
-import type { ImageAttachmentRef, UserInputPayload } from '@tovrel/shared/agentEvents.ts';
-import { imageName } from '../../../util/imageName.ts';
+import type { ImageAttachmentRef, UserInputPayload } from '@tovrel/shared/chat/agentEvents.ts';
+import { imageName } from '../../../util/disk/imageName.ts';
 import { USER_INPUT_TAG } from '../messageTags.ts';
 import { type ImageInputOptions, type ModelImage, prepareImagesForInput } from './inputImages.ts';
 import {

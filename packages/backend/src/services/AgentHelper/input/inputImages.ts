@@ -1,7 +1,7 @@
-import type { ImageAttachmentRef } from '@tovrel/shared/agentEvents.ts';
-import { logger } from '@tovrel/shared/logger.ts';
-import { detectFileKind, detectImageMime, isImageFile, readImageFile } from '../../../util/fileKinds.ts';
-import { imageName } from '../../../util/imageName.ts';
+import type { ImageAttachmentRef } from '@tovrel/shared/chat/agentEvents.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
+import { detectFileKind, detectImageMime, isImageFile, readImageFile } from '../../../util/disk/fileKinds.ts';
+import { imageName } from '../../../util/disk/imageName.ts';
 
 const log = logger('InputParseHelper');
 

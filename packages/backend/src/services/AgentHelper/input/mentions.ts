@@ -1,6 +1,6 @@
-import { logger } from '@tovrel/shared/logger.ts';
-import { percentDecoded } from '@tovrel/shared/percentDecoded.ts';
-import { parseTerminalScopedFilePath } from '@tovrel/shared/terminalScopedFilePath.ts';
+import { parseTerminalScopedFilePath } from '@tovrel/shared/terminals/terminalScopedFilePath.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
+import { percentDecoded } from '@tovrel/shared/util/percentDecoded.ts';
 import type { TerminalService } from '../../terminal/TerminalService.ts';
 import {
   FILE_CONTENT_TAG,

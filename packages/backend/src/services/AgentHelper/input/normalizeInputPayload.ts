@@ -1,6 +1,6 @@
-import type { ImageAttachmentRef } from '@tovrel/shared/agentEvents.ts';
-import { optionalText } from '@tovrel/shared/looseJson.ts';
-import { isPlainObject } from '@tovrel/shared/plainObject.ts';
+import type { ImageAttachmentRef } from '@tovrel/shared/chat/agentEvents.ts';
+import { optionalText } from '@tovrel/shared/util/looseJson.ts';
+import { isPlainObject } from '@tovrel/shared/util/plainObject.ts';
 import { present } from '../../../util/present.ts';
 
 /** Reads a client's input; what does not belong there is left out. */

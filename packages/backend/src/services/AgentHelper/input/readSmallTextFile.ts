@@ -1,7 +1,7 @@
 import { readFile, stat } from 'node:fs/promises';
-import { logger } from '@tovrel/shared/logger.ts';
-import type { TerminalScopedFile } from '@tovrel/shared/terminalScopedFilePath.ts';
-import { detectFileKind, isBinaryFile } from '../../../util/fileKinds.ts';
+import type { TerminalScopedFile } from '@tovrel/shared/terminals/terminalScopedFilePath.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
+import { detectFileKind, isBinaryFile } from '../../../util/disk/fileKinds.ts';
 import type { TerminalService } from '../../terminal/TerminalService.ts';
 
 const log = logger('InputParseHelper');

@@ -1,4 +1,4 @@
-import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
+import type { ChatMessage } from '@tovrel/shared/chat/chatMessages.ts';
 import {
   AGENT_NOTIFICATION_TAG,
   CONTINUE_INSTRUCTION_TAG,

@@ -1,4 +1,4 @@
-import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
+import type { ChatMessage } from '@tovrel/shared/chat/chatMessages.ts';
 import { z } from 'zod';
 import { WRITE_STDIN_TOOL_DESCRIPTION } from '../catalogue/terminalTools.ts';
 

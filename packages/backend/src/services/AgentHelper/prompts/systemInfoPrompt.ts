@@ -1,5 +1,5 @@
-import type { SavedSshConnection, SavedWinrmConnection } from '@tovrel/shared/settings.ts';
-import type { TerminalRecord, TerminalSystemInfo } from '@tovrel/shared/terminals.ts';
+import type { SavedSshConnection, SavedWinrmConnection } from '@tovrel/shared/settings/settings.ts';
+import type { TerminalRecord, TerminalSystemInfo } from '@tovrel/shared/terminals/terminals.ts';
 import { SYS_INFO_MARKER } from '../messageTags.ts';
 
 export interface SystemInfoOptions {

@@ -1,4 +1,4 @@
-import type { TimeSlice } from '../../../util/TimeSlice.ts';
+import type { TimeSlice } from '../../../util/async/TimeSlice.ts';
 
 const LINES_PER_STEP = 4096;
 

@@ -1,4 +1,4 @@
-import { TimeSlice } from '../../../util/TimeSlice.ts';
+import { TimeSlice } from '../../../util/async/TimeSlice.ts';
 import { BlockAnchorReplacer, ContextAwareReplacer } from './blockReplacers.ts';
 import {
   EscapeNormalizedReplacer,

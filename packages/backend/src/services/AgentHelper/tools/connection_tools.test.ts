@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
-import type { SettingsPatch } from '@tovrel/shared/settings.ts';
+import type { SettingsPatch } from '@tovrel/shared/settings/settings.ts';
 import { createToolContext } from '@tovrel/testing/agentTools.ts';
 import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';

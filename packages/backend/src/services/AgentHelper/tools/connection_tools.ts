@@ -1,4 +1,4 @@
-import type { SavedSshConnection } from '@tovrel/shared/settings.ts';
+import type { SavedSshConnection } from '@tovrel/shared/settings/settings.ts';
 import { z } from 'zod';
 import { createRecordId } from '../../../util/createRecordId.ts';
 import type { ToolExecutionContext } from '../ToolExecutionContext.ts';

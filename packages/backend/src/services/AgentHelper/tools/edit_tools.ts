@@ -1,15 +1,15 @@
-import type { AgentEvent } from '@tovrel/shared/agentEvents.ts';
-import { messageOf } from '@tovrel/shared/messageOf.ts';
-import { parseTerminalScopedFilePath } from '@tovrel/shared/terminalScopedFilePath.ts';
+import type { AgentEvent } from '@tovrel/shared/chat/agentEvents.ts';
+import { parseTerminalScopedFilePath } from '@tovrel/shared/terminals/terminalScopedFilePath.ts';
 import {
   EDIT_FILE_TOOL_NAME,
   type FileMutationToolName,
   LEGACY_CREATE_OR_EDIT_TOOL_NAME,
   WRITE_FILE_TOOL_NAME,
-} from '@tovrel/shared/tool_capabilities.ts';
+} from '@tovrel/shared/tools/tool_capabilities.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { z } from 'zod';
-import { abortIfNeeded } from '../../../util/abort.ts';
-import { looksBinary } from '../../../util/looksBinary.ts';
+import { abortIfNeeded } from '../../../util/async/abort.ts';
+import { looksBinary } from '../../../util/disk/looksBinary.ts';
 import { overwriteFile } from '../../files/content/overwriteFile.ts';
 import type { TerminalService } from '../../terminal/TerminalService.ts';
 import type { ToolExecutionContext } from '../ToolExecutionContext.ts';

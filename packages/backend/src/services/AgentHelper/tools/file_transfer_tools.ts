@@ -1,5 +1,5 @@
-import type { FileTransferTaskSnapshot } from '@tovrel/shared/fileTransfers.ts';
-import { messageOf } from '@tovrel/shared/messageOf.ts';
+import type { FileTransferTaskSnapshot } from '@tovrel/shared/terminals/fileTransfers.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { z } from 'zod';
 import { present } from '../../../util/present.ts';
 import {

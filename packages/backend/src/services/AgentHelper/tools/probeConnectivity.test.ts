@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
-import type { SavedSshConnection, SavedWinrmConnection } from '@tovrel/shared/settings.ts';
+import type { SavedSshConnection, SavedWinrmConnection } from '@tovrel/shared/settings/settings.ts';
 import { createToolContext } from '@tovrel/testing/agentTools.ts';
 import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
 import { ScriptedBackend } from '@tovrel/testing/ScriptedBackend.ts';

@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { createToolContext, openBashTab } from '@tovrel/testing/agentTools.ts';
 import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
-import { startSshServer } from '@tovrel/testing/sshServer.ts';
+import { startSshServer } from '@tovrel/testing/network/sshServer.ts';
 import { runReadFile } from './read_tools.ts';
 import { waitForReconnectTerminalState } from './tab_tools.ts';
 

@@ -1,9 +1,9 @@
-import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
-import { messageOf } from '@tovrel/shared/messageOf.ts';
-import { parseTerminalScopedFilePath } from '@tovrel/shared/terminalScopedFilePath.ts';
+import type { ChatMessage } from '@tovrel/shared/chat/chatMessages.ts';
+import { parseTerminalScopedFilePath } from '@tovrel/shared/terminals/terminalScopedFilePath.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { z } from 'zod';
-import { abortIfNeeded, isAbortError } from '../../../util/abort.ts';
-import { detectFileKind, isBinaryFile, isImageFile, readImageFile } from '../../../util/fileKinds.ts';
+import { abortIfNeeded, isAbortError } from '../../../util/async/abort.ts';
+import { detectFileKind, isBinaryFile, isImageFile, readImageFile } from '../../../util/disk/fileKinds.ts';
 import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
 import type { ReadFileSupport } from '../utils/client/modelConfig.ts';
 import { DEFAULT_WINDOW_LINES, toLineNumber } from './files/LineWindow.ts';

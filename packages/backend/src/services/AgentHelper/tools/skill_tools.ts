@@ -1,7 +1,7 @@
-import { messageOf } from '@tovrel/shared/messageOf.ts';
-import type { SkillInfo } from '@tovrel/shared/skills.ts';
+import type { SkillInfo } from '@tovrel/shared/tools/skills.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { z } from 'zod';
-import { abortIfNeeded, isAbortError } from '../../../util/abort.ts';
+import { abortIfNeeded, isAbortError } from '../../../util/async/abort.ts';
 import { USEFUL_SKILL_TAG } from '../messageTags.ts';
 
 export const skillToolSchema = z.object({

@@ -1,7 +1,7 @@
-import { messageOf } from '@tovrel/shared/messageOf.ts';
-import { isPlainObject } from '@tovrel/shared/plainObject.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
+import { isPlainObject } from '@tovrel/shared/util/plainObject.ts';
 import { z } from 'zod';
-import { abortIfNeeded, isAbortError } from '../../../util/abort.ts';
+import { abortIfNeeded, isAbortError } from '../../../util/async/abort.ts';
 import type { SubAgentBridge, ToolExecutionContext } from '../ToolExecutionContext.ts';
 import {
   DEFAULT_SUB_AGENT_CONCURRENCY,

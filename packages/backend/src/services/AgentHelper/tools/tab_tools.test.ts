@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
-import type { SavedSshConnection } from '@tovrel/shared/settings.ts';
+import type { SavedSshConnection } from '@tovrel/shared/settings/settings.ts';
 import { createToolContext } from '@tovrel/testing/agentTools.ts';
 import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
-import { startSshServer } from '@tovrel/testing/sshServer.ts';
+import { startSshServer } from '@tovrel/testing/network/sshServer.ts';
 import { SSHBackend } from '../../ssh/SSHBackend.ts';
 import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
 import { resolveSavedConnection, toTerminalConfig } from './connections/savedConnections.ts';

@@ -1,7 +1,7 @@
-import { messageOf } from '@tovrel/shared/messageOf.ts';
-import type { TerminalRuntimeSnapshot } from '@tovrel/shared/terminals.ts';
+import type { TerminalRuntimeSnapshot } from '@tovrel/shared/terminals/terminals.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { z } from 'zod';
-import { abortIfNeeded, isAbortError } from '../../../util/abort.ts';
+import { abortIfNeeded, isAbortError } from '../../../util/async/abort.ts';
 import type { TerminalService } from '../../terminal/TerminalService.ts';
 import { waitForTabState } from '../../terminal/waitForTabState.ts';
 import type { ToolExecutionContext } from '../ToolExecutionContext.ts';

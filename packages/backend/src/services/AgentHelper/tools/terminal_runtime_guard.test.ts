@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { parseTerminalScopedFilePath } from '@tovrel/shared/terminalScopedFilePath.ts';
+import { parseTerminalScopedFilePath } from '@tovrel/shared/terminals/terminalScopedFilePath.ts';
 import { createToolContext, openBashTab } from '@tovrel/testing/agentTools.ts';
 import { formatTerminalUnavailableForTool, resolveTerminalForTool } from './terminal_runtime_guard.ts';
 

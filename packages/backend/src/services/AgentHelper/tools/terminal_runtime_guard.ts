@@ -1,4 +1,4 @@
-import type { TerminalRecord, TerminalRuntimeSnapshot } from '@tovrel/shared/terminals.ts';
+import type { TerminalRecord, TerminalRuntimeSnapshot } from '@tovrel/shared/terminals/terminals.ts';
 import { z } from 'zod';
 import type { TerminalService } from '../../terminal/TerminalService.ts';
 import type { ToolExecutionContext } from '../ToolExecutionContext.ts';

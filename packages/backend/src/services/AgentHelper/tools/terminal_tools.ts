@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { abortIfNeeded, isAbortError, waitWithSignal } from '../../../util/abort.ts';
+import { abortIfNeeded, isAbortError, waitWithSignal } from '../../../util/async/abort.ts';
 import { matchGatedMutation } from '../../learning/gatedMutations.ts';
 import { C0_CHAR_BY_NAME } from '../catalogue/controlCharacters.ts';
 import type { ToolExecutionContext } from '../ToolExecutionContext.ts';

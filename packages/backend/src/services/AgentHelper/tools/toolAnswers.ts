@@ -1,4 +1,4 @@
-import { clipTextMiddle } from '../../../util/clipText.ts';
+import { clipTextMiddle } from '../../../util/text/clipText.ts';
 
 /** The newest tool results are never pruned, so a larger one could get every later request of the chat refused. */
 const TOOL_RESULT_MAX_CHARS = 32_768;

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { abortIfNeeded, createAbortError, waitWithSignal } from '../../../util/abort.ts';
+import { abortIfNeeded, createAbortError, waitWithSignal } from '../../../util/async/abort.ts';
 import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
 import { findTabForTool, frameTerminalContent, readScreen } from './terminal_runtime_guard.ts';
 import { finishSubTool } from './toolEvents.ts';

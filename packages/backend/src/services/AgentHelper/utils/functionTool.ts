@@ -1,4 +1,4 @@
-import type { FunctionTool } from '@tovrel/shared/FunctionTool.ts';
+import type { FunctionTool } from '@tovrel/shared/tools/FunctionTool.ts';
 import { z } from 'zod';
 
 /** Turns a schema into the JSON Schema that providers take for tools and structured answers. */

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { after, before, beforeEach, mock, test } from 'node:test';
-import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
-import { Pause, type ScriptedModel, startScriptedModel } from '@tovrel/testing/scriptedModel.ts';
+import type { ChatMessage } from '@tovrel/shared/chat/chatMessages.ts';
+import { Pause, type ScriptedModel, startScriptedModel } from '@tovrel/testing/model/scriptedModel.ts';
 import {
   COMPACTION_SUMMARY_SCHEMA,
   TASK_COMPLETION_DECISION_SCHEMA,

@@ -1,6 +1,6 @@
-import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
-import { logger } from '@tovrel/shared/logger.ts';
-import { messageOf } from '@tovrel/shared/messageOf.ts';
+import type { ChatMessage } from '@tovrel/shared/chat/chatMessages.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import type { z } from 'zod';
 import type { LlmTraceRecorder } from '../../observability/LlmTraceRecorder.ts';
 import { redactText } from '../../redaction/redactText.ts';

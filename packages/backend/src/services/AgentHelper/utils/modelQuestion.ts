@@ -1,4 +1,4 @@
-import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
+import type { ChatMessage } from '@tovrel/shared/chat/chatMessages.ts';
 import type { z } from 'zod';
 import type { ChatMessageChunk, ChatModel } from './client/chatModel.ts';
 import { createFunctionTool } from './functionTool.ts';

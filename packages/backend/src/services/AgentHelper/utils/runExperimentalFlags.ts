@@ -1,7 +1,7 @@
-import { normalizeExperimentalFlags } from '@tovrel/shared/agentSettingSlots.ts';
-import { isPlainObject } from '@tovrel/shared/plainObject.ts';
-import type { ExperimentalFlags } from '@tovrel/shared/settings.ts';
-import { DEFAULT_EXPERIMENTAL_FLAGS } from '@tovrel/shared/settingsDefaults.ts';
+import { normalizeExperimentalFlags } from '@tovrel/shared/settings/agentSettingSlots.ts';
+import type { ExperimentalFlags } from '@tovrel/shared/settings/settings.ts';
+import { DEFAULT_EXPERIMENTAL_FLAGS } from '@tovrel/shared/settings/settingsDefaults.ts';
+import { isPlainObject } from '@tovrel/shared/util/plainObject.ts';
 
 /** The switches of a run's optional behaviours; fixed while the session is locked to its model profile. */
 export type RunExperimentalFlags = ExperimentalFlags;

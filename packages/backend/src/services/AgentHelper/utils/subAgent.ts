@@ -1,5 +1,5 @@
-import { messageOf } from '@tovrel/shared/messageOf.ts';
-import { isPlainObject } from '@tovrel/shared/plainObject.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
+import { isPlainObject } from '@tovrel/shared/util/plainObject.ts';
 
 export const MAX_SUB_AGENT_TASKS = 20;
 export const DEFAULT_SUB_AGENT_CONCURRENCY = 3;

@@ -1,7 +1,7 @@
-import type { AgentSettingResult } from '@tovrel/shared/agentSettingResult.ts';
-import { isPlainObject } from '@tovrel/shared/plainObject.ts';
-import type { RawEventPublisher } from '@tovrel/shared/pushes.ts';
-import type { BackendSettings, SettingsPatch } from '@tovrel/shared/settings.ts';
+import type { RawEventPublisher } from '@tovrel/shared/gateway/pushes.ts';
+import type { AgentSettingResult } from '@tovrel/shared/settings/agentSettingResult.ts';
+import type { BackendSettings, SettingsPatch } from '@tovrel/shared/settings/settings.ts';
+import { isPlainObject } from '@tovrel/shared/util/plainObject.ts';
 import type { McpRuntimeCore } from '../../../mcp/McpRuntimeCore.ts';
 import { searchMemory } from '../../../memory/memoryEntries.ts';
 import type { ProfileMemory } from '../../../memory/ProfileMemory.ts';

@@ -1,4 +1,4 @@
-import type { ChatSession, StoredChatSession } from '@tovrel/shared/chatSessions.ts';
+import type { ChatSession, StoredChatSession } from '@tovrel/shared/chat/chatSessions.ts';
 import { buildConversationExport } from '../../history/buildConversationExport.ts';
 import type { UIHistoryService } from '../../history/UIHistoryService.ts';
 import type { GatewayService } from '../GatewayService.ts';

@@ -1,4 +1,4 @@
-import { asFiniteNumber, asList, asString } from '@tovrel/shared/looseJson.ts';
+import { asFiniteNumber, asList, asString } from '@tovrel/shared/util/looseJson.ts';
 import { ingestOtlp } from '../../apm/parseOtlpJson.ts';
 import { buildStopCommands } from '../../etw/etwCommands.ts';
 import { parseCounterJson, parseWinEventJson } from '../../etw/etwOutput.ts';

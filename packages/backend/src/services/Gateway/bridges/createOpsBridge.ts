@@ -1,4 +1,7 @@
-import { DEFAULT_APPROVAL_TTL_SECONDS, DEFAULT_BREAK_GLASS_TTL_SECONDS } from '@tovrel/shared/operations.ts';
+import {
+  DEFAULT_APPROVAL_TTL_SECONDS,
+  DEFAULT_BREAK_GLASS_TTL_SECONDS,
+} from '@tovrel/shared/operations/operations.ts';
 import { z } from 'zod';
 import type { OpsService } from '../../ops/OpsService.ts';
 import { toReplayStep } from '../../ops/replayWithStubs.ts';

@@ -1,5 +1,5 @@
-import type { RawEventPublisher } from '@tovrel/shared/pushes.ts';
-import type { BackendSettings, SettingsPatch } from '@tovrel/shared/settings.ts';
+import type { RawEventPublisher } from '@tovrel/shared/gateway/pushes.ts';
+import type { BackendSettings, SettingsPatch } from '@tovrel/shared/settings/settings.ts';
 import type { FileCommandPolicyStore } from '../../../command-policy/FileCommandPolicyStore.ts';
 import type { McpRuntimeCore } from '../../../mcp/McpRuntimeCore.ts';
 import type { ProfileMemory } from '../../../memory/ProfileMemory.ts';

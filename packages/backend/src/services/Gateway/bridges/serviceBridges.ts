@@ -1,25 +1,29 @@
-import type { ImageAttachmentRef } from '@tovrel/shared/agentEvents.ts';
+import type { ImageAttachmentRef } from '@tovrel/shared/chat/agentEvents.ts';
+import type { ChatSession, HistoryExportMode } from '@tovrel/shared/chat/chatSessions.ts';
+import type { UiMessage } from '@tovrel/shared/chat/chatView.ts';
+import type { HistorySearchOptions, HistorySearchResult } from '@tovrel/shared/chat/historySearch.ts';
+import type { SaveImageAttachmentPayload } from '@tovrel/shared/chat/imageAttachments.ts';
 import type {
   AgentSettingResult,
   BuiltInToolStatus,
   SkillStatus,
-} from '@tovrel/shared/agentSettingResult.ts';
-import type { ChatSession, HistoryExportMode } from '@tovrel/shared/chatSessions.ts';
-import type { UiMessage } from '@tovrel/shared/chatView.ts';
-import type { CommandPolicyListName, CommandPolicyLists } from '@tovrel/shared/commandPolicy.ts';
+} from '@tovrel/shared/settings/agentSettingResult.ts';
+import type {
+  AgentSettingState,
+  BackendSettings,
+  ModelCapabilityRecord,
+} from '@tovrel/shared/settings/settings.ts';
 import type {
   DirectTransferOptions,
   FileTransferListOptions,
   FileTransferRequest,
-} from '@tovrel/shared/fileTransfers.ts';
-import type { HistorySearchOptions, HistorySearchResult } from '@tovrel/shared/historySearch.ts';
-import type { SaveImageAttachmentPayload } from '@tovrel/shared/imageAttachments.ts';
-import type { McpServerSummary } from '@tovrel/shared/mcpServers.ts';
-import type { MemorySnapshot } from '@tovrel/shared/memory.ts';
-import type { PlainObject } from '@tovrel/shared/plainObject.ts';
-import type { AgentSettingState, BackendSettings, ModelCapabilityRecord } from '@tovrel/shared/settings.ts';
-import type { SkillInfo } from '@tovrel/shared/skills.ts';
-import type { RenderableTerminal } from '@tovrel/shared/terminals.ts';
+} from '@tovrel/shared/terminals/fileTransfers.ts';
+import type { RenderableTerminal } from '@tovrel/shared/terminals/terminals.ts';
+import type { CommandPolicyListName, CommandPolicyLists } from '@tovrel/shared/tools/commandPolicy.ts';
+import type { McpServerSummary } from '@tovrel/shared/tools/mcpServers.ts';
+import type { MemorySnapshot } from '@tovrel/shared/tools/memory.ts';
+import type { SkillInfo } from '@tovrel/shared/tools/skills.ts';
+import type { PlainObject } from '@tovrel/shared/util/plainObject.ts';
 import type { SettingsReplacement } from '../../settings/SettingsBackupService.ts';
 
 type Awaitable<T> = T | Promise<T>;

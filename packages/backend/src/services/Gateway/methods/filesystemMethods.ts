@@ -1,4 +1,8 @@
-import type { ConflictStrategy, FileTransferMode, FileTransferOrigin } from '@tovrel/shared/fileTransfers.ts';
+import type {
+  ConflictStrategy,
+  FileTransferMode,
+  FileTransferOrigin,
+} from '@tovrel/shared/terminals/fileTransfers.ts';
 import { present } from '../../../util/present.ts';
 import { methodsOf, ok } from './GatewayMethod.ts';
 import {

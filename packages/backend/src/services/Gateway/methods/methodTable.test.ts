@@ -2,8 +2,8 @@ import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import type { DescribePayload } from '@tovrel/shared/methodRegistry.ts';
-import type { BackendSettings, SettingsPatch } from '@tovrel/shared/settings.ts';
+import type { DescribePayload } from '@tovrel/shared/gateway/methodRegistry.ts';
+import type { BackendSettings, SettingsPatch } from '@tovrel/shared/settings/settings.ts';
 import { startGateway } from '@tovrel/testing/startGateway.ts';
 
 const unavailable = (method: string) => `${method} is not available on this websocket gateway.`;

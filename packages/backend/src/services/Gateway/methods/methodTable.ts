@@ -4,8 +4,8 @@ import {
   type DESCRIBE_METHOD,
   filterMethods,
   type GatewayMethodInfo,
-} from '@tovrel/shared/methodRegistry.ts';
-import { OBSERVABILITY_METHODS } from '@tovrel/shared/observabilityMethods.ts';
+} from '@tovrel/shared/gateway/methodRegistry.ts';
+import { OBSERVABILITY_METHODS } from '@tovrel/shared/gateway/observabilityMethods.ts';
 import type { ServiceBridges } from '../bridges/serviceBridges.ts';
 import { findAreaOperation } from './areaOperations.ts';
 import { filesystemMethods } from './filesystemMethods.ts';

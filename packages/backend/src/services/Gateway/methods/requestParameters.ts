@@ -1,5 +1,5 @@
-import { COMMAND_POLICY_LIST_NAMES, type CommandPolicyListName } from '@tovrel/shared/commandPolicy.ts';
-import { isPlainObject, type PlainObject } from '@tovrel/shared/plainObject.ts';
+import { COMMAND_POLICY_LIST_NAMES, type CommandPolicyListName } from '@tovrel/shared/tools/commandPolicy.ts';
+import { isPlainObject, type PlainObject } from '@tovrel/shared/util/plainObject.ts';
 import { WebSocketRpcError } from '../WebSocketRpcError.ts';
 
 /** The parameters of a request as they came, whatever they hold. */

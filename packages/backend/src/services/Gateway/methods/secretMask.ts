@@ -1,5 +1,5 @@
-import { asRecord, isPlainObject, type PlainObject } from '@tovrel/shared/plainObject.ts';
-import type { BackendSettings, SavedConnections } from '@tovrel/shared/settings.ts';
+import type { BackendSettings, SavedConnections } from '@tovrel/shared/settings/settings.ts';
+import { asRecord, isPlainObject, type PlainObject } from '@tovrel/shared/util/plainObject.ts';
 import { type SecretForms, SecretMembers } from '../../security/SecretMembers.ts';
 import { SETTINGS_SECRETS } from '../../settings/settingsSecrets.ts';
 

@@ -1,5 +1,5 @@
-import type { HistoryExportMode } from '@tovrel/shared/chatSessions.ts';
-import type { HistorySearchOptions } from '@tovrel/shared/historySearch.ts';
+import type { HistoryExportMode } from '@tovrel/shared/chat/chatSessions.ts';
+import type { HistorySearchOptions } from '@tovrel/shared/chat/historySearch.ts';
 import { present } from '../../../util/present.ts';
 import { WebSocketRpcError } from '../WebSocketRpcError.ts';
 import { type GatewayMethod, methodsOf, ok } from './GatewayMethod.ts';

@@ -1,5 +1,5 @@
-import type { AgentSettingResult } from '@tovrel/shared/agentSettingResult.ts';
-import type { PlainObject } from '@tovrel/shared/plainObject.ts';
+import type { AgentSettingResult } from '@tovrel/shared/settings/agentSettingResult.ts';
+import type { PlainObject } from '@tovrel/shared/util/plainObject.ts';
 import type { SettingsReplacement } from '../../settings/SettingsBackupService.ts';
 import type { ServiceBridges } from '../bridges/serviceBridges.ts';
 import { methodsOf } from './GatewayMethod.ts';

@@ -1,7 +1,7 @@
-import type { ImageAttachmentRef, UserInputPayload } from '@tovrel/shared/agentEvents.ts';
-import type { SaveImageAttachmentPayload } from '@tovrel/shared/imageAttachments.ts';
-import { optionalText } from '@tovrel/shared/looseJson.ts';
-import { isPlainObject } from '@tovrel/shared/plainObject.ts';
+import type { ImageAttachmentRef, UserInputPayload } from '@tovrel/shared/chat/agentEvents.ts';
+import type { SaveImageAttachmentPayload } from '@tovrel/shared/chat/imageAttachments.ts';
+import { optionalText } from '@tovrel/shared/util/looseJson.ts';
+import { isPlainObject } from '@tovrel/shared/util/plainObject.ts';
 import { present } from '../../../util/present.ts';
 import { sanitizeImageAttachment } from '../../AgentHelper/input/normalizeInputPayload.ts';
 import type { StartTaskOptions } from '../GatewayService.ts';

@@ -1,5 +1,5 @@
 import type { IncomingMessage } from 'node:http';
-import type { ServedDashboardState } from '@tovrel/shared/dashboard.ts';
+import type { ServedDashboardState } from '@tovrel/shared/observability/dashboard.ts';
 import { DASHBOARD_JSON_PATH, renderLiveDashboardHtml } from '../../dashboard/renderDashboardHtml.ts';
 import { answerText, type GatewayHttpRoute } from '../websocket/gatewayServer.ts';
 

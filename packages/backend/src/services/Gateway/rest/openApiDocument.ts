@@ -1,4 +1,4 @@
-import { CORE_METHODS, DESCRIBE_METHOD, METHOD_CATEGORIES } from '@tovrel/shared/methodRegistry.ts';
+import { CORE_METHODS, DESCRIBE_METHOD, METHOD_CATEGORIES } from '@tovrel/shared/gateway/methodRegistry.ts';
 import { defaultRestRoutes, OPENAPI_DOCUMENT, type RestRoute } from './restRoutes.ts';
 
 /** Describes the REST routes, and names the methods that only the pass-through route reaches. */

@@ -7,7 +7,7 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
-import { findFreePort } from '@tovrel/testing/sshServer.ts';
+import { findFreePort } from '@tovrel/testing/network/sshServer.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 import { registryFromHostMetrics } from '../../observability/hostMetrics.ts';
 import { makeRestCatchAllHandler } from './restOverlay.ts';

@@ -1,7 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { Readable } from 'node:stream';
-import { messageOf } from '@tovrel/shared/messageOf.ts';
-import { isPlainObject, type PlainObject } from '@tovrel/shared/plainObject.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
+import { isPlainObject, type PlainObject } from '@tovrel/shared/util/plainObject.ts';
 import { buildOpenApiDocument } from './openApiDocument.ts';
 import {
   defaultRestRoutes,

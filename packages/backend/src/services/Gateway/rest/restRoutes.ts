@@ -1,4 +1,4 @@
-import type { PlainObject } from '@tovrel/shared/plainObject.ts';
+import type { PlainObject } from '@tovrel/shared/util/plainObject.ts';
 
 export interface RestRoute {
   method: 'GET' | 'POST';

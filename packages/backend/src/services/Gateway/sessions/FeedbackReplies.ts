@@ -1,4 +1,4 @@
-import { logger } from '@tovrel/shared/logger.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import type { MessageFeedback } from '../../../command-policy/CommandPolicy.ts';
 
 const log = logger('GatewayService');

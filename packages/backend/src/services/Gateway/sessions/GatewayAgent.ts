@@ -1,10 +1,10 @@
-import type { AgentEventSender, StartMode, UserInputPayload } from '@tovrel/shared/agentEvents.ts';
+import type { AgentEventSender, StartMode, UserInputPayload } from '@tovrel/shared/chat/agentEvents.ts';
 import type {
   BranchResult,
   ChatSessionSummary,
   RollbackResult,
   StoredChatSession,
-} from '@tovrel/shared/chatSessions.ts';
+} from '@tovrel/shared/chat/chatSessions.ts';
 import type { GatewayHooks } from '../../agent/GatewayHooks.ts';
 import type { GatewaySessionContext } from './GatewaySessionContext.ts';
 

@@ -1,4 +1,4 @@
-import { Listeners } from '@tovrel/shared/Listeners.ts';
+import { Listeners } from '@tovrel/shared/util/Listeners.ts';
 
 export interface GatewayRunStateSnapshot {
   /** The sessions with a run, in the order of their ids. */

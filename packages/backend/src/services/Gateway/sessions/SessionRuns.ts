@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
-import type { AgentEvent, StartMode, UserInputPayload } from '@tovrel/shared/agentEvents.ts';
-import type { UiUpdateAction } from '@tovrel/shared/chatView.ts';
-import { logger } from '@tovrel/shared/logger.ts';
-import type { BackendSettings } from '@tovrel/shared/settings.ts';
-import { isAbortError } from '../../../util/abort.ts';
+import type { AgentEvent, StartMode, UserInputPayload } from '@tovrel/shared/chat/agentEvents.ts';
+import type { UiUpdateAction } from '@tovrel/shared/chat/chatView.ts';
+import type { BackendSettings } from '@tovrel/shared/settings/settings.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
+import { isAbortError } from '../../../util/async/abort.ts';
 import { getRunExperimentalFlagsFromSettings } from '../../AgentHelper/utils/runExperimentalFlags.ts';
 import { AgentRunNotifications } from './AgentRunNotifications.ts';
 import type { GatewayAgent } from './GatewayAgent.ts';

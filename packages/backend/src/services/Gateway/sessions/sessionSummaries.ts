@@ -1,11 +1,11 @@
-import { NEW_CHAT_TITLE } from '@tovrel/shared/chatTitles.ts';
+import { NEW_CHAT_TITLE } from '@tovrel/shared/chat/chatTitles.ts';
 import type {
   GatewaySessionSnapshot,
   GatewaySessionSummary,
   UiSession,
   UiSessionSummary,
-} from '@tovrel/shared/chatView.ts';
-import { singleLine } from '../../../util/singleLine.ts';
+} from '@tovrel/shared/chat/chatView.ts';
+import { singleLine } from '../../../util/text/singleLine.ts';
 import type { GatewaySessionContext } from './GatewaySessionContext.ts';
 
 const PREVIEW_LENGTH = 160;

@@ -1,6 +1,6 @@
 import type { IncomingMessage } from 'node:http';
 import { hostname } from 'node:os';
-import { KeyedTurns } from '../../../util/KeyedTurns.ts';
+import { KeyedTurns } from '../../../util/async/KeyedTurns.ts';
 import type { GatewayRateLimiter } from './GatewayRateLimiter.ts';
 import type { GatewayLogger } from './gatewayServer.ts';
 import { isIpv4InCidr, isLoopbackAddress, isPrivateLanAddress, resolveRemoteIpv4 } from './remoteAddress.ts';

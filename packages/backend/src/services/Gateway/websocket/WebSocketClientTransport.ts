@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { Writable } from 'node:stream';
-import type { UiUpdateAction } from '@tovrel/shared/chatView.ts';
+import type { UiUpdateAction } from '@tovrel/shared/chat/chatView.ts';
 import type { GatewayEvent, GatewayTransport, SharedFrame } from '../GatewayTransport.ts';
 import type { GatewayLogger, GatewaySocket } from './gatewayServer.ts';
 

@@ -1,6 +1,6 @@
-import { messageOf } from '@tovrel/shared/messageOf.ts';
-import { DEFAULT_GATEWAY_PORT } from '@tovrel/shared/settingsDefaults.ts';
-import { TurnQueue } from '@tovrel/shared/TurnQueue.ts';
+import { DEFAULT_GATEWAY_PORT } from '@tovrel/shared/settings/settingsDefaults.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
+import { TurnQueue } from '@tovrel/shared/util/TurnQueue.ts';
 import type { GatewayIpFilter } from './ClientAdmission.ts';
 import {
   normalizeWsGatewayPolicy,

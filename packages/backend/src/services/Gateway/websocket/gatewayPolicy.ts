@@ -1,5 +1,5 @@
-import { isPort } from '@tovrel/shared/isPort.ts';
-import { trimmedText } from '@tovrel/shared/looseJson.ts';
+import { isPort } from '@tovrel/shared/util/isPort.ts';
+import { trimmedText } from '@tovrel/shared/util/looseJson.ts';
 
 const ACCESS_MODES = ['disabled', 'localhost', 'lan', 'custom', 'internet'] as const;
 

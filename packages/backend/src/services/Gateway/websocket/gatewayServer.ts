@@ -1,6 +1,6 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { messageOf } from '@tovrel/shared/messageOf.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { type WebSocket, WebSocketServer } from 'ws';
 
 export type GatewaySocket = WebSocket;

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
-import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
-import { logger } from '@tovrel/shared/logger.ts';
+import type { ChatMessage } from '@tovrel/shared/chat/chatMessages.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import { mapChanged } from '../../../util/mapChanged.ts';
 import { PASS_CHAT_HISTORY_TAG } from '../../AgentHelper/messageTags.ts';
 import { TokenManager } from '../../AgentHelper/TokenManager.ts';

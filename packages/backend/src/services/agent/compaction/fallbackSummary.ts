@@ -1,7 +1,7 @@
-import { type ChatMessage, getMessageId } from '@tovrel/shared/chatMessages.ts';
-import { messageOf } from '@tovrel/shared/messageOf.ts';
-import { abortIfNeeded, isStop } from '../../../util/abort.ts';
-import { clipTextMiddle, compactSingleLine } from '../../../util/clipText.ts';
+import { type ChatMessage, getMessageId } from '@tovrel/shared/chat/chatMessages.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
+import { abortIfNeeded, isStop } from '../../../util/async/abort.ts';
+import { clipTextMiddle, compactSingleLine } from '../../../util/text/clipText.ts';
 import { PASS_CHAT_HISTORY_TAG } from '../../AgentHelper/messageTags.ts';
 import { buildDeterministicCompactionDigest } from '../../AgentHelper/utils/messages/compactionDigest.ts';
 import { buildDynamicRequestHistory } from '../../AgentHelper/utils/messages/requestHistory.ts';

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
-import { type ChatMessage, getMessageId } from '@tovrel/shared/chatMessages.ts';
-import { logger } from '@tovrel/shared/logger.ts';
-import { abortIfNeeded, isStop } from '../../../util/abort.ts';
+import { type ChatMessage, getMessageId } from '@tovrel/shared/chat/chatMessages.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
+import { abortIfNeeded, isStop } from '../../../util/async/abort.ts';
 import { present } from '../../../util/present.ts';
 import { WHAT_HAVE_DONE_IN_THE_PAST_TAG } from '../../AgentHelper/messageTags.ts';
 import {

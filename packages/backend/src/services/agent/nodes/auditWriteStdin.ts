@@ -1,5 +1,5 @@
-import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
-import { logger } from '@tovrel/shared/logger.ts';
+import type { ChatMessage } from '@tovrel/shared/chat/chatMessages.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import {
   createWriteStdinPolicyUserPrompt,
   WRITE_STDIN_POLICY_DECISION_SCHEMA,

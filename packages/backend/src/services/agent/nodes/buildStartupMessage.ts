@@ -1,6 +1,6 @@
-import { type ChatMessage, getMessageId } from '@tovrel/shared/chatMessages.ts';
-import { logger } from '@tovrel/shared/logger.ts';
-import { isPlainObject } from '@tovrel/shared/plainObject.ts';
+import { type ChatMessage, getMessageId } from '@tovrel/shared/chat/chatMessages.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
+import { isPlainObject } from '@tovrel/shared/util/plainObject.ts';
 import { InputParseHelper, type ParsedInput } from '../../AgentHelper/input/InputParseHelper.ts';
 import {
   USER_INPUT_TAG,

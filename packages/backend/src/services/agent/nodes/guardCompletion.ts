@@ -1,6 +1,6 @@
-import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
-import { logger } from '@tovrel/shared/logger.ts';
-import { isStop } from '../../../util/abort.ts';
+import type { ChatMessage } from '@tovrel/shared/chat/chatMessages.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
+import { isStop } from '../../../util/async/abort.ts';
 import { CONTINUE_INSTRUCTION_TAG } from '../../AgentHelper/messageTags.ts';
 import {
   buildUnfinishedExecCommandContinueInstruction,

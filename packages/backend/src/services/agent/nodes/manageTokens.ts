@@ -1,4 +1,4 @@
-import { logger } from '@tovrel/shared/logger.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import { TokenManager } from '../../AgentHelper/TokenManager.ts';
 import { buildDynamicRequestHistory } from '../../AgentHelper/utils/messages/requestHistory.ts';
 import { tryCompactHistory } from '../compaction/historyCompaction.ts';

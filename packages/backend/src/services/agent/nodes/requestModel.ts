@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
-import { type ChatMessage, MESSAGE_ID_KEY, RAW_RESPONSE_KEY } from '@tovrel/shared/chatMessages.ts';
-import type { FunctionTool } from '@tovrel/shared/FunctionTool.ts';
-import { logger } from '@tovrel/shared/logger.ts';
+import { type ChatMessage, MESSAGE_ID_KEY, RAW_RESPONSE_KEY } from '@tovrel/shared/chat/chatMessages.ts';
+import type { FunctionTool } from '@tovrel/shared/tools/FunctionTool.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import { SELF_CORRECTION_INPUT_TAG } from '../../AgentHelper/messageTags.ts';
 import { buildSkillToolDescription } from '../../AgentHelper/tools/skill_tools.ts';
 import { dedupeToolsByName, getEnabledBuiltInTools } from '../../AgentHelper/utils/boundTools.ts';

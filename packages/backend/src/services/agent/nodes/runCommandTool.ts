@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
-import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
-import { logger } from '@tovrel/shared/logger.ts';
+import type { ChatMessage } from '@tovrel/shared/chat/chatMessages.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import { z } from 'zod';
-import { isStop } from '../../../util/abort.ts';
+import { isStop } from '../../../util/async/abort.ts';
 import {
   COMMAND_POLICY_DECISION_SCHEMA,
   createCommandPolicyUserPrompt,

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import { messageOf } from '@tovrel/shared/messageOf.ts';
-import { type FileMutationToolName, isFileMutationToolName } from '@tovrel/shared/tool_capabilities.ts';
+import { type FileMutationToolName, isFileMutationToolName } from '@tovrel/shared/tools/tool_capabilities.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import type { z } from 'zod';
 import type { ToolExecutionContext } from '../../AgentHelper/ToolExecutionContext.ts';
 import {

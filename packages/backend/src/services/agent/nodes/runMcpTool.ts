@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
-import type { ChatToolCall } from '@tovrel/shared/chatMessages.ts';
-import { messageOf } from '@tovrel/shared/messageOf.ts';
-import { isStop } from '../../../util/abort.ts';
+import type { ChatToolCall } from '@tovrel/shared/chat/chatMessages.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
+import { isStop } from '../../../util/async/abort.ts';
 import { reportToolCall } from '../../AgentHelper/tools/toolEvents.ts';
 import { omitCredentials } from '../../redaction/omitCredentials.ts';
 import type { AgentRun } from '../run/AgentRun.ts';

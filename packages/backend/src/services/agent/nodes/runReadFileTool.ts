@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { messageOf } from '@tovrel/shared/messageOf.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import type { ToolExecutionContext } from '../../AgentHelper/ToolExecutionContext.ts';
 import { type ReadFileToolResult, readFileSchema, runReadFile } from '../../AgentHelper/tools/read_tools.ts';
 import { validateToolArguments } from '../../AgentHelper/tools/validateToolArguments.ts';

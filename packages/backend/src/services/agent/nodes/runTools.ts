@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import type { ChatMessage, ChatToolCall } from '@tovrel/shared/chatMessages.ts';
-import { messageOf } from '@tovrel/shared/messageOf.ts';
+import type { ChatMessage, ChatToolCall } from '@tovrel/shared/chat/chatMessages.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import type { ToolExecutionContext } from '../../AgentHelper/ToolExecutionContext.ts';
 import { toolImplementations } from '../../AgentHelper/toolImplementations.ts';
 import { validateToolArguments } from '../../AgentHelper/tools/validateToolArguments.ts';

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import { type ChatMessage, MESSAGE_ID_KEY } from '@tovrel/shared/chatMessages.ts';
-import { logger } from '@tovrel/shared/logger.ts';
+import { type ChatMessage, MESSAGE_ID_KEY } from '@tovrel/shared/chat/chatMessages.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import type { ChatMessageChunk, ChatModel } from '../../AgentHelper/utils/client/chatModel.ts';
 import { ModelRequestError } from '../../AgentHelper/utils/client/ModelRequestError.ts';
 import { extractText } from '../../AgentHelper/utils/messages/messageText.ts';

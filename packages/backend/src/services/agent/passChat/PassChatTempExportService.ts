@@ -11,7 +11,7 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join, resolve } from 'node:path';
-import { writeWholeFile } from '../../../util/writeWholeFile.ts';
+import { writeWholeFile } from '../../../util/disk/writeWholeFile.ts';
 
 const DEFAULT_FOLDER = 'korvash-pass-chats';
 const DEFAULT_MAX_FILES = 50;

@@ -1,6 +1,6 @@
-import type { TerminalRecord } from '@tovrel/shared/terminals.ts';
-import { compactSingleLine } from '../../../util/clipText.ts';
-import { singleLine } from '../../../util/singleLine.ts';
+import type { TerminalRecord } from '@tovrel/shared/terminals/terminals.ts';
+import { compactSingleLine } from '../../../util/text/clipText.ts';
+import { singleLine } from '../../../util/text/singleLine.ts';
 import { PASS_CHAT_HISTORY_TAG, PASS_CHAT_LOCAL_PATH_SCOPE } from '../../AgentHelper/messageTags.ts';
 import type { TerminalService } from '../../terminal/TerminalService.ts';
 

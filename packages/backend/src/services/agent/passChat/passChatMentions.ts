@@ -1,5 +1,5 @@
-import { messageOf } from '@tovrel/shared/messageOf.ts';
-import { singleLine } from '../../../util/singleLine.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
+import { singleLine } from '../../../util/text/singleLine.ts';
 import type { PassChatReference } from '../../AgentHelper/input/mentions.ts';
 import { PASS_CHAT_HISTORY_TAG } from '../../AgentHelper/messageTags.ts';
 import type { AgentRuntime } from '../AgentRuntime.ts';

@@ -1,5 +1,5 @@
-import type { AgentEvent, StartMode, UserInputPayload } from '@tovrel/shared/agentEvents.ts';
-import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
+import type { AgentEvent, StartMode, UserInputPayload } from '@tovrel/shared/chat/agentEvents.ts';
+import type { ChatMessage } from '@tovrel/shared/chat/chatMessages.ts';
 import type { RunExperimentalFlags } from '../../AgentHelper/utils/runExperimentalFlags.ts';
 import type { AgentRuntime } from '../AgentRuntime.ts';
 import type { SessionModelBinding } from '../sessions/SessionModelBindings.ts';

@@ -1,4 +1,4 @@
-import type { ChatMessage, ChatToolCall } from '@tovrel/shared/chatMessages.ts';
+import type { ChatMessage, ChatToolCall } from '@tovrel/shared/chat/chatMessages.ts';
 
 export interface TokenState {
   /** What the provider counted for the latest model call. */

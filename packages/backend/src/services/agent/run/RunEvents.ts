@@ -1,6 +1,6 @@
-import type { AgentEvent, StartMode, UserInputPayload } from '@tovrel/shared/agentEvents.ts';
-import { type ChatMessage, getMessageId } from '@tovrel/shared/chatMessages.ts';
-import { messageOf } from '@tovrel/shared/messageOf.ts';
+import type { AgentEvent, StartMode, UserInputPayload } from '@tovrel/shared/chat/agentEvents.ts';
+import { type ChatMessage, getMessageId } from '@tovrel/shared/chat/chatMessages.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { normalizeInputPayload } from '../../AgentHelper/input/normalizeInputPayload.ts';
 import { USER_INPUT_TAG, USER_INSERTED_INPUT_TAG } from '../../AgentHelper/messageTags.ts';
 import type { AgentRuntime } from '../AgentRuntime.ts';

@@ -1,6 +1,6 @@
-import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
-import type { ChatSession } from '@tovrel/shared/chatSessions.ts';
-import { logger } from '@tovrel/shared/logger.ts';
+import type { ChatMessage } from '@tovrel/shared/chat/chatMessages.ts';
+import type { ChatSession } from '@tovrel/shared/chat/chatSessions.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import type { RunMarker } from '../../history/ChatHistoryService.ts';
 import type { AgentRuntime } from '../AgentRuntime.ts';
 import { restoreMessages, type StoredEntry } from '../sessions/restoreMessages.ts';

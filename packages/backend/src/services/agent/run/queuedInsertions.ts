@@ -1,4 +1,4 @@
-import { type ChatMessage, getMessageId, MESSAGE_ID_KEY } from '@tovrel/shared/chatMessages.ts';
+import { type ChatMessage, getMessageId, MESSAGE_ID_KEY } from '@tovrel/shared/chat/chatMessages.ts';
 import type { QueuedInsertion } from '../GatewayHooks.ts';
 import { createHumanMessage } from '../toolCalls/toolMessages.ts';
 import type { AgentRun } from './AgentRun.ts';

@@ -1,6 +1,6 @@
-import type { AgentRunStatus } from '@tovrel/shared/agentRuns.ts';
-import { logger } from '@tovrel/shared/logger.ts';
-import { TurnQueue } from '@tovrel/shared/TurnQueue.ts';
+import type { AgentRunStatus } from '@tovrel/shared/chat/agentRuns.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
+import { TurnQueue } from '@tovrel/shared/util/TurnQueue.ts';
 import { isTrivialRun } from '../../learning/isTrivialRun.ts';
 import type { StoredLesson } from '../../learning/learnedRecords.ts';
 import { extractLessons, type Lesson } from '../../learning/lessonExtractors.ts';

@@ -1,10 +1,10 @@
-import type { ChatToolCall } from '@tovrel/shared/chatMessages.ts';
-import { logger } from '@tovrel/shared/logger.ts';
+import type { ChatToolCall } from '@tovrel/shared/chat/chatMessages.ts';
 import {
   isBuiltInToolEnabled,
   isFileMutationToolName,
   resolveBuiltInToolCapabilityName,
-} from '@tovrel/shared/tool_capabilities.ts';
+} from '@tovrel/shared/tools/tool_capabilities.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import { endedInEmptyToolCallFinish } from '../../AgentHelper/utils/streaming/streamedResponse.ts';
 import type { AgentRun } from './AgentRun.ts';
 import type { AgentState } from './AgentState.ts';

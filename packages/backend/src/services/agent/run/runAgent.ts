@@ -1,9 +1,9 @@
-import type { StartMode, UserInputPayload } from '@tovrel/shared/agentEvents.ts';
-import { logger } from '@tovrel/shared/logger.ts';
-import { optionalText } from '@tovrel/shared/looseJson.ts';
-import { messageOf } from '@tovrel/shared/messageOf.ts';
-import { DEFAULT_RECURSION_LIMIT } from '@tovrel/shared/settingsDefaults.ts';
-import { isStop } from '../../../util/abort.ts';
+import type { StartMode, UserInputPayload } from '@tovrel/shared/chat/agentEvents.ts';
+import { DEFAULT_RECURSION_LIMIT } from '@tovrel/shared/settings/settingsDefaults.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
+import { optionalText } from '@tovrel/shared/util/looseJson.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
+import { isStop } from '../../../util/async/abort.ts';
 import { createRecordId } from '../../../util/createRecordId.ts';
 import { normalizeInputPayload } from '../../AgentHelper/input/normalizeInputPayload.ts';
 import type { MemorySaver } from '../../AgentHelper/utils/MemorySaver.ts';

@@ -1,4 +1,4 @@
-import { abortIfNeeded } from '../../../util/abort.ts';
+import { abortIfNeeded } from '../../../util/async/abort.ts';
 import type { MemorySaver } from '../../AgentHelper/utils/MemorySaver.ts';
 import type { AgentRun } from './AgentRun.ts';
 import { createAgentState, mergeAgentState } from './AgentState.ts';

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { startAgentHost } from '@tovrel/testing/agentHost.ts';
-import type { ModelRequestBody } from '@tovrel/testing/modelRequestRules.ts';
+import type { ModelRequestBody } from '@tovrel/testing/model/modelRequestRules.ts';
 
 const SESSION = 'chat';
 

@@ -1,7 +1,7 @@
-import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
-import { logger } from '@tovrel/shared/logger.ts';
+import type { ChatMessage } from '@tovrel/shared/chat/chatMessages.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import type { z } from 'zod';
-import { isStop } from '../../../util/abort.ts';
+import { isStop } from '../../../util/async/abort.ts';
 import {
   createSelfCorrectionAuditDecisionUserPrompt,
   createSelfCorrectionInstructionUserPrompt,

@@ -1,4 +1,4 @@
-import { createAbortError } from '../../../util/abort.ts';
+import { createAbortError } from '../../../util/async/abort.ts';
 
 /** What a step may still do after the stop of its run: close what it has opened. */
 const GRACE_MS = 1000;

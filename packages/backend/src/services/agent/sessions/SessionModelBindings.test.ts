@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { mock, test } from 'node:test';
-import type { ModelItem, ModelProfile } from '@tovrel/shared/settings.ts';
+import type { ModelItem, ModelProfile } from '@tovrel/shared/settings/settings.ts';
 import {
   getEffectiveMaxTokensFromBinding,
   type ModelSettingsSource,

@@ -1,7 +1,7 @@
-import type { FunctionTool } from '@tovrel/shared/FunctionTool.ts';
-import { logger } from '@tovrel/shared/logger.ts';
-import type { BackendSettings, ModelItem, ModelProfile } from '@tovrel/shared/settings.ts';
-import { DEFAULT_MAX_TOKENS } from '@tovrel/shared/settingsDefaults.ts';
+import type { BackendSettings, ModelItem, ModelProfile } from '@tovrel/shared/settings/settings.ts';
+import { DEFAULT_MAX_TOKENS } from '@tovrel/shared/settings/settingsDefaults.ts';
+import type { FunctionTool } from '@tovrel/shared/tools/FunctionTool.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import { buildToolsForModel } from '../../AgentHelper/modelTools.ts';
 import type { ChatModel } from '../../AgentHelper/utils/client/chatModel.ts';
 import {

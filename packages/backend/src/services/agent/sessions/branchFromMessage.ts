@@ -1,6 +1,6 @@
-import type { BranchResult, ChatSession } from '@tovrel/shared/chatSessions.ts';
-import type { UiMessage } from '@tovrel/shared/chatView.ts';
-import { singleLine } from '../../../util/singleLine.ts';
+import type { BranchResult, ChatSession } from '@tovrel/shared/chat/chatSessions.ts';
+import type { UiMessage } from '@tovrel/shared/chat/chatView.ts';
+import { singleLine } from '../../../util/text/singleLine.ts';
 import {
   getFallbackCompactionHistoryExportService,
   rewriteFallbackCompactionExportsForBranch,

@@ -1,6 +1,6 @@
-import { type ChatMessage, getMessageId } from '@tovrel/shared/chatMessages.ts';
-import type { UiMessage } from '@tovrel/shared/chatView.ts';
-import type { BackendSettings } from '@tovrel/shared/settings.ts';
+import { type ChatMessage, getMessageId } from '@tovrel/shared/chat/chatMessages.ts';
+import type { UiMessage } from '@tovrel/shared/chat/chatView.ts';
+import type { BackendSettings } from '@tovrel/shared/settings/settings.ts';
 import { sanitizeCompressionAfterRollback } from '../../AgentHelper/utils/messages/rollbackRepair.ts';
 import type { HistoryServices } from '../AgentRuntime.ts';
 import { COMPACTION_PROTECTED_NORMAL_USER_ROUNDS } from '../compaction/historyCompaction.ts';

@@ -1,4 +1,4 @@
-import { logger } from '@tovrel/shared/logger.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import { secretEraser } from '../../redaction/secretEraser.ts';
 import type { AgentRuntime } from '../AgentRuntime.ts';
 

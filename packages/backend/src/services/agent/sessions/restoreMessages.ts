@@ -1,5 +1,5 @@
-import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
-import { logger } from '@tovrel/shared/logger.ts';
+import type { ChatMessage } from '@tovrel/shared/chat/chatMessages.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import { sanitizeStoredMessagesForChatRuntime } from '../../AgentHelper/utils/messages/storedMessages.ts';
 import { withMessageId } from '../toolCalls/toolMessages.ts';
 

@@ -1,4 +1,4 @@
-import type { RollbackResult } from '@tovrel/shared/chatSessions.ts';
+import type { RollbackResult } from '@tovrel/shared/chat/chatSessions.ts';
 import { sanitizeStoredMessagesForChatRuntime } from '../../AgentHelper/utils/messages/storedMessages.ts';
 import { deleteUnreferencedManagedFallbackExports } from '../compaction/fallbackExports.ts';
 import {

@@ -1,4 +1,4 @@
-import type { ChatHistoryEntry } from '@tovrel/shared/chatSessions.ts';
+import type { ChatHistoryEntry } from '@tovrel/shared/chat/chatSessions.ts';
 import type { HistoryServices } from '../AgentRuntime.ts';
 
 /** The stored conversations under the titles, counts and previews that the chat view gives them. */

@@ -1,6 +1,6 @@
-import { type ChatMessage, getMessageId } from '@tovrel/shared/chatMessages.ts';
-import type { ChatSession } from '@tovrel/shared/chatSessions.ts';
-import { logger } from '@tovrel/shared/logger.ts';
+import { type ChatMessage, getMessageId } from '@tovrel/shared/chat/chatMessages.ts';
+import type { ChatSession } from '@tovrel/shared/chat/chatSessions.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import { isEphemeral } from '../../AgentHelper/utils/messages/ephemeralMessages.ts';
 import {
   sanitizeStoredMessagesForChatRuntime,

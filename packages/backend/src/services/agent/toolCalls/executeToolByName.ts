@@ -1,4 +1,4 @@
-import type { ChatToolCall } from '@tovrel/shared/chatMessages.ts';
+import type { ChatToolCall } from '@tovrel/shared/chat/chatMessages.ts';
 import { toolSet } from '../../AgentHelper/catalogue/builtInToolInfo.ts';
 import type { ToolExecutionContext } from '../../AgentHelper/ToolExecutionContext.ts';
 import { toolImplementations } from '../../AgentHelper/toolImplementations.ts';

@@ -1,5 +1,5 @@
-import type { ChatToolCall } from '@tovrel/shared/chatMessages.ts';
-import { asRecord, isPlainObject } from '@tovrel/shared/plainObject.ts';
+import type { ChatToolCall } from '@tovrel/shared/chat/chatMessages.ts';
+import { asRecord, isPlainObject } from '@tovrel/shared/util/plainObject.ts';
 import { toolSet } from '../../AgentHelper/catalogue/builtInToolInfo.ts';
 
 /** Tools that change the tabs, the connections or the catalogue: the model must see the result before it goes on. */

@@ -4,7 +4,7 @@ import {
   type ChatToolCall,
   getMessageId,
   MESSAGE_ID_KEY,
-} from '@tovrel/shared/chatMessages.ts';
+} from '@tovrel/shared/chat/chatMessages.ts';
 
 const INTERRUPTED_RESULTS = {
   exit: 'The application ended before this call did, so its result is lost. It may have taken effect: check that before you repeat it.',

@@ -3,7 +3,7 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { type AgentHost, startAgentHost } from '@tovrel/testing/agentHost.ts';
-import type { AnswerPart } from '@tovrel/testing/scriptedModel.ts';
+import type { AnswerPart } from '@tovrel/testing/model/scriptedModel.ts';
 
 const SESSION = 'chat';
 const PIXEL = Buffer.from(

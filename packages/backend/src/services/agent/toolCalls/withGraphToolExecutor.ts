@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { isBuiltInToolEnabled } from '@tovrel/shared/tool_capabilities.ts';
+import { isBuiltInToolEnabled } from '@tovrel/shared/tools/tool_capabilities.ts';
 import type { GraphToolExecutor, ToolExecutionContext } from '../../AgentHelper/ToolExecutionContext.ts';
 import { toolImplementations } from '../../AgentHelper/toolImplementations.ts';
 import { readFileSchema, runReadFile } from '../../AgentHelper/tools/read_tools.ts';

@@ -5,7 +5,7 @@ import {
   STEP_KINDS,
   type StepRollback,
   type StepValidation,
-} from '@tovrel/shared/automation.ts';
+} from '@tovrel/shared/automation/automation.ts';
 import { createRecordId } from '../../../util/createRecordId.ts';
 
 /** A step that may still lack its id. */

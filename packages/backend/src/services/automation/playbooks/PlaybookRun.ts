@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
-import type { Playbook } from '@tovrel/shared/automation.ts';
-import { logger } from '@tovrel/shared/logger.ts';
-import { messageOf } from '@tovrel/shared/messageOf.ts';
+import type { Playbook } from '@tovrel/shared/automation/automation.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { createSecretMasker } from '../../redaction/secretValues.ts';
 import type { RunCatalogue } from '../catalogue/RunCatalogue.ts';
 import { announcement, type Destination, resolveDestinations } from '../targets/destinations.ts';

@@ -1,6 +1,6 @@
-import type { FailurePolicy, PlaybookStep, StepValidation } from '@tovrel/shared/automation.ts';
-import { logger } from '@tovrel/shared/logger.ts';
-import { messageOf } from '@tovrel/shared/messageOf.ts';
+import type { FailurePolicy, PlaybookStep, StepValidation } from '@tovrel/shared/automation/automation.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { present } from '../../../util/present.ts';
 import { outputTail, type TimedCommandResult } from '../targets/RunTab.ts';
 import type { ChangeStepPhase } from './changeLedger.ts';

@@ -1,4 +1,4 @@
-import { quotePosixWord } from '../../../util/quotePosixWord.ts';
+import { quotePosixWord } from '../../../util/text/quotePosixWord.ts';
 import type { ShellKind } from '../targets/RunTab.ts';
 import { quoteCaptured } from './quoteCaptured.ts';
 import { buildEnvPrefix, substituteVars, type Variables } from './variables.ts';

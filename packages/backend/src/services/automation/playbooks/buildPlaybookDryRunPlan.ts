@@ -1,5 +1,5 @@
-import type { Playbook, PlaybookStep, StepKind } from '@tovrel/shared/automation.ts';
-import { messageOf } from '@tovrel/shared/messageOf.ts';
+import type { Playbook, PlaybookStep, StepKind } from '@tovrel/shared/automation/automation.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { present } from '../../../util/present.ts';
 import type { RunCatalogue } from '../catalogue/RunCatalogue.ts';
 import { isLocalScope, resolveScheduledTaskTargets, UNMATCHED_SCOPE } from '../targets/resolveTargets.ts';

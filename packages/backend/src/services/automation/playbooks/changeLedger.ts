@@ -1,10 +1,10 @@
-import { clamp } from '@tovrel/shared/clamp.ts';
-import { logger } from '@tovrel/shared/logger.ts';
+import { clamp } from '@tovrel/shared/util/clamp.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import {
   openSqliteDatabase,
   type SqliteDatabase,
   type SqliteParameters,
-} from '../../../util/openSqliteDatabase.ts';
+} from '../../../util/disk/openSqliteDatabase.ts';
 import { withoutNulls } from '../../../util/withoutNulls.ts';
 
 const log = logger('ChangeLedger');

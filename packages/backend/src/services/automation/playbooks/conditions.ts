@@ -1,6 +1,6 @@
-import type { MatchMode, PlaybookStep } from '@tovrel/shared/automation.ts';
-import { unquote } from '@tovrel/shared/templates/expressions.ts';
-import { compileUserPattern } from '../../../util/userPatterns.ts';
+import type { MatchMode, PlaybookStep } from '@tovrel/shared/automation/automation.ts';
+import { unquote } from '@tovrel/shared/automation/templates/expressions.ts';
+import { compileUserPattern } from '../../../util/text/userPatterns.ts';
 import { lookUp, type Variables } from './variables.ts';
 
 export type WhenEvaluation =

@@ -1,4 +1,4 @@
-import type { Playbook } from '@tovrel/shared/automation.ts';
+import type { Playbook } from '@tovrel/shared/automation/automation.ts';
 import { pause } from '../targets/RunTab.ts';
 import { checkDesiredState } from './conditions.ts';
 import { PlaybookRun, type PlaybookRunnerDeps, type TargetRun } from './PlaybookRun.ts';

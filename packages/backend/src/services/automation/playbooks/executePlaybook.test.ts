@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import type { Playbook, PlaybookStep } from '@tovrel/shared/automation.ts';
+import type { Playbook, PlaybookStep } from '@tovrel/shared/automation/automation.ts';
 import { openBashTab } from '@tovrel/testing/agentTools.ts';
 import { executePlaybook } from './executePlaybook.ts';
 import { quoteCaptured } from './quoteCaptured.ts';

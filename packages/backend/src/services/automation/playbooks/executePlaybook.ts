@@ -1,5 +1,5 @@
-import type { Playbook } from '@tovrel/shared/automation.ts';
-import { MINUTE_MS } from '@tovrel/shared/cron.ts';
+import type { Playbook } from '@tovrel/shared/automation/automation.ts';
+import { MINUTE_MS } from '@tovrel/shared/automation/cron.ts';
 import type { Destination } from '../targets/destinations.ts';
 import { outputTail } from '../targets/RunTab.ts';
 import { PlaybookRun, type PlaybookRunnerDeps, type TargetRun } from './PlaybookRun.ts';

@@ -5,11 +5,11 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import type { Playbook } from '@tovrel/shared/automation.ts';
-import type { SavedSshConnection } from '@tovrel/shared/settings.ts';
+import type { Playbook } from '@tovrel/shared/automation/automation.ts';
+import type { SavedSshConnection } from '@tovrel/shared/settings/settings.ts';
 import { openBashTab } from '@tovrel/testing/agentTools.ts';
+import { startSshServer } from '@tovrel/testing/network/sshServer.ts';
 import { step } from '@tovrel/testing/playbookSteps.ts';
-import { startSshServer } from '@tovrel/testing/sshServer.ts';
 import { executeWithFittingRunner } from './executeWithFittingRunner.ts';
 
 async function prepare(t: TestContext, ssh: SavedSshConnection[] = [], sleepMs = async (_ms: number) => {}) {

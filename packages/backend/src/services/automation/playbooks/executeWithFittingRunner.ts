@@ -1,4 +1,4 @@
-import type { Playbook } from '@tovrel/shared/automation.ts';
+import type { Playbook } from '@tovrel/shared/automation/automation.ts';
 import { executeOrchestratedPlaybook, type OrchestratedRunnerDeps } from './executeOrchestratedPlaybook.ts';
 import { executePlaybook } from './executePlaybook.ts';
 import type { PlaybookRunRecord } from './runRecords.ts';

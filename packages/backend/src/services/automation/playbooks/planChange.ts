@@ -1,4 +1,4 @@
-import type { Playbook } from '@tovrel/shared/automation.ts';
+import type { Playbook } from '@tovrel/shared/automation/automation.ts';
 import { createRecordId } from '../../../util/createRecordId.ts';
 import type { ChangeLedger } from './changeLedger.ts';
 

@@ -1,6 +1,6 @@
 import { hash } from 'node:crypto';
-import { type Playbook, type PlaybookStep, withoutRunStamps } from '@tovrel/shared/automation.ts';
-import { stableStringify } from '../../../util/stableStringify.ts';
+import { type Playbook, type PlaybookStep, withoutRunStamps } from '@tovrel/shared/automation/automation.ts';
+import { stableStringify } from '../../../util/text/stableStringify.ts';
 import type { RunCatalogue } from '../catalogue/RunCatalogue.ts';
 import { evaluateWhen } from './conditions.ts';
 import {

@@ -1,4 +1,4 @@
-import { quotePowerShellString } from '../../../util/quotePowerShellString.ts';
+import { quotePowerShellString } from '../../../util/text/quotePowerShellString.ts';
 import type { ShellKind } from '../targets/RunTab.ts';
 
 // What a machine has printed goes into later commands as data, whatever it holds. Where that cannot be promised, the

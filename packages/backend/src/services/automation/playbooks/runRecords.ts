@@ -1,4 +1,4 @@
-import type { StepKind } from '@tovrel/shared/automation.ts';
+import type { StepKind } from '@tovrel/shared/automation/automation.ts';
 
 /** One step on one target. */
 export interface PlaybookStepOutcome {

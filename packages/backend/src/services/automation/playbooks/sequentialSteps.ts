@@ -1,4 +1,4 @@
-import type { Playbook } from '@tovrel/shared/automation.ts';
+import type { Playbook } from '@tovrel/shared/automation/automation.ts';
 import { outputTail, pause } from '../targets/RunTab.ts';
 import type { PlaybookRunRecord } from './runRecords.ts';
 import type { StepRun } from './StepRun.ts';

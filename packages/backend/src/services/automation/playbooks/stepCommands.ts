@@ -1,6 +1,11 @@
-import type { Playbook, PlaybookStep, StepRollback, StepValidation } from '@tovrel/shared/automation.ts';
-import { renderTemplate } from '@tovrel/shared/templates/renderTemplate.ts';
-import { quotePosixWord } from '../../../util/quotePosixWord.ts';
+import type {
+  Playbook,
+  PlaybookStep,
+  StepRollback,
+  StepValidation,
+} from '@tovrel/shared/automation/automation.ts';
+import { renderTemplate } from '@tovrel/shared/automation/templates/renderTemplate.ts';
+import { quotePosixWord } from '../../../util/text/quotePosixWord.ts';
 import { type RunCatalogue, resolveScriptCommand } from '../catalogue/RunCatalogue.ts';
 
 const KINDS_WITHOUT_COMMAND: readonly string[] = ['wait', 'template', 'playbook', 'healthCheck'];

@@ -1,6 +1,6 @@
-import type { PlaybookParam } from '@tovrel/shared/automation.ts';
-import { quotePosixWord } from '../../../util/quotePosixWord.ts';
-import { compileUserPattern } from '../../../util/userPatterns.ts';
+import type { PlaybookParam } from '@tovrel/shared/automation/automation.ts';
+import { quotePosixWord } from '../../../util/text/quotePosixWord.ts';
+import { compileUserPattern } from '../../../util/text/userPatterns.ts';
 import { hideParamValues } from '../../redaction/automationArguments.ts';
 import { createSecretMasker } from '../../redaction/secretValues.ts';
 

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { ScheduledTask } from '@tovrel/shared/automation.ts';
-import { expectedIntervalMinutes, nextRunUtc, validateCron } from '@tovrel/shared/cron.ts';
+import type { ScheduledTask } from '@tovrel/shared/automation/automation.ts';
+import { expectedIntervalMinutes, nextRunUtc, validateCron } from '@tovrel/shared/automation/cron.ts';
 import { type SchedulerOptions, SchedulerService } from './SchedulerService.ts';
 
 function hold(from: string, fields: Partial<ScheduledTask>, options: Partial<SchedulerOptions> = {}) {

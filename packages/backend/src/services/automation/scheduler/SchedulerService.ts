@@ -1,7 +1,7 @@
-import type { ScheduledTask } from '@tovrel/shared/automation.ts';
-import { isDue, MINUTE_MS } from '@tovrel/shared/cron.ts';
-import { logger } from '@tovrel/shared/logger.ts';
-import { messageOf } from '@tovrel/shared/messageOf.ts';
+import type { ScheduledTask } from '@tovrel/shared/automation/automation.ts';
+import { isDue, MINUTE_MS } from '@tovrel/shared/automation/cron.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { present } from '../../../util/present.ts';
 import { RunHistoryStore, type ScheduledRunRecord } from './RunHistoryStore.ts';
 import { type SkipReason, shouldFire } from './scheduleRules.ts';

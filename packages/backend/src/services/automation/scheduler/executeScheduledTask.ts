@@ -1,5 +1,5 @@
-import type { Playbook, ScheduledTask } from '@tovrel/shared/automation.ts';
-import { messageOf } from '@tovrel/shared/messageOf.ts';
+import type { Playbook, ScheduledTask } from '@tovrel/shared/automation/automation.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import type { AutomationManager } from '../AutomationManager.ts';
 import { type RunCatalogue, resolveScriptCommand } from '../catalogue/RunCatalogue.ts';
 import { executeWithFittingRunner } from '../playbooks/executeWithFittingRunner.ts';

@@ -1,6 +1,6 @@
-import type { ScheduledTask } from '@tovrel/shared/automation.ts';
-import { logger } from '@tovrel/shared/logger.ts';
-import { messageOf } from '@tovrel/shared/messageOf.ts';
+import type { ScheduledTask } from '@tovrel/shared/automation/automation.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import type { AutomationManager } from '../AutomationManager.ts';
 import { executeScheduledTask, type ScheduledTaskRunnerDeps } from './executeScheduledTask.ts';
 import type { SchedulerService } from './SchedulerService.ts';

@@ -1,6 +1,6 @@
-import { logger } from '@tovrel/shared/logger.ts';
-import { TurnQueue } from '@tovrel/shared/TurnQueue.ts';
-import { waitWithSignal } from '../../../util/abort.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
+import { TurnQueue } from '@tovrel/shared/util/TurnQueue.ts';
+import { waitWithSignal } from '../../../util/async/abort.ts';
 import { WAIT_LIMIT_MS } from '../../terminal/commands/commandWait.ts';
 import type { TerminalService } from '../../terminal/TerminalService.ts';
 import { waitForTabState } from '../../terminal/waitForTabState.ts';

@@ -1,21 +1,21 @@
 import { randomUUID } from 'node:crypto';
-import type { AutomationScope } from '@tovrel/shared/automation.ts';
+import type { AutomationScope } from '@tovrel/shared/automation/automation.ts';
+import type {
+  SavedSerialConnection,
+  SavedSshConnection,
+  SavedWinrmConnection,
+} from '@tovrel/shared/settings/settings.ts';
 import type {
   SerialConnectionConfig,
   SshConnectionConfig,
   TerminalConfig,
   WinrmConnectionConfig,
-} from '@tovrel/shared/connectionConfigs.ts';
+} from '@tovrel/shared/terminals/connectionConfigs.ts';
 import {
   serialEntryToTerminalConfig,
   sshEntryToTerminalConfig,
   winrmEntryToTerminalConfig,
-} from '@tovrel/shared/savedConnectionTabs.ts';
-import type {
-  SavedSerialConnection,
-  SavedSshConnection,
-  SavedWinrmConnection,
-} from '@tovrel/shared/settings.ts';
+} from '@tovrel/shared/terminals/savedConnectionTabs.ts';
 import {
   type AutomationTarget,
   addressOf,

@@ -1,11 +1,11 @@
-import type { AutomationScope } from '@tovrel/shared/automation.ts';
-import { isPlainObject } from '@tovrel/shared/plainObject.ts';
+import type { AutomationScope } from '@tovrel/shared/automation/automation.ts';
 import type {
   SavedConnections,
   SavedSerialConnection,
   SavedSshConnection,
   SavedWinrmConnection,
-} from '@tovrel/shared/settings.ts';
+} from '@tovrel/shared/settings/settings.ts';
+import { isPlainObject } from '@tovrel/shared/util/plainObject.ts';
 import { nameKey } from '../catalogue/names.ts';
 
 export type AutomationTarget = { name: string } & (

@@ -3,13 +3,13 @@ import type {
   ThresholdOperator,
   TriggerFireRecord,
   TriggerKind,
-} from '@tovrel/shared/automation.ts';
-import { isDue } from '@tovrel/shared/cron.ts';
-import { logger } from '@tovrel/shared/logger.ts';
-import { messageOf } from '@tovrel/shared/messageOf.ts';
+} from '@tovrel/shared/automation/automation.ts';
+import { isDue } from '@tovrel/shared/automation/cron.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { present } from '../../../util/present.ts';
 import { shortId } from '../../../util/shortId.ts';
-import { compileUserPatternSet } from '../../../util/userPatterns.ts';
+import { compileUserPatternSet } from '../../../util/text/userPatterns.ts';
 import { nameKey } from '../catalogue/names.ts';
 
 const log = logger('trigger');

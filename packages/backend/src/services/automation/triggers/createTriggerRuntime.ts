@@ -1,7 +1,7 @@
-import { logger } from '@tovrel/shared/logger.ts';
-import { asRecord, isPlainObject, type PlainObject } from '@tovrel/shared/plainObject.ts';
-import type { Pushes } from '@tovrel/shared/pushes.ts';
-import type { ResourceMonitorSnapshot } from '@tovrel/shared/resourceMonitor.ts';
+import type { Pushes } from '@tovrel/shared/gateway/pushes.ts';
+import type { ResourceMonitorSnapshot } from '@tovrel/shared/terminals/resourceMonitor.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
+import { asRecord, isPlainObject, type PlainObject } from '@tovrel/shared/util/plainObject.ts';
 import type { ResourceMonitorService } from '../../monitor/ResourceMonitorService.ts';
 import type { TerminalService } from '../../terminal/TerminalService.ts';
 import type { AutomationManager } from '../AutomationManager.ts';

@@ -1,4 +1,4 @@
-import { isPlainObject, type PlainObject } from '@tovrel/shared/plainObject.ts';
+import { isPlainObject, type PlainObject } from '@tovrel/shared/util/plainObject.ts';
 
 export interface PlaybookLintIssue {
   /** Only an error keeps a version from being saved. */

@@ -1,6 +1,6 @@
 // The files of this folder run here and, as the text of their functions, in the page. So they hold nothing but
 // exported function declarations, and import nothing but each other, without renaming.
-import type { DashboardAction } from '@tovrel/shared/dashboard.ts';
+import type { DashboardAction } from '@tovrel/shared/observability/dashboard.ts';
 
 export type Tone = 'good' | 'warn' | 'bad' | 'muted';
 

@@ -1,4 +1,8 @@
-import type { DashboardWork, ServedDashboardState, WorkItem } from '@tovrel/shared/dashboard.ts';
+import type {
+  DashboardWork,
+  ServedDashboardState,
+  WorkItem,
+} from '@tovrel/shared/observability/dashboard.ts';
 import {
   actionButton,
   badge,

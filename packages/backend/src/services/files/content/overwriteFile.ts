@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
-import { messageOf } from '@tovrel/shared/messageOf.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import type { TerminalService } from '../../terminal/TerminalService.ts';
 
 /**

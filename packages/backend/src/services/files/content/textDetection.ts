@@ -1,6 +1,6 @@
 import { extname } from 'node:path';
-import type { TextFileEncoding } from '@tovrel/shared/files.ts';
-import { looksBinary } from '../../../util/looksBinary.ts';
+import type { TextFileEncoding } from '@tovrel/shared/terminals/files.ts';
+import { looksBinary } from '../../../util/disk/looksBinary.ts';
 
 const BINARY_EXTENSIONS: ReadonlySet<string> = new Set(
   '.png .jpg .jpeg .gif .webp .bmp .ico .svg .avif .pdf .zip .tar .gz .7z .exe .bin'.split(' '),

@@ -1,6 +1,9 @@
 import { randomUUID } from 'node:crypto';
-import type { FileTransferRequest, FileTransferTaskSnapshot } from '@tovrel/shared/fileTransfers.ts';
-import { trimmedText } from '@tovrel/shared/looseJson.ts';
+import type {
+  FileTransferRequest,
+  FileTransferTaskSnapshot,
+} from '@tovrel/shared/terminals/fileTransfers.ts';
+import { trimmedText } from '@tovrel/shared/util/looseJson.ts';
 import { present } from '../../../util/present.ts';
 import type { TerminalService } from '../../terminal/TerminalService.ts';
 import { resolveConflictStrategy } from '../transfer/planning/conflictNames.ts';

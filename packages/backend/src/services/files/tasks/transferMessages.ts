@@ -1,4 +1,4 @@
-import type { FileTransferProgress, FileTransferResult } from '@tovrel/shared/fileTransfers.ts';
+import type { FileTransferProgress, FileTransferResult } from '@tovrel/shared/terminals/fileTransfers.ts';
 
 /** How far a transfer is, as a number and as a sentence. */
 export function describeProgress({ bytesTransferred, totalBytes, eof }: FileTransferProgress): {

@@ -2,7 +2,7 @@ import type {
   FileTransferMode,
   FileTransferProgress,
   FileTransferResult,
-} from '@tovrel/shared/fileTransfers.ts';
+} from '@tovrel/shared/terminals/fileTransfers.ts';
 
 export interface TransferTotals {
   transferId: string | undefined;

@@ -1,5 +1,5 @@
-import { messageOf } from '@tovrel/shared/messageOf.ts';
-import { forEachUntilFailure } from '../../../util/forEachUntilFailure.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
+import { forEachUntilFailure } from '../../../util/async/forEachUntilFailure.ts';
 import type { TerminalService } from '../../terminal/TerminalService.ts';
 import { scanOptions } from './planning/planTransfer.ts';
 import { buildTransferNode, type TransferNode } from './planning/scanTree.ts';

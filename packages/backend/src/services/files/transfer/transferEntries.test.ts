@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { appendFileSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, describe, test } from 'node:test';
-import type { ConflictStrategy, FileTransferProgress } from '@tovrel/shared/fileTransfers.ts';
+import type { ConflictStrategy, FileTransferProgress } from '@tovrel/shared/terminals/fileTransfers.ts';
 import { openTestTabs, type TestTabs } from '@tovrel/testing/testTabs.ts';
 import { makePlaces, readTree, type Tree } from '@tovrel/testing/testTrees.ts';
 import { FileSystemService } from '../FileSystemService.ts';

@@ -2,7 +2,7 @@ import type {
   ConflictStrategy,
   FileTransferProgress,
   FileTransferResult,
-} from '@tovrel/shared/fileTransfers.ts';
+} from '@tovrel/shared/terminals/fileTransfers.ts';
 import { present } from '../../../util/present.ts';
 import type { TerminalService } from '../../terminal/TerminalService.ts';
 import { normalizeChunkSize } from '../byteLimits.ts';

@@ -1,7 +1,7 @@
-import { messageOf } from '@tovrel/shared/messageOf.ts';
-import type { RemoteOs } from '@tovrel/shared/terminals.ts';
-import { draftName } from '../../../util/draftName.ts';
-import { mapConcurrently } from '../../../util/mapConcurrently.ts';
+import type { RemoteOs } from '@tovrel/shared/terminals/terminals.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
+import { mapConcurrently } from '../../../util/async/mapConcurrently.ts';
+import { draftName } from '../../../util/disk/draftName.ts';
 import type { TerminalService } from '../../terminal/TerminalService.ts';
 import { joinPathForOs } from '../osPaths.ts';
 

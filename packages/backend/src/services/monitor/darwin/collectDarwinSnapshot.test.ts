@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { MonitoredMachine, shellWithTools } from '@tovrel/testing/MonitoredMachine.ts';
+import { MonitoredMachine, shellWithTools } from '@tovrel/testing/observability/MonitoredMachine.ts';
 import type { MonitorSession } from '../MonitorSession.ts';
 import { collectDarwinSnapshot } from './collectDarwinSnapshot.ts';
 

@@ -1,4 +1,4 @@
-import type { MonitorCpuInfo } from '@tovrel/shared/resourceMonitor.ts';
+import type { MonitorCpuInfo } from '@tovrel/shared/terminals/resourceMonitor.ts';
 import { present } from '../../../util/present.ts';
 import { asNumber, roundToTenth } from '../looseValues.ts';
 import type { DarwinHardware } from './darwinHardware.ts';

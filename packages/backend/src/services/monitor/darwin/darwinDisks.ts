@@ -1,5 +1,5 @@
-import { asRecord, isPlainObject, type PlainObject } from '@tovrel/shared/plainObject.ts';
-import type { MonitorDiskInfo } from '@tovrel/shared/resourceMonitor.ts';
+import type { MonitorDiskInfo } from '@tovrel/shared/terminals/resourceMonitor.ts';
+import { asRecord, isPlainObject, type PlainObject } from '@tovrel/shared/util/plainObject.ts';
 import { byUsedBytes, parseDfEntries } from '../diskTable.ts';
 
 /** What `diskutil` tells of one device. */

@@ -1,4 +1,4 @@
-import type { MonitorMemoryInfo, MonitorSwapInfo } from '@tovrel/shared/resourceMonitor.ts';
+import type { MonitorMemoryInfo, MonitorSwapInfo } from '@tovrel/shared/terminals/resourceMonitor.ts';
 import { present } from '../../../util/present.ts';
 import { asNumber, percent } from '../looseValues.ts';
 

@@ -1,4 +1,4 @@
-import type { MonitorGpuInfo } from '@tovrel/shared/resourceMonitor.ts';
+import type { MonitorGpuInfo } from '@tovrel/shared/terminals/resourceMonitor.ts';
 import { ERSMI_GPU_COMMAND, parseErsmiGpuOutput } from './ersmiGpus.ts';
 import { NVIDIA_GPU_COMMAND, parseNvidiaSmiOutput } from './nvidiaGpus.ts';
 

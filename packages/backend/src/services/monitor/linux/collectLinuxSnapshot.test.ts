@@ -1,6 +1,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { MonitoredMachine, sectionsOutput, shellWithTools } from '@tovrel/testing/MonitoredMachine.ts';
+import {
+  MonitoredMachine,
+  sectionsOutput,
+  shellWithTools,
+} from '@tovrel/testing/observability/MonitoredMachine.ts';
 import type { MonitorSession } from '../MonitorSession.ts';
 import { collectLinuxSnapshot } from './collectLinuxSnapshot.ts';
 

@@ -1,4 +1,4 @@
-import type { MonitorMemoryInfo } from '@tovrel/shared/resourceMonitor.ts';
+import type { MonitorMemoryInfo } from '@tovrel/shared/terminals/resourceMonitor.ts';
 import { present } from '../../../util/present.ts';
 import { percent } from '../looseValues.ts';
 

@@ -1,4 +1,4 @@
-import type { MonitorCpuInfo } from '@tovrel/shared/resourceMonitor.ts';
+import type { MonitorCpuInfo } from '@tovrel/shared/terminals/resourceMonitor.ts';
 import { present } from '../../../util/present.ts';
 import { percent } from '../looseValues.ts';
 import type { CpuCounters, MonitorSession } from '../MonitorSession.ts';

@@ -1,4 +1,4 @@
-import type { MonitorNetworkConnection } from '@tovrel/shared/resourceMonitor.ts';
+import type { MonitorNetworkConnection } from '@tovrel/shared/terminals/resourceMonitor.ts';
 import { present } from '../../../util/present.ts';
 import { forEachSliced } from './forEachSliced.ts';
 import type { MonitorSocketEntry } from './MonitorSocketEntry.ts';

@@ -1,4 +1,4 @@
-import { TimeSlice } from '../../../util/TimeSlice.ts';
+import { TimeSlice } from '../../../util/async/TimeSlice.ts';
 
 /** Looking at the clock costs more than most steps. */
 const ITEMS_PER_LOOK = 256;

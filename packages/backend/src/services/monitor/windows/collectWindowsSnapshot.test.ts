@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { MonitoredMachine } from '@tovrel/testing/MonitoredMachine.ts';
+import { MonitoredMachine } from '@tovrel/testing/observability/MonitoredMachine.ts';
 import type { ExecOnSessionResult } from '../../terminal/TerminalBackend.ts';
 import { collectWindowsSnapshot } from './collectWindowsSnapshot.ts';
 

@@ -1,4 +1,4 @@
-import { isPlainObject, type PlainObject } from '@tovrel/shared/plainObject.ts';
+import { isPlainObject, type PlainObject } from '@tovrel/shared/util/plainObject.ts';
 import { present } from '../../../util/present.ts';
 import type { ExecOnSessionResult } from '../../terminal/TerminalBackend.ts';
 import { byUsedBytes } from '../diskTable.ts';

@@ -1,4 +1,3 @@
-import { asRecord } from '@tovrel/shared/plainObject.ts';
 import type {
   MonitorCpuInfo,
   MonitorDiskInfo,
@@ -6,7 +5,8 @@ import type {
   MonitorMemoryInfo,
   MonitorNetworkInterface,
   MonitorProcessInfo,
-} from '@tovrel/shared/resourceMonitor.ts';
+} from '@tovrel/shared/terminals/resourceMonitor.ts';
+import { asRecord } from '@tovrel/shared/util/plainObject.ts';
 import { present } from '../../../util/present.ts';
 import { asNumber, asText, percent } from '../looseValues.ts';
 import { type CollectedSystemInfo, sanitizeSystemInfo } from '../monitorSystem.ts';

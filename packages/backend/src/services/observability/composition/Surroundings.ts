@@ -1,5 +1,5 @@
-import { messageOf } from '@tovrel/shared/messageOf.ts';
-import type { BackendSettings } from '@tovrel/shared/settings.ts';
+import type { BackendSettings } from '@tovrel/shared/settings/settings.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import type { ObservabilityInputs } from '../ObservabilityInputs.ts';
 
 /** What every step of the composition is given. */

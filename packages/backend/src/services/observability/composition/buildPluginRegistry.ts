@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process';
-import { childEnvironment } from '../../../util/childEnvironment.ts';
+import { childEnvironment } from '../../../util/processes/childEnvironment.ts';
 import { AgentTurns } from '../../plugin/AgentTurns.ts';
 import { PluginRegistry } from '../../plugin/PluginRegistry.ts';
 import { pluginRoots } from '../../plugin/pluginFolders.ts';

@@ -1,5 +1,5 @@
-import type { AlertChannel } from '@tovrel/shared/alerts.ts';
-import type { DashboardExtras } from '@tovrel/shared/dashboard.ts';
+import type { DashboardExtras } from '@tovrel/shared/observability/dashboard.ts';
+import type { AlertChannel } from '@tovrel/shared/operations/alerts.ts';
 import { SpanLedger } from '../../apm/SpanLedger.ts';
 import { DashboardService } from '../../dashboard/DashboardService.ts';
 import { RumLedger } from '../../dem/RumLedger.ts';

@@ -1,5 +1,5 @@
-import { isPlainObject } from '@tovrel/shared/plainObject.ts';
-import { MONITOR_SNAPSHOT } from '@tovrel/shared/resourceMonitor.ts';
+import { MONITOR_SNAPSHOT } from '@tovrel/shared/terminals/resourceMonitor.ts';
+import { isPlainObject } from '@tovrel/shared/util/plainObject.ts';
 import type { Telemetry } from './buildTelemetry.ts';
 import type { Surroundings } from './Surroundings.ts';
 

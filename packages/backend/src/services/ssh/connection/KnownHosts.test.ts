@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import type { SshEndpointConfig } from '@tovrel/shared/connectionConfigs.ts';
+import type { SshEndpointConfig } from '@tovrel/shared/terminals/connectionConfigs.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 import { KnownHosts, knownHostAddress } from './KnownHosts.ts';
 

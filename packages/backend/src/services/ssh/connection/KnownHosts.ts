@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { readFileSync } from 'node:fs';
-import type { SshEndpointConfig } from '@tovrel/shared/connectionConfigs.ts';
-import { replaceFileSync } from '../../../util/replaceFile.ts';
+import type { SshEndpointConfig } from '@tovrel/shared/terminals/connectionConfigs.ts';
+import { replaceFileSync } from '../../../util/disk/replaceFile.ts';
 
 /** Host keys by address, each as its type and its base64 text. */
 type KnownKeys = Record<string, string[]>;

@@ -4,9 +4,9 @@ import { once } from 'node:events';
 import { type AddressInfo, connect, createServer, type Server, type Socket } from 'node:net';
 import { after, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
-import { findFreePort, startSshServer } from '@tovrel/testing/sshServer.ts';
-import { openSshTab } from '@tovrel/testing/sshTab.ts';
-import { readBytes } from '../../../util/readBytes.ts';
+import { findFreePort, startSshServer } from '@tovrel/testing/network/sshServer.ts';
+import { openSshTab } from '@tovrel/testing/network/sshTab.ts';
+import { readBytes } from '../../../util/disk/readBytes.ts';
 import { SSHBackend } from '../SSHBackend.ts';
 
 const server = await startSshServer();

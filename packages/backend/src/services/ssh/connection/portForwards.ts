@@ -1,7 +1,7 @@
 import { once } from 'node:events';
 import { connect, createServer, type Server, type Socket } from 'node:net';
-import type { SshTunnelConfig } from '@tovrel/shared/connectionConfigs.ts';
-import { logger } from '@tovrel/shared/logger.ts';
+import type { SshTunnelConfig } from '@tovrel/shared/terminals/connectionConfigs.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import type { Client, ClientChannel } from 'ssh2';
 import { acceptSocks5Request, SOCKS5_REPLY, turnAway } from './socks5Server.ts';
 import { openForwardChannel } from './sshTransport.ts';

@@ -1,5 +1,5 @@
 import type { Socket } from 'node:net';
-import { readBytes } from '../../../util/readBytes.ts';
+import { readBytes } from '../../../util/disk/readBytes.ts';
 
 const VERSION = 5;
 const CONNECT = 1;

@@ -1,4 +1,4 @@
-import type { SshAlgorithmsPreset } from '@tovrel/shared/connectionConfigs.ts';
+import type { SshAlgorithmsPreset } from '@tovrel/shared/terminals/connectionConfigs.ts';
 import type { Algorithms } from 'ssh2';
 
 /** For old servers: today's algorithms first, the ones of the past after them. */

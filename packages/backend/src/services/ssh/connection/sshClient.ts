@@ -1,4 +1,4 @@
-import { messageOf } from '@tovrel/shared/messageOf.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import type ssh2 from 'ssh2';
 
 let loaded: typeof ssh2 | undefined;

@@ -1,9 +1,9 @@
 import type { Duplex } from 'node:stream';
-import type { SshEndpointConfig } from '@tovrel/shared/connectionConfigs.ts';
-import { logger } from '@tovrel/shared/logger.ts';
+import type { SshEndpointConfig } from '@tovrel/shared/terminals/connectionConfigs.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import type ssh2 from 'ssh2';
 import type { Client, ConnectConfig } from 'ssh2';
-import { withTimeLimit } from '../../../util/withTimeLimit.ts';
+import { withTimeLimit } from '../../../util/async/withTimeLimit.ts';
 import { SSH_KEEPALIVE_COUNT_MAX, type SshTiming } from '../sshTiming.ts';
 import { type KnownHosts, knownHostAddress } from './KnownHosts.ts';
 import { resolveSshAlgorithms } from './sshAlgorithms.ts';

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import type { SshEndpointConfig } from '@tovrel/shared/connectionConfigs.ts';
+import type { SshEndpointConfig } from '@tovrel/shared/terminals/connectionConfigs.ts';
 import type { AuthenticationType, AuthHandlerMiddleware, ConnectConfig } from 'ssh2';
 import { withoutPkcs8 } from './plainPrivateKey.ts';
 import { unlockPrivateKey } from './unlockPrivateKey.ts';

@@ -1,7 +1,7 @@
 import type { Duplex } from 'node:stream';
-import type { SshEndpointConfig } from '@tovrel/shared/connectionConfigs.ts';
-import { logger } from '@tovrel/shared/logger.ts';
-import { messageOf } from '@tovrel/shared/messageOf.ts';
+import type { SshEndpointConfig } from '@tovrel/shared/terminals/connectionConfigs.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import type { Client, ClientChannel } from 'ssh2';
 import type { StatusKind } from '../../terminal/statusLines.ts';
 import { connectViaHttpProxy, connectViaSocks5Proxy, type ProxyRoute } from './proxySockets.ts';

@@ -12,9 +12,9 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import { after, type TestContext, test } from 'node:test';
-import { startSshServer } from '@tovrel/testing/sshServer.ts';
-import { openSshTab } from '@tovrel/testing/sshTab.ts';
-import { startTcpRelay } from '@tovrel/testing/tcpRelay.ts';
+import { startSshServer } from '@tovrel/testing/network/sshServer.ts';
+import { openSshTab } from '@tovrel/testing/network/sshTab.ts';
+import { startTcpRelay } from '@tovrel/testing/network/tcpRelay.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 import type { FileCopyOptions, FileCopyProgress } from '../../terminal/TerminalBackend.ts';
 import { SSHBackend } from '../SSHBackend.ts';

@@ -1,5 +1,5 @@
 import type { SFTPWrapper, Stats } from 'ssh2';
-import { draftName } from '../../../util/draftName.ts';
+import { draftName } from '../../../util/disk/draftName.ts';
 import type { Draft } from './copyToDraft.ts';
 import { writeRange } from './sftpRanges.ts';
 import {

@@ -13,8 +13,8 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import { after, type TestContext, test } from 'node:test';
-import { startSshServer } from '@tovrel/testing/sshServer.ts';
-import { openSshTab } from '@tovrel/testing/sshTab.ts';
+import { startSshServer } from '@tovrel/testing/network/sshServer.ts';
+import { openSshTab } from '@tovrel/testing/network/sshTab.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 import { SSHBackend } from '../SSHBackend.ts';
 

@@ -1,4 +1,4 @@
-import type { FileSystemEntry } from '@tovrel/shared/terminals.ts';
+import type { FileSystemEntry } from '@tovrel/shared/terminals/terminals.ts';
 import type { FileEntry, SFTPWrapper } from 'ssh2';
 import { chunkLength, chunkOffset, DEFAULT_CHUNK_BYTES } from '../../terminal/chunkBounds.ts';
 import {

@@ -1,4 +1,4 @@
-import { messageOf } from '@tovrel/shared/messageOf.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import type { Client, SFTPWrapper } from 'ssh2';
 
 export const NO_ANSWER = 'The server did not answer';

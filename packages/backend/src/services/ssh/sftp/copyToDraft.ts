@@ -1,4 +1,4 @@
-import { untilAborted } from '../../../util/abort.ts';
+import { untilAborted } from '../../../util/async/abort.ts';
 import type { SftpTransferProfile } from './SftpAdaptiveTransferTuner.ts';
 
 export interface CopySource {

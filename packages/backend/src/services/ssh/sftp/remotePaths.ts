@@ -1,4 +1,4 @@
-import type { RemoteOs } from '@tovrel/shared/terminals.ts';
+import type { RemoteOs } from '@tovrel/shared/terminals/terminals.ts';
 
 /** SFTP writes the paths of Windows with slashes. Elsewhere a backslash is part of a name. */
 export function normalizeRemotePath(path: string, remoteOs: RemoteOs | undefined): string {

@@ -1,6 +1,6 @@
 import { constants } from 'node:fs';
 import type { FileEntry, SFTPWrapper } from 'ssh2';
-import { forEachUntilFailure } from '../../../util/forEachUntilFailure.ts';
+import { forEachUntilFailure } from '../../../util/async/forEachUntilFailure.ts';
 import { joinRemotePath } from './remotePaths.ts';
 import { sftpLstat, sftpReaddir, sftpRmdir, sftpUnlink } from './sftpRequests.ts';
 

@@ -1,5 +1,5 @@
 import type { SFTPWrapper } from 'ssh2';
-import { mapConcurrently } from '../../../util/mapConcurrently.ts';
+import { mapConcurrently } from '../../../util/async/mapConcurrently.ts';
 import { sftpReadDirect, sftpWrite } from './sftpRequests.ts';
 
 /** Largest single read request of a file read in parts. */

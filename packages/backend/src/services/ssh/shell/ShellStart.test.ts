@@ -2,8 +2,8 @@ import assert from 'node:assert/strict';
 import { chmodSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, type TestContext, test } from 'node:test';
-import { startSshServer } from '@tovrel/testing/sshServer.ts';
-import { openSshTab, type SshTab } from '@tovrel/testing/sshTab.ts';
+import { startSshServer } from '@tovrel/testing/network/sshServer.ts';
+import { openSshTab, type SshTab } from '@tovrel/testing/network/sshTab.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 import { SSHBackend } from '../SSHBackend.ts';
 

@@ -1,4 +1,4 @@
-import { logger } from '@tovrel/shared/logger.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import { stripTerminalControlSequences } from '../../terminal/output/outputText.ts';
 import { KORVASH_READY_MARKER, stripReadyMarker } from '../../terminal/shell/shellIntegrationMarkers.ts';
 import { CLEAR_SCREEN } from '../../terminal/statusLines.ts';

@@ -3,8 +3,8 @@ import { chmodSync, existsSync, readdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
-import { startSshServer } from '@tovrel/testing/sshServer.ts';
-import { openSshTab } from '@tovrel/testing/sshTab.ts';
+import { startSshServer } from '@tovrel/testing/network/sshServer.ts';
+import { openSshTab } from '@tovrel/testing/network/sshTab.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 import { SSHBackend } from '../SSHBackend.ts';
 

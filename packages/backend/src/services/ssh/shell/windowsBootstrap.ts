@@ -1,4 +1,4 @@
-import { parseWindowsBuildNumber } from '@tovrel/shared/windowsBuildNumber.ts';
+import { parseWindowsBuildNumber } from '@tovrel/shared/terminals/windowsBuildNumber.ts';
 import type { Client } from 'ssh2';
 import { shouldUseWindowsPowerShellSidecar } from '../../terminal/windows/windowsPowerShellTracking.ts';
 import { WindowsPowerShellTrackingChannel } from '../../terminal/windows/windowsPowerShellTrackingChannel.ts';

@@ -1,4 +1,4 @@
-import { quotePowerShellString } from '../../../util/quotePowerShellString.ts';
+import { quotePowerShellString } from '../../../util/text/quotePowerShellString.ts';
 import {
   encodePowerShellCommand,
   WINDOWS_POWERSHELL_COMMAND_OUTPUT_FILE_PREFIX,

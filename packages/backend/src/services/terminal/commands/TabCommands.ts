@@ -1,6 +1,6 @@
-import { logger } from '@tovrel/shared/logger.ts';
-import { messageOf } from '@tovrel/shared/messageOf.ts';
-import type { TerminalRecord } from '@tovrel/shared/terminals.ts';
+import type { TerminalRecord } from '@tovrel/shared/terminals/terminals.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import type { RingBufferView } from '../output/ChunkedRingBuffer.ts';
 import type { HeadlessScreen } from '../output/HeadlessScreen.ts';
 import type { CommandTrackingToken, TerminalBackend } from '../TerminalBackend.ts';

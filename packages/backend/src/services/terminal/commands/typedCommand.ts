@@ -1,4 +1,4 @@
-import { quotePosixWord } from '../../../util/quotePosixWord.ts';
+import { quotePosixWord } from '../../../util/text/quotePosixWord.ts';
 
 /** zsh redraws its line at every key, so that typing 100 kB takes minutes; a paste it takes at once. */
 const LONGEST_TYPED = 4096;

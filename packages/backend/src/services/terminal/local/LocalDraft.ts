@@ -1,7 +1,7 @@
 import type { Stats } from 'node:fs';
 import { type FileHandle, mkdir, open, realpath, rename, stat, unlink } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { draftName } from '../../../util/draftName.ts';
+import { draftName } from '../../../util/disk/draftName.ts';
 import { writeFully } from './localFileHandles.ts';
 
 const DEFAULT_MODE = 0o666;

@@ -4,7 +4,7 @@ import { constants, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, type TestContext, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
-import type { LocalConnectionConfig } from '@tovrel/shared/connectionConfigs.ts';
+import type { LocalConnectionConfig } from '@tovrel/shared/terminals/connectionConfigs.ts';
 import { NodePtyBackend } from './NodePtyBackend.ts';
 
 const home = mkdtempSync(join(tmpdir(), 'tovrel-home-'));

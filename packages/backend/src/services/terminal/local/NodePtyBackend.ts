@@ -1,12 +1,12 @@
 import { accessSync, constants, existsSync, rmSync, statSync } from 'node:fs';
 import { arch, homedir, hostname, platform, release } from 'node:os';
 import { isAbsolute } from 'node:path';
-import type { LocalConnectionConfig, TerminalConfig } from '@tovrel/shared/connectionConfigs.ts';
-import { Listeners } from '@tovrel/shared/Listeners.ts';
-import { messageOf } from '@tovrel/shared/messageOf.ts';
-import type { RemoteOs, TerminalSystemInfo } from '@tovrel/shared/terminals.ts';
+import type { LocalConnectionConfig, TerminalConfig } from '@tovrel/shared/terminals/connectionConfigs.ts';
+import type { RemoteOs, TerminalSystemInfo } from '@tovrel/shared/terminals/terminals.ts';
+import { Listeners } from '@tovrel/shared/util/Listeners.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import type { IPty } from 'node-pty';
-import { utf8Locale } from '../../../util/utf8Locale.ts';
+import { utf8Locale } from '../../../util/processes/utf8Locale.ts';
 import { buildShellIntegration, type ShellIntegration } from '../shell/shellIntegration.ts';
 import {
   consumeOscMarkers,

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
-import { endFamily, OWN_FAMILY } from '../../../util/processFamily.ts';
-import { utf8Locale } from '../../../util/utf8Locale.ts';
+import { endFamily, OWN_FAMILY } from '../../../util/processes/processFamily.ts';
+import { utf8Locale } from '../../../util/processes/utf8Locale.ts';
 import type { ExecOnSessionResult } from '../TerminalBackend.ts';
 import { localEnvironment } from './localEnvironment.ts';
 

@@ -1,4 +1,4 @@
-import { childEnvironment } from '../../../util/childEnvironment.ts';
+import { childEnvironment } from '../../../util/processes/childEnvironment.ts';
 
 export const TERMINAL_TYPE = 'xterm-256color';
 

@@ -1,4 +1,4 @@
-import { Listeners } from '@tovrel/shared/Listeners.ts';
+import { Listeners } from '@tovrel/shared/util/Listeners.ts';
 import unicode from '@xterm/addon-unicode11';
 import xterm from '@xterm/headless';
 import type { TerminalSize } from '../tabs/terminalRuntimeConfig.ts';

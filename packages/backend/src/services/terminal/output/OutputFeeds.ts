@@ -1,4 +1,4 @@
-import type { TerminalRecord } from '@tovrel/shared/terminals.ts';
+import type { TerminalRecord } from '@tovrel/shared/terminals/terminals.ts';
 import type { RecordingOptions, SessionLogger, SessionRecorder } from '../collaborators.ts';
 import type { TerminalEvents } from '../TerminalEvents.ts';
 import { SecretFilter } from './SecretFilter.ts';

@@ -1,4 +1,4 @@
-import { quotePosixWord } from '../../../util/quotePosixWord.ts';
+import { quotePosixWord } from '../../../util/text/quotePosixWord.ts';
 import { BASH_HOOK_CALL, BASH_STAY_FIRST, ZSH_STAY_FIRST } from './hookOrder.ts';
 import { OSC_PRECMD_PREFIX, OSC_PREEXEC_PREFIX } from './shellIntegrationMarkers.ts';
 

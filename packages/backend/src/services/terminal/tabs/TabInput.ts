@@ -1,4 +1,4 @@
-import type { TerminalRecord } from '@tovrel/shared/terminals.ts';
+import type { TerminalRecord } from '@tovrel/shared/terminals/terminals.ts';
 import type { TabCommands } from '../commands/TabCommands.ts';
 import type { TerminalBackend } from '../TerminalBackend.ts';
 import type { TerminalEvents } from '../TerminalEvents.ts';

@@ -1,4 +1,4 @@
-import type { RenderableTerminal, TerminalRecord } from '@tovrel/shared/terminals.ts';
+import type { RenderableTerminal, TerminalRecord } from '@tovrel/shared/terminals/terminals.ts';
 import type { TabStateStorage } from '../collaborators.ts';
 import type { TerminalEvents } from '../TerminalEvents.ts';
 import { TabMetadata } from './TabMetadata.ts';

@@ -1,4 +1,4 @@
-import type { RemoteOs, TerminalSystemInfo } from '@tovrel/shared/terminals.ts';
+import type { RemoteOs, TerminalSystemInfo } from '@tovrel/shared/terminals/terminals.ts';
 import type { TerminalTab } from './TerminalTab.ts';
 
 /** How long a tab whose machine gave no answer is left alone. */

@@ -1,4 +1,4 @@
-import type { TerminalRecord, TerminalRuntimeState } from '@tovrel/shared/terminals.ts';
+import type { TerminalRecord, TerminalRuntimeState } from '@tovrel/shared/terminals/terminals.ts';
 import type { OutputFeeds } from '../output/OutputFeeds.ts';
 import { stripReadyMarker } from '../shell/shellIntegrationMarkers.ts';
 import type { TerminalEvents } from '../TerminalEvents.ts';

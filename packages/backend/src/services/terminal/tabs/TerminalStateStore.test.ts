@@ -3,7 +3,10 @@ import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'nod
 import { join } from 'node:path';
 import type { TestContext } from 'node:test';
 import { test } from 'node:test';
-import type { SshConnectionConfig, WinrmConnectionConfig } from '@tovrel/shared/connectionConfigs.ts';
+import type {
+  SshConnectionConfig,
+  WinrmConnectionConfig,
+} from '@tovrel/shared/terminals/connectionConfigs.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 import { TerminalStateStore } from './TerminalStateStore.ts';
 

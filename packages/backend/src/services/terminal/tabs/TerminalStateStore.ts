@@ -1,8 +1,8 @@
 import { existsSync, readFileSync, renameSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { logger } from '@tovrel/shared/logger.ts';
-import { isPlainObject } from '@tovrel/shared/plainObject.ts';
-import { replaceFileSync } from '../../../util/replaceFile.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
+import { isPlainObject } from '@tovrel/shared/util/plainObject.ts';
+import { replaceFileSync } from '../../../util/disk/replaceFile.ts';
 import { CONNECTION_SECRETS } from '../../security/connectionSecrets.ts';
 import { SecretMembers } from '../../security/SecretMembers.ts';
 import { SecretProtector } from '../../security/SecretProtector.ts';

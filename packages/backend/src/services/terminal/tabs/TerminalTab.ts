@@ -1,5 +1,5 @@
-import type { TerminalConfig } from '@tovrel/shared/connectionConfigs.ts';
-import type { TerminalRecord } from '@tovrel/shared/terminals.ts';
+import type { TerminalConfig } from '@tovrel/shared/terminals/connectionConfigs.ts';
+import type { TerminalRecord } from '@tovrel/shared/terminals/terminals.ts';
 import type { TabCommands } from '../commands/TabCommands.ts';
 import type { HeadlessScreen } from '../output/HeadlessScreen.ts';
 import type { TabOutput } from '../output/TabOutput.ts';

@@ -1,7 +1,7 @@
-import type { TerminalConfig } from '@tovrel/shared/connectionConfigs.ts';
-import { messageOf } from '@tovrel/shared/messageOf.ts';
-import type { TerminalRecord } from '@tovrel/shared/terminals.ts';
-import { resolveUniqueTerminalTitle } from '@tovrel/shared/terminalTitles.ts';
+import type { TerminalConfig } from '@tovrel/shared/terminals/connectionConfigs.ts';
+import type { TerminalRecord } from '@tovrel/shared/terminals/terminals.ts';
+import { resolveUniqueTerminalTitle } from '@tovrel/shared/terminals/terminalTitles.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { bannerAbove } from '../banner.ts';
 import type { OutputFeeds } from '../output/OutputFeeds.ts';
 import type { TerminalBackend } from '../TerminalBackend.ts';

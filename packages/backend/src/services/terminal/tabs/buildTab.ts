@@ -1,6 +1,6 @@
-import type { TerminalConfig } from '@tovrel/shared/connectionConfigs.ts';
-import { resolveTerminalConnectionCapabilities } from '@tovrel/shared/terminalConnections.ts';
-import type { TerminalRecord } from '@tovrel/shared/terminals.ts';
+import type { TerminalConfig } from '@tovrel/shared/terminals/connectionConfigs.ts';
+import { resolveTerminalConnectionCapabilities } from '@tovrel/shared/terminals/terminalConnections.ts';
+import type { TerminalRecord } from '@tovrel/shared/terminals/terminals.ts';
 import { TabCommands } from '../commands/TabCommands.ts';
 import { makeRingBuffer } from '../output/ChunkedRingBuffer.ts';
 import { HeadlessScreen } from '../output/HeadlessScreen.ts';

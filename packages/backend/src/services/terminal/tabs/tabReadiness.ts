@@ -1,5 +1,5 @@
-import type { TerminalConfig } from '@tovrel/shared/connectionConfigs.ts';
-import type { TerminalRecord, TerminalRuntimeSnapshot } from '@tovrel/shared/terminals.ts';
+import type { TerminalConfig } from '@tovrel/shared/terminals/connectionConfigs.ts';
+import type { TerminalRecord, TerminalRuntimeSnapshot } from '@tovrel/shared/terminals/terminals.ts';
 
 interface ConfiguredTab {
   record: TerminalRecord;

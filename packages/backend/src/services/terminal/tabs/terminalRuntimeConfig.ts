@@ -1,4 +1,4 @@
-import type { TerminalConfig } from '@tovrel/shared/connectionConfigs.ts';
+import type { TerminalConfig } from '@tovrel/shared/terminals/connectionConfigs.ts';
 import { asPositiveInt } from '../terminalConnectionSupport.ts';
 
 export interface TerminalSize {

@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { TerminalRecord } from '@tovrel/shared/terminals.ts';
+import type { TerminalRecord } from '@tovrel/shared/terminals/terminals.ts';
 import {
   type CommandOutput,
   stripEchoedCommand,

@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
-import { parseWindowsBuildNumber } from '@tovrel/shared/windowsBuildNumber.ts';
+import { parseWindowsBuildNumber } from '@tovrel/shared/terminals/windowsBuildNumber.ts';
 import {
   parseWindowsPromptMarkerFile,
   shouldUseWindowsPowerShellSidecar,

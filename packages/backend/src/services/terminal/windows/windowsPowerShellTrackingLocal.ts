@@ -2,7 +2,7 @@ import { mkdtempSync } from 'node:fs';
 import { mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { release as hostRelease, tmpdir } from 'node:os';
 import { dirname, isAbsolute, join } from 'node:path';
-import { parseWindowsBuildNumber } from '@tovrel/shared/windowsBuildNumber.ts';
+import { parseWindowsBuildNumber } from '@tovrel/shared/terminals/windowsBuildNumber.ts';
 import { normalizeReportedDirectory } from '../shell/shellIntegrationMarkers.ts';
 import {
   parseWindowsPromptMarkerFile,

@@ -1,4 +1,4 @@
-import { quotePowerShellString } from '../../../util/quotePowerShellString.ts';
+import { quotePowerShellString } from '../../../util/text/quotePowerShellString.ts';
 import { KORVASH_READY_MARKER } from '../shell/shellIntegrationMarkers.ts';
 import {
   encodePowerShellCommand,

@@ -1,4 +1,4 @@
-import type { Playbook } from '@tovrel/shared/automation.ts';
+import type { Playbook } from '@tovrel/shared/automation/automation.ts';
 import type { ChangeRecord, ChangeStepRecord } from '../../../automation/playbooks/changeLedger.ts';
 import type { PlaybookStepOutcome, PlaybookTargetOutcome } from '../../../automation/playbooks/runRecords.ts';
 import type { AutomationTarget } from '../../../automation/targets/resolveTargets.ts';

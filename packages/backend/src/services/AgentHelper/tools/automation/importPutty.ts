@@ -1,4 +1,4 @@
-import { importPuttyReg, withUniqueId } from '@tovrel/shared/puttyExport.ts';
+import { importPuttyReg, withUniqueId } from '@tovrel/shared/terminals/puttyExport.ts';
 import { z } from 'zod';
 import { hidePuttyPasswords } from '../../../redaction/automationArguments.ts';
 import type { ConnectionManager } from '../../../settings/ConnectionManager.ts';

@@ -1,5 +1,5 @@
-import type { Playbook } from '@tovrel/shared/automation.ts';
-import { messageOf } from '@tovrel/shared/messageOf.ts';
+import type { Playbook } from '@tovrel/shared/automation/automation.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { z } from 'zod';
 import {
   CHANGE_STATUSES,

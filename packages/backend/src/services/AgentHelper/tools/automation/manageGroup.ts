@@ -1,4 +1,4 @@
-import type { AutomationGroup } from '@tovrel/shared/automation.ts';
+import type { AutomationGroup } from '@tovrel/shared/automation/automation.ts';
 import { z } from 'zod';
 import { catalogueTool, listing } from './toolFrame.ts';
 

@@ -3,12 +3,12 @@ import {
   MATCH_MODES,
   type Playbook,
   type PlaybookStep,
-} from '@tovrel/shared/automation.ts';
-import { messageOf } from '@tovrel/shared/messageOf.ts';
+} from '@tovrel/shared/automation/automation.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { z } from 'zod';
-import { isAbortError } from '../../../../util/abort.ts';
+import { isAbortError } from '../../../../util/async/abort.ts';
 import { present } from '../../../../util/present.ts';
-import { findPatternFault } from '../../../../util/userPatterns.ts';
+import { findPatternFault } from '../../../../util/text/userPatterns.ts';
 import { nameKey } from '../../../automation/catalogue/names.ts';
 import {
   type NewPlaybookStep,

@@ -1,5 +1,5 @@
-import type { ScheduledTask } from '@tovrel/shared/automation.ts';
-import { datePartsInTz, validateCron } from '@tovrel/shared/cron.ts';
+import type { ScheduledTask } from '@tovrel/shared/automation/automation.ts';
+import { datePartsInTz, validateCron } from '@tovrel/shared/automation/cron.ts';
 import { z } from 'zod';
 import { present } from '../../../../util/present.ts';
 import type { AutomationManager } from '../../../automation/AutomationManager.ts';

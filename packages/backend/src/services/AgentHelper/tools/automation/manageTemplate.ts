@@ -1,6 +1,6 @@
-import type { ConfigTemplate } from '@tovrel/shared/automation.ts';
-import { diffStrings } from '@tovrel/shared/templates/diffStrings.ts';
-import { findTemplateFault, renderTemplate } from '@tovrel/shared/templates/renderTemplate.ts';
+import type { ConfigTemplate } from '@tovrel/shared/automation/automation.ts';
+import { diffStrings } from '@tovrel/shared/automation/templates/diffStrings.ts';
+import { findTemplateFault, renderTemplate } from '@tovrel/shared/automation/templates/renderTemplate.ts';
 import { z } from 'zod';
 import type { AutomationManager } from '../../../automation/AutomationManager.ts';
 import { catalogueTool, listing } from './toolFrame.ts';

@@ -5,11 +5,11 @@ import {
   TRIGGER_ACTIONS,
   TRIGGER_KINDS,
   type TriggerFireRecord,
-} from '@tovrel/shared/automation.ts';
+} from '@tovrel/shared/automation/automation.ts';
 import { z } from 'zod';
 import { present } from '../../../../util/present.ts';
 import { shortId } from '../../../../util/shortId.ts';
-import { findPatternFault } from '../../../../util/userPatterns.ts';
+import { findPatternFault } from '../../../../util/text/userPatterns.ts';
 import { hasIdOrName, nameKey } from '../../../automation/catalogue/names.ts';
 import { listPlaybookCommands } from '../../../automation/playbooks/playbookContents.ts';
 import { type CatalogueCall, catalogueTool, changesWhatRuns, listing } from './toolFrame.ts';

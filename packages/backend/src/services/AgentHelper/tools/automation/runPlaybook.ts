@@ -1,4 +1,4 @@
-import { messageOf } from '@tovrel/shared/messageOf.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { z } from 'zod';
 import { pinCatalogue } from '../../../automation/catalogue/RunCatalogue.ts';
 import {

@@ -1,4 +1,4 @@
-import { truncateUtf8 } from '../../../../util/truncateUtf8.ts';
+import { truncateUtf8 } from '../../../../util/text/truncateUtf8.ts';
 import {
   cutLongLine,
   DEFAULT_WINDOW_LINES,

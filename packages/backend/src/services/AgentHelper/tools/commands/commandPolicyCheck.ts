@@ -1,4 +1,4 @@
-import { abortIfNeeded } from '../../../../util/abort.ts';
+import { abortIfNeeded } from '../../../../util/async/abort.ts';
 import { C0_CHAR_BY_NAME, C0_NAME_BY_CHAR } from '../../catalogue/controlCharacters.ts';
 import type { ToolExecutionContext } from '../../ToolExecutionContext.ts';
 

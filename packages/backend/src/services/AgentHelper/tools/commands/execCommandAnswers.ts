@@ -1,4 +1,4 @@
-import { messageOf } from '@tovrel/shared/messageOf.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import type { CommandCaptureStatus, TerminalCommandResult } from '../../../terminal/commands/commandTasks.ts';
 import type { TerminalService } from '../../../terminal/TerminalService.ts';
 import { frameTerminalContent, readScreen, type ToolTab } from '../terminal_runtime_guard.ts';

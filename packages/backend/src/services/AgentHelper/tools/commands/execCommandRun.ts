@@ -1,5 +1,5 @@
-import { logger } from '@tovrel/shared/logger.ts';
-import { abortIfNeeded, isAbortError } from '../../../../util/abort.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
+import { abortIfNeeded, isAbortError } from '../../../../util/async/abort.ts';
 import type { TerminalCommandResult } from '../../../terminal/commands/commandTasks.ts';
 import { buildExecCommandNowaitCompletedInsertion } from '../../prompts/backgroundWorkNotices.ts';
 import type { BackgroundExecCommandInput, ToolExecutionContext } from '../../ToolExecutionContext.ts';

@@ -1,6 +1,6 @@
-import type { TerminalConfig } from '@tovrel/shared/connectionConfigs.ts';
-import { logger } from '@tovrel/shared/logger.ts';
-import type { TerminalRecord } from '@tovrel/shared/terminals.ts';
+import type { TerminalConfig } from '@tovrel/shared/terminals/connectionConfigs.ts';
+import type { TerminalRecord } from '@tovrel/shared/terminals/terminals.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 
 const log = logger('HostConcurrency');
 

@@ -1,4 +1,4 @@
-import type { TerminalRecord } from '@tovrel/shared/terminals.ts';
+import type { TerminalRecord } from '@tovrel/shared/terminals/terminals.ts';
 import { isRawShellPreset } from '../../../ssh/connection/sshAlgorithms.ts';
 import type { TerminalService } from '../../../terminal/TerminalService.ts';
 

@@ -1,17 +1,17 @@
-import type { TerminalConfig } from '@tovrel/shared/connectionConfigs.ts';
-import { trimmedText } from '@tovrel/shared/looseJson.ts';
+import type {
+  SavedSerialConnection,
+  SavedSshConnection,
+  SavedWinrmConnection,
+} from '@tovrel/shared/settings/settings.ts';
+import type { TerminalConfig } from '@tovrel/shared/terminals/connectionConfigs.ts';
 import {
   savedConnectionTitle,
   serialEntryToTerminalConfig,
   sshEntryToTerminalConfig,
   winrmEntryToTerminalConfig,
-} from '@tovrel/shared/savedConnectionTabs.ts';
-import type {
-  SavedSerialConnection,
-  SavedSshConnection,
-  SavedWinrmConnection,
-} from '@tovrel/shared/settings.ts';
-import type { TerminalRecord } from '@tovrel/shared/terminals.ts';
+} from '@tovrel/shared/terminals/savedConnectionTabs.ts';
+import type { TerminalRecord } from '@tovrel/shared/terminals/terminals.ts';
+import { trimmedText } from '@tovrel/shared/util/looseJson.ts';
 import type { ToolExecutionContext } from '../../ToolExecutionContext.ts';
 
 /** An entry of the settings' connections, told apart by the list it stands in. */

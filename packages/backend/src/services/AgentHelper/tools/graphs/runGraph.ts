@@ -1,7 +1,7 @@
-import { messageOf } from '@tovrel/shared/messageOf.ts';
-import { TurnQueue } from '@tovrel/shared/TurnQueue.ts';
-import { abortIfNeeded } from '../../../../util/abort.ts';
-import { withTimeLimit } from '../../../../util/withTimeLimit.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
+import { TurnQueue } from '@tovrel/shared/util/TurnQueue.ts';
+import { abortIfNeeded } from '../../../../util/async/abort.ts';
+import { withTimeLimit } from '../../../../util/async/withTimeLimit.ts';
 import type { GraphToolExecutor, ToolExecutionContext } from '../../ToolExecutionContext.ts';
 import type { GraphNode, GraphPlan } from './planGraph.ts';
 

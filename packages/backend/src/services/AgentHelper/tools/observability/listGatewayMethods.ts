@@ -3,8 +3,8 @@ import {
   filterMethods,
   type GatewayMethodInfo,
   METHOD_CATEGORIES,
-} from '@tovrel/shared/methodRegistry.ts';
-import { OBSERVABILITY_METHODS } from '@tovrel/shared/observabilityMethods.ts';
+} from '@tovrel/shared/gateway/methodRegistry.ts';
+import { OBSERVABILITY_METHODS } from '@tovrel/shared/gateway/observabilityMethods.ts';
 import { z } from 'zod';
 import { implement } from '../tables/ToolTable.ts';
 import { reportToolCall } from '../toolEvents.ts';

@@ -1,4 +1,4 @@
-import { messageOf } from '@tovrel/shared/messageOf.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import type { z } from 'zod';
 import type { ObservabilityHandle } from '../../../observability/createObservability.ts';
 import type { BuiltInToolName } from '../../catalogue/builtInToolInfo.ts';

@@ -4,7 +4,7 @@ import { once } from 'node:events';
 import { createReadStream } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import type { CloudProvider } from '@tovrel/shared/settings.ts';
+import type { CloudProvider } from '@tovrel/shared/settings/settings.ts';
 import { createToolContext } from '@tovrel/testing/agentTools.ts';
 import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
 import { programsOnPath } from '@tovrel/testing/programsOnPath.ts';

@@ -3,7 +3,7 @@ import {
   DEFAULT_APPROVAL_TTL_SECONDS,
   DEFAULT_BREAK_GLASS_TTL_SECONDS,
   type JumpHop,
-} from '@tovrel/shared/operations.ts';
+} from '@tovrel/shared/operations/operations.ts';
 import { z } from 'zod';
 import { linesOr } from '../toolAnswers.ts';
 import { isoTime, serviceTool } from './serviceTool.ts';

@@ -1,4 +1,4 @@
-import type { AgentRunRecord, AgentRunUsageEvent } from '@tovrel/shared/agentRuns.ts';
+import type { AgentRunRecord, AgentRunUsageEvent } from '@tovrel/shared/chat/agentRuns.ts';
 import { z } from 'zod';
 import { DAY_MS } from '../../../../util/DAY_MS.ts';
 import type { AgentRunLedger } from '../../../history/agentRunLedger.ts';

@@ -1,4 +1,4 @@
-import { isPlainObject } from '@tovrel/shared/plainObject.ts';
+import { isPlainObject } from '@tovrel/shared/util/plainObject.ts';
 import { APIConnectionError, APIError } from 'openai';
 import { redactionMarker } from '../../../redaction/redactText.ts';
 

@@ -1,12 +1,12 @@
 import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
-import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
+import type { ChatMessage } from '@tovrel/shared/chat/chatMessages.ts';
 import {
   type AnswerPart,
   Pause,
   type ScriptedModel,
   startScriptedModel,
-} from '@tovrel/testing/scriptedModel.ts';
+} from '@tovrel/testing/model/scriptedModel.ts';
 import { z } from 'zod';
 import { type ChatMessageChunk, ChatModel } from './chatModel.ts';
 

@@ -1,12 +1,12 @@
-import type { ChatContent, ChatMessage, ChatMessageData } from '@tovrel/shared/chatMessages.ts';
-import { RAW_RESPONSE_KEY } from '@tovrel/shared/chatMessages.ts';
-import type { FunctionTool } from '@tovrel/shared/FunctionTool.ts';
-import { asRecord } from '@tovrel/shared/plainObject.ts';
-import { DEFAULT_OPENAI_BASE_URL } from '@tovrel/shared/settingsDefaults.ts';
+import type { ChatContent, ChatMessage, ChatMessageData } from '@tovrel/shared/chat/chatMessages.ts';
+import { RAW_RESPONSE_KEY } from '@tovrel/shared/chat/chatMessages.ts';
+import { DEFAULT_OPENAI_BASE_URL } from '@tovrel/shared/settings/settingsDefaults.ts';
+import type { FunctionTool } from '@tovrel/shared/tools/FunctionTool.ts';
+import { asRecord } from '@tovrel/shared/util/plainObject.ts';
 import OpenAI from 'openai';
 import type { ChatCompletion, ChatCompletionCreateParams } from 'openai/resources/chat/completions';
 import type { z } from 'zod';
-import { abortIfNeeded, createAbortError } from '../../../../util/abort.ts';
+import { abortIfNeeded, createAbortError } from '../../../../util/async/abort.ts';
 import { createFunctionTool, toProviderSchema } from '../functionTool.ts';
 import { providerError, readAnswerFrames } from '../streaming/readAnswerFrames.ts';
 import { ToolCallAssembler, type ToolCallFragment } from '../streaming/toolCallAssembler.ts';

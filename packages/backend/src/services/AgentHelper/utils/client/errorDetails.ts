@@ -1,4 +1,4 @@
-import { isPlainObject } from '@tovrel/shared/plainObject.ts';
+import { isPlainObject } from '@tovrel/shared/util/plainObject.ts';
 
 /** The details text of an "error" event: what the provider said, the status, and where it happened. */
 export function extractErrorDetails(error: unknown): string {

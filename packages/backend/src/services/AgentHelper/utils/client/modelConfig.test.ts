@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
-import type { ModelCapabilityRecord } from '@tovrel/shared/settings.ts';
+import type { ChatMessage } from '@tovrel/shared/chat/chatMessages.ts';
+import type { ModelCapabilityRecord } from '@tovrel/shared/settings/settings.ts';
 import { dedupeToolsByName, getEnabledBuiltInTools } from '../boundTools.ts';
 import { buildActionModelHistory } from '../messages/actionModelHistory.ts';
 import { parseStrictJsonObject } from '../messages/messageText.ts';

@@ -1,11 +1,11 @@
-import { isPlainObject } from '@tovrel/shared/plainObject.ts';
 import type {
   BackendSettings,
   ModelCapabilityRecord,
   ModelItem,
   ModelProfile,
-} from '@tovrel/shared/settings.ts';
-import { DEFAULT_MAX_TOKENS } from '@tovrel/shared/settingsDefaults.ts';
+} from '@tovrel/shared/settings/settings.ts';
+import { DEFAULT_MAX_TOKENS } from '@tovrel/shared/settings/settingsDefaults.ts';
+import { isPlainObject } from '@tovrel/shared/util/plainObject.ts';
 import { ChatModel } from './chatModel.ts';
 
 /** The request fields that the runtime sets itself and never takes from settings. */

@@ -1,4 +1,4 @@
-import { messageOf } from '@tovrel/shared/messageOf.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 
 export interface FailoverCandidate {
   /** The provider's model id; no model stands twice in a chain. */

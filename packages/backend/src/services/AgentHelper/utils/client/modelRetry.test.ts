@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { mock, test } from 'node:test';
-import { createAbortError } from '../../../../util/abort.ts';
+import { createAbortError } from '../../../../util/async/abort.ts';
 import { extractErrorDetails } from './errorDetails.ts';
 import { ModelRequestError } from './ModelRequestError.ts';
 import { buildFailoverChain, isFailoverEligible, withModelFailover } from './modelFailover.ts';

@@ -1,7 +1,7 @@
-import { logger } from '@tovrel/shared/logger.ts';
-import { messageOf } from '@tovrel/shared/messageOf.ts';
-import { isPlainObject } from '@tovrel/shared/plainObject.ts';
-import { createAbortError, isAbortError, waitWithSignal } from '../../../../util/abort.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
+import { isPlainObject } from '@tovrel/shared/util/plainObject.ts';
+import { createAbortError, isAbortError, waitWithSignal } from '../../../../util/async/abort.ts';
 import { ModelRequestError } from './ModelRequestError.ts';
 
 const log = logger('AgentService');

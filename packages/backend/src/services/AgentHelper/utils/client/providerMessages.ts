@@ -1,4 +1,4 @@
-import type { ChatContent, ChatMessage, ChatToolCall } from '@tovrel/shared/chatMessages.ts';
+import type { ChatContent, ChatMessage, ChatToolCall } from '@tovrel/shared/chat/chatMessages.ts';
 import type { ChatCompletionMessageParam } from 'openai/resources/chat/completions';
 import { completeToolTurns } from '../messages/toolTurns.ts';
 import { type ProviderTurn, providerTurnOf } from './providerTurn.ts';

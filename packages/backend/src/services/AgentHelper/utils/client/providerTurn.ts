@@ -1,4 +1,4 @@
-import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
+import type { ChatMessage } from '@tovrel/shared/chat/chatMessages.ts';
 
 /** The key in `additional_kwargs` under which an answer with tool calls keeps its `ProviderTurn`. */
 const PROVIDER_TURN_KEY = '_korvashProviderTurn';

@@ -1,4 +1,4 @@
-import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
+import type { ChatMessage } from '@tovrel/shared/chat/chatMessages.ts';
 import { type ModelInputOptions, sanitizeModelInputMessages } from '../messages/requestHistory.ts';
 import { stripRawResponseFromStoredMessages } from '../messages/storedMessages.ts';
 import type { invokeWithRetry } from './modelRetry.ts';

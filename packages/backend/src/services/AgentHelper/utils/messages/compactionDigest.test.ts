@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
+import type { ChatMessage } from '@tovrel/shared/chat/chatMessages.ts';
 import { USER_INPUT_TAG } from '../../messageTags.ts';
 import { buildDeterministicCompactionDigest } from './compactionDigest.ts';
 

@@ -1,6 +1,6 @@
-import type { ChatContent, ChatMessage } from '@tovrel/shared/chatMessages.ts';
-import { isPlainObject } from '@tovrel/shared/plainObject.ts';
-import { clipTextMiddle } from '../../../../util/clipText.ts';
+import type { ChatContent, ChatMessage } from '@tovrel/shared/chat/chatMessages.ts';
+import { isPlainObject } from '@tovrel/shared/util/plainObject.ts';
+import { clipTextMiddle } from '../../../../util/text/clipText.ts';
 import { TokenManager } from '../../TokenManager.ts';
 import { isNormalUserRound } from './userRounds.ts';
 

@@ -1,4 +1,4 @@
-import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
+import type { ChatMessage } from '@tovrel/shared/chat/chatMessages.ts';
 
 const EPHEMERAL_KEY = '_korvashEphemeral';
 

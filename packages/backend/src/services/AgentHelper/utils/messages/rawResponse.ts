@@ -1,4 +1,4 @@
-import { isPlainObject } from '@tovrel/shared/plainObject.ts';
+import { isPlainObject } from '@tovrel/shared/util/plainObject.ts';
 
 /** What the provider sent for one frame, or for a whole answer that was not streamed. */
 export type RawChunk = unknown;

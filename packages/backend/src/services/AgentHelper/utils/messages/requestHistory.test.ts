@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { ChatContent, ChatMessage } from '@tovrel/shared/chatMessages.ts';
+import type { ChatContent, ChatMessage } from '@tovrel/shared/chat/chatMessages.ts';
 import { invokeWithRetryAndSanitizedInput } from '../client/sanitizedModelCall.ts';
 import { buildDynamicRequestHistory, sanitizeMessageContentForTextOnlyModel } from './requestHistory.ts';
 

@@ -1,5 +1,5 @@
-import type { ChatContent, ChatMessage } from '@tovrel/shared/chatMessages.ts';
-import { isPlainObject } from '@tovrel/shared/plainObject.ts';
+import type { ChatContent, ChatMessage } from '@tovrel/shared/chat/chatMessages.ts';
+import { isPlainObject } from '@tovrel/shared/util/plainObject.ts';
 import { mapChanged } from '../../../../util/mapChanged.ts';
 import { TokenManager } from '../../TokenManager.ts';
 

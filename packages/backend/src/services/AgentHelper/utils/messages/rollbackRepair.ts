@@ -1,4 +1,4 @@
-import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
+import type { ChatMessage } from '@tovrel/shared/chat/chatMessages.ts';
 import { TokenManager } from '../../TokenManager.ts';
 import { isNormalUserRound } from './userRounds.ts';
 

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { ChatMessage, ChatMessageData } from '@tovrel/shared/chatMessages.ts';
+import type { ChatMessage, ChatMessageData } from '@tovrel/shared/chat/chatMessages.ts';
 import { USER_INPUT_TAG } from '../../messageTags.ts';
 import { sanitizeCompressionAfterRollback } from './rollbackRepair.ts';
 import { sanitizeStoredMessagesForChatRuntime } from './storedMessages.ts';

@@ -1,6 +1,6 @@
-import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
-import { RAW_RESPONSE_KEY } from '@tovrel/shared/chatMessages.ts';
-import { isPlainObject } from '@tovrel/shared/plainObject.ts';
+import type { ChatMessage } from '@tovrel/shared/chat/chatMessages.ts';
+import { RAW_RESPONSE_KEY } from '@tovrel/shared/chat/chatMessages.ts';
+import { isPlainObject } from '@tovrel/shared/util/plainObject.ts';
 import { mapChanged } from '../../../../util/mapChanged.ts';
 import { TokenManager } from '../../TokenManager.ts';
 

@@ -1,6 +1,6 @@
-import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
-import { trimmedText } from '@tovrel/shared/looseJson.ts';
-import { isPlainObject } from '@tovrel/shared/plainObject.ts';
+import type { ChatMessage } from '@tovrel/shared/chat/chatMessages.ts';
+import { trimmedText } from '@tovrel/shared/util/looseJson.ts';
+import { isPlainObject } from '@tovrel/shared/util/plainObject.ts';
 import { mapChanged } from '../../../../util/mapChanged.ts';
 
 /**

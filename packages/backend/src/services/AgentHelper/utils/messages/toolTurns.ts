@@ -1,4 +1,4 @@
-import type { ChatMessage, ChatToolCall } from '@tovrel/shared/chatMessages.ts';
+import type { ChatMessage, ChatToolCall } from '@tovrel/shared/chat/chatMessages.ts';
 
 interface ToolTurn {
   message: ChatMessage;

@@ -1,5 +1,5 @@
-import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
-import { isPlainObject } from '@tovrel/shared/plainObject.ts';
+import type { ChatMessage } from '@tovrel/shared/chat/chatMessages.ts';
+import { isPlainObject } from '@tovrel/shared/util/plainObject.ts';
 import { extractText } from '../messages/messageText.ts';
 import { choicesOf, type RawChunk } from '../messages/rawResponse.ts';
 

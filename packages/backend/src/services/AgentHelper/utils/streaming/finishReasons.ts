@@ -1,5 +1,5 @@
-import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
-import { asRecord, isPlainObject } from '@tovrel/shared/plainObject.ts';
+import type { ChatMessage } from '@tovrel/shared/chat/chatMessages.ts';
+import { asRecord, isPlainObject } from '@tovrel/shared/util/plainObject.ts';
 import { choicesOf, type RawChunk } from '../messages/rawResponse.ts';
 
 const KNOWN_FINISH_REASONS = ['stop', 'length', 'tool_calls', 'content_filter', 'function_call', 'error'];

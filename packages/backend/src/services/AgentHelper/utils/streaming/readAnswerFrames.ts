@@ -1,4 +1,4 @@
-import { asRecord, isPlainObject, type PlainObject } from '@tovrel/shared/plainObject.ts';
+import { asRecord, isPlainObject, type PlainObject } from '@tovrel/shared/util/plainObject.ts';
 import { APIError } from 'openai';
 import { choicesOf } from '../messages/rawResponse.ts';
 

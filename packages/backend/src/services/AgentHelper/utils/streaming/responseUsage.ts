@@ -1,5 +1,5 @@
-import type { ChatMessage } from '@tovrel/shared/chatMessages.ts';
-import { isPlainObject, type PlainObject } from '@tovrel/shared/plainObject.ts';
+import type { ChatMessage } from '@tovrel/shared/chat/chatMessages.ts';
+import { isPlainObject, type PlainObject } from '@tovrel/shared/util/plainObject.ts';
 import type { RawChunk } from '../messages/rawResponse.ts';
 
 const TOTAL_FIELDS = ['total_tokens', 'totalTokens', 'total', 'token_count', 'tokenCount'];

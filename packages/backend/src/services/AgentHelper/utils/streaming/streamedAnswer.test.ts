@@ -1,6 +1,10 @@
 import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
-import { type AnswerPart, type ScriptedModel, startScriptedModel } from '@tovrel/testing/scriptedModel.ts';
+import {
+  type AnswerPart,
+  type ScriptedModel,
+  startScriptedModel,
+} from '@tovrel/testing/model/scriptedModel.ts';
 import { type ChatMessageChunk, ChatModel } from '../client/chatModel.ts';
 import { describeStreamedResponseFinish, normalizeFinishReason } from './finishReasons.ts';
 import { extractStreamedResponseUsage, getStreamedResponseModelName } from './responseUsage.ts';

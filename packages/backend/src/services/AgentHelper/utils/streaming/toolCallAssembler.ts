@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import type { ChatToolCall, InvalidChatToolCall } from '@tovrel/shared/chatMessages.ts';
-import { isPlainObject } from '@tovrel/shared/plainObject.ts';
+import type { ChatToolCall, InvalidChatToolCall } from '@tovrel/shared/chat/chatMessages.ts';
+import { isPlainObject } from '@tovrel/shared/util/plainObject.ts';
 
 /** A piece of a tool call as one stream frame brings it; a whole call has the same form. */
 export interface ToolCallFragment {

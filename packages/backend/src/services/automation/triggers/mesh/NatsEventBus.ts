@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { Msg } from '@nats-io/transport-node';
-import { TurnQueue } from '@tovrel/shared/TurnQueue.ts';
+import { TurnQueue } from '@tovrel/shared/util/TurnQueue.ts';
 import { present } from '../../../../util/present.ts';
 import { encode, type MessageHeaders, succeeds } from './NatsLink.ts';
 import { NatsStores } from './NatsStores.ts';

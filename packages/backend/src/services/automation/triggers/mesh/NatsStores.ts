@@ -7,7 +7,7 @@ import type {
 } from '@nats-io/jetstream';
 import type { KV, KvEntry, Kvm } from '@nats-io/kv';
 import type { NatsConnection } from '@nats-io/transport-node';
-import { logger } from '@tovrel/shared/logger.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import { present } from '../../../../util/present.ts';
 import { encode, type MessageHeaders, NatsLink, succeeds } from './NatsLink.ts';
 

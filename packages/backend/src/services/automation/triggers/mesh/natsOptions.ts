@@ -1,5 +1,5 @@
 import type { NodeConnectionOptions } from '@nats-io/transport-node';
-import type { NatsAuthSettings, NatsSettings } from '@tovrel/shared/settings.ts';
+import type { NatsAuthSettings, NatsSettings } from '@tovrel/shared/settings/settings.ts';
 import { present } from '../../../../util/present.ts';
 
 export type NatsLibrary = typeof import('@nats-io/transport-node');

@@ -1,6 +1,6 @@
 import { isAbsolute } from 'node:path';
-import { draftName } from '../../../../util/draftName.ts';
-import { withTimeLimit } from '../../../../util/withTimeLimit.ts';
+import { withTimeLimit } from '../../../../util/async/withTimeLimit.ts';
+import { draftName } from '../../../../util/disk/draftName.ts';
 import { inDiskThread } from '../../../terminal/local/inDiskThread.ts';
 import type { FileCopyProgress, FileStat } from '../../../terminal/TerminalBackend.ts';
 import type { TerminalService } from '../../../terminal/TerminalService.ts';

@@ -1,4 +1,4 @@
-import { forEachUntilFailure } from '../../../../util/forEachUntilFailure.ts';
+import { forEachUntilFailure } from '../../../../util/async/forEachUntilFailure.ts';
 import type { FileStat } from '../../../terminal/TerminalBackend.ts';
 import { joinPathForOs } from '../../osPaths.ts';
 import type { TransferNode } from '../planning/scanTree.ts';

@@ -1,4 +1,4 @@
-import { quotePosixWord } from '../../../../util/quotePosixWord.ts';
+import { quotePosixWord } from '../../../../util/text/quotePosixWord.ts';
 import type { ExecOnSessionResult } from '../../../terminal/TerminalBackend.ts';
 import type { TerminalService } from '../../../terminal/TerminalService.ts';
 import type { TransferCancellation } from '../transferCancellation.ts';

@@ -1,4 +1,4 @@
-import type { RemoteOs } from '@tovrel/shared/terminals.ts';
+import type { RemoteOs } from '@tovrel/shared/terminals/terminals.ts';
 import { normalizePathForCompare } from '../../osPaths.ts';
 
 /** The places that one transfer will take, so that no other one chooses them while it runs. */

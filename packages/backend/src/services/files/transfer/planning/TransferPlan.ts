@@ -1,4 +1,4 @@
-import type { ConflictStrategy, FileTransferMode } from '@tovrel/shared/fileTransfers.ts';
+import type { ConflictStrategy, FileTransferMode } from '@tovrel/shared/terminals/fileTransfers.ts';
 import type { TerminalService } from '../../../terminal/TerminalService.ts';
 import type { TransferCancellation } from '../transferCancellation.ts';
 import type { TransferSide } from '../transferSides.ts';

@@ -1,5 +1,5 @@
 import { extname } from 'node:path';
-import type { ConflictStrategy } from '@tovrel/shared/fileTransfers.ts';
+import type { ConflictStrategy } from '@tovrel/shared/terminals/fileTransfers.ts';
 
 const DUPLICATE_NAME_SEARCH_LIMIT = 10_000;
 

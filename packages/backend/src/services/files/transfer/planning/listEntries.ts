@@ -1,4 +1,4 @@
-import type { FileSystemEntry } from '@tovrel/shared/terminals.ts';
+import type { FileSystemEntry } from '@tovrel/shared/terminals/terminals.ts';
 import type { TerminalService } from '../../../terminal/TerminalService.ts';
 import { basenamePathForOs, normalizePathForCompare, parentPathForOs } from '../../osPaths.ts';
 import type { TransferSide } from '../transferSides.ts';

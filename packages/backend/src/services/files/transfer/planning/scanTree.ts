@@ -1,5 +1,5 @@
-import type { FileSystemEntry } from '@tovrel/shared/terminals.ts';
-import { forEachUntilFailure } from '../../../../util/forEachUntilFailure.ts';
+import type { FileSystemEntry } from '@tovrel/shared/terminals/terminals.ts';
+import { forEachUntilFailure } from '../../../../util/async/forEachUntilFailure.ts';
 import { present } from '../../../../util/present.ts';
 import type { FileStat } from '../../../terminal/TerminalBackend.ts';
 import type { TerminalService } from '../../../terminal/TerminalService.ts';

@@ -1,4 +1,4 @@
-import type { RemoteOs } from '@tovrel/shared/terminals.ts';
+import type { RemoteOs } from '@tovrel/shared/terminals/terminals.ts';
 import type { TerminalService } from '../../../terminal/TerminalService.ts';
 import {
   isSameOrDescendantPath,

@@ -1,0 +1,185 @@
+import { randomUUID } from 'node:crypto';
+import { once } from 'node:events';
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import { createServer as createTlsServer } from 'node:https';
+import type { AddressInfo } from 'node:net';
+import { text as readText } from 'node:stream/consumers';
+import type { TestContext } from 'node:test';
+import { allElements, firstText, parseXml, type XmlElement } from '@tovrel/backend/services/winrm/xml.ts';
+import { createCertificate } from '../network/createCertificate.ts';
+import type { WindowsMachine } from './wsmanHost.ts';
+import { type WindowsAccount, WsmanLogins } from './wsmanLogins.ts';
+import { PowerShellPool, type PowerShellStatement } from './wsmanPowerShell.ts';
+import { type Answer, fault, type Refusal, SHELL_NAMESPACE, SHELL_NOT_FOUND, Shell } from './wsmanShell.ts';
+
+type Operation = 'Create' | 'Command' | 'Receive' | 'Delete';
+
+export interface WsmanServerOptions extends Partial<Omit<WindowsMachine, 'ran'>> {
+  /** Serves over TLS with a certificate that nobody has signed. */
+  https?: boolean;
+  /** What PowerShell scripts can call, by the whole statement. */
+  statements?: Readonly<Record<string, PowerShellStatement>>;
+  /** How much faster than elsewhere time passes where the host waits for news of a command. */
+  clockSpeed?: number;
+}
+
+export interface WsmanServer extends WindowsAccount {
+  readonly host: string;
+  readonly port: number;
+  /** The commands that have run on the machine, in order. */
+  readonly ran: string[];
+  /** The operations of all requests that were let in, with the seconds that the host was given for each. */
+  readonly requests: readonly { operation: Operation; seconds: number }[];
+  /** How many shells and pools are open. */
+  readonly openShells: number;
+  /** Refuses the next request of that kind. */
+  refuseNext(operation: Operation, refusal: Refusal): void;
+  /** Does what the next request of that kind asks for, but loses the connection before the answer. */
+  cutNext(operation: Operation): void;
+  /** Ends all shells, as a host does with those that have rested for long. */
+  dropShells(): void;
+  /** Resolves once the condition holds, which is looked at with every request. */
+  until(condition: () => boolean): Promise<void>;
+}
+
+const HOST = '127.0.0.1';
+const ACCOUNT: WindowsAccount = { domain: 'CORP', user: 'alice', password: 'open: <sesame> & "more"' };
+
+/** A Windows host's "/wsman" endpoint with a small machine behind it; it ends with the test. */
+export async function startWsmanServer(
+  t: TestContext,
+  options: WsmanServerOptions = {},
+): Promise<WsmanServer> {
+  const endpoint = new Endpoint(options);
+  const server = options.https ? createTlsServer(await createCertificate(HOST)) : createServer();
+  server.on('request', (request, response) => {
+    endpoint.handle(request, response).catch((error) => response.destroy(error));
+  });
+  server.listen(0, HOST);
+  await once(server, 'listening');
+  t.after(async () => {
+    endpoint.dropShells();
+    server.close();
+    server.closeAllConnections();
+    await once(server, 'close');
+  });
+  return Object.assign(endpoint, ACCOUNT, { host: HOST, port: (server.address() as AddressInfo).port });
+}
+
+class Endpoint {
+  readonly ran: string[] = [];
+  readonly requests: { operation: Operation; seconds: number }[] = [];
+  readonly #machine: WindowsMachine;
+  readonly #statements: Readonly<Record<string, PowerShellStatement>>;
+  readonly #clockSpeed: number;
+  readonly #logins = new WsmanLogins(ACCOUNT);
+  readonly #shells = new Map<string, Shell>();
+  readonly #refusals = new Map<Operation, Refusal[]>();
+  readonly #cuts = new Set<Operation>();
+  readonly #watchers = new Set<() => void>();
+
+  constructor({ statements = {}, clockSpeed = 1, ...machine }: WsmanServerOptions) {
+    this.#machine = {
+      name: 'WIN-TEST',
+      home: 'C:\\Users\\alice',
+      directories: [],
+      environment: {},
+      programs: {},
+      ...machine,
+      ran: this.ran,
+    };
+    this.#statements = statements;
+    this.#clockSpeed = clockSpeed;
+  }
+
+  get openShells(): number {
+    return this.#shells.size;
+  }
+
+  refuseNext(operation: Operation, refusal: Refusal): void {
+    this.#refusals.set(operation, [...(this.#refusals.get(operation) ?? []), refusal]);
+  }
+
+  cutNext(operation: Operation): void {
+    this.#cuts.add(operation);
+  }
+
+  dropShells(): void {
+    for (const shell of this.#shells.values()) shell.end();
+    this.#shells.clear();
+  }
+
+  async until(condition: () => boolean): Promise<void> {
+    while (!condition()) await new Promise<void>((resolve) => this.#watchers.add(resolve));
+  }
+
+  async handle(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const body = await readText(request);
+    const offers = this.#logins.check(request);
+    if (offers) {
+      response.writeHead(401, { 'WWW-Authenticate': offers }).end();
+      return;
+    }
+    const envelope = parseXml(body);
+    const operation = firstText(envelope, 'Action').split('/').at(-1) as Operation;
+    const seconds = Number(/^PT([\d.]+)S$/.exec(firstText(envelope, 'OperationTimeout'))?.[1]);
+    this.requests.push({ operation, seconds });
+    this.#notify();
+
+    const answer = await this.#answer(operation, seconds, envelope);
+    this.#notify();
+    if (this.#cuts.delete(operation)) {
+      response.destroy();
+      return;
+    }
+    const { status = 200, content } = answer;
+    response.writeHead(status, { 'Content-Type': 'application/soap+xml;charset=UTF-8' });
+    response.end(
+      content &&
+        `<s:Envelope xmlns:s="soap" xmlns:r="${SHELL_NAMESPACE}"><s:Body>${content}</s:Body></s:Envelope>`,
+    );
+  }
+
+  #notify(): void {
+    for (const look of this.#watchers) look();
+    this.#watchers.clear();
+  }
+
+  async #answer(operation: Operation, seconds: number, envelope: XmlElement): Promise<Answer> {
+    const refusal = this.#refusals.get(operation)?.shift();
+    if (refusal) return fault(refusal);
+    if (operation === 'Create') return this.#create(envelope);
+
+    const [selector] = allElements(envelope, 'Selector');
+    const shell = this.#shells.get(selector?.text ?? '');
+    if (!shell) return fault(SHELL_NOT_FOUND);
+    if (operation === 'Command') return { content: `<r:CommandId>${shell.start(envelope)}</r:CommandId>` };
+    if (operation === 'Receive') return shell.receive(envelope, (seconds * 1000) / this.#clockSpeed);
+    this.#shells.delete(shell.id);
+    shell.end();
+    return { content: '' };
+  }
+
+  #create(envelope: XmlElement): Answer {
+    const creation = firstText(envelope, 'creationXml');
+    const id = randomUUID().toUpperCase();
+    if (creation) {
+      const [element] = allElements(envelope, 'Shell');
+      const poolId = element?.attributes.get('ShellId') ?? '';
+      const data = Buffer.from(creation, 'base64');
+      const pool = new PowerShellPool(this.#machine, this.#statements, poolId, data);
+      this.#shells.set(id, new Shell(id, this.#machine, 'utf8', pool));
+    } else {
+      const options = [...allElements(envelope, 'Option')];
+      const isUtf8 = options.some(
+        ({ attributes, text }) => attributes.get('Name') === 'WINRS_CODEPAGE' && text === '65001',
+      );
+      this.#shells.set(id, new Shell(id, this.#machine, isUtf8 ? 'utf8' : 'latin1'));
+    }
+    return {
+      content:
+        '<x:ResourceCreated xmlns:x="transfer"><w:SelectorSet xmlns:w="wsman">' +
+        `<w:Selector Name="ShellId">${id}</w:Selector></w:SelectorSet></x:ResourceCreated>`,
+    };
+  }
+}
