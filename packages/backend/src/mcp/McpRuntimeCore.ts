@@ -7,7 +7,7 @@ import type { PlainObject } from '@tovrel/shared/util/plainObject.ts';
 import { TurnQueue } from '@tovrel/shared/util/TurnQueue.ts';
 import { type OpenPath, requireOpenPath } from '../util/disk/requireOpenPath.ts';
 import { present } from '../util/present.ts';
-import { McpConnection, type McpTool } from './McpConnection.ts';
+import type { McpConnection, McpTool } from './McpConnection.ts';
 import {
   emptyMcpConfig,
   ensureMcpConfigFile,
@@ -160,9 +160,13 @@ export class McpRuntimeCore {
 
   /** Connects to a server; a failure shows in the server's summary. */
   async #start(name: string, config: McpServerConfig): Promise<void> {
-    const connection = new McpConnection(name, config);
-    const server: McpServerState = { status: 'connecting', connection };
+    const server: McpServerState = { status: 'connecting' };
     this.#servers.set(name, server);
+    // The protocol's library is large, and a host without servers never needs it.
+    const { McpConnection } = await import('./McpConnection.ts');
+    if (this.#servers.get(name) !== server) return;
+    const connection = new McpConnection(name, config);
+    server.connection = connection;
     connection.onEnd = (cause) => {
       this.#fail(
         name,

@@ -1,6 +1,6 @@
+import { createRequire } from 'node:module';
 import type { Playbook, PlaybookParam, PlaybookStep } from '@tovrel/shared/automation/automation.ts';
 import { asRecord, type PlainObject } from '@tovrel/shared/util/plainObject.ts';
-import { parse } from 'yaml';
 import { present } from '../../util/present.ts';
 import { shortId } from '../../util/shortId.ts';
 import { quotePosixWord } from '../../util/text/quotePosixWord.ts';
@@ -22,6 +22,8 @@ export interface DaguImport {
 
 /** Converts the text of a workflow; fails, with line and column, for one that is no YAML. */
 export function parseDaguYaml(yamlText: string, options?: DaguImportOptions): DaguImport {
+  // Read here, so that no start pays for it.
+  const { parse }: typeof import('yaml') = createRequire(import.meta.url)('yaml');
   const document: unknown = parse(yamlText);
   if (typeof document !== 'object' || document === null) throw new Error('Invalid dagu YAML: not a document');
   return parseDaguWorkflow(document, options);

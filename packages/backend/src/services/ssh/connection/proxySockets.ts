@@ -1,6 +1,5 @@
 import { request } from 'node:http';
 import type { Socket } from 'node:net';
-import { SocksClient } from 'socks';
 
 /** Time for a proxy to reach the target and say so. */
 const PROXY_HANDSHAKE_LIMIT_MS = 10_000;
@@ -16,6 +15,7 @@ export interface ProxyRoute {
 
 /** A connection to the target through a SOCKS5 proxy. */
 export async function connectViaSocks5Proxy(route: ProxyRoute): Promise<Socket> {
+  const { SocksClient } = await import('socks');
   const { socket } = await SocksClient.createConnection({
     command: 'connect',
     proxy: {

@@ -1,5 +1,5 @@
 import { isPlainObject } from '@tovrel/shared/util/plainObject.ts';
-import { APIConnectionError, APIError } from 'openai';
+import { APIConnectionError, APIError } from 'openai/core/error';
 import { redactionMarker } from '../../../redaction/redactText.ts';
 
 /** Local servers take any word as a key; such a word is no secret and may stand in every message. */

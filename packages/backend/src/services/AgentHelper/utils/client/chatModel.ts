@@ -3,7 +3,7 @@ import { RAW_RESPONSE_KEY } from '@tovrel/shared/chat/chatMessages.ts';
 import { DEFAULT_OPENAI_BASE_URL } from '@tovrel/shared/settings/settingsDefaults.ts';
 import type { FunctionTool } from '@tovrel/shared/tools/FunctionTool.ts';
 import { asRecord } from '@tovrel/shared/util/plainObject.ts';
-import OpenAI from 'openai';
+import type OpenAI from 'openai';
 import type { ChatCompletion, ChatCompletionCreateParams } from 'openai/resources/chat/completions';
 import type { z } from 'zod';
 import { abortIfNeeded, createAbortError } from '../../../../util/async/abort.ts';
@@ -56,22 +56,28 @@ export class ChatModel {
   readonly #settings: ChatModelSettings;
   readonly #tools: FunctionTool[];
   readonly #toolChoice: ToolChoice | undefined;
-  readonly #client: OpenAI;
 
   constructor(settings: ChatModelSettings, tools: FunctionTool[] = [], toolChoice?: ToolChoice) {
     this.model = settings.model;
     this.#settings = settings;
     this.#tools = tools;
     this.#toolChoice = toolChoice;
-    this.#client = new OpenAI({
-      apiKey: settings.apiKey,
-      baseURL: settings.baseUrl || DEFAULT_OPENAI_BASE_URL,
+  }
+
+  /** The library has hundreds of files, which are read for the first request and not at every start. */
+  async #completions(): Promise<OpenAI.Chat.Completions> {
+    const { OpenAI } = await import('openai');
+    const { apiKey, baseUrl } = this.#settings;
+    const client = new OpenAI({
+      apiKey,
+      baseURL: baseUrl || DEFAULT_OPENAI_BASE_URL,
       // What the environment holds for other programs is none of this endpoint's business.
       adminAPIKey: null,
       organization: null,
       project: null,
       maxRetries: 0,
     });
+    return client.chat.completions;
   }
 
   bindTools(tools: FunctionTool[], toolChoice?: ToolChoice): ChatModel {
@@ -83,7 +89,8 @@ export class ChatModel {
     const toolCalls = new ToolCallAssembler();
     let reasoning: string | undefined;
     try {
-      const { body } = await this.#client.chat.completions
+      const completions = await this.#completions();
+      const { body } = await completions
         .create(
           { ...this.#buildRequest(messages), stream: true, stream_options: { include_usage: true } },
           { signal },
@@ -136,10 +143,8 @@ export class ChatModel {
 
   async #complete(request: ChatCompletionCreateParams, signal?: AbortSignal): Promise<ChatMessage> {
     try {
-      const completion = await this.#client.chat.completions.create(
-        { ...request, stream: false },
-        { signal },
-      );
+      const completions = await this.#completions();
+      const completion = await completions.create({ ...request, stream: false }, { signal });
       abortIfNeeded(signal);
       return readCompletion(completion, this.model);
     } catch (failure) {

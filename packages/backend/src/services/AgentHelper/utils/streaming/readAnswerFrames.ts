@@ -1,5 +1,5 @@
 import { asRecord, isPlainObject, type PlainObject } from '@tovrel/shared/util/plainObject.ts';
-import { APIError } from 'openai';
+import { APIError } from 'openai/core/error';
 import { choicesOf } from '../messages/rawResponse.ts';
 
 /**
