@@ -1,10 +1,7 @@
+// Imported before a host: keeps what is compiled for the next start, most of which is spent compiling. It is plain
+// JavaScript, so that a start with nothing new does not even load the reader of TypeScript.
 import { enableCompileCache } from 'node:module';
 import { join } from 'node:path';
 
-/**
- * Keeps what is compiled from now on for the next start, most of which is spent compiling. It lies with the
- * installation, because others can write to the temporary directory; where it cannot be written, nothing is kept.
- */
-export function keepCompiledCode(): void {
-  enableCompileCache(join(import.meta.dirname, '../../../../node_modules/.cache/compiled'));
-}
+// With the installation, because others can write to the temporary directory. Where that fails, nothing is kept.
+enableCompileCache(join(import.meta.dirname, '../node_modules/.cache/compiled'));

@@ -1,4 +1,3 @@
-import { keepCompiledCode } from '@tovrel/backend/util/keepCompiledCode.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { resolveUserDataDir } from './shell/application.ts';
@@ -13,7 +12,6 @@ try {
     log.info('Tovrel is running already; its window comes forward.');
     process.exit(0);
   }
-  keepCompiledCode();
   const [{ createShell }, { startDesktopMain }] = await Promise.all([
     import('./shell/createShell.ts'),
     import('./startDesktopMain.ts'),

@@ -4,11 +4,9 @@ import {
   shouldShowHistoryMigrationOverlay,
 } from './App/HistoryMigrationOverlay.tsx';
 import { Overlay } from './App/Overlay.tsx';
+import { useOverlayViews } from './App/useOverlayViews.ts';
 import { VersionDialog } from './App/VersionDialog.tsx';
-import { ConnectionsView } from './connections/ConnectionsView.tsx';
-import { DashboardView } from './dashboard/DashboardView.tsx';
 import { LayoutWorkspace } from './layout/LayoutWorkspace.tsx';
-import { SettingsView } from './settings/SettingsView.tsx';
 import { CommandPalette } from './shell/CommandPalette.tsx';
 import { currentPlatform } from './shell/state/platform.ts';
 import { ToastStack } from './shell/ToastStack.tsx';
@@ -20,21 +18,16 @@ import './App/App.css';
 export const App = observer(function App({ store }: { store: AppStore }) {
   const { view, historyMigrationState } = store;
   const notice = shouldShowHistoryMigrationOverlay(historyMigrationState) ? historyMigrationState : null;
+  const views = useOverlayViews(store);
   const overlay = (name: typeof view) => ({ store, view: name, inert: notice !== null });
   return (
     <div className={`app platform-${currentPlatform()}`}>
       <TopBar store={store} />
       <main className="app__body">
         <LayoutWorkspace store={store} isCovered={view !== 'main' || notice !== null} />
-        <Overlay {...overlay('settings')}>
-          <SettingsView store={store} />
-        </Overlay>
-        <Overlay {...overlay('connections')}>
-          <ConnectionsView store={store} />
-        </Overlay>
-        <Overlay {...overlay('dashboard')}>
-          <DashboardView store={store} />
-        </Overlay>
+        <Overlay {...overlay('settings')}>{views && <views.SettingsView store={store} />}</Overlay>
+        <Overlay {...overlay('connections')}>{views && <views.ConnectionsView store={store} />}</Overlay>
+        <Overlay {...overlay('dashboard')}>{views && <views.DashboardView store={store} />}</Overlay>
         {notice && <HistoryMigrationOverlay state={notice} />}
       </main>
       <VersionDialog store={store} />

@@ -12,6 +12,12 @@ const securityPolicy: Plugin = {
   ],
 };
 
+const LIBRARY_CHUNKS = [
+  { name: 'react', test: /node_modules[\\/](react|react-dom|mobx)[\\/]/ },
+  { name: 'emulator', test: /node_modules[\\/]@xterm[\\/]xterm[\\/]lib/ },
+  { name: 'markdown', test: /node_modules[\\/](react-markdown|remark-|rehype-)/ },
+];
+
 /** @public */
 export default defineConfig({
   root: import.meta.dirname,
@@ -24,5 +30,8 @@ export default defineConfig({
     target: 'esnext',
     chunkSizeWarningLimit: 4000,
     reportCompressedSize: false,
+    cssCodeSplit: false,
+    // The browser compiles several files side by side, and one large file on one core.
+    rolldownOptions: { output: { codeSplitting: { groups: LIBRARY_CHUNKS } } },
   },
 });

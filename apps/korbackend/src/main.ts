@@ -1,5 +1,4 @@
 import { StartRefusal } from '@tovrel/backend/runtimes/korbackend/startChecks.ts';
-import { keepCompiledCode } from '@tovrel/backend/util/keepCompiledCode.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
 
 const log = logger('korbackend');
@@ -10,7 +9,6 @@ for (const event of ['uncaughtException', 'unhandledRejection'] as const) {
 }
 
 try {
-  keepCompiledCode();
   const { startKorBackend } = await import('@tovrel/backend/runtimes/korbackend/startKorBackend.ts');
   await startKorBackend();
 } catch (error) {

@@ -3,13 +3,11 @@ import { once } from 'node:events';
 import { join } from 'node:path';
 import type { TestContext } from 'node:test';
 import { GatewayClient } from './GatewayClient.ts';
+import { HOST_FLAGS } from './hostFlags.ts';
 import { findFreePort } from './network/sshServer.ts';
 import { temporaryDirectory } from './temporaryDirectory.ts';
 
 const MAIN = join(import.meta.dirname, '../../../apps/korbackend/src/main.ts');
-
-/** Ends the server together with its test, also when the test is killed. */
-const END_WITH_TEST = 'data:text/javascript,process.stdin.resume().once("end", () => process.exit())';
 
 /** The last line that a server prints at its start, or its reason for not starting. */
 const IS_STARTED = /Access token file|Fatal startup error|is taken/;
@@ -33,7 +31,7 @@ export async function startServer(
   { dataDir = temporaryDirectory(t), env = {} }: { dataDir?: string; env?: NodeJS.ProcessEnv } = {},
 ): Promise<StartedServer> {
   const port = await findFreePort();
-  const child = spawn(process.execPath, ['--import', END_WITH_TEST, MAIN], {
+  const child = spawn(process.execPath, [...HOST_FLAGS, MAIN], {
     cwd: dataDir,
     env: {
       PATH: process.env.PATH,

@@ -2,13 +2,11 @@ import { type ChildProcess, execFile, spawn } from 'node:child_process';
 import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
+import { HOST_FLAGS } from '../hostFlags.ts';
 import { type DesktopHome, REPOSITORY } from './DesktopHome.ts';
 import { waitFor } from './waitFor.ts';
 
 export const HOST_MAIN = join(REPOSITORY, 'apps/desktop/host/main.ts');
-
-/** Ends the host together with its test, also when the test is killed. */
-const END_WITH_TEST = 'data:text/javascript,process.stdin.resume().once("end", () => process.exit())';
 
 let built: Promise<unknown> | undefined;
 
@@ -35,7 +33,7 @@ export class HostProcess {
   constructor(home: DesktopHome, { env, command = [HOST_MAIN] }: HostProcessOptions = {}) {
     this.#portFile = join(home.userDataDir, 'browser/DevToolsActivePort');
     rmSync(this.#portFile, { force: true });
-    this.#child = spawn(process.execPath, ['--import', END_WITH_TEST, ...command], {
+    this.#child = spawn(process.execPath, [...HOST_FLAGS, ...command], {
       cwd: home.path,
       env: { ...home.environment, ...env },
     });

@@ -33,9 +33,11 @@ export function toPassChatSuggestion(session: ChatHistoryEntry): MentionSuggesti
   return { type: 'pass-chat', id: session.id, name, preview: formatPassChatMeta(session) };
 }
 
-const DATE_AND_TIME = new Intl.DateTimeFormat(undefined, { dateStyle: 'short', timeStyle: 'medium' });
+/** A page's first such format takes tens of milliseconds to make. */
+let dateAndTime: Intl.DateTimeFormat | undefined;
 
 function formatPassChatMeta({ updatedAt, messagesCount }: ChatHistoryEntry): string {
+  dateAndTime ??= new Intl.DateTimeFormat(undefined, { dateStyle: 'short', timeStyle: 'medium' });
   const time = new Date(updatedAt);
-  return `${Number.isNaN(time.getTime()) ? 'Unknown time' : DATE_AND_TIME.format(time)} · ${messagesCount} messages`;
+  return `${Number.isNaN(time.getTime()) ? 'Unknown time' : dateAndTime.format(time)} · ${messagesCount} messages`;
 }
