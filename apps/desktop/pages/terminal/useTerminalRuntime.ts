@@ -5,6 +5,9 @@ import { runtimePool } from './runtime/runtimePool.ts';
 import { TerminalRuntime } from './runtime/TerminalRuntime.ts';
 import { listenForRecovery } from './runtime/terminalRecovery.ts';
 
+/** So long a divider or a window's edge must rest before the terminals follow. */
+const REST_MS = 200;
+
 /** Holds the tab's runtime while the caller is mounted, shown in `host` and fitted to it. */
 export function useTerminalRuntime(
   store: AppStore,
@@ -20,9 +23,10 @@ export function useTerminalRuntime(
     const detach = held.attachRuntimeToHost(host.current!);
     const refit = () => held.refit();
     const listening = new AbortController();
-    const sizes = new ResizeObserver(refit);
+    const onResize = atEdgesOfBursts(refit, listening.signal);
+    const sizes = new ResizeObserver(onResize);
     sizes.observe(host.current!);
-    window.addEventListener('resize', refit, { signal: listening.signal });
+    window.addEventListener('resize', onResize, { signal: listening.signal });
     listenForRecovery(refit, listening.signal);
     setRuntime(held);
     return () => {
@@ -35,4 +39,18 @@ export function useTerminalRuntime(
 
   useLayoutEffect(() => runtime?.setActive(isActive), [runtime, isActive]);
   return runtime;
+}
+
+/** Each new size reflows the scrollback and has the tab's program draw again: not for every frame of a drag. */
+function atEdgesOfBursts(refit: () => void, signal: AbortSignal): () => void {
+  let resting: ReturnType<typeof setTimeout> | undefined;
+  signal.addEventListener('abort', () => clearTimeout(resting));
+  return () => {
+    if (resting === undefined) refit();
+    clearTimeout(resting);
+    resting = setTimeout(() => {
+      resting = undefined;
+      refit();
+    }, REST_MS);
+  };
 }

@@ -53,7 +53,6 @@ const PanelLeaf = observer(function PanelLeaf({ id, kind, workspace }: LeafProps
     <div
       className="panel-leaf"
       style={{ left, top, width, height, readingOrder } as CSSProperties}
-      data-corner={(left === 0 && top === 0) || undefined}
       data-focused={layout.focusedPanelId === id || undefined}
       data-dragged={(dragged?.type === 'panel' && dragged.panelId === id) || undefined}
       {...panelAttributes(id, kind)}
