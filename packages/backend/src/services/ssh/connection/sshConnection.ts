@@ -86,18 +86,27 @@ export function connectHop(
   });
   // Keystrokes and requests are small, and each of them is waited for.
   client.setNoDelay(true);
-  if (!stream) writeOnceATurn(Reflect.get(client, '_sock'));
+  if (!stream) gatherWrites(Reflect.get(client, '_sock'));
   return client;
 }
 
+/**
+ * What is sent without waiting for the end of the turn. An upload encrypts megabytes in one turn: held back, they
+ * would leave the server idle meanwhile, and take fresh memory each time.
+ */
+const GATHERED_BYTES = 128 * 1024;
+
 /** The library writes each packet in pieces. With many small requests, a system call for each is a quarter of the work. */
-function writeOnceATurn(socket: Duplex | undefined): void {
+function gatherWrites(socket: Duplex | undefined): void {
   if (!socket) return;
   const write = socket.write.bind(socket);
   socket.write = (...args: unknown[]) => {
     if (socket.writableCorked === 0) {
       socket.cork();
       setImmediate(() => socket.uncork());
+    } else if (socket.writableLength >= GATHERED_BYTES) {
+      socket.uncork();
+      socket.cork();
     }
     return Reflect.apply(write, undefined, args);
   };
