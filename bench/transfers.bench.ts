@@ -124,7 +124,7 @@ for (let part = 0; part < LARGE_FILE_MIB; part += 64) {
   writeFileSync(source, randomBytes(64 * MIB), { flag: 'a' });
 }
 console.log(`one file of ${LARGE_FILE_MIB} MiB`);
-await compare(source, LARGE_FILE_MIB, 'MiB/s', 1);
+await compare(source, LARGE_FILE_MIB, 'MiB/s', 3);
 
 await close();
 rmSync(directory, { recursive: true });
