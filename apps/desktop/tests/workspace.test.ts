@@ -210,8 +210,8 @@ test('a page that has crashed comes back with its tabs', async (t) => {
   await workspaceOf(desktop.page).showing('terminal', [terminalIds]);
 });
 
-test('an overlay and the palette take the keyboard from the workspace, and a PuTTY export is imported', async (t) => {
-  const { page, panels } = await openWorkspace(t);
+test('an overlay and the palette take the keyboard from the workspace, and the toast of an import yields to a drag', async (t) => {
+  const { page, panels, tab, drag, zone, terminalIds } = await openWorkspace(t);
   await page.evaluate(() => appStore.openSettings());
   assert.equal(await panels('chat').evaluate((panel) => panel.closest('[inert]') !== null), true);
   await page.evaluate(() => appStore.closeOverlay());
@@ -226,6 +226,8 @@ test('an overlay and the palette take the keyboard from the workspace, and a PuT
     await (await chooser).setFiles({ name: 'putty.reg', mimeType: 'text/plain', buffer });
     await page.getByText(outcome).waitFor();
   }
+  await drag(tab(terminalIds[0]), zone('trash'));
+  await page.getByRole('alertdialog', { name: 'Close Terminal' }).waitFor();
 });
 
 test('axe finds nothing serious in either theme, and the smallest window holds the workspace in Chinese', async (t) => {
