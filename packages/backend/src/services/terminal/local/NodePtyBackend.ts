@@ -32,6 +32,7 @@ import { runLocalCommand } from './localCommand.ts';
 import { localEnvironment, TERMINAL_TYPE } from './localEnvironment.ts';
 import { localFiles } from './localFiles.ts';
 import { keepUnreadOutput } from './localUnreadOutput.ts';
+import { ReadJoiner } from './ReadJoiner.ts';
 
 const IS_WINDOWS = process.platform === 'win32';
 
@@ -114,8 +115,10 @@ export class NodePtyBackend implements TerminalBackend, TerminalFileSystemBacken
 
     const deliver = (text: string) => this.#deliver(instance, text);
     const hold = IS_WINDOWS && integration.announcesReadiness ? new ReadinessHold(deliver) : undefined;
-    pty.onData((chunk) => (hold ? hold.push(chunk) : deliver(chunk)));
+    const reads = new ReadJoiner((text) => (hold ? hold.push(text) : deliver(text)));
+    pty.onData((read) => reads.push(read));
     pty.onExit(({ exitCode, signal }) => {
+      reads.flush();
       hold?.release();
       // A killed shell has no code of its own and must not look like one that went well.
       const code = signal ? 128 + signal : exitCode;

@@ -110,7 +110,7 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
     const text = this.#takePiece();
     // The emulator parses at once what follows a key press. Its own timer would cost a millisecond for every piece.
     this.#terminal.input('', true);
-    this.#terminal.write(text, () => this.#shown(text.length));
+    this.#terminal.write(asciiAsBytes(text), () => this.#shown(text.length));
   }
 
   /** Joins small chunks, but never across a place at which somebody waits. */
@@ -312,4 +312,12 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
     }
     return rows;
   }
+}
+
+/**
+ * The emulator reads bytes faster than a joined string. Other text stays a string: the emulator cuts long input into
+ * parts, and may lose a character whose bytes it has cut apart.
+ */
+function asciiAsBytes(text: string): string | Uint8Array {
+  return Buffer.byteLength(text) === text.length ? Buffer.from(text, 'latin1') : text;
 }
