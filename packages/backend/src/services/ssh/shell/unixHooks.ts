@@ -30,10 +30,11 @@ const HOOKS = `printf "\\n%s\\n" ${POSIX_SHELL_SIGN}
 [ "$(locale charmap 2>/dev/null)" = UTF-8 ]||export LC_ALL=C.UTF-8 LANG=C.UTF-8
 if [ "\${ZSH_VERSION-}\${BASH_VERSION-}" ]&&[ -z "\${__korvash_at+x}" ];then
 __korvash_at=
-__korvash_b64(){ printf %s "$1"|command base64|command tr -d "\\r\\n";}
+__korvash_encode(){ __korvash_b64=$(printf %s "$1"|command base64);__korvash_b64=\${__korvash_b64//[[:space:]]/};}
 __korvash_preexec(){ { printf "${PREEXEC_FORMAT}";} 2>/dev/null;}
 __korvash_report(){ if [ "$PWD:$HOME" != "$__korvash_at" ];then __korvash_at=$PWD:$HOME
-__korvash_dirs="cwd_b64=$(__korvash_b64 "$PWD");home_b64=$(__korvash_b64 "$HOME")";fi
+__korvash_encode "$PWD";__korvash_dirs=cwd_b64=$__korvash_b64
+[ "$HOME" = "$PWD" ]||__korvash_encode "$HOME";__korvash_dirs+=";home_b64=$__korvash_b64";fi
 printf "${PRECMD_FORMAT}" "$1" "$__korvash_dirs";}
 if [ "\${ZSH_VERSION-}" ];then __korvash_first(){ ${ZSH_STAY_FIRST};}
 __korvash_precmd(){ { __korvash_report $?;__korvash_first;} 2>/dev/null;}
