@@ -136,10 +136,9 @@ test('a hostile answer runs nothing, fetches nothing and covers nothing', async 
   const { page } = await startDesktop(t);
   const chat = chatOf(page);
   const fetched: string[] = [];
-  page.on(
-    'request',
-    (request) => void (/^data:|\.woff2?$/.test(request.url()) || fetched.push(request.url())),
-  );
+  // Fonts, icon and overlays are read when the page gets round to them.
+  const ownFile = /^data:|^http:\/\/tovrel\.localhost\/(icon\.svg$|assets\/)/;
+  page.on('request', (request) => void (ownFile.test(request.url()) || fetched.push(request.url())));
   const markup = new Set<string>();
   for (const content of HOSTILE_ANSWERS) {
     await chat.show([{ id: content, content: `${content}\n\nend` }]);

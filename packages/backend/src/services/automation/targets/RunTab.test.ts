@@ -24,7 +24,11 @@ async function inTab(
   const deps: RunTabDeps = { terminalService: createTerminalService() };
   deps.terminalService.setRawEventPublisher(() => {});
   const crawl = setInterval(() => mock.timers.tick(1), 2);
-  t.after(() => clearInterval(crawl));
+  t.after(() => {
+    clearInterval(crawl);
+    // A shell that has missed its hang-up is ended by a timer, and would keep this process alive without it.
+    mock.timers.tick(10_000);
+  });
   const outlast = async (seconds: number) => {
     while (!existsSync(join(home, 'reached'))) await setImmediate();
     for (let second = 0; second < seconds; second++) {
