@@ -162,7 +162,8 @@ async function measureFlood(
   await terminalService.runCommandNoWait('quiet', 'cat');
 
   const figures = new Map(FLOOD_CLIENTS.map((count): [number, FloodFigures[]] => [count, []]));
-  const print = `while :; do cat ${log}; done`;
+  // In a loop of its own, bash misses an interrupt that comes just as `cat` ends.
+  const print = `sh -c 'while :; do cat ${log}; done'`;
   for (let round = 0; round < FLOOD_ROUNDS; round++) {
     for (const [clientCount, rounds] of figures) {
       const clients = startRole('clients', url, clientCount, clientCount > 1 ? 1 : 0);
