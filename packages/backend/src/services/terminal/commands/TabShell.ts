@@ -151,6 +151,17 @@ export class TabShell {
 
   /** Only Ctrl-C also ends a text of several lines, and works in every editing mode. */
   async #cancelLine(signal: AbortSignal): Promise<void> {
+    // Bash loses an interrupt that comes just as it has finished with a key.
+    const isCancelled =
+      (await this.#interrupt(signal)) || (!signal.aborted && (await this.#interrupt(signal)));
+    if (!isCancelled) throw new Error(LINE_IS_NOT_CLEARED);
+    await this.#listens(signal);
+    await this.#promptIsDrawn(signal);
+    this.line.cleared();
+  }
+
+  /** Answers whether the shell has prompted anew. */
+  async #interrupt(signal: AbortSignal): Promise<boolean> {
     const { ptyId } = this.#record;
     const { line } = this;
     this.#screen.noteInput('\x03');
@@ -160,10 +171,7 @@ export class TabShell {
     // zsh puts off an interrupt that comes while it draws until the next key, which must not be one of the command.
     if (!line.isAtOwnPrompt) this.#backend.write(ptyId, CUT_LINE);
     await this.#screen.until(() => line.isAtOwnPrompt, CLEAR_LIMIT_MS, signal);
-    if (!line.isAtOwnPrompt) throw new Error(LINE_IS_NOT_CLEARED);
-    await this.#listens(signal);
-    await this.#promptIsDrawn(signal);
-    line.cleared();
+    return line.isAtOwnPrompt;
   }
 
   /** Without Ctrl-C, since the line may be empty after all, and a command of the user about to begin. */
