@@ -294,11 +294,14 @@ describe('transfers between tabs', () => {
     for (const [source, target] of ROADS) {
       const { from, to } = makePlaces(t, { 'd/': '', 'd/a': 'A', 'd/b': 'B' });
       const copy = () => files.transferEntries(source, [join(from, 'd')], target, to, { overwrite: true });
-      const outcomes = await Promise.allSettled([copy(), copy()]);
-      assert.deepEqual(
-        outcomes.flatMap((outcome) => (outcome.status === 'rejected' ? outcome.reason.message : [])),
-        [`Another transfer is writing to the target path: ${join(to, 'd')}`],
-      );
+      const held = t.mock.method(tabs.terminals, 'createDirectory', async (id: string, path: string) => {
+        held.mock.restore();
+        const message = `Another transfer is writing to the target path: ${join(to, 'd')}`;
+        await assert.rejects(copy(), { message });
+        return tabs.terminals.createDirectory(id, path);
+      });
+      await copy();
+      assert.equal(held.mock.callCount(), 1);
       assert.deepEqual(readTree(to), readTree(from));
       assert.equal((await copy()).transferredFiles, 2);
     }
