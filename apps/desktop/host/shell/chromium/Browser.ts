@@ -18,6 +18,8 @@ const FLAGS = [
   '--no-default-browser-check',
   '--hide-crash-restore-bubble',
   '--class=Tovrel',
+  // Else a bar across the window warns of the rule that gives the pages' port its name.
+  '--test-type',
   // A terminal behind another window goes on working.
   '--disable-background-timer-throttling',
   '--disable-backgrounding-occluded-windows',
@@ -121,8 +123,8 @@ export class Browser {
       ...FLAGS,
       // Under Wayland no window can be placed.
       ...(process.platform === 'linux' && process.env.DISPLAY ? ['--ozone-platform=x11'] : []),
-      // The sandbox refuses to run as root; the second flag drops the warning bar about the first.
-      ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
+      // The sandbox refuses to run as root.
+      ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
       `--user-data-dir=${profileDir}`,
       `--host-resolver-rules=MAP ${hostName} 127.0.0.1:${port}`,
       `--app=${url}`,
