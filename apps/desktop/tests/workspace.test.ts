@@ -1,6 +1,9 @@
 import assert from 'node:assert/strict';
+import { execFile } from 'node:child_process';
 import { type TestContext, test } from 'node:test';
+import { promisify } from 'node:util';
 import { seriousViolations } from '@tovrel/testing/desktop/accessibility.ts';
+import { HOST_MAIN } from '@tovrel/testing/desktop/HostProcess.ts';
 import { type DesktopOptions, startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
 import type { Locator, Page } from 'playwright-core';
@@ -197,6 +200,32 @@ test('a window with unsaved text asks before it closes, and keeps its tabs when 
   await showing('terminal', [[a, c]]);
   await question.accept();
   await showing('terminal', [[a, c, b]]);
+});
+
+test('a second start brings the main window back to a window that has stayed for its unsaved text', async (t) => {
+  const { desktop, page, tab, drag, zone, terminalIds } = await openWorkspace(t);
+  const [a, b, c] = terminalIds;
+  const other = workspaceOf(await desktop.openWindow(() => drag(tab(b), zone('detach'))));
+  await other.tab(b).click();
+  await other.page.evaluate(
+    (terminalId) =>
+      appStore.fileEditor.restoreSnapshot({ terminalId, filePath: '/motd', mode: 'text', dirty: true }),
+    b,
+  );
+  const asking = other.page.waitForEvent('dialog');
+  await page.evaluate(() => void korvash.windowControls.close());
+  await (await asking).dismiss();
+
+  const startAgain = () =>
+    promisify(execFile)(process.execPath, [HOST_MAIN], { env: desktop.home.environment });
+  const main = workspaceOf(await desktop.openWindow(startAgain));
+  await main.showing('terminal', [[a, c]]);
+  await other.page.evaluate(() => {
+    appStore.fileEditor.clear();
+    void korvash.windowControls.close();
+  });
+  await main.showing('terminal', [[a, c, b]]);
+  await waitFor('one window', () => desktop.pages.length === 1);
 });
 
 test('a page that has crashed comes back with its tabs', async (t) => {

@@ -13,7 +13,7 @@ export interface DetachedWindowOptions {
   sourceClientId?: string;
 }
 
-/** The main window and the detached ones, which live no longer than it does. */
+/** The main window and the detached ones, which close with it. */
 export class DesktopWindows {
   readonly #shell: DesktopShell;
   readonly #stores: WindowStores;
@@ -41,9 +41,17 @@ export class DesktopWindows {
     return window;
   }
 
-  /** Once the main window has closed the host is on its way out, and there is nothing to bring forward. */
+  /** Brings the main window forward, or back: a detached window whose user stayed for unsaved text outlives it. */
   async activate(): Promise<void> {
-    await this.#main?.focus();
+    if (!this.#isMainClosed) return this.#main?.focus();
+    // Without a window the host is on its way out.
+    if (this.#shell.windows().length === 0) return;
+    this.#isMainClosed = false;
+    try {
+      await this.createWindow();
+    } finally {
+      this.#isMainClosed = !this.#main;
+    }
   }
 
   /** Resolves when the last window has closed. */

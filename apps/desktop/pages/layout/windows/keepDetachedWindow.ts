@@ -89,6 +89,13 @@ export function keepDetachedWindow(store: AppStore, link: WindowLink, signal: Ab
   const unsubscribe = korvash.windowing.onMainWindowClosing(() => {
     isMainWindowClosing = true;
   });
+  // The user may have stayed here, and then brought the main window back.
+  signal.addEventListener(
+    'abort',
+    link.mainStarted.add(() => {
+      isMainWindowClosing = false;
+    }),
+  );
   const leave = () => {
     clearTimeout(timer);
     syncSnapshot();
