@@ -38,7 +38,7 @@ test('changing, dropping or swapping any record is found', () => {
     const isLast = index === records.length - 1;
     const next = (index + 1) % records.length;
     const edited = { ...record, summary: 'forged' };
-    // The chain alone cannot know that its end was cut off or made anew; that is what a seal is for.
+    // An export alone cannot know that its end was cut off or made anew; that is what a seal is for.
     const cases: [AuditRecord[], breaksChain: boolean][] = [
       [records.with(index, edited), true],
       [records.with(index, records[next]!).with(next, record), true],
@@ -49,6 +49,20 @@ test('changing, dropping or swapping any record is found', () => {
       assert.equal(new AuditLedger().import(JSON.stringify(forged)).valid, !breaksChain);
       assert.equal(sealer.verify(bundle, forged).valid, false);
     }
+  }
+});
+
+test('a last record that was made anew in the ledger is found, also after the next one has come', () => {
+  const imported = new AuditLedger();
+  imported.import(ledgerOf(3).export());
+  for (const ledger of [ledgerOf(3), imported]) {
+    assert.deepEqual(ledger.verify(), { valid: true });
+    const last = ledger.list()[2]!;
+    last.summary = 'forged';
+    last.hash = computeChainHash(last);
+    assert.deepEqual(ledger.verify(), { valid: false, brokenAt: 3, detail: 'hash mismatch at seq 3' });
+    ledger.append({ kind: 'k', actor: 'a', target: 't', summary: 's' });
+    assert.deepEqual(ledger.verify(), { valid: false, brokenAt: 4, detail: 'prevHash mismatch at seq 4' });
   }
 });
 

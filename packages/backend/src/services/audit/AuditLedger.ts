@@ -6,6 +6,8 @@ import { computeChainHash, GENESIS_HASH } from './auditHashes.ts';
 export class AuditLedger {
   readonly #now: () => number;
   #records: AuditRecord[] = [];
+  /** Kept apart from the records, which callers share: no later record vouches for the last one. */
+  #tip = GENESIS_HASH;
 
   constructor({ now = Date.now }: { now?: () => number } = {}) {
     this.#now = now;
@@ -19,6 +21,7 @@ export class AuditLedger {
     const hash = computeChainHash({ ...content, prevHash });
     const record = { id: shortId('audit', 12), ...content, hash, prevHash };
     this.#records.push(record);
+    this.#tip = hash;
     return record;
   }
 
@@ -44,11 +47,14 @@ export class AuditLedger {
   }
 
   verify(): Verification {
-    return verifyChain(this.#records);
+    const chain = verifyChain(this.#records);
+    if (!chain.valid || tipOf(this.#records) === this.#tip) return chain;
+    const seq = this.#records.length;
+    return { valid: false, brokenAt: seq, detail: `hash mismatch at seq ${seq}` };
   }
 
   tip(): string {
-    return this.#records.at(-1)?.hash ?? GENESIS_HASH;
+    return this.#tip;
   }
 
   size(): number {
@@ -72,8 +78,13 @@ export class AuditLedger {
     const { valid, detail } = verifyChain(records);
     if (!valid) return refuse(detail);
     this.#records = records;
+    this.#tip = tipOf(records);
     return { imported: records.length, valid: true };
   }
+}
+
+function tipOf(records: readonly AuditRecord[]): string {
+  return records.at(-1)?.hash ?? GENESIS_HASH;
 }
 
 function verifyChain(records: readonly (AuditRecord | null)[]): Verification {
