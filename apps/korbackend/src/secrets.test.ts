@@ -4,8 +4,11 @@ import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join, relative } from 'node:path';
+import { createInterface } from 'node:readline';
 import { type TestContext, test } from 'node:test';
+import { createServer as createTlsServer } from 'node:tls';
 import { startScriptedModel } from '@tovrel/testing/model/scriptedModel.ts';
+import { createCertificate } from '@tovrel/testing/network/createCertificate.ts';
 import { programsOnPath } from '@tovrel/testing/programsOnPath.ts';
 import { startServer } from '@tovrel/testing/startServer.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
@@ -14,7 +17,7 @@ import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 const MARK = 'hushhush';
 
 /** A server that logs its tabs and keeps the model's raw answers. */
-async function startTalkativeServer(t: TestContext, settings: object = {}) {
+async function startTalkativeServer(t: TestContext, settings: object = {}, moreEnv: NodeJS.ProcessEnv = {}) {
   const model = await startScriptedModel();
   t.after(() => model.close());
   const dataDir = temporaryDirectory(t);
@@ -26,9 +29,35 @@ async function startTalkativeServer(t: TestContext, settings: object = {}) {
     KORBACKEND_API_KEY: model.apiKey,
     TOVREL_SECRETS_MASTER_KEY: `master-${MARK}`,
     TOVREL_RATE_LIMIT_BURST: '1000',
+    ...moreEnv,
   };
   const server = await startServer(t, { dataDir, env });
   return { model, server, client: await server.connect() };
+}
+
+/** Refuses every password, and repeats it as it came and decoded. */
+async function startTalkativeMailServer(t: TestContext) {
+  const certificate = await createCertificate('127.0.0.1');
+  const certificateFile = join(temporaryDirectory(t), 'certificate.pem');
+  writeFileSync(certificateFile, certificate.cert);
+  const server = createTlsServer(certificate, (socket) => {
+    const replies = ['250 hello', '334 user', '334 password'];
+    socket.write('220 ready\r\n');
+    createInterface(socket)
+      .on('line', (line) => socket.write(`${replies.shift() ?? `535 not ${line} (${atob(line)})`}\r\n`))
+      .on('error', () => {});
+  }).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  t.after(() => server.close());
+  return { port: (server.address() as AddressInfo).port, certificateFile };
+}
+
+/** A value of `NODE_OPTIONS` that leads requests for Telegram, whose address no setting changes, to a port here. */
+function divertTelegram(port: number): string {
+  const code = `const { fetch } = globalThis;
+    globalThis.fetch = (url, init) =>
+      fetch(String(url).replace('https://api.telegram.org', 'http://127.0.0.1:${port}'), init);`;
+  return `--import=data:text/javascript,${encodeURIComponent(code)}`;
 }
 
 /** By their bytes, so that a database's write-ahead log and its freed pages count too. */
@@ -44,11 +73,13 @@ test('secrets that are used, and that their receivers repeat, are in no answer, 
   const asked: string[] = [];
   const receiver = createServer(({ url = '' }, response) => {
     asked.push(url);
-    response.writeHead(500).end(`Cannot POST ${url}`);
+    // A proxy's error page escapes the address that it repeats.
+    response.writeHead(500).end(`Cannot POST ${url.replace(':', '%3A')}`);
   }).listen(0, '127.0.0.1');
   await once(receiver, 'listening');
   t.after(() => receiver.close());
   const { port } = receiver.address() as AddressInfo;
+  const mail = await startTalkativeMailServer(t);
   programsOnPath(t, { aws: 'echo "bad key $AWS_SECRET_ACCESS_KEY" >&2; exit 1' });
 
   const secrets = {
@@ -57,15 +88,27 @@ test('secrets that are used, and that their receivers repeat, are in no answer, 
     webhook: `http://127.0.0.1:2/${MARK}`,
     aws: `AWS_SECRET_ACCESS_KEY=key-${MARK}`,
     smtp: `password-${MARK}`,
+    telegram: `123456:AAE-${MARK}_0123456789abcdefghijkl`,
   };
-  const types = ['slack', 'teams', 'webhook', 'smtp'];
-  const smtp = { host: '127.0.0.1', port: 2, user: 'ops', from: 'a@example.org', to: ['b@example.org'] };
-  const channels = types.map((type) => ({ id: type, type, secretRef: type, smtp }));
-  const { model, server, client } = await startTalkativeServer(t, {
-    alerts: { channels },
-    oncall: { pagingChannels: channels },
-    cloud: { accounts: [{ id: 'aws', provider: 'aws', accountId: '1', secretRef: 'aws' }] },
-  });
+  const types = ['slack', 'teams', 'webhook', 'smtp', 'telegram'];
+  const smtp = {
+    host: '127.0.0.1',
+    port: mail.port,
+    secure: true,
+    user: 'ops',
+    from: 'a@example.org',
+    to: ['b@example.org'],
+  };
+  const channels = types.map((type) => ({ id: type, type, secretRef: type, smtp, chatId: '7' }));
+  const { model, server, client } = await startTalkativeServer(
+    t,
+    {
+      alerts: { channels },
+      oncall: { pagingChannels: channels },
+      cloud: { accounts: [{ id: 'aws', provider: 'aws', accountId: '1', secretRef: 'aws' }] },
+    },
+    { NODE_EXTRA_CA_CERTS: mail.certificateFile, NODE_OPTIONS: divertTelegram(port) },
+  );
   const answers: unknown[] = [];
   const ask = async (method: string, params?: object) => {
     answers.push(await client.request(method, params));
@@ -92,11 +135,16 @@ test('secrets that are used, and that their receivers repeat, are in no answer, 
   await ask('settings:export');
   await server.stop();
 
-  assert.deepEqual(asked, [`/hook/${MARK}`, `/hook/${MARK}`]);
+  const paths = [`/hook/${MARK}`, `/bot${secrets.telegram}/sendMessage`];
+  assert.deepEqual(asked, [...paths, ...paths]);
+  assert.match(JSON.stringify(answers), /AUTH pass failed: 535 not .*telegram page 500: Cannot POST/);
   assert.ok(filesHolding(server.dataDir, '42-done').includes('session-logs/local-main.log'));
   const told = { answers, pushes: client.pushes, log: server.output(), requests: model.requests };
-  for (const [where, what] of Object.entries(told)) assert.ok(!JSON.stringify(what).includes(MARK), where);
-  assert.deepEqual(filesHolding(server.dataDir, MARK), []);
+  for (const secret of [MARK, btoa(secrets.smtp)]) {
+    for (const [where, what] of Object.entries(told))
+      assert.ok(!JSON.stringify(what).includes(secret), where);
+    assert.deepEqual(filesHolding(server.dataDir, secret), []);
+  }
 });
 
 test('a secret that the agent has put into the vault is in no file of the running server', async (t) => {

@@ -3,6 +3,8 @@ const REQUEST_LIMIT_MS = 10_000;
 /** The body only explains a refusal. */
 const BODY_LIMIT_CHARS = 2000;
 const MAX_REDIRECTS = 5;
+/** The tokens in an address, which stay as they are however a receiver escapes or cuts the rest. */
+const TOKENS = /[\w-]{16,}/g;
 
 export type HttpFetch = (
   url: string,
@@ -17,7 +19,9 @@ export const httpFetch: HttpFetch = async (url, init) => {
   }
   const response = await deliver(address, { ...init, signal: AbortSignal.timeout(REQUEST_LIMIT_MS) });
   const body = await readBeginning(response);
-  const secretParts = [address.href, address.pathname, address.search].filter((part) => part.length > 1);
+  const { href, pathname, search } = address;
+  const tokens = `${pathname}${search}`.match(TOKENS) ?? [];
+  const secretParts = [href, pathname, search, ...tokens].filter((part) => part.length > 1);
   const text = secretParts.reduce((rest, part) => rest.replaceAll(part, '[REDACTED]'), body);
   return { ok: response.ok, status: response.status, text: async () => text.slice(0, BODY_LIMIT_CHARS) };
 };

@@ -3,6 +3,7 @@ import { hostname } from 'node:os';
 import { connect as connectTls, TLSSocket } from 'node:tls';
 import type { SmtpSettings } from '@tovrel/shared/settings/settings.ts';
 import { withTimeLimit } from '../../util/async/withTimeLimit.ts';
+import { secretEraser } from '../redaction/secretEraser.ts';
 import { envelopeAddress, type MailMessage, mailData } from './mailData.ts';
 import { makeLineReader } from './makeLineReader.ts';
 
@@ -30,12 +31,14 @@ export async function sendSmtpMail(server: SmtpServer, message: MailMessage): Pr
   const identity = { host, servername: isIP(host) ? undefined : host };
   let socket: Socket = secure ? connectTls({ ...identity, port }) : connect({ host, port });
   let read = readerOf(socket);
+  // A refusal may repeat what it refuses.
+  const { erase } = secretEraser(auth ? [auth.pass, base64(auth.pass)] : []);
 
   const step = async (name: string, command: string | undefined, ...accepted: number[]) => {
     if (command !== undefined) socket.write(`${command}\r\n`);
     const reply = await withTimeLimit(read(), REPLY_LIMIT_MS, `smtp ${name} failed: no reply in time`);
     if (accepted.includes(Number(reply.slice(0, 3)))) return reply;
-    throw new Error(`smtp ${name} failed: ${reply.trim().slice(0, QUOTED_REPLY_CHARS)}`);
+    throw new Error(`smtp ${name} failed: ${erase(reply).trim().slice(0, QUOTED_REPLY_CHARS)}`);
   };
 
   try {
@@ -55,8 +58,8 @@ export async function sendSmtpMail(server: SmtpServer, message: MailMessage): Pr
         throw new Error('smtp AUTH LOGIN failed: the server offers no TLS, so the credentials were not sent');
       }
       await step('AUTH LOGIN', 'AUTH LOGIN', 334);
-      await step('AUTH user', Buffer.from(auth.user).toString('base64'), 334);
-      await step('AUTH pass', Buffer.from(auth.pass).toString('base64'), 235);
+      await step('AUTH user', base64(auth.user), 334);
+      await step('AUTH pass', base64(auth.pass), 235);
     }
     await step('MAIL FROM', `MAIL FROM:<${envelopeAddress(message.from)}>`, 250);
     for (const to of message.to) await step('RCPT TO', `RCPT TO:<${envelopeAddress(to)}>`, 250, 251);
@@ -69,6 +72,10 @@ export async function sendSmtpMail(server: SmtpServer, message: MailMessage): Pr
   socket.write('QUIT\r\n');
   socket.destroySoon();
   return 'smtp 250 sent';
+}
+
+function base64(text: string): string {
+  return Buffer.from(text).toString('base64');
 }
 
 function readerOf(socket: Socket): () => Promise<string> {
