@@ -41,6 +41,15 @@ test('an answer counts only when its stream has ended well', { concurrency: true
       ],
       /exceeds the available context size \(set "maxTokens" of "main"/,
     ],
+    'too long, in other words': [
+      [
+        {
+          status: 400,
+          error: { message: 'The input token count (131000) exceeds the maximum number of tokens allowed' },
+        },
+      ],
+      /tokens allowed \(set "maxTokens" of "main"/,
+    ],
     'only a thought': [['<think>hm hm', { finish: 'length' }], /empty unusable response/],
   };
   await Promise.all(

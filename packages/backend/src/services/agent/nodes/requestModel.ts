@@ -53,7 +53,8 @@ const log = logger('AgentService_v2');
 /** Model passes between two audits of the run's direction. */
 const SELF_CORRECTION_INTERVAL = 8;
 
-const CONTEXT_EXCEEDED = /context[_ ](length|size|window)|maximum context|too many tokens|prompt is too long/;
+const CONTEXT_EXCEEDED =
+  /context[_ ](length|size|window)|maximum context|too many tokens|prompt is too long|token count .* exceeds/;
 
 /** One turn of the model. */
 interface ModelTurn {
