@@ -131,11 +131,15 @@ for (const isRemote of [false, true]) {
     });
 
     test(`${where}: a command never joins what somebody has left on the line`, async (t) => {
-      const { run, type, home } = await openTab(t, place);
+      const { service, run, type, screen, home } = await openTab(t, place);
       await run('touch data.db');
       await type('rm -f ', /rm -f/);
       assert.deepEqual(await run('ls data.db'), ['data.db', 0]);
-      await type('rm -f \\\r', /^> *$/m);
+      service.write('tab', 'rm -f \\\r');
+      assert.match(String(await run('ls data.db')), /waits for the rest of a command/);
+      await until(() => /^> *$/m.test(screen()));
+      await type("a.tmp; PS1='inner$ ' dash\r", /^inner\$/m);
+      await type('rm -f \\\r', /^inner.*\n> *$/m);
       assert.match(String(await run('ls data.db')), /waits for the rest of a command/);
       assert.ok(existsSync(join(home, 'data.db')));
     });
@@ -171,6 +175,10 @@ for (const isRemote of [false, true]) {
     assert.deepEqual(await run('source ~/.bashrc; false'), ['', UNKNOWN]);
     assert.deepEqual(await run('(exit 3)'), ['', 3]);
 
+    const wrapping = 'old=$PROMPT_COMMAND; draw() { true; eval "$old"; }; PROMPT_COMMAND=draw';
+    assert.deepEqual(await run(`${wrapping}; false`), ['', UNKNOWN]);
+    assert.deepEqual(await run('(exit 5)'), ['', 5]);
+
     await run('exec 2>log');
     assert.deepEqual(await run('echo out; (exit 4)'), ['out', 4]);
     await run('exec 2>&1');
@@ -201,12 +209,14 @@ test('over SSH a killed shell gives no command the code 0, and errexit ends no z
 
 for (const isRemote of [false, true]) {
   test(`busybox ash${isRemote ? ' over SSH' : ''} is ready at once, and says that it does not know how commands end`, async (t) => {
-    const { run, screen } = await openTab(t, { shell: 'ash', isRemote });
+    const { run, type, screen } = await openTab(t, { shell: 'ash', isRemote });
     assert.doesNotMatch(screen(), /Initialization/);
     assert.deepEqual(await run("echo 'a\tb' | tr '\\t' -; false"), ['a-b', UNKNOWN]);
     // The banner of the first local tab comes between the prompt and the next command.
     if (!isRemote) await until(() => screen().includes('_____'));
     assert.deepEqual(await run('cd /\npwd'), ['/', UNKNOWN]);
+    await type('echo half |\r', /\|\n> *$/m);
+    assert.match(String(await run('cat')), /waits for the rest of a command/);
   });
 }
 

@@ -7,6 +7,13 @@ const LINE_END = /[\r\n\x03]/;
 
 /** What bash and zsh show when they ask for the rest of a command. */
 const CONTINUATION_PROMPT = /^[\w ]*> /;
+/**
+ * The same of a shell that announces nothing. Interpreters prompt like that too, so the line above must show a command
+ * that goes on.
+ */
+const CONTINUED_LINE = /[$#%>] .*(?:\\|\||&&) *\n(?:pipe|cmdand|cmdor)?>(?: .*)?$/;
+/** How far above the cursor such a command's prompt is looked for. */
+const CONTINUED_ROWS = 20;
 const PROMPT_END = /[$#%>] $/;
 /** How the usual prompts of bash end, for a user and for root; "postgres=# " is none of them. */
 const BASH_PROMPT_END = /(?:\$|@.*:.*#|\]#|sh-[\d.]+#) $/;
@@ -20,6 +27,7 @@ export class CommandLine {
   #shell: 'unknown' | 'prompting' | 'entered' | 'running' = 'unknown';
   /** Nearly every prompt ends in a blank, and hardly any command. */
   #ownPromptEnd = ' ';
+  #lastKeys = '';
 
   constructor(screen: HeadlessScreen) {
     this.#screen = screen;
@@ -35,9 +43,16 @@ export class CommandLine {
     return this.isAtOwnPrompt || BASH_PROMPT_END.test(this.#screen.textBeforeCursor);
   }
 
-  /** Whether the tab's own shell waits for the rest of a command, so that the next line would become part of it. */
+  /** Whether a shell waits for the rest of a command, so that the next line would become part of it. */
   get isContinued(): boolean {
-    return this.#shell === 'entered' && CONTINUATION_PROMPT.test(this.#screen.textBeforeCursor);
+    if (this.isAtOwnPrompt) return false;
+    const screen = this.#screen;
+    if (this.#shell === 'entered') {
+      // Over a slow line the keys tell it long before the screen does.
+      return /\\[\r\n]/.test(this.#lastKeys) || CONTINUATION_PROMPT.test(screen.textBeforeCursor);
+    }
+    const { cursorLine } = screen;
+    return CONTINUED_LINE.test(screen.textBetween(Math.max(0, cursorLine - CONTINUED_ROWS), cursorLine));
   }
 
   /**
@@ -63,7 +78,9 @@ export class CommandLine {
 
   /** Takes note of input; answers whether it sends a line off or cancels one. */
   noteInput(input: string): boolean {
-    const lines = input.replace(TERMINAL_REPLY, '').replace(PASTE, 'pasted').split(LINE_END);
+    const keys = input.replace(TERMINAL_REPLY, '').replace(PASTE, 'pasted');
+    this.#lastKeys = (this.#lastKeys + keys).slice(-2);
+    const lines = keys.split(LINE_END);
     const endsLine = lines.length > 1;
     this.hasPendingText = lines.at(-1) !== '' || (this.hasPendingText && !endsLine);
     if (endsLine && this.isAtOwnPrompt) this.#shell = 'entered';
