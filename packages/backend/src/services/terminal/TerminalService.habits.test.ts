@@ -139,7 +139,7 @@ for (const isRemote of [false, true]) {
       assert.match(String(await run('ls data.db')), /waits for the rest of a command/);
       await until(() => /^> *$/m.test(screen()));
       await type("a.tmp; PS1='inner$ ' dash\r", /^inner\$/m);
-      await type('rm -f \\\r', /^inner.*\n> *$/m);
+      service.write('tab', 'rm -f \\\r');
       assert.match(String(await run('ls data.db')), /waits for the rest of a command/);
       assert.ok(existsSync(join(home, 'data.db')));
     });

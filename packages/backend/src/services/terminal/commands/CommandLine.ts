@@ -4,6 +4,7 @@ import type { HeadlessScreen } from '../output/HeadlessScreen.ts';
 const TERMINAL_REPLY = /\x1b\[[?>]?[\d;]*(?:[cRnIOt]|\$y)|\x1b\[<[\d;]+[mM]|\x1b[\]P].*?(?:\x07|\x1b\\)/gs;
 const PASTE = /\x1b\[200~.*?\x1b\[201~/gs;
 const LINE_END = /[\r\n\x03]/;
+const ESCAPED_RETURN = /(?<!\\)\\[\r\n]$/;
 
 /** What bash and zsh show when they ask for the rest of a command. */
 const CONTINUATION_PROMPT = /^[\w ]*> /;
@@ -46,11 +47,10 @@ export class CommandLine {
   /** Whether a shell waits for the rest of a command, so that the next line would become part of it. */
   get isContinued(): boolean {
     if (this.isAtOwnPrompt) return false;
+    // Over a slow line the keys tell it long before the screen does.
+    if (ESCAPED_RETURN.test(this.#lastKeys)) return true;
     const screen = this.#screen;
-    if (this.#shell === 'entered') {
-      // Over a slow line the keys tell it long before the screen does.
-      return /\\[\r\n]/.test(this.#lastKeys) || CONTINUATION_PROMPT.test(screen.textBeforeCursor);
-    }
+    if (this.#shell === 'entered') return CONTINUATION_PROMPT.test(screen.textBeforeCursor);
     const { cursorLine } = screen;
     return CONTINUED_LINE.test(screen.textBetween(Math.max(0, cursorLine - CONTINUED_ROWS), cursorLine));
   }
@@ -79,7 +79,7 @@ export class CommandLine {
   /** Takes note of input; answers whether it sends a line off or cancels one. */
   noteInput(input: string): boolean {
     const keys = input.replace(TERMINAL_REPLY, '').replace(PASTE, 'pasted');
-    this.#lastKeys = (this.#lastKeys + keys).slice(-2);
+    this.#lastKeys = (this.#lastKeys + keys).slice(-3);
     const lines = keys.split(LINE_END);
     const endsLine = lines.length > 1;
     this.hasPendingText = lines.at(-1) !== '' || (this.hasPendingText && !endsLine);
@@ -98,6 +98,7 @@ export class CommandLine {
   sessionStarted(): void {
     this.#shell = 'unknown';
     this.hasPendingText = false;
+    this.#lastKeys = '';
   }
 }
 
