@@ -4,11 +4,18 @@ import type { TerminalConfig } from '@tovrel/shared/terminals/connectionConfigs.
 import type { RequestHandlers } from '../shell/DesktopShell.ts';
 import type { RequestContext } from './Collaborators.ts';
 
+/** More tabs than close while one request of a window is on its way. */
+const REMEMBERED_CLOSED_TABS = 1000;
+
 export function terminalRequests({
   terminalService: terminals,
   terminalCommandDraftService,
 }: RequestContext): RequestHandlers<keyof TerminalRequests> {
   const bridge = createTerminalBridge(terminals, terminalCommandDraftService);
+  const closedIds: string[] = [];
+  terminals.onTerminalClosed((id) => {
+    if (closedIds.push(id) > REMEMBERED_CLOSED_TABS) closedIds.shift();
+  });
   return {
     'terminal:list': () => ({
       terminals: terminals
@@ -16,6 +23,8 @@ export function terminalRequests({
         .map((tab) => ({ ...tab, monitorIdentity: terminals.getMonitorIdentity(tab.id) ?? undefined })),
     }),
     async 'terminal:createTab'(_page, config) {
+      // A window attaches to each tab that it hears of, and a short run has closed its tab again by then.
+      if (closedIds.includes(config.id)) return { id: config.id };
       // An outline is enough for a tab that exists, and a window has no less than that of any other.
       const { id } = await terminals.createTerminal(config as TerminalConfig);
       return { id };

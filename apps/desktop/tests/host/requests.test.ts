@@ -273,3 +273,14 @@ test('the context menu answers by pointer or keys, and a dropped file tells its 
   await page.waitForFunction((events) => events.length > 2, heard);
   assert.deepEqual(await heard.jsonValue(), ['keys paste', 'pointer rename', ...files]);
 });
+
+test('a window that attaches to a tab too late does not open it again', async (t) => {
+  const { page } = await startDesktop(t);
+  const listedIds = await page.evaluate(async (tab) => {
+    await korvash.terminal.createTab(tab);
+    await korvash.terminal.kill(tab.id);
+    await korvash.terminal.createTab(tab);
+    return (await korvash.terminal.list()).terminals.map(({ id }) => id);
+  }, TAB);
+  assert.ok(!listedIds.includes(TAB.id));
+});
