@@ -50,6 +50,7 @@ export function buildStoreAreas(context: WindowContext, i18n: I18nStore, layout:
   chat.setSessionsChangedListener(arrivals.handleChatSessionsChanged);
 
   return {
+    i18n,
     layout,
     overlays: new Overlays(),
     copy,

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { SETTLED_BARRIER } from '@tovrel/testing/desktop/StandInHost.ts';
 import { listedTab, standInPage, storedPanels } from '../../tests/drivers/standInWindow.ts';
+import { toastStore } from '../shell/state/toastStore.ts';
 
 test('a second bootstrap joins the first, so every push is applied once', async (t) => {
   const { host, newWindow } = standInPage(t);
@@ -39,7 +40,7 @@ test('a failure while the barrier blocks is shown in its place', async (t) => {
   assert.deepEqual([status, error], ['error', 'host gone']);
 });
 
-test('without settings the window still has a shell, and follows the host', async (t) => {
+test('without settings the window says why, still has a shell, and follows the host', async (t) => {
   const { host, started } = standInPage(t);
   host.refuse('settings:get', 'unreadable');
   const store = await started();
@@ -47,6 +48,7 @@ test('without settings the window still has a shell, and follows the host', asyn
     [store.isBootstrapped, store.settings, store.historyMigrationState?.status],
     [true, null, 'done'],
   );
+  assert.equal(toastStore.items.at(-1)?.message, 'unreadable');
   host.push('terminal:tabs', { terminals: [listedTab('agents')] });
   assert.deepEqual(
     store.terminalTabs.map(({ title }) => title),

@@ -3,6 +3,7 @@ import type { DesktopTerminal } from '@tovrel/shared/desktop/terminal.ts';
 import type { LayoutSettings } from '@tovrel/shared/settings/settings.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { makeAutoObservable, runInAction } from 'mobx';
+import { toastStore } from '../shell/state/toastStore.ts';
 import { followHost, loadInBackground } from './followHost.ts';
 import type { StoreAreas } from './StoreAreas.ts';
 import { log } from './storeLog.ts';
@@ -125,12 +126,15 @@ export class WindowStartup {
 
   /** After a failure the window still gets a shell to work in. */
   #startBare(error: unknown): void {
-    const { chat, inventory, tabs } = this.#areas;
+    const { chat, i18n, inventory, tabs } = this.#areas;
     log.error('Failed to bootstrap settings', error);
     const barrier = this.historyMigrationState;
     if (barrier?.blocking) {
       const failed = { status: 'error', phase: 'error', ready: false, active: false } as const;
       this.historyMigrationState = { ...barrier, ...failed, error: messageOf(error) };
+    } else {
+      const title = i18n.t.common.startFailed;
+      toastStore.push({ kind: 'danger', title, message: messageOf(error), duration: 0 });
     }
     this.isBootstrapped = true;
     chat.hydrateSessionInventoryFromLayout([]);

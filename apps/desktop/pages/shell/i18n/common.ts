@@ -17,6 +17,7 @@ export const common = {
   add: ['Add', '添加'],
   refresh: ['Refresh', '刷新'],
   tryAgain: ['Try Again', '重试'],
+  startFailed: ['This window could not be fully restored', '无法完整恢复此窗口'],
   viewFailed: ['This view could not be shown', '无法显示此视图'],
   name: ['Name', '名称'],
   host: ['Host', '主机'],
