@@ -17,6 +17,7 @@ export interface TopBarStore {
   openConnections(): void;
   openDashboard(): void;
   toggleSettings(): void;
+  closeOverlay(): void;
 }
 
 export const TopBar = observer(function TopBar({ store }: { store: TopBarStore }) {
@@ -32,13 +33,13 @@ export const TopBar = observer(function TopBar({ store }: { store: TopBarStore }
             icon={SlidersHorizontal}
             label={t.connections.title}
             pressed={store.view === 'connections'}
-            onClick={() => store.openConnections()}
+            onClick={() => (store.view === 'connections' ? store.closeOverlay() : store.openConnections())}
           />
           <IconButton
             icon={LayoutDashboard}
             label="Dashboard"
             pressed={store.view === 'dashboard'}
-            onClick={() => store.openDashboard()}
+            onClick={() => (store.view === 'dashboard' ? store.closeOverlay() : store.openDashboard())}
           />
           <IconButton
             icon={Settings}

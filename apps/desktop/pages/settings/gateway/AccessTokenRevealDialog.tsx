@@ -1,3 +1,4 @@
+import { Check, Copy } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
 import { useState } from 'react';
 import { Button } from '../../shell/kit/Button.tsx';
@@ -16,11 +17,11 @@ interface RevealProps {
 export const AccessTokenRevealDialog = observer(function AccessTokenRevealDialog(props: RevealProps) {
   const { store, token, onClose } = props;
   const { common, settings: t } = store.i18n.t;
-  const [copyFailed, setCopyFailed] = useState(false);
+  const [outcome, setOutcome] = useState<'copied' | 'failed'>();
   const copy = () =>
     navigator.clipboard.writeText(token).then(
-      () => setCopyFailed(false),
-      () => setCopyFailed(true),
+      () => setOutcome('copied'),
+      () => setOutcome('failed'),
     );
 
   return (
@@ -32,7 +33,7 @@ export const AccessTokenRevealDialog = observer(function AccessTokenRevealDialog
       footer={
         <>
           <Button onClick={onClose}>{common.close}</Button>
-          <Button variant="primary" onClick={copy}>
+          <Button variant="primary" icon={outcome === 'copied' ? Check : Copy} onClick={copy}>
             {t.copyAccessToken}
           </Button>
         </>
@@ -40,7 +41,7 @@ export const AccessTokenRevealDialog = observer(function AccessTokenRevealDialog
     >
       <CodeBlock>{token}</CodeBlock>
       <p className="kit-dialog__message">{t.accessTokenCreatedHint}</p>
-      {copyFailed && <Notice tone="danger">{t.accessTokenCopyFailed}</Notice>}
+      {outcome === 'failed' && <Notice tone="danger">{t.accessTokenCopyFailed}</Notice>}
     </Dialog>
   );
 });

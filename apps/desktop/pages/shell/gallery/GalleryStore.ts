@@ -52,6 +52,9 @@ export class GalleryStore implements TopBarStore, PaletteStore {
   openSettings = () => {
     this.view = 'settings';
   };
+  closeOverlay = () => {
+    this.view = 'main';
+  };
   toggleSettings = () => {
     this.view = this.view === 'settings' ? 'main' : 'settings';
   };
