@@ -71,7 +71,7 @@ function installTestPrograms() {
 }
 
 if (!arePackagesInstalled()) {
-  console.log('Installing packages (once) …');
+  console.log('Installing packages (once; it can take a few minutes) …');
   run('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error']);
 }
 if (process.argv.includes('--test-programs')) installTestPrograms();
