@@ -42,6 +42,22 @@ const LOOKS = [
   { name: 'empty', themeId: 'tovrel-dark', language: 'en', width: 1100, settings: undefined },
 ] as const;
 
+test("a toast stands above the editor's buttons", async (t) => {
+  const desktop = await startDesktop(t);
+  const { page } = desktop;
+  const { button, open, view } = managerOf(page);
+  desktop.expectProblem(/no space left/);
+  await page.setViewportSize({ width: 520, height: 600 });
+  await page.evaluate(() => {
+    korvash.settings.set = () => Promise.reject(new Error('no space left'));
+  });
+  await open();
+  await view.locator('.kit-section__header').getByRole('button').last().click();
+  await button('Save').click();
+  const toast = (await page.locator('.toast').boundingBox())!;
+  assert.ok(toast.y + toast.height < (await button('Delete').boundingBox())!.y);
+});
+
 for (const { name, themeId, language, width, settings } of LOOKS) {
   test(`every section fits its window and names its fields: ${name}`, async (t) => {
     const desktop = await startDesktop(t, { settings, uiSettings: { themeId, language } });
