@@ -1,4 +1,5 @@
 import type { ModelItem } from '@tovrel/shared/settings/settings.ts';
+import type { CSSProperties } from 'react';
 import { Badge } from '../../shell/kit/Badge.tsx';
 
 const TAG_WIDTH_CHAR_PX = 7;
@@ -30,7 +31,7 @@ export function ModelBadges({ item }: { item: ModelItem }) {
     item.structuredOutputMode !== 'off' &&
     (item.profile?.supportsStructuredOutput || item.supportsStructuredOutput);
   return (
-    <span className="model-badges" style={{ gridTemplateColumns: COLUMNS }}>
+    <span className="model-badges" style={{ '--columns': COLUMNS } as CSSProperties}>
       <Badge tone={STATUS_TONES[status]}>{status}</Badge>
       <Badge aria-hidden={!item.profile?.imageInputs}>Image</Badge>
       <Badge aria-hidden={!isStructured}>Structured</Badge>
