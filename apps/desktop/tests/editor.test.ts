@@ -5,6 +5,7 @@ import { type TestContext, test } from 'node:test';
 import { seriousViolations } from '@tovrel/testing/desktop/accessibility.ts';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
+import type { Page } from 'playwright-core';
 import { filePanelOf, showLayout } from './drivers/filesDriver.ts';
 import { row, treeOf } from './drivers/layoutSketch.ts';
 import { samplePdf } from './drivers/samplePdf.ts';
@@ -27,6 +28,11 @@ async function browse(t: TestContext, files: Record<string, string | Buffer>, be
     return area;
   };
   return { desktop, page, panel, editor, edit, directory };
+}
+
+/** A window with unsaved text asks before it goes; at the test's end its browser may be gone before the answer. */
+function acceptQuestions(page: Page): void {
+  page.on('dialog', (dialog) => void dialog.accept().catch(() => {}));
 }
 
 test('a save gives back byte for byte what was not edited', async (t) => {
@@ -88,7 +94,7 @@ test('the find never takes the keys, and unsaved text survives a failed save and
   writeFileSync(directory, 'in the way');
   await area.press('Control+s');
   await editor.locator('.kit-status-line[data-tone="danger"]').waitFor();
-  page.on('dialog', (dialog) => void dialog.accept());
+  acceptQuestions(page);
   const workspace = workspaceOf(page);
   await workspace.drag(editor.locator('.panel-header'), workspace.panels('filesystem'), 0.5, 0.95);
   await waitFor('the move', async () => (await editor.boundingBox())!.y > 200);
@@ -99,7 +105,7 @@ test('the find never takes the keys, and unsaved text survives a failed save and
 test('a detached editor keeps its unsaved text and its encoding through a reload', async (t) => {
   const { desktop, panel, directory } = await browse(t, { 'a.ini': '\ufeffa\r\nb' }, 'listPanel');
   const window = await desktop.openWindow(() => panel.row('a.ini').dblclick());
-  window.on('dialog', (dialog) => void dialog.accept());
+  acceptQuestions(window);
   const area = window.getByRole('textbox', { name: 'a.ini' });
   await area.pressSequentially('new\n');
   await desktop.reload(window);

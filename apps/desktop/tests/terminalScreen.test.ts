@@ -181,10 +181,9 @@ test("a tab that is given a closed tab's id shows its own screen", async (t) => 
   const desktop = await startDesktop(t);
   const { page } = desktop;
   await ShownTerminal.open(page);
-  const open = () =>
-    page.evaluate(() =>
-      korvash.terminal.createTab({ type: 'local', id: 'local-2', title: 'Two', cols: 80, rows: 24 }),
-    );
+  const client = await desktop.connect();
+  const config = { type: 'local', id: 'local-2', title: 'Two', cols: 80, rows: 24 };
+  const open = () => client.call<{ id: string }>('terminal:createTab', { config });
   const terminal = new ShownTerminal(page, (await open()).id);
   await terminal.select();
   await terminal.run('seq 7000 7100');

@@ -24,7 +24,7 @@ export function terminalRequests({
     }),
     async 'terminal:createTab'(_page, config) {
       // A window attaches to each tab that it hears of, and a short run has closed its tab again by then.
-      if (closedIds.includes(config.id)) return { id: config.id };
+      if (!terminals.getTerminalById(config.id) && closedIds.includes(config.id)) return { id: config.id };
       // An outline is enough for a tab that exists, and a window has no less than that of any other.
       const { id } = await terminals.createTerminal(config as TerminalConfig);
       return { id };
