@@ -24,15 +24,18 @@ const TABS_PER_WINDOW = 10;
 /** Waited out once before it is measured: every process that falls idle first collects its garbage a few times. */
 const IDLE_SECONDS = 60;
 /** Timers that only tidy up have run by then. */
-const SETTLING_MS = 2000;
+const SETTLING_MS = 6000;
+/** One collection finds the closed tabs' buffers dead; they are counted as free only after another. */
+const COLLECTIONS = 4;
 
 /** What a collection leaves, and the sockets that are just closing, differ a little from one look to the next. */
 const MAX_GROWTH = 1.1;
 const MAX_KEY_RATIO = 1.2;
 const MAX_IDLE_PERCENT = 1;
 
-const TELL_MEMORY = `data:text/javascript,process.on("SIGUSR2", () => {
-  gc(); const { heapUsed, external } = process.memoryUsage(); console.log("memory=" + (heapUsed + external)); })`;
+const TELL_MEMORY = `data:text/javascript,process.on("SIGUSR2", async () => {
+  for (let pass = 0; pass < ${COLLECTIONS}; pass++) await gc({ execution: "async" });
+  const { heapUsed, external } = process.memoryUsage(); console.log("memory=" + (heapUsed + external)); })`;
 
 async function workOneRound(desktop: TestDesktop, page: Page, name: string): Promise<void> {
   const work = dayWorkIn(desktop, page);
@@ -68,7 +71,7 @@ async function takeStock({ host, pages }: TestDesktop): Promise<Record<string, n
   };
   for (const [index, page] of pages.entries()) {
     const session = await page.context().newCDPSession(page);
-    await session.send('HeapProfiler.collectGarbage');
+    for (let pass = 0; pass < COLLECTIONS; pass++) await session.send('HeapProfiler.collectGarbage');
     const { usedSize, backingStorageSize } = await session.send('Runtime.getHeapUsage');
     const { nodes, jsEventListeners } = await session.send('Memory.getDOMCounters');
     await session.detach();

@@ -118,6 +118,15 @@ test('a host that has been silent for more than a day is forgotten', () => {
   assert.deepEqual(ledger.hosts(), ['open']);
 });
 
+test('of many silent hosts the latest hundred stay, and all that still report', () => {
+  const ledger = new MetricsLedger();
+  const sample = (host: string, timestamp: number) => ledger.record(host, { terminalId: host, timestamp });
+  for (let index = 0; index < 150; index++) sample(`closed-${index}`, DAY_MS + index);
+  for (const seconds of [50, 100])
+    for (let index = 0; index < 300; index++) sample(`open-${index}`, DAY_MS + seconds * 1000);
+  assert.deepEqual([ledger.hosts().length, ledger.hosts()[0]], [400, 'closed-50']);
+});
+
 test('golden signals join the latest point, the trends and the given sources', () => {
   const ledger = daily([83, 84, 85]);
   const plain = new GoldenSignals({ ledger, now: () => 9 });

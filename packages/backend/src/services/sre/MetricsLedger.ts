@@ -8,6 +8,8 @@ const DEFAULT_PER_HOST_LIMIT = 10_000;
 /** Hosts are tabs, and nobody tells the ledger that one was closed: it is forgotten after this silence. */
 const SILENT_HOST_MS = DAY_MS;
 const SWEEP_INTERVAL_MS = 60_000;
+/** Runs open and close tabs by the thousand; of the hosts unheard since the last sweep, the latest ones stay. */
+const MAX_SILENT_HOSTS = 100;
 
 export interface MetricSeries {
   host: string;
@@ -76,8 +78,12 @@ export class MetricsLedger {
   #forgetSilentHosts(now: number): void {
     if (Math.abs(now - this.#sweptAt) < SWEEP_INTERVAL_MS) return;
     this.#sweptAt = now;
-    for (const [host, { latest }] of this.#hosts) {
-      if (now - latest.at > SILENT_HOST_MS) this.#hosts.delete(host);
+    const silent = [...this.#hosts]
+      .map(([host, { latest }]) => ({ host, silenceMs: now - latest.at }))
+      .filter(({ silenceMs }) => silenceMs > SWEEP_INTERVAL_MS)
+      .sort((a, b) => a.silenceMs - b.silenceMs);
+    for (const [rank, { host, silenceMs }] of silent.entries()) {
+      if (rank >= MAX_SILENT_HOSTS || silenceMs > SILENT_HOST_MS) this.#hosts.delete(host);
     }
   }
 }
