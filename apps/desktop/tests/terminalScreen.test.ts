@@ -80,8 +80,10 @@ for (const kind of KINDS) {
     for (const [index, { name, line, footer, quit }] of PROGRAMS.entries()) {
       await terminal.run(line);
       await fillsScreen(terminal, footer);
-      await desktop.page.setViewportSize({ width: 1400 + 150 * index, height: 700 + 60 * index });
-      await fillsScreen(terminal, footer);
+      for (const width of [1600, 1400]) {
+        await desktop.page.setViewportSize({ width: width + 150 * index, height: 700 + 60 * index });
+        await fillsScreen(terminal, footer);
+      }
       await desktop.reload();
       await fillsScreen(terminal, footer);
       const moved = await detach(desktop, terminal);

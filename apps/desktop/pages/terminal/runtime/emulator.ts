@@ -1,4 +1,5 @@
 import type { TerminalViewSettings } from '@tovrel/shared/settings/uiSettings.ts';
+import { cutHiddenCells } from '@tovrel/shared/terminals/cutHiddenCells.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
 import { Unicode11Addon } from '@xterm/addon-unicode11';
 import { WebLinksAddon } from '@xterm/addon-web-links';
@@ -49,5 +50,6 @@ export function createEmulator(size: TerminalSize): Terminal {
   // The host's emulator has the same table of widths.
   term.loadAddon(new Unicode11Addon());
   term.unicode.activeVersion = '11';
+  term.onResize(() => cutHiddenCells(term));
   return term;
 }

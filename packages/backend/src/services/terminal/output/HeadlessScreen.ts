@@ -1,3 +1,4 @@
+import { cutHiddenCells } from '@tovrel/shared/terminals/cutHiddenCells.ts';
 import { Listeners } from '@tovrel/shared/util/Listeners.ts';
 import unicode from '@xterm/addon-unicode11';
 import xterm from '@xterm/headless';
@@ -64,6 +65,7 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
     // The windows' emulators have the same table of widths.
     terminal.loadAddon(new unicode.Unicode11Addon());
     terminal.unicode.activeVersion = '11';
+    terminal.onResize(() => cutHiddenCells(terminal));
     terminal.parser.registerCsiHandler({ prefix: '?', final: 'h' }, (modes) => {
       if (modes.includes(BRACKETED_PASTE_MODE)) this.#lineAwaited();
       return false;
