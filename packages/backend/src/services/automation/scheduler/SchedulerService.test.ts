@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { setImmediate } from 'node:timers/promises';
 import type { ScheduledTask } from '@tovrel/shared/automation/automation.ts';
 import { expectedIntervalMinutes, nextRunUtc, validateCron } from '@tovrel/shared/automation/cron.ts';
 import { type SchedulerOptions, SchedulerService } from './SchedulerService.ts';
@@ -59,4 +60,27 @@ test('a task that still runs is skipped, and a host that keeps no schedule recor
     [skips, told.fired, told.scheduler.history.history('t')],
     [['overlap-skip', 'due'], [], []],
   );
+});
+
+test('a task that hangs holds up the others of its minute for a while only', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const fired: string[] = [];
+  const { after } = hold(
+    '2031-01-01T10:00Z',
+    {},
+    {
+      getTasks: () => ['hangs', 'next'].map((id) => ({ id, name: id, cron: '* * * * *', enabled: true })),
+      run: async ({ id }) => {
+        fired.push(id);
+        if (id === 'hangs') await new Promise(() => {});
+      },
+      onMinute: () => fired.push('minute'),
+    },
+  );
+  const tick = after(1);
+  await setImmediate();
+  assert.deepEqual(fired, ['hangs']);
+  t.mock.timers.tick(120_000);
+  await tick;
+  assert.deepEqual(fired, ['hangs', 'next', 'minute']);
 });

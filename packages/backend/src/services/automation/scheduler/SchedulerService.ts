@@ -10,6 +10,8 @@ const log = logger('scheduler');
 
 /** How far back a tick looks after the machine has slept. */
 const MAX_CATCH_UP_MS = 24 * 60 * MINUTE_MS;
+/** The tasks of a minute run one after another, but one that takes hours, or hangs, holds up the others no longer. */
+const LONGEST_TURN_MS = 2 * MINUTE_MS;
 
 export interface SchedulerOptions {
   getTasks(): readonly ScheduledTask[];
@@ -63,7 +65,7 @@ export class SchedulerService {
     }, delayMs).unref();
   }
 
-  /** Walks the minutes since the last tick and waits for the runs that it starts, so ticks may overlap. */
+  /** Walks the minutes since the last tick and waits for the runs that it starts in turn, so ticks may overlap. */
   async tick(): Promise<void> {
     const now = this.#now();
     const fired = new Set<string>();
@@ -73,7 +75,7 @@ export class SchedulerService {
         if (!task.enabled || fired.has(task.id) || !(isCurrent || task.catchUp) || !isDue(task, minute))
           continue;
         fired.add(task.id);
-        await this.#fire(task.id, minute, now);
+        await untilTurnIsOver(this.#fire(task.id, minute, now));
       }
       log.attempt('The minute hook', undefined, () => this.#options.onMinute?.(minute));
     }
@@ -129,4 +131,10 @@ export class SchedulerService {
   #now(): Date {
     return new Date(this.#options.now?.() ?? Date.now());
   }
+}
+
+async function untilTurnIsOver(run: Promise<void>): Promise<void> {
+  const limit = Promise.withResolvers<void>();
+  const timer = setTimeout(limit.resolve, LONGEST_TURN_MS).unref();
+  await Promise.race([run, limit.promise]).finally(() => clearTimeout(timer));
 }
