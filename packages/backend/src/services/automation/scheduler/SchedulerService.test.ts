@@ -84,3 +84,9 @@ test('a task that hangs holds up the others of its minute for a while only', asy
   await tick;
   assert.deepEqual(fired, ['hangs', 'next', 'minute']);
 });
+
+test('a clock that was wrong is followed when it is set right, and a small step back repeats no run', async () => {
+  const { fired, after } = hold('2031-01-01T10:00Z', {});
+  for (const minutes of [1, -2, 1, 1, 1, -180, 1]) await after(minutes);
+  assert.deepEqual(fired, ['01-01T10:01', '01-01T10:02', '01-01T07:03']);
+});

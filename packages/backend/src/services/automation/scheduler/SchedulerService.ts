@@ -12,6 +12,8 @@ const log = logger('scheduler');
 const MAX_CATCH_UP_MS = 24 * 60 * MINUTE_MS;
 /** The tasks of a minute run one after another, but one that takes hours, or hangs, holds up the others no longer. */
 const LONGEST_TURN_MS = 2 * MINUTE_MS;
+/** A clock that goes back by more was wrong before, and is followed; by less, no minute is walked twice. */
+const LARGEST_STEP_BACK_MS = 10 * MINUTE_MS;
 
 export interface SchedulerOptions {
   getTasks(): readonly ScheduledTask[];
@@ -84,7 +86,8 @@ export class SchedulerService {
   /** Taken before the first run starts, so that each minute belongs to one tick. */
   #claimMinutes(nowMs: number): Date[] {
     const lastTickMs = this.#lastTickMs || nowMs - (nowMs % MINUTE_MS) - 1;
-    this.#lastTickMs = Math.max(lastTickMs, nowMs);
+    const wasWrong = lastTickMs - nowMs > LARGEST_STEP_BACK_MS;
+    this.#lastTickMs = wasWrong ? nowMs : Math.max(lastTickMs, nowMs);
     const from = Math.max(lastTickMs, nowMs - MAX_CATCH_UP_MS);
     const minutes: Date[] = [];
     for (let at = from - (from % MINUTE_MS) + MINUTE_MS; at <= nowMs; at += MINUTE_MS)
