@@ -247,3 +247,24 @@ test('a host that keeps no schedule is told of a due task, and neither runs, sta
     [['t'], [task], [], []],
   );
 });
+
+test("a trigger fires on a tab's output, and not on what its own playbook prints", async (t) => {
+  const { host, directory, automation, catalogue } = await start(t);
+  catalogue.createPlaybook({ name: 'p', steps: [step('echo ALARM handled')] });
+  const trigger = {
+    enabled: true,
+    kind: 'pattern',
+    match: 'ALARM',
+    playbookId: 'p',
+    cooldownSeconds: 0,
+  } as const;
+  catalogue.upsertTrigger({ ...trigger, id: 't', name: 't' });
+  const tab = await host.openTab(directory);
+  const { triggerEngine } = automation;
+  await host.terminalService.runCommandAndWait(tab, `printf '%s\\n' 'AL''ARM'`);
+  await waitFor('the end of the actions', () => triggerEngine.listFires().every(({ outcome }) => outcome));
+  assert.deepEqual(
+    triggerEngine.listFires().map(({ reason }) => reason),
+    [`pattern "ALARM" seen in ${tab} output`],
+  );
+});

@@ -37,7 +37,8 @@ export class TriggerEngine {
   readonly #options: TriggerEngineOptions;
   #triggers = new Map<string, AutomationTrigger>();
   #fires: TriggerFireRecord[] = [];
-  #inFlight = 0;
+  /** The fires whose actions are under way. */
+  readonly #inFlight = new Set<TriggerFireRecord>();
   #patternTriggers: AutomationTrigger[] = [];
   /** Every write of the catalogue causes a reload, and most leave the patterns as they are. */
   #patterns = { signature: '[]', find: (_text: string): number[] => [] };
@@ -98,12 +99,20 @@ export class TriggerEngine {
     return this.#fires;
   }
 
-  /** Each chunk is matched by itself: a text that is split between two is not seen. */
-  handleTerminalData(host: string, chunk: string): void {
+  /**
+   * Each chunk is matched by itself: a text that is split between two is not seen. While a trigger's action is under way,
+   * what the tab of a run prints does not fire it: a playbook that prints what its trigger looks for would never rest.
+   */
+  handleTerminalData(host: string, chunk: string, isRunTab = false): void {
     if (this.#patternTriggers.length === 0) return;
     for (const trigger of this.#patterns.find(chunk).map((position) => this.#patternTriggers[position]!)) {
-      if (inScope(trigger, host)) this.#fire(trigger, `pattern "${trigger.match}" seen in ${host} output`);
+      if (!inScope(trigger, host) || (isRunTab && this.#isActing(trigger))) continue;
+      this.#fire(trigger, `pattern "${trigger.match}" seen in ${host} output`);
     }
+  }
+
+  #isActing({ id }: AutomationTrigger): boolean {
+    return [...this.#inFlight].some(({ triggerId }) => triggerId === id);
   }
 
   handleMonitorSnapshot(host: string, point: Readonly<Record<string, unknown>>): void {
@@ -163,11 +172,12 @@ export class TriggerEngine {
     const { maxConcurrent = MAX_CONCURRENT_DEFAULT, historyLimit = HISTORY_LIMIT_DEFAULT } = this.#options;
     const { id, name, kind, action, playbookId, lastFiredAt, cooldownSeconds = DEFAULT_COOLDOWN_S } = trigger;
     const at = this.#now();
-    if (lastFiredAt && at - lastFiredAt < cooldownSeconds * 1000) {
+    // A last fire that lies far in the future was stamped by a clock that has been set right since.
+    if (lastFiredAt && Math.abs(at - lastFiredAt) < cooldownSeconds * 1000) {
       this.#log(name, 'matched but is in cooldown — skipped');
       return;
     }
-    if (this.#inFlight >= maxConcurrent) {
+    if (this.#inFlight.size >= maxConcurrent) {
       this.#log(name, `matched but concurrency cap (${maxConcurrent}) reached — skipped`);
       return;
     }
@@ -184,7 +194,7 @@ export class TriggerEngine {
       playbookId,
     });
     this.#fires = [record, ...this.#fires].slice(0, historyLimit);
-    this.#inFlight++;
+    this.#inFlight.add(record);
     log.inBackground('A fire', this.#act(record));
   }
 
@@ -200,7 +210,7 @@ export class TriggerEngine {
       record.outcome = `error: ${messageOf(error)}`;
       this.#log(triggerName, `failed: ${record.outcome}`);
     } finally {
-      this.#inFlight--;
+      this.#inFlight.delete(record);
     }
   }
 

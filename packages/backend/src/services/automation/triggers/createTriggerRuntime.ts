@@ -12,7 +12,7 @@ const log = logger('trigger');
 
 export interface TriggerRuntimeOptions extends TriggerEngineOptions {
   automationManager: Pick<AutomationManager, 'listTriggers'>;
-  terminalService: Pick<TerminalService, 'rawEventPublisher' | 'setRawEventPublisher'>;
+  terminalService: Pick<TerminalService, 'rawEventPublisher' | 'setRawEventPublisher' | 'isRunTerminal'>;
   monitorService?: Pick<ResourceMonitorService, 'setPublisher'>;
   /** Gives the metrics of a snapshot by the names that triggers use. */
   flattenSnapshot(host: string, snapshot: ResourceMonitorSnapshot): PlainObject;
@@ -33,7 +33,9 @@ export function createTriggerRuntime(options: TriggerRuntimeOptions): TriggerRun
     log.attempt(`Publishing ${channel}`, undefined, () => previous?.(channel, event));
     if (channel !== 'terminal:data') return;
     const { terminalId: host, data } = event as Pushes['terminal:data'];
-    log.attempt('Matching output', undefined, () => engine.handleTerminalData(host, data));
+    log.attempt('Matching output', undefined, () =>
+      engine.handleTerminalData(host, data, terminalService.isRunTerminal(host)),
+    );
     natsBus?.publishTermData({ host, data });
   });
 

@@ -30,6 +30,7 @@ function startNode(t: TestContext, url: string) {
       setRawEventPublisher: (next) => {
         publish = next;
       },
+      isRunTerminal: () => false,
     },
     flattenSnapshot: () => ({}),
     natsBus: bus,

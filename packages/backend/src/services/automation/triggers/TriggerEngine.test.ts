@@ -1,0 +1,42 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { setImmediate } from 'node:timers/promises';
+import { TriggerEngine } from './TriggerEngine.ts';
+
+test('a storm of matches fires each trigger once a cooldown, and no more at a time than the cap', async () => {
+  let now = Date.parse('2031-01-01');
+  const running: (() => void)[] = [];
+  const engine = new TriggerEngine({
+    now: () => now,
+    maxConcurrent: 2,
+    runPlaybook: () => new Promise((resolve) => running.push(() => resolve('ok'))),
+    proposeChange: async () => 'ok',
+  });
+  for (const name of ['a', 'b', 'c']) {
+    engine.upsert({
+      name,
+      enabled: true,
+      kind: 'pattern',
+      match: 'DOWN',
+      playbookId: 'p',
+      cooldownSeconds: 60,
+    });
+  }
+  let seen = 0;
+  const storm = async () => {
+    for (let line = 0; line < 1000; line++) engine.handleTerminalData('tab', `port ${line} DOWN\r\n`);
+    for (const finish of running.splice(0)) finish();
+    await setImmediate();
+    const names = engine.listFires().map(({ triggerName }) => triggerName);
+    const fresh = names.slice(0, names.length - seen);
+    seen = names.length;
+    return fresh.toReversed().join('');
+  };
+  const fired: string[] = [];
+  // The last step is that of a clock that was a day ahead.
+  for (const seconds of [0, 0, 59, 1, -86_400]) {
+    now += seconds * 1000;
+    fired.push(await storm());
+  }
+  assert.deepEqual(fired, ['ab', 'c', '', 'ab', 'ab']);
+});
