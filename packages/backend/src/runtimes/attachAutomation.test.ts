@@ -74,7 +74,24 @@ test('nothing runs on a scope without machines, past the policy, or edited after
   catalogue.updatePlaybook({ id, targets: ['renamed'] });
   assert.match(await call('manage_change', { action: 'run', changeId }), /has changed since the approval/);
   assert.match(await call('run_playbook', { id }), /FAILED[\s\S]*matches no saved connection/);
-  catalogue.updatePlaybook({ id, targets: [] });
+  const connect = (...hosts: string[]) =>
+    host.changeSettings({
+      connections: {
+        ssh: hosts.map((address) => ({
+          ...{ id: address, name: address, host: address, port: 1, groupId: 'web' },
+          ...{ username: 'alice', authMethod: 'password' as const, password: 'x' },
+        })),
+      },
+    });
+  connect('127.0.0.1');
+  catalogue.updatePlaybook({ id, groupId: 'web' });
+  const grown = await approved('p');
+  connect('127.0.0.1', '127.0.0.2');
+  assert.match(
+    await call('manage_change', { action: 'run', changeId: grown }),
+    /has changed since the approval/,
+  );
+  catalogue.updatePlaybook({ id, groupId: '', targets: [] });
   host.changeSettings({ commandPolicyMode: 'safe' });
   assert.match(await call('run_playbook', { id }), /^Command blocked by policy: touch/);
   assert.match(

@@ -2,6 +2,7 @@ import { hash } from 'node:crypto';
 import { type Playbook, type PlaybookStep, withoutRunStamps } from '@tovrel/shared/automation/automation.ts';
 import { stableStringify } from '../../../util/text/stableStringify.ts';
 import type { RunCatalogue } from '../catalogue/RunCatalogue.ts';
+import { type AutomationTarget, identifyMachine } from '../targets/resolveTargets.ts';
 import { evaluateWhen } from './conditions.ts';
 import {
   resolveHealthProbe,
@@ -53,12 +54,20 @@ export function commandIfAny(build: () => string | false | undefined): string[] 
   }
 }
 
-/** Changes whenever the playbook does, or a sub-playbook, script or template that it uses; runs leave it as it is. */
-export function hashPlaybookDefinition(playbook: Playbook, catalogue: RunCatalogue): string {
+/**
+ * Changes whenever the playbook does, a sub-playbook, script or template that it uses, or a machine that it runs on; runs
+ * leave it as it is.
+ */
+export function hashPlaybookDefinition(
+  playbook: Playbook,
+  catalogue: RunCatalogue,
+  targets: readonly AutomationTarget[],
+): string {
   const playbooks = withSubPlaybooks(playbook, catalogue);
   const definitions = playbooks.map(({ createdAt: _created, updatedAt: _updated, ...rest }) =>
     withoutRunStamps(rest),
   );
   const commands = listPlaybookCommands(playbook, catalogue);
-  return hash('sha256', stableStringify({ definitions, commands }));
+  const machines = targets.map(identifyMachine);
+  return hash('sha256', stableStringify({ definitions, commands, machines }));
 }

@@ -55,6 +55,14 @@ export function resolveScheduledTaskTargets(
   ];
 }
 
+/** Tells a target from every other machine: its saved connection may be made to lead elsewhere. */
+export function identifyMachine(target: AutomationTarget) {
+  const { name, kind } = target;
+  if (kind === 'serial') return { name, kind, path: target.serial.path };
+  const { host, port } = kind === 'ssh' ? target.ssh : target.winrm;
+  return { name, kind, host, port };
+}
+
 export function addressOf({ kind, name }: { kind: string; name: string }): string {
   return `${kind}://${name}`;
 }

@@ -96,7 +96,7 @@ function playbookOf({ playbookId }: ChangeRecord, { catalogue }: ChangeCall): Pl
   return catalogue.listPlaybooks().find(({ id }) => id === playbookId);
 }
 
-/** The operator decides, not the model, and about the definition that the question shows. */
+/** The operator decides, not the model, and about the definition and the machines that the question shows. */
 async function approve(
   change: ChangeRecord,
   approvedBy: string | undefined,
@@ -111,7 +111,7 @@ async function approve(
   const targets = targetsOf(playbook, call);
   if (!targets) return `Change ${changeId} cannot be approved: ${UNMATCHED_SCOPE.error}.`;
 
-  const definitionHash = hashPlaybookDefinition(playbook, catalogue);
+  const definitionHash = hashPlaybookDefinition(playbook, catalogue, targets);
   const question = [
     `Approve change ${changeId} for playbook "${playbook.name}"`,
     ...describePlan(playbook, targets),
@@ -149,8 +149,13 @@ async function run(change: ChangeRecord, call: ChangeCall): Promise<string> {
     return `Playbook ${change.playbookId} no longer exists; change marked failed.`;
   }
   const deps = { ...runnerDeps(call), changeLedger: ledger, changeId };
-  if (ledger.getPinnedDefinition(changeId) !== hashPlaybookDefinition(playbook, deps.automationManager)) {
-    return `Change ${changeId} was not run: playbook "${playbook.name}", or something that it uses, has changed since the approval. Plan and approve a new change.`;
+  const definitionHash = hashPlaybookDefinition(
+    playbook,
+    deps.automationManager,
+    targetsOf(playbook, call) ?? [],
+  );
+  if (ledger.getPinnedDefinition(changeId) !== definitionHash) {
+    return `Change ${changeId} was not run: playbook "${playbook.name}", something that it uses or a machine in its scope has changed since the approval. Plan and approve a new change.`;
   }
   const commands = listPlaybookCommands(playbook, deps.automationManager);
   const refusal = await call.refusalOf(commands);
