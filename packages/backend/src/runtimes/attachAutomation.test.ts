@@ -3,7 +3,7 @@ import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { startAgentHost } from '@tovrel/testing/agentHost.ts';
+import { type AgentHost, startAgentHost } from '@tovrel/testing/agentHost.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
 import { startSshServer } from '@tovrel/testing/network/sshServer.ts';
 import { step } from '@tovrel/testing/playbookSteps.ts';
@@ -33,15 +33,20 @@ async function start(t: TestContext, edges: Edges = {}) {
   return { host, directory, automation, catalogue: automation.automationManager, questions, call, approved };
 }
 
-test('a step that hangs over SSH is interrupted and undone; a lost connection is no success', async (t) => {
-  const { host, catalogue, call, approved, questions } = await start(t);
+/** Saves a connection called "web" to a real server. */
+async function addWebServer(t: TestContext, host: AgentHost) {
   const sshd = await startSshServer();
   t.after(() => sshd.close());
   const login = { host: sshd.host, port: sshd.port, username: 'alice', privateKeyPath: sshd.keyPath };
   host.changeSettings({
     connections: { ssh: [{ id: 's', name: 'web', authMethod: 'privateKey', ...login }] },
   });
-  const home = sshd.homeOf('alice');
+  return { sshd, home: sshd.homeOf('alice') };
+}
+
+test('a step that hangs over SSH is interrupted and undone; a lost connection is no success', async (t) => {
+  const { host, catalogue, call, approved, questions } = await start(t);
+  const { sshd, home } = await addWebServer(t, host);
   const first = step('mkdir made', { undo: 'rm -r made' });
   catalogue.createPlaybook({
     name: 'hang',
@@ -84,14 +89,14 @@ test('nothing runs on a scope without machines, past the policy, or edited after
       },
     });
   connect('127.0.0.1');
-  catalogue.updatePlaybook({ id, groupId: 'web' });
+  catalogue.updatePlaybook({ id, groupId: 'web', targets: [] });
   const grown = await approved('p');
   connect('127.0.0.1', '127.0.0.2');
   assert.match(
     await call('manage_change', { action: 'run', changeId: grown }),
     /has changed since the approval/,
   );
-  catalogue.updatePlaybook({ id, groupId: '', targets: [] });
+  catalogue.updatePlaybook({ id, groupId: '' });
   host.changeSettings({ commandPolicyMode: 'safe' });
   assert.match(await call('run_playbook', { id }), /^Command blocked by policy: touch/);
   assert.match(
@@ -99,6 +104,29 @@ test('nothing runs on a scope without machines, past the policy, or edited after
     /^Command blocked/,
   );
   assert.ok(!existsSync(join(directory, 'ran')));
+});
+
+test('a machine that was renamed does not drop out of a run unseen', async (t) => {
+  const { host, catalogue, call } = await start(t);
+  const { home } = await addWebServer(t, host);
+  const scope = { targets: ['web', 'old name'] };
+  const command = 'printf x >> trace';
+  catalogue.createPlaybook({ name: 'plain', ...scope, steps: [step(command)] });
+  catalogue.createPlaybook({ name: 'ordered', ...scope, steps: [step(command, { dependsOn: [] })] });
+  const { id } = catalogue.createScheduledTask({
+    ...{ name: 't', cron: '0 2 * * *', enabled: true },
+    ...{ ...scope, command },
+  });
+  for (const [tool, args] of [
+    ['run_playbook', { name: 'plain', dryRun: true }],
+    ['manage_change', { action: 'plan', name: 'plain' }],
+    ['run_playbook', { name: 'plain' }],
+    ['run_playbook', { name: 'ordered' }],
+    ['manage_scheduled_task', { action: 'runNow', id }],
+  ] as const) {
+    assert.match(await call(tool, args), /no saved connection is named "old name"/);
+  }
+  assert.equal(readFileSync(join(home, 'trace'), 'utf8'), 'xxx');
 });
 
 test('what is broken is refused with its place, and nothing is stored', async (t) => {

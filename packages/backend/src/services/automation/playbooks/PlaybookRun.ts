@@ -6,7 +6,7 @@ import { createSecretMasker } from '../../redaction/secretValues.ts';
 import type { RunCatalogue } from '../catalogue/RunCatalogue.ts';
 import { announcement, type Destination, resolveDestinations } from '../targets/destinations.ts';
 import { type RunTab, type RunTabDeps, withRunTab } from '../targets/RunTab.ts';
-import { type ConnectionSettings, UNMATCHED_SCOPE } from '../targets/resolveTargets.ts';
+import { type ConnectionSettings, findLostTargets } from '../targets/resolveTargets.ts';
 import type { ChangeLedger } from './changeLedger.ts';
 import type { PlaybookRunRecord, PlaybookTargetOutcome } from './runRecords.ts';
 import { TargetVariables } from './TargetVariables.ts';
@@ -61,12 +61,13 @@ export class PlaybookRun {
     };
   }
 
-  /** The machines of the playbook's scope; when it finds none, the run has failed. */
+  /** The machines of the playbook's scope; what it names and does not find stands in the record as failed. */
   resolveScope(): Destination[] {
     const localTab = { idPrefix: 'pb', title: `[playbook] ${this.playbook.name}` };
-    const destinations = resolveDestinations(this.playbook, this.deps.getSettings(), localTab);
-    if (destinations.length === 0) this.record.targets.push({ ...UNMATCHED_SCOPE, steps: [] });
-    return destinations;
+    const settings = this.deps.getSettings();
+    for (const lost of findLostTargets(this.playbook, settings))
+      this.record.targets.push({ ...lost, steps: [] });
+    return resolveDestinations(this.playbook, settings, localTab);
   }
 
   log(rest: string): void {

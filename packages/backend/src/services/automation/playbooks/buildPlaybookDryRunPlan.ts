@@ -2,7 +2,7 @@ import type { Playbook, PlaybookStep, StepKind } from '@tovrel/shared/automation
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { present } from '../../../util/present.ts';
 import type { RunCatalogue } from '../catalogue/RunCatalogue.ts';
-import { isLocalScope, resolveScheduledTaskTargets, UNMATCHED_SCOPE } from '../targets/resolveTargets.ts';
+import { findLostTargets, isLocalScope, resolveScheduledTaskTargets } from '../targets/resolveTargets.ts';
 import type { PlaybookRunnerDeps } from './PlaybookRun.ts';
 import { DEFAULT_HEALTH_STATUS } from './sequentialSteps.ts';
 import { resolvePlaybookStepCommand } from './stepCommands.ts';
@@ -36,10 +36,11 @@ export function buildPlaybookDryRunPlan(
   { automationManager, getSettings }: Pick<PlaybookRunnerDeps, 'automationManager' | 'getSettings'>,
   playbook: Playbook,
 ): PlaybookDryRunPlan {
+  const settings = getSettings();
   const targets = isLocalScope(playbook)
     ? [{ name: 'local', kind: 'local' }]
-    : resolveScheduledTaskTargets(playbook, getSettings()).map(({ name, kind }) => ({ name, kind }));
-  const notes = targets.length > 0 ? [] : [`A run would fail: ${UNMATCHED_SCOPE.error}.`];
+    : resolveScheduledTaskTargets(playbook, settings).map(({ name, kind }) => ({ name, kind }));
+  const notes = findLostTargets(playbook, settings).map(({ error }) => `A run would fail: ${error}.`);
   const steps = playbook.steps.map((step, index) => {
     const { name, kind, when } = step;
     const note = (text: string) => notes.push(`Step ${index + 1}: ${text}`);

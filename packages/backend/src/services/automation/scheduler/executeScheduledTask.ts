@@ -5,7 +5,12 @@ import { type RunCatalogue, resolveScriptCommand } from '../catalogue/RunCatalog
 import { executeWithFittingRunner } from '../playbooks/executeWithFittingRunner.ts';
 import { announcement, type Destination, resolveDestinations } from '../targets/destinations.ts';
 import { outputTail, pause, type RunTabDeps, withRunTab } from '../targets/RunTab.ts';
-import { type ConnectionSettings, isLocalScope, UNMATCHED_SCOPE } from '../targets/resolveTargets.ts';
+import {
+  type ConnectionSettings,
+  findLostTargets,
+  isLocalScope,
+  UNMATCHED_SCOPE,
+} from '../targets/resolveTargets.ts';
 
 const DEFAULT_RETRY_DELAY_SECONDS = 60;
 /** The characters at the beginning of a playbook's run record that an outcome keeps. */
@@ -52,13 +57,10 @@ export async function executeScheduledTask(
   }
 
   const command = resolveScheduledTaskCommand(task, deps.automationManager);
-  const destinations = resolveDestinations(task, deps.getSettings(), {
-    idPrefix: 'sch',
-    title: `[sched] ${task.name}`,
-  });
-  if (destinations.length === 0) return [UNMATCHED_SCOPE];
-  const outcomes: ScheduledTaskOutcome[] = [];
-  for (const destination of destinations) {
+  const settings = deps.getSettings();
+  const outcomes: ScheduledTaskOutcome[] = findLostTargets(task, settings);
+  const localTab = { idPrefix: 'sch', title: `[sched] ${task.name}` };
+  for (const destination of resolveDestinations(task, settings, localTab)) {
     logEvent(deps, task, announcement(destination));
     outcomes.push(await runOn(deps, destination, command));
   }

@@ -26,6 +26,14 @@ export const UNMATCHED_SCOPE = {
   error: 'its scope matches no saved connection',
 } as const;
 
+/** The names in the scope that no saved connection has. A machine that was renamed must not drop out of a run unseen. */
+export function findLostTargets(scope: AutomationScope, settings: ConnectionSettings) {
+  const found = new Set(resolveScheduledTaskTargets(scope, settings).map(({ name }) => nameKey(name)));
+  if (found.size === 0) return isLocalScope(scope) ? [] : [UNMATCHED_SCOPE];
+  const lost = (scope.targets ?? []).filter((name) => !found.has(nameKey(name)));
+  return lost.map((target) => ({ target, ok: false, error: `no saved connection is named "${target}"` }));
+}
+
 /** Only such a scope means this machine; one that names something and finds nothing means no machine at all. */
 export function isLocalScope({ groupId, tags, targets }: AutomationScope): boolean {
   return !groupId && !tags?.length && !targets?.length;

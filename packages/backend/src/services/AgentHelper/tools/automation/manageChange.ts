@@ -17,9 +17,8 @@ import type { PlaybookRunRecord } from '../../../automation/playbooks/runRecords
 import { createParamMasker } from '../../../automation/playbooks/variables.ts';
 import {
   addressOf,
-  isLocalScope,
+  findLostTargets,
   resolveScheduledTaskTargets,
-  UNMATCHED_SCOPE,
 } from '../../../automation/targets/resolveTargets.ts';
 import { describeChange, describePlan, describeTargetOutcome, summarizeChange } from './changeReports.ts';
 import { runnerDeps } from './runPlaybook.ts';
@@ -73,8 +72,8 @@ function plan(key: string | undefined, call: ChangeCall): string {
   if (!key) return 'plan requires playbookId or name.';
   const playbook = call.catalogue.getPlaybook(key);
   if (!playbook) return `No playbook "${key}".`;
-  const targets = targetsOf(playbook, call);
-  if (!targets) return `No change was planned for playbook "${playbook.name}": ${UNMATCHED_SCOPE.error}.`;
+  const { targets, fault } = resolveScope(playbook, call);
+  if (fault) return `No change was planned for playbook "${playbook.name}": ${fault}.`;
   const snapshot = targets.length > 0 ? targets.map(addressOf) : ['local'];
   const changeId = planChange(call.ledger, playbook, snapshot, CHANGE_ID_RANDOM_LENGTH);
   if (!changeId) return `The change for playbook "${playbook.name}" could not be recorded.`;
@@ -85,10 +84,11 @@ function plan(key: string | undefined, call: ChangeCall): string {
   ].join('\n');
 }
 
-/** An empty list for this machine; nothing when the scope finds no machine. */
-function targetsOf(playbook: Playbook, { context }: ChangeCall) {
-  const targets = resolveScheduledTaskTargets(playbook, settingsFromContext(context));
-  return targets.length > 0 || isLocalScope(playbook) ? targets : undefined;
+/** No targets and no fault means this machine. */
+function resolveScope(playbook: Playbook, { context }: ChangeCall) {
+  const settings = settingsFromContext(context);
+  const [lost] = findLostTargets(playbook, settings);
+  return { targets: resolveScheduledTaskTargets(playbook, settings), fault: lost?.error };
 }
 
 /** By its id alone: another playbook may have been given that id as its name. */
@@ -108,8 +108,8 @@ async function approve(
   const playbook = playbookOf(change, call);
   if (!playbook)
     return `Playbook ${change.playbookId} no longer exists; change ${changeId} cannot be approved.`;
-  const targets = targetsOf(playbook, call);
-  if (!targets) return `Change ${changeId} cannot be approved: ${UNMATCHED_SCOPE.error}.`;
+  const { targets, fault } = resolveScope(playbook, call);
+  if (fault) return `Change ${changeId} cannot be approved: ${fault}.`;
 
   const definitionHash = hashPlaybookDefinition(playbook, catalogue, targets);
   const question = [
@@ -152,7 +152,7 @@ async function run(change: ChangeRecord, call: ChangeCall): Promise<string> {
   const definitionHash = hashPlaybookDefinition(
     playbook,
     deps.automationManager,
-    targetsOf(playbook, call) ?? [],
+    resolveScope(playbook, call).targets,
   );
   if (ledger.getPinnedDefinition(changeId) !== definitionHash) {
     return `Change ${changeId} was not run: playbook "${playbook.name}", something that it uses or a machine in its scope has changed since the approval. Plan and approve a new change.`;
