@@ -6,15 +6,16 @@ import { daguExecutionPlan, parseDaguYaml } from './daguWorkflow.ts';
 test('scripts and preconditions keep their meaning in a shell', () => {
   const { playbook } = parseDaguYaml(`
 steps:
-  - name: a
+  - &first
+    name: a
     script: |
       x="one"
       echo "$x"
     preconditions: { condition: "$(echo 1)", expected: "1" }
   - { name: b, depends: a }
-  - { name: c, depends: [a] }`);
+  - { <<: *first, name: c, depends: [a] }`);
   assert.equal(daguExecutionPlan(playbook), '  [wave 1] a\n  [wave 2] b, c');
-  const { when, command } = playbook.steps[0]!;
+  const { when, command } = playbook.steps[2]!;
   assert.equal(execSync(`${when} && ${command}`, { encoding: 'utf8' }), 'one\n');
   assert.throws(() => parseDaguYaml('steps:\n  - [a'), /line 2/);
 });

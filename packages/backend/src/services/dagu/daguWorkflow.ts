@@ -24,7 +24,8 @@ export interface DaguImport {
 export function parseDaguYaml(yamlText: string, options?: DaguImportOptions): DaguImport {
   // Read here, so that no start pays for it.
   const { parse }: typeof import('yaml') = createRequire(import.meta.url)('yaml');
-  const document: unknown = parse(yamlText);
+  // Without merging, a step that takes its command from another one ("<<: *other") would do nothing and succeed.
+  const document: unknown = parse(yamlText, { merge: true });
   if (typeof document !== 'object' || document === null) throw new Error('Invalid dagu YAML: not a document');
   return parseDaguWorkflow(document, options);
 }
