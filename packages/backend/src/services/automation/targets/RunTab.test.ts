@@ -17,7 +17,12 @@ mock.timers.enable({ apis: ['setTimeout', 'Date'], now: Date.now() });
  */
 async function inTab(
   t: TestContext,
-  work: (tab: RunTab, outlast: (seconds: number) => Promise<void>, home: string) => Promise<void>,
+  work: (
+    tab: RunTab,
+    outlast: (seconds: number) => Promise<void>,
+    home: string,
+    close: () => void,
+  ) => Promise<void>,
 ) {
   const home = temporaryDirectory(t);
   Object.assign(process.env, { HOME: home, SHELL: '/bin/bash' });
@@ -37,7 +42,9 @@ async function inTab(
     }
   };
   const [local] = resolveDestinations({}, {}, { idPrefix: 'pb', title: 'run' });
-  await withRunTab(deps, local!, [], (tab) => work(tab, outlast, home));
+  const { terminalService } = deps;
+  const close = () => terminalService.kill(terminalService.getDisplayTerminals()[0]!.id);
+  await withRunTab(deps, local!, [], (tab) => work(tab, outlast, home, close));
 }
 
 const HANG = `sh -c 'touch reached; exec sleep 600'`;
@@ -72,6 +79,15 @@ test('nothing is typed into a program that has outlived its interrupt', (t) =>
     await outlast(101);
     assert.equal((await result).timedOut, true);
     await Promise.all([assert.rejects(tab.run('rm -r build'), /still holds the tab/), outlast(61)]);
+  }));
+
+test('a run whose tab the user closes says so, at once and to whatever follows', (t) =>
+  inTab(t, async (tab, outlast, _home, close) => {
+    const result = assert.rejects(tab.run(HANG, 600), { message: 'its tab was closed' });
+    await outlast(0);
+    close();
+    await result;
+    await assert.rejects(tab.run('touch undone'), { message: 'its tab was closed' });
   }));
 
 test('after a command has ended the local shell, the next one runs in the same directory', (t) =>

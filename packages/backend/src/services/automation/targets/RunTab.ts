@@ -58,11 +58,19 @@ export class RunTab {
   /** The time-out counts from the command's turn on. */
   run(command: string, timeoutSeconds?: number): Promise<TimedCommandResult> {
     return this.#turns.run(async () => {
+      this.#assertOpen();
       await this.#untilFree();
-      const result = await runCommandWithTimeout(this.#deps, this.#id, command, timeoutSeconds);
+      const result = await runCommandWithTimeout(this.#deps, this.#id, command, timeoutSeconds).finally(() =>
+        this.#assertOpen(),
+      );
       this.#interruptedAt = result.exitCode < 0 ? Date.now() : undefined;
       return result;
     });
+  }
+
+  /** Closing the tab is how a user stops a run on one machine. */
+  #assertOpen(): void {
+    if (!this.#deps.terminalService.getTerminalConfig(this.#id)) throw new Error('its tab was closed');
   }
 
   /**
