@@ -7,7 +7,7 @@ import { test } from 'node:test';
 import { seriousViolations } from '@tovrel/testing/desktop/accessibility.ts';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
 import type { TestDesktop } from '@tovrel/testing/desktop/TestDesktop.ts';
-import { openSection } from './drivers/settingsDriver.ts';
+import { openSection, storedSettings } from './drivers/settingsDriver.ts';
 
 function controlsOf(desktop: TestDesktop, page = desktop.page) {
   const press = (name: string) => page.getByRole('button', { name, exact: true }).click();
@@ -117,6 +117,39 @@ test('alerts, costs, accounts and plugins are saved as typed, and a key that the
   assert.deepEqual([cost.modelPrices.default.completionPer1M, cost.budgets[0].capUsd], [15, 40]);
   assert.equal(cloud.accounts[0].name, '123456789012');
   assert.deepEqual([nats.prefix, zavio], [undefined, { enabled: true, keyLabel: 'mine' }]);
+});
+
+test('a row that still lacks a field stays in the form, marked, until it can be saved', async (t) => {
+  const desktop = await startDesktop(t);
+  const { page } = desktop;
+  const { press, fill, save, look } = controlsOf(desktop);
+  await press('Settings');
+  const webhook = 'webhook URL (inline) — or leave blank + secretRef';
+  for (const [section, add, [typed, text], [missing, value]] of [
+    ['AI Cost', 'Add budget', ['25', '40'], ['daily-all', 'day']],
+    ['On-Call', 'Add paging channel', [webhook, 'https://example.org/hook'], ['name (page target)', 'night']],
+    ['Cloud', 'Add account', ['alias', 'prod'], ['account id (123456789012)', '123456789012']],
+  ] as const) {
+    await press(section);
+    await press(add);
+    await fill(typed, text);
+    await save();
+    const gap = page.getByPlaceholder(missing, { exact: true });
+    assert.equal(await gap.getAttribute('aria-invalid'), 'true', section);
+    assert.equal(await page.getByPlaceholder(typed, { exact: true }).inputValue(), text);
+    await look(`gap-${section}`);
+    await gap.fill(value);
+    await press('Save');
+    await page.getByText('A row without its marked field').waitFor({ state: 'detached' });
+  }
+  const { cost, oncall, cloud } = await storedSettings(
+    page,
+    (settings) => settings.cloud.accounts.length > 0,
+  );
+  assert.deepEqual(
+    [cost.budgets, oncall.pagingChannels, cloud.accounts].map((rows) => rows.length),
+    [1, 1, 1],
+  );
 });
 
 test('the ledger and the dashboard show a run, and a fleet row leads to its tab', async (t) => {

@@ -2,7 +2,13 @@ import { CLOUD_PROVIDERS } from '@tovrel/shared/settings/settings.ts';
 import { observer } from 'mobx-react-lite';
 import type { AppStore } from '../../stores/AppStore.ts';
 import { BlockSection, DraftRows } from './blockForm.tsx';
-import { fromAccountDrafts, newRowId, toAccountDraft } from './drafts.ts';
+import {
+  type CloudAccountDraft,
+  fromAccountDrafts,
+  gapInAccount,
+  newRowId,
+  toAccountDraft,
+} from './drafts.ts';
 import { useBlockDraft } from './useBlockDraft.ts';
 
 const TABLE = {
@@ -19,8 +25,11 @@ export const CloudPanel = observer(function CloudPanel({ store }: { store: AppSt
   const block = useBlockDraft(
     store,
     ({ cloud }) => cloud.accounts,
-    (accounts = []) => ({ rows: accounts.map(toAccountDraft) }),
+    (accounts = [], saved?: { rows: CloudAccountDraft[] }) => ({
+      rows: [...accounts.map(toAccountDraft), ...(saved?.rows.filter(gapInAccount) ?? [])],
+    }),
     ({ rows }, opened) => store.saveCloudAccounts(fromAccountDrafts(rows), opened),
+    ({ rows }) => rows.some(gapInAccount),
   );
   const description = (
     <>
@@ -34,6 +43,7 @@ export const CloudPanel = observer(function CloudPanel({ store }: { store: AppSt
       <DraftRows
         rows={block.draft.rows}
         onChange={(rows) => block.change({ rows })}
+        gapIn={block.hasGaps && gapInAccount}
         table={TABLE}
         emptyText="No cloud accounts. Using ambient CLI credentials. Add one to inventory a specific account."
         addLabel="Add account"

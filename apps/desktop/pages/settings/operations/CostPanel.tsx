@@ -2,7 +2,7 @@ import { observer } from 'mobx-react-lite';
 import { Divider } from '../../shell/kit/Divider.tsx';
 import type { AppStore } from '../../stores/AppStore.ts';
 import { BlockSection, DraftRows } from './blockForm.tsx';
-import { EMPTY_PRICE, fromCostDraft, toBudgetDraft, toCostDraft } from './drafts.ts';
+import { EMPTY_PRICE, fromCostDraft, gapInBudget, gapInPrice, toBudgetDraft, toCostDraft } from './drafts.ts';
 import { useBlockDraft } from './useBlockDraft.ts';
 
 const PRICES = { heads: ['Model', '$/1M prompt', '$/1M completion'], columns: '2fr 1fr 1fr' };
@@ -19,6 +19,7 @@ export const CostPanel = observer(function CostPanel({ store }: { store: AppStor
     ({ cost }) => cost,
     toCostDraft,
     (draft, opened) => store.saveCostSettings(fromCostDraft(draft), opened),
+    ({ prices, budgets }) => prices.some(gapInPrice) || budgets.some(gapInBudget),
   );
   const description = (
     <>
@@ -33,6 +34,7 @@ export const CostPanel = observer(function CostPanel({ store }: { store: AppStor
       <DraftRows
         rows={block.draft.prices}
         onChange={(prices) => block.change({ prices })}
+        gapIn={block.hasGaps && gapInPrice}
         table={PRICES}
         addLabel="Add price"
         newRow={() => EMPTY_PRICE}
@@ -50,6 +52,7 @@ export const CostPanel = observer(function CostPanel({ store }: { store: AppStor
       <DraftRows
         rows={block.draft.budgets}
         onChange={(budgets) => block.change({ budgets })}
+        gapIn={block.hasGaps && gapInBudget}
         table={BUDGETS}
         emptyText="No budgets. Add one to cap spend per day or month."
         addLabel="Add budget"

@@ -5,6 +5,7 @@ import { CaptionedInput } from '../../shell/kit/CaptionedInput.tsx';
 import { Card } from '../../shell/kit/Card.tsx';
 import { Checkbox } from '../../shell/kit/Checkbox.tsx';
 import { IconButton } from '../../shell/kit/IconButton.tsx';
+import { Notice } from '../../shell/kit/Notice.tsx';
 import { Section } from '../../shell/kit/Section.tsx';
 import { Select } from '../../shell/kit/Select.tsx';
 import type { BlockDraft } from './useBlockDraft.ts';
@@ -13,7 +14,7 @@ import './operations.css';
 interface BlockSectionProps {
   title: string;
   description: ReactNode;
-  block: Pick<BlockDraft<unknown>, 'canSave' | 'isSaving' | 'savedAt' | 'save'>;
+  block: Pick<BlockDraft<unknown>, 'canSave' | 'isSaving' | 'savedAt' | 'hasGaps' | 'save'>;
   children: ReactNode;
 }
 
@@ -21,7 +22,7 @@ interface BlockSectionProps {
 export function BlockSection({
   title,
   description,
-  block: { canSave, isSaving, savedAt, save },
+  block: { canSave, isSaving, savedAt, hasGaps, save },
   children,
 }: BlockSectionProps) {
   return (
@@ -42,6 +43,11 @@ export function BlockSection({
         </Button>
       }
     >
+      {hasGaps && (
+        <Notice boxed tone="warning">
+          A row without its marked field is not in use yet. Fill it in and save again.
+        </Notice>
+      )}
       {children}
     </Section>
   );
@@ -49,8 +55,8 @@ export function BlockSection({
 
 type KeysOf<Row, Value> = { [Key in keyof Row]-?: Row[Key] extends Value ? Key : never }[keyof Row];
 
-/** The controls of one record, each tied to a member of it. */
-export function fieldsOf<Row>(row: Row, change: (changes: Partial<Row>) => void) {
+/** The controls of one record, each tied to a member of it. The one of `gap` is marked as missing. */
+export function fieldsOf<Row>(row: Row, change: (changes: Partial<Row>) => void, gap?: keyof Row) {
   const set = (key: keyof Row) => (value: unknown) => change({ [key]: value } as Partial<Row>);
   return {
     text: (
@@ -64,6 +70,7 @@ export function fieldsOf<Row>(row: Row, change: (changes: Partial<Row>) => void)
         placeholder={placeholder}
         title={String(row[key]) || placeholder}
         aria-label={more?.label ?? placeholder}
+        invalid={key === gap}
         onChange={({ target }) => set(key)(target.value)}
         {...more}
       />
@@ -92,6 +99,8 @@ export function fieldsOf<Row>(row: Row, change: (changes: Partial<Row>) => void)
 interface DraftRowsProps<Row> {
   rows: readonly Row[];
   onChange(rows: Row[]): void;
+  /** Tells which field of a row to mark as missing. */
+  gapIn: false | ((row: Row) => keyof Row | undefined);
   /** Makes a table of it: its column heads, and their widths in a grid. */
   table?: { heads: string[]; columns: string };
   emptyText?: string;
@@ -104,6 +113,7 @@ interface DraftRowsProps<Row> {
 export function DraftRows<Row>({
   rows,
   onChange,
+  gapIn,
   table,
   emptyText,
   addLabel,
@@ -124,7 +134,11 @@ export function DraftRows<Row>({
         {rows.map((row, place) => (
           <div key={place} className="draft-row">
             {children(
-              fieldsOf(row, (changes) => onChange(rows.with(place, { ...row, ...changes }))),
+              fieldsOf(
+                row,
+                (changes) => onChange(rows.with(place, { ...row, ...changes })),
+                gapIn ? gapIn(row) : undefined,
+              ),
               <IconButton
                 className="draft-row__remove"
                 icon={Trash2}

@@ -1,9 +1,21 @@
-import { ALERT_SEVERITIES, ALERT_TYPES, type PagingType } from '@tovrel/shared/settings/settings.ts';
+import {
+  ALERT_SEVERITIES,
+  ALERT_TYPES,
+  type AlertType,
+  type PagingType,
+} from '@tovrel/shared/settings/settings.ts';
 import { observer } from 'mobx-react-lite';
 import type { ReactNode } from 'react';
 import type { AppStore } from '../../stores/AppStore.ts';
 import { BlockSection, DraftRows, type fieldsOf } from './blockForm.tsx';
-import { type AlertChannelDraft, fromChannelDraft, newRowId, toChannelDraft } from './drafts.ts';
+import {
+  type AlertChannelDraft,
+  fromChannelDraft,
+  gapInChannel,
+  gapInPagingChannel,
+  newRowId,
+  toChannelDraft,
+} from './drafts.ts';
 import { useBlockDraft } from './useBlockDraft.ts';
 
 const SEVERITY_LABELS = { info: 'info+', warning: 'warning+' };
@@ -61,13 +73,19 @@ function secretHint({ type, smtpUser }: AlertChannelDraft): string {
   return type === 'telegram' ? 'vault key for the bot token' : 'vault key for the webhook URL';
 }
 
+const hasId = ({ id }: AlertChannelDraft) => id.trim() !== '';
+/** A page finds its channel by the name. */
+const canBePaged = (row: AlertChannelDraft) => hasId(row) && row.name.trim() !== '';
+
 export const AlertsPanel = observer(function AlertsPanel({ store }: { store: AppStore }) {
   const block = useBlockDraft(
     store,
     ({ alerts }) => alerts.channels,
-    (channels = []) => ({ rows: channels.map(toChannelDraft) }),
-    ({ rows }, opened) =>
-      store.saveAlertChannels(rows.filter(({ id }) => id.trim()).map(fromChannelDraft), opened),
+    (channels = [], saved?: { rows: AlertChannelDraft<AlertType>[] }) => ({
+      rows: [...channels.map(toChannelDraft), ...(saved?.rows.filter((row) => !hasId(row)) ?? [])],
+    }),
+    ({ rows }, opened) => store.saveAlertChannels(rows.filter(hasId).map(fromChannelDraft), opened),
+    ({ rows }) => rows.some(gapInChannel),
   );
   const description = (
     <>
@@ -82,6 +100,7 @@ export const AlertsPanel = observer(function AlertsPanel({ store }: { store: App
       <DraftRows
         rows={block.draft.rows}
         onChange={(rows) => block.change({ rows })}
+        gapIn={block.hasGaps && gapInChannel}
         emptyText="No alert channels. Add one to route SRE alerts out of Tovrel."
         addLabel="Add channel"
         newRow={() => toChannelDraft({ id: newRowId('ch'), type: ALERT_TYPES[0] })}
@@ -107,13 +126,11 @@ export const OncallPanel = observer(function OncallPanel({ store }: { store: App
   const block = useBlockDraft(
     store,
     ({ oncall }) => oncall.pagingChannels,
-    (channels = []) => ({ rows: channels.map(toChannelDraft) }),
-    // A page finds its channel by the name.
-    ({ rows }, opened) =>
-      store.saveOncallChannels(
-        rows.filter(({ id, name }) => id.trim() && name.trim()).map(fromChannelDraft),
-        opened,
-      ),
+    (channels = [], saved?: { rows: AlertChannelDraft[] }) => ({
+      rows: [...channels.map(toChannelDraft), ...(saved?.rows.filter((row) => !canBePaged(row)) ?? [])],
+    }),
+    ({ rows }, opened) => store.saveOncallChannels(rows.filter(canBePaged).map(fromChannelDraft), opened),
+    ({ rows }) => rows.some(gapInPagingChannel),
   );
   const description = (
     <>
@@ -126,6 +143,7 @@ export const OncallPanel = observer(function OncallPanel({ store }: { store: App
       <DraftRows
         rows={block.draft.rows}
         onChange={(rows) => block.change({ rows })}
+        gapIn={block.hasGaps && gapInPagingChannel}
         emptyText="No paging channels. Add one so escalation policies can page on-call."
         addLabel="Add paging channel"
         newRow={() => toChannelDraft<PagingType>({ id: newRowId('pg'), type: 'webhook' })}

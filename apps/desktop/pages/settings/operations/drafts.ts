@@ -18,6 +18,11 @@ function filled<Name extends string>(name: Name, text: string): Partial<Record<N
   return text.trim() ? ({ [name]: text.trim() } as Record<Name, string>) : {};
 }
 
+/** The first of the fields that is still blank. */
+function firstBlank<Row, Name extends keyof Row>(row: Row, names: readonly Name[]): Name | undefined {
+  return names.find((name) => !String(row[name]).trim());
+}
+
 export interface AlertChannelDraft<Type extends PagingType = PagingType> {
   id: string;
   name: string;
@@ -89,15 +94,31 @@ export function fromChannelDraft<Type extends PagingType>(
   };
 }
 
+/** The field for want of which the channel sends nothing. */
+export function gapInChannel(row: AlertChannelDraft): keyof AlertChannelDraft | undefined {
+  return firstBlank(row, [
+    'id',
+    ...(row.type === 'smtp' ? (['smtpHost', 'smtpFrom', 'smtpTo'] as const) : []),
+  ]);
+}
+
+export function gapInPagingChannel(row: AlertChannelDraft): keyof AlertChannelDraft | undefined {
+  return firstBlank(row, ['id', 'name']) ?? gapInChannel(row);
+}
+
 export type CloudAccountDraft = Required<CloudAccountSettings>;
 
 export function toAccountDraft(account: Partial<CloudAccountSettings> & { id: string }): CloudAccountDraft {
   return { provider: 'aws', name: '', accountId: '', region: '', secretRef: '', enabled: true, ...account };
 }
 
+export function gapInAccount(row: CloudAccountDraft) {
+  return firstBlank(row, ['accountId']);
+}
+
 export function fromAccountDrafts(rows: readonly CloudAccountDraft[]): CloudAccountSettings[] {
   return rows
-    .filter(({ accountId }) => accountId.trim())
+    .filter((row) => !gapInAccount(row))
     .map(({ id, provider, name, accountId, region, secretRef, enabled }) => ({
       id,
       provider,
@@ -132,7 +153,15 @@ export function toBudgetDraft({ capUsd, warnAt = 0.8, ...budget }: Partial<CostB
   };
 }
 
-export function toCostDraft({ modelPrices = {}, budgets = [] }: Partial<CostSettings> = {}) {
+export interface CostDraft {
+  prices: PriceDraft[];
+  budgets: BudgetDraft[];
+}
+
+export function toCostDraft(
+  { modelPrices = {}, budgets = [] }: Partial<CostSettings> = {},
+  saved?: CostDraft,
+): CostDraft {
   const prices = Object.entries(modelPrices).map(
     ([model, { promptPer1M, completionPer1M }]): PriceDraft => ({
       model,
@@ -141,23 +170,34 @@ export function toCostDraft({ modelPrices = {}, budgets = [] }: Partial<CostSett
     }),
   );
   return {
-    prices: prices.length > 0 ? prices : [{ ...EMPTY_PRICE, model: 'default' }],
-    budgets: budgets.map(toBudgetDraft),
+    prices: [
+      ...(prices.length > 0 ? prices : [{ ...EMPTY_PRICE, model: 'default' }]),
+      ...(saved?.prices.filter(gapInPrice) ?? []),
+    ],
+    budgets: [...budgets.map(toBudgetDraft), ...(saved?.budgets.filter(gapInBudget) ?? [])],
   };
 }
 
-export function fromCostDraft({ prices, budgets }: ReturnType<typeof toCostDraft>): CostSettings {
+export function gapInPrice(row: PriceDraft) {
+  return firstBlank(row, ['model']);
+}
+
+export function gapInBudget(row: BudgetDraft) {
+  return firstBlank(row, ['id']) ?? (Number(row.capUsd) > 0 ? undefined : 'capUsd');
+}
+
+export function fromCostDraft({ prices, budgets }: CostDraft): CostSettings {
   return {
     modelPrices: Object.fromEntries(
       prices
-        .filter(({ model }) => model.trim())
+        .filter((row) => !gapInPrice(row))
         .map((row) => [
           row.model.trim(),
           { promptPer1M: Number(row.promptPer1M) || 0, completionPer1M: Number(row.completionPer1M) || 0 },
         ]),
     ),
     budgets: budgets
-      .filter(({ id, capUsd }) => id.trim() && Number(capUsd) > 0)
+      .filter((row) => !gapInBudget(row))
       .map(({ id, model, capUsd, warnAt, ...kept }) => ({
         ...kept,
         id: id.trim(),

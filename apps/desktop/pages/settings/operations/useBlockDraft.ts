@@ -9,30 +9,39 @@ export interface BlockDraft<Draft> {
   canSave: boolean;
   isSaving: boolean;
   savedAt: Date | undefined;
+  /** The last save left something out for want of a field, and that field is still missing. */
+  hasGaps: boolean;
   /** Never fails: the store has told the user, and the draft stays as it was typed. */
   save(): Promise<void>;
 }
 
-/** What a user has typed over one block of the settings. It is made anew only when that block's content changes, or is saved. */
+/**
+ * What a user has typed over one block of the settings. It is made anew only when that block's content changes, or is
+ * saved; `toDraft` is then given the draft that was saved too, since what could not be stored of it stays in the form.
+ */
 export function useBlockDraft<Stored, Draft>(
   { settings }: AppStore,
   blockOf: (settings: BackendSettings) => Stored,
-  toDraft: (stored?: Stored) => Draft,
+  toDraft: (stored?: Stored, saved?: Draft) => Draft,
   write: (draft: Draft, opened?: Stored) => Promise<unknown>,
+  isIncomplete: (draft: Draft) => boolean = () => false,
 ): BlockDraft<Draft> {
   const stored = settings ? blockOf(settings) : undefined;
   const content = JSON.stringify([stored]);
-  const open = () => ({ draft: toDraft(stored), opened: stored });
-  const [basis, setBasis] = useState<string | null>(content);
-  const [{ draft, opened }, setForm] = useState(open);
+  const open = (saved?: Draft) => ({ draft: toDraft(stored, saved), opened: stored });
+  const [basis, setBasis] = useState(content);
+  const [{ draft, opened }, setForm] = useState(() => open());
+  const [saved, setSaved] = useState<Draft>();
+  const [wasIncomplete, setWasIncomplete] = useState(false);
   const [isSaving, setSaving] = useState(false);
   const [savedAt, setSavedAt] = useState<Date>();
   /** The write that is ending has not stored all that the form holds. */
   const [keepsDraft, setKeepsDraft] = useState(false);
   // While a write is under way the store shows it already, and takes it back when it fails.
-  if (!isSaving && basis !== content) {
+  if (!isSaving && (saved !== undefined || basis !== content)) {
     setBasis(content);
-    if (!keepsDraft) setForm(open());
+    setSaved(undefined);
+    if (!keepsDraft) setForm(open(saved));
   }
   if (!isSaving && keepsDraft) setKeepsDraft(false);
   return {
@@ -40,6 +49,7 @@ export function useBlockDraft<Stored, Draft>(
     canSave: settings !== null && !isSaving,
     isSaving,
     savedAt,
+    hasGaps: wasIncomplete && isIncomplete(draft),
     change(changes) {
       setForm((form) => ({ ...form, draft: { ...form.draft, ...changes } }));
       setKeepsDraft(isSaving);
@@ -49,7 +59,8 @@ export function useBlockDraft<Stored, Draft>(
       await write(draft, opened).then(
         () => {
           setSavedAt(new Date());
-          setBasis(null);
+          setSaved(draft);
+          setWasIncomplete(isIncomplete(draft));
         },
         () => setKeepsDraft(true),
       );
