@@ -1,4 +1,6 @@
 import { ArrowDown, ArrowUp, Plus, Trash2 } from 'lucide-react';
+import { useRef } from 'react';
+import { flushSync } from 'react-dom';
 import type { TranslationTable } from '../../shell/i18n/translations.ts';
 import { Button } from '../../shell/kit/Button.tsx';
 import { Card } from '../../shell/kit/Card.tsx';
@@ -12,11 +14,23 @@ import type { StepList } from './StepList.ts';
 
 export function StepCards({ steps, t }: { steps: StepList; t: TranslationTable }) {
   const texts = t.connections.step;
+  const lastCard = useRef<HTMLDivElement>(null);
+  const add = () => {
+    flushSync(steps.add);
+    // The new card has pushed the button, and with it the focus, out of sight.
+    lastCard.current?.scrollIntoView({ block: 'nearest' });
+    lastCard.current?.querySelector('textarea')?.focus();
+  };
   return (
     <>
       <Divider>{texts.caption}</Divider>
       {steps.cards.map(({ key, kind, name, fields, moveUp, moveDown, remove }, index) => (
-        <Card key={key} role="group" aria-label={texts.numbered(index + 1)}>
+        <Card
+          key={key}
+          ref={index === steps.cards.length - 1 ? lastCard : undefined}
+          role="group"
+          aria-label={texts.numbered(index + 1)}
+        >
           <div className="connections-step">
             <span className="connections-step__position tabular">{index + 1}</span>
             <Select
@@ -49,7 +63,7 @@ export function StepCards({ steps, t }: { steps: StepList; t: TranslationTable }
           <FieldRows fields={fields} />
         </Card>
       ))}
-      <Button variant="outline" icon={Plus} title={texts.add} onClick={steps.add}>
+      <Button variant="outline" icon={Plus} title={texts.add} onClick={add}>
         {texts.add}
       </Button>
     </>

@@ -1,5 +1,6 @@
 import { Plus, Trash2 } from 'lucide-react';
-import type { ComponentProps, CSSProperties, ReactNode } from 'react';
+import { type ComponentProps, type CSSProperties, type ReactNode, useRef } from 'react';
+import { flushSync } from 'react-dom';
 import { Button } from '../../shell/kit/Button.tsx';
 import { CaptionedInput } from '../../shell/kit/CaptionedInput.tsx';
 import { Card } from '../../shell/kit/Card.tsx';
@@ -120,10 +121,15 @@ export function DraftRows<Row>({
   newRow,
   children,
 }: DraftRowsProps<Row>) {
+  const list = useRef<HTMLDivElement>(null);
   const style = { '--columns': table?.columns } as CSSProperties;
+  const add = () => {
+    flushSync(() => onChange([...rows, newRow()]));
+    list.current?.lastElementChild?.querySelector('input')?.focus();
+  };
   return (
     <>
-      <Card className={table && 'draft-table'} style={style}>
+      <Card ref={list} className={table && 'draft-table'} style={style}>
         {table && (
           <div className="draft-row draft-table__head caps-label">
             {table.heads.map((head) => (
@@ -152,7 +158,7 @@ export function DraftRows<Row>({
         ))}
         {rows.length === 0 && emptyText && <p className="draft-rows__empty">{emptyText}</p>}
       </Card>
-      <Button className="draft-rows__add" icon={Plus} onClick={() => onChange([...rows, newRow()])}>
+      <Button className="draft-rows__add" icon={Plus} onClick={add}>
         {addLabel}
       </Button>
     </>
