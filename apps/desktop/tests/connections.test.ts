@@ -72,7 +72,7 @@ test('a playbook is written step by step, planned and run', async (t) => {
   await manager.button('Add').click();
   await manager.fill({ Name: 'greet' });
   for (let added = 0; added < 3; added++) await manager.button('Add step').click();
-  await manager.fill({ Command: 'echo "hello $WHO" > ~/greeting' }, manager.step(3));
+  await page.keyboard.type('echo "hello $WHO" > ~/greeting');
   await manager.field(/^Env vars/, manager.step(3)).pressSequentially('WHO = world,');
   await manager.choose('Kind', 'wait', manager.step(2));
   await manager.field('Wait seconds').pressSequentially('0.05');
@@ -179,6 +179,11 @@ test('of 2,000 entries those in sight are drawn; the place and the draft outlive
   assert.ok((await rows.count()) < 60);
   await page.keyboard.press('End');
   await page.keyboard.type('-b');
+  const jumpHost = manager.editor.getByRole('combobox', { name: 'Jump Host' });
+  await jumpHost.press('Enter');
+  await page.keyboard.type('host-1999');
+  await page.keyboard.press('Enter');
+  assert.equal(await jumpHost.innerText(), 'host-1999');
 
   await page.evaluate(() => {
     const { set } = korvash.settings;

@@ -1,5 +1,5 @@
 import { Check, type LucideIcon } from 'lucide-react';
-import { type ComponentProps, createContext, type KeyboardEvent, type ReactNode, use } from 'react';
+import { type ComponentProps, createContext, type KeyboardEvent, type ReactNode, use, useRef } from 'react';
 import { classNames } from './classNames.ts';
 import { keepTabInside, tabStopsOf, useBorrowedFocus } from './focus.ts';
 import { Layer } from './Layer.tsx';
@@ -12,6 +12,7 @@ interface MenuProps extends FloatingMenuOptions, Omit<ComponentProps<'div'>, 're
 /** A floating menu, rendered only while it is open. It takes the focus, and gives it back when it goes. */
 export function Menu({ anchor, onClose, gap, maxHeight, className, children, ...rest }: MenuProps) {
   const ref = useFloatingMenu({ anchor, onClose, gap, maxHeight });
+  const typed = useRef('');
   useBorrowedFocus(ref, (menu) => {
     (menu.querySelector<HTMLElement>('[aria-selected="true"]') ?? menu).focus();
   });
@@ -22,7 +23,10 @@ export function Menu({ anchor, onClose, gap, maxHeight, className, children, ...
         role="menu"
         tabIndex={-1}
         className={classNames('kit-menu', className)}
-        onKeyDown={moveFocus}
+        onKeyDown={(event) => {
+          moveFocus(event);
+          typed.current = findTyped(event, typed.current);
+        }}
         {...rest}
       >
         <CloseMenuContext value={onClose}>{children}</CloseMenuContext>
@@ -44,6 +48,27 @@ function moveFocus(event: KeyboardEvent<HTMLElement>): void {
   if (next === undefined) return;
   event.preventDefault();
   items.at(next)?.focus();
+}
+
+/** Focuses the item whose name is being typed, and answers what of it has been typed. A key that fits no name begins anew. */
+function findTyped(event: KeyboardEvent<HTMLElement>, typed: string): string {
+  const { key, ctrlKey, altKey, metaKey } = event;
+  if (key.length !== 1 || ctrlKey || altKey || metaKey || (key === ' ' && typed === '')) return typed;
+  event.preventDefault();
+  const items = tabStopsOf(event.currentTarget);
+  const current = items.indexOf(event.target as HTMLElement);
+  for (const text of new Set([typed + key, key])) {
+    // The first letter, typed again, goes on to the next name.
+    const start = text === key ? current + 1 : Math.max(current, 0);
+    const inTurn = [...items.slice(start), ...items.slice(0, start)];
+    const find = (fits: (name: string) => boolean) =>
+      inTurn.find((item) => fits(item.textContent.toLowerCase()));
+    const wanted = text.toLowerCase();
+    const item = find((name) => name.startsWith(wanted)) ?? find((name) => name.includes(wanted));
+    item?.focus();
+    if (item) return text;
+  }
+  return '';
 }
 
 interface MenuItemProps extends Omit<ComponentProps<'button'>, 'onSelect' | 'onClick'> {
