@@ -34,7 +34,13 @@ export const EntryEditor = observer(function EntryEditor({
         {definition.steps && <StepCards steps={definition.steps(form)} t={t} />}
       </div>
       <div className="connections-editor__actions">
-        <Button variant="primary" icon={Save} title={t.common.save} onClick={state.saveDraft}>
+        <Button
+          variant="primary"
+          icon={Save}
+          title={t.common.save}
+          loading={state.isSaving}
+          onClick={state.saveDraft}
+        >
           {t.common.save}
         </Button>
         <Button variant="danger" icon={Trash2} title={t.common.delete} onClick={state.deleteCurrent}>

@@ -251,7 +251,9 @@ test('what is typed while a save is under way stays in the editor, and the next 
   state.startEdit(entries()[0]);
   enter('Name', 'renamed');
   const saving = [state.saveDraft(), state.saveDraft()];
+  assert.ok(state.isSaving);
   enter('Name', task.name);
+  assert.ok(!state.isSaving);
   await Promise.all(saving);
   assert.equal(host.requests('settings:set').filter(([patch]) => patch.automation).length, 1);
   await state.saveDraft();

@@ -13,9 +13,9 @@ export class ManagerState {
   draftNumber = 0;
   deleteConfirm: { section: string; id: string } | null = null;
   isDeleting = false;
+  private beingSaved: SavedEntry | null = null;
   /** The draft before anything was typed into it. */
   #opened: SavedEntry | undefined;
-  #beingSaved: SavedEntry | null = null;
   readonly #store: AppStore;
 
   constructor(store: AppStore) {
@@ -30,6 +30,11 @@ export class ManagerState {
   /** Typing leaves it as it is, so the list is not drawn again. */
   get editingId(): string | null {
     return this.draft?.id ?? null;
+  }
+
+  /** What is typed while a draft is being written makes it another one, which can be saved in its turn. */
+  get isSaving(): boolean {
+    return this.draft !== null && this.draft === this.beingSaved;
   }
 
   selectSection(section: string): void {
@@ -55,10 +60,12 @@ export class ManagerState {
 
   async saveDraft(): Promise<void> {
     const { draft, draftNumber, definition } = this;
-    if (!draft || draft === this.#beingSaved) return;
-    this.#beingSaved = draft;
+    if (!draft || this.isSaving) return;
+    this.beingSaved = draft;
     const wasSaved = await succeeds(definition.saveDraft(this.#store, draft, this.#opened));
-    this.#beingSaved = null;
+    runInAction(() => {
+      this.beingSaved = null;
+    });
     if (!wasSaved) return;
     const { saved, savedMessage } = this.#store.i18n.t.connections;
     toastStore.push({ kind: 'success', title: saved, message: savedMessage(definition.id) });
