@@ -27,7 +27,8 @@ test('a new user adds a model and a profile, and the agent answers through them'
 
   const probing = new Pause();
   for (let request = 0; request < PROBE_REQUESTS; request++) model.expect([probing, 'OK']);
-  await save.click();
+  await page.keyboard.press('Shift+Tab');
+  await page.keyboard.press('Enter');
   await probing.reached;
   assert.equal(await dialog.getByRole('button', { name: 'Cancel' }).isDisabled(), true);
   probing.release();

@@ -46,6 +46,7 @@ export const ModelEditor = observer(function ModelEditor({ store, modelId, onClo
   const [isSaving, setSaving] = useState(false);
 
   const change = (patch: Partial<ModelItem>) => setDraft({ ...draft, ...patch });
+  const canSave = draft.name !== '' && draft.model !== '';
   const save = async () => {
     setSaving(true);
     try {
@@ -55,6 +56,8 @@ export const ModelEditor = observer(function ModelEditor({ store, modelId, onClo
       setSaving(false);
     }
   };
+
+  const submit = () => log.inBackground('Saving the model', save());
 
   const textFields = [
     { field: 'name', icon: Tag, label: common.name },
@@ -79,8 +82,8 @@ export const ModelEditor = observer(function ModelEditor({ store, modelId, onClo
             variant="primary"
             className="settings-submit"
             loading={isSaving}
-            disabled={!draft.name || !draft.model}
-            onClick={() => log.inBackground('Saving the model', save())}
+            disabled={!canSave}
+            onClick={submit}
           >
             <span className={isSaving ? 'visually-hidden' : undefined}>{common.save}</span>
           </Button>
@@ -95,6 +98,7 @@ export const ModelEditor = observer(function ModelEditor({ store, modelId, onClo
             value={draft[field]}
             disabled={isSaving}
             onChange={(event) => change({ [field]: event.target.value })}
+            onKeyDown={(event) => event.key === 'Enter' && canSave && submit()}
           />
         </FormRow>
       ))}
