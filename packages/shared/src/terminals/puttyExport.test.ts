@@ -45,7 +45,17 @@ test('an export gives its SSH sessions in their first order', () => {
   ]);
 });
 
-test('a file is decoded by its byte-order mark', () => {
+test("a host's name may hold the user's", () => {
+  const session = String.raw`[HKEY_CURRENT_USER\Software\SimonTatham\PuTTY\Sessions\web]`;
+  const addressOf = (values: string) => {
+    const [{ host, username }] = importPuttyReg(`${session}\n${values}`);
+    return `${username} ${host}`;
+  };
+  assert.equal(addressOf('"HostName"="root@web-01"'), 'root web-01');
+  assert.equal(addressOf('"HostName"="root@web-01"\n"UserName"="ada"'), 'ada web-01');
+});
+
+test('a file is decoded by its byte-order mark, else as UTF-8 or in the western code page', () => {
   const littleEndian = () => Buffer.from(`\ufeff${EXPORT}`, 'utf16le');
   const files = [
     littleEndian(),
@@ -54,6 +64,9 @@ test('a file is decoded by its byte-order mark', () => {
     Buffer.from(EXPORT),
   ];
   for (const file of files) assert.equal(decodeRegistryExport(file), EXPORT);
+  const user = '"UserName"="jürgen"';
+  for (const encoding of ['utf8', 'latin1'] as const)
+    assert.equal(decodeRegistryExport(Buffer.from(user, encoding)), user);
 });
 
 test('a taken id gets the first free number', () => {

@@ -7,12 +7,19 @@ export type PuttySessions = Map<string, Map<string, string | number>>;
 const SESSION_HEADER = /^\[.*\\Software\\SimonTatham\\PuTTY\\Sessions\\(.+)\]$/i;
 const VALUE_LINE = /^"([^"]+)"=(?:"([^"]*)"|dword:([0-9a-fA-F]+))$/;
 
-/** The text of an export file: the registry editor writes UTF-16 with a byte-order mark. */
+/**
+ * The text of an export file. The registry editor writes UTF-16 with a byte-order mark, and its older format in the
+ * system's code page, which the file does not name: most often it is the western one.
+ */
 export function decodeRegistryExport(bytes: Uint8Array): string {
   const [first, second] = bytes;
   if (first === 0xff && second === 0xfe) return new TextDecoder('utf-16le').decode(bytes);
   if (first === 0xfe && second === 0xff) return new TextDecoder('utf-16be').decode(bytes);
-  return new TextDecoder().decode(bytes);
+  try {
+    return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
+  } catch {
+    return new TextDecoder('windows-1252').decode(bytes);
+  }
 }
 
 /** The SSH connections that a registry export of PuTTY describes. */
@@ -46,7 +53,10 @@ export function puttySessionsToEntries(
 ): SavedSshConnection[] {
   return [...sessions].flatMap(([name, values]): SavedSshConnection[] => {
     const text = (key: string, fallback = '') => String(values.get(key) ?? fallback);
-    const host = text('HostName').trim();
+    // PuTTY takes "user@host" as the name of a host too.
+    const address = text('HostName').trim();
+    const host = address.slice(address.lastIndexOf('@') + 1);
+    const login = address.slice(0, -host.length - 1);
     if (text('Protocol', 'ssh').toLowerCase() !== 'ssh' || !host) return [];
     const port = values.get('PortNumber');
     return [
@@ -55,7 +65,7 @@ export function puttySessionsToEntries(
         name,
         host,
         port: typeof port === 'number' && port > 0 ? port : 22,
-        username: text('UserName').trim(),
+        username: text('UserName').trim() || login,
         authMethod: 'password',
         ...(values.has('Password') && { password: text('Password') }),
         notes: 'Imported from PuTTY session',
