@@ -142,6 +142,12 @@ test('two windows and the agent change one list, and a half-filled form outlives
       ['echo c', undefined],
     ],
   );
+
+  await first.button('Add').click();
+  await first.fill({ Name: 'd' });
+  await first.save();
+  await secondPage.evaluate(() => dispatchEvent(new Event('focus')));
+  await second.row('d').waitFor();
 });
 
 test('of two windows that save at the very same moments, neither loses an entry', async (t) => {

@@ -191,6 +191,8 @@ test('what two windows save in one panel both survives', async (t) => {
     await save();
     await press('Plugins');
     await page.getByLabel(place === 0 ? 'Subject prefix' : 'Queue group').fill('ours');
+    // The user comes back to this window, which then learns what the other one has saved.
+    await page.evaluate(() => appStore.rereadSettings());
     await press('Save NATS Event Mesh');
     await page.getByText('Saved ✓').waitFor();
   }

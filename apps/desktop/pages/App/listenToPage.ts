@@ -14,6 +14,10 @@ export function listenToPage(store: AppStore): void {
   addEventListener('keydown', togglePalette);
   addEventListener('dragover', refuseStrayFiles, { capture: true });
   addEventListener('drop', refuseStrayFiles, { capture: true });
+  // The host does not tell a window what the user has saved in another one.
+  addEventListener('focus', () => {
+    if (store.settings) log.inBackground('Reading the settings', store.rereadSettings());
+  });
   offerPuttyImport(store);
   // The browser then asks whether to leave; text that is not saved is kept nowhere else.
   addEventListener('beforeunload', (event) => store.fileEditor.dirty && event.preventDefault());

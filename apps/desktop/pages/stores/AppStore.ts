@@ -44,6 +44,7 @@ export class AppStore {
 
   get settings() { return this.#areas.copy.settings; }
   readonly fetchCombinedSettings = this.#areas.copy.fetchCombinedSettings;
+  readonly rereadSettings = this.#areas.copy.reread;
   readonly applyBackendSettingsUpdate = this.#areas.copy.applyBackendSettingsUpdate;
   /** For the layout store, which writes its own entry. */
   readonly applyLayoutSettings = (layout: Partial<LayoutSettings>) => this.#areas.copy.note(() => ({ layout }));

@@ -13,12 +13,11 @@ export const PellamarPanel = observer(function PellamarPanel({ store }: { store:
     store,
     ({ pellamar }) => pellamar,
     (stored) => ({ serverUrl: '', authSecretRef: '', enabled: true, ...stored }),
-    ({ serverUrl, authSecretRef, enabled }) =>
-      store.savePellamarSettings({
-        serverUrl: serverUrl.trim(),
-        authSecretRef: authSecretRef.trim(),
-        enabled,
-      }),
+    ({ serverUrl, authSecretRef, enabled }, opened) =>
+      store.savePellamarSettings(
+        { serverUrl: serverUrl.trim(), authSecretRef: authSecretRef.trim(), enabled },
+        opened,
+      ),
   );
   const { text, check } = fieldsOf(block.draft, block.change);
   const description = (

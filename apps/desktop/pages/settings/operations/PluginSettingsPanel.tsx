@@ -53,12 +53,12 @@ const PluginBlockPanel = observer(function PluginBlockPanel({
     store,
     (settings) => settings[panel.block],
     (stored) => toPluginValues(panel, stored),
-    async (values) => {
+    async (values, opened) => {
       const { apiKey, ...block } = fromPluginValues(panel, values);
       setFailure(undefined);
       onSaving(true);
       try {
-        await store.savePluginSettings(panel.block, block);
+        await store.savePluginSettings(panel.block, block, opened);
         // The rest of the block is stored, whatever the tool makes of the key.
         if (apiKey) await store.addZavioApiKey(String(apiKey)).catch(showAndRethrow);
         setMarked(true);

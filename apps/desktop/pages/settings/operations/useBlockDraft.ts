@@ -1,4 +1,5 @@
 import type { BackendSettings } from '@tovrel/shared/settings/settings.ts';
+import { compareStructural } from 'mobx';
 import { useState } from 'react';
 import type { AppStore } from '../../stores/AppStore.ts';
 
@@ -16,8 +17,9 @@ export interface BlockDraft<Draft> {
 }
 
 /**
- * What a user has typed over one block of the settings. It is made anew only when that block's content changes, or is
- * saved; `toDraft` is then given the draft that was saved too, since what could not be stored of it stays in the form.
+ * What a user has typed over one block of the settings. It is made anew when it has been saved; `toDraft` is then given
+ * the draft that was saved too, since what could not be stored of it stays in the form. It also follows the block's
+ * content, but only until something is typed: a save applies just the difference, so others' changes survive it.
  */
 export function useBlockDraft<Stored, Draft>(
   { settings }: AppStore,
@@ -41,7 +43,7 @@ export function useBlockDraft<Stored, Draft>(
   if (!isSaving && (saved !== undefined || basis !== content)) {
     setBasis(content);
     setSaved(undefined);
-    if (!keepsDraft) setForm(open(saved));
+    if (!keepsDraft && (saved || compareStructural(draft, toDraft(opened)))) setForm(open(saved));
   }
   if (!isSaving && keepsDraft) setKeepsDraft(false);
   return {

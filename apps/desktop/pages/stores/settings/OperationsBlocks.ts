@@ -55,9 +55,13 @@ export class OperationsBlocks {
     }));
   }
 
-  /** Writes the members of a plugin's block that differ from this window's copy; the others stay as they are stored. */
-  savePluginSettings(block: keyof BackendSettings, values: Record<string, string | boolean>): Promise<void> {
-    const known = asRecord(this.#copy.settings?.[block]);
+  /** Writes only the members that differ from what the panel began with, or without that from this window's copy. */
+  savePluginSettings(
+    block: keyof BackendSettings,
+    values: Record<string, string | boolean>,
+    opened: unknown = this.#copy.settings?.[block],
+  ): Promise<void> {
+    const known = asRecord(opened);
     const changed = Object.entries(values).filter(([member, value]) => value !== (known[member] ?? ''));
     return this.#copy.writeBackend({ [block]: Object.fromEntries(changed) });
   }
@@ -68,8 +72,11 @@ export class OperationsBlocks {
   }
 
   /** The host merges a block member by member, so a cleared field has to travel as an empty text. */
-  savePellamarSettings({ serverUrl = '', authSecretRef = '', enabled }: PellamarSettings): Promise<void> {
-    return this.savePluginSettings('pellamar', { serverUrl, authSecretRef, enabled });
+  savePellamarSettings(
+    { serverUrl = '', authSecretRef = '', enabled }: PellamarSettings,
+    opened?: PellamarSettings,
+  ): Promise<void> {
+    return this.savePluginSettings('pellamar', { serverUrl, authSecretRef, enabled }, opened);
   }
 }
 
