@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { seriousViolations } from '@tovrel/testing/desktop/accessibility.ts';
@@ -100,6 +100,17 @@ test('the find never takes the keys, and unsaved text survives a failed save and
   await waitFor('the move', async () => (await editor.boundingBox())!.y > 200);
   await editor.getByText('Unsaved').waitFor();
   assert.equal(await area.inputValue(), `# a# a${text.replaceAll('\r', '')}`);
+
+  // The browser writes down what stands in a page's fields. A plain field shows when it has done so.
+  const sessions = join(desktop.home.userDataDir, 'browser/Default/Sessions');
+  const hasWritten = (text: string) =>
+    readdirSync(sessions).some((name) =>
+      readFileSync(join(sessions, name)).includes(Buffer.from(text, 'utf16le')),
+    );
+  await page.evaluate(() => document.body.append(document.createElement('textarea')));
+  await page.locator('body > textarea').pressSequentially('a plain field');
+  await waitFor('the plain field on disk', () => hasWritten('a plain field'));
+  assert.ok(!hasWritten('# a# alisten'));
 });
 
 test('a detached editor keeps its unsaved text and its encoding through a reload', async (t) => {

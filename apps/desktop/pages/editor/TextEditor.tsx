@@ -86,6 +86,8 @@ export const TextEditor = observer(function TextEditor({ store, panelId, find }:
         aria-label={fileEditor.filePath ?? undefined}
         wrap="off"
         spellCheck={false}
+        // Else the browser writes the whole text into its profile on disk, again each second while it changes.
+        autoComplete="off"
         readOnly={fileEditor.busy}
         onInput={(event) => edit(event.currentTarget.value)}
         onScroll={(event) => followScroll(event.currentTarget)}

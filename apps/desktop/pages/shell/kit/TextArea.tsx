@@ -23,6 +23,8 @@ export function TextArea({ invalid, mono, masked, className, ...rest }: TextArea
       )}
       aria-invalid={invalid || undefined}
       rows={4}
+      // Else the browser writes the text, which may be a private key, into its profile on disk.
+      autoComplete="off"
       spellCheck={false}
       {...rest}
       {...useFieldLabel(rest)}
