@@ -102,6 +102,17 @@ test('the end of a transfer neither moves the user nor empties a newer clipboard
   );
 });
 
+test('what a transfer did before it failed is shown beside its message, and a half-typed path stays', async (t) => {
+  const { browser, list, end } = await openPanel(t);
+  list.mock.mockImplementation(async () => listing('/home', ['a', 'b', 'c', 'new']));
+  browser.setPathInput('/var/lo');
+  await end({ status: 'error', errorMessage: 'Disk full.', sourcePaths: ['/x/new'], targetDirPath: '/home' });
+  assert.deepEqual(
+    [browser.filteredEntries.length, browser.state.errorMessage, browser.state.pathInput],
+    [4, 'Disk full.', '/var/lo'],
+  );
+});
+
 test('files of the desktop are copied from a local tab, and a drop without paths says so', async (t) => {
   const { browser, transfers } = await openPanel(t);
   t.mock.method(korvash.gateway, 'isSameMachine', async () => ({ sameMachine: true }));

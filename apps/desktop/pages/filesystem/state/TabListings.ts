@@ -18,6 +18,9 @@ import {
   visibleEntriesOf,
 } from './FileSystemPanelTabState.ts';
 
+/** What the user reads or types beside the rows. */
+type PanelTexts = Pick<FileSystemPanelTabState, 'pathInput' | 'errorMessage' | 'statusMessage'>;
+
 /** Transfers that end close together cause one listing. */
 const RELOAD_DELAY_MS = 260;
 
@@ -50,8 +53,11 @@ export class TabListings {
     this.updateTabState(tabId, { statusMessage: null, errorMessage: toErrorMessage(failure) });
   }
 
-  /** Lists a directory, or without a path the tab's default one. Only a tab's newest request counts; it never rejects. */
-  async loadDirectory(tabId: string, dirPath?: string): Promise<void> {
+  /**
+   * Lists a directory, or without a path the tab's default one, and renews all texts but the `kept` ones. Only a tab's
+   * newest request counts; it never rejects.
+   */
+  async loadDirectory(tabId: string, dirPath?: string, kept: Partial<PanelTexts> = {}): Promise<void> {
     const version = (this.#requestVersions.get(tabId) ?? 0) + 1;
     this.#requestVersions.set(tabId, version);
     const isNewest = () => this.#requestVersions.get(tabId) === version;
@@ -60,6 +66,7 @@ export class TabListings {
       loading: true,
       errorMessage: null,
       statusMessage: null,
+      ...kept,
     });
     try {
       const { path, entries } = await korvash.filesystem.list(
@@ -75,7 +82,7 @@ export class TabListings {
       // A failure that came in meanwhile, such as a transfer's, stays in the status line.
       this.updateTabState(tabId, {
         currentPath: path,
-        pathInput: path,
+        pathInput: kept.pathInput ?? path,
         entries,
         ...ordered,
         loading: false,
@@ -86,14 +93,15 @@ export class TabListings {
     }
   }
 
-  /** Lists a directory again in a moment, but only for a tab that still shows it. */
-  scheduleDirectoryReload(tabId: string, reloadPath: string): void {
+  /** Lists a directory again in a moment, but only for a tab that still shows it. A half-typed path stays. */
+  scheduleDirectoryReload(tabId: string, reloadPath: string, keepsMessages = false): void {
     if (!this.#shows(tabId, reloadPath)) return;
     const reload = () => {
-      const { loading, currentPath } = this.stateOf(tabId);
+      const { loading, currentPath, pathInput, errorMessage, statusMessage } = this.stateOf(tabId);
+      const kept = { pathInput, ...(keepsMessages && { errorMessage, statusMessage }) };
       // The listing under way may be the user's way out of this directory, and must not be overtaken.
-      if (loading) this.scheduleDirectoryReload(tabId, reloadPath);
-      else if (this.#shows(tabId, reloadPath)) void this.loadDirectory(tabId, currentPath);
+      if (loading) this.scheduleDirectoryReload(tabId, reloadPath, keepsMessages);
+      else if (this.#shows(tabId, reloadPath)) void this.loadDirectory(tabId, currentPath, kept);
     };
     clearTimeout(this.#reloadTimers.get(tabId));
     this.#reloadTimers.set(tabId, setTimeout(reload, RELOAD_DELAY_MS));

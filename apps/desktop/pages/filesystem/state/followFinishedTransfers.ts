@@ -25,12 +25,16 @@ function announce(store: AppStore, listings: TabListings, task: FileTransferTask
   const { status, mode, targetTerminalId: target } = task;
   if (status === 'cancelled') listings.updateTabState(target, { statusMessage: t.transferCancelled });
   if (status === 'error') listings.showFailure(target, task.errorMessage || task.message || t.transferFailed);
-  if (status !== 'success') return;
-  listings.showStatus(target, (mode === 'move' ? t.filesMoved : t.filesCopied)(task.transferredFiles));
-  listings.scheduleDirectoryReload(target, task.targetDirPath);
+  if (status === 'success')
+    listings.showStatus(target, (mode === 'move' ? t.filesMoved : t.filesCopied)(task.transferredFiles));
+
+  // What was done before a cancel or a failure stays done.
+  const keepsMessages = status !== 'success';
+  listings.scheduleDirectoryReload(target, task.targetDirPath, keepsMessages);
   if (mode !== 'move') return;
-  listings.scheduleDirectoryReload(task.sourceTerminalId, parentPath(task.sourcePaths[0]) ?? '.');
-  if (holdsSourcesOf(store, task)) store.clearFileSystemClipboard();
+  const sourceDirPath = parentPath(task.sourcePaths[0]) ?? '.';
+  listings.scheduleDirectoryReload(task.sourceTerminalId, sourceDirPath, keepsMessages);
+  if (status === 'success' && holdsSourcesOf(store, task)) store.clearFileSystemClipboard();
 }
 
 function holdsSourcesOf(
