@@ -65,6 +65,7 @@ export const FileToolbar = observer(function FileToolbar({
           compact
           mono
           value={state.pathInput}
+          title={state.pathInput}
           placeholder={t.pathPlaceholder}
           aria-label={t.pathPlaceholder}
           readOnly={isBusy}
