@@ -93,6 +93,18 @@ test('a new panel of a kind goes beside the focused one, the tab list to the far
   assert.equal(layout.panels.length, 3, 'a panel goes although the rest does not fit');
 });
 
+test('in a window that has become too small for one panel the dividers of the others still move', async (t) => {
+  const stacked = column(['A', 'B']);
+  const { layout } = await windowWith(t, treeOf(row(['listPanel', stacked], [10, 90]), { A: ['a'] }), ['a']);
+  const share = (percent: number) => {
+    layout.setSplitSizes(stacked.id, [percent, 100 - percent]);
+    return outline(layout.tree.root);
+  };
+  layout.setViewport(1000, 1000);
+  assert.equal(share(30), 'row(listPanel 10, column(A 30, B 70) 90)');
+  assert.equal(share(2), 'row(listPanel 10, column(A 9, B 91) 90)');
+});
+
 test('an equal pass and a moving divider wake nobody who reads panels and tabs', async (t) => {
   const { layout } = await windowWith(t, treeOf(row(['chat', 'A'])), ['a']);
   const { tree } = layout;

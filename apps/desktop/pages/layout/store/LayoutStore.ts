@@ -231,7 +231,10 @@ export class LayoutStore {
     const split = findSplitNodeById(this.tree.root, splitId);
     if (!split) return;
     const clamped = clampSplitSizesToChildMinSizePercentages(sizes, this.getChildMinSizePercentages(split));
-    this.applyTree(setSplitSizes(this.tree, splitId, clamped));
+    const resized = setSplitSizes(this.tree, splitId, clamped);
+    // One panel that the window has become too small for must not hold every divider of the window.
+    if (!this.applyTree(resized) && !validateLayoutTree(this.tree, this.viewport).valid)
+      this.#install(resized);
   }
 
   setPanelActiveTab(panelId: string, tabId: string): void {
