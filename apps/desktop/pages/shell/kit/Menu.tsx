@@ -5,6 +5,9 @@ import { keepTabInside, tabStopsOf, useBorrowedFocus } from './focus.ts';
 import { Layer } from './Layer.tsx';
 import { type FloatingMenuOptions, useFloatingMenu } from './useFloatingMenu.ts';
 
+/** Of a list to choose one from. The focus brings it into sight. */
+const CHOSEN_ITEM = '[aria-selected="true"], [role="menuitemradio"][aria-checked="true"]';
+
 const CloseMenuContext = createContext(() => {});
 
 interface MenuProps extends FloatingMenuOptions, Omit<ComponentProps<'div'>, 'ref' | 'onKeyDown'> {}
@@ -14,7 +17,7 @@ export function Menu({ anchor, onClose, gap, maxHeight, className, children, ...
   const ref = useFloatingMenu({ anchor, onClose, gap, maxHeight });
   const typed = useRef('');
   useBorrowedFocus(ref, (menu) => {
-    (menu.querySelector<HTMLElement>('[aria-selected="true"]') ?? menu).focus();
+    (menu.querySelector<HTMLElement>(CHOSEN_ITEM) ?? menu).focus();
   });
   return (
     <Layer>
