@@ -90,6 +90,7 @@ test('a narrow panel stacks its tabs into a menu, in which they are chosen, reor
   const width = await widthOf(tabs('terminal'));
 
   await button('3 stacked tabs').click();
+  await menuRow(c).locator('[aria-checked="true"]:focus').waitFor();
   await drag(menuRow(c), menuRow(a), 0.5, 0.2);
   await waitFor('the new order', async () => (await order()) === [c, a, b].join());
   await menuRow(a).getByRole('menuitemradio').focus();
@@ -164,7 +165,7 @@ test('after a restart the layout and its slots are as they were left', async (t)
   await again.showing('monitor', []);
 });
 
-test('a tab goes to a new window, stays there through a reload of either, and comes home when that closes', async (t) => {
+test('a tab goes to a new window, stays there through a reload of either, and comes home with a new one when that closes', async (t) => {
   const { desktop, tab, drag, zone, showing, terminalIds } = await openWorkspace(t);
   const [a, b, c] = terminalIds;
   const other = workspaceOf(await desktop.openWindow(() => drag(tab(b), zone('detach'))));
@@ -175,8 +176,13 @@ test('a tab goes to a new window, stays there through a reload of either, and co
   await showing('terminal', [[a, c]]);
   await desktop.reload();
   await showing('terminal', [[a, c]]);
+
+  const opened = await other.page.evaluate(() => appStore.createLocalTab());
+  await desktop.page.waitForFunction((id) => appStore.getTerminalTab(id), opened);
+  await other.showing('terminal', [[b, opened]]);
+  await showing('terminal', [[a, c]]);
   await other.page.evaluate(() => void korvash.windowControls.close());
-  await showing('terminal', [[a, c, b]]);
+  await showing('terminal', [[a, c, b, opened]]);
 });
 
 test('a window with unsaved text asks before it closes, and keeps its tabs when the user stays', async (t) => {

@@ -1,4 +1,4 @@
-import { autorun, reaction, when } from 'mobx';
+import { autorun, compareShallow, reaction, when } from 'mobx';
 import type { AppStore } from '../../stores/AppStore.ts';
 import { TAB_KINDS, type TabIdsByKind, type TabKind } from '../../stores/terminals/TabVisibility.ts';
 import {
@@ -76,6 +76,17 @@ export function keepDetachedWindow(store: AppStore, link: WindowLink, signal: Ab
       for (const tabId of held[kind]) link.reportTabMoved(MAIN_WINDOW_ADDRESS, kind, tabId);
     }
   };
+  // The main window hears from the host of a terminal that is opened here, and would show it too.
+  reaction(
+    () => (layout.isReady && store.terminalTabsHydrated ? listHeldTabs().terminal : null),
+    (held, heldBefore) => {
+      if (!held || !heldBefore) return;
+      for (const tabId of held) {
+        if (!heldBefore.includes(tabId)) link.reportTabMoved(MAIN_WINDOW_ADDRESS, 'terminal', tabId);
+      }
+    },
+    { equals: compareShallow, signal },
+  );
   signal.addEventListener('abort', link.mainStarted.add(claimTabs));
   // To the other windows a reload looks like closing: the main window has taken the tabs back, and must let them go.
   if (hasOwnDetachedWindowState(token)) {
