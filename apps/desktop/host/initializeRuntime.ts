@@ -57,6 +57,12 @@ async function startServices(host: DesktopHost): Promise<void> {
   );
   await restoreTerminals(services, { shellsAtOnce: SHELLS_BEFORE_WINDOW });
   gatewayService.registerTransport(new DesktopWindowTransport(shell, terminalService));
+  gatewayService.sessionRenamed.add((sessionId, title) =>
+    shell.broadcast('agent:sessionRenamed', { sessionId, title }),
+  );
+  gatewayService.sessionsDeleted.add((sessionIds) =>
+    shell.broadcast('agent:sessionsDeleted', { sessionIds }),
+  );
 
   const gatewayControl = createDesktopGatewayControl(services);
   const mobileWebServer = new MobileWebServerService(join(APP_DIR, '../mobile-web/dist'), () => {

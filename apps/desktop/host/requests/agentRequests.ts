@@ -19,10 +19,7 @@ export function agentRequests(context: RequestContext): RequestHandlers<keyof Ag
       gateway.submitFeedback(approvalId, { decision }),
     'agent:deleteChatSession': (_page, sessionId) => gateway.deleteChatSession(sessionId),
     'agent:deleteChatSessions': (_page, sessionIds) => gateway.deleteChatSessions(sessionIds),
-    async 'agent:renameSession'(_page, sessionId, title) {
-      await gateway.renameSession(sessionId, title);
-      context.shell.broadcast('agent:sessionRenamed', { sessionId, title });
-    },
+    'agent:renameSession': (_page, sessionId, title) => gateway.renameSession(sessionId, title),
     'agent:exportHistory': (page, sessionId, mode) =>
       exportHistory(context, page, sessionId, mode === 'simple' ? mode : 'detailed'),
     'agent:getAllChatHistory': () => agent.getAllChatHistory(),

@@ -9,6 +9,7 @@ const PLUGIN_RELOAD_DELAYS_MS = [2500, 8000];
 export function followHost({ copy, chat, tabs, monitor, transfers, tools, skills, agent }: StoreAreas): void {
   korvash.agent.onUiUpdate(chat.handleUiUpdate);
   korvash.agent.onSessionRenamed(({ sessionId, title }) => chat.applyTitle(sessionId, title));
+  korvash.agent.onSessionsDeleted(({ sessionIds }) => chat.applyDeletion(sessionIds));
   korvash.terminal.onTabsUpdated(tabs.reconcileTerminalTabs);
   monitor.ensureMonitorListener(copy.settings?.monitorEnabledSources);
   korvash.settings.onUpdated(copy.applyBackendSettingsUpdate);

@@ -44,8 +44,9 @@ export interface AgentRequests {
 
 export interface AgentPushes {
   'agent:ui-update': UiUpdateAction;
-  /** A window has renamed a chat, which others may have open too. */
+  /** A window or a remote client has renamed a chat, which others may have open too. */
   'agent:sessionRenamed': { sessionId: string; title: string };
+  'agent:sessionsDeleted': { sessionIds: readonly string[] };
 }
 
 export const AGENT_GROUPS = {
@@ -66,5 +67,6 @@ export const AGENT_GROUPS = {
     replyCommandApproval: 'agent:replyCommandApproval',
     onUiUpdate: 'agent:ui-update',
     onSessionRenamed: 'agent:sessionRenamed',
+    onSessionsDeleted: 'agent:sessionsDeleted',
   },
 } as const;

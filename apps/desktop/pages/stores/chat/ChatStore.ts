@@ -1,6 +1,6 @@
 import { NEW_CHAT_TITLE } from '@tovrel/shared/chat/chatTitles.ts';
 import type { UiMessage, UiUpdateAction } from '@tovrel/shared/chat/chatView.ts';
-import { action, makeAutoObservable, runInAction } from 'mobx';
+import { action, makeAutoObservable } from 'mobx';
 import { distinctIds } from '../distinctIds.ts';
 import { log, loggingFailure, orLogged } from '../storeLog.ts';
 import { STORE_OPTIONS } from '../storeOptions.ts';
@@ -213,7 +213,12 @@ export class ChatStore {
     await loggingFailure('Failed to delete chat session(s):', () =>
       ids.length === 1 ? korvash.agent.deleteChatSession(ids[0]!) : korvash.agent.deleteChatSessions(ids),
     );
-    runInAction(() => this.#drop(ids, 0));
+    this.applyDeletion(ids);
+  }
+
+  /** Closes the tabs of chats that the host no longer has, whoever deleted them. */
+  applyDeletion(sessionIds: readonly string[]): void {
+    if (this.sessions.some(({ id }) => sessionIds.includes(id))) this.#drop(sessionIds, 0);
   }
 
   async renameChatSession(sessionId: string, newTitle: string): Promise<void> {

@@ -41,6 +41,10 @@ interface McpUpdates {
  * whatever the backend has to tell to all transports.
  */
 export class GatewayService {
+  /** A client has renamed a chat; the title is the one that is stored now. */
+  readonly sessionRenamed = new Listeners<[sessionId: string, title: string]>();
+  /** A client has deleted chats. */
+  readonly sessionsDeleted = new Listeners<[sessionIds: readonly string[]]>();
   readonly #agent: GatewayAgent;
   readonly #uiHistory: UIHistoryService;
   readonly #sessions = new Map<string, GatewaySessionContext>();
@@ -109,6 +113,7 @@ export class GatewayService {
 
   async renameSession(sessionId: string, newTitle: string): Promise<void> {
     await this.#agent.renameChatSession(sessionId, newTitle);
+    this.sessionRenamed.notify(sessionId, this.#uiHistory.getSession(sessionId)?.title ?? newTitle);
   }
 
   deleteChatSession(sessionId: string): Promise<void> {
@@ -271,5 +276,6 @@ export class GatewayService {
       await deleteStored();
       for (const id of sessionIds) this.#runs.notifications.cleanupSessionAgentRuns(id);
     });
+    this.sessionsDeleted.notify(sessionIds);
   }
 }
