@@ -232,6 +232,14 @@ test('a long transcript follows its end, keeps a reader on their line, and is se
   await chat.button('⇥ Bottom').click();
   await chat.append('live', `${'\n\nAgain.'.repeat(30)}\n\nLast words`);
   assert.ok(await isInView('Last words'));
+
+  const thoughts = Array.from({ length: 60 }, (_, index) => `Thought ${index}`).join('\n');
+  await chat.show([{ type: 'reasoning', streaming: true, metadata: { output: thoughts } }]);
+  const newest = chat.transcript.getByText('Thought 59');
+  const distanceToEnd = await newest.evaluate(
+    (text) => text.getBoundingClientRect().bottom - text.parentElement!.getBoundingClientRect().bottom,
+  );
+  assert.equal(distanceToEnd, 0);
 });
 
 test('a long table and a long code block stay one while they grow, and are copied line for line', async (t) => {

@@ -54,7 +54,7 @@ export const SubToolBanner = observer(function SubToolBanner({
         {opens && <Chevron expanded={expanded} />}
       </button>
       {expanded && (
-        <div className="chat-step__body">
+        <div className="chat-step__body" data-follows-end={isHeldOpen || undefined}>
           <Output msg={msg} />
         </div>
       )}
