@@ -48,6 +48,11 @@ test('the draft holds what was typed, pasted, picked and dropped', async (t) => 
     assert.equal(await takeDraft(), `[${text}]`);
   }
 
+  await paste(chat.editor, 'line\n'.repeat(60));
+  const hidden = await chat.editor.evaluate((view) => view.scrollHeight - view.scrollTop - view.clientHeight);
+  assert.ok(hidden < 10, `the caret is ${hidden} px below the view`);
+  await takeDraft();
+
   await keyboard.type('a');
   await keyboard.press('Shift+Enter');
   await keyboard.type('@');

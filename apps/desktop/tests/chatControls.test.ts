@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import { seriousViolations } from '@tovrel/testing/desktop/accessibility.ts';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
+import { Pause } from '@tovrel/testing/model/scriptedModel.ts';
 import { CHAT_SETTINGS, chatOf } from './drivers/chatDriver.ts';
 
 test('a reply or a stop that fails can be given again; a question is answered under its own id', async (t) => {
@@ -93,4 +94,59 @@ test('a chat is mentioned, a queued prompt edited, and stored chats are renamed 
   await history.getByRole('button', { name: 'Delete (1)' }).click();
   await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
   await waitFor('the deletion', async () => (await storedTitles()) === 'TLS');
+});
+
+test('whichever button was pressed, the next key goes to the composer', async (t) => {
+  const { page, model } = await startDesktop(t, { settings: CHAT_SETTINGS });
+  const { keyboard } = page;
+  const chat = chatOf(page);
+  const press = (name: string) => () => chat.button(name).last().click();
+  const confirm = (name: string, button: string) => async () => {
+    await chat.button(name).last().click();
+    await page.getByRole('alertdialog').getByRole('button', { name: button }).click();
+    await page.getByRole('alertdialog').waitFor({ state: 'detached' });
+  };
+  const byKeyboard = async () => {
+    await chat.button('Allow').waitFor();
+    await keyboard.press('Shift+Tab');
+    await keyboard.press('Enter');
+  };
+  const thinking = new Pause();
+  model
+    .expect([{ call: 'exec_command', args: { tabIdOrName: 'Local', command: 'true' } }])
+    .expect([thinking, 'Done.']);
+
+  const steps: [() => Promise<void>, string][] = [
+    [press('New session'), 'a'],
+    [press('Send'), 'b'],
+    [byKeyboard, 'bc'],
+    [press('Stop'), 'bcd'],
+    [press('Normal'), ''],
+    [press('Add to queue'), 'e'],
+    [confirm('Edit', 'Replace and Edit'), 'bcdf'],
+    [confirm('Rollback and re-edit', 'Rollback'), 'ag'],
+  ];
+  for (const [index, [step, expected]] of steps.entries()) {
+    await step();
+    if (!expected) continue;
+    await chat.frames();
+    await keyboard.type(expected.at(-1)!);
+    assert.equal(await chat.editor.innerText(), expected, `step ${index}`);
+  }
+});
+
+test('a chat that a remote client renames or deletes changes in the window that has it open', async (t) => {
+  const desktop = await startDesktop(t);
+  const chat = chatOf(desktop.page);
+  desktop.model.expect('Hello.');
+  await chat.say('Hi');
+  await chat.transcript.getByText('Hello.').waitFor();
+  await chat.idle();
+  const sessionId = await desktop.page.evaluate(() => appStore.chat.activeSessionId);
+  const client = await desktop.connect();
+  await client.call('agent:renameSession', { sessionId, newTitle: 'Disks' });
+  await chat.activeTab.getByText('Disks').waitFor();
+  await client.call('agent:deleteChatSession', { sessionId });
+  await chat.activeTab.getByText('New Chat').waitFor();
+  assert.equal(await chat.panel.locator('.panel-tab').count(), 1);
 });

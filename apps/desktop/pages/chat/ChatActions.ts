@@ -32,6 +32,12 @@ export class ChatActions {
     makeAutoObservable(this, fields, STORE_OPTIONS);
   }
 
+  openNewSession(): void {
+    const { chat, layout } = this.#store;
+    layout.attachTabToPanel('chat', chat.createSession(), this.#panelId);
+    this.#focusComposer();
+  }
+
   /** Enter in the composer. */
   submitDraft(sessionId: string): void {
     if (this.#store.chat.queue.isQueueMode(sessionId)) this.handleQueueAdd(sessionId);
@@ -40,6 +46,7 @@ export class ChatActions {
 
   handlePrimaryAction(sessionId: string): void {
     const { chat } = this.#store;
+    this.#focusComposer();
     if (hasContent(this.composer.current?.getDraft())) this.submitDraft(sessionId);
     else if (chat.queue.isQueueMode(sessionId) && !chat.getSessionById(sessionId)?.isThinking) {
       chat.startQueue(sessionId);
@@ -73,6 +80,7 @@ export class ChatActions {
     this.#store.chat.removeQueueItem(sessionId, item.id);
     this.composer.current?.setDraft({ text: item.content, images: item.images ?? [] });
     this.queueEditTarget = null;
+    this.#focusComposer();
   }
 
   cancelQueueEdit(): void {
@@ -84,6 +92,7 @@ export class ChatActions {
     const session = chat.getSessionById(sessionId);
     if (!session || this.#stopping.has(sessionId)) return;
     this.#stopping.add(sessionId);
+    this.#focusComposer();
     chat.setThinking(false, sessionId);
     chat.stopQueue(sessionId);
     for (const id of session.messageIds.filter((id) => session.messagesById.peek(id)?.type === 'ask')) {
@@ -102,6 +111,7 @@ export class ChatActions {
     const feedbackId = message?.metadata?.approvalId ?? message?.backendMessageId;
     if (!feedbackId || this.answering.has(messageId)) return;
     this.answering.add(messageId);
+    this.#focusComposer();
     log.info(`Sending decision ${decision} for feedbackId=${feedbackId}`);
     const isAnswered = await succeeds('Failed to send the decision:', () =>
       korvash.agent.replyMessage(feedbackId, { decision }),
@@ -133,6 +143,12 @@ export class ChatActions {
       this.composer.current?.setDraft({ text: content, images: metadata?.inputImages ?? [] });
     });
     this.closeRollback();
+    this.#focusComposer();
+  }
+
+  dismissMessage(sessionId: string, messageId: string): void {
+    this.#store.chat.removeMessage(messageId, sessionId);
+    this.#focusComposer();
   }
 
   async handleBranchFromMessage(sessionId: string, { backendMessageId }: UiMessage): Promise<void> {
@@ -142,5 +158,10 @@ export class ChatActions {
       this.#store.layout.attachTabToPanel('chat', branch.sessionId, this.#panelId);
       this.#onSelectSession(branch.sessionId);
     });
+  }
+
+  /** The button that was pressed may be gone by the next frame, and the keyboard with it. */
+  #focusComposer(): void {
+    requestAnimationFrame(() => this.composer.current?.focus());
   }
 }

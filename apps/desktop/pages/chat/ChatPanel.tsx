@@ -47,7 +47,7 @@ export const ChatPanel = observer(function ChatPanel(panel: PanelRendererProps) 
       onMouseDownCapture={onMouseDownCapture}
       onFocusCapture={() => store.layout.setFocusedPanel(panelId)}
     >
-      <ChatHeader {...panel} />
+      <ChatHeader {...panel} actions={actions} />
       <div role="none" className="chat-panel__body" onContextMenu={contextMenu.onContextMenu}>
         {find.isOpen && <PanelFindBar {...find.bar} />}
         <ChatNavigation navigation={navigation} list={list} />

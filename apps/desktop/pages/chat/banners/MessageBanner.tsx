@@ -49,7 +49,7 @@ export const MessageBanner = observer(function MessageBanner(
           msg={msg}
           showDetails={flags.showDetails}
           onShowDetailsChange={setter('showDetails')}
-          onRemove={() => store.chat.removeMessage(msg.id, session.id)}
+          onRemove={() => actions.dismissMessage(session.id, msg.id)}
         />
       );
     default:

@@ -16,6 +16,7 @@ export interface ChatComposerDraft {
 }
 
 export interface RichInputHandle {
+  focus(): void;
   getDraft(): ChatComposerDraft;
   setDraft(draft: ChatComposerDraft): void;
   /** Puts a draft that could not be sent in front of what has been typed since. */

@@ -21,6 +21,8 @@ import { getMentionInfo, selectedRangeIn } from './getMentionInfo.ts';
 
 const log = logger('RichInput');
 
+const CARET_MARGIN_PX = 8;
+
 /** The editing of one composer. The text lives in the editor's element; edits go through the browser's commands, so undo works. */
 export class Composer implements RichInputHandle {
   readonly editor: { current: HTMLDivElement | null } = { current: null };
@@ -38,6 +40,10 @@ export class Composer implements RichInputHandle {
     this.#store = store;
     this.menu = new MentionMenuState(store);
     makeAutoObservable(this, { editor: false, menu: false, images: observableRef }, STORE_OPTIONS);
+  }
+
+  focus(): void {
+    if (this.editor.current?.isContentEditable) this.#select(this.#caret());
   }
 
   getDraft(): ChatComposerDraft {
@@ -75,6 +81,7 @@ export class Composer implements RichInputHandle {
       false,
       escapeHtml(lines) + (lines.endsWith('\n') ? CURSOR_MARKER : ''),
     );
+    this.#showCaret();
     this.menu.close();
   }
 
@@ -200,6 +207,15 @@ export class Composer implements RichInputHandle {
     const editor = this.editor.current!;
     // Without the focus, the selection is only what the last replacing of the content has left of it.
     return (document.activeElement === editor ? selectedRangeIn(editor) : this.#lastRange) ?? this.#end();
+  }
+
+  /** Typing shows the caret; a command leaves the view where it was. */
+  #showCaret(): void {
+    const editor = this.editor.current!;
+    const [caret, view] = [this.#caret().getBoundingClientRect(), editor.getBoundingClientRect()];
+    if (caret.top < view.top || caret.bottom > view.bottom) {
+      editor.scrollTop += caret.bottom + CARET_MARGIN_PX - view.bottom;
+    }
   }
 
   #end(): Range {

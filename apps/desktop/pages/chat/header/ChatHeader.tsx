@@ -12,12 +12,17 @@ import { MenuItem } from '../../shell/kit/Menu.tsx';
 import { MenuButton } from '../../shell/kit/MenuButton.tsx';
 import { StatusDot } from '../../shell/kit/StatusDot.tsx';
 import type { UiChatSession } from '../../stores/chat/UiChatSession.ts';
+import type { ChatActions } from '../ChatActions.ts';
 import { succeeds } from '../chatLog.ts';
 import { ChatHistoryPanel } from '../history/ChatHistoryPanel.tsx';
 
+interface ChatHeaderProps extends PanelRendererProps {
+  actions: ChatActions;
+}
+
 /** The panel's sessions as tabs, and the ways to a new one, to the stored ones and to an export. */
-export const ChatHeader = observer(function ChatHeader(panel: PanelRendererProps) {
-  const { store, panelId, tabIds, activeTabId } = panel;
+export const ChatHeader = observer(function ChatHeader({ actions, ...panel }: ChatHeaderProps) {
+  const { store, tabIds, activeTabId } = panel;
   const texts = store.i18n.t.chat;
   const [showsHistory, setShowsHistory] = useState(false);
   const sessions = new Map(store.chat.sessions.map((session) => [session.id, session]));
@@ -27,13 +32,9 @@ export const ChatHeader = observer(function ChatHeader(panel: PanelRendererProps
     succeeds('Failed to export history:', () => korvash.agent.exportHistory(activeTabId!, mode));
   const handleCopySessionId = () =>
     succeeds('Failed to copy session ID:', () => navigator.clipboard.writeText(activeTabId!));
-  const actions = (
+  const buttons = (
     <>
-      <IconButton
-        icon={Plus}
-        label={texts.newSession}
-        onClick={() => store.layout.attachTabToPanel('chat', store.chat.createSession(), panelId)}
-      />
+      <IconButton icon={Plus} label={texts.newSession} onClick={() => actions.openNewSession()} />
       <IconButton icon={History} label={texts.history.title} onClick={() => setShowsHistory(true)} />
       <MenuButton icon={EllipsisVertical} label={texts.history.exportMenuTitle}>
         <MenuItem icon={FileText} disabled={!activeTabId} onSelect={() => handleHistoryExport('simple')}>
@@ -51,7 +52,7 @@ export const ChatHeader = observer(function ChatHeader(panel: PanelRendererProps
 
   return (
     <>
-      <PanelHeader {...panel} kind="chat" hint={texts.dragHint} actions={actions}>
+      <PanelHeader {...panel} kind="chat" hint={texts.dragHint} actions={buttons}>
         <PanelTabBar {...panel} kind="chat" tabs={tabs} />
       </PanelHeader>
       {showsHistory && <ChatHistoryPanel store={store} onClose={() => setShowsHistory(false)} />}
