@@ -97,6 +97,19 @@ function openChat(count: number) {
   );
 }
 
+/** One that has come whole, as when its chat is opened. */
+async function openAnswer(length: number) {
+  const content = SECTION.repeat(Math.ceil(length / SECTION.length));
+  await chat.show([]);
+  return page.evaluate(
+    ({ timeFrame, content }) => {
+      const answer = { id: 'whole', role: 'assistant', type: 'text', content, timestamp: 0 } as const;
+      return timeFrame(() => appStore.chat.activeSession!.replaceMessages([answer]));
+    },
+    { timeFrame, content },
+  );
+}
+
 function scrollThrough() {
   return chat.transcript.evaluate(async (view, timeFrame) => {
     const costs: number[] = [];
@@ -169,6 +182,7 @@ await chat.show([]);
 const stream = await streamAnswer(ANSWER);
 const tenth = Math.floor(stream.length / 10);
 const growth = sum(stream.slice(-tenth)) / sum(stream.slice(0, tenth));
+const [ordinaryAnswer, longAnswer] = [await openAnswer(4 * 1024), await openAnswer(200 * 1024)];
 const short = await openChat(100);
 const long = await openChat(10_000);
 const [scrolling, searching] = [await scrollThrough(), await search()];
@@ -180,6 +194,7 @@ const holds = longest <= FRAME_BUDGET_MS && growth <= 2 && long.open <= 2 * shor
 console.log(
   `A 64 KB answer in ${CHUNKS} chunks: ${spread(stream)}; its last tenth costs ${growth.toFixed(2)} times its first.`,
 );
+console.log(`A finished answer of 4 KB opens in ${ms(ordinaryAnswer)}, one of 200 KB in ${ms(longAnswer)}.`);
 console.log(
   `100 messages open in ${ms(short.open)}, 10,000 in ${ms(long.open)} after a transfer of ${ms(long.transfer)}.`,
 );

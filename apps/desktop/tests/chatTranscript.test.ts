@@ -242,6 +242,61 @@ test('a long transcript follows its end, keeps a reader on their line, and is se
   assert.equal(distanceToEnd, 0);
 });
 
+test('of a long answer only what is near the view is drawn, and a reader notices nothing of it', async (t) => {
+  const { page } = await startDesktop(t);
+  const chat = chatOf(page);
+  const numbers = Array.from({ length: 300 }, (_, index) => index);
+  const answer = numbers.map((number) => `Paragraph ${number}. ${'word '.repeat(number % 40)}`).join('\n\n');
+  const drawn = async () => {
+    await chat.frames();
+    const texts = await chat.transcript.locator('.chat-markdown p').allTextContents();
+    return texts.map((text) => Number(/^Paragraph (\d+)\./.exec(text)?.[1]));
+  };
+
+  await chat.show([{ role: 'user', content: 'Tell me all.' }, { content: answer }]);
+  const seen = new Set<number>();
+  while (!seen.has(0)) {
+    const now = await drawn();
+    assert.ok(now.length < 150, `${now.length} paragraphs are drawn`);
+    assert.deepEqual(now, numbers.slice(now[0], now.at(-1)! + 1));
+    for (const number of now) seen.add(number);
+    await chat.transcript.evaluate((view) => view.scrollBy(0, -view.clientHeight));
+  }
+  assert.equal(seen.size, numbers.length);
+  assert.equal(await chat.transcript.getByText('[ASSISTANT]').count(), 1);
+
+  // One that has streamed here stays in one piece, with its selection, until it has left the view.
+  await chat.show([{ id: 'live', streaming: true }]);
+  await chat.append('live', answer);
+  await chat.transcript.getByText('Paragraph 299.').dblclick({ position: { x: 10, y: 10 } });
+  await page.evaluate(() => appStore.chat.activeSession!.updateMessage('live', { streaming: false }));
+  assert.equal((await drawn()).length, numbers.length);
+  assert.equal(await page.evaluate(() => getSelection()!.toString()), 'Paragraph');
+
+  const say = (content: string) =>
+    page.evaluate((content) => {
+      const { chat } = appStore;
+      chat.addMessage({ role: 'user', type: 'text', content }, chat.activeSessionId!);
+    }, content);
+  await page.evaluate(() => getSelection()!.empty());
+  for (let turn = 0; turn < 40; turn++) await say(`Turn ${turn}`);
+  await chat.button('⇥ Bottom').click();
+  await say('Last turn');
+  await chat.frames();
+  await chat.transcript.evaluate((view) => view.scrollBy(0, -500));
+  await chat.frames();
+  const line = chat.transcript.getByText('Turn 33');
+  const before = (await line.boundingBox())!.y;
+  await page.evaluate(() => {
+    const { chat } = appStore;
+    chat.addMessage({ role: 'assistant', type: 'text', content: 'Far below.' }, chat.activeSessionId!);
+  });
+  await chat.frames();
+  assert.equal((await line.boundingBox())!.y, before);
+  await chat.button('⇤ Top').click();
+  assert.ok((await drawn()).length < 150);
+});
+
 test('a long table and a long code block stay one while they grow, and are copied line for line', async (t) => {
   const { page } = await startDesktop(t);
   const chat = chatOf(page);

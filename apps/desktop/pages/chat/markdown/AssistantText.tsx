@@ -32,8 +32,17 @@ export const AssistantText = observer(function AssistantText({ msg }: { msg: UiM
   );
 });
 
+/** A part of an answer that has come whole. */
+export function AnswerPart({ blocks }: { blocks: readonly MarkdownBlock[] }) {
+  return (
+    <div className="chat-markdown selectable">
+      <Section blocks={blocks} streaming={false} />
+    </div>
+  );
+}
+
 const Section = memo(
-  function Section({ blocks, streaming }: { blocks: MarkdownBlock[]; streaming: boolean }) {
+  function Section({ blocks, streaming }: { blocks: readonly MarkdownBlock[]; streaming: boolean }) {
     return (
       <div className="chat-markdown__section" data-streaming={streaming || undefined}>
         {blocks.map((block, index) => (

@@ -18,6 +18,7 @@ import { useBannerUiState } from '../banners/useBannerUiState.ts';
 import type { ChatViewProps } from '../ChatViewProps.ts';
 import { buildChatRenderItems } from './chatRenderItems.ts';
 import { MessageRow } from './MessageRow.tsx';
+import { splitLongAnswers } from './splitLongAnswers.ts';
 import {
   type ChatMessageListHandle,
   type TranscriptContent,
@@ -39,7 +40,10 @@ interface ChatMessageListProps extends ChatViewProps {
 export const ChatMessageList = observer(function ChatMessageList(props: ChatMessageListProps) {
   const { store, session, actions, searchTargetMessageId, userNavTargetMessageId } = props;
   const [viewport] = useState(() => new TranscriptViewport());
-  const content = useMemo(() => computed(() => readContent(store, session)), [store, session]).get();
+  const content = useMemo(
+    () => computed(() => readContent(store, session, viewport)),
+    [store, session, viewport],
+  ).get();
   const mounted = useSyncExternalStore(viewport.subscribe, viewport.getMountedItems);
   const banners = useBannerUiState(session);
 
@@ -63,8 +67,8 @@ export const ChatMessageList = observer(function ChatMessageList(props: ChatMess
                 item={item}
                 bannerUiState={banners.entryOf(item.id)}
                 onBannerUiStateChange={banners.change}
-                isSearchMatch={props.searchMatchedMessageIds.has(item.id)}
-                isActiveSearchMatch={item.id === searchTargetMessageId}
+                isSearchMatch={props.searchMatchedMessageIds.has(item.messageId)}
+                isActiveSearchMatch={item.messageId === searchTargetMessageId}
                 isUserNavTarget={item.id === userNavTargetMessageId}
               />
             </ObservedChatRow>
@@ -78,13 +82,21 @@ export const ChatMessageList = observer(function ChatMessageList(props: ChatMess
 });
 
 /** Follows the list's version instead of every message, so streamed text rebuilds nothing. */
-function readContent(store: AppStore, session: UiChatSession | null): TranscriptContent {
+function readContent(
+  store: AppStore,
+  session: UiChatSession | null,
+  viewport: TranscriptViewport,
+): TranscriptContent {
   const displayMode = store.chatDisplayMode;
   const isThinking = session?.isThinking ?? false;
   void session?.renderListVersion;
   return untracked(() => {
     const last = session?.messagesById.get(session.messageIds.at(-1) ?? '');
-    const items = buildChatRenderItems(session, isThinking, displayMode);
+    const isDrawnWhole = (id: string) =>
+      viewport.getMountedItems().some((item) => item.id === id && !item.answerPart);
+    const items = session
+      ? splitLongAnswers(buildChatRenderItems(session, isThinking, displayMode), session, isDrawnWhole)
+      : [];
     const userTailId = last?.role === 'user' ? last.id : undefined;
     return { sessionId: session?.id, displayMode, items, isThinking, userTailId };
   });

@@ -7,7 +7,7 @@ import { SeamlessToolGroupBanner } from '../banners/SeamlessToolGroupBanner.tsx'
 import type { BannerUiStateBinding } from '../banners/useBannerUiState.ts';
 import type { SessionViewProps } from '../ChatViewProps.ts';
 import { CopyButton } from '../CopyButton.tsx';
-import { AssistantText } from '../markdown/AssistantText.tsx';
+import { AnswerPart, AssistantText } from '../markdown/AssistantText.tsx';
 import { MentionContent } from '../mentions/MentionContent.tsx';
 import { Thumbnail } from '../Thumbnail.tsx';
 import type { ChatRenderItem } from './chatRenderItems.ts';
@@ -25,7 +25,7 @@ interface MessageRowProps extends RowProps {
 export const MessageRow = observer(function MessageRow(props: MessageRowProps) {
   const { isSearchMatch, isActiveSearchMatch, isUserNavTarget, ...row } = props;
   const { item } = row;
-  const msg = row.session.messagesById.get(item.id);
+  const msg = row.session.messagesById.get(item.messageId);
   if (!msg) return null;
   return (
     <div
@@ -89,14 +89,19 @@ const AssistantMessage = observer(function AssistantMessage({ item, ...row }: Ro
   return (
     <>
       {item.showAssistantRoleLabel && <div className="chat-row__role caps-label">[ASSISTANT]</div>}
-      {steps && (
+      {steps ? (
         <SeamlessToolGroupBanner
           messages={steps}
           expanded={row.bannerUiState?.expanded}
           onExpandedChange={(expanded) => row.onBannerUiStateChange(item.id, { expanded })}
         />
+      ) : item.answerPart ? (
+        <AnswerPart blocks={item.answerPart} />
+      ) : msg.type === 'text' ? (
+        <AssistantText msg={msg} />
+      ) : (
+        <MessageBanner {...row} />
       )}
-      {!steps && (msg.type === 'text' ? <AssistantText msg={msg} /> : <MessageBanner {...row} />)}
       {item.showAssistantGroupCopy && <RunActions {...row} item={item} />}
     </>
   );

@@ -1,5 +1,6 @@
 import type { UiMessage, UiMessageType } from '@tovrel/shared/chat/chatView.ts';
 import type { ChatDisplayMode } from '@tovrel/shared/settings/uiSettings.ts';
+import type { MarkdownBlock } from '../markdown/splitMarkdownBlocks.ts';
 
 /** As much of a session as its rows are made from. */
 export interface Transcript {
@@ -11,8 +12,11 @@ export type ChatRowDisplayKind = 'hidden' | 'boundary' | 'user' | 'assistant';
 
 /** One row of the transcript. */
 export interface ChatRenderItem {
-  /** The row's message; of a group of steps, the first. */
+  /** The row's message; of a group of steps, the first. A long answer has further rows, numbered behind its id. */
   id: string;
+  messageId: string;
+  /** What the row shows of a long answer. */
+  answerPart?: readonly MarkdownBlock[];
   kind: Exclude<ChatRowDisplayKind, 'hidden'>;
   /** In px, until the row has been measured. */
   estimatedHeight: number;
@@ -134,6 +138,7 @@ export function buildChatRenderItems(
       const isTail = isComplete && row === rowCount - 1;
       items.push({
         id: message.id,
+        messageId: message.id,
         kind,
         estimatedHeight: isStepGroup ? 48 + 22 * ids.length : estimateRowHeight(message, kind),
         streaming: streams && (isStepGroup || message.streaming === true),
