@@ -121,6 +121,8 @@ test('a select works by keyboard, follows a scroll, and its Escape leaves the di
   });
   await press('Tab', 'Space');
   await hasFocus(page.getByRole('combobox', { name: '语言' }));
+  await press('Enter', 'e', 'n', 'Space');
+  await hasFocus(page.getByRole('combobox', { name: 'Language' }));
 
   await button('Dialog').click();
   await press('Tab', 'Enter');

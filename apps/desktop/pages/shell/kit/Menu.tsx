@@ -56,11 +56,12 @@ function moveFocus(event: KeyboardEvent<HTMLElement>): void {
 /** Focuses the item whose name is being typed, and answers what of it has been typed. A key that fits no name begins anew. */
 function findTyped(event: KeyboardEvent<HTMLElement>, typed: string): string {
   const { key, ctrlKey, altKey, metaKey } = event;
-  if (key.length !== 1 || ctrlKey || altKey || metaKey || (key === ' ' && typed === '')) return typed;
-  event.preventDefault();
+  if (key.length !== 1 || ctrlKey || altKey || metaKey) return typed;
   const items = tabStopsOf(event.currentTarget);
   const current = items.indexOf(event.target as HTMLElement);
   for (const text of new Set([typed + key, key])) {
+    // Where no name goes on with a blank, it picks the item in focus.
+    if (!text.trim()) break;
     // The first letter, typed again, goes on to the next name.
     const start = text === key ? current + 1 : Math.max(current, 0);
     const inTurn = [...items.slice(start), ...items.slice(0, start)];
@@ -68,8 +69,10 @@ function findTyped(event: KeyboardEvent<HTMLElement>, typed: string): string {
       inTurn.find((item) => fits(item.textContent.toLowerCase()));
     const wanted = text.toLowerCase();
     const item = find((name) => name.startsWith(wanted)) ?? find((name) => name.includes(wanted));
-    item?.focus();
-    if (item) return text;
+    if (!item) continue;
+    event.preventDefault();
+    item.focus();
+    return text;
   }
   return '';
 }
