@@ -32,7 +32,9 @@ export function ModelBadges({ item }: { item: ModelItem }) {
     (item.profile?.supportsStructuredOutput || item.supportsStructuredOutput);
   return (
     <span className="model-badges" style={{ '--columns': COLUMNS } as CSSProperties}>
-      <Badge tone={STATUS_TONES[status]}>{status}</Badge>
+      <Badge tone={STATUS_TONES[status]} title={item.profile?.error}>
+        {status}
+      </Badge>
       <Badge aria-hidden={!item.profile?.imageInputs}>Image</Badge>
       <Badge aria-hidden={!isStructured}>Structured</Badge>
     </span>
