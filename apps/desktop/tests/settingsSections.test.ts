@@ -80,7 +80,17 @@ test('tools and skills are switched, and the chosen skill is the one opened and 
     },
   });
   const section = await openSection(page, 'Tools');
-  await section.getByRole('switch', { name: 'notes', exact: true }).click();
+  await page.evaluate(() => {
+    const { setMcpEnabled } = korvash.tools;
+    korvash.tools.setMcpEnabled = async (...change) => {
+      await new Promise((answer) => Object.assign(globalThis, { answer }));
+      return setMcpEnabled(...change);
+    };
+  });
+  const server = section.getByRole('switch', { name: 'notes', exact: true });
+  await server.click();
+  await server.and(page.locator('[aria-busy="true"]')).waitFor();
+  await page.evaluate('answer()');
   await section.getByText('5 tools').waitFor();
   await section.getByRole('switch', { name: 'exec_command' }).click();
   await section.getByRole('switch', { name: 'exec_command', checked: false }).waitFor();

@@ -1,17 +1,16 @@
 import type { BuiltInToolStatus } from '@tovrel/shared/settings/agentSettingResult.ts';
 import type { McpServerStatus } from '@tovrel/shared/tools/mcpServers.ts';
 import { resolveBuiltInToolCapabilityName } from '@tovrel/shared/tools/tool_capabilities.ts';
-import { RefreshCw } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
 import { Fragment } from 'react';
 import { Button } from '../shell/kit/Button.tsx';
 import { Card } from '../shell/kit/Card.tsx';
 import { Divider } from '../shell/kit/Divider.tsx';
-import { IconButton } from '../shell/kit/IconButton.tsx';
 import { InfoTooltip } from '../shell/kit/InfoTooltip.tsx';
 import { Notice } from '../shell/kit/Notice.tsx';
 import { Section } from '../shell/kit/Section.tsx';
 import { ListCard } from './ListCard.tsx';
+import { ReloadButton } from './ReloadButton.tsx';
 import type { SectionProps } from './SectionProps.ts';
 import { SwitchedRow } from './SwitchedRow.tsx';
 import { showFailureOf } from './showFailureOf.ts';
@@ -56,11 +55,7 @@ export const ToolsSection = observer(function ToolsSection({ store }: SectionPro
                 {t.editMcpConfig}
               </Button>
             </InfoTooltip>
-            <IconButton
-              icon={RefreshCw}
-              label={t.reloadMcpTools}
-              onClick={() => showFailureOf(store.reloadMcpTools())}
-            />
+            <ReloadButton label={t.reloadMcpTools} reload={store.reloadMcpTools} />
           </>
         }
       >
@@ -94,11 +89,7 @@ export const ToolsSection = observer(function ToolsSection({ store }: SectionPro
         </>
       )}
 
-      <Divider
-        actions={
-          <IconButton icon={RefreshCw} label={t.reloadPluginTools} onClick={store.reloadPluginTools} />
-        }
-      >
+      <Divider actions={<ReloadButton label={t.reloadPluginTools} reload={store.reloadPluginTools} />}>
         {t.pluginTools}
       </Divider>
       <ListCard empty={t.noPluginTools}>

@@ -1,12 +1,11 @@
 import { DEFAULT_GATEWAY_PORT } from '@tovrel/shared/settings/settingsDefaults.ts';
-import { RefreshCw } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
 import { Card } from '../../shell/kit/Card.tsx';
 import { FormRow } from '../../shell/kit/FormRow.tsx';
-import { IconButton } from '../../shell/kit/IconButton.tsx';
 import { Section } from '../../shell/kit/Section.tsx';
 import { Select } from '../../shell/kit/Select.tsx';
 import { TextArea } from '../../shell/kit/TextArea.tsx';
+import { ReloadButton } from '../ReloadButton.tsx';
 import type { SectionProps } from '../SectionProps.ts';
 import { AccessTokens } from './AccessTokens.tsx';
 import { MobileWebServer } from './MobileWebServer.tsx';
@@ -23,7 +22,7 @@ export const GatewaySection = observer(function GatewaySection({ store, drafts }
     <Section
       title={t.accessTokens}
       help={t.tooltips.accessTokens}
-      actions={<IconButton icon={RefreshCw} label={common.refresh} onClick={store.loadAccessTokens} />}
+      actions={<ReloadButton label={common.refresh} reload={store.loadAccessTokens} />}
     >
       <Card>
         <FormRow label={t.wsGatewayAccess} help={t.tooltips.wsGatewayAccess}>

@@ -1,11 +1,10 @@
 import { type AppTheme, BUILTIN_THEMES, resolveTheme } from '@tovrel/shared/themes/themes.ts';
-import { RefreshCw } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
 import { Button } from '../../shell/kit/Button.tsx';
 import { Divider } from '../../shell/kit/Divider.tsx';
-import { IconButton } from '../../shell/kit/IconButton.tsx';
 import { InfoTooltip } from '../../shell/kit/InfoTooltip.tsx';
 import { Section } from '../../shell/kit/Section.tsx';
+import { ReloadButton } from '../ReloadButton.tsx';
 import type { SectionProps } from '../SectionProps.ts';
 import { showFailureOf } from '../showFailureOf.ts';
 import { ThemeTile } from './ThemeTile.tsx';
@@ -40,11 +39,7 @@ export const ThemeSection = observer(function ThemeSection({ store }: SectionPro
             </Button>
           </InfoTooltip>
           <InfoTooltip content={t.tooltips.themeReload} position="bottom">
-            <IconButton
-              icon={RefreshCw}
-              label={t.reloadCustomThemes}
-              onClick={() => showFailureOf(store.reloadCustomThemes())}
-            />
+            <ReloadButton label={t.reloadCustomThemes} reload={store.reloadCustomThemes} />
           </InfoTooltip>
         </>
       }

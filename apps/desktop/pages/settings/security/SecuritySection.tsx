@@ -1,15 +1,14 @@
 import { COMMAND_POLICY_LIST_NAMES } from '@tovrel/shared/tools/commandPolicy.ts';
-import { RefreshCw } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
 import { Fragment } from 'react';
 import { Button } from '../../shell/kit/Button.tsx';
 import { Card } from '../../shell/kit/Card.tsx';
 import { Divider } from '../../shell/kit/Divider.tsx';
 import { FormRow } from '../../shell/kit/FormRow.tsx';
-import { IconButton } from '../../shell/kit/IconButton.tsx';
 import { optionsOf } from '../../shell/kit/Option.ts';
 import { RadioGroup } from '../../shell/kit/RadioGroup.tsx';
 import { Section } from '../../shell/kit/Section.tsx';
+import { ReloadButton } from '../ReloadButton.tsx';
 import type { SectionProps } from '../SectionProps.ts';
 import { showFailureOf } from '../showFailureOf.ts';
 import { RuleChipList } from './RuleChipList.tsx';
@@ -39,7 +38,7 @@ export const SecuritySection = observer(function SecuritySection({ store, drafts
           <Button size="sm" onClick={() => showFailureOf(store.openCommandPolicyFile())}>
             {t.editCommandPolicyFile}
           </Button>
-          <IconButton icon={RefreshCw} label={common.refresh} onClick={store.loadCommandPolicyLists} />
+          <ReloadButton label={common.refresh} reload={store.loadCommandPolicyLists} />
         </>
       }
     >

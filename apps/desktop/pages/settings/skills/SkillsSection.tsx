@@ -1,6 +1,6 @@
 import type { SkillInfo } from '@tovrel/shared/tools/skills.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
-import { BookOpen, Pencil, Plus, RefreshCw, Trash2 } from 'lucide-react';
+import { BookOpen, Pencil, Plus, Trash2 } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
 import { Fragment, useState } from 'react';
 import { Badge } from '../../shell/kit/Badge.tsx';
@@ -13,6 +13,7 @@ import { InfoTooltip } from '../../shell/kit/InfoTooltip.tsx';
 import { Section } from '../../shell/kit/Section.tsx';
 import { Switch } from '../../shell/kit/Switch.tsx';
 import { DeleteConfirmation } from '../DeleteConfirmation.tsx';
+import { ReloadButton } from '../ReloadButton.tsx';
 import type { SectionProps } from '../SectionProps.ts';
 import { SwitchedRow } from '../SwitchedRow.tsx';
 import { showFailureOf } from '../showFailureOf.ts';
@@ -77,11 +78,7 @@ export const SkillsSection = observer(function SkillsSection({ store }: SectionP
             </Button>
           </InfoTooltip>
           <IconButton icon={Plus} label={t.addSkill} onClick={() => showFailureOf(store.createSkill())} />
-          <IconButton
-            icon={RefreshCw}
-            label={t.reloadSkills}
-            onClick={() => showFailureOf(store.reloadSkills())}
-          />
+          <ReloadButton label={t.reloadSkills} reload={store.reloadSkills} />
         </>
       }
     >
