@@ -81,6 +81,12 @@ test('exposure, port and the mobile web server', async (t) => {
   await ranges.clear();
   await ranges.blur();
   assert.equal(await ranges.inputValue(), '10.0.0.0/8\n192.168.1.0/24\n172.16.0.0/12');
+  await ranges.fill('10.0.0.0/8, 192.168.1/24, fe80::1');
+  await ranges.blur();
+  await section.getByRole('alert').getByText('192.168.1/24, fe80::1').waitFor();
+  await desktop.screenshot('settings-unreadable-ranges');
+  await ranges.fill('10.0.0.0/8');
+  await section.getByRole('alert').waitFor({ state: 'detached' });
 
   // The pages for phones are not part of this repository, so a real start fails.
   await mobileWeb.click();

@@ -1,3 +1,4 @@
+import { parseIpv4Range } from '@tovrel/shared/gateway/parseIpv4Range.ts';
 import type { GatewayAccessMode } from '@tovrel/shared/settings/settings.ts';
 import { makeAutoObservable, reaction } from 'mobx';
 import type { AppStore } from '../../stores/AppStore.ts';
@@ -40,6 +41,12 @@ export class ExposureDraft {
 
   get ranges(): string {
     return this.typedRanges ?? this.storedRanges;
+  }
+
+  /** Those of the stored ranges that admit nobody; none while others are being typed. */
+  get unreadableRanges(): string[] {
+    if (this.typedRanges !== null) return [];
+    return this.#store.settings?.gateway.ws.allowedCidrs?.filter((range) => !parseIpv4Range(range)) ?? [];
   }
 
   chooseAccess(access: GatewayAccessMode): void {

@@ -2,6 +2,7 @@ import { DEFAULT_GATEWAY_PORT } from '@tovrel/shared/settings/settingsDefaults.t
 import { observer } from 'mobx-react-lite';
 import { Card } from '../../shell/kit/Card.tsx';
 import { FormRow } from '../../shell/kit/FormRow.tsx';
+import { Notice } from '../../shell/kit/Notice.tsx';
 import { Section } from '../../shell/kit/Section.tsx';
 import { Select } from '../../shell/kit/Select.tsx';
 import { TextArea } from '../../shell/kit/TextArea.tsx';
@@ -44,11 +45,15 @@ export const GatewaySection = observer(function GatewaySection({ store, drafts }
               mono
               placeholder={'192.168.1.0/24\n10.0.0.0/8'}
               value={exposure.ranges}
+              invalid={exposure.unreadableRanges.length > 0}
               onChange={(event) => exposure.editRanges(event.target.value)}
               // Who goes to another window to look a range up has not left the field.
               onBlur={({ target }) => document.activeElement !== target && exposure.applyRanges()}
             />
           </FormRow>
+        )}
+        {exposure.access === 'custom' && exposure.unreadableRanges.length > 0 && (
+          <Notice tone="danger">{t.unreadableRanges(exposure.unreadableRanges.join(', '))}</Notice>
         )}
       </Card>
       <MobileWebServer store={store} drafts={drafts} />

@@ -195,6 +195,10 @@ export const settings = {
   wsGatewayAccess: ['WebSocket Gateway Exposure', 'WebSocket 网关开放范围'],
   wsGatewayPort: ['WebSocket Gateway Port', 'WebSocket 网关端口'],
   wsGatewayCidrs: ['Allowed IP Ranges (CIDR)', '允许的 IP 范围（CIDR）'],
+  unreadableRanges: formatter(
+    (ranges: string) => `Not an IPv4 address or range, and so admits nobody: ${ranges}`,
+    (ranges) => `不是 IPv4 地址或范围，不会允许任何连接：${ranges}`,
+  ),
   mobileWebServer: ['Mobile Web Server', '移动端 Web 服务'],
   mobileWebPort: ['Mobile Web Port', '移动端 Web 端口'],
   mobileWebPortAuto: ['Auto', '自动'],

@@ -1,4 +1,5 @@
 import { BlockList, isIPv4 } from 'node:net';
+import { parseIpv4Range } from '@tovrel/shared/gateway/parseIpv4Range.ts';
 
 /** The address ranges of private networks and of self-assigned addresses. */
 const LAN_RANGES = ['10.0.0.0/8', '172.16.0.0/12', '192.168.0.0/16', '169.254.0.0/16'];
@@ -25,11 +26,11 @@ export function resolveRemoteIpv4(address: string): string | undefined {
 
 /** Whether the address lies in the range. No prefix length means that one address; what cannot be read, none. */
 export function isIpv4InCidr(address: string, cidr: string): boolean {
-  const [, network = '', prefix = '32'] = /^([^/]+)(?:\/(\d{1,2}))?$/.exec(cidr.trim()) ?? [];
-  if (!isIPv4(address) || !isIPv4(network) || Number(prefix) > 32) return false;
-  const range = new BlockList();
-  range.addSubnet(network, Number(prefix));
-  return range.check(address);
+  const range = parseIpv4Range(cidr);
+  if (!range || !isIPv4(address)) return false;
+  const subnet = new BlockList();
+  subnet.addSubnet(range.network, range.prefix);
+  return subnet.check(address);
 }
 
 export function isPrivateLanAddress(address: string): boolean {
