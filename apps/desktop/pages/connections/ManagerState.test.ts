@@ -283,6 +283,26 @@ test('a failed save keeps the draft and a failed delete its question, each with 
   assert.equal(state.editingId, null);
 });
 
+test('a schedule that cannot be read is marked with the reason, and stored all the same', async (t) => {
+  const { state, entries, field, enter } = await openSection(t, 'scheduledTasks');
+  state.startNewEntry();
+  const problems = () =>
+    ['Cron', 'Timezone', 'Pause until'].map((label) => {
+      const row = field(label);
+      return row.control === 'text' && row.problem;
+    });
+  assert.deepEqual(problems(), [undefined, undefined, undefined]);
+  enter('Cron', '0 0 31 2 *');
+  enter('Timezone', 'Mars/Base');
+  enter('Pause until', 'friday');
+  const [cron, timezone, pause] = problems().map(String);
+  assert.match(cron, /never matches/);
+  assert.match(timezone, /Mars/);
+  assert.match(pause, /Invalid/);
+  await state.saveDraft();
+  assert.equal((entries()[0] as unknown as typeof task).cron, '0 0 31 2 *');
+});
+
 test('"Run now" names the stored task to the agent', async (t) => {
   const { host, state } = await openSection(t, 'scheduledTasks');
   state.definition.play?.run(task);

@@ -23,6 +23,8 @@ export interface TextLook {
   masked?: boolean;
   /** More than one makes it a field of several lines. */
   lines?: number;
+  /** Why the text is of no use. It is stored all the same. */
+  problem?: string;
 }
 
 export interface TextField extends Row, TextLook {

@@ -57,10 +57,13 @@ function Control({ field }: { field: Field }) {
   }
 }
 
-function TextControl({ field: { label, value, onChange, mono, masked, lines = 1 } }: { field: TextField }) {
+function TextControl({ field }: { field: TextField }) {
+  const { label, value, onChange, mono, masked, lines = 1, problem } = field;
   const props = {
     value,
     mono,
+    invalid: problem !== undefined,
+    title: problem,
     placeholder: label,
     onChange: (event: { target: { value: string } }) => onChange(event.target.value),
   };

@@ -22,6 +22,7 @@ import type { ConnectionManagerSectionDefinition } from '../SectionDefinition.ts
 import { catalogueOf } from '../savedLists.ts';
 import { askAgent } from './askAgent.ts';
 import { enabledColumn, nameColumn, newId } from './common.ts';
+import { problemInCron, problemInDate, problemInTimezone } from './scheduleProblems.ts';
 
 const log = logger('scheduledTasks');
 
@@ -64,10 +65,10 @@ export const scheduledTasks: ConnectionManagerSectionDefinition<ScheduledTask> =
     const field = fieldsOf(form);
     return [
       field.text('name', ShieldCheck, t.common.name),
-      field.text('cron', Clock, cron, { mono: true }),
+      field.text('cron', Clock, cron, { mono: true, problem: problemInCron(draft.cron) }),
       field.text('command', SquareTerminal, texts.command, { mono: true, lines: 3 }),
       field.flag('enabled', Power, state, states),
-      field.optionalText('timezone', Globe, texts.timezone),
+      field.optionalText('timezone', Globe, texts.timezone, { problem: problemInTimezone(draft.timezone) }),
       field.flag('catchUp', History, texts.catchUp, texts.catchUps),
       whatRunsField(form),
       Boolean(draft.playbookId) &&
@@ -75,7 +76,9 @@ export const scheduledTasks: ConnectionManagerSectionDefinition<ScheduledTask> =
       field.number('retryAttempts', RotateCw, texts.retryAttempts),
       field.number('retryDelaySeconds', Timer, texts.retryDelay),
       field.number('alertAfterFailures', Bell, texts.alertAfterFailures),
-      field.optionalText('pausedUntil', CirclePause, texts.pausedUntil),
+      field.optionalText('pausedUntil', CirclePause, texts.pausedUntil, {
+        problem: problemInDate(draft.pausedUntil),
+      }),
       field.optionalChoice(
         'onSuccess',
         CircleCheck,

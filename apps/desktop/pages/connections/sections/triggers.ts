@@ -20,6 +20,7 @@ import { byName, fieldsOf } from '../form/fieldsOf.ts';
 import type { ConnectionManagerSectionDefinition } from '../SectionDefinition.ts';
 import { catalogueOf } from '../savedLists.ts';
 import { enabledColumn, localTime, nameColumn, newId } from './common.ts';
+import { problemInCron, problemInTimezone } from './scheduleProblems.ts';
 
 const OPERATOR_SIGNS = { gt: '>', gte: '≥', lt: '<', lte: '≤', eq: '=' };
 
@@ -85,9 +86,10 @@ export const triggers: ConnectionManagerSectionDefinition<AutomationTrigger> = {
 
 /** When the trigger fires. The fields of the other kinds stay in it. */
 function conditionFields(form: Form<AutomationTrigger>): Field[] {
-  const { cron, triggerForm: texts } = form.t.connections;
+  const { draft, t } = form;
+  const { cron, triggerForm: texts } = t.connections;
   const field = fieldsOf(form);
-  switch (form.draft.kind) {
+  switch (draft.kind) {
     case 'threshold':
       return [
         field.text('metric', Gauge, texts.metric, { mono: true }),
@@ -96,8 +98,8 @@ function conditionFields(form: Form<AutomationTrigger>): Field[] {
       ];
     case 'schedule':
       return [
-        field.text('cron', Clock, cron, { mono: true }),
-        field.optionalText('timezone', Globe, texts.timezone),
+        field.text('cron', Clock, cron, { mono: true, problem: problemInCron(draft.cron) }),
+        field.optionalText('timezone', Globe, texts.timezone, { problem: problemInTimezone(draft.timezone) }),
       ];
     case 'webhook':
       return [{ control: 'note', icon: Webhook, label: texts.webhookHint }];
