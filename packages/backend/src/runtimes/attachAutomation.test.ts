@@ -294,7 +294,7 @@ test('a host that keeps no schedule is told of a due task, and neither runs, sta
 });
 
 test("a trigger fires on a tab's output, and not on what its own playbook prints", async (t) => {
-  const { host, directory, automation, catalogue } = await start(t);
+  const { host, directory, automation, catalogue, call } = await start(t);
   catalogue.createPlaybook({ name: 'p', steps: [step('echo ALARM handled')] });
   const trigger = {
     enabled: true,
@@ -312,4 +312,5 @@ test("a trigger fires on a tab's output, and not on what its own playbook prints
     triggerEngine.listFires().map(({ reason }) => reason),
     [`pattern "ALARM" seen in ${tab} output`],
   );
+  await waitFor('the count', async () => /fired 1x/.test(await call('manage_trigger', { action: 'list' })));
 });

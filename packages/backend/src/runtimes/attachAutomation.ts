@@ -7,6 +7,8 @@ import { SchedulerService } from '../services/automation/scheduler/SchedulerServ
 import { RunsInFlight } from '../services/automation/targets/RunsInFlight.ts';
 import { createTriggerActions } from '../services/automation/triggers/createTriggerActions.ts';
 import { createTriggerRuntime } from '../services/automation/triggers/createTriggerRuntime.ts';
+import { FireStamps } from '../services/automation/triggers/FireStamps.ts';
+import type { TriggerEngine } from '../services/automation/triggers/TriggerEngine.ts';
 import { flattenSnapshot } from '../services/sre/MetricPoint.ts';
 import type { Services } from './buildServices.ts';
 import type { Edges } from './Edges.ts';
@@ -30,14 +32,16 @@ export function attachAutomation(services: Services, { natsBus, onTaskDue }: Edg
 
   const runsInFlight = new RunsInFlight();
   const runnerDeps = { terminalService, automationManager, getSettings: settings.getSettings, runsInFlight };
-  const triggerEngine = createTriggerRuntime({
+  const triggerEngine: TriggerEngine = createTriggerRuntime({
     ...createTriggerActions(runnerDeps, changeLedger),
     automationManager,
     terminalService,
     monitorService: resourceMonitorService,
     flattenSnapshot,
     natsBus,
+    onFired: () => fireStamps.saveSoon(),
   });
+  const fireStamps = resources.use(new FireStamps(automationManager, triggerEngine));
   agentService.setTriggerEngine(triggerEngine);
 
   const scheduler: SchedulerService = new SchedulerService({
@@ -58,6 +62,7 @@ export function attachAutomation(services: Services, { natsBus, onTaskDue }: Edg
   const stop = async () => {
     scheduler.stop();
     await Promise.all([runsInFlight.stop(), natsBus?.close()]);
+    fireStamps.save();
   };
   return { automationManager, changeLedger, triggerEngine, scheduler, stop };
 }

@@ -224,11 +224,10 @@ export interface TriggerFireRecord {
   outcome?: string;
 }
 
-/** The playbook or task without what its runs have left on it. */
-export function withoutRunStamps<Entry extends { lastRunAt?: string; lastRunOk?: boolean }>({
-  lastRunAt: _at,
-  lastRunOk: _ok,
-  ...definition
-}: Entry) {
+/** The playbook, task or trigger without what its runs or fires have left on it. */
+export function withoutRunStamps<
+  Entry extends Partial<Pick<Playbook, 'lastRunAt' | 'lastRunOk'>> &
+    Partial<Pick<AutomationTrigger, 'lastFiredAt' | 'fireCount'>>,
+>({ lastRunAt: _at, lastRunOk: _ok, lastFiredAt: _firedAt, fireCount: _count, ...definition }: Entry) {
   return definition;
 }

@@ -12,6 +12,7 @@ import type {
 import { readAutomationBlock } from '@tovrel/shared/automation/readAutomationBlock.ts';
 import type { AutomationBlock } from '@tovrel/shared/settings/settings.ts';
 import { createRecordId as rid } from '../../util/createRecordId.ts';
+import { mapChanged } from '../../util/mapChanged.ts';
 import { present } from '../../util/present.ts';
 import type { ConnectionManagerOptions } from '../settings/ConnectionManager.ts';
 import { hasIdOrName, nameKey } from './catalogue/names.ts';
@@ -231,6 +232,16 @@ export class AutomationManager {
 
   setTriggerEnabled(idOrName: string, enabled: boolean): boolean {
     return this.#merge('triggers', hasIdOrName(idOrName), () => ({ enabled })) !== undefined;
+  }
+
+  /** Takes over when and how often the stored ones among the triggers have fired. */
+  markTriggersFired(fired: readonly AutomationTrigger[]): void {
+    const stored = this.listTriggers();
+    const stamped = mapChanged(stored, (trigger) => {
+      const { fireCount, lastFiredAt } = fired.find(hasId(trigger.id)) ?? trigger;
+      return lastFiredAt === trigger.lastFiredAt ? trigger : { ...trigger, fireCount, lastFiredAt };
+    });
+    if (stamped !== stored) this.#commit('triggers', [...stamped]);
   }
 
   #list<List extends ListName>(list: List): EntryOf<List>[] {

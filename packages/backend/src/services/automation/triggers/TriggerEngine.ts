@@ -26,6 +26,8 @@ export interface TriggerActions {
 
 export interface TriggerEngineOptions extends TriggerActions {
   onLog?: (line: string) => void;
+  /** Told whenever an action is over. */
+  onFired?: () => void;
   historyLimit?: number;
   /** How many actions may be under way, over all triggers. */
   maxConcurrent?: number;
@@ -81,13 +83,13 @@ export class TriggerEngine {
     return trigger !== undefined;
   }
 
-  /** Replaces all triggers; a cooldown goes on. */
+  /** Replaces all triggers; cooldowns and counts go on. */
   reloadFrom(stored: readonly AutomationTrigger[]): void {
     const before = this.#triggers;
     this.#triggers = new Map(
       stored.map((trigger) => {
         const known = before.get(trigger.id);
-        const fireCount = trigger.fireCount ?? known?.fireCount ?? 0;
+        const fireCount = Math.max(trigger.fireCount ?? 0, known?.fireCount ?? 0);
         return [trigger.id, { ...trigger, fireCount, lastFiredAt: laterFire(known, trigger) }];
       }),
     );
@@ -211,6 +213,7 @@ export class TriggerEngine {
       this.#log(triggerName, `failed: ${record.outcome}`);
     } finally {
       this.#inFlight.delete(record);
+      this.#options.onFired?.();
     }
   }
 
