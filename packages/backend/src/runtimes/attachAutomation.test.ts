@@ -137,6 +137,11 @@ test('what is broken is refused with its place, and nothing is stored', async (t
     ['manage_template', { body: 'a\n{% if x %}' }, /endif.*line 2/],
     ['manage_scheduled_task', { cron: '0 9-5 * * *', command: 'true' }, /invalid field "9-5"/],
     [
+      'manage_scheduled_task',
+      { cron: '0 9 * * *', command: 'true', pausedUntil: 'Monday' },
+      /Invalid pausedUntil/,
+    ],
+    [
       'manage_trigger',
       { kind: 'pattern', playbookId: 'p', match: 'a(', matchMode: 'regex' },
       /^Invalid match.*a\(/,

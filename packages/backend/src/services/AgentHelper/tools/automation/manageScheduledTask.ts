@@ -66,12 +66,15 @@ export const manageScheduledTask = catalogueTool<Args>(
 );
 
 async function create(fields: Fields, { catalogue, refusalOf }: CatalogueCall): Promise<string> {
-  const { name, cron, scriptId, command, playbookId, timezone, enabled = true } = fields;
+  const { name, cron, scriptId, command, playbookId, timezone, pausedUntil, enabled = true } = fields;
   if (!name || !cron) return 'create requires name + cron.';
   if (!scriptId && !command && !playbookId) return 'create requires scriptId, command, or playbookId.';
   const task = { ...fields, name, cron, enabled };
   const refusal =
-    findCronFault(cron) ?? findZoneFault(timezone) ?? (await refusalOf(listTaskCommands(task, catalogue)));
+    findCronFault(cron) ??
+    findZoneFault(timezone) ??
+    findPauseFault(pausedUntil) ??
+    (await refusalOf(listTaskCommands(task, catalogue)));
   if (refusal) return refusal;
   const { id } = catalogue.createScheduledTask(task);
   return `Created scheduled task "${name}" (id=${id}, cron="${cron}"${timezone ? ` @ ${timezone}` : ''}). It will be evaluated by the local scheduler.`;
@@ -131,6 +134,12 @@ function findZoneFault(timezone: string | undefined): string | undefined {
   } catch {
     return `Invalid timezone "${timezone}": expected an IANA name such as "Europe/Berlin".`;
   }
+}
+
+/** A pause until a time that nobody can read would be none. */
+function findPauseFault(pausedUntil = ''): string | undefined {
+  if (!pausedUntil || !Number.isNaN(Date.parse(pausedUntil))) return undefined;
+  return `Invalid pausedUntil "${pausedUntil}": expected an ISO-8601 time such as "2031-04-05T06:00:00Z".`;
 }
 
 function summarize({ name, id, cron, enabled, lastRunAt }: ScheduledTask): string {
