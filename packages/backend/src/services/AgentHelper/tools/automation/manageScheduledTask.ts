@@ -85,14 +85,18 @@ async function update(
   fields: Fields,
   { catalogue, refusalOf }: CatalogueCall,
 ): Promise<string> {
-  const { name, cron, scriptId, command, enabled, groupId, tags, targets } = fields;
+  const { name, cron, scriptId, command, enabled, groupId, tags, targets, ...fixed } = fields;
   const given = present({ name, cron, scriptId, command, enabled, groupId, tags, targets });
   // Switching a task off is always allowed, whatever it holds.
   const isJudged = changesWhatRuns(present({ ...given, enabled: enabled || undefined }));
   const refusal =
     (cron === undefined ? undefined : findCronFault(cron)) ??
     (await refusalOf(isJudged ? listTaskCommands({ ...task, ...given }, catalogue) : []));
-  return refusal ?? `Updated task "${catalogue.updateScheduledTask({ ...given, id: task.id }).name}".`;
+  if (refusal) return refusal;
+  const updated = `Updated task "${catalogue.updateScheduledTask({ ...given, id: task.id }).name}".`;
+  // A model that believes the task to be paused now would tell the user so.
+  const ignored = Object.keys(present(fixed)).join(', ');
+  return ignored ? `${updated} Left as stored, since only create takes them: ${ignored}.` : updated;
 }
 
 async function runNow(

@@ -66,6 +66,11 @@ test('the catalogue tools change what they are given and nothing else, and show 
       /^Created/,
     ],
     ['manage_scheduled_task', { action: 'update', id: 'last', cron: 'x' }, /^Invalid cron "x"/],
+    [
+      'manage_scheduled_task',
+      { action: 'update', id: 'last', pausedUntil: '2031-01-01' },
+      /^Updated task "t"\. Left as stored.*: pausedUntil\.$/,
+    ],
     ['manage_scheduled_task', { action: 'drift' }, /never ran vs expected ≤1 min$/],
     [
       'manage_playbook',
