@@ -152,11 +152,6 @@ export class ChromiumWindow implements ShellWindow {
         source: `globalThis.korvashPage = ${JSON.stringify(identity)}`,
       }),
     ]);
-    const { errorText } = await this.#call<{ errorText?: string }>('Page.navigate', { url: url.href });
-    if (errorText) {
-      log.error(`A window could not load its page: ${errorText}`);
-      this.page.markLoaded();
-    }
     let hasLoaded = false;
     const onLoad = () => {
       hasLoaded = true;
@@ -171,8 +166,14 @@ export class ChromiumWindow implements ShellWindow {
       hasLoaded = false;
     };
     if (this.isDestroyed()) return;
+    // Before the page is asked for, since a busy host reads the answer and the end of the load in one piece.
     this.#subscriptions.defer(this.#pipe.on('Page.loadEventFired', onLoad, this.#sessionId));
     this.#subscriptions.defer(this.#pipe.on('Inspector.targetCrashed', onCrash, this.#sessionId));
+    const { errorText } = await this.#call<{ errorText?: string }>('Page.navigate', { url: url.href });
+    if (errorText) {
+      log.error(`A window could not load its page: ${errorText}`);
+      this.page.markLoaded();
+    }
   }
 
   async #getBounds(): Promise<BrowserBounds> {
