@@ -1,84 +1,142 @@
 import assert from 'node:assert/strict';
+import { globSync, readFileSync } from 'node:fs';
+import { basename, join } from 'node:path';
 import { test } from 'node:test';
+import { BACKEND_SETTINGS_FILE } from '@tovrel/testing/desktop/DesktopHome.ts';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
 import type { TestDesktop } from '@tovrel/testing/desktop/TestDesktop.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
-import { descendantsOf, livingProcesses } from '@tovrel/testing/livingProcesses.ts';
+import { descendantsOf, processesNaming } from '@tovrel/testing/livingProcesses.ts';
 import { Pause } from '@tovrel/testing/model/scriptedModel.ts';
+import { TEST_LIMIT_MS } from '@tovrel/testing/timeLimits.ts';
+import type { Page } from 'playwright-core';
 import { dayWorkIn, prepareDayWork } from './drivers/dayWork.ts';
+import { outline, row, treeOf } from './drivers/layoutSketch.ts';
 
-/** How often each of the three is killed; TOVREL_KILLS=10 makes a longer trial of it. */
+/** How often each victim is killed; TOVREL_KILLS=10 makes a longer trial of it. */
 const KILLS = Number(process.env.TOVREL_KILLS ?? 1);
+const TABS_PER_WINDOW = 10;
+
+async function untilNothingRuns({ home }: TestDesktop): Promise<void> {
+  const left = () => processesNaming(home.path);
+  await waitFor('every process to end', () => left().length === 0).catch(() => assert.deepEqual(left(), []));
+}
 
 async function killAndStartAgain(desktop: TestDesktop, pid: number): Promise<void> {
-  const family = new Set(descendantsOf(desktop.host.pid).map((member) => member.pid));
   process.kill(pid, 'SIGKILL');
   await desktop.host.exited;
-  // The browser's crash handlers have left the family, but name the home.
-  const left = () =>
-    livingProcesses().filter(
-      ({ pid, commandLine }) => family.has(pid) || commandLine.includes(desktop.home.path),
-    );
-  await waitFor('every process to end', () => left().length === 0).catch(() => assert.deepEqual(left(), []));
+  await untilNothingRuns(desktop);
   await desktop.start();
 }
 
-const KILLERS: Record<string, (desktop: TestDesktop) => Promise<void>> = {
-  host: (desktop) => killAndStartAgain(desktop, desktop.host.pid),
-  browser(desktop) {
+/** Each finds its victim while the desktop is still at rest, and answers what kills it and sees it come back. */
+const KILLERS: Record<string, (desktop: TestDesktop, second: Page) => Promise<() => Promise<unknown>>> = {
+  host: async (desktop) => () => killAndStartAgain(desktop, desktop.host.pid),
+  async browser(desktop) {
     const browser = descendantsOf(desktop.host.pid).find(({ commandLine }) => commandLine.includes('--app='));
-    return killAndStartAgain(desktop, browser!.pid);
+    return () => killAndStartAgain(desktop, browser!.pid);
   },
-  async page(desktop) {
-    desktop.expectProblem(/A page has crashed/);
-    const crashed = desktop.page.waitForEvent('crash');
-    for (const { pid, commandLine } of descendantsOf(desktop.host.pid))
-      if (commandLine.includes('--type=renderer')) process.kill(pid, 'SIGKILL');
-    await crashed;
-    await desktop.attach();
+  async "main window's page"(desktop) {
+    const pid = await desktop.rendererOf(desktop.page);
+    return () => desktop.killPage(desktop.page, pid);
+  },
+  async "second window's page"(desktop, second) {
+    const pid = await desktop.rendererOf(second);
+    return () => desktop.killPage(second, pid);
   },
 };
 
-for (const [victim, kill] of Object.entries(KILLERS)) {
-  const timeout = KILLS * 300_000;
+/** Brings a window into the middle of its work: tabs that are flooded, an answer that has half arrived. */
+async function getBusy(desktop: TestDesktop, page: Page, subject: string, chatShare: number) {
+  const work = dayWorkIn(desktop, page);
+  const tree = treeOf(row(['chat', 'terminal', 'monitor'], [chatShare, 30, 70 - chatShare]));
+  await page.evaluate((tree) => appStore.layout.applyTree(tree), tree);
+  const answered = await work.ask(`Question ${subject}.`, [`Answer ${subject}.`]);
+  await work.untilAnswered(answered);
+  const midAnswer = new Pause();
+  const unanswered = await work.ask(`Question ${subject}.`, ['Half', midAnswer, ' of it.']);
+  const lines = Array.from({ length: TABS_PER_WINDOW }, () => 'cat service.log');
+  lines[0] = 'while :; do cat service.log; sleep 0.1; done';
+  const tabIds = await Promise.all(lines.map(work.openTab));
+  await midAnswer.reached;
+  return { work, tree, answered, unanswered, midAnswer, tabIds };
+}
+
+/** Everything that the windows show, by its id. */
+async function shownIn({ pages }: TestDesktop): Promise<Set<string>> {
+  const shown = await Promise.all(
+    pages.map((page) => page.evaluate(() => appStore.collectAssignedTabsByKind())),
+  );
+  return new Set(shown.flatMap(({ chat, terminal }) => [...chat, ...terminal]));
+}
+
+for (const [victim, prepareToKill] of Object.entries(KILLERS)) {
   test(`SIGKILL of the ${victim} in the middle of work loses nothing that was stored`, {
-    timeout,
+    timeout: KILLS * TEST_LIMIT_MS,
   }, async (t) => {
     const desktop = await startDesktop(t, { prepare: prepareDayWork });
-    const [tabIds, chatIds] = [[] as string[], [] as string[]];
-    for (let round = 0; round < KILLS; round++) {
-      const work = dayWorkIn(desktop, desktop.page);
-      const tabId = await work.openTab('while :; do cat service.log; sleep 0.1; done');
-      tabIds.push(tabId);
-      chatIds.push(await work.ask(`Question ${round}.`, [`Answer ${round}.`]));
-      await work.untilAnswered(chatIds[round]!);
-      await desktop.page.evaluate((limit) => appStore.setRecursionLimit(limit), 300 + round);
-      await waitFor('the tab to be stored', () =>
-        desktop.home.read('terminal-tabs-state.json').includes(tabId),
-      );
+    const { home } = desktop;
+    const answeredIds: string[] = [];
+    const workAndKill = async (round: number) => {
+      const main = desktop.page;
+      const second = desktop.pages.find((page) => page !== main) ?? (await desktop.openWindow());
+      const kill = await prepareToKill(desktop, second);
+      const remote = await desktop.connect();
+      await main.evaluate((limit) => appStore.setRecursionLimit(limit), 300 + round);
+      const [inMain, inSecond] = await Promise.all([
+        getBusy(desktop, main, `A${round}`, 30 + round),
+        getBusy(desktop, second, `B${round}`, 30),
+      ]);
+      answeredIds.push(inMain.answered, inSecond.answered);
+      const chatsInMain = [inMain.answered, inMain.unanswered];
+      await waitFor('tabs and layout to be stored', () => {
+        const tabs = home.read('terminal-tabs-state.json');
+        const layout = JSON.stringify(JSON.parse(home.read(BACKEND_SETTINGS_FILE)).layout.v2);
+        return (
+          [...inMain.tabIds, ...inSecond.tabIds].every((id) => tabs.includes(id)) &&
+          [...inMain.tabIds, ...chatsInMain].every((id) => layout.includes(id))
+        );
+      });
 
-      const midAnswer = new Pause();
-      await work.showMonitor();
-      await work.ask(`Unfinished ${round}.`, ['Half', midAnswer, ' of it.']);
-      await midAnswer.reached;
-      await work.copyFolder(tabId);
-      await kill(desktop);
-      midAnswer.release();
+      const copies = () => globSync(join(home.path, 'copy-*/release/*'));
+      const copiedBefore = copies().length;
+      // The victim dies while folders are copied and tabs open and close, in both windows.
+      const changes = [inMain, inSecond].flatMap(({ work, tabIds }) => [
+        work.copyFolder(tabIds[0]!),
+        work.openTab('cat service.log'),
+        ...tabIds.splice(TABS_PER_WINDOW / 2).map(work.closeTab),
+      ]);
+      const settled = Promise.allSettled(changes);
+      await waitFor('the first copied file', () => copies().length > copiedBefore);
+      await kill();
+      await settled;
+      for (const { midAnswer } of [inMain, inSecond]) midAnswer.release();
 
       const found = await desktop.page.evaluate(
         async (chatIds) => ({
           limit: appStore.settings?.recursionLimit,
-          tabIds: appStore.terminalTabs.map(({ id }) => id),
+          root: appStore.layout.tree.root,
           chats: await Promise.all(chatIds.map((id) => korvash.agent.getUiMessages(id))),
         }),
-        chatIds,
+        answeredIds,
       );
       assert.equal(found.limit, 300 + round);
-      assert.deepEqual(found.tabIds.slice(1), tabIds);
-      for (const [index, messages] of found.chats.entries())
-        assert.match(JSON.stringify(messages), new RegExp(`Question ${index}.*Answer ${index}`));
-      // A tab that has outlived its page is still being flooded.
-      await desktop.page.evaluate((id) => korvash.terminal.write(id, '\x03'), tabId);
-    }
+      assert.equal(outline(found.root, 'kind'), outline(inMain.tree.root, 'kind'));
+      for (const messages of found.chats)
+        assert.match(JSON.stringify(messages), /Question (\w+)\..*Answer \1\./);
+      const stored = new Set([...inMain.tabIds, ...inSecond.tabIds, ...chatsInMain]);
+      assert.deepEqual(stored.difference(await shownIn(desktop)), new Set());
+      for (const path of copies())
+        assert.deepEqual(readFileSync(path), readFileSync(join(home.path, 'release', basename(path))));
+
+      await remote.close();
+      // The next round begins with one tab, as this one did.
+      await desktop.page.evaluate(() =>
+        Promise.all(appStore.terminalTabs.slice(1).map(({ id }) => appStore.closeTab(id))),
+      );
+    };
+    for (let round = 0; round < KILLS; round++) await t.test(`kill ${round + 1}`, () => workAndKill(round));
+    await desktop.stop();
+    await untilNothingRuns(desktop);
   });
 }

@@ -236,13 +236,8 @@ test('a second start brings the main window back to a window that has stayed for
 
 test('a page that has crashed comes back with its tabs', async (t) => {
   const { desktop, page, terminalIds } = await openWorkspace(t);
-  desktop.expectProblem(/has crashed/);
-  const crashed = page.waitForEvent('crash');
-  // The request is never answered.
-  (await page.context().newCDPSession(page)).send('Page.crash').catch(() => {});
-  await crashed;
-  await desktop.attach();
-  await workspaceOf(desktop.page).showing('terminal', [terminalIds]);
+  const loaded = await desktop.killPage(page, await desktop.rendererOf(page));
+  await workspaceOf(loaded).showing('terminal', [terminalIds]);
 });
 
 test('an overlay and the palette take the keyboard from the workspace, and the toast of an import yields to a drag', async (t) => {

@@ -70,6 +70,8 @@ export class GatewayClient {
   }
 
   async close(): Promise<void> {
+    // The other end may have died.
+    if (this.#socket.readyState === WebSocket.CLOSED) return;
     this.#socket.close();
     await once(this.#socket, 'close');
   }

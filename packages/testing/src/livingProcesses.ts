@@ -29,3 +29,12 @@ export function descendantsOf(pid: number, all = livingProcesses()): LivingProce
     .filter(({ parent }) => parent === pid)
     .flatMap((child) => [child, ...descendantsOf(child.pid, all)]);
 }
+
+/** Whatever runs with the path in its environment or its command line, however far it has left its parents. */
+export function processesNaming(path: string): string[] {
+  const table = execFileSync('ps', ['axeww', '-o', 'pid=,args='], {
+    encoding: 'utf8',
+    maxBuffer: Number.POSITIVE_INFINITY,
+  });
+  return table.split('\n').filter((line) => line.includes(path));
+}

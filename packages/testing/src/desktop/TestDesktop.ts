@@ -57,14 +57,32 @@ export class TestDesktop {
   /** Starts a host on this home; the one before must have ended. */
   async start(options = this.#options): Promise<void> {
     this.host = new HostProcess(this.home, options);
-    await this.attach();
+    await this.#attach();
   }
 
-  /** Takes hold of the main window; Playwright has no use of a page that has once crashed but by a new connection. */
-  async attach(): Promise<void> {
-    this.#browser = await chromium.connectOverCDP(await this.host.browserAddress(), { timeout: PATIENCE_MS });
-    this.#context.setDefaultTimeout(PATIENCE_MS / 2);
-    this.page = await this.#adoptWindow([]);
+  /** The process that draws a window. Only a trace tells. */
+  async rendererOf(page: Page): Promise<number> {
+    const browser = page.context().browser()!;
+    await browser.startTracing(page, { categories: ['disabled-by-default-devtools.timeline'] });
+    const { traceEvents } = JSON.parse(String(await browser.stopTracing()));
+    const start = traceEvents.find(({ name }: { name: string }) => name === 'TracingStartedInBrowser');
+    return start.args.data.frames[0].processId;
+  }
+
+  /** Kills the process that draws a window, and answers the page that the host has loaded in its place. */
+  async killPage(page: Page, rendererPid: number): Promise<Page> {
+    const url = page.url();
+    // The host loads no page again that dies while it loads.
+    await page.waitForLoadState();
+    this.#problems.expect(/^A page has crashed/);
+    const session = await page.context().newCDPSession(page);
+    const reloaded = new Promise((resolve) => session.once('Inspector.targetReloadedAfterCrash', resolve));
+    process.kill(rendererPid, 'SIGKILL');
+    // Playwright has no use of a page that has once crashed but by a new connection, and one that comes before the
+    // reload never sees the page.
+    await reloaded;
+    await this.#attach();
+    return this.#adoptWindow((open) => open.url() === url);
   }
 
   /** Answers the host's exit code. SIGTERM is the ordinary end, in which the windows save their state. */
@@ -92,7 +110,7 @@ export class TestDesktop {
   ): Promise<Page> {
     const known = this.pages;
     await open();
-    return this.#adoptWindow(known);
+    return this.#adoptWindow((page) => !known.includes(page));
   }
 
   /** A remote client of the host's gateway. */
@@ -127,10 +145,15 @@ export class TestDesktop {
     this.#problems.check();
   }
 
-  async #adoptWindow(known: Page[]): Promise<Page> {
-    const page = await this.host.waitFor('a window had opened', () =>
-      this.pages.find((open) => !known.includes(open)),
-    );
+  /** Takes hold of the open windows. */
+  async #attach(): Promise<void> {
+    this.#browser = await chromium.connectOverCDP(await this.host.browserAddress(), { timeout: PATIENCE_MS });
+    this.#context.setDefaultTimeout(PATIENCE_MS / 2);
+    this.page = await this.#adoptWindow((page) => !page.url().includes('windowRole=detached'));
+  }
+
+  async #adoptWindow(isWanted: (page: Page) => boolean): Promise<Page> {
+    const page = await this.host.waitFor('a window had opened', () => this.pages.find(isWanted));
     await this.#problems.watch(page);
     await this.#whenReady(page);
     return page;
