@@ -50,13 +50,13 @@ async function startServices(host: DesktopHost): Promise<void> {
   log.inBackground('Creating the memory file', stores.memoryService.ensureMemoryFile());
   const services = buildServices({ name: 'desktop', dataDir: userDataDir, storeDir, stores });
   host.services = services;
-  const { agentService, gatewayService, resourceMonitorService, terminalService } = services;
+  const { agentService, gatewayService, resourceMonitorService } = services;
   agentService.setModelAdvice(DESKTOP_MODEL_ADVICE);
   services.resources.defer(
     blockSleepDuringRuns(shell.powerSaveBlocker, host.uiSettingsStore, gatewayService),
   );
   await restoreTerminals(services, { shellsAtOnce: SHELLS_BEFORE_WINDOW });
-  gatewayService.registerTransport(new DesktopWindowTransport(shell, terminalService));
+  gatewayService.registerTransport(new DesktopWindowTransport(shell));
   gatewayService.sessionRenamed.add((sessionId, title) =>
     shell.broadcast('agent:sessionRenamed', { sessionId, title }),
   );

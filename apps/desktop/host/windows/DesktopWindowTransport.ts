@@ -1,7 +1,7 @@
 import type { GatewayTransport } from '@tovrel/backend/services/Gateway/GatewayTransport.ts';
 import type { UiUpdateAction } from '@tovrel/shared/chat/chatView.ts';
 import type { PushChannel, Pushes } from '@tovrel/shared/gateway/pushes.ts';
-import { type KeptOutput, type RelayShell, TerminalOutputRelay } from './TerminalOutputRelay.ts';
+import { type RelayShell, TerminalOutputRelay } from './TerminalOutputRelay.ts';
 
 /** Hands the gateway's pushes to every window, the settings with their secrets readable. */
 export class DesktopWindowTransport implements GatewayTransport {
@@ -10,9 +10,9 @@ export class DesktopWindowTransport implements GatewayTransport {
   readonly #shell: RelayShell;
   readonly #output: TerminalOutputRelay;
 
-  constructor(shell: RelayShell, terminals: KeptOutput) {
+  constructor(shell: RelayShell) {
     this.#shell = shell;
-    this.#output = new TerminalOutputRelay(shell, terminals);
+    this.#output = new TerminalOutputRelay(shell);
   }
 
   send(channel: PushChannel, data: Pushes[PushChannel]): void {

@@ -1,4 +1,4 @@
-import type { TerminalService } from '@tovrel/backend/services/terminal/TerminalService.ts';
+import { ChunkedRingBuffer } from '@tovrel/backend/services/terminal/output/ChunkedRingBuffer.ts';
 import type { Pushes } from '@tovrel/shared/gateway/pushes.ts';
 import type { DesktopShell, ShellPage } from '../shell/DesktopShell.ts';
 
@@ -6,26 +6,34 @@ import type { DesktopShell, ShellPage } from '../shell/DesktopShell.ts';
 const JOIN_MS = 4;
 /** A page with this much unread gets no more output until it has read half of it. */
 const MAX_BACKLOG_CHARS = 1_500_000;
+/**
+ * What is kept for such a page of each tab. It fills the default scrollback, in which nobody must find a hole; the
+ * tab's own buffer is too short for that.
+ */
+const MAX_MISSED_CHARS = 1_000_000;
 
 type Chunk = Pushes['terminal:data'];
 export type RelayShell = Pick<DesktopShell, 'windows' | 'broadcast'>;
-export type KeptOutput = Pick<TerminalService, 'getBufferDelta' | 'getCurrentOffset' | 'getTerminalById'>;
+
+/** The latest of a tab's output that a page has not been sent. */
+interface MissedOutput {
+  text: ChunkedRingBuffer;
+  offset: number;
+}
 
 /**
  * Carries the tabs' output to the pages. No page slows a shell or another page, and nothing piles up for one that
- * does not read: it is passed over, and later given what the tab still keeps of what it missed.
+ * does not read: it is passed over, and later given the end of what it missed.
  */
 export class TerminalOutputRelay {
   readonly #shell: RelayShell;
-  readonly #terminals: KeptOutput;
   /** By tab, for those whose last chunk left a moment ago: what has come since. */
   readonly #joining = new Map<string, Chunk | null>();
-  /** For each page that is passed over: where its output of each tab ends. */
-  readonly #behind = new WeakMap<ShellPage, Map<string, number>>();
+  /** For each page that is passed over: what it misses, by tab. */
+  readonly #behind = new WeakMap<ShellPage, Map<string, MissedOutput>>();
 
-  constructor(shell: RelayShell, terminals: KeptOutput) {
+  constructor(shell: RelayShell) {
     this.#shell = shell;
-    this.#terminals = terminals;
   }
 
   take(chunk: Chunk): void {
@@ -61,36 +69,41 @@ export class TerminalOutputRelay {
   #send(chunk: Chunk): void {
     const readers: ShellPage[] = [];
     for (const { page } of this.#shell.windows()) {
-      const ends =
+      const missed =
         this.#behind.get(page) ?? (page.backlog > MAX_BACKLOG_CHARS ? this.#passOver(page) : undefined);
-      if (ends) ends.getOrInsert(chunk.terminalId, chunk.offset - chunk.data.length);
+      if (missed) keep(missed, chunk);
       else readers.push(page);
     }
     this.#shell.broadcast('terminal:data', chunk, readers);
   }
 
-  #passOver(page: ShellPage): Map<string, number> {
-    const ends = new Map<string, number>();
-    this.#behind.set(page, ends);
+  #passOver(page: ShellPage): Map<string, MissedOutput> {
+    const missed = new Map<string, MissedOutput>();
+    this.#behind.set(page, missed);
     const stopWaiting = page.drained.add(() => {
-      if (page.backlog > MAX_BACKLOG_CHARS / 2) return;
-      stopWaiting();
-      // What is being joined is kept by its tab already, and would reach this page twice.
-      for (const terminalId of ends.keys()) {
-        this.#sendJoined(terminalId);
+      for (const terminalId of missed.keys()) {
+        if (page.backlog > MAX_BACKLOG_CHARS / 2) return;
         this.#catchUp(page, terminalId);
       }
+      stopWaiting();
       this.#behind.delete(page);
     });
-    return ends;
+    return missed;
   }
 
   #catchUp(page: ShellPage, terminalId: string): void {
-    const ends = this.#behind.get(page);
-    const end = ends?.get(terminalId);
-    ends?.delete(terminalId);
-    if (end === undefined || !this.#terminals.getTerminalById(terminalId)) return;
-    const data = this.#terminals.getBufferDelta(terminalId, end);
-    page.send('terminal:data', { terminalId, data, offset: this.#terminals.getCurrentOffset(terminalId) });
+    const missed = this.#behind.get(page)?.get(terminalId);
+    if (!missed) return;
+    this.#behind.get(page)?.delete(terminalId);
+    page.send('terminal:data', { terminalId, data: missed.text.content(), offset: missed.offset });
   }
+}
+
+function keep(missed: Map<string, MissedOutput>, { terminalId, data, offset }: Chunk): void {
+  const known = missed.get(terminalId);
+  // The id of a closed tab is given out again, and the new tab counts from nothing.
+  const isContinued = known?.offset === offset - data.length;
+  const text = isContinued ? known.text : new ChunkedRingBuffer({ maxSize: MAX_MISSED_CHARS });
+  text.append(data);
+  missed.set(terminalId, { text, offset });
 }

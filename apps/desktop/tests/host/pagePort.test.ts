@@ -54,7 +54,7 @@ test("the pages' port gives nothing without the cookie, to another host name or 
 /** Keeps the end of a tab's output in the page. */
 function follow(page: Page) {
   return page.evaluateHandle(() => {
-    const view = { tail: '', end: 0, received: 0, overlaps: 0 };
+    const view = { tail: '', end: 0, received: 0, sinceGap: 0, overlaps: 0 };
     korvash.terminal.onData(({ terminalId, data, offset }) => {
       if (terminalId !== 'flood') return;
       if (offset - data.length < view.end) view.overlaps++;
@@ -62,6 +62,7 @@ function follow(page: Page) {
         tail: (view.tail + data).slice(-2000),
         end: offset,
         received: view.received + data.length,
+        sinceGap: (offset - data.length > view.end ? 0 : view.sinceGap) + data.length,
       });
     });
     return view;
@@ -104,7 +105,8 @@ test('a page that stops reading holds up no other and costs the host no memory, 
     'both pages to agree',
     async () => (await waiting.jsonValue()).tail === (await reading.jsonValue()).tail,
   );
-  const { received, overlaps } = await waiting.jsonValue();
+  const { received, sinceGap, overlaps } = await waiting.jsonValue();
   assert.ok(received < 20_000_000, `${received} characters were kept for the stalled page`);
+  assert.ok(sinceGap >= 1_000_000, `its scrollback has a hole ${sinceGap} characters above the end`);
   assert.deepEqual([overlaps, (await reading.jsonValue()).overlaps], [0, 0]);
 });

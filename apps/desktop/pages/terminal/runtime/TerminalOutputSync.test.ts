@@ -44,6 +44,17 @@ const CASES: [name: string, steps: Step[], shown: string, readsFrom: number[]][]
     [1],
   ],
   [
+    'a read that begins beyond the pushes leaves no hole',
+    [
+      ['push', 'a', 1],
+      ['push', 'cd', 4],
+      ['answer', 'fg', 7],
+      ['push', 'efg', 7],
+    ],
+    'a~cdefg',
+    [1],
+  ],
+  [
     'a new tab of the id, shorter',
     ['read', ['answer', 'old', 3], ['push', 'n', 1], ['answer', '', 2], ['answer', 'ne', 2]],
     'OLD|ne',

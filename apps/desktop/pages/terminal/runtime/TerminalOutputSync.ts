@@ -69,10 +69,11 @@ export class TerminalOutputSync {
     const liveStart = Math.min(kept.offset, pushes[0] ? startOf(pushes[0]) : kept.offset);
     const older = kept.data.slice(0, Math.max(0, liveStart - startOf(kept)));
     this.#writeDataWithOffset({ data: older, offset: liveStart }, isReplay);
-    // In a flood the pushes reach further back than what the host keeps.
-    for (const chunk of [kept, ...pushes].sort((a, b) => startOf(a) - startOf(b))) {
-      this.#writeDataWithOffset(chunk, false);
-    }
+    // In a flood the pushes reach further back than what the host keeps, or end before it: what lies between is still
+    // on its way, and would come too late behind the read.
+    const isAhead = pushes.length > 0 && startOf(kept) > pushes.at(-1)!.offset;
+    const chunks = isAhead ? pushes : [kept, ...pushes].sort((a, b) => startOf(a) - startOf(b));
+    for (const chunk of chunks) this.#writeDataWithOffset(chunk, false);
   }
 
   #writeDataWithOffset(chunk: OutputChunk, isReplay: boolean): void {
