@@ -13,12 +13,17 @@ const TERMINAL_FONT_WEIGHT_BOLD = 'bold';
 /** Of the scroll bar and of the marks of a search in it, in pixels. */
 const RULER_WIDTH = 10;
 
+/** The two come from different files. */
+const LETTER_AND_FRAME = 'W│';
+
 const fontFamily = () => getComputedStyle(document.documentElement).getPropertyValue('--font-mono');
 
 /** The emulator measures its cells once, so it must not be opened with a stand-in for its font. */
 export function loadTerminalFont(): Promise<unknown> {
   const weights = [TERMINAL_FONT_WEIGHT, TERMINAL_FONT_WEIGHT_BOLD, 'normal'];
-  return Promise.allSettled(weights.map((weight) => document.fonts.load(`${weight} 1em ${fontFamily()}`)));
+  return Promise.allSettled(
+    weights.map((weight) => document.fonts.load(`${weight} 1em ${fontFamily()}`, LETTER_AND_FRAME)),
+  );
 }
 
 export function toEmulatorOptions(settings: TerminalViewSettings): ITerminalOptions {
