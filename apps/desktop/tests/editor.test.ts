@@ -88,7 +88,13 @@ test('the find never takes the keys, and unsaved text survives a failed save and
     await page.getByRole('menuitem', { name: item }).click();
     await area.evaluate((element: HTMLTextAreaElement) => element.setSelectionRange(3, 3));
   }
-  await page.waitForFunction(() => appStore.fileEditor.content.startsWith('# a# alisten'));
+  const startsWith = (text: string) =>
+    page.waitForFunction((text) => appStore.fileEditor.content.startsWith(text), text);
+  await startsWith('# a# alisten');
+  await page.keyboard.press('Control+z');
+  await startsWith('# alisten');
+  await page.keyboard.press('Control+Shift+z');
+  await startsWith('# a# alisten');
 
   renameSync(directory, `${directory}-gone`);
   writeFileSync(directory, 'in the way');

@@ -10,9 +10,12 @@ export function replaceSelectionInTextarea(
   text: string,
   onNextValue: (value: string) => void,
 ): void {
+  textarea.focus();
+  // The user can undo what comes as an input, while a set value takes away the whole history. But the browser inserts
+  // line by line, which takes seconds for a long text, and nothing at all while the text is being saved.
+  if (!/[\r\n]/.test(text) && document.execCommand('insertText', false, text)) return;
   textarea.setRangeText(toEditorText(text), textarea.selectionStart, textarea.selectionEnd, 'end');
   onNextValue(textarea.value);
-  textarea.focus();
 }
 
 /** Selects a match and brings its line into view. The focus stays where it is. */
