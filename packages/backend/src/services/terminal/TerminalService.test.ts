@@ -196,6 +196,21 @@ test('a lost SSH tab is opened again under its id, with its output', async () =>
   service.kill('a');
 });
 
+test('a new connection leaves the last text in the scrollback, and no dead program on the screen', async () => {
+  const { service, sshBackend } = create();
+  await service.createTerminal(ssh('a'));
+  const shows = (text: string) => until(() => service.getRecentOutput('a').includes(text));
+  sshBackend.session.print('last words\r\n\x1b[?1049h\x1b[?1000hvim');
+  await shows('vim');
+  sshBackend.session.end(-1);
+  await service.reconnectTerminal('a');
+  sshBackend.session.print('\x1b[2J\x1b[H');
+  sshBackend.session.print('connected');
+  await shows('connected');
+  assert.equal(service.getRecentOutput('a', 100).trimEnd(), 'last words\nconnected');
+  service.kill('a');
+});
+
 test('the tab list is saved after changes, but never while it is being restored', async () => {
   const stored: PersistedTerminal[] = [
     { id: 'a', config: local('a') },

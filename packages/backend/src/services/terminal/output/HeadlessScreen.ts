@@ -20,6 +20,9 @@ const DISCARD_ABOVE = 32_000_000;
  */
 const PIECE_LENGTH = 131_072;
 
+/** Ends reports of mouse and focus, and gives back what else a program has changed: cursor, keys, colours. */
+const FREE_TERMINAL = '\x1b[?1000;1002;1003;1004l\x1b[!p';
+
 /** Shells switch it on while they edit a line, and off when the line is accepted. */
 const BRACKETED_PASTE_MODE = 2004;
 
@@ -260,6 +263,20 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
   /** Whether a full-screen program has the screen, or has died without giving it back. It keeps no scrollback. */
   get isAlternate(): boolean {
     return this.#terminal.buffer.active.type === 'alternate';
+  }
+
+  /** Takes the terminal from a program that went down with its session; empty when none held it. */
+  get programExit(): string {
+    if (this.isAlternate) return `\x1b[?1049l${FREE_TERMINAL}`;
+    return this.#terminal.modes.mouseTrackingMode === 'none' ? '' : FREE_TERMINAL;
+  }
+
+  /** Moves all text into the scrollback and leaves an empty screen. */
+  get pageBreak(): string {
+    const { normal } = this.#terminal.buffer;
+    let used = this.rows;
+    while (used > 0 && !normal.getLine(normal.baseY + used - 1)?.translateToString(true)) used--;
+    return `${FREE_TERMINAL}\x1b[${this.rows}H${'\n'.repeat(used)}\x1b[H`;
   }
 
   /** Marks a line at or below the cursor's; a full-screen program has none to mark. */

@@ -1,6 +1,7 @@
 import type { TerminalRecord, TerminalRuntimeState } from '@tovrel/shared/terminals/terminals.ts';
 import type { OutputFeeds } from '../output/OutputFeeds.ts';
 import { stripReadyMarker } from '../shell/shellIntegrationMarkers.ts';
+import { CLEAR_SCREEN } from '../statusLines.ts';
 import type { TerminalEvents } from '../TerminalEvents.ts';
 import { AutoReconnect } from './AutoReconnect.ts';
 import { StartQueue } from './StartQueue.ts';
@@ -57,13 +58,19 @@ export class TabSessions {
   /** Listens to a session in the turn in which it was started, before it can report anything. */
   attach(tab: TerminalTab): void {
     const { backend, record } = tab;
-    const session: TabSession = { startedAtMs: performance.now() };
+    const session: TabSession = { startedAtMs: performance.now(), hasOlderText: tab.output.offset > 0 };
     tab.session = session;
     setState(tab, startState(tab));
     if (tab.screen.isBacklogged) backend.setOutputPaused?.(record.ptyId, true);
     tab.commands.shell.started();
     backend.onData(record.ptyId, (data) => {
-      if (tab.session === session) this.#receive(tab, data);
+      if (tab.session !== session) return;
+      if (session.hasOlderText && record.type === 'ssh' && data.startsWith(CLEAR_SCREEN)) {
+        // A new connection begins on an empty screen, and what the lost one has shown last is wanted most.
+        session.hasOlderText = false;
+        tab.output.display(tab.screen.pageBreak);
+      }
+      this.#receive(tab, data);
     });
     backend.onExit(record.ptyId, (code, commandCode) => this.#ended(tab, session, code, commandCode));
     tab.input.release();
@@ -160,6 +167,8 @@ export class TabSessions {
   async #start(tab: TerminalTab): Promise<void> {
     const { record, backend } = tab;
     const { cols, rows } = record;
+    const programExit = tab.output.offset > 0 && tab.screen.programExit;
+    if (programExit) tab.output.display(programExit);
     await this.alone(record.id, async () => {
       const ptyId = await backend.spawn(normalizeTerminalConfigForRuntime(tab.config));
       if (!this.#list.isOpen(tab)) {

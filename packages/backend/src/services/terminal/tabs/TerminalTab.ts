@@ -9,6 +9,8 @@ import type { TabInput } from './TabInput.ts';
 /** One run of a tab's shell or connection. */
 export interface TabSession {
   readonly startedAtMs: number;
+  /** Whether the screen may still show text of an earlier one. */
+  hasOlderText: boolean;
 }
 
 /** Everything the service holds of one open tab; it goes as a whole when the tab is closed. */
