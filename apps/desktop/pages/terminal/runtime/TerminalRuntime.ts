@@ -17,11 +17,14 @@ import { requestTerminalRename } from './terminalRename.ts';
 import { resolveTerminalSize } from './terminalSize.ts';
 import { resolveTerminalWindowsPty, windowsPtyOptionsEqual } from './windowsPty.ts';
 
+/** One for each line of the default scrollback. Matches beyond it are neither marked nor counted; each costs time. */
+const MAX_SEARCH_MATCHES = 5000;
+
 /** One emulator, bound to one tab of the host. Views come and go; disposing of it leaves the tab open. */
 export class TerminalRuntime implements PooledRuntime {
   readonly terminalId: string;
   readonly term: Terminal;
-  readonly searchAddon = new SearchAddon();
+  readonly searchAddon = new SearchAddon({ highlightLimit: MAX_SEARCH_MATCHES });
   readonly #store: AppStore;
   /** The emulator is opened into it once; it moves from host to host. */
   readonly #mountEl = Object.assign(document.createElement('div'), { className: 'terminal-mount' });
