@@ -82,8 +82,11 @@ test('the menu copies, pastes and renames; links open; drops are typed; settings
     await menuItem(page, name).click();
   };
   await page.mouse.dblclick(x, y);
-  await choose('Copy');
-  await waitFor('the copy', async () => (await clipboard(page)) === 'word');
+  for (const copy of [() => choose('Copy'), () => page.keyboard.press('Control+Shift+C')]) {
+    await page.evaluate(() => navigator.clipboard.writeText('other'));
+    await copy();
+    await waitFor('the copy', async () => (await clipboard(page)) === 'word');
+  }
   await page.evaluate(() => navigator.clipboard.writeText('other'));
   await choose('Paste');
   await terminal.shows(/[$#] word$/m);

@@ -13,7 +13,7 @@ interface ClipboardTarget {
   onRename(): void;
 }
 
-/** Copy on select, paste, the right button and its menu. */
+/** Copy on select and by keys, paste, the right button and its menu. */
 export function attachClipboard(target: ClipboardTarget, signal: AbortSignal): void {
   const { term, mountEl } = target;
   const contextMenuId = `terminal-${target.terminalId}`;
@@ -45,6 +45,10 @@ export function attachClipboard(target: ClipboardTarget, signal: AbortSignal): v
     if (target.settings().copyOnSelect) copy(usersSelection());
   });
 
+  // Ctrl+C is the shell's, and the browser knows no other key for it.
+  const handleKeyDown = ({ key, ctrlKey, shiftKey }: KeyboardEvent) => {
+    if (ctrlKey && shiftKey && key.toUpperCase() === 'C') copy(term.getSelection());
+  };
   const handlePaste = (event: ClipboardEvent) => {
     if (!pasteSelection()) return;
     event.preventDefault();
@@ -57,6 +61,7 @@ export function attachClipboard(target: ClipboardTarget, signal: AbortSignal): v
     const menu = { id: contextMenuId, canCopy, canPaste: true, canRename: true };
     log.inBackground('Opening the menu', korvash.ui.showContextMenu(menu));
   };
+  mountEl.addEventListener('keydown', handleKeyDown, { capture: true, signal });
   mountEl.addEventListener('paste', handlePaste, { capture: true, signal });
   mountEl.addEventListener('contextmenu', handleContextMenu, { signal });
 
