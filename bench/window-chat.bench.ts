@@ -143,7 +143,7 @@ async function search() {
 
 async function openHistory(count: number) {
   return chat.button('Chat History').evaluate(
-    (button: HTMLElement, { timeFrame, count }) => {
+    (button: HTMLElement, { timeFrame, count, answer }) => {
       const blank = {
         lastCheckpointOffset: 0,
         createdAt: 0,
@@ -154,7 +154,8 @@ async function openHistory(count: number) {
       const entries = Array.from({ length: count }, (_, index) => ({
         ...blank,
         id: `${index}`,
-        title: `Chat ${index}`,
+        // Some chats began with a pasted log.
+        title: `Chat ${index} ${index % 200 === 0 ? answer : ''}`,
       }));
       korvash.agent.getAllChatHistory = async () => entries;
       return timeFrame(async () => {
@@ -162,7 +163,7 @@ async function openHistory(count: number) {
         while (!document.querySelector('.chat-history__row')) await scheduler.postTask(() => {});
       });
     },
-    { timeFrame, count },
+    { timeFrame, count, answer: ANSWER },
   );
 }
 

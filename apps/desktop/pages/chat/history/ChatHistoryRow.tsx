@@ -8,6 +8,9 @@ import { Input } from '../../shell/kit/Input.tsx';
 import type { ChatHistory } from './ChatHistory.ts';
 import { formatDate } from './formatDate.ts';
 
+/** More than its two lines hold. A chat that began with a pasted log has all of it as its title. */
+const SHOWN_TITLE_LENGTH = 400;
+
 interface EntryProps {
   t: TranslationTable;
   history: ChatHistory;
@@ -39,7 +42,7 @@ export const ChatHistoryRow = observer(function ChatHistoryRow({
           aria-pressed={history.isSelecting ? isSelected : undefined}
           onClick={handleItemClick}
         >
-          <span className="chat-history__title">{entry.title}</span>
+          <span className="chat-history__title">{entry.title.slice(0, SHOWN_TITLE_LENGTH)}</span>
           <span className="chat-history__meta">
             <Clock />
             {formatDate(entry.updatedAt)}
