@@ -173,7 +173,9 @@ async function rename(walk: Walk, title: string, text: string) {
   const { page, chat, other } = walk;
   await chat.transcript.getByText(text).click({ button: 'right' });
   await page.getByRole('menuitem', { name: 'Rename' }).click();
-  await page.getByRole('dialog').getByRole('textbox').pressSequentially(title);
+  const field = page.getByRole('dialog').getByRole('textbox');
+  assert.equal(await field.inputValue(), await chat.activeTitle());
+  await field.pressSequentially(title);
   await page.keyboard.press('Enter');
   for (const { activeTab } of [chat, other]) await activeTab.getByText(title, { exact: true }).waitFor();
   await walk.bothShow(text);

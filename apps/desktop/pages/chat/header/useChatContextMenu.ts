@@ -1,3 +1,4 @@
+import { normalizeSessionTitleText } from '@tovrel/shared/chat/mentionText.ts';
 import type { ContextMenuAction } from '@tovrel/shared/desktop/windows.ts';
 import { type MouseEvent, type RefObject, useEffect, useEffectEvent, useState } from 'react';
 import type { PromptTextModalState } from '../../shell/kit/PromptTextModal.tsx';
@@ -24,7 +25,7 @@ export function useChatContextMenu(
     if (action !== 'rename' || !session) return;
     setRenamePrompt({
       label: 'Rename session',
-      title: session.title,
+      title: normalizeSessionTitleText(session.title),
       onDone: (title) =>
         title && log.inBackground('Renaming', store.chat.renameChatSession(session.id, title)),
     });
