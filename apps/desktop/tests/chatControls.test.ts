@@ -124,7 +124,7 @@ test('whichever button was pressed, the next key goes to the composer', async (t
     [press('Normal'), ''],
     [press('Add to queue'), 'e'],
     [confirm('Edit', 'Replace and Edit'), 'bcdf'],
-    [confirm('Rollback and re-edit', 'Rollback'), 'ag'],
+    [confirm('Rollback and re-edit', 'Rollback'), 'a\nbcdfg'],
   ];
   for (const [index, [step, expected]] of steps.entries()) {
     await step();

@@ -140,7 +140,7 @@ export class ChatActions {
     await succeeds('Failed to rollback message:', async () => {
       await korvash.agent.rollbackToMessage(sessionId, backendMessageId);
       this.#store.chat.rollbackToMessage(sessionId, backendMessageId);
-      this.composer.current?.setDraft({ text: content, images: metadata?.inputImages ?? [] });
+      this.composer.current?.prependDraft({ text: content, images: metadata?.inputImages ?? [] });
     });
     this.closeRollback();
     this.#focusComposer();

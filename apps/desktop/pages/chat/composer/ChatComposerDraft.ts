@@ -19,7 +19,7 @@ export interface RichInputHandle {
   focus(): void;
   getDraft(): ChatComposerDraft;
   setDraft(draft: ChatComposerDraft): void;
-  /** Puts a draft that could not be sent in front of what has been typed since. */
+  /** Puts a draft that comes back from the transcript in front of what has been typed since. */
   prependDraft(draft: ChatComposerDraft): void;
   /** At the caret, as if it were pasted. */
   insertText(text: string): void;
