@@ -265,6 +265,11 @@ test('of a long answer only what is near the view is drawn, and a reader notices
   assert.equal(seen.size, numbers.length);
   assert.equal(await chat.transcript.getByText('[ASSISTANT]').count(), 1);
 
+  await chat.editor.press('Control+f');
+  await chat.panel.getByPlaceholder('Find in current chat...').fill('paragraph 123.');
+  await chat.panel.locator('[data-match="active"]').getByText('Paragraph 123.').waitFor();
+  await page.keyboard.press('Escape');
+
   // One that has streamed here stays in one piece, with its selection, until it has left the view.
   await chat.show([{ id: 'live', streaming: true }]);
   await chat.append('live', answer);

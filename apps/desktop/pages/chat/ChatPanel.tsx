@@ -56,6 +56,7 @@ export const ChatPanel = observer(function ChatPanel(panel: PanelRendererProps) 
           session={session}
           actions={actions}
           listRef={list}
+          searchQuery={find.query}
           searchTargetMessageId={find.targetId}
           searchTargetVersion={find.index}
           searchMatchedMessageIds={find.matchedIds}

@@ -26,6 +26,7 @@ export function useChatFind(session: UiChatSession | null, t: TranslationTable) 
   return {
     isOpen: find.isOpen,
     onKeyDownCapture: find.onKeyDownCapture,
+    query,
     index,
     targetId: results.at(index) ?? null,
     matchedIds,

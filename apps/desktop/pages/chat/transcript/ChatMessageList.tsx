@@ -18,7 +18,7 @@ import { useBannerUiState } from '../banners/useBannerUiState.ts';
 import type { ChatViewProps } from '../ChatViewProps.ts';
 import { buildChatRenderItems } from './chatRenderItems.ts';
 import { MessageRow } from './MessageRow.tsx';
-import { splitLongAnswers } from './splitLongAnswers.ts';
+import { findRowOfText, splitLongAnswers } from './splitLongAnswers.ts';
 import {
   type ChatMessageListHandle,
   type TranscriptContent,
@@ -28,6 +28,7 @@ import './transcript.css';
 
 interface ChatMessageListProps extends ChatViewProps {
   listRef: Ref<ChatMessageListHandle>;
+  searchQuery: string;
   searchTargetMessageId: string | null;
   /** A change of a version scrolls to its target again. */
   searchTargetVersion: number;
@@ -38,19 +39,23 @@ interface ChatMessageListProps extends ChatViewProps {
 
 /** The transcript, of which only the rows near the view exist. */
 export const ChatMessageList = observer(function ChatMessageList(props: ChatMessageListProps) {
-  const { store, session, actions, searchTargetMessageId, userNavTargetMessageId } = props;
+  const { store, session, actions, searchQuery, searchTargetMessageId, userNavTargetMessageId } = props;
   const [viewport] = useState(() => new TranscriptViewport());
   const content = useMemo(
     () => computed(() => readContent(store, session, viewport)),
     [store, session, viewport],
   ).get();
+  const searchTargetRowId = useMemo(
+    () => findRowOfText(content.items, searchTargetMessageId, searchQuery),
+    [content.items, searchTargetMessageId, searchQuery],
+  );
   const mounted = useSyncExternalStore(viewport.subscribe, viewport.getMountedItems);
   const banners = useBannerUiState(session);
 
   useImperativeHandle(props.listRef, () => viewport, [viewport]);
   useLayoutEffect(() => viewport.show(content), [viewport, content]);
   useLayoutEffect(() => viewport.update());
-  useReveal(viewport, searchTargetMessageId, props.searchTargetVersion, 'centre');
+  useReveal(viewport, searchTargetRowId, props.searchTargetVersion, 'centre');
   useReveal(viewport, userNavTargetMessageId, props.userNavTargetVersion, 'top');
 
   return (
@@ -68,7 +73,7 @@ export const ChatMessageList = observer(function ChatMessageList(props: ChatMess
                 bannerUiState={banners.entryOf(item.id)}
                 onBannerUiStateChange={banners.change}
                 isSearchMatch={props.searchMatchedMessageIds.has(item.messageId)}
-                isActiveSearchMatch={item.messageId === searchTargetMessageId}
+                isActiveSearchMatch={item.id === searchTargetRowId}
                 isUserNavTarget={item.id === userNavTargetMessageId}
               />
             </ObservedChatRow>

@@ -1,4 +1,5 @@
 import type { UiMessage } from '@tovrel/shared/chat/chatView.ts';
+import { normalizeNeedle } from '../../shell/textFind.ts';
 import { type MarkdownBlock, splitMarkdownBlocks } from '../markdown/splitMarkdownBlocks.ts';
 import type { ChatRenderItem, Transcript } from './chatRenderItems.ts';
 
@@ -44,6 +45,21 @@ export function splitLongAnswers(
     }
   }
   return rows;
+}
+
+/** The row of the message that holds the text; the message's first one when the text reaches across two. */
+export function findRowOfText(
+  items: readonly ChatRenderItem[],
+  messageId: string | null,
+  text: string,
+): string | null {
+  const needle = normalizeNeedle(text);
+  const row = items.find(
+    (item) =>
+      item.messageId === messageId &&
+      item.answerPart?.some((block) => normalizeNeedle(block.text).includes(needle)),
+  );
+  return row?.id ?? messageId;
 }
 
 function isLongAnswer({ role, type, streaming, content }: Readonly<UiMessage>): boolean {
