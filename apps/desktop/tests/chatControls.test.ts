@@ -106,25 +106,34 @@ test('whichever button was pressed, the next key goes to the composer', async (t
     await page.getByRole('alertdialog').getByRole('button', { name: button }).click();
     await page.getByRole('alertdialog').waitFor({ state: 'detached' });
   };
-  const byKeyboard = async () => {
+  const thinking = new Pause();
+  const allowByKeyboard = async () => {
     await chat.button('Allow').waitFor();
     await keyboard.press('Shift+Tab');
     await keyboard.press('Enter');
+    await thinking.reached;
   };
-  const thinking = new Pause();
+  const branch = async () => {
+    await press('Queue')();
+    await press('Send')();
+    await press('Branch from here')();
+    await waitFor('the branch', async () => (await chat.activeTitle())!.endsWith('_branch'));
+  };
   model
     .expect([{ call: 'exec_command', args: { tabIdOrName: 'Local', command: 'true' } }])
-    .expect([thinking, 'Done.']);
+    .expect([thinking])
+    .expect('Again.');
 
   const steps: [() => Promise<void>, string][] = [
     [press('New session'), 'a'],
     [press('Send'), 'b'],
-    [byKeyboard, 'bc'],
+    [allowByKeyboard, 'bc'],
     [press('Stop'), 'bcd'],
     [press('Normal'), ''],
     [press('Add to queue'), 'e'],
     [confirm('Edit', 'Replace and Edit'), 'bcdf'],
     [confirm('Rollback and re-edit', 'Rollback'), 'a\nbcdfg'],
+    [branch, 'h'],
   ];
   for (const [index, [step, expected]] of steps.entries()) {
     await step();

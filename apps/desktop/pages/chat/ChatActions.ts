@@ -158,6 +158,7 @@ export class ChatActions {
       this.#store.layout.attachTabToPanel('chat', branch.sessionId, this.#panelId);
       this.#onSelectSession(branch.sessionId);
     });
+    this.#focusComposer();
   }
 
   /** The button that was pressed may be gone by the next frame, and the keyboard with it. */
