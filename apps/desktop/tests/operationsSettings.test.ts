@@ -152,6 +152,26 @@ test('a row that still lacks a field stays in the form, marked, until it can be 
   );
 });
 
+test('what is typed while the host is saving stays in the form', async (t) => {
+  const { page } = await startDesktop(t);
+  const section = await openSection(page, 'Pellamar');
+  const [server, key] = [section.getByLabel('Server URL'), section.getByLabel(/^authSecretRef/)];
+  await page.evaluate(() => {
+    const { set } = korvash.settings;
+    korvash.settings.set = async (...change) => {
+      await new Promise((answer) => Object.assign(globalThis, { answer }));
+      return set(...change);
+    };
+  });
+  await server.fill('http://localhost:1');
+  await section.getByRole('button', { name: 'Save' }).click();
+  await section.getByRole('button', { name: 'Saving…' }).waitFor();
+  await key.fill('vault');
+  await page.evaluate('answer()');
+  await section.getByText(/^Saved \d/).waitFor();
+  assert.deepEqual([await server.inputValue(), await key.inputValue()], ['http://localhost:1', 'vault']);
+});
+
 test('the ledger and the dashboard show a run, and a fleet row leads to its tab', async (t) => {
   const desktop = await startDesktop(t);
   const { page, model } = desktop;

@@ -37,25 +37,20 @@ export function useBlockDraft<Stored, Draft>(
   const [wasIncomplete, setWasIncomplete] = useState(false);
   const [isSaving, setSaving] = useState(false);
   const [savedAt, setSavedAt] = useState<Date>();
-  /** The write that is ending has not stored all that the form holds. */
-  const [keepsDraft, setKeepsDraft] = useState(false);
   // While a write is under way the store shows it already, and takes it back when it fails.
   if (!isSaving && (saved !== undefined || basis !== content)) {
     setBasis(content);
     setSaved(undefined);
-    if (!keepsDraft && (saved || compareStructural(draft, toDraft(opened)))) setForm(open(saved));
+    const isUntouched = saved ? draft === saved : compareStructural(draft, toDraft(opened));
+    if (isUntouched) setForm(open(saved));
   }
-  if (!isSaving && keepsDraft) setKeepsDraft(false);
   return {
     draft,
     canSave: settings !== null && !isSaving,
     isSaving,
     savedAt,
     hasGaps: wasIncomplete && isIncomplete(draft),
-    change(changes) {
-      setForm((form) => ({ ...form, draft: { ...form.draft, ...changes } }));
-      setKeepsDraft(isSaving);
-    },
+    change: (changes) => setForm((form) => ({ ...form, draft: { ...form.draft, ...changes } })),
     async save() {
       setSaving(true);
       await write(draft, opened).then(
@@ -64,7 +59,9 @@ export function useBlockDraft<Stored, Draft>(
           setSaved(draft);
           setWasIncomplete(isIncomplete(draft));
         },
-        () => setKeepsDraft(true),
+        () => {
+          // The store has told the user.
+        },
       );
       setSaving(false);
     },
