@@ -34,7 +34,7 @@ function Control({ field }: { field: Field }) {
           {field.options.map(({ value, label }) => (
             <Checkbox
               key={value}
-              aria-label={label || value}
+              aria-label={label}
               checked={field.ticked.includes(value)}
               onChange={(checked) =>
                 field.onChange(

@@ -96,9 +96,9 @@ export function fieldsOf<Draft>({ draft, change }: Form<Draft>) {
   };
 }
 
-/** Saved entries to choose from, each called by its name. */
+/** Saved entries to choose from, each called by its name; one that was saved without a name, by its id. */
 export function byName(entries: readonly SavedEntry[], label = (name: string) => name): Option[] {
-  return entries.map(({ id, name }) => ({ value: id, label: label(name) }));
+  return entries.map(({ id, name }) => ({ value: id, label: label(name || id) }));
 }
 
 /** An entry cannot point to itself. */
