@@ -201,6 +201,7 @@ test('of 2,000 entries those in sight are drawn; the place and the draft outlive
   });
   await manager.button('Save').click();
   await page.getByText('The disk is full.').waitFor();
+  await manager.button('Save').and(page.locator(':focus')).waitFor();
   await desktop.screenshot('connections-failed');
   await page.getByRole('button', { name: 'Back' }).click();
   await manager.open();

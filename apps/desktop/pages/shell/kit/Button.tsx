@@ -7,7 +7,7 @@ export interface ButtonProps extends ComponentProps<'button'> {
   variant?: 'primary' | 'secondary' | 'outline' | 'ghost' | 'danger' | 'link';
   size?: 'xs' | 'sm' | 'md' | 'lg' | 'icon-xs' | 'icon' | 'icon-lg';
   icon?: LucideIcon;
-  /** Disables the button and puts a spinner in the icon's place. */
+  /** Makes the button deaf and puts a spinner in the icon's place. */
   loading?: boolean;
 }
 
@@ -19,14 +19,18 @@ export function Button({
   disabled,
   className,
   children,
+  onClick,
   ...rest
 }: ButtonProps) {
   return (
     <button
       type="button"
       className={classNames('kit-button', `kit-button--${variant}`, `kit-button--${size}`, className)}
-      disabled={disabled || loading}
+      disabled={disabled}
+      // A disabled button would lose the focus, and who works by keyboard their place.
+      aria-disabled={loading || undefined}
       aria-busy={loading || undefined}
+      onClick={loading ? undefined : onClick}
       {...rest}
     >
       {loading ? <Spinner /> : Icon && <Icon />}
