@@ -1,7 +1,9 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
+import { writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { test } from 'node:test';
 import { seriousViolations } from '@tovrel/testing/desktop/accessibility.ts';
@@ -68,7 +70,11 @@ test('alerts, costs, accounts and plugins are saved as typed, and a key that the
   const desktop = await startDesktop(t, {
     settings: { nats: { prefix: 'old' } },
     uiSettings: { themeId: 'tovrel-light' },
-    prepare: (home) => home.install('zavio', 'echo "no such key: $4" >&2; exit 1'),
+    prepare: (home) =>
+      home.install(
+        'zavio',
+        'while [ ! -e ~/answer ]; do sleep 0.1; done; echo "no such key: $4" >&2; exit 1',
+      ),
   });
   const { page } = desktop;
   const { press, fill, save, look } = controlsOf(desktop);
@@ -108,6 +114,8 @@ test('alerts, costs, accounts and plugins are saved as typed, and a key that the
   await page.getByLabel('Key label').fill('mine');
   await fill('Paste key — not shown again', 'secret-key');
   await press('Save Zavio');
+  await page.getByText('Saving…').waitFor();
+  writeFileSync(join(desktop.home.path, 'answer'), '');
   await page.getByText('no such key: [REDACTED]').waitFor();
   assert.equal(await page.getByPlaceholder('Paste key').inputValue(), 'secret-key');
   await look('plugins');

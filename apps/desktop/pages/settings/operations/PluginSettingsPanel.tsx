@@ -49,7 +49,13 @@ const PluginBlockPanel = observer(function PluginBlockPanel({
 }: PluginBlockPanelProps) {
   const [failure, setFailure] = useState<string>();
   const [isMarked, setMarked] = useState(false);
-  const { draft, change, canSave, save } = useBlockDraft(
+  const {
+    draft,
+    change,
+    canSave,
+    save,
+    isSaving: isThisSaving,
+  } = useBlockDraft(
     store,
     (settings) => settings[panel.block],
     (stored) => toPluginValues(panel, stored),
@@ -102,8 +108,10 @@ const PluginBlockPanel = observer(function PluginBlockPanel({
         <Button disabled={isSaving || !canSave} onClick={save}>
           Save {panel.title}
         </Button>
+        {/* Handing a key to its tool takes up to 20 seconds. */}
+        {isThisSaving && <span className="block-form__note">Saving…</span>}
         <span role="status" className="block-form__saved">
-          {isMarked && 'Saved ✓'}
+          {isMarked && !isThisSaving && 'Saved ✓'}
         </span>
       </div>
     </Section>
