@@ -52,7 +52,7 @@ export interface TerminalBackend {
   executeCommand?(
     ptyId: string,
     command: string,
-    options?: { timeoutMs?: number },
+    options?: { timeoutMs?: number; signal?: AbortSignal },
   ): Promise<{ exitCode: number; stdout: string; stderr: string }>;
   /** The hidden completion channel of a command about to be typed; nothing when the tab has none. */
   prepareCommandTracking?(ptyId: string): Promise<CommandTrackingToken | undefined>;

@@ -59,7 +59,7 @@ export class CmdSession implements WindowsSession {
   close(): void {
     this.#closed.abort();
     this.#shellId = undefined;
-    for (const shellId of this.#openShells) this.#deleteShell(shellId);
+    for (const shellId of this.#openShells) void this.#deleteShell(shellId);
   }
 
   /** Sends the line a second time only when the first cannot have started: nothing may happen twice on the host. */
@@ -72,7 +72,8 @@ export class CmdSession implements WindowsSession {
       } catch (error) {
         this.#shellId = undefined;
         const isRefused = isRefusedCommand(error);
-        if (shellId && isRefused) this.#deleteShell(shellId);
+        // What its caller has given up must not run on beside the next command.
+        if (shellId && (isRefused || options.signal?.aborted)) await this.#deleteShell(shellId);
         const hasStarted = shellId !== undefined && !isRefused;
         if (isRepeated || hasStarted || options.signal?.aborted) throw error;
       }
@@ -88,9 +89,9 @@ export class CmdSession implements WindowsSession {
     return shellId;
   }
 
-  #deleteShell(shellId: string): void {
+  #deleteShell(shellId: string): Promise<void> {
     this.#openShells.delete(shellId);
-    void this.#transport.deleteShell(shellId);
+    return this.#transport.deleteShell(shellId);
   }
 
   async #followDirectory(prefix: string, command: string): Promise<void> {

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { createAbortError, untilAborted } from '../../util/async/abort.ts';
 import type { RunLimit } from './RunLimit.ts';
 import { WinHttpAuth, type WinHttpOptions } from './WinHttpAuth.ts';
 import {
@@ -78,7 +79,8 @@ export class PSRPRequests {
     const body = `<rsp:Receive><rsp:DesiredStream${target}>stdout</rsp:DesiredStream></rsp:Receive>`;
     const headers = optionSet(option) + selectorSet(shellId);
     const operation = commandId ? 'Receive' : 'Receive(init)';
-    return unlessTimedOut(this.#post(operation, ACTIONS.Receive, headers, body, seconds));
+    const answer = this.#post(operation, ACTIONS.Receive, headers, body, seconds);
+    return unlessTimedOut(untilAborted(answer, limit.signal, createAbortError));
   }
 
   /** Never fails: a shell that is gone already is as good as one that has been deleted. */

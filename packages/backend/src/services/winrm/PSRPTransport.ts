@@ -62,6 +62,8 @@ export class PSRPTransport {
       return await this.#receivePipeline(pool, commandId, limit);
     } catch (error) {
       this.#giveUpPool();
+      // What its caller has given up must not run on beside the next script.
+      if (limit.signal?.aborted) await this.#requests.delete(pool.shellId);
       throw error;
     }
   }

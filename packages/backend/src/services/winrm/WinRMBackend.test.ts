@@ -304,3 +304,26 @@ test('a command goes on when its caller only stops waiting', async (t) => {
   release.resolve();
   assert.equal(await finished.promise, 'installed\r\n');
 });
+
+for (const transport of TRANSPORTS) {
+  test(`over ${transport} a command that its caller gives up ends on the host before the next one`, async (t) => {
+    const seen: string[] = [];
+    const hang: Program = async (_print, ended) => {
+      await untilAborted(ended);
+      seen.push('hang ended');
+    };
+    const server = await startWsmanServer(t, hostWith({ hang, undo: () => void seen.push('undone') }));
+    const terminalService = createTerminalService();
+    terminalService.setRawEventPublisher(() => {});
+    await terminalService.createTerminal(configFor(server, { transport }));
+    t.after(() => terminalService.kill('w'));
+
+    const caller = new AbortController();
+    const waiting = terminalService.runCommandAndWait('w', 'hang', { signal: caller.signal });
+    await server.until(() => server.ran.includes('hang'));
+    caller.abort();
+    assert.equal((await waiting).exitCode, -2);
+    assert.equal((await terminalService.runCommandAndWait('w', 'undo')).exitCode, 0);
+    assert.deepEqual(seen, ['hang ended', 'undone']);
+  });
+}

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { createAbortError, untilAborted } from '../../util/async/abort.ts';
 import { OutputText } from './OutputText.ts';
 import { RunLimit, type RunOptions } from './RunLimit.ts';
 import type { CommandResult } from './WindowsSession.ts';
@@ -92,7 +93,9 @@ export class WinRMTransport {
         this.#http.idleLimitMs,
         `WinRM command timed out after ${limit.timeoutMs}ms`,
       );
-      const answer = await unlessTimedOut(this.#receive(shellId, commandId, seconds));
+      const answer = await unlessTimedOut(
+        untilAborted(this.#receive(shellId, commandId, seconds), limit.signal, createAbortError),
+      );
       if (!answer) continue;
       const chunks = { stdout: '', stderr: '' };
       for (const { name, data } of readStreams(answer)) {

@@ -120,7 +120,9 @@ export class TabCommands {
 
   async #runInBackend(command: TrackedCommand): Promise<void> {
     try {
-      const result = await this.#backend.executeCommand?.(this.#record.ptyId, command.task.command);
+      const result = await this.#backend.executeCommand?.(this.#record.ptyId, command.task.command, {
+        signal: command.ended,
+      });
       if (!result) return;
       const { exitCode, stdout, stderr } = result;
       this.#finish(command, exitCode, wholeOutput(stderr ? `${stdout}\n${stderr}` : stdout));
