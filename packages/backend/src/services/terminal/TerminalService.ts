@@ -336,7 +336,7 @@ export class TerminalService {
     options: RunCommandOptions = {},
   ): Promise<TerminalCommandResult> {
     const { commands } = this.#list.getOrThrow(terminalId);
-    const { id } = commands.start(command, 'wait', options.onFinished);
+    const { id } = commands.start(command, 'wait', options.onFinished, options.hostLimitMs);
     return commands.wait(id, options);
   }
 

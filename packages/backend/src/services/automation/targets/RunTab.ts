@@ -167,7 +167,9 @@ async function awaitCommand(
   outlastsWaitLimit: boolean,
 ) {
   const startedAt = Date.now();
-  let result = await terminals.runCommandAndWait(tabId, command, { signal });
+  // A host that gives up by itself would leave the command running beside the rollback.
+  const options = { signal, hostLimitMs: Number.POSITIVE_INFINITY };
+  let result = await terminals.runCommandAndWait(tabId, command, options);
   const taskId = result.history_command_match_id;
   const isRunning = () => terminals.getActiveTaskId(tabId) === taskId;
   while (outlastsWaitLimit && isRunning()) result = await terminals.waitForTask(tabId, taskId, { signal });

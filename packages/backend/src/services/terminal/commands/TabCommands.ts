@@ -78,6 +78,7 @@ export class TabCommands {
     command: string,
     type: TerminalCommandTask['type'],
     onFinished?: FinishCallback,
+    hostLimitMs?: number,
   ): { id: string; dispatched: Promise<void> } {
     const { id, title, runtimeState } = this.#record;
     if (runtimeState !== 'ready') {
@@ -93,13 +94,13 @@ export class TabCommands {
     this.#commands.set(tracked.task.id, tracked);
     if (onFinished) this.#finishCallbacks.set(tracked, onFinished);
     this.#active = tracked;
-    return { id: tracked.task.id, dispatched: this.#dispatch(tracked) };
+    return { id: tracked.task.id, dispatched: this.#dispatch(tracked, hostLimitMs) };
   }
 
   /** Never rejects: a command that cannot go out ends with the reason as its output. */
-  async #dispatch(command: TrackedCommand): Promise<void> {
+  async #dispatch(command: TrackedCommand, hostLimitMs: number | undefined): Promise<void> {
     if (this.#backend.executeCommand) {
-      void this.#runInBackend(command);
+      void this.#runInBackend(command, hostLimitMs);
       return;
     }
     try {
@@ -118,9 +119,10 @@ export class TabCommands {
     }
   }
 
-  async #runInBackend(command: TrackedCommand): Promise<void> {
+  async #runInBackend(command: TrackedCommand, timeoutMs: number | undefined): Promise<void> {
     try {
       const result = await this.#backend.executeCommand?.(this.#record.ptyId, command.task.command, {
+        timeoutMs,
         signal: command.ended,
       });
       if (!result) return;

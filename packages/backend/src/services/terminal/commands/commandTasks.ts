@@ -47,4 +47,6 @@ export interface RunCommandOptions {
   shouldSkip?: () => boolean;
   suppressFinishCallback?: boolean;
   onFinished?: (result: TerminalCommandResult) => void;
+  /** How long a host without a terminal may run the command, by default two minutes; elsewhere nothing ends it. */
+  hostLimitMs?: number;
 }
