@@ -155,7 +155,7 @@ test('what is broken is refused with its place, and nothing is stored', async (t
 });
 
 test('captured output is data, and a secret reaches only the machine', async (t) => {
-  const { host, directory, catalogue, call } = await start(t);
+  const { host, directory, catalogue, call, approved, questions } = await start(t);
   let logged = '';
   host.terminalService.setSessionLogger({
     start() {},
@@ -187,6 +187,9 @@ test('captured output is data, and a secret reaches only the machine', async (t)
   );
   assert.equal(readFileSync(join(directory, 'out'), 'utf8'), `$(touch x)'"; y|`.repeat(3));
   assert.match(readFileSync(join(directory, 'key'), 'utf8'), /given-secret/);
+  catalogue.createPlaybook({ name: 'outer', steps: [{ kind: 'playbook', playbookId: 'p' }] });
+  await approved('outer');
+  assert.match(questions.at(-1)!, /echo ••••••/);
   const kept = [
     logged,
     JSON.stringify(host.storedMessages('chat')),

@@ -1,4 +1,5 @@
 import type { Playbook } from '@tovrel/shared/automation/automation.ts';
+import type { Destination } from '../targets/destinations.ts';
 import { pause } from '../targets/RunTab.ts';
 import { checkDesiredState } from './conditions.ts';
 import { PlaybookRun, type PlaybookRunnerDeps, type TargetRun } from './PlaybookRun.ts';
@@ -17,19 +18,30 @@ const WORDING: Wording = {
   rollbackDetail: ({ exitCode }) => (exitCode === 0 ? undefined : `exit ${exitCode}`),
 };
 
+/** Whether the playbook has fields that only this runner knows. */
+export function playbookNeedsOrchestration({ maxParallelSteps = 1, params = [], steps }: Playbook): boolean {
+  return (
+    maxParallelSteps > 1 ||
+    params.length > 0 ||
+    steps.some(({ dependsOn, desiredState, captureVar }) => dependsOn || desiredState || captureVar)
+  );
+}
+
 /**
- * Runs the steps as their dependencies allow, on one target after the other. Fails, before any tab opens, for a
- * parameter without a value and for steps that cannot be planned; what fails on a target stands in the record.
+ * Runs the steps as their dependencies allow, on one target after the other: those of its scope, unless others are given.
+ * Fails, before any tab opens, for a parameter without a value and for steps that cannot be planned; what fails on a
+ * target stands in the record.
  */
 export async function executeOrchestratedPlaybook(
   deps: OrchestratedRunnerDeps,
   playbook: Playbook,
+  destinations?: readonly Destination[],
 ): Promise<PlaybookRunRecord> {
   const params = resolveParams(playbook.params, deps.paramValues);
   const groupSize = Math.max(1, playbook.maxParallelSteps ?? 1);
   const groups = planDag(playbook.steps).batches.flatMap((wave) => chunk(wave, groupSize));
   const run = new PlaybookRun(deps, playbook, params);
-  for (const destination of run.resolveScope()) {
+  for (const destination of destinations ?? run.resolveScope()) {
     run.announce(destination);
     run.record.targets.push(await run.visit(destination, (target) => runTarget(target, groups)));
   }

@@ -15,6 +15,7 @@ async function run(t: TestContext, ...playbooks: Partial<PlaybookStep>[][]) {
       id: `p${index}`,
       name: `p${index}`,
       steps: steps.map((step) => ({ id: 's', kind: 'command', ...step })),
+      params: steps.some(({ dependsOn }) => dependsOn) ? [{ name: 'name', defaultValue: 'web' }] : undefined,
     }),
   );
   const listTemplates = () => [{ id: 't', name: 't', body: 'é{{ n }}' }];
@@ -64,6 +65,18 @@ test('sub-playbooks that lead back are refused', async (t) => {
     [target.steps[0]?.error, target.rolledBack],
     ['sub-playbook "p1" failed on: local', undefined],
   );
+});
+
+test('a sub-playbook gets its parameters and the order of its dependencies', async (t) => {
+  const { target, read } = await run(
+    t,
+    [{ kind: 'playbook', playbookId: 'p1' }],
+    [
+      { id: 'late', dependsOn: ['early'], command: 'printf -- "-{{ name }}" >> ~/trace' },
+      { id: 'early', dependsOn: [], command: 'printf early >> ~/trace' },
+    ],
+  );
+  assert.deepEqual([read('trace'), target.ok], ['early-web', true]);
 });
 
 test('a captured value is refused where no quoting holds', () => {

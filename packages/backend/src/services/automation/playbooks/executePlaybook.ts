@@ -2,6 +2,7 @@ import type { Playbook } from '@tovrel/shared/automation/automation.ts';
 import { MINUTE_MS } from '@tovrel/shared/automation/cron.ts';
 import type { Destination } from '../targets/destinations.ts';
 import { outputTail } from '../targets/RunTab.ts';
+import { executeOrchestratedPlaybook, playbookNeedsOrchestration } from './executeOrchestratedPlaybook.ts';
 import { PlaybookRun, type PlaybookRunnerDeps, type TargetRun } from './PlaybookRun.ts';
 import { chunk } from './planDag.ts';
 import { rememberPlaybookRun } from './runHistory.ts';
@@ -67,7 +68,9 @@ async function runSteps(target: TargetRun, callers: string[]): Promise<void> {
   const chain = [...callers, playbook.id];
   const runSub = async (sub: Playbook) => {
     if (chain.includes(sub.id)) throw new Error(`sub-playbook "${sub.name}" leads back to itself`);
-    return runOn(new PlaybookRun(deps, sub), [target.destination], chain);
+    return playbookNeedsOrchestration(sub)
+      ? executeOrchestratedPlaybook(deps, sub, [target.destination])
+      : runOn(new PlaybookRun(deps, sub), [target.destination], chain);
   };
 
   const undo: StepRun[] = [];

@@ -20,10 +20,10 @@ export function listPlaybookCommands(
   catalogue: RunCatalogue,
   supplied?: Variables,
 ): string[] {
-  const params = knownParams(playbook.params, supplied);
-  return withSubPlaybooks(playbook, catalogue).flatMap((reached) =>
-    reached.steps.flatMap((step) => listStepCommands(step, catalogue, reached === playbook ? params : {})),
-  );
+  return withSubPlaybooks(playbook, catalogue).flatMap((reached) => {
+    const params = knownParams(reached.params, reached === playbook ? supplied : {});
+    return reached.steps.flatMap((step) => listStepCommands(step, catalogue, params));
+  });
 }
 
 function listStepCommands(step: PlaybookStep, catalogue: RunCatalogue, values: Variables): string[] {

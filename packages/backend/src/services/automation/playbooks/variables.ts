@@ -1,8 +1,7 @@
-import type { PlaybookParam } from '@tovrel/shared/automation/automation.ts';
+import type { Playbook, PlaybookParam } from '@tovrel/shared/automation/automation.ts';
 import { quotePosixWord } from '../../../util/text/quotePosixWord.ts';
 import { compileUserPattern } from '../../../util/text/userPatterns.ts';
 import { hideParamValues } from '../../redaction/automationArguments.ts';
-import { createSecretMasker } from '../../redaction/secretValues.ts';
 
 export type Variables = Readonly<Record<string, string>>;
 
@@ -85,7 +84,7 @@ export function captureVar(output: string, pattern: string, useRegex = false): s
   );
 }
 
-/** A function that masks, in any text, the defaults of the secret parameters. */
-export function createParamMasker(params: readonly PlaybookParam[] = []): (text: string) => string {
-  return createSecretMasker(secretValues(params, knownParams(params)));
+/** The secrets that stand in the playbooks themselves, as defaults of their parameters. */
+export function storedSecrets(playbooks: readonly Pick<Playbook, 'params'>[]): string[] {
+  return playbooks.flatMap(({ params }) => secretValues(params, knownParams(params)));
 }

@@ -14,12 +14,13 @@ import {
   listPlaybookCommands,
 } from '../../../automation/playbooks/playbookContents.ts';
 import type { PlaybookRunRecord } from '../../../automation/playbooks/runRecords.ts';
-import { createParamMasker } from '../../../automation/playbooks/variables.ts';
+import { storedSecrets } from '../../../automation/playbooks/variables.ts';
 import {
   addressOf,
   findLostTargets,
   resolveScheduledTaskTargets,
 } from '../../../automation/targets/resolveTargets.ts';
+import { createSecretMasker } from '../../../redaction/secretValues.ts';
 import { describeChange, describePlan, describeTargetOutcome, summarizeChange } from './changeReports.ts';
 import { runnerDeps } from './runPlaybook.ts';
 import { type CatalogueCall, catalogueTool, listing, settingsFromContext } from './toolFrame.ts';
@@ -112,11 +113,12 @@ async function approve(
   if (fault) return `Change ${changeId} cannot be approved: ${fault}.`;
 
   const definitionHash = hashPlaybookDefinition(playbook, catalogue, targets);
+  const hide = createSecretMasker(storedSecrets(catalogue.listPlaybooks()));
   const question = [
     `Approve change ${changeId} for playbook "${playbook.name}"`,
     ...describePlan(playbook, targets),
     'Commands:',
-    ...listPlaybookCommands(playbook, catalogue).map(createParamMasker(playbook.params)),
+    ...listPlaybookCommands(playbook, catalogue).map(hide),
   ];
   const { sessionId, messageId, sendEvent, signal } = context;
   const request = {

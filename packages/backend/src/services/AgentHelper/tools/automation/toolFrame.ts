@@ -1,5 +1,5 @@
 import type { AutomationManager } from '../../../automation/AutomationManager.ts';
-import { knownParams, secretValues } from '../../../automation/playbooks/variables.ts';
+import { storedSecrets } from '../../../automation/playbooks/variables.ts';
 import type { ConnectionSettings } from '../../../automation/targets/resolveTargets.ts';
 import { createSecretMasker } from '../../../redaction/secretValues.ts';
 import type { ToolExecutionContext } from '../../ToolExecutionContext.ts';
@@ -31,10 +31,10 @@ export function catalogueTool<Args>(
     const shown = options.shownArgs?.(args, context) ?? args;
     const refusalOf: CatalogueCall['refusalOf'] = async (commands, suppliedSecrets = []) => {
       // The question and the refusal quote commands, in which parameters stand with their values.
-      const storedSecrets = (catalogue?.listPlaybooks() ?? []).flatMap(({ params }) =>
-        secretValues(params, knownParams(params)),
-      );
-      const hide = createSecretMasker([...suppliedSecrets, ...storedSecrets]);
+      const hide = createSecretMasker([
+        ...suppliedSecrets,
+        ...storedSecrets(catalogue?.listPlaybooks() ?? []),
+      ]);
       return (await checkCommandsPolicy(commands, toolName, context, hide)).message || undefined;
     };
     const answer = catalogue
