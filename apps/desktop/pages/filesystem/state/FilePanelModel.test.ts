@@ -111,6 +111,14 @@ test('what a transfer did before it failed is shown beside its message, and a ha
     [browser.filteredEntries.length, browser.state.errorMessage, browser.state.pathInput],
     [4, 'Disk full.', '/var/lo'],
   );
+  list.mock.mockImplementation(() => Promise.reject(new Error('No session.')));
+  await end({
+    status: 'error',
+    errorMessage: 'Connection lost.',
+    sourcePaths: ['/x'],
+    targetDirPath: '/home',
+  });
+  assert.equal(browser.state.errorMessage, 'Connection lost.');
 });
 
 test('files of the desktop are copied from a local tab, and a drop without paths says so', async (t) => {

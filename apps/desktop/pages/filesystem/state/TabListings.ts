@@ -89,7 +89,9 @@ export class TabListings {
         ...selection,
       });
     } catch (failure) {
-      if (isNewest()) this.updateTabState(tabId, { loading: false, errorMessage: toErrorMessage(failure) });
+      // Where a transfer broke off with its connection, its failure says more than that of the listing.
+      const errorMessage = kept.errorMessage ?? toErrorMessage(failure);
+      if (isNewest()) this.updateTabState(tabId, { loading: false, errorMessage });
     }
   }
 
