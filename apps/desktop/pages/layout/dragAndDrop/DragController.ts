@@ -66,7 +66,7 @@ export class DragController {
         const element = event.target instanceof Element ? event.target : null;
         const isInside = element && (root.contains(element) || element.closest(`.${COMPACT_TAB_MENU_CLASS}`));
         if (isInside) handle(event, element);
-        else this.#handleLeave();
+        else this.#handleDragLeave();
       };
       addEventListener(type, action(handleInside), options);
     };
@@ -76,7 +76,7 @@ export class DragController {
     listen('drop', (event, element) => this.#handleDrop(event, element, root));
     addEventListener(
       'dragleave',
-      action(({ relatedTarget }: DragEvent) => relatedTarget || this.#handleLeave()),
+      action(({ relatedTarget }: DragEvent) => relatedTarget || this.#handleDragLeave()),
       options,
     );
     addEventListener(
@@ -113,7 +113,10 @@ export class DragController {
     this.#own = null;
     this.#reset();
     document.body.classList.remove(SELECTION_SUPPRESSED_CLASS);
-    this.#with.link.post({ type: 'drag-end', sourceClientId: this.#with.store.windowClientId });
+    this.#with.link.postWindowingMessage({
+      type: 'drag-end',
+      sourceClientId: this.#with.store.windowClientId,
+    });
   }
 
   get #drag() {
@@ -147,7 +150,7 @@ export class DragController {
     // On the element itself: once a move has redrawn the tab elsewhere, the end is told to nothing around it.
     element.addEventListener('dragend', this.endOwnDrag, { once: true });
     document.body.classList.add(SELECTION_SUPPRESSED_CLASS);
-    link.post({ type: 'drag-start', sourceClientId: store.windowClientId, ...carried });
+    link.postWindowingMessage({ type: 'drag-start', sourceClientId: store.windowClientId, ...carried });
   }
 
   #handleDragMove(event: DragEvent, element: Element, root: HTMLElement): void {
@@ -177,9 +180,9 @@ export class DragController {
   }
 
   /** This window's own drag goes on outside the workspace; another window's is let go until it comes back. */
-  #handleLeave(): void {
+  #handleDragLeave(): void {
     if (this.#foreign) this.#reset();
-    else this.#aimAtNothing();
+    else this.#clearDropPreview();
   }
 
   /** Takes the event when it belongs to a drag of the layout, and aims that drag at the place under the pointer. */
@@ -225,14 +228,14 @@ export class DragController {
     return this.#drag.dragged;
   }
 
-  #aimAtNothing(): void {
+  #clearDropPreview(): void {
     this.#drag.setDropTarget(null);
     this.hotZone = null;
     this.insertIndicator = null;
   }
 
   #reset(): void {
-    this.#aimAtNothing();
+    this.#clearDropPreview();
     this.#drag.clearDragging();
     this.#foreign = null;
   }

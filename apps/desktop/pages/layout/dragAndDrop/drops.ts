@@ -81,7 +81,7 @@ export function dropForeignPanel(
   takeInTabs(store, kind, panel);
   store.layout.importPanelFromExternal(kind, tabBinding, target);
   const tabIds = [...(tabBinding?.tabIds ?? [])];
-  link.post({
+  link.postWindowingMessage({
     type: 'panel-moved',
     sourceClientId,
     targetClientId: store.windowClientId,

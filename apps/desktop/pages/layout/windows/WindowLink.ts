@@ -42,7 +42,8 @@ export class WindowLink {
     channel.onmessage = ({ data }) => runInAction(() => this.#receive(data, drags));
     this.#channel = channel;
     const { isDetachedWindow, windowClientId } = this.#store;
-    if (!isDetachedWindow) this.post({ type: 'main-started', sourceClientId: windowClientId });
+    if (!isDetachedWindow)
+      this.postWindowingMessage({ type: 'main-started', sourceClientId: windowClientId });
     signal.addEventListener('abort', () => {
       drags.endOwnDrag();
       channel.close();
@@ -50,13 +51,19 @@ export class WindowLink {
     });
   }
 
-  post(message: WindowingMessage): void {
+  postWindowingMessage(message: WindowingMessage): void {
     log.attempt(`Posting "${message.type}"`, undefined, () => this.#channel?.postMessage(message));
   }
 
   /** Tells the window that had the tab that it is shown here now. */
   reportTabMoved(sourceClientId: string, kind: PanelKind, tabId: string): void {
-    this.post({ type: 'tab-moved', sourceClientId, targetClientId: this.#store.windowClientId, kind, tabId });
+    this.postWindowingMessage({
+      type: 'tab-moved',
+      sourceClientId,
+      targetClientId: this.#store.windowClientId,
+      kind,
+      tabId,
+    });
   }
 
   #receive(message: WindowingMessage, drags: DragListener): void {

@@ -111,7 +111,7 @@ export function keepDetachedWindow(store: AppStore, link: WindowLink, signal: Ab
     clearTimeout(timer);
     syncSnapshot();
     if (!isMainWindowClosing && !link.isEmptied) {
-      link.post({ type: 'detached-closing', sourceClientId, tabsByKind: listHeldTabs() });
+      link.postWindowingMessage({ type: 'detached-closing', sourceClientId, tabsByKind: listHeldTabs() });
     }
   };
   // With unsaved text the user is asked first, and may stay.

@@ -28,7 +28,7 @@ async function workspaceWith(t: TestContext, tree: LayoutTree) {
   const store = await page.started();
   store.layout.setViewport(1600, 1000);
   const link = new WindowLink(store);
-  const post = t.mock.method(link, 'post', () => {});
+  const post = t.mock.method(link, 'postWindowingMessage', () => {});
   const posted = () => post.mock.calls.map((call) => call.arguments[0]?.type);
   const kinds = () => store.layout.panels.map(({ kind }) => kind);
   return {
