@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { execFile, spawnSync } from 'node:child_process';
-import { existsSync, mkdirSync, readFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { promisify } from 'node:util';
@@ -49,6 +49,15 @@ for (const end of ['SIGINT', 'SIGTERM', 'SIGKILL', 'the death of its browser'] a
     assert.ok(terminals.some(({ id }) => id === 'kept-tab'));
   });
 }
+
+test('a browser profile that was locked under a former name of this machine opens', async (t) => {
+  await startDesktop(t, {
+    prepare({ userDataDir }) {
+      mkdirSync(join(userDataDir, 'browser'));
+      symlinkSync('former-name-1', join(userDataDir, 'browser/SingletonLock'));
+    },
+  });
+});
 
 test('a start that fails says so in its window, and serves nothing else', async (t) => {
   const desktop = await startDesktop(t, {

@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { existsSync, lstatSync, mkdirSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
+import { hostname } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as delay } from 'node:timers/promises';
@@ -62,6 +63,7 @@ export class Browser {
   /** Starts the browser with one window on `url`. */
   static async launch(options: BrowserOptions, url: string): Promise<Browser> {
     prepareProfile(options.profileDir);
+    dropForeignLock(options.profileDir);
     for (let attempt = 1; ; attempt++) {
       const browser = new Browser(options, url);
       if (await browser.#answers()) return browser;
@@ -137,4 +139,15 @@ function prepareProfile(profileDir: string): void {
   if (existsSync(path)) return;
   mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
   writeFileSync(path, JSON.stringify(PREFERENCES));
+}
+
+/**
+ * A lock that a crash has left behind is the browser's to judge, except under a former name of this machine: then it
+ * takes the profile for another computer's and asks the user. No other host is running, so nobody holds it.
+ */
+function dropForeignLock(profileDir: string): void {
+  const path = join(profileDir, 'SingletonLock');
+  if (!lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink()) return;
+  const [, machine] = /^(.*)-\d+$/.exec(readlinkSync(path)) ?? [];
+  if (machine !== hostname()) rmSync(path);
 }
