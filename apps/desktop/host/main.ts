@@ -7,7 +7,7 @@ const log = logger('Main');
 
 try {
   const userDataDir = resolveUserDataDir();
-  const instance = claimInstance(userDataDir);
+  const instance = await claimInstance(userDataDir);
   if (!instance) {
     log.info('Tovrel is running already; its window comes forward.');
     process.exit(0);

@@ -197,7 +197,9 @@ export class ChromiumShell implements DesktopShell {
     void window.end().then(() => {
       this.#windows.delete(window.page.id);
       window.closed.notify();
-      if (this.#windows.size === 0) this.allWindowsClosed.notify();
+      if (this.#windows.size > 0) return;
+      this.#options.instance.leave();
+      this.allWindowsClosed.notify();
     });
   }
 
