@@ -37,6 +37,7 @@ async function onWindowAllClosed(host: DesktopHost): Promise<never> {
   services?.terminalService.flushPersistedState();
   await step('stop the running playbooks and tasks', () => automation?.stop());
   await step('stop the running agent runs', () => services?.gatewayService.shutdown());
+  await step('stop the running file transfers', () => services?.fileTransferService.cancelAll());
   await step('stop websocket gateway server', () => gatewayControl?.stop());
   await step('stop mobile web server', () => mobileWebServer?.stop());
   await step('flush UI history state', () => services?.uiHistoryService.flush());

@@ -27,14 +27,16 @@ export function stopOnSignals(
 }
 
 async function shutdown(
-  { gatewayService, terminalService, mcpToolService }: Services,
+  { gatewayService, fileTransferService, terminalService, mcpToolService }: Services,
   gatewayControl: WebSocketGatewayControlService,
   automation: Automation,
 ): Promise<void> {
   await Promise.race([
-    Promise.all([automation.stop(), gatewayService.shutdown()]).catch((error) => {
-      log.warn('Failed to stop the running agent runs cleanly:', error);
-    }),
+    Promise.all([automation.stop(), gatewayService.shutdown(), fileTransferService.cancelAll()]).catch(
+      (error) => {
+        log.warn('Failed to stop the running agent runs cleanly:', error);
+      },
+    ),
     delay(SAVE_LIMIT_MS),
   ]);
   await gatewayControl.stop().catch((error) => {

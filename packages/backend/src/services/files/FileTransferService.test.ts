@@ -144,6 +144,25 @@ describe('FileTransferService', () => {
     assert.deepEqual([...files.running.keys()], ['one', 'two', 'four']);
   });
 
+  test('the end of the process waits until what was half-written is gone', async () => {
+    for (const id of ['one', 'two', 'three']) start(id);
+    await turn();
+    let hasEnded = false;
+    const end = transfers.cancelAll().then(() => {
+      hasEnded = true;
+    });
+    for (const id of ['one', 'two']) {
+      const { options, fail } = files.running.get(id)!;
+      assert.ok(options.signal?.aborted);
+      assert.equal(hasEnded, false);
+      fail(new Error('cleaned up'));
+      await turn();
+    }
+    await end;
+    assert.deepEqual(['one', 'two', 'three'].map(statusOf), Array(3).fill('cancelled'));
+    assert.ok(!files.running.has('three'));
+  });
+
   test('a closed tab fails all of its tasks, whoever throws meanwhile', async (t) => {
     t.mock.method(console, 'warn', () => {});
     await terminals.createTerminal({ type: 'local', id: 'd', title: 'Gone', cols: 80, rows: 24 });

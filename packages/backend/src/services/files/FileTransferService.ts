@@ -119,6 +119,12 @@ export class FileTransferService {
     return copyOf(task);
   }
 
+  /** For the end of the process, which would leave half-written files behind; resolves when no task is at work. */
+  async cancelAll(): Promise<void> {
+    for (const { id } of this.listTransfers()) this.cancelTransfer(id);
+    while (this.listTransfers().length > 0) await this.settled.next();
+  }
+
   #pumpQueue(): void {
     while (this.#usedRunSlots < this.#limit && this.#queue.length > 0) {
       const task = this.#tasks.get(this.#queue.shift()!);
