@@ -40,3 +40,15 @@ test('a shell without integration starts bare', () => {
     isPosixShell: false,
   });
 });
+
+test('a shell starts bare where there is no room for its start files', (t) => {
+  t.mock.method(console, 'warn', () => {});
+  t.after(() => {
+    process.env.TMPDIR = home;
+  });
+  process.env.TMPDIR = join(home, 'no-such-directory');
+  for (const shell of ['/bin/bash', '/bin/zsh']) {
+    assert.equal(run(shell, 'echo ready'), 'ready\n');
+    assert.partialDeepStrictEqual(buildShellIntegration(shell), { printsMarkers: false, isPosixShell: true });
+  }
+});

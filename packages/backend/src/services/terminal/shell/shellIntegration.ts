@@ -1,6 +1,7 @@
-import { mkdtempSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import {
   resolveWindowsShellTracking,
   type WindowsShellTracking,
@@ -22,38 +23,53 @@ export interface ShellIntegration extends Partial<WindowsShellTracking> {
   announcesReadiness?: boolean;
 }
 
+const log = logger('shellIntegration');
+
 const PLAIN_POSIX_SHELL = /^(?:a|da|k|mk|ya)?sh$/;
 
-/** Prepares the integration of the shell at `shellPath`; a shell that none is known for starts bare. */
+/**
+ * Prepares the integration of the shell at `shellPath`; a shell that none is known for starts bare. So does one whose
+ * start files find no room: whoever has to clear a full disk needs a shell for it.
+ */
 export function buildShellIntegration(
   shellPath: string,
   environment: NodeJS.ProcessEnv = process.env,
 ): ShellIntegration {
   const shell = basename(shellPath).toLowerCase();
-  if (shell.includes('zsh')) return integrateZsh(environment.ZDOTDIR);
-  if (shell.includes('bash')) return integrateBash();
+  const bare = { args: [], envOverrides: {}, printsMarkers: false };
   if (/powershell|pwsh|cmd\.exe/.test(shell)) return integratePowerShell(shell);
-  return { args: [], envOverrides: {}, printsMarkers: false, isPosixShell: PLAIN_POSIX_SHELL.test(shell) };
+  const isZsh = shell.includes('zsh');
+  if (!isZsh && !shell.includes('bash')) return { ...bare, isPosixShell: PLAIN_POSIX_SHELL.test(shell) };
+  return log.attempt(`Preparing the start files of ${shell}`, { ...bare, isPosixShell: true }, () =>
+    isZsh ? integrateZsh(environment.ZDOTDIR) : integrateBash(),
+  );
 }
 
 function integrateZsh(userZdotdir: string | undefined): ShellIntegration {
-  const tmpPath = mkdtempSync(join(tmpdir(), 'korvash-zsh-'));
-  for (const [name, text] of Object.entries(buildZshStartFiles(tmpPath, userZdotdir))) {
-    writeFileSync(join(tmpPath, name), text);
-  }
+  const tmpPath = writeStartFiles('korvash-zsh-', (folder) => buildZshStartFiles(folder, userZdotdir));
   return { args: ['-l', '-i'], envOverrides: { ZDOTDIR: tmpPath }, printsMarkers: true, tmpPath };
 }
 
 function integrateBash(): ShellIntegration {
-  const tmpPath = mkdtempSync(join(tmpdir(), 'korvash-bash-'));
-  const startFile = join(tmpPath, 'bashrc');
-  writeFileSync(startFile, buildBashStartFile());
+  const tmpPath = writeStartFiles('korvash-bash-', () => ({ bashrc: buildBashStartFile() }));
   return {
-    args: ['--noprofile', '--rcfile', startFile, '-i'],
+    args: ['--noprofile', '--rcfile', join(tmpPath, 'bashrc'), '-i'],
     envOverrides: {},
     printsMarkers: true,
     tmpPath,
   };
+}
+
+/** Answers the new directory that holds the files, by their names. */
+function writeStartFiles(prefix: string, build: (folder: string) => Record<string, string>): string {
+  const folder = mkdtempSync(join(tmpdir(), prefix));
+  try {
+    for (const [name, text] of Object.entries(build(folder))) writeFileSync(join(folder, name), text);
+    return folder;
+  } catch (error) {
+    rmSync(folder, { recursive: true });
+    throw error;
+  }
 }
 
 /** cmd.exe has no prompt that could report; a tab with it runs PowerShell and falls back to cmd.exe after that. */
