@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { promisify } from 'node:util';
 import { DesktopHome, REPOSITORY } from '@tovrel/testing/desktop/DesktopHome.ts';
-import { HostProcess } from '@tovrel/testing/desktop/HostProcess.ts';
+import { HOST_MAIN, HostProcess } from '@tovrel/testing/desktop/HostProcess.ts';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
 import { findFreePort } from '@tovrel/testing/network/sshServer.ts';
@@ -105,6 +105,22 @@ test('"npm start" without a display runs the server, and without a browser says 
     stderr: /^TOVREL_BROWSER names no-such-browser[^\n]*\n$/,
   });
 });
+
+for (const [end, complaint] of [
+  ['exit 1', 'Missing X server'],
+  ['kill -TRAP $$', 'No usable sandbox'],
+] as const) {
+  test(`a browser that cannot start (${complaint}) is started once, and its words are passed on`, async (t) => {
+    const home = new DesktopHome(':0');
+    t.after(() => home.remove());
+    home.install('browser', `echo start >> ~/starts; echo ${complaint} >&2; ${end}`);
+    await assert.rejects(promisify(execFile)(process.execPath, [HOST_MAIN], { env: home.environment }), {
+      code: 1,
+      stderr: new RegExp(`cannot open its window: .* ended without opening a window\\.\\n${complaint}\\n$`),
+    });
+    assert.equal(readFileSync(join(home.path, 'starts'), 'utf8'), 'start\n');
+  });
+}
 
 test('an error, a rejection or a refusal by the policy in a page fails its test', async () => {
   const desktop = await startDesktop({ after() {} });

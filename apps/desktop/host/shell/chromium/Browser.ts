@@ -10,6 +10,8 @@ import { DevToolsPipe } from './DevToolsPipe.ts';
 /** The browser of a host that was killed a moment ago may still hold the profile, and then a new one ends at once. */
 const LAUNCH_ATTEMPTS = 8;
 const LAUNCH_RETRY_MS = 500;
+/** How it ends when it cannot start at all: without a display with code 1, without a sandbox by a signal. */
+const NO_START_CODES: readonly (number | null)[] = [1, null];
 /** How long the browser may take to write its profile and end. */
 const EXIT_LIMIT_MS = 3000;
 const KEPT_COMPLAINT_CHARS = 2000;
@@ -54,7 +56,8 @@ export interface BrowserOptions {
 /** The one browser process of a host. It ends when its pipe closes, so a host that is killed leaves none behind. */
 export class Browser {
   readonly pipe: DevToolsPipe;
-  readonly exited: Promise<void>;
+  /** The exit code, or null when there is none. */
+  readonly exited: Promise<number | null>;
   readonly #options: BrowserOptions;
   readonly #child: ChildProcess;
   #complaints = '';
@@ -67,7 +70,7 @@ export class Browser {
     for (let attempt = 1; ; attempt++) {
       const browser = new Browser(options, url);
       if (await browser.#answers()) return browser;
-      if (attempt === LAUNCH_ATTEMPTS) {
+      if (attempt === LAUNCH_ATTEMPTS || NO_START_CODES.includes(await browser.exited)) {
         throw new Error(`${options.program} ended without opening a window.\n${browser.#complaints}`.trim());
       }
       await delay(LAUNCH_RETRY_MS);
@@ -89,7 +92,9 @@ export class Browser {
     };
     stderr?.setEncoding('utf8').on('data', complain);
     this.#child.on('error', (error) => complain(error.message));
-    this.exited = new Promise((resolve) => this.#child.once('exit', () => resolve()));
+    this.exited = new Promise((resolve) =>
+      this.#child.once('exit', resolve).once('error', () => resolve(null)),
+    );
   }
 
   /** Has the running browser open another application window on `url`. */
