@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { execFile, spawnSync } from 'node:child_process';
-import { existsSync, mkdirSync, readFileSync, symlinkSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { promisify } from 'node:util';
@@ -57,6 +58,19 @@ test('a browser profile that was locked under a former name of this machine open
       symlinkSync('former-name-1', join(userDataDir, 'browser/SingletonLock'));
     },
   });
+});
+
+test('a home with letters outside ASCII opens without a locale that knows them', async (t) => {
+  const { TMPDIR } = process.env;
+  const directory = mkdtempSync(join(tmpdir(), 'Größe-'));
+  process.env.TMPDIR = directory;
+  try {
+    await startDesktop(t, { env: { LANG: 'C' } });
+  } finally {
+    if (TMPDIR === undefined) delete process.env.TMPDIR;
+    else process.env.TMPDIR = TMPDIR;
+    t.after(() => rmSync(directory, { recursive: true }));
+  }
 });
 
 test('a start that fails says so in its window, and serves nothing else', async (t) => {

@@ -80,7 +80,7 @@ export class Browser {
   private constructor(options: BrowserOptions, url: string) {
     this.#options = options;
     this.#child = spawn(options.program, [...this.#arguments(url), '--remote-debugging-pipe'], {
-      env: childEnvironment(),
+      env: browserEnvironment(),
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
       // Ctrl-C in the host's terminal is the host's to hear: its windows still have their last state to save.
       detached: process.platform !== 'win32',
@@ -105,7 +105,7 @@ export class Browser {
     }
     // Over the pipe it would be a window with tabs and an address bar. A second start hands its address over and ends.
     const messenger = spawn(this.#options.program, this.#arguments(url), {
-      env: childEnvironment(),
+      env: browserEnvironment(),
       stdio: 'ignore',
     });
     await new Promise((resolve, reject) => messenger.once('spawn', resolve).once('error', reject));
@@ -155,4 +155,12 @@ function dropForeignLock(profileDir: string): void {
   if (!lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink()) return;
   const [, machine] = /^(.*)-\d+$/.exec(readlinkSync(path)) ?? [];
   if (machine !== hostname()) rmSync(path);
+}
+
+/** With another character set, or none, its pages hang where the profile's path has letters outside ASCII. */
+function browserEnvironment(): Record<string, string> {
+  const environment = childEnvironment();
+  const { LC_ALL, LC_CTYPE, LANG } = environment;
+  const isReady = process.platform !== 'linux' || /utf-?8/i.test(LC_ALL || LC_CTYPE || LANG || '');
+  return isReady ? environment : { ...environment, LC_ALL: 'C.UTF-8' };
 }
