@@ -61,17 +61,25 @@ export const DashboardView = observer(function DashboardView({ store }: { store:
   const [state, setState] = useState<DashboardState>();
   const [error, setError] = useState<string>();
   const [query, setQuery] = useState('');
+  const [isRefreshing, setRefreshing] = useState(false);
   const { isDashboard } = store;
   const port = store.settings?.gateway.ws.port;
-  const load = useCallback(() => {
-    fetchDashboardState(port).then(
-      (loaded) => {
-        setState(loaded);
-        setError(loaded ? undefined : NOT_REACHABLE);
-      },
-      (failure) => setError(messageOf(failure)),
-    );
-  }, [port]);
+  const load = useCallback(
+    () =>
+      fetchDashboardState(port).then(
+        (loaded) => {
+          setState(loaded);
+          setError(loaded ? undefined : NOT_REACHABLE);
+        },
+        (failure) => setError(messageOf(failure)),
+      ),
+    [port],
+  );
+  const refresh = async () => {
+    setRefreshing(true);
+    await load();
+    setRefreshing(false);
+  };
   useEffect(() => {
     if (!isDashboard) return;
     load();
@@ -98,7 +106,7 @@ export const DashboardView = observer(function DashboardView({ store }: { store:
         <span className="dashboard__dim truncate" title={headline}>
           {headline || 'Loading…'}
         </span>
-        <Button size="sm" icon={RefreshCw} onClick={load}>
+        <Button size="sm" icon={RefreshCw} loading={isRefreshing} onClick={refresh}>
           Refresh
         </Button>
       </div>
