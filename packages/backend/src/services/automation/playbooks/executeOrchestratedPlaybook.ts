@@ -1,6 +1,5 @@
 import type { Playbook } from '@tovrel/shared/automation/automation.ts';
 import type { Destination } from '../targets/destinations.ts';
-import { pause } from '../targets/RunTab.ts';
 import { checkDesiredState } from './conditions.ts';
 import { PlaybookRun, type PlaybookRunnerDeps, type TargetRun } from './PlaybookRun.ts';
 import { chunk, planDag } from './planDag.ts';
@@ -73,7 +72,7 @@ async function runStep(current: StepRun): Promise<void> {
     target.log(`${label} (${step.name || step.id}) skipped — desired state already met`);
     return;
   }
-  if (step.kind === 'wait') return pause(target.run.deps, step.waitSeconds);
+  if (step.kind === 'wait') return target.tab.pause(step.waitSeconds);
 
   const command = current.buildCommand();
   target.log(`${label}${current.nameNote}`);

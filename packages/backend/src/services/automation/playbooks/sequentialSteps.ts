@@ -1,5 +1,5 @@
 import type { Playbook } from '@tovrel/shared/automation/automation.ts';
-import { outputTail, pause } from '../targets/RunTab.ts';
+import { outputTail } from '../targets/RunTab.ts';
 import type { PlaybookRunRecord } from './runRecords.ts';
 import type { StepRun } from './StepRun.ts';
 import { findSubPlaybook, resolveHealthProbe, resolveTemplateWrite } from './stepCommands.ts';
@@ -16,7 +16,7 @@ export async function runSequentialStep(current: StepRun, runSub: SubRunner): Pr
   const { step, target } = current;
   if (step.kind === 'wait') {
     target.log(`wait ${step.waitSeconds ?? 0}s`);
-    return pause(target.run.deps, step.waitSeconds);
+    return target.tab.pause(step.waitSeconds);
   }
   if (await current.isSkipped()) return;
   switch (step.kind) {
@@ -33,7 +33,7 @@ export async function runSequentialStep(current: StepRun, runSub: SubRunner): Pr
 
 async function runCommand(current: StepRun): Promise<void> {
   const { step, target, label } = current;
-  const { playbook, deps } = target.run;
+  const { playbook } = target.run;
   const command = current.buildCommand();
   target.log(`${label}/${playbook.steps.length}${current.nameNote}`);
   const attempts = 1 + Math.max(0, Math.floor(step.retryAttempts ?? playbook.defaultStepRetryAttempts ?? 0));
@@ -42,7 +42,7 @@ async function runCommand(current: StepRun): Promise<void> {
   for (let attempt = 1; attempt < attempts && result.exitCode !== 0; attempt++) {
     const reason = result.timedOut ? 'timeout' : `exit ${result.exitCode}`;
     target.log(`${label} attempt ${attempt}/${attempts} failed (${reason}) — retrying in ${delay}s`);
-    await pause(deps, delay);
+    await target.tab.pause(delay);
     result = await current.act(command);
   }
   current.settle(result, step.outputCapture === 'full' ? (output) => output : outputTail);
@@ -77,7 +77,7 @@ async function checkHealth(current: StepRun): Promise<void> {
   while (!isHealthy && Date.now() < deadline) {
     status = Number((await target.tab.run(probe)).stdoutDelta) || 0;
     isHealthy = status === expected;
-    if (!isHealthy) await pause(target.run.deps, interval);
+    if (!isHealthy) await target.tab.pause(interval);
   }
   conclude(
     current,

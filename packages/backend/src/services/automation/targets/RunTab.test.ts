@@ -83,11 +83,12 @@ test('nothing is typed into a program that has outlived its interrupt', (t) =>
 
 test('a run whose tab the user closes says so, at once and to whatever follows', (t) =>
   inTab(t, async (tab, outlast, _home, close) => {
-    const result = assert.rejects(tab.run(HANG, 600), { message: 'its tab was closed' });
+    const says = { message: 'its tab was closed' };
+    const cutShort = [assert.rejects(tab.run(HANG, 600), says), assert.rejects(tab.pause(600), says)];
     await outlast(0);
     close();
-    await result;
-    await assert.rejects(tab.run('touch undone'), { message: 'its tab was closed' });
+    await Promise.all(cutShort);
+    await assert.rejects(tab.run('touch undone'), says);
   }));
 
 test('after a command has ended the local shell, the next one runs in the same directory', (t) =>

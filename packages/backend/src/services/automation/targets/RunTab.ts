@@ -68,6 +68,20 @@ export class RunTab {
     });
   }
 
+  /** Time between two commands; it is over when the tab is closed. */
+  async pause(seconds?: number): Promise<void> {
+    const closed = new AbortController();
+    const stopListening = this.#deps.terminalService.onTerminalClosed((id) => {
+      if (id === this.#id) closed.abort();
+    });
+    try {
+      await pause(this.#deps, seconds, closed.signal);
+    } finally {
+      stopListening();
+      this.#assertOpen();
+    }
+  }
+
   /** Closing the tab is how a user stops a run on one machine. */
   #assertOpen(): void {
     if (!this.#deps.terminalService.getTerminalConfig(this.#id)) throw new Error('its tab was closed');
@@ -184,9 +198,14 @@ async function awaitCommand(
   return result;
 }
 
-export function pause(deps: RunTabDeps, seconds = 0): Promise<void> {
+export function pause(deps: RunTabDeps, seconds = 0, signal?: AbortSignal): Promise<void> {
   const ms = timerMs(seconds);
-  return deps.sleepMs?.(ms) ?? withStopReason(deps, (signal) => waitWithSignal(ms, signal));
+  return (
+    deps.sleepMs?.(ms) ??
+    withStopReason(deps, (stop) =>
+      waitWithSignal(ms, AbortSignal.any([stop, signal].filter((given) => given !== undefined))),
+    )
+  );
 }
 
 /** A wait that the end of the process cuts short fails with words that a record can show. */
