@@ -73,7 +73,18 @@ async function create(fields: Fields, call: CatalogueCall): Promise<string> {
   const refusal = findMatchFault(entry) ?? (await judge(entry, call));
   if (refusal) return refusal;
   const { id } = call.catalogue.upsertTrigger({ ...entry, createdAt: Date.now(), fireCount: 0 });
-  return `Created trigger "${name}" (${id}) [${kind}] → ${action} ${playbookId}.`;
+  return `Created trigger "${name}" (${id}) [${kind}] → ${action} ${playbookId}.${noteIfIdle(entry)}`;
+}
+
+/** A model that hears only of a new trigger would promise the user that it fires. */
+function noteIfIdle({ kind, match, metric, op, value, cron }: AutomationTrigger): string {
+  const lacks = {
+    pattern: !match && 'a match',
+    threshold: !(metric && op && value !== undefined) && 'a metric, an op and a value',
+    schedule: !cron && 'a cron expression, which the user sets in the connection manager',
+    webhook: false,
+  }[kind];
+  return lacks ? ` It cannot fire yet: it lacks ${lacks}.` : '';
 }
 
 async function update(stored: AutomationTrigger, fields: Fields, call: CatalogueCall): Promise<string> {
