@@ -93,6 +93,15 @@ test('in Chinese at the least window size nothing is cut off or leaves the windo
   assert.deepEqual(await misfits(), []);
 });
 
+test('a button keeps its width while it loads', async (t) => {
+  const { page } = await openGallery(t);
+  const widthOf = (state: string) =>
+    page
+      .locator(`.kit-button--primary.kit-button--md${state}`, { hasText: 'Allow' })
+      .evaluate((button: HTMLElement) => button.offsetWidth);
+  assert.equal(await widthOf('[aria-busy]'), await widthOf(':not([aria-busy])'));
+});
+
 test('a number field shows what is typed, reports it within its bounds and refuses the rest', async (t) => {
   const { page, press } = await openGallery(t);
   const size = page.getByRole('textbox', { name: 'Font Size' });

@@ -33,7 +33,7 @@ export function ButtonSamples() {
               Add
             </Button>
             <Button variant={variant} loading>
-              Saving
+              Allow
             </Button>
             <Button variant={variant} disabled>
               Disabled

@@ -25,7 +25,13 @@ export function Button({
   return (
     <button
       type="button"
-      className={classNames('kit-button', `kit-button--${variant}`, `kit-button--${size}`, className)}
+      className={classNames(
+        'kit-button',
+        `kit-button--${variant}`,
+        `kit-button--${size}`,
+        loading && !Icon && 'kit-button--spinner-added',
+        className,
+      )}
       disabled={disabled}
       // A disabled button would lose the focus, and who works by keyboard their place.
       aria-disabled={loading || undefined}
