@@ -106,6 +106,15 @@ test('a narrow panel stacks its tabs into a menu, in which they are chosen, reor
   await button('2 stacked tabs').waitFor();
 });
 
+test('when a tab is closed, the keyboard goes on from the one that is shown then', async (t) => {
+  const { page, tab, terminalIds } = await openWorkspace(t);
+  const [, b, c] = terminalIds;
+  await tab(c).getByRole('button', { name: 'Close' }).press('Enter');
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Close', exact: true }).press('Enter');
+  await tab(c).waitFor({ state: 'detached' });
+  await tab(b).locator('[aria-current="true"]:focus').waitFor();
+});
+
 test('the tab list brings a tab forward, and gives one without a panel its own', async (t) => {
   const { page, panels, tab, button, showing, terminalIds } = await openWorkspace(t);
   const [a, b, c] = terminalIds;
