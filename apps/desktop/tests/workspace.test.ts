@@ -101,9 +101,10 @@ test('a narrow panel stacks its tabs into a menu, in which they are chosen, reor
   assert.equal(await widthOf(tabs('terminal')), width);
 
   await button('3 stacked tabs').click();
-  await menuRow(b).getByRole('menuitem', { name: 'Close' }).click();
-  await page.getByRole('alertdialog').getByRole('button', { name: 'Close', exact: true }).click();
+  await menuRow(b).getByRole('menuitem', { name: 'Close' }).press('Enter');
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Close', exact: true }).press('Enter');
   await button('2 stacked tabs').waitFor();
+  await page.locator('.korvash-compact-tab-menu:focus').waitFor();
 });
 
 test('when a tab is closed, the keyboard goes on from the one that is shown then', async (t) => {

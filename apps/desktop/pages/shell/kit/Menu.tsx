@@ -1,5 +1,13 @@
 import { Check, type LucideIcon } from 'lucide-react';
-import { type ComponentProps, createContext, type KeyboardEvent, type ReactNode, use, useRef } from 'react';
+import {
+  type ComponentProps,
+  createContext,
+  type KeyboardEvent,
+  type ReactNode,
+  use,
+  useLayoutEffect,
+  useRef,
+} from 'react';
 import { classNames } from './classNames.ts';
 import { keepTabInside, tabStopsOf, useBorrowedFocus } from './focus.ts';
 import { Layer } from './Layer.tsx';
@@ -18,6 +26,10 @@ export function Menu({ anchor, onClose, gap, maxHeight, className, children, ...
   const typed = useRef('');
   useBorrowedFocus(ref, (menu) => {
     (menu.querySelector<HTMLElement>(CHOSEN_ITEM) ?? menu).focus();
+  });
+  // An item that goes while the menu stays takes the focus with it.
+  useLayoutEffect(() => {
+    if (document.activeElement === document.body) ref.current!.focus({ preventScroll: true });
   });
   return (
     <Layer>
