@@ -121,6 +121,7 @@ test('a question is answered once, whichever windows follow the tab, and never w
   await desktop.reload();
   await receives(terminal, 'E[0n');
   const moved = await detach(desktop, terminal);
+  await moved.view.locator('textarea:focus').waitFor({ state: 'attached' });
   await receives(moved, 'E[0n');
   await receives(moved, 'E[0n');
   await moved.page.close({ runBeforeUnload: true });

@@ -1,6 +1,6 @@
 import { EllipsisVertical, Sparkles, SquareTerminal } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
-import { useDeferredValue, useEffect, useState } from 'react';
+import { useDeferredValue, useEffect, useRef, useState } from 'react';
 import { PanelHeader } from '../layout/frame/PanelHeader.tsx';
 import type { PanelRendererProps } from '../layout/frame/PanelRendererProps.ts';
 import { PanelTabBar } from '../layout/frame/PanelTabBar.tsx';
@@ -33,6 +33,7 @@ export const TerminalPanel = observer(function TerminalPanel({ tabs, ...panel }:
   const [views] = useState(() => new Map<string, TerminalViewHandle>());
   const [{ resultCount, resultIndex }, setResults] = useState(NO_SEARCH_RESULTS);
   const [pickedId, setPickedId] = useState<string>();
+  const hasNewWindow = useRef(store.isDetachedWindow);
   const find = usePanelFind();
   const query = find.query.trim();
   const theme = store.terminalWidgetTheme;
@@ -43,9 +44,13 @@ export const TerminalPanel = observer(function TerminalPanel({ tabs, ...panel }:
     views.get(activeId)?.setSearchQuery(query);
   }, [views, find.isOpen, activeId, query, theme]);
 
-  // The keys follow a tab that the user picks here, and never one that comes forward by itself.
+  // The keys follow a tab that the user picks here or gives a window of its own, and never one that comes forward by
+  // itself.
   useEffect(() => {
-    if (pickedId !== activeId) return;
+    if (!activeId) return;
+    const isOnlyChoice = hasNewWindow.current && document.activeElement === document.body;
+    hasNewWindow.current = false;
+    if (pickedId !== activeId && !isOnlyChoice) return;
     runtimePool.get(activeId)?.focus();
     setPickedId(undefined);
   }, [pickedId, activeId]);
