@@ -69,7 +69,10 @@ export class TestDesktop {
     return start.args.data.frames[0].processId;
   }
 
-  /** Kills the process that draws a window, and answers the page that the host has loaded in its place. */
+  /**
+   * Kills the process that draws a window, and answers the page that the host has loaded in its place. Other windows'
+   * pages are to be taken from `pages` anew.
+   */
   async killPage(page: Page, rendererPid: number): Promise<Page> {
     const url = page.url();
     // The host loads no page again that dies while it loads.
@@ -81,6 +84,8 @@ export class TestDesktop {
     // Playwright has no use of a page that has once crashed but by a new connection, and one that comes before the
     // reload never sees the page.
     await reloaded;
+    // Each connection is told of every frame that any page receives.
+    await this.#browser!.close();
     await this.#attach();
     return this.#adoptWindow((open) => open.url() === url);
   }
