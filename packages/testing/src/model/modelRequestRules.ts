@@ -51,6 +51,8 @@ export function findRequestFault({ messages, tools = [] }: ModelRequestBody): st
     if (message.role === 'assistant' && !message.tool_calls?.length && !message.content?.length) {
       return `messages[${index}]: an assistant message needs a text or tool calls`;
     }
+    const misnamed = message.tool_calls?.find((call) => !/^[\w-]{1,64}$/.test(call.function.name));
+    if (misnamed) return `messages[${index}]: no tool can have the name ${misnamed.function.name}`;
     open = new Set(message.tool_calls?.map((call) => call.id));
   }
   if (open.size > 0) return `messages: no result follows the tool calls ${[...open].join(', ')}`;

@@ -3,10 +3,10 @@ import { test } from 'node:test';
 import type { RequestMessage } from './modelRequestRules.ts';
 import { startScriptedModel } from './scriptedModel.ts';
 
-const call = (id: string): RequestMessage => ({
+const call = (id: string, name = 'wait'): RequestMessage => ({
   role: 'assistant',
   content: null,
-  tool_calls: [{ id, type: 'function', function: { name: 'wait', arguments: '{}' } }],
+  tool_calls: [{ id, type: 'function', function: { name, arguments: '{}' } }],
 });
 const result = (id: string): RequestMessage => ({ role: 'tool', tool_call_id: id, content: 'ok' });
 const user: RequestMessage = { role: 'user', content: 'hello' };
@@ -19,6 +19,7 @@ test('refuses what real providers refuse, and fails the test for it', async () =
     { request: { messages: [call('a'), user, result('a')] }, fault: /expected results.* a$/ },
     { request: { messages: [user, call('a')] }, fault: /no result follows.* a$/ },
     { request: { messages: [user, result('b')] }, fault: /answers no preceding call \(b\)/ },
+    { request: { messages: [user, call('a', 'a.b'), result('a')] }, fault: /the name a\.b$/ },
     { request: { messages: [user], tools: [wait, wait] }, fault: /wait is used twice/ },
     { request: { messages: [user], model: 'unscripted' }, fault: /unexpected request to unscripted/ },
   ];

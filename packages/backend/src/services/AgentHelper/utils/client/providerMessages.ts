@@ -3,6 +3,8 @@ import type { ChatCompletionMessageParam } from 'openai/resources/chat/completio
 import { completeToolTurns } from '../messages/toolTurns.ts';
 import { type ProviderTurn, providerTurnOf } from './providerTurn.ts';
 
+const MAX_TOOL_NAME_LENGTH = 64;
+
 const ROLES: Record<string, string> = { human: 'user', ai: 'assistant', system: 'system', tool: 'tool' };
 
 /** Writes a conversation in the form of the chat-completions request; the runtime's own fields stay at home. */
@@ -28,7 +30,7 @@ function toProviderMessage(
     // Messages of other kinds name their role themselves.
     role: ROLES[type] ?? (typeof data.role === 'string' && data.role ? data.role : 'user'),
     content: toolCalls.length > 0 && data.content === '' ? null : toProviderContent(data.content),
-    ...(data.name && { name: data.name }),
+    ...(data.name && { name: type === 'tool' ? toToolName(data.name) : data.name }),
     ...(type === 'tool' && { tool_call_id: data.tool_call_id ?? '' }),
     ...(toolCalls.length > 0 && {
       tool_calls: toProviderToolCalls(toolCalls, turn),
@@ -48,13 +50,18 @@ function toProviderContent(content: ChatContent): ChatContent {
   });
 }
 
+/** Models also call tools that nobody has, by names that the provider itself then refuses to read back. */
+function toToolName(name: string): string {
+  return name.replaceAll(/[^\w-]/g, '_').slice(0, MAX_TOOL_NAME_LENGTH);
+}
+
 function toProviderToolCalls(calls: readonly ChatToolCall[], turn: ProviderTurn | undefined): object[] {
   const extras = new Map(turn?.callExtras);
   const [firstExtra] = extras.values();
   return calls.map(({ id = '', name, args }, index) => ({
     id,
     type: 'function',
-    function: { name, arguments: JSON.stringify(args) },
+    function: { name: toToolName(name), arguments: JSON.stringify(args) },
     // A turn's signature must stand at its first call, also when the call that brought it was not run.
     extra_content: extras.get(id) ?? (index === 0 ? firstExtra : undefined),
   }));

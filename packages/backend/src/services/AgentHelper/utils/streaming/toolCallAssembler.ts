@@ -38,8 +38,9 @@ export class ToolCallAssembler {
     const valid: ChatToolCall[] = [];
     const invalid: InvalidChatToolCall[] = [];
     for (const call of this.#calls) {
-      // A result can only refer to a call with an id; some local servers give none.
-      call.id ||= `call_${randomUUID()}`;
+      // A result can only refer to a call with an id; some local servers give none. The chat may go on with a stricter
+      // provider, of which some take nine letters and digits and nothing else.
+      call.id ||= randomUUID().replaceAll('-', '').slice(0, 9);
       const { id, name, args } = call;
       const text = args.join('');
       const parsed = parseArguments(text);
