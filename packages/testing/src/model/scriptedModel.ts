@@ -31,7 +31,8 @@ export interface ScriptedUsage {
  * One part of a scripted answer, in the order in which it is sent:
  * a piece of text, a piece of reasoning, a tool call, a frame or delta of the test's own making, a pause (before
  * anything else it holds back even the status line), the cut of the connection, or a raw text that ends the body.
- * `finish`, `usage` and `roleless` say something about the whole answer; `status` answers an HTTP error instead.
+ * `finish`, `usage` and `roleless` say something about the whole answer; `status` answers an HTTP error or a web page
+ * instead.
  */
 export type AnswerPart =
   | string
@@ -45,7 +46,8 @@ export type AnswerPart =
   | { finish: string | null }
   | { usage: ScriptedUsage }
   | { roleless: true }
-  | { status: number; error: { message: string; [field: string]: unknown } };
+  | { status: number; error: { message: string; [field: string]: unknown } }
+  | { status: number; page: string };
 
 export type ScriptedAnswer = string | AnswerPart[];
 
@@ -302,6 +304,9 @@ class AnswerWriter {
         await Promise.race([part.enter(), abandoned]);
         if (this.#response.destroyed) return;
         continue;
+      }
+      if (typeof part === 'object' && 'page' in part) {
+        return void this.#response.writeHead(part.status, { 'content-type': 'text/html' }).end(part.page);
       }
       if (typeof part === 'object' && 'status' in part) {
         return sendError(this.#response, part.status, part.error);

@@ -50,6 +50,18 @@ test('an answer counts only when its stream has ended well', { concurrency: true
       ],
       /tokens allowed \(set "maxTokens" of "main"/,
     ],
+    'a web page': [
+      [{ status: 200, page: '<!doctype html>\n<title>Models</title>\n' }],
+      /answered with a web page\. Check the address/,
+    ],
+    'a web page for an error': [
+      [{ status: 403, page: '<html>\n<head><title>Access denied</title></head>\nin 503 words</html>' }],
+      /^403 Access denied$/,
+    ],
+    'the page of a busy proxy': [
+      [{ status: 502, page: '<html><title>502 Bad Gateway</title>Unsupported</html>' }],
+      'retried',
+    ],
     'only a thought': [['<think>hm hm', { finish: 'length' }], /empty unusable response/],
   };
   await Promise.all(
@@ -101,6 +113,20 @@ test('tool calls are told apart however they are streamed', async (t) => {
       tabs,
     );
   }
+});
+
+test('a chat goes on after a call of a tool that nobody has', async (t) => {
+  const { host, model } = await startAgentHost(t, { settings });
+  model
+    .expect([
+      { call: 'functions.read file', args: {} },
+      { call: `multi_${'x'.repeat(80)}`, args: {} },
+    ])
+    .expect('Done.');
+  await host.gateway.dispatchTask('chat', 'Look');
+  const results = host.storedMessages('chat').filter(({ type }) => type === 'tool');
+  assert.equal(results[0]?.data.content, 'Tool "functions.read file" is not supported.');
+  assert.equal(host.storedMessages('chat').at(-1)?.data.content, 'Done.');
 });
 
 test('what a provider attached to a turn with calls goes back to its model, also from storage, and to no other', async (t) => {

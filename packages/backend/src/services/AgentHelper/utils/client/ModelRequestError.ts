@@ -36,8 +36,8 @@ export function toModelRequestError(failure: unknown, apiKey: string): ModelRequ
       ? JSON.parse(mask(JSON.stringify(failure.error)))
       : undefined;
     const status = failure.status ?? statusOf(provider);
-    const message =
-      failure.status === undefined && status !== undefined ? `${status} ${failure.message}` : failure.message;
+    const text = withoutMarkup(failure.message);
+    const message = failure.status === undefined && status !== undefined ? `${status} ${text}` : text;
     return new ModelRequestError(mask(message), {
       ...(status !== undefined && { status }),
       ...(typeof failure.code === 'string' && { code: mask(failure.code) }),
@@ -52,6 +52,18 @@ export function toModelRequestError(failure: unknown, apiKey: string): ModelRequ
     : reason;
   const code = failure instanceof Error && codeOf(rootCause(failure));
   return new ModelRequestError(message, code ? { code } : {});
+}
+
+/**
+ * Proxies answer with a whole page, of which only the title is meant for people; its other words would be read as the
+ * cause of the failure.
+ */
+function withoutMarkup(message: string): string {
+  const start = message.search(/<(?:!doctype|html)\b/i);
+  if (start === -1) return message;
+  const status = message.slice(0, start).trim();
+  const title = /<title[^>]*>([^<]+)/i.exec(message)?.[1]?.trim() ?? 'The endpoint answered with a web page.';
+  return title.startsWith(status) ? title : `${status} ${title}`;
 }
 
 /** Removes a key that an endpoint or a library quotes. */

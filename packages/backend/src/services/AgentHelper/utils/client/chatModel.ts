@@ -8,7 +8,7 @@ import type { ChatCompletion, ChatCompletionCreateParams } from 'openai/resource
 import type { z } from 'zod';
 import { abortIfNeeded, createAbortError } from '../../../../util/async/abort.ts';
 import { createFunctionTool, toProviderSchema } from '../functionTool.ts';
-import { providerError, readAnswerFrames } from '../streaming/readAnswerFrames.ts';
+import { isWebPage, providerError, readAnswerFrames, webPageError } from '../streaming/readAnswerFrames.ts';
 import { ToolCallAssembler, type ToolCallFragment } from '../streaming/toolCallAssembler.ts';
 import { toModelRequestError } from './ModelRequestError.ts';
 import { toProviderMessages } from './providerMessages.ts';
@@ -236,6 +236,7 @@ function finishToolCalls(toolCalls: ToolCallAssembler, model: string, reasoning:
 }
 
 function toStatusOkError(document: unknown): Error {
+  if (typeof document === 'string' && isWebPage(document)) return webPageError();
   const error = (document as { error?: object } | null)?.error;
   return error ? providerError(error) : new Error('The model endpoint answered without a choice.');
 }

@@ -35,6 +35,7 @@ async function* readEvents(body: ReadableStream<Uint8Array>): AsyncGenerator<Str
   let isFirst = true;
   for await (const line of readLines(body)) {
     if (event?.field === 'document') event.text += line;
+    else if (isFirst && isWebPage(line)) throw webPageError();
     else if (isFirst && line.trimStart().startsWith('{')) event = { field: 'document', text: line };
     else if (line === '') {
       if (event?.text.trim()) yield event;
@@ -74,6 +75,17 @@ function parseLeniently(text: string): unknown {
   } catch {
     return text;
   }
+}
+
+export function isWebPage(text: string): boolean {
+  return text.trimStart().startsWith('<');
+}
+
+/** What a wrong address mostly leads to: the server's pages instead of its models. */
+export function webPageError(): Error {
+  return new Error(
+    'The model endpoint answered with a web page. Check the address of the model: mostly it ends in "/v1".',
+  );
 }
 
 /** A failure that a provider reports under status 200. */
