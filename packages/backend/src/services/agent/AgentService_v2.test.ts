@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
 import { type AgentHost, startAgentHost } from '@tovrel/testing/agentHost.ts';
@@ -11,6 +12,8 @@ import {
   startScriptedModel,
 } from '@tovrel/testing/model/scriptedModel.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
+import { openSqliteDatabase } from '../../util/disk/openSqliteDatabase.ts';
+import { HISTORY_SQLITE_FILE_NAME } from '../history/storagePaths.ts';
 
 const STOPPED =
   'The run was stopped before this call ended, so its result is lost. It may have taken effect, and a command may still be running: check that before you repeat it.';
@@ -323,6 +326,39 @@ test('after a crash the next run finds what the last one had done, and that it w
   assert.equal(notices[0]?.length, 1);
   assert.match(notices[0][0]!, /began with: "Deploy everything"/);
   assert.deepEqual(notices[1], []);
+});
+
+test('the agent works while nothing can be stored, and the conversation is stored once that is possible', async (t) => {
+  const started = await startAgentHost(t);
+  const { host, model, directory } = started;
+  model.expect('Before.');
+  await host.gateway.dispatchTask(SESSION, 'One');
+  const database = openSqliteDatabase(join(directory, HISTORY_SQLITE_FILE_NAME));
+  t.after(() => database.close());
+  const triggers = ['history_meta', 'chat_sessions', 'chat_session_messages', 'ui_sessions'].flatMap(
+    (table) =>
+      ['INSERT', 'UPDATE', 'DELETE'].map((change) => ({ name: `full_${table}_${change}`, change, table })),
+  );
+  for (const { name, change, table } of triggers) {
+    const refusal = `SELECT RAISE(FAIL, 'database or disk is full')`;
+    database.exec(`CREATE TRIGGER ${name} BEFORE ${change} ON ${table} BEGIN ${refusal}; END`);
+  }
+  const warnings = t.mock.method(console, 'warn', () => {});
+  t.mock.method(console, 'error', () => {});
+  host.agent.setPluginTools([{ name: 'check', handler: () => 'logs fill it' }]);
+  model.expect([{ call: 'check', args: {} }]).expect('Delete the logs.');
+  await host.gateway.dispatchTask(SESSION, 'Why is the disk full?');
+  assert.ok(warnings.mock.callCount() > 0);
+  assert.equal(host.eventsOf(SESSION, 'say').at(-1)?.content, 'Delete the logs.');
+  assert.match(
+    host.eventsOf(SESSION, 'error')[0]!.message,
+    /^The conversation could not be stored: .* is full/,
+  );
+
+  for (const { name } of triggers) database.exec(`DROP TRIGGER ${name}`);
+  await assertGoesOn(started);
+  const stored = host.chatHistory.exportSession(SESSION);
+  assert.match(JSON.stringify(stored), /Before.*logs fill it.*Delete the logs.*I go on/);
 });
 
 test('the end of a background command reaches the model before the run ends', async (t) => {

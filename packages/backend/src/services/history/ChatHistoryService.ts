@@ -31,6 +31,8 @@ export class ChatHistoryService {
    * stored already, which spares a save the comparison of the whole conversation.
    */
   readonly #storedStates = new WeakMap<ChatSession, StoredState>();
+  /** Sessions whose last save failed, as on a full disk: they go on from here until a save succeeds. */
+  readonly #unsaved = new Map<string, ChatSession>();
 
   constructor({ store }: { store: HistorySqliteStore }) {
     this.#store = store;
@@ -42,6 +44,12 @@ export class ChatHistoryService {
 
   /** Stores the session. A title that is stored already stays; only `renameSession` changes it. */
   saveSession(session: ChatSession): void {
+    this.#unsaved.set(session.id, { ...session });
+    this.#write(session);
+    this.#unsaved.delete(session.id);
+  }
+
+  #write(session: ChatSession): void {
     const stored = this.#store.getChatSessionMeta(session.id);
     const lastUpdate = this.#store.getChatSessionUpdatedAt(session.id) ?? 0;
     // Always later than the last one, so that the time also tells whether somebody else has written since.
@@ -68,6 +76,8 @@ export class ChatHistoryService {
   }
 
   loadSession(sessionId: string): ChatSession | null {
+    const unsaved = this.#unsaved.get(sessionId);
+    if (unsaved) return { ...unsaved };
     const stored = this.#store.loadChatSession(sessionId);
     if (!stored) return null;
     const session: ChatSession = {
@@ -121,10 +131,12 @@ export class ChatHistoryService {
   }
 
   deleteSessions(sessionIds: readonly string[]): void {
+    for (const id of sessionIds) this.#unsaved.delete(id);
     this.#store.deleteChatSessions(sessionIds);
   }
 
   clearAll(): void {
+    this.#unsaved.clear();
     this.#store.clearChatSessions();
   }
 

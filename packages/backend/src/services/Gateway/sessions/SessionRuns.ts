@@ -129,7 +129,8 @@ export class SessionRuns {
     context.lockedExperimentalFlags = null;
     if (!hasToldEnd) this.#audience.publishAgentEvent(sessionId, { type: 'done' });
     this.#audience.sendUIUpdate({ type: 'SESSION_READY', sessionId });
-    this.#audience.flushChatView(sessionId);
+    // What cannot be written now, as on a full disk, is written later; neither a run's end nor a stop fails for it.
+    log.attempt('Storing the chat view', undefined, () => this.#audience.flushChatView(sessionId));
   }
 
   #clearRunState(context: GatewaySessionContext): void {

@@ -1,6 +1,7 @@
 import type { ChatMessage } from '@tovrel/shared/chat/chatMessages.ts';
 import type { ChatSession } from '@tovrel/shared/chat/chatSessions.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import type { RunMarker } from '../../history/ChatHistoryService.ts';
 import type { AgentRuntime } from '../AgentRuntime.ts';
 import { restoreMessages, type StoredEntry } from '../sessions/restoreMessages.ts';
@@ -39,17 +40,20 @@ export class RunHistory {
     if (stored) this.interruptionNotice = this.#takeInterruptionNotice();
   }
 
-  /** The marker tells the next run of this one when the process ends before it does. */
+  /**
+   * The marker tells the next run of this one when the process ends before it does. No run depends on it: on a full disk
+   * the agent is needed most.
+   */
   setMarker(marker: RunMarker): void {
-    this.#runtime.services.chatHistoryService.setRunMarker(this.#session.id, marker);
+    log.attempt(`Setting the run marker of session ${this.#session.id}`, undefined, () =>
+      this.#runtime.services.chatHistoryService.setRunMarker(this.#session.id, marker),
+    );
   }
 
   clearMarker(): void {
-    try {
-      this.#runtime.services.chatHistoryService.clearRunMarker(this.#session.id);
-    } catch (error) {
-      log.warn(`Failed to clear the run marker of session ${this.#session.id}:`, error);
-    }
+    log.attempt(`Clearing the run marker of session ${this.#session.id}`, undefined, () =>
+      this.#runtime.services.chatHistoryService.clearRunMarker(this.#session.id),
+    );
   }
 
   /**
@@ -61,6 +65,18 @@ export class RunHistory {
       const messages = withInterruptedToolCalls(run.messages);
       this.#trySave(messages, this.#findUntouchedEntries(messages));
     });
+  }
+
+  /** Saves what a run has come to. */
+  saveFinished(messages: readonly ChatMessage[]): void {
+    try {
+      this.save(messages);
+    } catch (error) {
+      throw new Error(
+        `The conversation could not be stored: ${messageOf(error)}. It can go on and is stored with its next message, but is lost when the program ends before that.`,
+        { cause: error },
+      );
+    }
   }
 
   /** Saves what a stopped or failed run leaves. */
@@ -106,7 +122,7 @@ export class RunHistory {
     const { id } = this.#session;
     const marker = this.#runtime.services.chatHistoryService.getRunMarker(id);
     if (!marker) return undefined;
-    this.#runtime.services.chatHistoryService.clearRunMarker(id);
+    this.clearMarker();
     log.warn(
       `Restored session ${id} after an interrupted run (${marker.runId}); injected interruption notice into context.`,
     );

@@ -149,7 +149,7 @@ async function carryOut(
       onProgress: () => history.saveProgress(run),
       onLeftBehind: () => events.silence(),
     });
-    history.save(run.messages);
+    history.saveFinished(run.messages);
   } catch (error) {
     const request = events.showRequest(input, startMode);
     const hasDoneNothing = events.awaitsFirstApproval && !isRunningGraph(run.messages);
