@@ -4,6 +4,7 @@ import { once } from 'node:events';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
+import { getMessageId } from '@tovrel/shared/chat/chatMessages.ts';
 import { type AgentHost, startAgentHost } from '@tovrel/testing/agentHost.ts';
 import {
   type AnswerPart,
@@ -128,6 +129,16 @@ for (const [accident, { answers, said, alerts }] of Object.entries(ACCIDENTS)) {
     await assertGoesOn(started);
   });
 }
+
+test('a branch from an answer that took several attempts shows the whole answer', async (t) => {
+  const { host, model } = await startAgentHost(t);
+  model.expect(['The ans', { cut: true }]).expect('The answer.');
+  await host.gateway.dispatchTask(SESSION, 'Answer');
+  const answerId = getMessageId(host.storedMessages(SESSION).at(-1)!)!;
+  host.agent.branchFromMessage(SESSION, answerId, 'branch');
+  assert.equal(transcript(host, 'branch').at(-1), 'agent: The answer.');
+  assert.equal(host.uiHistory.getMessages('branch').at(-1)?.content, 'The answer.');
+});
 
 test('the fallback entry that the profile names answers for a model whose key is refused', async (t) => {
   const started = await startAgentHost(t, {

@@ -150,7 +150,8 @@ export class UIHistoryService {
   ): BranchResult {
     const source = this.#load(sourceSessionId);
     if (!source) return { ok: false, reason: 'Source UI session not found.' };
-    const target = source.messages.findIndex((message) => message.backendMessageId === backendMessageId);
+    // An answer that took several attempts stands there once for each, and only the last one is whole.
+    const target = source.messages.findLastIndex((message) => message.backendMessageId === backendMessageId);
     if (target === -1) return { ok: false, reason: 'Branch target UI message not found.' };
 
     const copies = source.messages
