@@ -162,6 +162,16 @@ test('a broken file lifts no ban and is kept when a rule changes', async (t) => 
   );
 });
 
+test('a missing file that cannot be created leaves every command to the user', async (t) => {
+  const { store, filePath } = createStore(t);
+  t.mock.method(console, 'warn', () => {});
+  await store.ensurePolicyFile();
+  const elsewhere = new FileCommandPolicyStore(
+    commandPolicyOptions('headless', join(filePath, 'no directory')),
+  );
+  assert.equal(await elsewhere.evaluate('df -h', 'smart'), 'ask');
+});
+
 test('a burst of evaluations leaves no syntax trees behind', async () => {
   const { resolveEntries } = commandPolicyOptions('headless', '');
   const line = 'echo "$(ls)" | grep x; '.repeat(30);

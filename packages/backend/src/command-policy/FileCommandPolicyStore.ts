@@ -155,9 +155,10 @@ export class FileCommandPolicyStore implements CommandPolicy {
 
   /** The file as it stands or, while it is broken, as it was last read. */
   async #read(): Promise<PlainObject | undefined> {
-    await this.ensurePolicyFile();
     const { filePath } = this.#options;
     try {
+      // Fails on a full disk, where commands can still be run after a question.
+      await this.ensurePolicyFile();
       const content = parseJsonFile(await readFile(filePath, 'utf8'));
       if (!isPlainObject(content)) throw new Error('The file holds no JSON object.');
       this.#content = content;
