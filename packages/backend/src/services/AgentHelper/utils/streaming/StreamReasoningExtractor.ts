@@ -6,6 +6,9 @@ import { choicesOf, type RawChunk } from '../messages/rawResponse.ts';
 /** A tag that opens or, with a slash, closes a thinking section. */
 export const THINKING_TAG_SCAN_RE = /<\s*(\/\s*)?(?:think|thinking|thought|antthinking)\s*>/gi;
 
+/** No tag is longer, whatever blanks it holds; what follows a "<" in a command or a comparison soon is. */
+const MAX_TAG_LENGTH = 32;
+
 /** Where the provider puts the model's reasoning; decided once per stream, by the first reasoning that appears. */
 type ReasoningMode = 'unknown' | 'raw_reasoning_content' | 'raw_reasoning_details' | 'tagged';
 
@@ -49,11 +52,6 @@ export class StreamReasoningExtractor {
   }
 
   #readTaggedText(text: string): StreamPiece {
-    // Text without a bracket cannot complete what is held back, which may be long: it is not looked at again.
-    if (this.#held && !/[<>]/.test(text)) {
-      this.#held += text;
-      return { content: '', reasoning: '' };
-    }
     const { stable, carry } = splitStableAndCarryTagText(this.#takeHeld() + text);
     this.#held = carry;
 
@@ -81,10 +79,11 @@ export function createStreamReasoningExtractor(): StreamReasoningExtractor {
   return new StreamReasoningExtractor();
 }
 
-/** Cuts before the last "<" when no ">" follows it. */
+/** Cuts before the last "<" when it may begin a tag: no ">" follows it so far. */
 export function splitStableAndCarryTagText(text: string): { stable: string; carry: string } {
   const lastOpening = text.lastIndexOf('<');
-  if (lastOpening < 0 || text.indexOf('>', lastOpening) >= 0) return { stable: text, carry: '' };
+  const isOpen = lastOpening >= 0 && text.indexOf('>', lastOpening) < 0;
+  if (!isOpen || text.length - lastOpening >= MAX_TAG_LENGTH) return { stable: text, carry: '' };
   return { stable: text.slice(0, lastOpening), carry: text.slice(lastOpening) };
 }
 

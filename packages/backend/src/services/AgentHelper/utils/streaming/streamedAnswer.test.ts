@@ -142,11 +142,15 @@ test('reasoning is told from the answer wherever the provider puts it', async ()
   }
 });
 
-test('a long text behind a lone "<" is held back in linear time', () => {
+test('a long text behind a lone "<" is shown as it comes, in linear time', () => {
   const extractor = new StreamReasoningExtractor();
-  const chunk = (content: string): ChatMessageChunk => ({ type: 'ai', data: { content } });
-  extractor.processChunk(chunk('<'));
-  // Scanning the held text with every chunk would take minutes here.
-  for (let count = 0; count < 300_000; count++) extractor.processChunk(chunk('some text '));
-  assert.equal(extractor.flushPendingContent().length, 3_000_001);
+  const say = (content: string) =>
+    extractor.processChunk({ type: 'ai', data: { content } }, undefined).content;
+  let shown = say('cat <<EOF\n');
+  for (let count = 0; count < 300_000; count++) {
+    shown += say('some text ');
+    // Nobody waits for the end of a script to see its beginning.
+    if (count === 5) assert.equal(shown, `cat <<EOF\n${'some text '.repeat(6)}`);
+  }
+  assert.equal(shown.length + extractor.flushPendingContent().length, 3_000_010);
 });
