@@ -3,6 +3,16 @@ import { test } from 'node:test';
 import { startAgentHost } from '@tovrel/testing/agentHost.ts';
 import type { AnswerPart } from '@tovrel/testing/model/scriptedModel.ts';
 
+const FULL_CONTEXTS = [
+  'The input token count (131000) exceeds the maximum number of tokens allowed',
+  'prompt is too long: 209000 tokens > 200000 maximum',
+  'input length and `max_tokens` exceed context limit: 190000 + 20000 > 200000',
+  "This model's maximum prompt length is 131072 but the request contains 537812 tokens.",
+  'Input is too long for requested model.',
+  'Range of input length should be [1, 30720]',
+  'Your request exceeded model token limit: 262144 (requested: 270000)',
+  'Please reduce the length of the messages or completion.',
+];
 const settings = { experimental: { taskFinishGuardEnabled: false } };
 const fragment = (call: object): AnswerPart => ({ delta: { tool_calls: [call] } });
 const event = (choice: object) => `data: ${JSON.stringify({ choices: [choice] })}\n\n`;
@@ -41,15 +51,6 @@ test('an answer counts only when its stream has ended well', { concurrency: true
       ],
       /exceeds the available context size \(set "maxTokens" of "main"/,
     ],
-    'too long, in other words': [
-      [
-        {
-          status: 400,
-          error: { message: 'The input token count (131000) exceeds the maximum number of tokens allowed' },
-        },
-      ],
-      /tokens allowed \(set "maxTokens" of "main"/,
-    ],
     'a web page': [
       [{ status: 200, page: '<!doctype html>\n<title>Models</title>\n' }],
       /answered with a web page\. Check the address/,
@@ -64,6 +65,9 @@ test('an answer counts only when its stream has ended well', { concurrency: true
     ],
     'only a thought': [['<think>hm hm', { finish: 'length' }], /empty unusable response/],
   };
+  for (const message of FULL_CONTEXTS) {
+    cases[message] = [[{ status: 400, error: { message } }], /\(set "maxTokens" of "main"/];
+  }
   await Promise.all(
     Object.entries(cases).map(([name, [parts, outcome]]) =>
       t.test(name, async () => {

@@ -54,7 +54,7 @@ const log = logger('AgentService_v2');
 const SELF_CORRECTION_INTERVAL = 8;
 
 const CONTEXT_EXCEEDED =
-  /context[_ ](length|size|window)|maximum context|too many tokens|prompt is too long|token count .* exceeds/;
+  /context[_ ](length|size|window|limit)|maximum (context|prompt)|model token limit|too many tokens|(prompt|input) is too long|input length|reduce the length|token count .* exceeds/;
 
 /** One turn of the model. */
 interface ModelTurn {
