@@ -250,6 +250,26 @@ test('a request is kept although its run was stopped before it looked at it', as
   await assertGoesOn(started);
 });
 
+test('a request is kept although its run was stopped while it looked at it', async (t) => {
+  const started = await startAgentHost(t);
+  const { host } = started;
+  const memory = Promise.withResolvers<never>();
+  const isRead = Promise.withResolvers<void>();
+  const snapshot = t.mock.method(host.services.memoryService, 'getMemorySnapshot', () => {
+    isRead.resolve();
+    return memory.promise;
+  });
+  const run = host.gateway.dispatchTask(SESSION, 'Begin');
+  await isRead.promise;
+  const stopped = host.gateway.stopTask(SESSION, { waitForCompletion: true });
+  memory.reject(new Error('No memory'));
+  await Promise.all([stopped, run]);
+  snapshot.mock.restore();
+  assert.deepEqual(transcript(host), ['user: Begin']);
+  assert.equal(host.eventsOf(SESSION, 'user_input').length, 1);
+  await assertGoesOn(started);
+});
+
 test('a second message takes over from the running one', async (t) => {
   const started = await startAgentHost(t);
   const { host, model, directory } = started;

@@ -1,6 +1,7 @@
 import { type ChatMessage, getMessageId } from '@tovrel/shared/chat/chatMessages.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
 import { isPlainObject } from '@tovrel/shared/util/plainObject.ts';
+import { abortIfNeeded } from '../../../util/async/abort.ts';
 import { InputParseHelper, type ParsedInput } from '../../AgentHelper/input/InputParseHelper.ts';
 import {
   USER_INPUT_TAG,
@@ -32,7 +33,9 @@ export async function buildStartupMessage(
   const parsed = await parseInput(run);
   const systemPrompt = await buildSystemPrompt(run, parsed.displayContent);
   const request = createRequestMessage(run, parsed);
-  // Only now, when nothing can come between what the user sees and what the history holds.
+  // Only now, when nothing can come between what the user sees and what the history holds. After a stop, what this step
+  // answers no longer counts: the run's end then shows and stores the request.
+  abortIfNeeded(run.signal);
   run.publish({
     type: 'user_input',
     messageId: getMessageId(request)!,
