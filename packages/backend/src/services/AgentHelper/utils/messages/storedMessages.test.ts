@@ -44,6 +44,12 @@ test('a tool call without a result goes, also from the copy in the form of the p
   ]);
   assert.deepEqual(history, before);
   assert.equal(removeUnmatchedToolCallsFromHistory(messages).messages, messages);
+  // The next turn uses the same id again and was cut off.
+  const cutOff = removeUnmatchedToolCallsFromHistory([
+    ...messages,
+    message('ai', { tool_calls: [call('a')] }),
+  ]);
+  assert.deepEqual(cutOff.messages, [...messages, message('ai', { tool_calls: [] })]);
 });
 
 test('a cut history gets back what its end no longer needs hidden', () => {

@@ -1,7 +1,6 @@
 import type { ChatMessage } from '@tovrel/shared/chat/chatMessages.ts';
 import { trimmedText } from '@tovrel/shared/util/looseJson.ts';
 import { isPlainObject } from '@tovrel/shared/util/plainObject.ts';
-import { mapChanged } from '../../../../util/mapChanged.ts';
 
 /**
  * Removes tool calls that no result answers, which providers refuse in every later request. The messages stay, and so
@@ -11,33 +10,32 @@ export function removeUnmatchedToolCallsFromHistory(messages: readonly ChatMessa
   messages: readonly ChatMessage[];
   removedToolCallCount: number;
 } {
-  const answeredIds = collectToolResponseIds(messages);
+  const answeredIds = new Set<string>();
   let removedToolCallCount = 0;
-  const repaired = mapChanged(messages, (message) => {
+  const repair = (message: ChatMessage) => {
     const { tool_calls: toolCalls, additional_kwargs: additionalKwargs } = message.data;
+    if (message.type === 'tool') answeredIds.add(trimmedText(message.data.tool_call_id));
     if (message.type !== 'ai' || !toolCalls?.length) return message;
     const { kept, removed } = keepMatchedToolCalls(toolCalls, answeredIds);
-    if (removed === 0) return message;
     removedToolCallCount += removed;
     const data = { ...message.data, tool_calls: kept };
     if (Array.isArray(additionalKwargs?.tool_calls)) {
       const providerCalls = keepMatchedToolCalls(additionalKwargs.tool_calls, answeredIds).kept;
       data.additional_kwargs = { ...additionalKwargs, tool_calls: providerCalls };
     }
-    return { ...message, data };
-  });
-  return { messages: repaired, removedToolCallCount };
-}
-
-function collectToolResponseIds(messages: readonly ChatMessage[]): Set<string> {
-  const ids = messages.map(({ type, data }) => (type === 'tool' ? trimmedText(data.tool_call_id) : ''));
-  return new Set(ids.filter((id) => id !== ''));
+    for (const { id } of kept) answeredIds.delete(trimmedText(id));
+    return removed === 0 ? message : { ...message, data };
+  };
+  // From the end on: some servers number the calls of every turn anew, and a result answers the last call before it.
+  const repaired = messages.toReversed().map(repair).toReversed();
+  return { messages: removedToolCallCount === 0 ? messages : repaired, removedToolCallCount };
 }
 
 function keepMatchedToolCalls<Call>(
   toolCalls: readonly Call[],
   answeredIds: ReadonlySet<string>,
 ): { kept: Call[]; removed: number } {
-  const kept = toolCalls.filter((call) => isPlainObject(call) && answeredIds.has(trimmedText(call.id)));
+  const isAnswered = (id: string) => id !== '' && answeredIds.has(id);
+  const kept = toolCalls.filter((call) => isPlainObject(call) && isAnswered(trimmedText(call.id)));
   return { kept, removed: toolCalls.length - kept.length };
 }
