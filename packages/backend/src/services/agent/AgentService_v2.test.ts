@@ -343,6 +343,7 @@ test('after a crash the next run finds what the last one had done, and that it w
   const restarted = await startAgentHost(t, { directory });
   const [lostResult] = transcript(restarted.host).splice(-1);
   assert.match(lostResult!, /^restart: The application ended before this call did/);
+  assert.equal(restarted.host.uiHistory.getMessages(SESSION)[0]?.content, 'Deploy everything');
   assert.deepEqual(transcript(restarted.host).slice(0, -1), [
     'user: Deploy everything',
     'agent:  [check]',

@@ -55,6 +55,8 @@ export class UIHistoryService {
     live.session.updatedAt = Date.now();
     const actions = projectAgentEvent(live, event);
     this.#scheduleFlush(sessionId);
+    // The agent stores a request before it works on it: after a crash, the chat must not hide what the model still knows.
+    if (event.type === 'user_input') log.attempt('Storing a request', undefined, () => this.flush(sessionId));
     return actions;
   }
 
