@@ -68,6 +68,17 @@ test('wrong tokens lock an address out, also for the right one', async () => {
   assert.equal(await admission.admit(requestFrom('127.0.0.1')), true);
 });
 
+test('behind a proxy on this machine the right token waits for no wrong one', async () => {
+  const { promise: neverChecked } = Promise.withResolvers<boolean>();
+  const { admission } = admissionWith({
+    accessTokenAuth: { verifyToken: async (token) => token === TOKEN || neverChecked },
+  });
+  const relayed = (token: string) =>
+    admission.admit(requestFrom('127.0.0.1', { 'x-forwarded-for': '203.0.113.7', 'x-access-token': token }));
+  void relayed('wrong');
+  assert.equal(await relayed(TOKEN), true);
+});
+
 test('a token that cannot be checked opens nothing, and the right one clears earlier slips', async () => {
   const { admission } = admissionWith({
     rateLimiter: new GatewayRateLimiter({ authFailureLimit: 2 }),

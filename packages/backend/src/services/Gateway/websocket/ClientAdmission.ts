@@ -100,8 +100,11 @@ export class ClientAdmission {
     const clientKey = clientAddress(request);
     const mayOmitToken = accessTokenAuth.allowLocalhostWithoutToken !== false;
     if (mayOmitToken && isFromThisMachine(request) && isOwnOrigin(request)) return undefined;
+    const judge = () => this.#judgeToken(request, clientKey, accessTokenAuth);
+    // Everybody behind a proxy comes from this address: the right token does not queue behind a stranger's wrong ones.
+    if (isLoopbackAddress(clientKey)) return judge();
     // One token of a client at a time: a thousand at once would all be tried before the first failures count.
-    return this.#verifications.take([clientKey], () => this.#judgeToken(request, clientKey, accessTokenAuth));
+    return this.#verifications.take([clientKey], judge);
   }
 
   async #judgeToken(
