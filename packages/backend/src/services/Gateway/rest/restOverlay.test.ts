@@ -114,7 +114,8 @@ test('a message that does not arrive whole starts nothing', async (t) => {
   const { calls, handled, server, port, url } = await startOverlay(t);
   for (const body of ['{"message":"stop th', '"hi"', JSON.stringify({ message: 'x'.repeat(2_000_000) })]) {
     const response = await fetch(`${url}/sessions/s/chat`, { method: 'POST', body });
-    assert.deepEqual([response.status, await response.json()], [400, { error: 'bad_request' }]);
+    assert.equal(response.status, 400);
+    assert.match(await response.text(), /"bad_request","message":"The body must be a JSON object of at most/);
   }
 
   const path = '/api/v1/sessions/s/chat';

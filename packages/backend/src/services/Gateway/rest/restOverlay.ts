@@ -39,6 +39,14 @@ const PREFLIGHT: RestResult = {
   },
 };
 
+const UNREADABLE_BODY: RestResult = {
+  status: 400,
+  body: {
+    error: 'bad_request',
+    message: `The body must be a JSON object of at most ${MAX_BODY_CHARACTERS} characters; the WebSocket takes larger requests.`,
+  },
+};
+
 /** Serves the REST routes to the clients that `isAuthorized` admits. */
 export function makeRestCatchAllHandler({
   isAuthorized,
@@ -58,7 +66,7 @@ export function makeRestCatchAllHandler({
         ? await readJsonBody(request)
         : Object.fromEntries(url.searchParams);
     // A message that did not arrive whole must not start a run, nor stop the one in progress.
-    if (!body) return { status: 400, body: { error: 'bad_request' } };
+    if (!body) return UNREADABLE_BODY;
     const dispatchForClient: GatewayDispatch = (name, params) => dispatch(name, params, request);
     return handleRestRequest(routes, dispatchForClient, { method, path: url.pathname, body });
   }
