@@ -1,3 +1,4 @@
+import { optionalText } from '@tovrel/shared/util/looseJson.ts';
 import type { ServiceBridges } from '../bridges/serviceBridges.ts';
 import { methodsOf, ok } from './GatewayMethod.ts';
 import {
@@ -70,13 +71,24 @@ export const terminalMethods = {
   ]),
 };
 
-function readTabConfig(params: RequestParameters, { settingsBridge }: ServiceBridges) {
+/** Where a tab connects and as whom: without these it would open, and then fail in words of its own. */
+const REQUIRED_TEXTS: ReadonlyMap<string, readonly string[]> = new Map([
+  ['ssh', ['host', 'username']],
+  ['winrm', ['host', 'username']],
+  ['serial', ['path']],
+]);
+
+function readTabConfig(params: RequestParameters, { settingsBridge, terminalBridge }: ServiceBridges) {
   const config = readObjectParam(params, 'config');
   for (const side of ['cols', 'rows']) {
     // The screen is allocated whole: a size out of all proportion would take the machine's memory.
     if (Number(config[side]) > MAX_TERMINAL_SIZE) throw badRequest(`Parameter out of range: ${side}`);
   }
   checkConfigTexts(config);
+  // A tab that is open already is only named.
+  const isOpen = terminalBridge?.listTerminals?.().some(({ id }) => id === config.id);
+  const required = isOpen ? undefined : REQUIRED_TEXTS.get(optionalText(config.type) ?? 'local');
+  for (const name of required ?? []) readStringParam(config, name);
   const settings = settingsBridge?.getSettings?.();
   return settings ? restoreConnectionSecrets(config, settings.connections) : config;
 }
