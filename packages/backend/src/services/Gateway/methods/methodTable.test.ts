@@ -80,6 +80,12 @@ test('a request that cannot be served says why, and changes nothing', async (t) 
     ['settings:set', { settings: [] }, 'BAD_REQUEST', 'Missing or invalid parameter: settings'],
     [
       'settings:set',
+      { settings: { recursionLimit: 3, commandPolicyMode: 'Standard' } },
+      'BAD_REQUEST',
+      'commandPolicyMode must be "safe", "standard", or "smart" when provided.',
+    ],
+    [
+      'settings:set',
       { settings: { recursionLimit: 3, gateway: { ws: {} } } },
       'INTERNAL_ERROR',
       'settings.gateway.ws is not configurable via websocket RPC.',

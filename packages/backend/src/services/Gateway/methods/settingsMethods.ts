@@ -1,4 +1,5 @@
 import type { AgentSettingResult } from '@tovrel/shared/settings/agentSettingResult.ts';
+import type { CommandPolicyMode } from '@tovrel/shared/tools/commandPolicy.ts';
 import type { PlainObject } from '@tovrel/shared/util/plainObject.ts';
 import type { SettingsReplacement } from '../../settings/SettingsBackupService.ts';
 import type { ServiceBridges } from '../bridges/serviceBridges.ts';
@@ -7,6 +8,7 @@ import {
   badRequest,
   type RequestParameters,
   readObjectParam,
+  readOptionalChoiceParam,
   readPolicyListNameParam,
   readStringParam,
 } from './requestParameters.ts';
@@ -15,6 +17,8 @@ import { maskSettingsSecrets, restoreSettingsSecrets, restoreSettingsText } from
 const settings = methodsOf('settingsBridge');
 const agentSettings = methodsOf('agentSettingsBridge');
 const commandPolicy = methodsOf('commandPolicyBridge');
+
+const COMMAND_POLICY_MODES: readonly CommandPolicyMode[] = ['safe', 'standard', 'smart'];
 
 const backupsRefusal = 'settings backups are not available on this gateway.';
 
@@ -75,6 +79,8 @@ export const settingsMethods = {
 
 function readSettingsPatch(params: RequestParameters, { settingsBridge }: ServiceBridges): PlainObject {
   const patch = readObjectParam(params, 'settings');
+  // An unknown mode counts as the one that never asks, so a slip of typing would let the agent run everything.
+  readOptionalChoiceParam(patch, 'commandPolicyMode', COMMAND_POLICY_MODES);
   const stored = settingsBridge?.getSettings?.();
   return stored ? restoreSettingsSecrets(patch, stored) : patch;
 }
