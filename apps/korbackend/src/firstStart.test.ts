@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { execFile } from 'node:child_process';
-import { existsSync, statSync } from 'node:fs';
+import { existsSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { promisify } from 'node:util';
@@ -68,6 +68,16 @@ test('a data directory or an address that cannot be used ends the start with one
     };
     await assert.rejects(run('main.ts', [], { ...place, ...env }), { code: 1, stdout: '', stderr });
   }
+});
+
+test('a history that cannot be opened is named, and left as it is', async (t) => {
+  const KORBACKEND_DATA_DIR = temporaryDirectory(t);
+  const history = join(KORBACKEND_DATA_DIR, 'korvash-history.sqlite');
+  writeFileSync(history, 'no database');
+  const env = { KORBACKEND_DATA_DIR, KORBACKEND_WS_PORT: String(await findFreePort()) };
+  const stderr = /The history .*korvash-history\.sqlite cannot be opened: file is not a database/;
+  await assert.rejects(run('main.ts', [], env), { code: 1, stderr });
+  assert.equal(readFileSync(history, 'utf8'), 'no database');
 });
 
 test('a new data directory is its owner’s alone', async (t) => {
