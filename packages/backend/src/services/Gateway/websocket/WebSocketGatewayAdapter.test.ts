@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
+import { readFileSync } from 'node:fs';
 import { type TestContext, test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
 import { WebSocket } from 'ws';
@@ -193,4 +194,15 @@ test('routes match exactly, by parts, or below their base', () => {
   for (const [pattern, path, matches] of cases) {
     assert.equal(httpRouteMatches(pattern, path), matches, `${pattern} ${path}`);
   }
+});
+
+test('the system watches over a quiet connection, whose client may have lost its network', async (t) => {
+  const { port } = await startAdapter(t);
+  const socket = new WebSocket(`ws://127.0.0.1:${port}`);
+  await once(socket, 'open');
+  const localPort = port?.toString(16).toUpperCase().padStart(4, '0');
+  // Established, and 02 for the timer that asks; until the last bytes are acknowledged, another one runs.
+  const watched = new RegExp(`:${localPort} \\S+ 01 \\S+ 02:`);
+  while (!watched.test(readFileSync('/proc/net/tcp', 'utf8'))) await setImmediate();
+  socket.terminate();
 });

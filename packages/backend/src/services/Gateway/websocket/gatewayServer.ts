@@ -31,6 +31,12 @@ const MAX_MESSAGE_BYTES = 48 * 1024 * 1024;
 /** How long a client may take to say goodbye; one that does not answer must not hold up the end of the server. */
 const CLOSE_TIMEOUT_MS = 1000;
 
+/**
+ * When a quiet connection is asked whether its other end still lives: a client whose network has gone says no goodbye,
+ * and routers on the way forget a connection that carries nothing for some minutes.
+ */
+const CONNECTION_OPTIONS = { keepAlive: true, keepAliveInitialDelay: 60_000 };
+
 // A constant of its own, because the published types do not know the last option yet.
 const WEB_SOCKET_OPTIONS = {
   noServer: true,
@@ -67,7 +73,7 @@ export function createDefaultWebSocketServerFactory(
 ): GatewayServerFactory {
   return ({ host, port }) => {
     const webSockets = new WebSocketServer(WEB_SOCKET_OPTIONS);
-    const server = createServer((request, response) => void serve(request, response));
+    const server = createServer(CONNECTION_OPTIONS, (request, response) => void serve(request, response));
     server.on('upgrade', (request, socket, head) => {
       webSockets.handleUpgrade(request, socket, head, (client) =>
         webSockets.emit('connection', client, request),
