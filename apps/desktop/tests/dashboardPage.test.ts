@@ -123,6 +123,36 @@ test('without its socket the page polls with its token, and an outdated replay d
   assert.equal(await page.locator('#untouched').count(), 1);
 });
 
+test('an update leaves the focus and the selection, and a page without its host does not pass for live', async (t) => {
+  const { fleet, extras } = troubledFleet();
+  const state = stateOf({ fleet, extras });
+  const page = await newPage(t);
+  await page.clock.install();
+  await page.route('**/dashboard/json?*', (route) => route.abort());
+  const { subscribed } = await open(page, renderLiveDashboardHtml(state));
+  const [socket] = await subscribed;
+  await page.getByRole('button', { name: 'Open host' }).first().focus();
+  await page.getByText('db-01', { exact: true }).first().selectText();
+
+  const [web, ...others] = fleet.hosts;
+  const risen = { ...web!, golden: { ...web!.golden!, cpuPercent: 71 } };
+  const uptime = fleet.uptime.map((status) => ({ ...status, lastError: 'No route to host' }));
+  push(
+    socket,
+    stateOf({ fleet: { ...fleet, at: fleet.at + 1000, hosts: [risen, ...others], uptime }, extras }),
+  );
+  await page.locator('#fleet', { hasText: '71.0%' }).waitFor();
+  await page.locator('#situation', { hasText: 'No route to host' }).waitFor();
+  assert.deepEqual(await page.evaluate('[document.activeElement.textContent, String(getSelection())]'), [
+    'Open host',
+    'db-01',
+  ]);
+
+  await socket.close();
+  const indicator = page.locator('#live-indicator');
+  while ((await indicator.textContent()) !== 'NOT LIVE · updated 14:09:42 UTC') await page.clock.runFor(1000);
+});
+
 test('a page whose socket stays silent asks for itself', async (t) => {
   const { url, observe } = await startObservedHost(t);
   const { incidentLedger } = observe();

@@ -4,17 +4,30 @@ import { type SectionId, sectionTables } from './sections.ts';
 
 /** As much of a browser as the client needs; the backend is compiled without its types. */
 interface PageElement {
+  nodeName: string;
+  nodeValue: string | null;
+  childNodes: Iterable<PageElement>;
+  /** A text has none. */
+  attributes?: Iterable<{ name: string; value: string }>;
   innerHTML: string;
   textContent: string;
+  className: string;
   hidden: boolean;
   value: string;
   dataset: Record<string, string>;
+  append(node: PageElement): void;
+  replaceWith(node: PageElement): void;
+  remove(): void;
+  isEqualNode(other: PageElement): boolean;
+  setAttribute(name: string, value: string): void;
+  removeAttribute(name: string): void;
   querySelector(selector: string): PageElement | null;
   scrollIntoView(options: object): void;
   addEventListener(type: string, listener: (event: { target: PageElement }) => void): void;
 }
 declare const document: PageElement & {
   getElementById(id: string): PageElement | null;
+  createElement(name: 'template'): PageElement & { content: PageElement };
   querySelectorAll(selector: string): PageElement[];
 };
 declare const location: URL;
@@ -33,15 +46,15 @@ export function runLiveClient(jsonUrl: string): void {
   function show(state: DrawnState | null) {
     if (typeof state !== 'object' || state === null) return;
     shownAt = state.at || Date.now();
-    draw(state, shownAt);
+    draw(state);
+    showAge(shownAt, true);
   }
 
   function poll() {
     pollTimer ??= setInterval(() => {
-      fetch(withAccessToken(jsonUrl))
+      fetch(withAccessToken(jsonUrl), { signal: AbortSignal.timeout(retryMs) })
         .then((response) => response.json() as Promise<DrawnState>)
-        // The time in the indicator tells how old the page is.
-        .then(show, () => {});
+        .then(show, () => showAge(shownAt, false));
     }, retryMs);
   }
 
@@ -103,8 +116,15 @@ export function pushedState(frameText: string): DrawnState | undefined {
   }
 }
 
-/** A block that has not changed is left alone, with the selection and the focus in it. */
-export function createPainter(): (state: DrawnState, at: number) => void {
+/** A page that no longer hears from its host must not pass for live: its "All clear" is an old one. */
+export function showAge(at: number, isLive: boolean): void {
+  const indicator = document.getElementById('live-indicator');
+  if (!indicator) return;
+  indicator.textContent = isLive ? indicatorText(at) : `NOT ${indicatorText(at)}`;
+  indicator.className = isLive ? '' : 'bad';
+}
+
+export function createPainter(): (state: DrawnState) => void {
   const emptyTexts: Record<SectionId | 'fleet', string> = {
     fleet: 'No hosts reporting yet.',
     slo: 'No SLOs defined yet.',
@@ -119,18 +139,42 @@ export function createPainter(): (state: DrawnState, at: number) => void {
   const painted = new Map<string, string>();
   function paint(id: string, markup: string) {
     const element = document.getElementById(id);
-    if (element && painted.get(id) !== markup) element.innerHTML = markup;
+    if (!element || painted.get(id) === markup) return;
+    const template = document.createElement('template');
+    template.innerHTML = markup;
+    updateChildren(element, template.content);
     painted.set(id, markup);
   }
-  return (state, at) => {
+  return (state) => {
     const tables: Record<string, string> = { fleet: fleetTable(state), ...sectionTables(state) };
     for (const [id, text] of Object.entries(emptyTexts)) paint(id, tables[id] || emptyText(text));
     paint('headline', escapeHtml(state.headline));
     paint('situation', situationList(state));
     paint('work', workLists(state));
-    paint('live-indicator', indicatorText(at));
     filterFleet();
   };
+}
+
+/** Touches only what differs, so that the focus and a selection outlive an update, and bars can glide. */
+export function updateChildren(shown: PageElement, wanted: PageElement): void {
+  const nodes = [...shown.childNodes];
+  const wantedNodes = [...wanted.childNodes];
+  for (const surplus of nodes.slice(wantedNodes.length)) surplus.remove();
+  for (const [index, next] of wantedNodes.entries()) {
+    const node = nodes[index];
+    if (!node) shown.append(next);
+    else if (node.nodeName !== next.nodeName) node.replaceWith(next);
+    else if (!node.isEqualNode(next)) updateNode(node, next);
+  }
+}
+
+export function updateNode(node: PageElement, next: PageElement): void {
+  // Of an element this is always null, and of a text it is the text.
+  if (node.nodeValue !== next.nodeValue) node.nodeValue = next.nodeValue;
+  const wanted = new Map([...(next.attributes ?? [])].map(({ name, value }) => [name, value]));
+  for (const { name } of [...(node.attributes ?? [])]) if (!wanted.has(name)) node.removeAttribute(name);
+  for (const [name, value] of wanted) node.setAttribute(name, value);
+  updateChildren(node, next);
 }
 
 export function wireHostFilter(): void {
