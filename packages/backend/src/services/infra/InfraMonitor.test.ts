@@ -4,7 +4,9 @@ import { programsOnPath } from '@tovrel/testing/programsOnPath.ts';
 import { InfraMonitor } from './InfraMonitor.ts';
 import { readPodPayload, runPodListing } from './podListing.ts';
 
-const TABLE = `NAMESPACE     NAME     READY   STATUS             RESTARTS     AGE
+const WARNING = `E1226 12:00:00.123 4242 memcache.go:265] couldn't get resource list for metrics.k8s.io/v1beta1`;
+const TABLE = `${WARNING}
+NAMESPACE     NAME     READY   STATUS             RESTARTS     AGE
 kube-system   dns      1/1     Running            0            9d\r
 shop          cart     0/1     CrashLoopBackOff   7 (2m ago)   3h
 shop          web      1/2     Running            0            3h
@@ -13,7 +15,7 @@ shop          shaky    1/1     Running            5            3h
 No resources found.`;
 
 test("kubectl's table becomes the health of the cluster, which keeps its place", async (t) => {
-  programsOnPath(t, { kubectl: `[ "$*" = "get pods -A" ] && echo '${TABLE}'` });
+  programsOnPath(t, { kubectl: `[ "$*" = "get pods -A" ] && echo "${TABLE}"` });
   const pods = readPodPayload(await runPodListing());
   const monitor = new InfraMonitor();
   for (const context of ['prod', 'test']) monitor.recordCluster(context, [], []);
@@ -53,6 +55,7 @@ test('a table without namespaces and a JSON list give the same pods, and anythin
     { name: 'pod', namespace: 'default', phase: 'Running', restarts: 0, ready: false },
   ];
   assert.deepEqual(readPodPayload({ items }), pods);
+  assert.deepEqual(readPodPayload(`${WARNING}\n${JSON.stringify({ items }, null, 4)}\n`), pods);
   assert.deepEqual(
     readPodPayload('NAME READY STATUS RESTARTS AGE\nweb 2/2 Running 3 1d\npod 0/0 Running ? 1d'),
     pods,

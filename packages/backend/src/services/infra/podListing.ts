@@ -6,6 +6,7 @@ import { runProgram } from '../../util/processes/runProgram.ts';
 const LISTING_TIME_LIMIT_MS = 30_000;
 const PHASES = ['Pending', 'Running', 'Succeeded', 'Failed', 'Unknown'] as const;
 const HEADER = /^NAME(SPACE)?\s/;
+const READY_FRACTION = /^\d+\/\d+$/;
 /** NAME, READY, STATUS, RESTARTS and AGE. */
 const POD_COLUMNS = 5;
 
@@ -28,9 +29,17 @@ export function runPodListing(signal?: AbortSignal): Promise<string> {
   return runProgram('kubectl', ['get', 'pods', '-A'], { timeLimitMs: LISTING_TIME_LIMIT_MS, signal });
 }
 
-/** The pods of a table (a text) or of kubectl's JSON list. */
+/** The pods of a table or of kubectl's JSON list, which may also come as its text. */
 export function readPodPayload(payload: unknown): PodStatus[] {
-  if (typeof payload === 'string') return parseKubectlPods(payload);
+  if (typeof payload === 'string') {
+    // A listing that was copied from a terminal also holds the warnings that kubectl printed before it.
+    const jsonStart = payload.search(/^\s*\{/m);
+    return jsonStart < 0 ? parseKubectlPods(payload) : readPodList(JSON.parse(payload.slice(jsonStart)));
+  }
+  return readPodList(payload);
+}
+
+function readPodList(payload: unknown): PodStatus[] {
   const items = isPlainObject(payload) ? (payload.items ?? []) : undefined;
   if (!Array.isArray(items))
     throw new Error('The pods are neither a table nor a record with an "items" list.');
@@ -44,8 +53,8 @@ export function parseKubectlPods(text: string): PodStatus[] {
     if (HEADER.test(line)) return [];
     const fields = line.trim().split(/\s+/);
     const namespace = hasNamespace ? fields.shift()! : 'default';
-    if (fields.length < POD_COLUMNS) return [];
     const [name = '', fraction = '', status = '', restarts = ''] = fields;
+    if (fields.length < POD_COLUMNS || !READY_FRACTION.test(fraction)) return [];
     const [ready = 0, containers = 0] = fraction.split('/').map(leadingInteger);
     return { name, namespace, restarts: leadingInteger(restarts), ...condition(status, ready, containers) };
   });
