@@ -4,7 +4,7 @@ import type { AgentRunRecord } from '@tovrel/shared/chat/agentRuns.ts';
 import type { CostSettings } from '@tovrel/shared/settings/settings.ts';
 import { DAY_MS } from '../../util/DAY_MS.ts';
 import { CostBudgetService } from './CostBudgetService.ts';
-import { CostFeed } from './CostFeed.ts';
+import { CostFeed, type RunSource } from './CostFeed.ts';
 import { createCostRefresher } from './createCostRefresher.ts';
 
 const M = 1_000_000;
@@ -113,10 +113,11 @@ test('the feed counts every token of a run once, on the day the run began', () =
   const runs = [long, run('old', { startedAt: NOW - DAY_MS, promptTokens: 7 })];
   let isReadable = true;
   const cost = createCost();
-  const feed = new CostFeed(cost, {
+  const ledger: RunSource = {
     listRuns: ({ limit }) => (isReadable ? runs.slice(0, limit) : []),
     getRun: (id) => ({ run: runs.find(({ runId }) => runId === id)! }),
-  });
+  };
+  const feed = new CostFeed(cost, ledger);
   const tokensAfter = (change: () => unknown) => {
     change();
     feed.pass();
@@ -150,5 +151,8 @@ test('the feed counts every token of a run once, on the day the run began', () =
     tokensAfter(() => {}),
     3100,
   );
-  assert.equal(cost.summarize({ period: 'monthly' }).promptTokens, 3107);
+  const restarted = createCost();
+  new CostFeed(restarted, ledger).pass();
+  for (const { promptTokens } of [cost, restarted].map((each) => each.summarize({ period: 'monthly' })))
+    assert.equal(promptTokens, 3107);
 });

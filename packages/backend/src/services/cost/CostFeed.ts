@@ -3,6 +3,8 @@ import type { CostBudgetService } from './CostBudgetService.ts';
 
 export const COST_FEED_INTERVAL_MS = 60_000;
 const NEWEST_RUNS = 100;
+/** A start has a whole month to count again: with fewer runs, a restart would give a spent budget back. */
+const RUNS_AT_START = 1000;
 
 export interface RunSource {
   /** The newest start first. */
@@ -23,7 +25,8 @@ export class CostFeed {
   }
 
   pass(): void {
-    const newest = this.#runs.listRuns({ limit: NEWEST_RUNS });
+    const limit = this.#counted.size === 0 ? RUNS_AT_START : NEWEST_RUNS;
+    const newest = this.#runs.listRuns({ limit });
     // A ledger that cannot be read lists nothing. Forgetting the runs now would count them again next time.
     if (newest.length === 0) return;
     const followed = new Map(newest.map((run) => [run.runId, run]));
