@@ -45,6 +45,16 @@ test('a faulty plugin says so in its record, and the others are offered', async 
     ['blank', { entry: '' }, { 'index.js': plugin('') }, /^no entry module found/],
     ['broken', {}, { 'index.mjs': 'export {' }, /Unexpected/],
     ['late', {}, { 'index.mjs': plugin(`${tool('a')} await 0; throw new Error('too late');`) }, /^too late$/],
+    [
+      'looped',
+      {},
+      {
+        'index.mjs': plugin(
+          `const params = {}; params.a = params; ${tool('a').replace('handler', 'params, handler')}`,
+        ),
+      },
+      /^the params of tool a are not JSON: Converting circular/,
+    ],
     ['lost', { entry: 'gone.js' }, {}, /ENOENT/],
     ['mute', {}, { 'index.mjs': '' }, /^entry module does not export a register\(ctx\) function$/],
   ];

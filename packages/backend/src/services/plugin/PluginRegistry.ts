@@ -4,6 +4,7 @@ import { createRequire } from 'node:module';
 import { join, resolve } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
+import { asString } from '@tovrel/shared/util/looseJson.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { withTimeLimit } from '../../util/async/withTimeLimit.ts';
 import { shortId } from '../../util/shortId.ts';
@@ -119,7 +120,7 @@ export class PluginRegistry {
     return this.active().flatMap(({ tools, manifest }) =>
       tools.filter(isCallable).map(({ name, description, params, handler }) => ({
         name,
-        description: description ?? '',
+        description: asString(description) ?? '',
         params: params ?? {},
         handler,
         plugin: manifest.name,
@@ -199,6 +200,7 @@ export class PluginRegistry {
       throw new Error('entry module does not export a register(ctx) function');
     }
     await plugin.register(this.#options.createContext(record));
+    record.tools.filter(isCallable).forEach(requireJsonParams);
   }
 
   #log(line: string): void {
@@ -213,4 +215,13 @@ export class PluginRegistry {
 /** Plugins register whatever they like, and one nameless tool would make the model refuse every request. */
 function isCallable(tool: Partial<RegisteredTool> | null | undefined): boolean {
   return typeof tool?.name === 'string' && tool.name !== '' && typeof tool.handler === 'function';
+}
+
+/** Every request to the model carries them: what cannot be written as JSON would stop all chats, not only this tool. */
+function requireJsonParams({ name, params }: RegisteredTool): void {
+  try {
+    JSON.stringify(params);
+  } catch (error) {
+    throw new Error(`the params of tool ${name} are not JSON: ${messageOf(error)}`, { cause: error });
+  }
 }
