@@ -114,7 +114,8 @@ test('without its socket the page polls with its token, and an outdated replay d
   const [secondSocket, id] = await subscribedAgain;
   assert.equal(id, 'dash-2');
 
-  await page.getByRole('button', { name: 'Open host' }).first().click();
+  await page.getByRole('button', { name: 'Open host' }).first().press('Enter');
+  assert.equal(await page.evaluate('document.activeElement.id'), 'fleet');
   await page.locator('#slo table').evaluate((table) => table.setAttribute('id', 'untouched'));
   push(secondSocket, emptyFleet(2));
   push(secondSocket, { ...state, at: state.at + 1000, hosts: state.hosts.toReversed() });
@@ -150,7 +151,7 @@ test('an update leaves the focus and the selection, and a page without its host 
 
   await socket.close();
   const indicator = page.locator('#live-indicator');
-  while ((await indicator.textContent()) !== 'NOT LIVE · updated 14:09:42 UTC') await page.clock.runFor(1000);
+  while ((await indicator.textContent()) !== 'STALE · updated 14:09:42 UTC') await page.clock.runFor(1000);
 });
 
 test('a page whose socket stays silent asks for itself', async (t) => {

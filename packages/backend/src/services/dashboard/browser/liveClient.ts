@@ -23,6 +23,7 @@ interface PageElement {
   removeAttribute(name: string): void;
   querySelector(selector: string): PageElement | null;
   scrollIntoView(options: object): void;
+  focus(options: object): void;
   addEventListener(type: string, listener: (event: { target: PageElement }) => void): void;
 }
 declare const document: PageElement & {
@@ -120,7 +121,7 @@ export function pushedState(frameText: string): DrawnState | undefined {
 export function showAge(at: number, isLive: boolean): void {
   const indicator = document.getElementById('live-indicator');
   if (!indicator) return;
-  indicator.textContent = isLive ? indicatorText(at) : `NOT ${indicatorText(at)}`;
+  indicator.textContent = indicatorText(at, isLive ? 'LIVE' : 'STALE');
   indicator.className = isLive ? '' : 'bad';
 }
 
@@ -186,6 +187,8 @@ export function wireHostFilter(): void {
     field.value = dataset.target ?? '';
     filterFleet();
     field.scrollIntoView({ block: 'center' });
+    // From here the keyboard goes on to the host, and one step back to the filter.
+    document.getElementById('fleet')?.focus({ preventScroll: true });
   });
 }
 

@@ -18,8 +18,8 @@ import {
 /** What comes over the network may lack any member. */
 export type DrawnState = Partial<ServedDashboardState>;
 
-export function indicatorText(at: number): string {
-  return `LIVE · updated ${new Date(at).toISOString().slice(11, 19)} UTC`;
+export function indicatorText(at: number, word = 'LIVE'): string {
+  return `${word} · updated ${new Date(at).toISOString().slice(11, 19)} UTC`;
 }
 
 export function uptimeBadge(state: string): string {
