@@ -303,20 +303,23 @@ test('every observability tool answers the model', async (t) => {
   for (const [index, [name, , expected]] of calls.entries()) assert.match(answers[index]!, expected, name);
 });
 
-test('the summaries of very many services and pages fit into a chat', async (t) => {
+test('what very many services, pages or versions give to read fits into a chat', async (t) => {
   const { client, callTools } = await start(t);
   for (let index = 0; index < 20; index++) {
     const name = String(index).padEnd(2000, 'x');
     await client.call('observability:apmIngestSpans', { payload: SPANS, defaultService: name });
     await client.call('observability:demIngestBeacon', { payload: { page: name } });
   }
+  const comment = 'x'.repeat(40_000);
+  await client.call('observability:playbookSave', { playbookId: 'p', def: playbook('df'), comment });
   const answers = await callTools([
     ['get_apm_summary', {}],
     ['get_dem_summary', {}],
+    ['manage_playbook_version', { action: 'history', playbookId: 'p' }],
   ]);
   assert.deepEqual(
     answers.map(({ length }) => length),
-    [32_768, 32_768],
+    [32_768, 32_768, 32_768],
   );
 });
 

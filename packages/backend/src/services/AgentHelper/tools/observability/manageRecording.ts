@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { clipToolAnswer, linesOr } from '../toolAnswers.ts';
+import { linesOr } from '../toolAnswers.ts';
 import { observabilityTool } from './observabilityTool.ts';
 
 export const manageRecordingSchema = z.object({
@@ -46,10 +46,10 @@ export const manageRecording = observabilityTool({
       case 'replay': {
         const items = recording.replay(recordingId, { fromSec, durationSec });
         const text = items.map(({ t, data }) => `[+${t.toFixed(1)}s] ${data}`).join('');
-        return clipToolAnswer(text) || '(no events in window)';
+        return text || '(no events in window)';
       }
       case 'export_cast':
-        return clipToolAnswer(recording.exportCast(recordingId));
+        return recording.exportCast(recordingId);
       case 'delete':
         return recording.delete(recordingId) ? `Deleted ${recordingId}.` : `No recording ${recordingId}.`;
       default:

@@ -4,6 +4,7 @@ import type { ObservabilityHandle } from '../../../observability/createObservabi
 import type { BuiltInToolName } from '../../catalogue/builtInToolInfo.ts';
 import type { ToolExecutionContext } from '../../ToolExecutionContext.ts';
 import { type BuiltInTool, implement } from '../tables/ToolTable.ts';
+import { clipToolAnswer } from '../toolAnswers.ts';
 import { reportToolCall } from '../toolEvents.ts';
 
 interface ObservabilityTool<Schema extends z.ZodType> {
@@ -36,7 +37,7 @@ export function observabilityTool<Schema extends z.ZodType>(tool: ObservabilityT
   }
 
   return implement(schema, async (args, context) => {
-    const text = await answer(args, context);
+    const text = clipToolAnswer(await answer(args, context));
     reportToolCall(context, name, tool.shown?.(args) ?? args, text);
     return text;
   });

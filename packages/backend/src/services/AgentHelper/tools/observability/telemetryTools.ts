@@ -1,7 +1,6 @@
 import { z } from 'zod';
 import { ingestOtlp } from '../../../apm/parseOtlpJson.ts';
 import { readPodPayload, runPodListing } from '../../../infra/podListing.ts';
-import { clipToolAnswer } from '../toolAnswers.ts';
 import { observabilityTool } from './observabilityTool.ts';
 
 /** The model is told that it is required; whoever takes it says better than a validator what is missing. */
@@ -34,9 +33,7 @@ export const getApmSummary = observabilityTool({
           `${service}(${spanCount}${errorCount > 0 ? `, ${errorCount} err` : ''})`,
       );
     if (services.length === 0) return 'APM: no spans ingested yet.';
-    return clipToolAnswer(
-      `APM: ${spanLedger.size()} spans across ${services.length} service(s). ${services.join(', ')}`,
-    );
+    return `APM: ${spanLedger.size()} spans across ${services.length} service(s). ${services.join(', ')}`;
   },
 });
 
@@ -69,9 +66,7 @@ export const getDemSummary = observabilityTool({
           `${page}(${sessions}${errorRate > 0 ? `, ${Math.round(errorRate * 100)}% err` : ''})`,
       );
     if (pages.length === 0) return 'DEM: no RUM sessions ingested yet.';
-    return clipToolAnswer(
-      `DEM: ${rumLedger.size()} sessions across ${pages.length} page(s). ${pages.join(', ')}`,
-    );
+    return `DEM: ${rumLedger.size()} sessions across ${pages.length} page(s). ${pages.join(', ')}`;
   },
 });
 
