@@ -1,8 +1,9 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { removeDirectory } from '../packages/testing/src/removeDirectory.ts';
 
 /**
  * Runs Node.js with these arguments to its end; its failure becomes this process's exit code. Shells that it opens and
@@ -31,7 +32,7 @@ export async function runInOwnHome(args) {
   process.on('SIGINT', interrupt).on('SIGTERM', interrupt);
   const [code] = await once(child, 'exit');
   process.off('SIGINT', interrupt).off('SIGTERM', interrupt);
-  rmSync(home, { recursive: true, force: true, maxRetries: 3 });
+  await removeDirectory(home);
   if (code !== 0) process.exitCode = code ?? 1;
   if (wasInterrupted) process.exit();
 }

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { execFile, spawnSync } from 'node:child_process';
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, symlinkSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -10,6 +10,7 @@ import { HOST_MAIN, HostProcess } from '@tovrel/testing/desktop/HostProcess.ts';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
 import { findFreePort } from '@tovrel/testing/network/sshServer.ts';
+import { removeDirectory } from '@tovrel/testing/removeDirectory.ts';
 
 const START = join(REPOSITORY, 'scripts/start.mjs');
 
@@ -69,7 +70,7 @@ test('a home with letters outside ASCII opens without a locale that knows them',
   } finally {
     if (TMPDIR === undefined) delete process.env.TMPDIR;
     else process.env.TMPDIR = TMPDIR;
-    t.after(() => rmSync(directory, { recursive: true }));
+    t.after(() => removeDirectory(directory));
   }
 });
 

@@ -16,7 +16,7 @@ function type(t: TestContext, home: DesktopHome, args: string[], variables: Node
   const isRunning = () => livingProcesses().some(({ group }) => group === npm.pid);
   t.after(() => {
     if (isRunning()) process.kill(-npm.pid!, 'SIGKILL');
-    home.remove();
+    return home.remove();
   });
   return {
     until: (what: string, look: () => Promise<unknown>) =>

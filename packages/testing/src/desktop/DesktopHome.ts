@@ -1,15 +1,8 @@
-import {
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, dirname, join } from 'node:path';
 import { quotePosixWord } from '@tovrel/backend/util/text/quotePosixWord.ts';
+import { removeDirectory } from '../removeDirectory.ts';
 import { SCREEN } from './VirtualDisplay.ts';
 
 export const REPOSITORY = join(import.meta.dirname, '../../../..');
@@ -79,7 +72,7 @@ export class DesktopHome {
       .filter((path) => readFileSync(path).includes(text));
   }
 
-  remove(): void {
-    rmSync(this.path, { recursive: true, force: true, maxRetries: 10 });
+  remove(): Promise<void> {
+    return removeDirectory(this.path);
   }
 }

@@ -7,6 +7,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { promisify } from 'node:util';
+import { removeDirectory } from '../removeDirectory.ts';
 
 const run = promisify(execFile);
 
@@ -178,7 +179,7 @@ export async function startSshServer(options: SshServerOptions = {}): Promise<Ss
     close: async () => {
       await crash();
       guard?.kill();
-      rmSync(directory, { recursive: true, force: true, maxRetries: 3 });
+      await removeDirectory(directory);
     },
   };
 }

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { after, type TestContext, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
+import { removeDirectory } from '@tovrel/testing/removeDirectory.ts';
 import { ScriptedBackend } from '@tovrel/testing/ScriptedBackend.ts';
 import type { RunCommandOptions, TerminalCommandResult } from './commands/commandTasks.ts';
 import type { TerminalBackend } from './TerminalBackend.ts';
@@ -13,7 +14,7 @@ import type { TerminalBackend } from './TerminalBackend.ts';
 const home = mkdtempSync(join(tmpdir(), 'tovrel-home-'));
 process.env.HOME = home;
 delete process.env.ZDOTDIR;
-after(() => rmSync(home, { recursive: true, force: true, maxRetries: 3 }));
+after(() => removeDirectory(home));
 writeFileSync(join(home, '.bashrc'), 'sleep 0.3\n');
 writeFileSync(join(home, '.zshrc'), 'sleep 0.3\n');
 

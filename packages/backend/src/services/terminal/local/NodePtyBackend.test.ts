@@ -5,12 +5,13 @@ import { join } from 'node:path';
 import { after, type TestContext, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { LocalConnectionConfig } from '@tovrel/shared/terminals/connectionConfigs.ts';
+import { removeDirectory } from '@tovrel/testing/removeDirectory.ts';
 import { NodePtyBackend } from './NodePtyBackend.ts';
 
 const home = mkdtempSync(join(tmpdir(), 'tovrel-home-'));
 const temporary = join(home, 'tmp');
 mkdirSync(temporary);
-after(() => rmSync(home, { recursive: true }));
+after(() => removeDirectory(home));
 
 Object.assign(process.env, {
   HOME: home,
