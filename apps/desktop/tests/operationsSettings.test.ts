@@ -21,6 +21,13 @@ function controlsOf(desktop: TestDesktop, page = desktop.page) {
       await press('Save');
       await page.getByText(/^Saved \d/).waitFor();
     },
+    /** Saves a plugin's block. Its mark soon goes again, so the page looks out for it from before the press. */
+    async saveBlock(title: string) {
+      const marked = page.waitForFunction(() =>
+        [...document.querySelectorAll('.block-form__saved')].some((mark) => mark.textContent === 'Saved ✓'),
+      );
+      await Promise.all([marked, press(`Save ${title}`)]);
+    },
     async look(name: string) {
       assert.deepEqual(await seriousViolations(page), [], name);
       await desktop.screenshot(`operations-${name}`);
@@ -77,7 +84,7 @@ test('alerts, costs, accounts and plugins are saved as typed, and a key that the
       ),
   });
   const { page } = desktop;
-  const { press, fill, save, look } = controlsOf(desktop);
+  const { press, fill, save, saveBlock, look } = controlsOf(desktop);
   await press('Settings');
 
   await press('Alerts');
@@ -109,8 +116,7 @@ test('alerts, costs, accounts and plugins are saved as typed, and a key that the
 
   await press('Plugins');
   await page.getByLabel('Subject prefix').fill('');
-  await press('Save NATS Event Mesh');
-  await page.getByText('Saved ✓').waitFor();
+  await saveBlock('NATS Event Mesh');
   await page.getByLabel('Key label').fill('mine');
   await fill('Paste key — not shown again', 'secret-key');
   await press('Save Zavio');
@@ -211,7 +217,7 @@ test('what two windows save in one panel both survives', async (t) => {
   const desktop = await startDesktop(t, { settings: { cost: { modelPrices: { old: price } } } });
   const windows = [desktop.page, await desktop.openWindow()];
   for (const [place, page] of windows.entries()) {
-    const { press, fill, save } = controlsOf(desktop, page);
+    const { press, fill, save, saveBlock } = controlsOf(desktop, page);
     await openSection(page, 'AI Cost');
     if (place === 0) await press('Remove');
     await press('Add price');
@@ -221,8 +227,7 @@ test('what two windows save in one panel both survives', async (t) => {
     await page.getByLabel(place === 0 ? 'Subject prefix' : 'Queue group').fill('ours');
     // The user comes back to this window, which then learns what the other one has saved.
     await page.evaluate(() => appStore.rereadSettings());
-    await press('Save NATS Event Mesh');
-    await page.getByText('Saved ✓').waitFor();
+    await saveBlock('NATS Event Mesh');
   }
   const stored = await desktop.page.evaluate(async () => {
     const { cost, nats } = await korvash.settings.get();

@@ -20,8 +20,10 @@ test('preferences, theme, rules and workflow are stored as they are chosen', asy
 
   await openSection(page, 'Security');
   const allowed = section.getByRole('group', { name: 'Allowlist' });
+  const more = allowed.getByRole('button', { name: 'Show more (+222)' });
+  await more.waitFor();
   assert.equal(await allowed.getByRole('listitem').count(), 28);
-  await allowed.getByRole('button', { name: 'Show more (+222)' }).click();
+  await more.click();
   await allowed.getByRole('textbox').fill(' ls * ');
   await section.getByRole('textbox', { name: 'Denylist' }).fill('rm *');
   await section.getByRole('radio', { name: 'Safe' }).check();
@@ -123,7 +125,7 @@ test('the memory editor loses neither the file nor what was typed', async (t) =>
   const editor = section.getByRole('textbox', { name: 'Memory Content' });
   const save = section.getByRole('button', { name: 'Save Memory' });
   const reload = section.getByRole('button', { name: 'Reload Memory' });
-  const path = await page.evaluate(() => appStore.memoryFilePath);
+  const path = await waitFor('the memory file', () => page.evaluate(() => appStore.memoryFilePath));
 
   await editor.fill('Mine');
   await page.evaluate(() => korvash.memory.setContent('Theirs'));

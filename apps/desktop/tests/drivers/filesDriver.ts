@@ -43,8 +43,8 @@ export function filePanelOf(page: Page, panelId = 'filesystem') {
         windowsVirtualKeyCode: 229,
       });
       await input.send('Input.insertText', { text: candidate });
-      // An Enter that follows at once would count as the input method's too.
-      await page.keyboard.press('End', { delay: 100 });
+      // An Enter that follows at once would count as the input method's too. The page's own timers keep their order.
+      await page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 100)));
     },
 
     /** Answers the bar that asks for a name. */
