@@ -32,6 +32,10 @@ test('an answer counts only when its stream has ended well', { concurrency: true
     'error line': [['Run rm', { endWith: 'error: {"code":500,"message":"oops"}\n\n' }], 'retried'],
     'no end at all': [['Run rm', { endWith: '' }], 'retried'],
     'finish reason alone': [['Whole.', { endWith: event({ delta: {}, finish_reason: 'stop' }) }], 'taken'],
+    'a connection that breaks behind the finish reason': [
+      ['Whole.', { frame: { choices: [{ delta: {}, finish_reason: 'stop' }] } }, { cut: true }],
+      'taken',
+    ],
     'DONE alone': [['Whole.', { finish: null }], 'taken'],
     'empty data line': [
       ['Who', { endWith: `data:\r\n\r\n${event({ delta: { content: 'le.' } })}data: [DONE]` }],

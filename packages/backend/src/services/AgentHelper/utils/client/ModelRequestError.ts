@@ -28,6 +28,11 @@ export class ModelRequestError extends Error {
   }
 }
 
+/** Whether the runtime's own client lost the connection while it read a body. */
+export function isConnectionLoss(error: unknown): boolean {
+  return error instanceof TypeError && error.message === 'terminated';
+}
+
 /** Gives every failure of the client one form, in which the key does not appear. */
 export function toModelRequestError(failure: unknown, apiKey: string): ModelRequestError {
   const mask = (text: string) => maskApiKey(text, apiKey);
@@ -46,8 +51,7 @@ export function toModelRequestError(failure: unknown, apiKey: string): ModelRequ
     });
   }
   const reason = mask(describeWithCause(failure));
-  const isCutOff = failure instanceof TypeError && failure.message === 'terminated';
-  const message = isCutOff
+  const message = isConnectionLoss(failure)
     ? `The connection was lost before the model's answer was complete: ${reason}`
     : reason;
   const code = failure instanceof Error && codeOf(rootCause(failure));

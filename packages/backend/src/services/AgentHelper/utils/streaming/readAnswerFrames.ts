@@ -1,5 +1,6 @@
 import { asRecord, isPlainObject, type PlainObject } from '@tovrel/shared/util/plainObject.ts';
 import { APIError } from 'openai/core/error';
+import { isConnectionLoss } from '../client/ModelRequestError.ts';
 import { choicesOf } from '../messages/rawResponse.ts';
 
 /**
@@ -8,17 +9,22 @@ import { choicesOf } from '../messages/rawResponse.ts';
  */
 export async function* readAnswerFrames(body: ReadableStream<Uint8Array>): AsyncGenerator<PlainObject> {
   let isComplete = false;
-  for await (const { field, text } of readEvents(body)) {
-    if (field === 'error') throw providerError(parseLeniently(text));
-    if (text.startsWith('[DONE]')) return;
-    const frame = parseFrame(text);
-    if (frame.error) throw providerError(frame.error);
-    if (field === 'document') {
-      yield asOneFrame(frame);
-      return;
+  try {
+    for await (const { field, text } of readEvents(body)) {
+      if (field === 'error') throw providerError(parseLeniently(text));
+      if (text.startsWith('[DONE]')) return;
+      const frame = parseFrame(text);
+      if (frame.error) throw providerError(frame.error);
+      if (field === 'document') {
+        yield asOneFrame(frame);
+        return;
+      }
+      isComplete ||= choicesOf(frame).some((choice) => choice.finish_reason ?? choice.finishReason);
+      yield frame;
     }
-    isComplete ||= choicesOf(frame).some((choice) => choice.finish_reason ?? choice.finishReason);
-    yield frame;
+  } catch (error) {
+    // A connection that breaks behind the whole answer takes nothing from it.
+    if (!isComplete || !isConnectionLoss(error)) throw error;
   }
   if (!isComplete)
     throw new Error("The connection was lost before the model's answer was complete: premature close");
