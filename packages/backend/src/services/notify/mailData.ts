@@ -1,3 +1,8 @@
+/** In bytes, without the line break. Many servers refuse a message with a longer line; others cut it. */
+const MAX_LINE_BYTES = 998;
+/** Short enough in any script. They end before a blank, else before a tag or an entity, where there is one. */
+const LINE_PIECES = /.{1,240}(?= |$)|.{1,240}(?=[<&])|.{1,240}/gsu;
+
 export interface MailMessage {
   /** A bare address, or a name with the address in angle brackets; so is each of `to`. */
   from: string;
@@ -23,7 +28,7 @@ export function mailData({ from, to, subject, text, html }: MailMessage): string
     body,
   ];
   return [
-    ...[`From: ${from}`, `To: ${to.join(', ')}`, `Subject: ${subject}`].map(withoutLineBreaks),
+    ...[`From: ${from}`, `To: ${to.join(', ')}`, `Subject: ${subject}`].map(header),
     'MIME-Version: 1.0',
     `Content-Type: multipart/alternative; boundary="${boundary}"`,
     '',
@@ -32,8 +37,19 @@ export function mailData({ from, to, subject, text, html }: MailMessage): string
     `--${boundary}--`,
   ]
     .flatMap((lines) => lines.split(/\r\n|\r|\n/))
+    .flatMap(breakLine)
     .map((line) => (line.startsWith('.') ? `.${line}` : line))
     .join('\r\n');
+}
+
+/** A line that begins with a blank continues the header before it. */
+function header(line: string): string {
+  return breakLine(withoutLineBreaks(line)).join('\n ');
+}
+
+function breakLine(line: string): string[] {
+  if (Buffer.byteLength(line) <= MAX_LINE_BYTES) return [line];
+  return line.match(LINE_PIECES)!.map((piece) => piece.replace(/^ /, ''));
 }
 
 /** So that no value can start a header or a command of its own. */

@@ -6,6 +6,8 @@ import { setDefaultCACertificates } from 'node:tls';
 import { createCertificate } from '@tovrel/testing/network/createCertificate.ts';
 import { type ParsedMail, simpleParser } from 'mailparser';
 import { SMTPServer, type SMTPServerOptions } from 'smtp-server';
+import { escapeHtml } from './escapes.ts';
+import { mailData } from './mailData.ts';
 import { makeLineReader } from './makeLineReader.ts';
 import { sendSmtpMail } from './sendSmtpMail.ts';
 
@@ -67,6 +69,23 @@ test('mail arrives whole: plain, after STARTTLS and over TLS', async (t) => {
     );
     assert.deepEqual(logins, isPlain ? [] : [auth]);
   }
+});
+
+test('long lines are broken as servers want it, and nothing is lost by that', async () => {
+  const subject = 'Grüße an <b> & mehr '.repeat(100).trim();
+  const text = `${subject}\n${'汉'.repeat(999)}${'.&<'.repeat(999)}`;
+  const to = Array.from({ length: 60 }, (_, n) => `Ann Ω <ann${n}@example.org>`);
+  const html = `<p>${escapeHtml(text)}</p>`;
+  const data = mailData({ ...MESSAGE, subject, to, text, html });
+  for (const line of data.split('\r\n')) assert.ok(Buffer.byteLength(line) <= 998, line);
+
+  const mail = await simpleParser(data.replaceAll('\r\n..', '\r\n.'));
+  const joined = (body: string) => body.replace(/\s/g, '');
+  assert.equal(mail.subject, subject);
+  assert.equal([mail.to!].flat()[0]!.value.length, to.length);
+  assert.equal(joined(mail.text!), joined(text));
+  assert.equal(joined(String(mail.html)), joined(html));
+  assert.doesNotMatch(String(mail.html), /&(?!amp;|lt;|gt;)/);
 });
 
 test('nothing is sent past a bad certificate, and no password without TLS', async (t) => {
