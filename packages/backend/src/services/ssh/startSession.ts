@@ -58,7 +58,7 @@ export async function startSession(session: SshSession, context: SshContext): Pr
     if (session.lastWork) void closeClientAfter(client, session.lastWork());
     else closeClient(client);
   });
-  client.on('error', (error) => whenHeard(() => fail(session, `SSH Error: ${error.message}`)));
+  client.on('error', (error) => whenHeard(() => fail(session, `SSH Error: ${messageOf(error)}`)));
   client.on('end', () => whenHeard(() => session.end(-1)));
   client.on('close', () => whenHeard(() => session.end(-1)));
   onceUsable(client, () => {

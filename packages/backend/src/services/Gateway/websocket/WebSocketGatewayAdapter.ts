@@ -1,5 +1,6 @@
 import type { IncomingMessage } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import type { RawData } from 'ws';
 import { GatewayConnection, type GatewayRequest, type RequestExecutor } from '../GatewayConnection.ts';
 import type { GatewayTransport } from '../GatewayTransport.ts';
@@ -249,6 +250,6 @@ function textForm(id: unknown): string {
 
 export function normalizeRpcError(error: unknown): { code: string; message: string } {
   if (error instanceof WebSocketRpcError) return { code: error.code, message: error.message };
-  if (error instanceof Error) return { code: 'INTERNAL_ERROR', message: error.message };
+  if (error instanceof Error) return { code: 'INTERNAL_ERROR', message: messageOf(error) };
   return { code: 'INTERNAL_ERROR', message: 'Unexpected websocket adapter error.' };
 }
