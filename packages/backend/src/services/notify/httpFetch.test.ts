@@ -28,4 +28,7 @@ test('a redirect counts as a delivery only when the message has gone along', asy
   await assert.rejects(post('/307/data:,ok'), { message: 'hook 307: ' });
   assert.equal(await post('/308/inbox'), 200);
   assert.deepEqual(delivered, ['{"a":1}']);
+  await assert.rejects(postJson(httpFetch, 'http://127.0.0.1:2/', {}, 'hook'), {
+    message: 'hook: fetch failed (connect ECONNREFUSED 127.0.0.1:2)',
+  });
 });

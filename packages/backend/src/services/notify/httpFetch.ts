@@ -1,3 +1,5 @@
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
+
 /** A receiver that never answers must not hold an alert or a page for ever. */
 const REQUEST_LIMIT_MS = 10_000;
 /** The body only explains a refusal. */
@@ -58,7 +60,7 @@ async function readBeginning({ body }: Response): Promise<string> {
   return text;
 }
 
-/** Posts a document and answers the status; a refusal fails under `label`, with status and body. */
+/** Posts a document and answers the status; a failure has `label` in front, a refusal also its status and body. */
 export async function postJson(
   http: HttpFetch,
   url: string,
@@ -66,7 +68,13 @@ export async function postJson(
   label: string,
 ): Promise<number> {
   const headers = { 'content-type': 'application/json' };
-  const response = await http(url, { method: 'POST', headers, body: JSON.stringify(payload) });
+  const response = await http(url, { method: 'POST', headers, body: JSON.stringify(payload) }).catch(
+    (error: unknown) => {
+      // The client says "fetch failed" of everything; only the cause tells a wrong name from a dead server.
+      const reason = error instanceof Error && error.cause ? ` (${messageOf(error.cause)})` : '';
+      throw new Error(`${label}: ${messageOf(error)}${reason}`);
+    },
+  );
   if (!response.ok) throw new Error(`${label} ${response.status}: ${await response.text()}`);
   return response.status;
 }
