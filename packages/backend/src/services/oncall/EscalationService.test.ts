@@ -14,7 +14,8 @@ const level = (...channels: string[]) => ({
   targets: channels.map((channel) => ({ channel })),
 });
 
-test('a page climbs one level a tick, then repeats or expires, unless it is acknowledged', async () => {
+test('a page climbs one level a tick, then repeats or expires, unless it is acknowledged', async (t) => {
+  const warn = t.mock.method(console, 'warn', () => {});
   for (const repeat of [false, true]) {
     let now = 0;
     const sent: number[] = [];
@@ -31,9 +32,11 @@ test('a page climbs one level a tick, then repeats or expires, unless it is ackn
     const newest = await oncall.page(INPUT);
     assert.deepEqual(oncall.pagesForIncident('inc'), [repeat ? page : acknowledged, newest]);
   }
+  assert.match(warn.mock.calls[0]!.arguments.join(), /"Down" did not go out by "missing": there is no such/);
 });
 
 test('receivers that hang, refuse or fail hold up no other, and the failure keeps the address secret', async (t) => {
+  const warn = t.mock.method(console, 'warn', () => {});
   const hanging: ServerResponse[] = [];
   const arrived: string[] = [];
   const server = createServer((request, response) => {
@@ -82,4 +85,7 @@ test('receivers that hang, refuse or fail hold up no other, and the failure keep
   now = 10;
   await assert.rejects(oncall.tick(), ({ message }: Error) => !message.includes('T0KEN'));
   assert.deepEqual(arrived, ['/works', '/works']);
+  const told = warn.mock.calls.map(({ arguments: [line] }) => String(line)).join('\n');
+  for (const name of ['fails', 'refuses', 'garbled']) assert.ok(told.includes(`by "${name}": `), told);
+  assert.doesNotMatch(told, /T0KEN/);
 });

@@ -6,6 +6,10 @@ import type {
   PageTarget,
   PagingChannel,
 } from '@tovrel/shared/operations/oncall.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
+
+const log = logger('oncall');
 
 const DEFAULT_PAGE_LIMIT = 500;
 
@@ -90,9 +94,7 @@ export class EscalationService {
     const targets = this.#policies.get(policyId)?.levels[levelIndex]?.targets;
     if (!targets) return;
     this.#onNotify?.(page, levelIndex, targets);
-    await finishAll(
-      targets.map(async (target) => this.#channels.get(target.channel)?.send(target, page, levelIndex)),
-    );
+    await finishAll(targets.map((target) => this.#notify(target, page, levelIndex)));
   }
 
   acknowledge(pageId: string, by: string): OncallPage {
@@ -135,6 +137,20 @@ export class EscalationService {
 
   listChannels(): string[] {
     return [...this.#channels.keys()];
+  }
+
+  /** Nobody waits for what the timer sends, so the log also tells of a page that did not arrive. */
+  async #notify(target: PageTarget, page: OncallPage, levelIndex: number): Promise<void> {
+    const warn = (reason: string) =>
+      log.warn(`The page "${page.title}" did not go out by "${target.channel}": ${reason}`);
+    const channel = this.#channels.get(target.channel);
+    if (!channel) return warn('there is no such paging channel');
+    try {
+      await channel.send(target, page, levelIndex);
+    } catch (error) {
+      warn(messageOf(error));
+      throw error;
+    }
   }
 
   #advance(page: OncallPage, now: number): boolean {
