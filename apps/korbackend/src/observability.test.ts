@@ -115,7 +115,7 @@ test('every observability method answers through the gateway', async (t) => {
   await call('recordingStop', recording, /^failed: recording .* already stopped$/);
   await call('recordingList', {}, /"endedAt":/);
   await call('recordingReplay', recording, /42th/);
-  await call('recordingExportCast', recording, /^"{\\"version\\":2,\\"width\\":100/);
+  await call('recordingExportCast', recording, /^"{\\"version\\":2,\\"width\\":100,\\"height\\":32/);
   await call('recordingDelete', recording, /^{"deleted":true}$/);
 
   const manifest = await call('gitopsExport', {}, /"entities":\[\]/);

@@ -315,9 +315,10 @@ export class TerminalService {
     return this.#feeds.activeRecordings;
   }
 
-  /** Records the tab's output from now on; answers the recording's id. */
-  startRecording(terminalId: string, options: RecordingOptions = {}): string {
-    return this.#feeds.startRecording(terminalId, options);
+  /** Records the tab's output from now on, by default at the size that the tab has; answers the recording's id. */
+  startRecording(terminalId: string, { title, width, height }: RecordingOptions = {}): string {
+    const { cols, rows } = this.getTerminalById(terminalId) ?? {};
+    return this.#feeds.startRecording(terminalId, { title, width: width ?? cols, height: height ?? rows });
   }
 
   /** Answers the id of the recording that it stopped, or null. */
