@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { readdirSync, statSync, symlinkSync } from 'node:fs';
+import { mkdirSync, readdirSync, rmdirSync, statSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { openBashTab } from '@tovrel/testing/agentTools.ts';
@@ -83,6 +83,20 @@ test('a full disk stops the log with one warning', (t) => {
   logs.write('a', 'two');
   logs.stopAll();
   assert.deepEqual([warn.mock.callCount(), logs.list()[0]?.bytes], [1, 0]);
+});
+
+test('a log whose end could not be noted is listed as soon as that works again', (t) => {
+  const { logs, logDir, addSpan } = create(t);
+  const indexPath = join(logDir, 'index.json');
+  mkdirSync(indexPath);
+  for (const id of ['lost', 'kept']) assert.throws(() => addSpan(id, 'x'), /index\.json/);
+  rmdirSync(indexPath);
+  logs.delete('lost');
+  logs.stopAll();
+  assert.deepEqual(
+    logs.list().map(({ sessionId, bytes }) => [sessionId, bytes]),
+    [['kept', 1]],
+  );
 });
 
 test("a real tab's log holds its output and none of the shell's markers", async (t) => {

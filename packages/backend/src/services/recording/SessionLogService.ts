@@ -60,6 +60,8 @@ export class SessionLogService {
   readonly #indexPath: string;
   readonly #patternTimeLimitMs: number;
   readonly #spans = new Map<string, Span>();
+  /** Ended, but not in the index yet, which a full disk keeps from being written. */
+  #unlisted: SessionLogRecord[] = [];
 
   constructor({
     logDir,
@@ -102,7 +104,7 @@ export class SessionLogService {
 
   /** For the end of the host: a span that never stops is neither listed nor searched. */
   stopAll(): void {
-    if (this.#spans.size > 0) this.#finish([...this.#spans.values()]);
+    if (this.#spans.size > 0 || this.#unlisted.length > 0) this.#finish([...this.#spans.values()]);
   }
 
   /** The newest first. */
@@ -166,6 +168,7 @@ export class SessionLogService {
   delete(sessionId: string): void {
     if (!isFileName(sessionId)) return;
     this.stop(sessionId);
+    this.#unlisted = this.#unlisted.filter((record) => record.sessionId !== sessionId);
     rmSync(this.#pathOf(sessionId), { force: true });
     const index = readIndex(this.#indexPath);
     index.delete(sessionId);
@@ -173,17 +176,20 @@ export class SessionLogService {
   }
 
   #finish(spans: Span[]): void {
-    const index = readIndex(this.#indexPath);
     const endedAt = new Date().toISOString();
     for (const span of spans) {
-      const { sessionId } = span.record;
-      this.#spans.delete(sessionId);
+      this.#spans.delete(span.record.sessionId);
       closeFile(span);
-      const earlier = index.get(sessionId);
-      const startedAt = earlier?.startedAt ?? span.record.startedAt;
-      index.set(sessionId, { ...earlier, ...span.record, startedAt, endedAt });
+      this.#unlisted.push({ ...span.record, endedAt });
+    }
+    const index = readIndex(this.#indexPath);
+    for (const record of this.#unlisted) {
+      const earlier = index.get(record.sessionId);
+      const startedAt = earlier?.startedAt ?? record.startedAt;
+      index.set(record.sessionId, { ...earlier, ...record, startedAt });
     }
     writeIndex(this.#indexPath, index);
+    this.#unlisted = [];
   }
 
   #pathOf(sessionId: string): string {
