@@ -88,8 +88,8 @@ test('a jump path is usable inside its window only, which new hops leave alone',
   assert.match(await path('allowed'), /^p: allowed=false \(break-glass expired\) until /);
 });
 
-test('failures leave without an event, and long logs are cut for the model', async (t) => {
-  const { call, records, sessionLogger } = create(t);
+test('failures leave without an event, and long answers are cut for the model', async (t) => {
+  const { call, records, sessionLogger, opsService } = create(t);
   await assert.rejects(call('manage_collab', { action: 'takeConn' }), /no session/);
   await assert.rejects(call('manage_incident', { action: 'open', title: {} }), /title/);
   assert.deepEqual(records.events, []);
@@ -102,4 +102,6 @@ test('failures leave without an event, and long logs are cut for the model', asy
     /\(200000 bytes\):\n<session_log>\nx{4000}\n…\[truncated 192000 chars\]…\nx{4000}\n/,
   );
   assert.equal((await call('search_session_logs', { query: 'x' })).length, 32_768);
+  opsService.openIncident('x'.repeat(40_000));
+  assert.equal((await call('manage_incident', { action: 'list' })).length, 32_768);
 });

@@ -72,7 +72,7 @@ function fmtRun(run: AgentRunRecord): string {
     run.endedAt === undefined ? '' : `, ${((run.endedAt - run.startedAt) / 1000).toFixed(1)}s`,
     run.model ? `, model=${run.model}` : '',
     `, tokens=${run.promptTokens}in/${run.completionTokens}out over ${run.usageEvents} call(s)`,
-    run.inputPreview ? `\n    input: ${run.inputPreview.slice(0, INPUT_CHARS).toWellFormed()}` : '',
+    run.inputPreview ? `\n    input: ${run.inputPreview.slice(0, INPUT_CHARS)}` : '',
     run.error ? `\n    error: ${run.error}` : '',
   ].join('');
 }

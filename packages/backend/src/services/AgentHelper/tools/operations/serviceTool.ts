@@ -3,6 +3,7 @@ import type { OperationsCollaborators } from '../../../ops/OperationsCollaborato
 import type { BuiltInToolName } from '../../catalogue/builtInToolInfo.ts';
 import type { ToolExecutionContext } from '../../ToolExecutionContext.ts';
 import { type BuiltInTool, implement } from '../tables/ToolTable.ts';
+import { clipToolAnswer } from '../toolAnswers.ts';
 import { reportToolCall } from '../toolEvents.ts';
 import { validateToolArguments } from '../validateToolArguments.ts';
 
@@ -29,7 +30,7 @@ export function serviceTool<Name extends keyof OperationsCollaborators, Schema e
     const service = context[serviceName];
     // Batches and tool graphs hand on whatever the model wrote, and that must not reach a database.
     const output = service
-      ? await answer(service, validateToolArguments(schema, args), context)
+      ? clipToolAnswer(await answer(service, validateToolArguments(schema, args), context))
       : NOT_WIRED[serviceName];
     reportToolCall(context, toolName, args, output);
     return output;

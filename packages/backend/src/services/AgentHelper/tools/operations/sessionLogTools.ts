@@ -1,6 +1,5 @@
 import { z } from 'zod';
 import type { LogMatch } from '../../../recording/SessionLogService.ts';
-import { clipToolAnswer } from '../toolAnswers.ts';
 import { serviceTool } from './serviceTool.ts';
 
 /** How much of each end of a long log is shown. */
@@ -41,7 +40,7 @@ export const readSessionLog = serviceTool(
       return `No recorded log for sessionId="${sessionId}". Use list_session_logs to see valid ids.`;
     const omitted = length - head.length - tail.length;
     const text = omitted > 0 ? `${head}\n…[truncated ${omitted} chars]…\n${tail}` : head + tail;
-    return `Session log for "${sessionId}" (${length} bytes):\n<session_log>\n${text.toWellFormed()}\n</session_log>`;
+    return `Session log for "${sessionId}" (${length} bytes):\n<session_log>\n${text}\n</session_log>`;
   },
 );
 
@@ -79,8 +78,7 @@ export const searchSessionLogs = serviceTool(
       totalMatches === 0
         ? `No matches for "${query}" across ${sessionsSearched} recorded session(s).`
         : `Found ${totalMatches} match(es) for "${query}" across ${sessionsSearched} session(s):`;
-    const answer = [heading, ...matches.flatMap(matchLines)].join('\n') + (isCutOff ? CUT_OFF_NOTE : '');
-    return clipToolAnswer(answer);
+    return [heading, ...matches.flatMap(matchLines)].join('\n') + (isCutOff ? CUT_OFF_NOTE : '');
   },
 );
 
