@@ -44,7 +44,8 @@ test('repeats stay quiet for five minutes from the end of the routing', async ()
   assert.equal(await fire({ fingerprint: 'other' }), 'deduped');
 });
 
-test('an alert that no channel took is not sent, and its repeat is tried again', async () => {
+test('an alert that no channel took is not sent, and its repeat is tried again', async (t) => {
+  const warn = t.mock.method(console, 'warn', () => {});
   const { channels, lines, fire } = setUp();
   assert.equal(await fire({ fingerprint: 'nobody listens' }), 'sent');
   channels.push(
@@ -59,6 +60,7 @@ test('an alert that no channel took is not sent, and its repeat is tried again',
     '[alert] channel mail failed: refused',
     '[alert] routed "Disk" -> pager',
   ]);
+  assert.deepEqual(warn.mock.calls[0]?.arguments, ['[alerts] "Disk" did not go out by mail: refused']);
 });
 
 test('a silence matches as a text, if asked also as a pattern, and only until its end', async () => {

@@ -1,8 +1,11 @@
 import type { Alert, AlertChannel, AlertGroup } from '@tovrel/shared/operations/alerts.ts';
 import type { AlertSeverity } from '@tovrel/shared/settings/settings.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { shortId } from '../../util/shortId.ts';
 import { tryCompilePattern } from '../../util/text/userPatterns.ts';
+
+const log = logger('alerts');
 
 const DEFAULT_DEDUPE_MS = 300_000;
 const DEFAULT_HISTORY = 200;
@@ -77,6 +80,8 @@ export class AlertService {
         this.#log(`[alert] routed "${group.title}" -> ${channel.name}`);
       } catch (error) {
         this.#log(`[alert] channel ${channel.name} failed: ${messageOf(error)}`);
+        // Hosts drop the lines above, and nobody waits for an alert.
+        log.warn(`"${group.title}" did not go out by ${channel.name}: ${messageOf(error)}`);
       }
     };
     // Side by side, so that a receiver that hangs holds up no other.
