@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
+import { syncBuiltinESMExports } from 'node:module';
 import { type AddressInfo, createServer } from 'node:net';
+import os from 'node:os';
 import { type TestContext, test } from 'node:test';
 import { setDefaultCACertificates } from 'node:tls';
 import { createCertificate } from '@tovrel/testing/network/createCertificate.ts';
@@ -86,6 +88,26 @@ test('long lines are broken as servers want it, and nothing is lost by that', as
   assert.equal(joined(mail.text!), joined(text));
   assert.equal(joined(String(mail.html)), joined(html));
   assert.doesNotMatch(String(mail.html), /&(?!amp;|lt;|gt;)/);
+});
+
+test('a machine whose name no server would take greets by an address', async (t) => {
+  const greetings: string[] = [];
+  const { port } = await startMailServer(t, {
+    hideSTARTTLS: true,
+    onMailFrom(_address, { hostNameAppearsAs }, done) {
+      greetings.push(hostNameAppearsAs);
+      done();
+    },
+  });
+  const { mock } = t.mock.method(os, 'hostname');
+  for (const name of ['ops-1.example.org', 'ops_1', 'Zoë’s']) {
+    mock.mockImplementation(() => name);
+    syncBuiltinESMExports();
+    await sendSmtpMail({ host, port, secure: false }, MESSAGE);
+  }
+  mock.restore();
+  syncBuiltinESMExports();
+  assert.deepEqual(greetings, ['ops-1.example.org', '[127.0.0.1]', '[127.0.0.1]']);
 });
 
 test('nothing is sent past a bad certificate, and no password without TLS', async (t) => {

@@ -10,6 +10,9 @@ import { makeLineReader } from './makeLineReader.ts';
 /** For each reply; the greeting's includes connecting. */
 const REPLY_LIMIT_MS = 20_000;
 const QUOTED_REPLY_CHARS = 200;
+/** A machine may have another kind of name, which many servers refuse; an address they take. */
+const GREETING_NAME = /^[a-z\d.-]+$/i;
+const GREETING_ADDRESS = '[127.0.0.1]';
 
 export interface SmtpServer {
   /** Also the name that its certificate must carry. */
@@ -42,7 +45,8 @@ export async function sendSmtpMail(server: SmtpServer, message: MailMessage): Pr
   };
 
   try {
-    const hello = `EHLO ${hostname()}`;
+    const name = hostname();
+    const hello = `EHLO ${GREETING_NAME.test(name) ? name : GREETING_ADDRESS}`;
     await step('greeting', undefined, 220);
     const offers = await step('EHLO', hello, 250);
     if (!secure && /starttls/i.test(offers)) {
