@@ -32,8 +32,15 @@ function tell(news: LogSearchNews): void {
   parentPort?.postMessage(news);
 }
 
-function isHit(text: string): boolean {
-  return pattern ? pattern.test(text) : fold(text).includes(needle);
+/** Where the first hit begins; -1 without one. */
+function findHit(text: string): number {
+  return pattern ? text.search(pattern) : fold(text).indexOf(needle);
+}
+
+/** The line, or as much of a long one as may be shown, with the hit in its middle. */
+function showHit(line: string, hit: number): string {
+  const start = Math.max(0, Math.min(hit - MATCH_CHARS / 2, line.length - MATCH_CHARS));
+  return stripAnsi(line.slice(start, start + MATCH_CHARS));
 }
 
 function asContext(line: string): string {
@@ -49,7 +56,7 @@ function searchFile(path: string): boolean {
   let isComplete = true;
   for (const { text, isCut } of readLineBlocks(path)) {
     // Most blocks hold no hit, which plain text can tell without a look at each line.
-    if (!pattern && open.length === 0 && found < maxMatches && !isHit(text)) {
+    if (!pattern && open.length === 0 && found < maxMatches && findHit(text) < 0) {
       line += countLines(text);
       if (contextLines > 0)
         before = [...before, ...text.split('\n').slice(-contextLines)].slice(-contextLines);
@@ -59,10 +66,15 @@ function searchFile(path: string): boolean {
         if (found >= maxMatches) isComplete = false;
         if (!isComplete && open.length === 0) return false;
         for (const match of open) match.contextAfter.push(asContext(raw));
-        if (isComplete && isHit(raw)) {
+        const hit = isComplete ? findHit(raw) : -1;
+        if (hit >= 0) {
           found++;
-          const shown = clipTextMiddle(stripAnsi(raw), MATCH_CHARS);
-          open.push({ line, text: shown, contextBefore: before.map(asContext), contextAfter: [] });
+          open.push({
+            line,
+            text: showHit(raw, hit),
+            contextBefore: before.map(asContext),
+            contextAfter: [],
+          });
         }
         if (open[0]?.contextAfter.length === contextLines) tell(open.shift()!);
         if (contextLines > 0 && before.push(raw) > contextLines) before.shift();

@@ -95,13 +95,17 @@ test('failures leave without an event, and long answers are cut for the model', 
   assert.deepEqual(records.events, []);
 
   sessionLogger.start('a', { title: 'a', type: 'ssh' });
-  sessionLogger.write('a', 'x'.repeat(200_000));
+  sessionLogger.write('a', `${'x'.repeat(120_000)}found${'x'.repeat(79_995)}`);
   sessionLogger.stop('a');
   assert.match(
     await call('read_session_log', { sessionId: 'a' }),
     /\(200000 bytes\):\n<session_log>\nx{4000}\n…\[truncated 192000 chars\]…\nx{4000}\n/,
   );
-  assert.equal((await call('search_session_logs', { query: 'x' })).length, 32_768);
+  for (const regex of [false, true]) {
+    const answer = await call('search_session_logs', { query: 'FOUND', regex });
+    assert.match(answer, /xfoundx/);
+    assert.equal(answer.length, 32_768);
+  }
   opsService.openIncident('x'.repeat(40_000));
   assert.equal((await call('manage_incident', { action: 'list' })).length, 32_768);
 });
