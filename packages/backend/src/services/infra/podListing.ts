@@ -33,7 +33,7 @@ export function runPodListing(signal?: AbortSignal): Promise<string> {
 export function readPodPayload(payload: unknown): PodStatus[] {
   if (typeof payload === 'string') {
     // A listing that was copied from a terminal also holds the warnings that kubectl printed before it.
-    const jsonStart = payload.search(/^\s*\{/m);
+    const jsonStart = payload.search(/^[ \t]*\{/m);
     return jsonStart < 0 ? parseKubectlPods(payload) : readPodList(JSON.parse(payload.slice(jsonStart)));
   }
   return readPodList(payload);
