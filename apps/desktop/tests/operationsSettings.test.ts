@@ -170,18 +170,17 @@ test('what is typed while the host is saving stays in the form', async (t) => {
   const { page } = await startDesktop(t);
   const section = await openSection(page, 'Pellamar');
   const [server, key] = [section.getByLabel('Server URL'), section.getByLabel(/^authSecretRef/)];
-  await page.evaluate(() => {
+  const saving = await page.evaluateHandle(() => {
     const { set } = korvash.settings;
-    korvash.settings.set = async (...change) => {
-      await new Promise((answer) => Object.assign(globalThis, { answer }));
-      return set(...change);
-    };
+    const held = Promise.withResolvers<void>();
+    korvash.settings.set = (...change) => held.promise.then(() => set(...change));
+    return held;
   });
   await server.fill('http://localhost:1');
   await section.getByRole('button', { name: 'Save' }).click();
   await section.getByRole('button', { name: 'Saving…' }).waitFor();
   await key.fill('vault');
-  await page.evaluate('answer()');
+  await saving.evaluate((held) => held.resolve());
   await section.getByText(/^Saved \d/).waitFor();
   assert.deepEqual([await server.inputValue(), await key.inputValue()], ['http://localhost:1', 'vault']);
 });

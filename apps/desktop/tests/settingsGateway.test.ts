@@ -4,6 +4,7 @@ import { type AddressInfo, createServer } from 'node:net';
 import { test } from 'node:test';
 import { seriousViolations } from '@tovrel/testing/desktop/accessibility.ts';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
+import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
 import { GatewayClient } from '@tovrel/testing/GatewayClient.ts';
 import { findFreePort } from '@tovrel/testing/network/sshServer.ts';
 import { answer, choose, openSection, storedSettings } from './drivers/settingsDriver.ts';
@@ -31,7 +32,8 @@ test('a token is shown once, lets a client in after a restart, and stands in no 
   await page.mouse.move(5, 5);
   await page.mouse.up();
   await dialog.getByRole('button', { name: 'Copy Token' }).click();
-  assert.equal(await page.evaluate(() => navigator.clipboard.readText()), token);
+  const clipboard = () => page.evaluate(() => navigator.clipboard.readText());
+  await waitFor('the copy', async () => (await clipboard()) === token);
   await page.mouse.click(5, 5);
   await dialog.waitFor({ state: 'detached' });
 

@@ -82,17 +82,16 @@ test('tools and skills are switched, and the chosen skill is the one opened and 
     },
   });
   const section = await openSection(page, 'Tools');
-  await page.evaluate(() => {
+  const switching = await page.evaluateHandle(() => {
     const { setMcpEnabled } = korvash.tools;
-    korvash.tools.setMcpEnabled = async (...change) => {
-      await new Promise((answer) => Object.assign(globalThis, { answer }));
-      return setMcpEnabled(...change);
-    };
+    const held = Promise.withResolvers<void>();
+    korvash.tools.setMcpEnabled = (...change) => held.promise.then(() => setMcpEnabled(...change));
+    return held;
   });
   const server = section.getByRole('switch', { name: 'notes', exact: true });
   await server.click();
   await server.and(page.locator('[aria-busy="true"]')).waitFor();
-  await page.evaluate('answer()');
+  await switching.evaluate((held) => held.resolve());
   await section.getByText('5 tools').waitFor();
   await section.getByRole('switch', { name: 'exec_command' }).click();
   await section.getByRole('switch', { name: 'exec_command', checked: false }).waitFor();
