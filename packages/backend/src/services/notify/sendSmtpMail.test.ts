@@ -58,7 +58,12 @@ test('mail arrives whole: plain, after STARTTLS and over TLS', async (t) => {
   for (const mode of ['plain', 'starttls', 'tls']) {
     const secure = mode === 'tls';
     const isPlain = mode === 'plain';
-    const { port, logins, mails } = await startMailServer(t, { ...trusted, secure, hideSTARTTLS: isPlain });
+    const { port, logins, mails } = await startMailServer(t, {
+      ...trusted,
+      secure,
+      hideSTARTTLS: isPlain,
+      authMethods: [secure ? 'PLAIN' : 'LOGIN'],
+    });
     assert.equal(
       await sendSmtpMail({ host, port, secure, auth: isPlain ? undefined : auth }, MESSAGE),
       'smtp 250 sent',

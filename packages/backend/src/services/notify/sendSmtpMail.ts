@@ -35,7 +35,7 @@ export async function sendSmtpMail(server: SmtpServer, message: MailMessage): Pr
   let socket: Socket = secure ? connectTls({ ...identity, port }) : connect({ host, port });
   let read = readerOf(socket);
   // A refusal may repeat what it refuses.
-  const { erase } = secretEraser(auth ? [auth.pass, base64(auth.pass)] : []);
+  const { erase } = secretEraser(auth ? [auth.pass, base64(auth.pass), plainLogin(auth)] : []);
 
   const step = async (name: string, command: string | undefined, ...accepted: number[]) => {
     if (command !== undefined) socket.write(`${command}\r\n`);
@@ -48,22 +48,26 @@ export async function sendSmtpMail(server: SmtpServer, message: MailMessage): Pr
     const name = hostname();
     const hello = `EHLO ${GREETING_NAME.test(name) ? name : GREETING_ADDRESS}`;
     await step('greeting', undefined, 220);
-    const offers = await step('EHLO', hello, 250);
+    let offers = await step('EHLO', hello, 250);
     if (!secure && /starttls/i.test(offers)) {
       await step('STARTTLS', 'STARTTLS', 220);
       // Whatever came in the clear could be anybody's, and stays behind with the old reader.
       socket.removeAllListeners('data');
       socket = connectTls({ ...identity, socket });
       read = readerOf(socket);
-      await step('EHLO (post-TLS)', hello, 250);
+      offers = await step('EHLO (post-TLS)', hello, 250);
     }
     if (auth) {
       if (!(socket instanceof TLSSocket)) {
         throw new Error('smtp AUTH LOGIN failed: the server offers no TLS, so the credentials were not sent');
       }
-      await step('AUTH LOGIN', 'AUTH LOGIN', 334);
-      await step('AUTH user', base64(auth.user), 334);
-      await step('AUTH pass', base64(auth.pass), 235);
+      if (knowsOnlyPlainLogin(offers)) {
+        await step('AUTH PLAIN', `AUTH PLAIN ${plainLogin(auth)}`, 235);
+      } else {
+        await step('AUTH LOGIN', 'AUTH LOGIN', 334);
+        await step('AUTH user', base64(auth.user), 334);
+        await step('AUTH pass', base64(auth.pass), 235);
+      }
     }
     await step('MAIL FROM', `MAIL FROM:<${envelopeAddress(message.from)}>`, 250);
     for (const to of message.to) await step('RCPT TO', `RCPT TO:<${envelopeAddress(to)}>`, 250, 251);
@@ -76,6 +80,16 @@ export async function sendSmtpMail(server: SmtpServer, message: MailMessage): Pr
   socket.write('QUIT\r\n');
   socket.destroySoon();
   return 'smtp 250 sent';
+}
+
+/** Widespread servers offer LOGIN only after it has been switched on. */
+function knowsOnlyPlainLogin(offers: string): boolean {
+  const ways = /^250[ -]AUTH[ =](.*)$/im.exec(offers)?.[1] ?? '';
+  return /\bPLAIN\b/i.test(ways) && !/\bLOGIN\b/i.test(ways);
+}
+
+function plainLogin({ user, pass }: NonNullable<SmtpServer['auth']>): string {
+  return base64(`\0${user}\0${pass}`);
 }
 
 function base64(text: string): string {
