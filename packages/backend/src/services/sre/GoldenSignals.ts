@@ -1,9 +1,15 @@
 import type { CapacityForecastRow, GoldenSignalReport } from '@tovrel/shared/observability/observability.ts';
 import { ascending, nearestRankPercentile } from '@tovrel/shared/util/statistics.ts';
+import { DAY_MS } from '../../util/DAY_MS.ts';
 import type { MetricsLedger } from './MetricsLedger.ts';
 
 const DEFAULT_WINDOW_MS = 3_600_000;
 const DEFAULT_DISK_FULL_PERCENT = 95;
+/**
+ * A forecast looks at most so many times further ahead than the host has been watched. Otherwise one file that is
+ * copied in the first minutes makes a disk "full in 0.1 days". A full series of five and a half hours reaches a week.
+ */
+const FORECAST_REACH = 30;
 
 export interface GoldenSignalsDeps {
   ledger: MetricsLedger;
@@ -70,7 +76,10 @@ export class GoldenSignals {
   }
 
   #daysToFull(host: string, options?: ForecastOptions): number | undefined {
+    const { ledger } = this.#deps;
     const threshold = options?.diskFullThresholdPercent ?? DEFAULT_DISK_FULL_PERCENT;
-    return this.#deps.ledger.daysUntilThreshold(host, 'diskUsagePercentMax', threshold);
+    const days = ledger.daysUntilThreshold(host, 'diskUsagePercentMax', threshold);
+    const isFarFetched = (days ?? 0) * DAY_MS > ledger.watchedMs(host) * FORECAST_REACH;
+    return isFarFetched ? undefined : days;
   }
 }

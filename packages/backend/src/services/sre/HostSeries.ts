@@ -42,6 +42,11 @@ export class HostSeries {
     return this.#latest;
   }
 
+  /** The time between the oldest and the latest point, also when the clock was set back in between. */
+  get spanMs(): number {
+    return Math.abs(this.#latest.at - this.#times[this.#oldest]!);
+  }
+
   append(point: MetricPoint): void {
     const slot = this.#takeSlot();
     this.#times[slot] = point.at;

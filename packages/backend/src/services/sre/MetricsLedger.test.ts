@@ -153,3 +153,16 @@ test('golden signals join the latest point, the trends and the given sources', (
     cpuTrendPerDay: 10,
   });
 });
+
+test('a file that is copied in the first minute fills no disk, and a leak does within the hour', () => {
+  const ledger = new MetricsLedger();
+  const signals = new GoldenSignals({ ledger });
+  for (let at = 0; at < 120_000; at += 2000) {
+    ledger.recordPoint({ host: 'copy', at, [DISK]: at < 30_000 ? 15.4 : 15.8 });
+    ledger.recordPoint({ host: 'leak', at, [DISK]: 61 + at / 60_000 });
+    assert.equal(signals.report('copy').diskDaysToFull, undefined, `after ${at} ms`);
+  }
+  const [copy, leak] = signals.capacityForecast();
+  assert.deepEqual(copy, { host: 'copy', diskPercent: 15.8 });
+  assert.equal(Math.round(leak!.daysToFull! * 24 * 60), 32);
+});

@@ -57,6 +57,11 @@ export class MetricsLedger {
     return this.#hosts.get(host)?.latest;
   }
 
+  /** How long the kept points have watched the host. */
+  watchedMs(host: string): number {
+    return this.#hosts.get(host)?.spanMs ?? 0;
+  }
+
   /** Needs three points at two different times. */
   trendSlopePerDay(host: string, metric: string, window?: TimeWindow): number | undefined {
     return this.#hosts.get(host)?.slopePerDay(metric, window);
