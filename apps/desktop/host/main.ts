@@ -1,3 +1,4 @@
+import { surviveFailures } from '@tovrel/backend/util/surviveFailures.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { resolveUserDataDir } from './shell/application.ts';
@@ -17,10 +18,7 @@ try {
     import('./startDesktopMain.ts'),
   ]);
   const shell = await createShell({ userDataDir, instance, reloadsPages: process.argv.includes('--dev') });
-  // A failure that nobody took care of must not take the user's shells with it.
-  for (const event of ['uncaughtException', 'unhandledRejection'] as const) {
-    process.on(event, (error: unknown) => log.error('Unexpected failure:', error));
-  }
+  surviveFailures(log);
   await startDesktopMain(shell, userDataDir);
 } catch (error) {
   log.error('Tovrel cannot open its window:', messageOf(error));

@@ -1,12 +1,11 @@
 import { StartRefusal } from '@tovrel/backend/runtimes/korbackend/startChecks.ts';
+import { surviveFailures } from '@tovrel/backend/util/surviveFailures.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
 
 const log = logger('korbackend');
 
-// A failure that nobody took care of must not take everybody's shells with it; plugins run already during the start.
-for (const event of ['uncaughtException', 'unhandledRejection'] as const) {
-  process.on(event, (error: unknown) => log.error('Unexpected failure:', error));
-}
+// At once: plugins run already during the start.
+surviveFailures(log);
 
 try {
   const { startKorBackend } = await import('@tovrel/backend/runtimes/korbackend/startKorBackend.ts');
