@@ -6,6 +6,9 @@ const PASTE = /\x1b\[200~.*?\x1b\[201~/gs;
 const LINE_END = /[\r\n\x03]/;
 const ESCAPED_RETURN = /(?<!\\)\\[\r\n]$/;
 
+/** The exit code of what Ctrl-C has ended. */
+export const INTERRUPTED = 130;
+
 /** What bash and zsh show when they ask for the rest of a command. */
 const CONTINUATION_PROMPT = /^[\w ]*> /;
 /**
@@ -28,6 +31,13 @@ export class CommandLine {
   #shell: 'unknown' | 'prompting' | 'entered' | 'running' = 'unknown';
   /** Nearly every prompt ends in a blank, and hardly any command. */
   #ownPromptEnd = ' ';
+  /** Returns and interrupts that the shell still has to answer, each with a new prompt. */
+  #unanswered = 0;
+  #announcesCommands = false;
+  /** Whether the running command has been sent an interrupt, which may come too late for it. */
+  #isInterrupted = false;
+  /** Whether no effect of an interrupt has been seen since it was sent. */
+  #mayHoldInterrupt = false;
   #lastKeys = '';
 
   constructor(screen: HeadlessScreen) {
@@ -37,6 +47,26 @@ export class CommandLine {
   /** Whether the shell that reports its commands is the one who reads the next line. */
   get isAtOwnPrompt(): boolean {
     return this.#shell === 'prompting';
+  }
+
+  /** Whether every return and interrupt has had its effect; one that is under way would hit the next command. */
+  get isSettled(): boolean {
+    return this.#unanswered === 0 || this.#shell === 'running';
+  }
+
+  /** Whether the shell may drop the first letter of the next line, as bash does for an interrupt that came too late. */
+  get mayLoseLetter(): boolean {
+    return this.#mayHoldInterrupt && (this.isAtShellPrompt || this.isHeldUp);
+  }
+
+  /** Whether the shell has a line that it does not run, although it announces what it runs. */
+  get isHeldUp(): boolean {
+    return this.#shell === 'entered' && this.#announcesCommands;
+  }
+
+  /** What the shell has not answered by now has been taken by a program, or got lost. */
+  settle(): void {
+    this.#unanswered = 0;
   }
 
   /** Whether the next line is read by that shell, or by one that looks like bash, as after `sudo -i` or `ssh`. */
@@ -83,22 +113,36 @@ export class CommandLine {
     const lines = keys.split(LINE_END);
     const endsLine = lines.length > 1;
     this.hasPendingText = lines.at(-1) !== '' || (this.hasPendingText && !endsLine);
+    const interrupts = keys.includes('\x03');
+    this.#mayHoldInterrupt = interrupts || (this.#mayHoldInterrupt && !endsLine);
+    if (this.#shell === 'running') this.#isInterrupted ||= interrupts;
+    else if (this.#shell !== 'unknown') this.#unanswered += lines.length - 1;
     if (endsLine && this.isAtOwnPrompt) this.#shell = 'entered';
     return endsLine;
   }
 
-  shellPrompts(): void {
+  shellPrompts(exitCode?: number): void {
     this.#shell = 'prompting';
+    if (this.#unanswered > 0) this.#unanswered--;
+    if (exitCode === INTERRUPTED) this.#mayHoldInterrupt = false;
+    else if (this.#isInterrupted) this.#unanswered++;
+    this.#isInterrupted = false;
   }
 
   commandBegins(): void {
+    this.#announcesCommands = true;
     this.#shell = 'running';
+    this.#isInterrupted = false;
   }
 
   sessionStarted(): void {
     this.#shell = 'unknown';
     this.hasPendingText = false;
     this.#lastKeys = '';
+    this.#unanswered = 0;
+    this.#announcesCommands = false;
+    this.#isInterrupted = false;
+    this.#mayHoldInterrupt = false;
   }
 }
 

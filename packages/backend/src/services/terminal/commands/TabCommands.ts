@@ -5,7 +5,7 @@ import type { RingBufferView } from '../output/ChunkedRingBuffer.ts';
 import type { HeadlessScreen } from '../output/HeadlessScreen.ts';
 import type { CommandTrackingToken, TerminalBackend } from '../TerminalBackend.ts';
 import { WindowsCommands } from '../windows/windowsCommands.ts';
-import { isSamePrompt } from './CommandLine.ts';
+import { INTERRUPTED, isSamePrompt } from './CommandLine.ts';
 import { type CommandOutput, wholeOutput } from './commandOutput.ts';
 import type { RunCommandOptions, TerminalCommandResult, TerminalCommandTask } from './commandTasks.ts';
 import { followCommand, withTrackingFailure } from './commandTracking.ts';
@@ -198,7 +198,7 @@ export class TabCommands {
 
   /** A command whose end nobody will report would keep its tab busy for ever. */
   #giveUpIfSilent(command: TrackedCommand): void {
-    if (!command.isTyped || command.task.completionTracking) return;
+    if (!command.isTyped || command.task.completionTracking || command.ended.aborted) return;
     const screen = this.#screen;
     const asksForLine = this.shell.line.prompt !== undefined || (screen.isEditingLine && !screen.isAlternate);
     if (!this.shell.hasPrompted || !command.isAccepted || asksForLine) this.#finish(command, undefined);
@@ -208,11 +208,19 @@ export class TabCommands {
   noteInput(input: string): void {
     this.#screen.noteInput(input);
     const command = this.#active;
+    if (input.includes('\x03')) command?.interrupted();
     if (!this.shell.line.noteInput(input) || !command?.isTyped || this.#record.remoteOs === 'windows') return;
     // The shell has not taken the command, and what it takes from now on may be this input.
     if (!command.isAccepted && !command.isTakenNext) this.#finish(command, undefined);
     else if (input.includes('\x03'))
-      setTimeout(() => this.#giveUpIfSilent(command), 2 * PROMPT_QUIET_MS).unref();
+      setTimeout(() => this.#afterInterrupt(command), 2 * PROMPT_QUIET_MS).unref();
+  }
+
+  #afterInterrupt(command: TrackedCommand): void {
+    this.#giveUpIfSilent(command);
+    if (command.ended.aborted || !command.mayBeCancelled || !this.shell.line.isHeldUp) return;
+    this.shell.wakeLineEditor();
+    setTimeout(() => this.#giveUpIfSilent(command), PROMPT_QUIET_MS).unref();
   }
 
   shellBeganCommand(): void {
@@ -228,8 +236,10 @@ export class TabCommands {
   /** The shell is about to prompt, with the exit code of what it ran last. */
   shellReported(end: ReportedEnd): void {
     const isStartUp = !this.shell.hasPrompted && this.shell.hasIntegration;
-    this.shell.prompts();
-    if (!isStartUp) this.#reportEnd(end);
+    this.shell.prompts(end.exitCode);
+    if (isStartUp) return;
+    const isDoubtful = this.#active?.mayBeCancelled && end.exitCode !== INTERRUPTED;
+    this.#reportEnd(isDoubtful ? { ...end, exitCode: undefined } : end);
   }
 
   /** A line of the output names a finished task, or means the one that runs. */
@@ -241,7 +251,9 @@ export class TabCommands {
   #reportEnd(end: ReportedEnd): void {
     const command = this.#active;
     if (!command?.isAccepted) return;
-    if (end.exitCode === undefined && command.reportedEnd) return;
+    // The next report may come before the screen is ready, and is of what somebody else has run.
+    if (command.reportedEnd && (end.exitCode === undefined || command.reportedEnd.exitCode !== undefined))
+      return;
     command.reportedEnd = end;
     this.#screen.afterWrites(() => {
       if (command.reportedEnd === end) this.#finish(command, end.exitCode);
@@ -341,7 +353,7 @@ export class TabCommands {
 
   #abort(command: TrackedCommand, interrupts: boolean): void {
     if (this.#hasStarted(command) && !interrupts) return;
-    if (command.isTyped) this.#backend.write(this.#record.ptyId, '\x03');
+    if (command.isTyped) this.shell.interrupt();
     // A command that is still to be typed goes with its caller: nobody would expect it to start later.
     this.#end(command, 'aborted', -2);
   }

@@ -10,6 +10,8 @@ const START_UP_LIMIT_MS = 30_000;
 const PROMPT_LIMIT_MS = 500;
 /** The same for a shell without reports: a command typed before its prompt has nothing to tell its end by. */
 const SILENT_PROMPT_LIMIT_MS = 5000;
+/** How often the line is cleared again when somebody goes on typing. */
+const MAX_CLEARINGS = 5;
 /** How long a shell may take to answer keys that clear its line. */
 const CLEAR_LIMIT_MS = 5000;
 
@@ -75,9 +77,9 @@ export class TabShell {
     this.line.sessionStarted();
   }
 
-  prompts(): void {
+  prompts(exitCode: number | undefined): void {
     this.#hasPrompted = true;
-    this.line.shellPrompts();
+    this.line.shellPrompts(exitCode);
   }
 
   ended(): void {
@@ -87,9 +89,14 @@ export class TabShell {
 
   /** Resolves when a command can be typed. Fails when it would become part of an unfinished one. */
   async prepare(signal: AbortSignal): Promise<void> {
-    await this.#listens(signal);
-    if (!this.#isTried) await this.#promptIsDrawn(signal);
-    await this.#clearLine(signal);
+    for (let clearings = 0; clearings < MAX_CLEARINGS; clearings++) {
+      await this.#listens(signal);
+      if (!this.#isTried) await this.#promptIsDrawn(signal);
+      await this.#clearLine(signal);
+      // Somebody may have typed meanwhile.
+      if (!this.line.hasPendingText || signal.aborted || this.#record.remoteOs === 'windows') return;
+    }
+    throw new Error(LINE_IS_NOT_CLEARED);
   }
 
   /** Types the keys of a command and sends the line off. */
@@ -97,8 +104,20 @@ export class TabShell {
     const { ptyId, remoteOs } = this.#record;
     this.#isTried = true;
     this.#wasAtSilentPrompt = !this.line.isAtOwnPrompt && this.line.prompt !== undefined;
+    const isWindows = remoteOs === 'windows';
+    const spareLetter = this.line.mayLoseLetter && !isWindows ? ' ' : '';
     this.line.noteInput('\n');
-    this.#backend.write(ptyId, keys + (remoteOs === 'windows' ? '\r' : '\n'));
+    this.#backend.write(ptyId, spareLetter + keys + (isWindows ? '\r' : '\n'));
+  }
+
+  interrupt(): void {
+    this.line.noteInput('\x03');
+    this.#backend.write(this.#record.ptyId, '\x03');
+  }
+
+  /** Both bash and zsh may put an interrupt off until the next key, which must not be one of a command. */
+  wakeLineEditor(): void {
+    this.#backend.write(this.#record.ptyId, CUT_LINE);
   }
 
   /** Waits for the tab's own shell to prompt; false when something else is known to read the next line still. */
@@ -119,6 +138,7 @@ export class TabShell {
       this.#hasSession &&
       (this.#hasPrompted || this.#isTried || this.#screen.isEditingLine || !this.hasIntegration);
     await this.#screen.until(hasStarted, START_UP_LIMIT_MS, signal);
+    await this.#settle(signal);
     // Right after its first report a shell may not have shown yet that it has a line editor.
     const mayHaveLineEditor = this.#screen.hasLineEditor || (this.#hasPrompted && !this.#isTried);
     if (mayHaveLineEditor) {
@@ -130,6 +150,15 @@ export class TabShell {
       const isExpected = this.#wasAtSilentPrompt || (!this.#hasPrompted && !this.#isTried);
       await this.#screen.until(showsPrompt, isExpected ? SILENT_PROMPT_LIMIT_MS : PROMPT_LIMIT_MS, signal);
     }
+  }
+
+  /** Waits for the effects of what has been typed, of which an interrupt could take the next command's first letter. */
+  async #settle(signal: AbortSignal): Promise<void> {
+    const { line } = this;
+    if (line.isSettled || this.#record.remoteOs === 'windows') return;
+    if (line.isAtOwnPrompt) this.wakeLineEditor();
+    await this.#screen.until(() => line.isSettled, PROMPT_LIMIT_MS, signal);
+    line.settle();
   }
 
   /** A line editor is switched on before it draws. Not awaited for every command, since a prompt may be empty. */
@@ -153,7 +182,7 @@ export class TabShell {
   async #cancelLine(signal: AbortSignal): Promise<void> {
     // Bash loses an interrupt that comes just as it has finished with a key.
     const isCancelled =
-      (await this.#interrupt(signal)) || (!signal.aborted && (await this.#interrupt(signal)));
+      (await this.#interruptLine(signal)) || (!signal.aborted && (await this.#interruptLine(signal)));
     if (!isCancelled) throw new Error(LINE_IS_NOT_CLEARED);
     await this.#listens(signal);
     await this.#promptIsDrawn(signal);
@@ -161,15 +190,11 @@ export class TabShell {
   }
 
   /** Answers whether the shell has prompted anew. */
-  async #interrupt(signal: AbortSignal): Promise<boolean> {
-    const { ptyId } = this.#record;
+  async #interruptLine(signal: AbortSignal): Promise<boolean> {
     const { line } = this;
-    this.#screen.noteInput('\x03');
-    line.noteInput('\x03');
-    this.#backend.write(ptyId, '\x03');
-    await this.#screen.until(() => line.isAtOwnPrompt, PROMPT_LIMIT_MS, signal);
-    // zsh puts off an interrupt that comes while it draws until the next key, which must not be one of the command.
-    if (!line.isAtOwnPrompt) this.#backend.write(ptyId, CUT_LINE);
+    this.interrupt();
+    await this.#screen.until(() => line.isAtOwnPrompt && line.isSettled, PROMPT_LIMIT_MS, signal);
+    if (!line.isAtOwnPrompt) this.wakeLineEditor();
     await this.#screen.until(() => line.isAtOwnPrompt, CLEAR_LIMIT_MS, signal);
     return line.isAtOwnPrompt;
   }

@@ -13,6 +13,9 @@ import type { TerminalCommandTask } from './commandTasks.ts';
 /** What a shell prints when its line editor has taken a line. */
 const LINE_ACCEPTED = '\x1b[?2004l';
 
+/** How long a shell may take to start a command's first program once it has announced the command. */
+const LAUNCH_MS = 200;
+
 /** The tail of an output that the tab does not show that is kept, in UTF-16 code units. */
 const MAX_HIDDEN_LENGTH = 200_000;
 
@@ -31,6 +34,9 @@ export class TrackedCommand {
   readonly #ended = new AbortController();
   /** Only a shell that has taken the typed line can report the command's end. */
   #progress: 'waiting' | 'typed' | 'accepted' = 'waiting';
+  #begunAtMs = Number.POSITIVE_INFINITY;
+  /** Whether Ctrl-C may have kept the shell from running it; zsh then reports the exit code of the command before. */
+  mayBeCancelled = false;
   #capture: ScreenCapture | undefined;
   /** The offset at which the command's output begins. */
   #streamStart: number;
@@ -127,6 +133,12 @@ export class TrackedCommand {
   /** The tab's shell begins a command, which can only be this one when nobody has sent a line since. */
   began(): void {
     if (this.#progress === 'typed') this.#progress = 'accepted';
+    this.#begunAtMs = Math.min(this.#begunAtMs, performance.now());
+  }
+
+  /** Somebody has sent Ctrl-C. */
+  interrupted(): void {
+    if (performance.now() < this.#begunAtMs + LAUNCH_MS) this.mayBeCancelled = true;
   }
 
   /** A shell that reports nothing shows its prompt again, in the cursor's line. */

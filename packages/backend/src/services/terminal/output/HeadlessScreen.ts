@@ -39,12 +39,13 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
   #isBacklogged = false;
   #capture: ScreenCapture | undefined;
   #hasLineEditor = false;
-  /** Whether the tab's shell has announced the prompt that comes next. */
+  /** Whether the tab's shell announces its prompts. */
+  #hasReports = false;
+  /** Whether it has announced the prompt that comes next. */
   #isPromptReported = false;
   #isForeignPrompt = false;
   /** Lines that the user has typed and the shell has not taken yet. */
   #typedLines = 0;
-  #isInterrupted = false;
 
   constructor(size: TerminalSize, onBacklog: (isBacklogged: boolean) => void) {
     this.#size = size;
@@ -86,7 +87,7 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
       return false;
     });
     terminal.parser.registerOscHandler(1337, (data) => {
-      if (data.startsWith('korvash_preexec')) this.#capture?.outputBegins();
+      if (data.startsWith('korvash_preexec')) this.#commandBegins();
       else if (data.startsWith('korvash_precmd')) this.#promptReported();
       return true;
     });
@@ -191,17 +192,23 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
     return this.#isForeignPrompt;
   }
 
+  #commandBegins(): void {
+    this.#isPromptReported = false;
+    this.#capture?.outputBegins();
+  }
+
   #promptReported(): void {
+    this.#hasReports = true;
     this.#isPromptReported = true;
-    this.#isInterrupted = false;
     // Some shells report within the prompt itself.
     this.#isForeignPrompt = false;
     this.#capture?.promptReached();
   }
 
   #lineAwaited(): void {
-    this.#hasLineEditor = true;
     this.#isForeignPrompt = !this.#isPromptReported;
+    // What a program in the tab's shell edits says nothing of the shell.
+    if (!this.#isForeignPrompt || !this.#hasReports) this.#hasLineEditor = true;
     if (this.#isForeignPrompt) this.#capture?.foreignPromptReached();
   }
 
@@ -214,22 +221,20 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
   /** Takes note of the user's input: the shell runs a whole line before it listens again. */
   noteInput(input: string): void {
     this.#typedLines += input.match(/[\r\n]/g)?.length ?? 0;
-    // At a prompt Ctrl-C ends the line as a command of its own, which is reported before the next prompt.
-    if (this.#isPromptReported && input.includes('\x03')) this.#isInterrupted = true;
   }
 
   /** Resolves when the shell's line editor waits for a new line, or when it has not for a while. */
   async untilEditingLine(limitMs: number, signal: AbortSignal): Promise<void> {
-    const isNewLine = () => this.isEditingLine && this.#typedLines === 0 && !this.#isInterrupted;
+    const isNewLine = () => this.isEditingLine && this.#typedLines === 0;
     await this.until(isNewLine, limitMs, signal);
     // Some other program has read them.
     this.#typedLines = 0;
-    this.#isInterrupted = false;
   }
 
   /** The shell has ended, perhaps in the middle of a line. */
   leaveLineEditor(): void {
     this.#hasLineEditor = false;
+    this.#hasReports = false;
     this.write('\x1b[?2004l');
   }
 

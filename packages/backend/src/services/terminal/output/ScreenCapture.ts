@@ -68,16 +68,24 @@ export class ScreenCapture {
     if (this.#isOver || !this.#hasEcho || this.isGroup) return;
     this.#start?.dispose();
     this.#start = this.#screen.markLine(this.#screen.cursorColumn === 0 ? 0 : 1);
-    this.#hasEcho = false;
+    this.#echoEnded();
   }
 
   /** The output begins here. Some prompts are drawn anew, and elsewhere, once the line has been taken. */
   outputBegins(): void {
     if (this.#isOver || (this.#hasEcho && !this.isTakenNext) || this.#hasOutput) return;
-    this.#hasEcho = false;
+    this.#echoEnded();
     this.#hasOutput = true;
     this.#start?.dispose();
     this.#start = this.#screen.markLine();
+  }
+
+  #echoEnded(): void {
+    if (!this.#hasEcho) return;
+    this.#hasEcho = false;
+    // The prompt at which the command was typed.
+    this.#end?.mark?.dispose();
+    this.#end = undefined;
   }
 
   /** The screen is about to lose the rest of its lines, or all. */
@@ -93,7 +101,8 @@ export class ScreenCapture {
 
   /** The output ends here; the shell goes on with its prompt. */
   promptReached(column = this.#screen.cursorColumn): void {
-    if (this.#isOver) return;
+    // A second prompt follows something that somebody else has typed.
+    if (this.#isOver || (this.#end && !this.#hasEcho)) return;
     this.#end?.mark?.dispose();
     this.#end = { mark: this.#screen.markLine(), column };
   }

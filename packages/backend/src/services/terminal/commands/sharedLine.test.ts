@@ -1,0 +1,76 @@
+import assert from 'node:assert/strict';
+import { type TestContext, test } from 'node:test';
+import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
+import { ScriptedBackend } from '@tovrel/testing/ScriptedBackend.ts';
+import { OSC_PRECMD_PREFIX, OSC_PREEXEC_PREFIX } from '../shell/shellIntegrationMarkers.ts';
+
+const BEGINS = `${OSC_PREEXEC_PREFIX}\x07`;
+const prompt = (exitCode: number) => `${OSC_PRECMD_PREFIX};ec=${exitCode}\x07$ `;
+
+/** A tab at the prompt of a shell that answers each piece of input as the test says. */
+async function openTab(t: TestContext, answer: (keys: string) => string | undefined) {
+  const backend = new ScriptedBackend();
+  const service = createTerminalService({ backends: { serial: backend } });
+  service.setRawEventPublisher(() => {});
+  t.after(() => service.kill('tab'));
+  const size = { cols: 80, rows: 24 };
+  const device = { type: 'serial', path: '/dev/null', baudRate: 9600 } as const;
+  await service.createTerminal({ ...device, ...size, id: 'tab', title: 'tab' });
+  t.mock.method(backend, 'write', (_ptyId: string, keys: string) => {
+    backend.written.push(keys);
+    const output = answer(keys);
+    if (output) setImmediate(() => backend.session.print(output));
+  });
+  backend.session.print(prompt(0));
+  const run = async (command: string) => {
+    const { stdoutDelta, exitCode } = await service.runCommandAndWait('tab', command);
+    return [stdoutDelta, exitCode];
+  };
+  return { service, backend, run };
+}
+
+test('what somebody else runs right after a command does not lend it its exit code', async (t) => {
+  const { run } = await openTab(t, (keys) =>
+    keys === 'make\n' ? `make\r\n${BEGINS}failed\r\n${prompt(2)}ls\r\n${BEGINS}Makefile\r\n${prompt(0)}` : '',
+  );
+  assert.deepEqual(await run('make'), ['failed', 2]);
+});
+
+test('a command that was cancelled before it began has not succeeded', async (t) => {
+  const { service, run } = await openTab(t, (keys) => {
+    if (keys === 'make\n') setImmediate(() => service.interrupt('tab'));
+    return keys === '\x03' ? `make^C\r\n${prompt(0)}` : '';
+  });
+  assert.equal((await run('make'))[1], -1);
+});
+
+test('an interrupt that has come too late costs the next command no letter', async (t) => {
+  let isInterrupted = false;
+  const { service, run } = await openTab(t, (keys) => {
+    if (keys === '\x03') isInterrupted = true;
+    if (!keys.endsWith('\n')) return '';
+    // As bash does it, which notices the interrupt when it has read a line.
+    const line = isInterrupted ? keys.slice(1) : keys;
+    isInterrupted = false;
+    return `${keys.trimEnd()}\r\n${BEGINS}ran ${line.trim()}\r\n${prompt(0)}`;
+  });
+  assert.deepEqual(await run('one'), ['ran one', 0]);
+  service.interrupt('tab');
+  assert.match(String(await run('two')), /ran two,0$/);
+  assert.deepEqual(await run('three'), ['ran three', 0]);
+});
+
+test('a command never joins what somebody types while the line is cleared for it', async (t) => {
+  let line = '';
+  let hasTypedAgain = false;
+  const { service, run } = await openTab(t, (keys) => {
+    if (keys.endsWith('\n')) return `${BEGINS}ran ${line}${keys.trim()}\r\n${prompt(0)}`;
+    line = keys === '\x03' ? '' : line + keys.replace('\x05\x15', '');
+    if (keys !== '\x03') return keys;
+    if (!hasTypedAgain) setImmediate(() => service.write('tab', 'rm -f '));
+    hasTypedAgain = true;
+    return `^C\r\n${prompt(130)}`;
+  });
+  service.write('tab', 'rm -r ');
+  assert.match(String(await run('ls')), /ran ls,0$/);
+});
