@@ -138,6 +138,9 @@ export class TabShell {
       this.#hasSession &&
       (this.#hasPrompted || this.#isTried || this.#screen.isEditingLine || !this.hasIntegration);
     await this.#screen.until(hasStarted, START_UP_LIMIT_MS, signal);
+    // Where the prompt itself reports, the line editor is there first.
+    if (this.hasIntegration && !this.#isTried)
+      await this.#screen.until(() => this.#hasPrompted, PROMPT_LIMIT_MS, signal);
     await this.#settle(signal);
     // Right after its first report a shell may not have shown yet that it has a line editor.
     const mayHaveLineEditor = this.#screen.hasLineEditor || (this.#hasPrompted && !this.#isTried);
