@@ -179,6 +179,10 @@ for (const isRemote of [false, true]) {
     assert.deepEqual(await run(`${wrapping}; false`), ['', UNKNOWN]);
     assert.deepEqual(await run('(exit 5)'), ['', 5]);
 
+    const hidden = `kept=$PROMPT_COMMAND; PROMPT_COMMAND='true; eval "$kept"'`;
+    assert.deepEqual(await run(`${hidden}; false`), ['', UNKNOWN]);
+    for (const exitCode of [6, 7]) assert.deepEqual(await run(`(exit ${exitCode})`), ['', exitCode]);
+
     await run('exec 2>log');
     assert.deepEqual(await run('echo out; (exit 4)'), ['out', 4]);
     await run('exec 2>&1');

@@ -71,6 +71,18 @@ for (const [name, shell, startFile, text] of [
     '.zshrc',
     "PS1=$'long\\n> '; zle-line-finish() { PS1='> '; zle reset-prompt }; zle -N zle-line-finish",
   ],
+  [
+    'a library that takes the prompt command over at the first prompt',
+    '/bin/bash',
+    '.bashrc',
+    `library() { PROMPT_COMMAND="true"$'\\n'"\${PROMPT_COMMAND//library/:}"; }; PROMPT_COMMAND='library;'`,
+  ],
+  [
+    'an alias for the words that are typed with a command',
+    '/bin/bash',
+    '.bashrc',
+    "alias eval='echo not run:' printf='echo not run:'",
+  ],
   ['a locked prompt command', '/bin/bash', '.bashrc', "PROMPT_COMMAND='history -a'; readonly PROMPT_COMMAND"],
 ] as const) {
   test(`${name} changes neither output nor exit code`, async (t) => {
@@ -79,7 +91,7 @@ for (const [name, shell, startFile, text] of [
     writeFileSync(path, text);
     t.after(() => writeFileSync(path, usual));
     const { run } = await openShell(t, shell);
-    for (const command of ['echo out; (exit 3)', 'echo out\n(exit 3)']) {
+    for (const command of ['echo out; (exit 3)', 'echo out\n(exit 3)', 'echo out; (exit 3) # fails']) {
       const { stdoutDelta, exitCode } = await run(command);
       assert.deepEqual([stdoutDelta, exitCode], ['out', 3]);
     }

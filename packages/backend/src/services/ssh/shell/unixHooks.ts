@@ -1,4 +1,4 @@
-import { BASH_HOOK_CALL, BASH_STAY_FIRST, ZSH_STAY_FIRST } from '../../terminal/shell/hookOrder.ts';
+import { BASH_REGISTRATION, BASH_STAY_FIRST, ZSH_STAY_FIRST } from '../../terminal/shell/hookOrder.ts';
 import {
   KORVASH_READY_MARKER,
   OSC_PRECMD_PREFIX,
@@ -21,8 +21,8 @@ const BASE64_LINE = /.{1,800}/g;
  * Small machines lack the locale that the session asks for, and without any in UTF-8 a shell garbles typed letters.
  * Encoding a directory starts several programs, so it happens only when the directory has changed. In bash the hook
  * stands left of `&&` so that the status which it hands on to the user's own prompt command neither fires an ERR
- * trap nor ends a shell with `set -e`, and a nested shell must not inherit its name without the function. Where an
- * administrator has locked the prompt command, to log what is typed, the prompt calls the hook. Where bash keeps lines
+ * trap nor ends a shell with `set -e`. Where an administrator has locked the prompt command, to log what is typed, the
+ * prompt calls the hook. Where bash keeps lines
  * with leading blanks in its history, the line that brought the hooks is taken out again.
  */
 const HOOKS = `printf "\\n%s\\n" ${POSIX_SHELL_SIGN}
@@ -45,8 +45,7 @@ ${BASH_STAY_FIRST}
 __korvash_report "$status";return $ec;}
 PS0="\${PS0-}${PREEXEC_FORMAT}"
 if (PROMPT_COMMAND=)2>/dev/null;then
-PROMPT_COMMAND="${BASH_HOOK_CALL}\${PROMPT_COMMAND:+;$PROMPT_COMMAND}"
-export -n PROMPT_COMMAND
+${BASH_REGISTRATION}
 else PS1="\\\\[\\$(__korvash_precmd)\\\\]$PS1";fi
 __korvash_tidy(){ set -- $(HISTTIMEFORMAT= history 1);case "$*" in *base64*--decode*)history -d $1;;esac;}
 __korvash_tidy

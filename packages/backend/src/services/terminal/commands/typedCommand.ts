@@ -45,16 +45,19 @@ function asOneCommand(lines: string): string {
   return holdsCode && lines.includes('\n') ? `{\n${lines}\n}` : lines;
 }
 
-/** The command in a form that means to an interactive shell what the command means in a script. */
+/**
+ * The command in a form that means to an interactive shell what the command means in a script. An alias must not take
+ * the place of the words that are added.
+ */
 function asInScript(command: string, takesPaste: boolean): string {
   // A line editor acts on these; a paste protects only the tab key.
   if ((takesPaste ? /[\x00-\x08\x0b-\x1f\x7f]/ : /[\x00-\x09\x0b-\x1f\x7f]/).test(command)) {
     const octal = (character: string) => `\\${character.charCodeAt(0).toString(8).padStart(3, '0')}`;
-    return `eval "$(printf '${command.replace(/^-|[\x00-\x09\x0b-\x1f\x7f\\'!]/g, octal).replaceAll('%', '%%')}')"`;
+    return `\\eval "$(\\printf '${command.replace(/^-|[\x00-\x09\x0b-\x1f\x7f\\'!]/g, octal).replaceAll('%', '%%')}')"`;
   }
   // An interactive zsh knows no comments.
   const mayHoldComment = /(^|[\s;&|(])#/.test(command);
-  return mayHoldComment || recallsHistory(command) ? `eval ${quotePosixWord(command)}` : command;
+  return mayHoldComment || recallsHistory(command) ? `\\eval ${quotePosixWord(command)}` : command;
 }
 
 /**
