@@ -127,10 +127,28 @@ test('a shell that reports no ends is free again when it asks for the next line'
   }
   assert.equal((await run('exit 3')).exitCode, 3);
   assert.deepEqual((await run('echo back; (exit 4)')).exitCode, 4);
-
-  const fish = await openShell(t, '/usr/bin/fish', service);
-  assert.equal((await fish.run('echo one')).stdoutDelta, 'one');
 });
+
+for (const [shell, refused, several] of [
+  ['fish', '(exit 7)', 'echo one\necho two'],
+  ['tcsh', 'echo )', 'echo one; echo two'],
+  ['dash', 'echo )', 'echo one\necho two'],
+]) {
+  test(`${shell} reports no ends, and still answers each command with its own output alone`, async (t) => {
+    const { run } = await openShell(t, `/usr/bin/${shell}`);
+    const cases: [command: string, output: RegExp][] = [
+      ['echo first', /^first$/],
+      ['true', /^$/],
+      [refused!, /not allowed|Too many|yntax error/],
+      [several!, /^one\ntwo$/],
+    ];
+    for (const [command, output] of cases) {
+      const result = await run(command);
+      assert.match(result.stdoutDelta, output, command);
+      assert.equal(result.exitCode, -1);
+    }
+  });
+}
 
 test('a command that prints more than the screen keeps is answered with what is left of it', async (t) => {
   const { run } = await openShell(t);

@@ -56,7 +56,8 @@ export class CommandLine {
 
   /** Whether the shell may drop the first letter of the next line, as bash does for an interrupt that came too late. */
   get mayLoseLetter(): boolean {
-    return this.#mayHoldInterrupt && (this.isAtShellPrompt || this.isHeldUp);
+    const before = this.#screen.textBeforeCursor.replace(/\^C$/, '');
+    return this.#mayHoldInterrupt && (this.isAtOwnPrompt || this.isHeldUp || BASH_PROMPT_END.test(before));
   }
 
   /** Whether the shell has a line that it does not run, although it announces what it runs. */
@@ -93,6 +94,17 @@ export class CommandLine {
     if (this.#shell === 'entered') return true;
     const last = this.#screen.textBeforeCursor.slice(-1);
     return this.isAtOwnPrompt && last.trim() !== '' && last !== this.#ownPromptEnd;
+  }
+
+  /**
+   * Whether the shell has put a command that it cannot read on a new line, to be corrected, as fish does. It indents
+   * further lines.
+   */
+  isGivenBack(promptAndCommand: string, typedLine: number): boolean {
+    const { cursorLine, cursorColumn } = this.#screen;
+    const withoutIndents = (text: string) => text.replace(/\n */g, '\n').trimEnd();
+    const shown = withoutIndents(this.#screen.textBetween(typedLine + 1, cursorLine, cursorColumn));
+    return `\n${shown}`.endsWith(`\n${withoutIndents(promptAndCommand)}`);
   }
 
   /** The line is known to be empty, so what stands before the cursor is the prompt. */

@@ -147,6 +147,7 @@ export class TabCommands {
         ? () => this.#reportEnd({ exitCode: undefined, offset: this.#ring.offset })
         : undefined;
     const { isAtOwnPrompt, prompt } = this.shell.line;
+    const { textBeforeCursor } = this.#screen;
     const capture = this.#screen.captureNextLine({ isGroup, isTakenNext: isAtOwnPrompt, onForeignPrompt });
     // Away from the shell's prompt another program may read the line, and the next report would be of that program.
     const isElsewhere = this.shell.hasPrompted && !isAtOwnPrompt && remoteOs !== 'windows';
@@ -155,20 +156,28 @@ export class TabCommands {
       capture,
       isElsewhere || (isAtOwnPrompt ? this.#screen.isEditingLine : this.#screen.hasLineEditor),
     );
+    command.followsInterrupt = this.shell.line.mayLoseLetter;
     this.shell.enter(keys);
-    if (prompt && !isAtOwnPrompt && remoteOs !== 'windows') this.#awaitPrompt(command, prompt);
+    if (textBeforeCursor && !isAtOwnPrompt && remoteOs !== 'windows')
+      this.#awaitPrompt(command, textBeforeCursor, prompt !== undefined);
   }
 
   /** Where nobody reports, a command has ended when the prompt at which it was typed stands there again. */
-  #awaitPrompt(command: TrackedCommand, prompt: string): void {
+  #awaitPrompt(command: TrackedCommand, prompt: string, looksUsual: boolean): void {
     const typedAt = this.#ring.offset;
+    const typedLine = this.#screen.cursorLine;
     let seen = typedAt;
     const watch = setInterval(() => {
       const isQuiet = this.#ring.offset === seen && seen > typedAt;
       seen = this.#ring.offset;
-      if (!isQuiet || !isSamePrompt(prompt, this.shell.line.prompt)) return;
-      command.promptShown();
+      if (!isQuiet) return;
+      const { line } = this.shell;
+      const { wireCommand } = command.task;
+      const isRefused = line.isGivenBack(prompt + wireCommand, typedLine);
+      if (!isRefused && !(looksUsual && isSamePrompt(prompt, line.prompt))) return;
+      command.promptShown(isRefused ? wireCommand.split('\n').length : 1);
       this.#finish(command, undefined);
+      if (isRefused) this.shell.cancelShownLine();
     }, PROMPT_QUIET_MS / 2).unref();
     command.ended.addEventListener('abort', () => clearInterval(watch));
   }

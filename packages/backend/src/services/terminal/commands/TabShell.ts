@@ -41,6 +41,7 @@ export class TabShell {
   #isTried = false;
   /** Whether the last one went to the prompt of a shell without reports. */
   #wasAtSilentPrompt = false;
+  #lineCancelled = Promise.resolve();
 
   constructor(
     record: Readonly<TerminalRecord>,
@@ -70,6 +71,12 @@ export class TabShell {
     return remoteOs !== 'windows' && (this.#hasPrompted || this.#backend.isPosixShell?.(ptyId) === true);
   }
 
+  /** Whether it is one like tcsh. A serial line may be silent until it is sent something. */
+  get #isOtherShell(): boolean {
+    const { remoteOs, type } = this.#record;
+    return remoteOs !== 'windows' && type !== 'serial';
+  }
+
   started(): void {
     this.#hasSession = true;
     this.#hasPrompted = false;
@@ -89,6 +96,7 @@ export class TabShell {
 
   /** Resolves when a command can be typed. Fails when it would become part of an unfinished one. */
   async prepare(signal: AbortSignal): Promise<void> {
+    await this.#lineCancelled;
     for (let clearings = 0; clearings < MAX_CLEARINGS; clearings++) {
       await this.#listens(signal);
       if (!this.#isTried) await this.#promptIsDrawn(signal);
@@ -113,6 +121,14 @@ export class TabShell {
   interrupt(): void {
     this.line.noteInput('\x03');
     this.#backend.write(this.#record.ptyId, '\x03');
+  }
+
+  /** Cancels what stands on the line of a shell that does not report it. */
+  cancelShownLine(): void {
+    const screen = this.#screen;
+    const shown = screen.textBeforeCursor;
+    this.interrupt();
+    this.#lineCancelled = screen.until(() => screen.textBeforeCursor !== shown, PROMPT_LIMIT_MS);
   }
 
   /** Both bash and zsh may put an interrupt off until the next key, which must not be one of a command. */
@@ -146,11 +162,14 @@ export class TabShell {
     const mayHaveLineEditor = this.#screen.hasLineEditor || (this.#hasPrompted && !this.#isTried);
     if (mayHaveLineEditor) {
       await this.#screen.untilEditingLine(PROMPT_LIMIT_MS, signal);
-    } else if (this.#hasPrompted || this.isPosix) {
+      // Of a shell without reports only the prompt tells whether it has understood the command.
+      if (!this.#hasPrompted)
+        await this.#screen.until(() => this.#screen.cursorColumn > 0, PROMPT_LIMIT_MS, signal);
+    } else if (this.#hasPrompted || this.isPosix || (!this.#isTried && this.#isOtherShell)) {
       const { line } = this;
       const showsPrompt = () =>
         line.isAtOwnPrompt ? this.#screen.cursorColumn > 0 : line.prompt !== undefined;
-      const isExpected = this.#wasAtSilentPrompt || (!this.#hasPrompted && !this.#isTried);
+      const isExpected = this.#wasAtSilentPrompt || (!this.#hasPrompted && !this.#isTried && this.isPosix);
       await this.#screen.until(showsPrompt, isExpected ? SILENT_PROMPT_LIMIT_MS : PROMPT_LIMIT_MS, signal);
     }
   }

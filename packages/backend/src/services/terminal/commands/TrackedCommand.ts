@@ -37,6 +37,8 @@ export class TrackedCommand {
   #begunAtMs = Number.POSITIVE_INFINITY;
   /** Whether Ctrl-C may have kept the shell from running it; zsh then reports the exit code of the command before. */
   mayBeCancelled = false;
+  /** Whether an interrupt may be left over from before, for which bash breaks the line once more. */
+  followsInterrupt = false;
   #capture: ScreenCapture | undefined;
   /** The offset at which the command's output begins. */
   #streamStart: number;
@@ -141,16 +143,21 @@ export class TrackedCommand {
     if (performance.now() < this.#begunAtMs + LAUNCH_MS) this.mayBeCancelled = true;
   }
 
-  /** A shell that reports nothing shows its prompt again, in the cursor's line. */
-  promptShown(): void {
+  /** A shell that reports nothing shows its prompt again; so many lines reach from there to the cursor. */
+  promptShown(lines: number): void {
     this.#endsInPrompt = true;
-    this.#capture?.promptReached(0);
+    this.#capture?.promptReached(0, 1 - lines);
   }
 
   /** What the command has printed so far. */
   readOutput(): CommandOutput {
+    const result = this.#readOutput();
+    return this.followsInterrupt ? { ...result, output: result.output.replace(/^\n/, '') } : result;
+  }
+
+  #readOutput(): CommandOutput {
     const captured = this.readScreen();
-    if (captured) return resolveCommandOutput(this.task, captured);
+    if (captured) return resolveCommandOutput(this.task, captured, this.#endsInPrompt);
     // Without a report the stream may be a program's painting of the output, and it leaves out what it likes.
     const isWhole =
       this.reportedEnd?.exitCode !== undefined &&

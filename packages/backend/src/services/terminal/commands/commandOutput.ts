@@ -14,6 +14,9 @@ const PARTIAL_LINE_MARK = /\x1b\[7m[%#]\x1b\[27m[^\r\n]*\r \r/g;
 /** Resets, keypad modes and character sets. */
 const SHORT_SEQUENCE = /\x1b(?:[()][\dA-B]|[c=>78DEHM]|\[[>=!][\d;]*[a-z])/g;
 
+/** Where the terminal echoes and not the shell, all lines show first, and the prompts for them after that. */
+const CONTINUATION_PROMPT = '> ';
+
 export interface CommandOutput {
   output: string;
   captureStatus: CommandCaptureStatus;
@@ -28,14 +31,20 @@ export function wholeOutput(output: string): CommandOutput {
  * What a command has printed: the text on the screen, which programs may have overwritten and repainted. Where its
  * place there is not known exactly and seems empty, the streamed text counts.
  */
-export function resolveCommandOutput(task: TerminalCommandTask, captured: CapturedText): CommandOutput {
+export function resolveCommandOutput(
+  task: TerminalCommandTask,
+  captured: CapturedText,
+  hasKnownEnd = false,
+): CommandOutput {
   const rendered = stripMarkers(captured.text);
   if (!captured.hasEcho) {
     const result = wholeOutput(rendered);
     return captured.isTruncated ? { ...result, captureStatus: 'display-truncated' } : result;
   }
   const shown = stripEchoedCommand(rendered, task.wireCommand);
-  return wholeOutput(shown.trim() ? shown : stripEchoedCommand(plainText(task.output), task.wireCommand));
+  return wholeOutput(
+    shown.trim() || hasKnownEnd ? shown : stripEchoedCommand(plainText(task.output), task.wireCommand),
+  );
 }
 
 /** Streamed output as text, without what only a screen understands. */
@@ -55,12 +64,15 @@ export function stripEchoedCommand(output: string, command: string): string {
   if (!command.trim()) return output.trimEnd();
   const lines = output.split(/\r?\n/);
   let echoed = 0;
+  let latePrompts = '';
   for (const typed of command.split('\n')) {
     const count = countEchoLines(lines, echoed, typed);
     if (count === 0) break;
+    if (echoed > 0 && !lines[echoed]?.startsWith(CONTINUATION_PROMPT)) latePrompts += CONTINUATION_PROMPT;
     echoed += count;
   }
-  return lines.slice(echoed).join('\n').trimEnd();
+  const rest = lines.slice(echoed).join('\n').trimEnd();
+  return rest.startsWith(latePrompts) ? rest.slice(latePrompts.length) : rest;
 }
 
 /** How many lines from `first` on show a typed one; small line editors break it themselves at the screen's edge. */

@@ -284,7 +284,7 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
     return `${FREE_TERMINAL}\x1b[${this.rows}H${'\n'.repeat(used)}\x1b[H`;
   }
 
-  /** Marks a line at or below the cursor's; a full-screen program has none to mark. */
+  /** Marks a line by its distance from the cursor's; a full-screen program has none to mark. */
   markLine(linesBelowCursor = 0): ScreenMark | undefined {
     return this.#terminal.registerMarker(linesBelowCursor);
   }

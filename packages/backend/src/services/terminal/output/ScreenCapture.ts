@@ -100,11 +100,11 @@ export class ScreenCapture {
   }
 
   /** The output ends here; the shell goes on with its prompt. */
-  promptReached(column = this.#screen.cursorColumn): void {
+  promptReached(column = this.#screen.cursorColumn, linesBelowCursor = 0): void {
     // A second prompt follows something that somebody else has typed.
     if (this.#isOver || (this.#end && !this.#hasEcho)) return;
     this.#end?.mark?.dispose();
-    this.#end = { mark: this.#screen.markLine(), column };
+    this.#end = { mark: this.#screen.markLine(linesBelowCursor), column };
   }
 
   foreignPromptReached(): void {
