@@ -60,6 +60,13 @@ export class CommandLine {
     return this.#mayHoldInterrupt && (this.isAtOwnPrompt || this.isHeldUp || BASH_PROMPT_END.test(before));
   }
 
+  /** Whether the shell announces its commands, by its latest one; a start file may have ended that, so it is asked once. */
+  expectsAnnouncement(): boolean {
+    const announces = this.#announcesCommands;
+    this.#announcesCommands = false;
+    return announces;
+  }
+
   /** Whether the shell has a line that it does not run, although it announces what it runs. */
   get isHeldUp(): boolean {
     return this.#shell === 'entered' && this.#announcesCommands;

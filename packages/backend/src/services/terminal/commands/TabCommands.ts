@@ -247,8 +247,16 @@ export class TabCommands {
     const isStartUp = !this.shell.hasPrompted && this.shell.hasIntegration;
     this.shell.prompts(end.exitCode);
     if (isStartUp) return;
-    const isDoubtful = this.#active?.mayBeCancelled && end.exitCode !== INTERRUPTED;
-    this.#reportEnd(isDoubtful ? { ...end, exitCode: undefined } : end);
+    this.#reportEnd(this.#isDoubtful(end) ? { ...end, exitCode: undefined } : end);
+  }
+
+  /** Whether the report may be of something else than the running command. */
+  #isDoubtful({ exitCode }: ReportedEnd): boolean {
+    const command = this.#active;
+    if (!command?.isTyped) return false;
+    if (command.mayBeCancelled && exitCode !== INTERRUPTED) return true;
+    // Only a command that the shell cannot read ends without having begun, and never with 0.
+    return exitCode === 0 && !command.hasBegun && this.shell.line.expectsAnnouncement();
   }
 
   /** A line of the output names a finished task, or means the one that runs. */

@@ -138,6 +138,11 @@ export class TrackedCommand {
     this.#begunAtMs = Math.min(this.#begunAtMs, performance.now());
   }
 
+  /** Whether the shell has announced that it runs the command. */
+  get hasBegun(): boolean {
+    return this.#begunAtMs < Number.POSITIVE_INFINITY;
+  }
+
   /** Somebody has sent Ctrl-C. */
   interrupted(): void {
     if (performance.now() < this.#begunAtMs + LAUNCH_MS) this.mayBeCancelled = true;

@@ -36,6 +36,17 @@ test('what somebody else runs right after a command does not lend it its exit co
   assert.deepEqual(await run('make'), ['failed', 2]);
 });
 
+test('the prompt after an empty line that somebody has sent is no success of the command', async (t) => {
+  let count = 0;
+  const { run } = await openTab(t, (keys) => {
+    if (!keys.endsWith('\n')) return '';
+    return ++count === 2 ? `\r\n${prompt(0)}` : `${BEGINS}ran\r\n${prompt(0)}`;
+  });
+  const exitCodes = [];
+  for (const command of ['one', 'two', 'three']) exitCodes.push((await run(command))[1]);
+  assert.deepEqual(exitCodes, [0, -1, 0]);
+});
+
 test('a command that was cancelled before it began has not succeeded', async (t) => {
   const { service, run } = await openTab(t, (keys) => {
     if (keys === 'make\n') setImmediate(() => service.interrupt('tab'));

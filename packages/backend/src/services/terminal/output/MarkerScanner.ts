@@ -9,6 +9,8 @@ import { CSI_SEQUENCE, stripKorvashOscMarkers } from './outputText.ts';
 /** A marker that waits longer than this for its end is ordinary text. */
 const MAX_HELD_LENGTH = 16_384;
 
+const MARKER_STARTS = [OSC_PRECMD_PREFIX, OSC_PREEXEC_PREFIX + OSC_SUFFIX, WINDOWS_TASK_FINISH_PREFIX];
+
 /** What the scanner finds, in the order of the output. */
 export interface MarkerScannerEvents {
   /** Output as users see it. */
@@ -109,7 +111,7 @@ export function getTrailingControlPrefixLength(text: string): number {
     const first = text[start];
     if (first !== '\x1b' && first !== '_') continue;
     const tail = text.slice(start);
-    if (OSC_PRECMD_PREFIX.startsWith(tail) || WINDOWS_TASK_FINISH_PREFIX.startsWith(tail)) return tail.length;
+    if (MARKER_STARTS.some((marker) => marker.startsWith(tail) && marker !== tail)) return tail.length;
   }
   return 0;
 }
