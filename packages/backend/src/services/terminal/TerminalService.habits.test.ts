@@ -103,6 +103,10 @@ for (const isRemote of [false, true]) {
       for (const [command, output, exitCode = 0] of cases)
         assert.deepEqual(await run(command), [output, exitCode], command);
       assert.equal(readFileSync(join(home, 'Makefile'), 'utf8'), "all:\n\techo 100% 'hi'\\!\n");
+      for (const broken of ['ls;;', 'if true; then :; fi fi', "echo 'open"]) {
+        assert.notEqual((await run(`${broken}\ntouch unreached`))[1], 0, broken);
+      }
+      assert.ok(!existsSync(join(home, 'unreached')));
 
       await run('set -x');
       assert.doesNotMatch(String(await run('true')), /korvash/);

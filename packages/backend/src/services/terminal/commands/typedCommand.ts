@@ -31,7 +31,7 @@ export function typeCommand(
   const lines = command.replaceAll('\r\n', '\n').replace(/\n+$/, '');
   // A paste may also be meant for an interpreter, which would not understand the braces.
   const script = isPosixShell && (isShellPrompt || !takesPaste) ? asOneCommand(lines) : lines;
-  const text = isPosixShell ? asInScript(script, takesPaste) : script;
+  const text = isPosixShell ? asInScript(script, takesPaste, script !== lines) : script;
   if (takesPaste && (/[\t\n]/.test(text) || text.length > LONGEST_TYPED)) {
     return { wireCommand: text, keys: `\x1b[200~${text}\x1b[201~`, isGroup: false };
   }
@@ -49,15 +49,16 @@ function asOneCommand(lines: string): string {
  * The command in a form that means to an interactive shell what the command means in a script. An alias must not take
  * the place of the words that are added.
  */
-function asInScript(command: string, takesPaste: boolean): string {
+function asInScript(command: string, takesPaste: boolean, isGroup: boolean): string {
   // A line editor acts on these; a paste protects only the tab key.
   if ((takesPaste ? /[\x00-\x08\x0b-\x1f\x7f]/ : /[\x00-\x09\x0b-\x1f\x7f]/).test(command)) {
     const octal = (character: string) => `\\${character.charCodeAt(0).toString(8).padStart(3, '0')}`;
     return `\\eval "$(\\printf '${command.replace(/^-|[\x00-\x09\x0b-\x1f\x7f\\'!]/g, octal).replaceAll('%', '%%')}')"`;
   }
-  // An interactive zsh knows no comments.
+  // An interactive zsh knows no comments. Any shell drops a group at its first syntax error and runs the lines below
+  // that one by themselves.
   const mayHoldComment = /(^|[\s;&|(])#/.test(command);
-  return mayHoldComment || recallsHistory(command) ? `\\eval ${quotePosixWord(command)}` : command;
+  return isGroup || mayHoldComment || recallsHistory(command) ? `\\eval ${quotePosixWord(command)}` : command;
 }
 
 /**
