@@ -83,12 +83,15 @@ export class McpConnection {
   async #loadTools(): Promise<McpTool[]> {
     if (!this.#client.getServerCapabilities()?.tools) return [];
     const tools: Tool[] = [];
+    const cursors = new Set<string | undefined>();
     let cursor: string | undefined;
     do {
+      cursors.add(cursor);
       const page = await this.#client.listTools({ cursor });
       tools.push(...page.tools);
       cursor = page.nextCursor;
-    } while (cursor !== undefined);
+      // Some servers end their list with an empty cursor, which would begin it again.
+    } while (cursor && !cursors.has(cursor));
     return tools.map((tool) => this.#toMcpTool(tool));
   }
 
