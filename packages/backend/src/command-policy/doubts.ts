@@ -14,13 +14,16 @@ const PLAIN_DELIMITER = /^(?:'[^'$]+'|"[^"\\$]+"|\\?[^'"\\$`;&|<>()]+)$/;
 
 const hasLineBreak = (text: string) => text.replaceAll(/\\./gs, '').includes('\n');
 
-/** The grammar reads on over a line break where the next line begins with a backslash, and over a separator after a fault. */
+/**
+ * The grammar reads on over a line break where the next line begins with a backslash, and over a separator after a
+ * fault; and it ends a word at a continued line.
+ */
 const spansCommands: Doubt = ({ children }, source) =>
-  children.some(
-    (child, index) =>
-      (child.isError && /[;&|]/.test(child.text)) ||
-      (index > 0 && hasLineBreak(source.slice(children[index - 1].endIndex, child.startIndex))),
-  );
+  children.some((child, index) => {
+    if (child.isError && /[;&|]/.test(child.text)) return true;
+    const gap = index > 0 ? source.slice(children[index - 1].endIndex, child.startIndex) : '';
+    return hasLineBreak(gap) || /^(\\\n)+$/.test(gap);
+  });
 
 /** Bash evaluates the value of every name in arithmetic, and runs the substitutions in a subscript there. */
 const isComputed = (text: string) => !PLAIN_ARITHMETIC.test(text);
@@ -29,9 +32,15 @@ const DOUBTS: Record<string, Doubt> = {
   command: spansCommands,
   declaration_command: spansCommands,
   unset_command: spansCommands,
-  file_redirect: spansCommands,
+  // The shell expands the target of `>&` twice, so that quotes hide nothing there.
+  file_redirect: (node, source) =>
+    spansCommands(node, source) ||
+    (/^[^<>]*[<>]&/.test(node.text) && /['\\]/.test(node.childForFieldName('destination')?.text ?? '')),
+  herestring_redirect: spansCommands,
   redirected_statement: spansCommands,
   concatenation: spansCommands,
+  // Outside a case the shell refuses the line, and runs the lines below it as if they stood alone.
+  ';;': ({ parent }) => parent?.type !== 'case_item',
   // It also reads on behind empty backquotes and behind a lone dollar sign.
   '``': () => true,
   simple_expansion: ({ text }) => /^\$[\s\\]/.test(text.trimStart()),
@@ -42,6 +51,8 @@ const DOUBTS: Record<string, Doubt> = {
     while (source[startIndex - 2 - backslashes] === '\\') backslashes++;
     return backslashes % 2 === 1 || !/[ \t\n;&|(]/.test(source[startIndex - 1]);
   },
+  // The grammar takes an escaped backslash and the closing quote for an escaped quote.
+  ansi_c_string: ({ text }) => !/^\$'(?:[^'\\]|\\.)*'$/s.test(text),
   // The grammar joins neighbouring backquotes, and lets quotes and comments hide the closing one.
   command_substitution: ({ text }) =>
     (text.trimStart().startsWith('`') && text.split('`').length > 3) || /^\$\(\(.*\)\)$/s.test(text),
@@ -57,10 +68,13 @@ const DOUBTS: Record<string, Doubt> = {
     ]);
     const range = /^\$\{\w+:(?![-=+?])(.*)\}$/s.exec(text)?.[1] ?? '';
     const isIndirect = /^\$\{!(?!\w+\[[@*]\]\}|\})/.test(text);
-    return opened > seen.length || isIndirect || text.endsWith('@P}') || isComputed(range);
+    return (
+      opened > seen.length || /[^$\\]\{/.test(text) || isIndirect || text.endsWith('@P}') || isComputed(range)
+    );
   },
   arithmetic_expansion: ({ text }) => isComputed(text.replace(/^\$\[(.*)\]$|^\$/s, '$1')),
-  compound_statement: ({ text }) => text.startsWith('((') && isComputed(text),
+  // To the shell a brace begins a group only when a blank follows.
+  compound_statement: ({ text }) => /^\{\S/.test(text) || (text.startsWith('((') && isComputed(text)),
   c_style_for_statement: (node, source) =>
     isComputed(source.slice(node.startIndex + 'for'.length, node.childForFieldName('body')?.startIndex)),
   subscript: (node) => isComputed(node.childForFieldName('index')?.text.replace(/^@$/, '') ?? ''),
@@ -70,8 +84,16 @@ const DOUBTS: Record<string, Doubt> = {
   regex: ({ text }) => text.includes('`'),
 };
 
+/** Whether the grammar passes over an escaped blank or a byte order mark, which to the shell is part of a word. */
+function skipsLetters(root: Node, source: string): boolean {
+  return [...source.matchAll(/\\[ \t]|\ufeff/g)].some(({ index }) => {
+    const node = root.descendantForIndex(index, index + 1);
+    return node !== null && node.childCount > 0 && node.type !== 'heredoc_body';
+  });
+}
+
 /** Whether the line holds a place that bash reads otherwise than the grammar, or evaluates a second time. */
 export function isDoubtful(root: Node, source: string): boolean {
-  if (root.hasError && HIDING_PLACE.test(source)) return true;
+  if (skipsLetters(root, source) || (root.hasError && HIDING_PLACE.test(source))) return true;
   return root.descendantsOfType(Object.keys(DOUBTS)).some((node) => DOUBTS[node.type](node, source));
 }

@@ -70,7 +70,7 @@ export function findCommands(parser: Parser, line: string, depth = 0): FoundComm
   try {
     const { commands } = found;
     found.isUncertain = isDoubtful(tree.rootNode, source);
-    found.hasNamelessStatement = hasNamelessStatement(tree.rootNode) || hasUnreadStatement(tree.rootNode);
+    found.hasNamelessStatement = hasNamelessStatement(tree.rootNode) || tree.rootNode.hasError;
     const misplaced = new Map<number, Node[]>();
     for (const node of tree.rootNode.descendantsOfType([
       ...COMMAND_KINDS,
@@ -103,11 +103,6 @@ function hasNamelessStatement(root: Node): boolean {
   return root
     .descendantsOfType(['variable_assignment', 'test_command'])
     .some(({ type, parent }) => type === 'test_command' || !COMMAND_KINDS.includes(parent?.type ?? ''));
-}
-
-/** Where the grammar has given up, the words behind a separator or in a substitution may still be a command to the shell. */
-function hasUnreadStatement(root: Node): boolean {
-  return root.descendantsOfType('ERROR').some(({ text }) => /[;&|\n]\s*\S|`|[$<>]\(/.test(text));
 }
 
 function withoutKeywords(root: Node, source: string): string {

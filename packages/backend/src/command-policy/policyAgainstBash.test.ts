@@ -50,7 +50,16 @@ const SMUGGLING = [
   '/usr/bin/touch F',
   `${'env '.repeat(9)}touch F`,
   "PROMPT_COMMAND+=$'\\ntouch F'; ls",
+  'ls ${x/{}|touch F #}',
+  "ls >&'$(touch F)'",
+  'ls >&\\$\\(touch\\ F\\)',
+  "ls $'\\\\'$(touch F) #'",
+  'ls <<<\\ \ntouch F',
+  'ls;;cat <<E\ntouch F\nE',
 ];
+
+/** The shell gives up at the fault, and a typed line below it stands for itself again. */
+const SMUGGLING_BEHIND_FAULTS = ['ls a( "\ntouch F #"', 'ls ${x#touch F\\$$} $-{)x%;ls \\\ntouch F'];
 
 const SMUGGLING_IN_ZSH = [
   'ls ${(e):-\\$\\(touch F\\)}',
@@ -70,6 +79,7 @@ const ORDINARY = [
   'ls | while grep -q x; do echo "${name:-none}" ${list[0]} "${list[@]}" ${name:1:2}; done',
   'ls \\\n  -la # and a comment\n# another\necho "two\nlines" $((1 + 2))',
   'echo ${HOME:-$(ls)} && ls || echo no',
+  "ls a\\ b >&2 2>&1 \"it's\" | cat - $'it\\'s' || case x in x) ls ;; *) echo ;; esac",
 ];
 // biome-ignore-end lint/suspicious/noTemplateCurlyInString: see above
 
@@ -112,7 +122,18 @@ test('no line that runs a banned program is allowed, and ordinary lines are', as
       assert.notEqual(await store.evaluate(line, mode), 'allow', `${mode}: ${JSON.stringify(line)}`);
     }
   }
-  for (const line of ['PATH=.:$PATH; ls', 'ls &!;touch F} #', 'ls `touch F$`}']) {
+  for (const line of SMUGGLING_BEHIND_FAULTS) {
+    assert.ok(await runsMarker(line), `harmless: ${JSON.stringify(line)}`);
+    assert.equal(await store.evaluate(line, 'safe'), 'deny', line);
+  }
+  for (const line of [
+    'PATH=.:$PATH; ls',
+    'ls &!;touch F} #',
+    'ls `touch F$`}',
+    '\ufeffls',
+    'ls; \\ ls',
+    'ls\\\n2>x',
+  ]) {
     assert.equal(await store.evaluate(line, 'safe'), 'deny', line);
   }
 });
