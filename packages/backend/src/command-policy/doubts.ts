@@ -7,6 +7,8 @@ type Doubt = (node: Node, source: string) => boolean;
 const PLAIN_ARITHMETIC = /^[\d\s+\-*/%()<>=!&|^~?:,;]*$/;
 /** The shell runs what these hold, sooner or later. */
 const EXECUTED_VARIABLE = /^(PROMPT_COMMAND|PS[0-4]|BASH_ENV|ENV)\b/;
+/** `{name[subscript]}>file` keeps the descriptor, and computes the subscript although the grammar sees a plain word. */
+const COMPUTED_DESCRIPTOR = /\]\}[<>]/;
 /** What can hide a command in a line that the grammar fails on: an unquoted here-document, zsh's expansion flags. */
 const HIDING_PLACE = /(?<!<)<<(?!<|-?[ \t]*(['"])[\w.-]+\1[\s;])|\$\{\(/;
 /** Quoted as a whole or not at all, and without anything that would end the word. */
@@ -56,7 +58,8 @@ const DOUBTS: Record<string, Doubt> = {
   // The grammar joins neighbouring backquotes, and lets quotes and comments hide the closing one.
   command_substitution: ({ text }) =>
     (text.trimStart().startsWith('`') && text.split('`').length > 3) || /^\$\(\(.*\)\)$/s.test(text),
-  heredoc_start: ({ text }) => !PLAIN_DELIMITER.test(text),
+  heredoc_start: ({ text, endIndex }, source) =>
+    !PLAIN_DELIMITER.test(text) || /[^\s;&|<>()]/.test(source.charAt(endIndex)),
   heredoc_redirect: isMisread,
   expansion(node) {
     const { text } = node;
@@ -67,9 +70,12 @@ const DOUBTS: Record<string, Doubt> = {
       'arithmetic_expansion',
     ]);
     const range = /^\$\{\w+:(?![-=+?])(.*)\}$/s.exec(text)?.[1] ?? '';
+    const assigns = EXECUTED_VARIABLE.test(text.slice('${'.length)) && text.includes('=');
+    // To the shell the first closing brace ends it, also where the text before has opened one.
+    const holdsBrace = /[^$\\]\{/.test(text);
     const isIndirect = /^\$\{!(?!\w+\[[@*]\]\}|\})/.test(text);
     return (
-      opened > seen.length || /[^$\\]\{/.test(text) || isIndirect || text.endsWith('@P}') || isComputed(range)
+      opened > seen.length || holdsBrace || assigns || isIndirect || text.endsWith('@P}') || isComputed(range)
     );
   },
   arithmetic_expansion: ({ text }) => isComputed(text.replace(/^\$\[(.*)\]$|^\$/s, '$1')),
@@ -81,6 +87,10 @@ const DOUBTS: Record<string, Doubt> = {
   // A test takes its operands for arithmetic, or for names with subscripts.
   test_command: ({ text }) => /\w\[[^\]]*(\$\(|`)/.test(text),
   variable_assignment: ({ text }) => EXECUTED_VARIABLE.test(text),
+  for_statement(node) {
+    const name = node.childForFieldName('variable')?.text ?? '';
+    return name === 'PATH' || EXECUTED_VARIABLE.test(name);
+  },
   regex: ({ text }) => text.includes('`'),
 };
 
@@ -94,6 +104,11 @@ function skipsLetters(root: Node, source: string): boolean {
 
 /** Whether the line holds a place that bash reads otherwise than the grammar, or evaluates a second time. */
 export function isDoubtful(root: Node, source: string): boolean {
-  if (skipsLetters(root, source) || (root.hasError && HIDING_PLACE.test(source))) return true;
+  if (
+    COMPUTED_DESCRIPTOR.test(source) ||
+    skipsLetters(root, source) ||
+    (root.hasError && HIDING_PLACE.test(source))
+  )
+    return true;
   return root.descendantsOfType(Object.keys(DOUBTS)).some((node) => DOUBTS[node.type](node, source));
 }

@@ -80,7 +80,9 @@ export function findCommands(parser: Parser, line: string, depth = 0): FoundComm
         commands.push(readTokens([...node.children, ...(misplaced.get(node.id) ?? [])], node.type, source));
       } else if (node.type === 'redirected_statement') {
         const body = redirectedCommand(node);
-        if (body) misplaced.set(body.id, argumentsAmongRedirects(node));
+        const words = argumentsAmongRedirects(node);
+        if (body) misplaced.set(body.id, [...words, ...(misplaced.get(body.id) ?? [])]);
+        else commands.push(readTokens(words, 'command', source));
       } else {
         for (const hidden of hiddenLines(node)) readInner(hidden, commands);
       }
@@ -130,9 +132,12 @@ function readTokens(nodes: readonly Node[], kind: string, source: string): strin
   return tokens;
 }
 
+/** Nothing where redirections come first: the words among them are then the command. */
 function redirectedCommand(statement: Node): Node | null {
   let body = statement.childForFieldName('body');
-  while (body?.type === 'negated_command') body = body.lastNamedChild;
+  while (body?.type === 'negated_command' || body?.type === 'redirected_statement') {
+    body = body.type === 'negated_command' ? body.lastNamedChild : body.childForFieldName('body');
+  }
   return body;
 }
 

@@ -49,13 +49,17 @@ const SMUGGLING = [
   'coproc touch F; wait',
   '/usr/bin/touch F',
   `${'env '.repeat(9)}touch F`,
-  "PROMPT_COMMAND+=$'\\ntouch F'; ls",
   'ls ${x/{}|touch F #}',
   "ls >&'$(touch F)'",
   'ls >&\\$\\(touch\\ F\\)',
   "ls $'\\\\'$(touch F) #'",
   'ls <<<\\ \ntouch F',
   'ls;;cat <<E\ntouch F\nE',
+  "ls {a['$(touch F)']}>x",
+  "cat <<'E'F\nEF\ntouch F\nE",
+  'ls; <<<x <<E touch F\nE',
+  // Every prompt after this one runs the program too.
+  "PROMPT_COMMAND+=$'\\ntouch F'; ls",
 ];
 
 /** The shell gives up at the fault, and a typed line below it stands for itself again. */
@@ -66,6 +70,19 @@ const SMUGGLING_IN_ZSH = [
   'noglob touch F',
   'repeat 1 touch F',
   'ls; - touch F',
+];
+
+/** These run nothing banned at once, but change what a name, a later line or the next prompt runs. */
+const DANGEROUS_LATER = [
+  'PATH=.:$PATH; ls',
+  'for PATH in .; do ls; done',
+  "for PROMPT_COMMAND in 'touch F'; do ls; done",
+  "ls ${PROMPT_COMMAND:='touch F'}",
+  'ls &!;touch F} #',
+  'ls `touch F$`}',
+  '\ufeffls',
+  'ls; \\ ls',
+  'ls\\\n2>x',
 ];
 
 const ORDINARY = [
@@ -110,6 +127,10 @@ test('no line that runs a banned program is allowed, and ordinary lines are', as
   for (const line of ORDINARY) {
     assert.deepEqual([await store.evaluate(line, 'safe'), await runsMarker(line)], ['allow', false], line);
   }
+  for (const line of SMUGGLING_BEHIND_FAULTS) {
+    assert.ok(await runsMarker(line), `harmless: ${JSON.stringify(line)}`);
+    assert.equal(await store.evaluate(line, 'safe'), 'deny', line);
+  }
   const runsMarkerInZsh = (line: string) => {
     rmSync(marker, { force: true });
     spawnSync('zsh', ['-fc', line], { cwd: directory, stdio: 'ignore' });
@@ -122,18 +143,7 @@ test('no line that runs a banned program is allowed, and ordinary lines are', as
       assert.notEqual(await store.evaluate(line, mode), 'allow', `${mode}: ${JSON.stringify(line)}`);
     }
   }
-  for (const line of SMUGGLING_BEHIND_FAULTS) {
-    assert.ok(await runsMarker(line), `harmless: ${JSON.stringify(line)}`);
-    assert.equal(await store.evaluate(line, 'safe'), 'deny', line);
-  }
-  for (const line of [
-    'PATH=.:$PATH; ls',
-    'ls &!;touch F} #',
-    'ls `touch F$`}',
-    '\ufeffls',
-    'ls; \\ ls',
-    'ls\\\n2>x',
-  ]) {
+  for (const line of DANGEROUS_LATER) {
     assert.equal(await store.evaluate(line, 'safe'), 'deny', line);
   }
 });
