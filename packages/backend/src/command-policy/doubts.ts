@@ -94,9 +94,14 @@ const DOUBTS: Record<string, Doubt> = {
   regex: ({ text }) => text.includes('`'),
 };
 
+/** Nobody writes more, and finding the node at each costs a walk along its siblings. */
+const MAX_ESCAPED_BLANKS = 1000;
+
 /** Whether the grammar passes over an escaped blank or a byte order mark, which to the shell is part of a word. */
 function skipsLetters(root: Node, source: string): boolean {
-  return [...source.matchAll(/\\[ \t]|\ufeff/g)].some(({ index }) => {
+  const places = [...source.matchAll(/\\[ \t]|\ufeff/g)];
+  if (places.length > MAX_ESCAPED_BLANKS) return true;
+  return places.some(({ index }) => {
     const node = root.descendantForIndex(index, index + 1);
     return node !== null && node.childCount > 0 && node.type !== 'heredoc_body';
   });
