@@ -1,6 +1,6 @@
-import { readFile } from 'node:fs/promises';
+import { readdir, readFile } from 'node:fs/promises';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
-import { extname, join } from 'node:path';
+import { extname, join, relative, sep } from 'node:path';
 import type { Duplex } from 'node:stream';
 import { CONTENT_SECURITY_POLICY } from '@tovrel/shared/desktop/pagePolicy.ts';
 
@@ -24,15 +24,20 @@ export interface PageSource {
   upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void;
 }
 
+/**
+ * The pages as they are now, some 5 MB: after an update the next start builds others in their place, while the windows
+ * of this host still load parts of theirs.
+ */
 export function builtPages(folder: string): PageSource {
+  const pages = readFiles(folder).catch(() => new Map<string, Buffer>());
   return {
     async serve(_request, response, path) {
-      const file = join(folder, path === '/' ? 'index.html' : path);
-      const content = await readFile(file).catch(() => undefined);
+      const file = path === '/' ? '/index.html' : path;
+      const content = (await pages).get(file);
       if (!content) {
         response
           .writeHead(404, { 'content-type': 'text/plain' })
-          .end(`${file} is missing; "npm start" builds the pages.`);
+          .end(`${join(folder, file)} is missing; "npm start" builds the pages.`);
         return;
       }
       response.writeHead(200, {
@@ -46,6 +51,18 @@ export function builtPages(folder: string): PageSource {
     },
     upgrade: (_request, socket) => socket.destroy(),
   };
+}
+
+/** All files below a folder, by their paths in an address. */
+async function readFiles(folder: string): Promise<Map<string, Buffer>> {
+  const entries = await readdir(folder, { recursive: true, withFileTypes: true });
+  const paths = entries
+    .filter((entry) => entry.isFile())
+    .map(({ parentPath, name }) => join(parentPath, name));
+  const toAddress = (path: string) => `/${relative(folder, path).replaceAll(sep, '/')}`;
+  return new Map(
+    await Promise.all(paths.map(async (path) => [toAddress(path), await readFile(path)] as const)),
+  );
 }
 
 /** The pages straight from their sources, reloading as those are edited. */
