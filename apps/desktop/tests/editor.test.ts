@@ -119,16 +119,20 @@ test('the find never takes the keys, and unsaved text survives a failed save and
   assert.ok(!hasWritten('# a# alisten'));
 });
 
-test('a detached editor keeps its unsaved text and its encoding through a reload', async (t) => {
+test('a detached editor keeps its unsaved text through a reload, and follows its file to a new name', async (t) => {
   const { desktop, panel, directory } = await browse(t, { 'a.ini': '\ufeffa\r\nb' }, 'listPanel');
   const window = await desktop.openWindow(() => panel.row('a.ini').dblclick());
   acceptQuestions(window);
-  const area = window.getByRole('textbox', { name: 'a.ini' });
-  await area.pressSequentially('new\n');
+  await window.locator('textarea:focus').waitFor();
+  await window.keyboard.type('new\n');
   await desktop.reload(window);
+  await panel.choose('a.ini', 'Rename');
+  await panel.enterName('b.ini');
+  await window.getByRole('textbox', { name: 'b.ini' }).waitFor();
   await window.getByRole('button', { name: 'Save', exact: true }).click();
   await window.getByText('File saved.').waitFor();
-  assert.equal(readFileSync(join(directory, 'a.ini'), 'utf8'), '\ufeffnew\r\na\r\nb');
+  assert.deepEqual(readdirSync(directory), ['b.ini']);
+  assert.equal(readFileSync(join(directory, 'b.ini'), 'utf8'), '\ufeffnew\r\na\r\nb');
 });
 
 test('images and PDFs are shown, and broken ones say so', async (t) => {

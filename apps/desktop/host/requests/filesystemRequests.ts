@@ -6,6 +6,7 @@ import { EntryTransfers } from './EntryTransfers.ts';
 export function filesystemRequests({
   fileSystemService: files,
   fileTransferService: tasks,
+  shell,
 }: RequestContext): RequestHandlers<keyof FilesystemRequests> {
   const transfers = new EntryTransfers(files);
   const confirm = (work: Promise<void>) => work.then(() => OK);
@@ -18,7 +19,11 @@ export function filesystemRequests({
     'filesystem:createDirectory': (_page, ...args) => confirm(files.createDirectory(...args)),
     'filesystem:createFile': (_page, ...args) => confirm(files.createFile(...args)),
     'filesystem:deletePath': (_page, ...args) => confirm(files.deletePath(...args)),
-    'filesystem:renamePath': (_page, ...args) => confirm(files.renamePath(...args)),
+    async 'filesystem:renamePath'(_page, terminalId, sourcePath, targetPath) {
+      await files.renamePath(terminalId, sourcePath, targetPath);
+      shell.broadcast('filesystem:pathRenamed', { terminalId, sourcePath, targetPath });
+      return OK;
+    },
     'filesystem:transferEntries': (...args) => transfers.run(...args),
     'filesystem:cancelTransfer': (_page, transferId) => ({ ok: transfers.cancel(transferId) }),
     'filesystem:startTransfer': (_page, request) => tasks.startTransfer(request),

@@ -74,12 +74,7 @@ export const FileEditorPanel = observer(function FileEditorPanel(panel: PanelRen
         text={fileEditor.statusMessage}
       />
       {isText ? (
-        <TextEditor
-          key={`${fileEditor.terminalId}:${filePath}`}
-          store={store}
-          panelId={panelId}
-          find={find}
-        />
+        <TextEditor key={fileEditor.documentVersion} store={store} panelId={panelId} find={find} />
       ) : (
         <Preview store={store} />
       )}

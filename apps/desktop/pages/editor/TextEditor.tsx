@@ -3,6 +3,7 @@ import {
   type CSSProperties,
   type KeyboardEvent,
   type Ref,
+  useEffect,
   useEffectEvent,
   useLayoutEffect,
   useMemo,
@@ -47,6 +48,10 @@ export const TextEditor = observer(function TextEditor({ store, panelId, find }:
       area.current.setSelectionRange(0, 0);
     }
   }, [text]);
+  // The user has opened a window for this text, and nothing else in it takes the keys.
+  useEffect(() => {
+    if (store.isDetachedWindow && document.activeElement === document.body) area.current?.focus();
+  }, [store]);
   const edit = (value: string) =>
     fileEditor.updateContent(applyEdit(fileEditor.content, value, area.current?.selectionEnd ?? 0, lineEnd));
   const openMenu = useTextareaMenu(`file-editor:${panelId}`, area, edit);

@@ -6,7 +6,17 @@ import { log } from './storeLog.ts';
 const PLUGIN_RELOAD_DELAYS_MS = [2500, 8000];
 
 /** Applies the host's pushes for the rest of the page's life, each as one change. */
-export function followHost({ copy, chat, tabs, monitor, transfers, tools, skills, agent }: StoreAreas): void {
+export function followHost({
+  copy,
+  chat,
+  tabs,
+  monitor,
+  transfers,
+  editor,
+  tools,
+  skills,
+  agent,
+}: StoreAreas): void {
   korvash.agent.onUiUpdate(chat.handleUiUpdate);
   korvash.agent.onSessionRenamed(({ sessionId, title }) => chat.applyTitle(sessionId, title));
   korvash.agent.onSessionsDeleted(({ sessionIds }) => chat.applyDeletion(sessionIds));
@@ -19,6 +29,7 @@ export function followHost({ copy, chat, tabs, monitor, transfers, tools, skills
   korvash.tools.onBuiltInUpdated(tools.applyBuiltInToolStatusUpdate);
   korvash.skills.onUpdated(skills.applySkillStatusUpdate);
   korvash.memory.onUpdated(agent.applyMemorySnapshotUpdate);
+  korvash.filesystem.onPathRenamed(editor.fileEditor.followRename);
   korvash.filesystem.onTransferTaskUpdated(transfers.applyFileTransferTaskUpdate);
   korvash.filesystem.onTransferTaskRemoved(({ transferId }) => transfers.removeFileTransferTask(transferId));
 }

@@ -70,7 +70,15 @@ export interface FilesystemRequests {
   'filesystem:renamePath'(terminalId: string, sourcePath: string, targetPath: string): { ok: true };
 }
 
+/** An entry that a window has given another path; for a directory, everything below it has moved along. */
+export interface PathRename {
+  terminalId: string;
+  sourcePath: string;
+  targetPath: string;
+}
+
 export interface FilesystemPushes {
+  'filesystem:pathRenamed': PathRename;
   'filesystem:transferProgress': EntryTransferProgress;
 }
 
@@ -91,6 +99,7 @@ export const FILESYSTEM_GROUPS = {
     createFile: 'filesystem:createFile',
     deletePath: 'filesystem:deletePath',
     renamePath: 'filesystem:renamePath',
+    onPathRenamed: 'filesystem:pathRenamed',
     onTransferProgress: 'filesystem:transferProgress',
     onTransferTaskUpdated: 'filesystem:transferTaskUpdated',
     onTransferTaskRemoved: 'filesystem:transferTaskRemoved',

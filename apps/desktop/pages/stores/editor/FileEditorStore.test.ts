@@ -62,6 +62,27 @@ test('a save vouches only for the text that it wrote', async (t) => {
   ]);
 });
 
+test('the document goes along when its file or a directory above it is renamed, and only then', async (t) => {
+  const { host, editor, open } = await openEditor(t);
+  const rename = (sourcePath: string, targetPath: string, terminalId = 'tab') => {
+    host.push('filesystem:pathRenamed', { terminalId, sourcePath, targetPath });
+    return editor.filePath;
+  };
+  host.handlers['filesystem:writeTextFile'] = () => ({ ok: true });
+  await open('/srv/app/a.ini');
+  editor.updateContent('mine');
+  assert.equal(rename('/srv/app', '/srv/old', 'another'), '/srv/app/a.ini');
+  assert.equal(rename('/srv/ap', '/srv/old'), '/srv/app/a.ini');
+  assert.equal(rename('/srv/app', '/srv/old'), '/srv/old/a.ini');
+  assert.equal(rename('/srv/old/a.ini', '/srv/old/b.ini'), '/srv/old/b.ini');
+  assert.ok(await editor.save());
+  assert.deepEqual(host.requests('filesystem:writeTextFile').at(-1)?.slice(0, 3), [
+    'tab',
+    '/srv/old/b.ini',
+    'mine',
+  ]);
+});
+
 test('a text that did not decode is never written back, not in another window either', async (t) => {
   const { host, editor, open, newWindow } = await openEditor(t);
   host.handlers['filesystem:readTextFile'] = (_tab, path) => ({ ...text(path), lossy: true });

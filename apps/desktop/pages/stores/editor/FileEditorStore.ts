@@ -1,3 +1,4 @@
+import type { PathRename } from '@tovrel/shared/desktop/filesystem.ts';
 import type { TextFileEncoding } from '@tovrel/shared/terminals/files.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { makeAutoObservable, runInAction } from 'mobx';
@@ -43,9 +44,9 @@ export class FileEditorStore {
   busy = false;
   errorMessage: string | null = null;
   statusMessage: string | null = null;
-  readonly #window: EditorWindow;
   /** Rises whenever another document is shown; a load or save of an earlier one then changes nothing. */
-  #loadRequestVersion = 0;
+  documentVersion = 0;
+  readonly #window: EditorWindow;
 
   constructor(window: EditorWindow) {
     this.#window = window;
@@ -99,7 +100,7 @@ export class FileEditorStore {
     this.errorMessage = this.lossy ? this.#texts.lossySaveRefused : null;
     if (this.lossy) return false;
     this.busy = true;
-    const version = this.#loadRequestVersion;
+    const version = this.documentVersion;
     try {
       await korvash.filesystem.writeTextFile(terminalId, filePath, content, fileEncoding);
     } catch (error) {
@@ -111,6 +112,16 @@ export class FileEditorStore {
       this.dirty = this.content !== content;
       this.statusMessage = this.#texts.fileSaved;
     });
+  }
+
+  /** Goes along when the file, or a directory above it, gets another name: a save would bring the old one back. */
+  followRename({ terminalId, sourcePath, targetPath }: PathRename): void {
+    if (terminalId !== this.terminalId || !this.filePath?.startsWith(sourcePath)) return;
+    const rest = this.filePath.slice(sourcePath.length);
+    if (rest && !/^[/\\]/.test(rest)) return;
+    this.filePath = targetPath + rest;
+    if (this.mode === 'loading')
+      log.inBackground('Loading a renamed file', this.#open(terminalId, this.filePath));
   }
 
   captureSnapshot(): FileEditorSnapshot {
@@ -153,18 +164,18 @@ export class FileEditorStore {
   }
 
   async #load(terminalId: string, filePath: string): Promise<boolean> {
-    const version = this.#loadRequestVersion;
+    const version = this.documentVersion;
     const read = await readDocument(terminalId, filePath).catch((error: unknown) => ({
       mode: 'error' as const,
       errorMessage: messageOf(error).trim() || this.#texts.previewErrorFallback,
     }));
-    if (version !== this.#loadRequestVersion) return false;
+    if (version !== this.documentVersion) return false;
     this.#show({ ...IDLE_FILE_EDITOR, terminalId, filePath, ...read });
     return this.mode !== 'error';
   }
 
   #settleSave(version: number, saved: boolean, note: () => void): boolean {
-    if (version !== this.#loadRequestVersion) return saved;
+    if (version !== this.documentVersion) return saved;
     runInAction(() => {
       this.busy = false;
       note();
@@ -173,9 +184,11 @@ export class FileEditorStore {
   }
 
   #show(shown: ShownDocument): void {
-    this.#loadRequestVersion++;
     const blank = { contentBase64: '', mimeType: '', fileSize: 0, fileEncoding: undefined, busy: false };
-    runInAction(() => Object.assign(this, blank, shown, { lossy: shown.lossy === true }));
+    runInAction(() => {
+      this.documentVersion++;
+      Object.assign(this, blank, shown, { lossy: shown.lossy === true });
+    });
   }
 }
 
