@@ -30,7 +30,6 @@ export const ChatPanel = observer(function ChatPanel(panel: PanelRendererProps) 
 
   // The root holds the keyboard focus for what cannot, so that the find shortcut reaches the panel.
   const onMouseDownCapture = ({ target }: MouseEvent) => {
-    store.layout.setFocusedPanel(panelId);
     const isOwn = target instanceof Element && root.current?.contains(target);
     if (!isOwn || !shouldFocusChatPanelRoot(target)) return;
     requestAnimationFrame(() => {
@@ -45,7 +44,6 @@ export const ChatPanel = observer(function ChatPanel(panel: PanelRendererProps) 
       tabIndex={-1}
       onKeyDownCapture={find.onKeyDownCapture}
       onMouseDownCapture={onMouseDownCapture}
-      onFocusCapture={() => store.layout.setFocusedPanel(panelId)}
     >
       <ChatHeader {...panel} actions={actions} />
       <div role="none" className="chat-panel__body" onContextMenu={contextMenu.onContextMenu}>

@@ -49,13 +49,17 @@ const PanelLeaf = observer(function PanelLeaf({ id, kind, workspace }: LeafProps
   const { left, top, width, height } = snapToPixels(rect);
   const { dragged } = layout.drag;
   const readingOrder = layout.panels.findIndex((panel) => panel.id === id);
+  const takeFocus = () => layout.setFocusedPanel(id);
   return (
     <div
+      role="none"
       className="panel-leaf"
       style={{ left, top, width, height, readingOrder } as CSSProperties}
       data-focused={layout.focusedPanelId === id || undefined}
       data-dragged={(dragged?.type === 'panel' && dragged.panelId === id) || undefined}
       {...panelAttributes(id, kind)}
+      onMouseDownCapture={takeFocus}
+      onFocusCapture={takeFocus}
     >
       <PanelView id={id} kind={kind} workspace={workspace} />
     </div>

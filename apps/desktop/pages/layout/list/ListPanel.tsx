@@ -24,11 +24,11 @@ interface ListProps {
 
 /** Every terminal tab and every chat of the window, whether a panel shows it or not. */
 export const ListPanel = observer(function ListPanel(panel: PanelRendererProps) {
-  const { store, panelId } = panel;
+  const { store } = panel;
   const { t } = store.i18n;
   const [mode, setMode] = useState<ListMode>('terminal');
   return (
-    <div role="none" className="list-panel" onMouseDownCapture={() => store.layout.setFocusedPanel(panelId)}>
+    <div className="list-panel">
       <PanelHeader {...panel} kind="listPanel">
         {t.layout.listPanelKind}
       </PanelHeader>
