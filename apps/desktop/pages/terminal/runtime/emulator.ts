@@ -13,6 +13,9 @@ const TERMINAL_FONT_WEIGHT_BOLD = 'bold';
 /** Of the scroll bar and of the marks of a search in it, in pixels. */
 const RULER_WIDTH = 10;
 
+/** It stands there already, but until it is told so, or has had the keys once, it draws no cursor. */
+const SHOW_NORMAL_SCREEN = '\x1b[?47l';
+
 /** The two come from different files. */
 const LETTER_AND_FRAME = 'W│';
 
@@ -56,5 +59,6 @@ export function createEmulator(size: TerminalSize): Terminal {
   term.loadAddon(new Unicode11Addon());
   term.unicode.activeVersion = '11';
   term.onResize(() => cutHiddenCells(term));
+  term.write(SHOW_NORMAL_SCREEN);
   return term;
 }
