@@ -90,6 +90,8 @@ const ProfileSelector = observer(function ProfileSelector({
   session,
 }: Omit<ChatViewProps, 'actions'>) {
   const models = store.settings?.models;
+  const profiles = models?.profiles.map(({ id, name }) => ({ value: id, label: name })) ?? [];
+  const hasProfile = profiles.length > 0;
   return (
     <div className="chat-profile">
       <Terminal />
@@ -97,9 +99,9 @@ const ProfileSelector = observer(function ProfileSelector({
         variant="bare"
         hideArrow
         aria-label="Model profile"
-        value={session?.lockedProfileId ?? models?.activeProfileId}
-        options={models?.profiles.map(({ id, name }) => ({ value: id, label: name })) ?? []}
-        disabled={Boolean(session?.isSessionBusy && session.lockedProfileId)}
+        value={hasProfile ? (session?.lockedProfileId ?? models?.activeProfileId) : ''}
+        options={hasProfile ? profiles : [{ value: '', label: store.i18n.t.terminal.commandDraftNoProfile }]}
+        disabled={!hasProfile || Boolean(session?.isSessionBusy && session.lockedProfileId)}
         onChange={store.setActiveProfile}
       />
     </div>
