@@ -51,6 +51,8 @@ export interface BrowserOptions {
   /** The name under which the browser knows the pages' port, and that port. */
   hostName: string;
   port: number;
+  /** A new window is empty until its page has drawn something, which takes seconds on a busy machine. */
+  opensDark: boolean;
 }
 
 /** The one browser process of a host. It ends when its pipe closes, so a host that is killed leaves none behind. */
@@ -125,11 +127,12 @@ export class Browser {
   }
 
   #arguments(url: string): string[] {
-    const { profileDir, hostName, port } = this.#options;
+    const { profileDir, hostName, port, opensDark } = this.#options;
     return [
       ...FLAGS,
       // Under Wayland no window can be placed.
       ...(process.platform === 'linux' && process.env.DISPLAY ? ['--ozone-platform=x11'] : []),
+      ...(opensDark ? ['--force-dark-mode'] : []),
       // The sandbox refuses to run as root.
       ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
       `--user-data-dir=${profileDir}`,

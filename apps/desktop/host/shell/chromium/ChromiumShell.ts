@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import type { PagePushChannel, PagePushes } from '@tovrel/shared/desktop/channels.ts';
 import { isWebAddress } from '@tovrel/shared/desktop/pagePolicy.ts';
+import { luminance } from '@tovrel/shared/themes/colors.ts';
 import { Listeners } from '@tovrel/shared/util/Listeners.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
 import type {
@@ -107,7 +108,7 @@ export class ChromiumShell implements DesktopShell {
     });
     const url = `${PAGE_ORIGIN}${OPENING_PATH}${options.kind}?${query}`;
     const running = this.#browser;
-    this.#browser ??= this.#launch(url);
+    this.#browser ??= this.#launch(url, luminance(options.backgroundColor) < 0.5);
     const [targetId, { pipe }] = await Promise.all([
       this.#targets.expect(url),
       this.#browser,
@@ -153,11 +154,11 @@ export class ChromiumShell implements DesktopShell {
     return askSavePath(options, (this.windowOf(page) ?? this.windows()[0])?.page);
   }
 
-  async #launch(url: string): Promise<Browser> {
+  async #launch(url: string, opensDark: boolean): Promise<Browser> {
     const { browserProgram: program, userDataDir } = this.#options;
     const profileDir = join(userDataDir, 'browser');
     const browser = await Browser.launch(
-      { program, profileDir, hostName: PAGE_HOST, port: this.#server.port },
+      { program, profileDir, hostName: PAGE_HOST, port: this.#server.port, opensDark },
       url,
     );
     const { pipe } = browser;
