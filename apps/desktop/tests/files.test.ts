@@ -157,6 +157,8 @@ test('a closed directory, a full disk, a cancel and a lost connection each say s
   chmodSync(join(there, 'closed'), 0);
   chmodSync(join(there, 'locked'), 0o555);
   await local.open(here);
+  // The panel may have listed the home before the files were there.
+  await remote.open(there);
 
   await remote.open(join(there, 'closed'));
   await remote.says(/permission denied/i);
