@@ -20,7 +20,11 @@ test("find counts and steps, and only the user's own selection reaches the clipb
   const terminal = await ShownTerminal.open(page);
   await terminal.run(`printf '%s\\n' chosen {Nee,nee,NEE}dle`);
   const word = await terminal.pointAt('chosen');
+  const focusedPanel = page.locator('.panel-leaf[data-focused]');
+  await page.locator('.rich-input-editor').click();
+  assert.equal(await focusedPanel.getAttribute('data-layout-panel-kind'), 'chat');
   await page.mouse.dblclick(word.x, word.y);
+  assert.equal(await focusedPanel.getAttribute('data-layout-panel-kind'), 'terminal');
   await waitFor('the copy', async () => (await clipboard(page)) === 'chosen');
   assert.equal(await page.evaluate((id) => appStore.getTerminalSelection(id), terminal.id), 'chosen');
 
