@@ -196,9 +196,22 @@ test('a drafted command waits at the prompt; one whose lines would run asks firs
 });
 
 test('a tab that cannot start says why; one that gave up reconnecting retries on a click', async (t) => {
-  const { page } = await startDesktop(t);
+  const desktop = await startDesktop(t);
+  const { page } = desktop;
+  // The host lists its tabs at moments of its own, and would take back the states that this test makes up.
+  await page.addInitScript(() =>
+    Object.defineProperty(globalThis, 'korvash', {
+      configurable: true,
+      set(bridge: typeof korvash) {
+        bridge.terminal.onTabsUpdated = () => () => {};
+        Object.defineProperty(globalThis, 'korvash', { value: bridge });
+      },
+    }),
+  );
+  await desktop.reload();
   const terminal = await ShownTerminal.open(page);
-  const id = await page.evaluate(() => {
+  const id = await page.evaluate(async () => {
+    await Promise.all(appStore.terminalTabs.map(appStore.startTerminalRuntime));
     korvash.terminal.createTab = () => Promise.reject(new Error('No such shell.'));
     return appStore.createLocalTab();
   });
