@@ -77,6 +77,7 @@ for (const [name, shell, startFile, text] of [
     '.bashrc',
     `library() { PROMPT_COMMAND="true"$'\\n'"\${PROMPT_COMMAND//library/:}"; }; PROMPT_COMMAND='library;'`,
   ],
+  ['a title that shows the command', '/bin/zsh', '.zshrc', 'preexec() { print -Pn "\\e]0;$1\\a" }'],
   [
     'an alias for the words that are typed with a command',
     '/bin/bash',

@@ -46,19 +46,19 @@ function asOneCommand(lines: string): string {
 }
 
 /**
- * The command in a form that means to an interactive shell what the command means in a script. An alias must not take
- * the place of the words that are added.
+ * The command in a form that means to an interactive shell what the command means in a script. In quotes no alias takes
+ * the place of the added words; a backslash would be read as an escape by hooks that show the command as a title.
  */
 function asInScript(command: string, takesPaste: boolean, isGroup: boolean): string {
   // A line editor acts on these; a paste protects only the tab key.
   if ((takesPaste ? /[\x00-\x08\x0b-\x1f\x7f]/ : /[\x00-\x09\x0b-\x1f\x7f]/).test(command)) {
     const octal = (character: string) => `\\${character.charCodeAt(0).toString(8).padStart(3, '0')}`;
-    return `\\eval "$(\\printf '${command.replace(/^-|[\x00-\x09\x0b-\x1f\x7f\\'!]/g, octal).replaceAll('%', '%%')}')"`;
+    return `'eval' "$('printf' '${command.replace(/^-|[\x00-\x09\x0b-\x1f\x7f\\'!]/g, octal).replaceAll('%', '%%')}')"`;
   }
   // An interactive zsh knows no comments. Any shell drops a group at its first syntax error and runs the lines below
   // that one by themselves.
   const mayHoldComment = /(^|[\s;&|(])#/.test(command);
-  return isGroup || mayHoldComment || recallsHistory(command) ? `\\eval ${quotePosixWord(command)}` : command;
+  return isGroup || mayHoldComment || recallsHistory(command) ? `'eval' ${quotePosixWord(command)}` : command;
 }
 
 /**
