@@ -12,7 +12,7 @@ import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
 import type { TestDesktop } from '@tovrel/testing/desktop/TestDesktop.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
 import { descendantsOf } from '@tovrel/testing/livingProcesses.ts';
-import type { Page } from 'playwright-core';
+import type { CDPSession, Page } from 'playwright-core';
 import { dayWorkIn, prepareDayWork } from '../apps/desktop/tests/drivers/dayWork.ts';
 import { column, row, treeOf } from '../apps/desktop/tests/drivers/layoutSketch.ts';
 import { ShownTerminal } from '../apps/desktop/tests/drivers/ShownTerminal.ts';
@@ -59,6 +59,21 @@ async function workOneRound(desktop: TestDesktop, page: Page, name: string): Pro
   await page.evaluate((id) => appStore.chat.deleteChatSession(id), sessionId);
 }
 
+/** What a page holds, but for compiled code: of that the browser makes more the longer the page is at work. */
+async function bytesOfObjects(session: CDPSession): Promise<number> {
+  const chunks: string[] = [];
+  session.on('HeapProfiler.addHeapSnapshotChunk', ({ chunk }) => chunks.push(chunk));
+  await session.send('HeapProfiler.takeHeapSnapshot', { reportProgress: false });
+  const { snapshot, nodes } = JSON.parse(chunks.join(''));
+  const { node_fields: fields, node_types: types } = snapshot.meta;
+  const [type, size, code] = [fields.indexOf('type'), fields.indexOf('self_size'), types[0].indexOf('code')];
+  let bytes = 0;
+  for (let node = 0; node < nodes.length; node += fields.length) {
+    if (nodes[node + type] !== code) bytes += nodes[node + size];
+  }
+  return bytes;
+}
+
 async function takeStock({ host, pages }: TestDesktop): Promise<Record<string, number>> {
   await sleep(SETTLING_MS);
   const from = host.output.length;
@@ -72,10 +87,9 @@ async function takeStock({ host, pages }: TestDesktop): Promise<Record<string, n
   for (const [index, page] of pages.entries()) {
     const session = await page.context().newCDPSession(page);
     for (let pass = 0; pass < COLLECTIONS; pass++) await session.send('HeapProfiler.collectGarbage');
-    const { usedSize, backingStorageSize } = await session.send('Runtime.getHeapUsage');
+    stock[`page ${index + 1} MB`] = (await bytesOfObjects(session)) / 1e6;
     const { nodes, jsEventListeners } = await session.send('Memory.getDOMCounters');
     await session.detach();
-    stock[`page ${index + 1} MB`] = (usedSize + backingStorageSize) / 1e6;
     stock[`page ${index + 1} nodes`] = nodes;
     stock[`page ${index + 1} listeners`] = jsEventListeners;
   }
