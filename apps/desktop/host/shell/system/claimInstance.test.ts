@@ -18,7 +18,7 @@ const HOST = `
   });
   console.log('claimed');`;
 
-test('a further start ends when a host answers, and takes the place of one that is just ending', async (t) => {
+test('a further start ends when a host answers, and one of several takes the place of a host that is just ending', async (t) => {
   const userDataDir = mkdtempSync(join(tmpdir(), 'instance-'));
   t.after(() => rmSync(userDataDir, { recursive: true }));
   const host = spawn(process.execPath, ['--input-type=module', '-e', HOST, userDataDir], {
@@ -33,7 +33,8 @@ test('a further start ends when a host answers, and takes the place of one that 
 
   host.stdin.write('leave');
   assert.equal(await said(), 'leaving');
-  const successor = claimInstance(userDataDir);
+  const starts = [claimInstance(userDataDir), claimInstance(userDataDir)];
   host.kill('SIGKILL');
-  assert.ok(await successor);
+  const successors = (await Promise.all(starts)).filter((instance) => instance !== undefined);
+  assert.equal(successors.length, 1);
 });

@@ -42,13 +42,16 @@ export async function claimInstance(userDataDir: string): Promise<Instance | und
 function awaitKnocks(folder: string): Instance {
   const knock = join(folder, KNOCK_FILE);
   const knocked = new Listeners();
+  const answer = () => {
+    if (!existsSync(knock)) return;
+    rmSync(knock, { force: true });
+    knocked.notify();
+  };
   const watcher = log.attempt('Listening for further starts', undefined, () =>
-    watch(folder, { persistent: false }, () => {
-      if (!existsSync(knock)) return;
-      rmSync(knock, { force: true });
-      knocked.notify();
-    }),
+    watch(folder, { persistent: false }, answer),
   );
+  // Another start may wait already, as when several have met an ending host.
+  answer();
   return { knocked, leave: () => watcher?.close() };
 }
 
