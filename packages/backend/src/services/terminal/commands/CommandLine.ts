@@ -56,8 +56,17 @@ export class CommandLine {
 
   /** Whether the shell may drop the first letter of the next line, as bash does for an interrupt that came too late. */
   get mayLoseLetter(): boolean {
-    const before = this.#screen.textBeforeCursor.replace(/\^C$/, '');
-    return this.#mayHoldInterrupt && (this.isAtOwnPrompt || this.isHeldUp || BASH_PROMPT_END.test(before));
+    return (
+      this.#mayHoldInterrupt &&
+      (this.isAtOwnPrompt || this.isHeldUp || BASH_PROMPT_END.test(this.#textBeforeInterrupt))
+    );
+  }
+
+  /** Bash may have shown the interrupt and gone back to the beginning of the line, to draw the prompt at the next key. */
+  get #textBeforeInterrupt(): string {
+    const { cursorLine, cursorColumn, textBeforeCursor } = this.#screen;
+    const shown = cursorColumn > 0 ? textBeforeCursor : this.#screen.textBetween(cursorLine, cursorLine);
+    return shown.replace(/\^C$/, '');
   }
 
   /** Whether the shell announces its commands, by its latest one; a start file may have ended that, so it is asked once. */

@@ -101,6 +101,7 @@ export class TabShell {
       await this.#listens(signal);
       if (!this.#isTried) await this.#promptIsDrawn(signal);
       await this.#clearLine(signal);
+      await this.#takeInterrupt(signal);
       // Somebody may have typed meanwhile.
       if (!this.line.hasPendingText || signal.aborted || this.#record.remoteOs === 'windows') return;
     }
@@ -181,6 +182,20 @@ export class TabShell {
     if (line.isAtOwnPrompt) this.wakeLineEditor();
     await this.#screen.until(() => line.isSettled, PROMPT_LIMIT_MS, signal);
     line.settle();
+  }
+
+  /**
+   * A shell without reports that holds an interrupt draws its prompt anew at the next key. If that were the command's,
+   * the prompt would seem to tell of the command's end.
+   */
+  async #takeInterrupt(signal: AbortSignal): Promise<void> {
+    const { line } = this;
+    if (!line.mayLoseLetter || line.isAtOwnPrompt || signal.aborted || this.#record.remoteOs === 'windows')
+      return;
+    const before = this.#ring.offset;
+    this.wakeLineEditor();
+    const hasAnswered = () => this.#ring.offset > before && line.isAtShellPrompt;
+    await this.#screen.until(hasAnswered, PROMPT_LIMIT_MS, signal);
   }
 
   /** A line editor is switched on before it draws. Not awaited for every command, since a prompt may be empty. */
