@@ -60,7 +60,13 @@ test('an alert that no channel took is not sent, and its repeat is tried again',
     '[alert] channel mail failed: refused',
     '[alert] routed "Disk" -> pager',
   ]);
-  assert.deepEqual(warn.mock.calls[0]?.arguments, ['[alerts] "Disk" did not go out by mail: refused']);
+  assert.equal(warn.mock.callCount(), 0);
+
+  await new AlertService({ channels }).fire(DISK);
+  assert.deepEqual(
+    warn.mock.calls.map((call) => call.arguments),
+    [['[alerts] "Disk" did not go out by mail: refused']],
+  );
 });
 
 test('a silence matches as a text, if asked also as a pattern, and only until its end', async () => {

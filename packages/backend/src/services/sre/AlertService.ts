@@ -34,6 +34,7 @@ export interface AlertServiceOptions {
   /** How long a group stays quiet after it went out. */
   dedupeMs?: number;
   historyLimit?: number;
+  /** Without it the host's log tells what did not go out, since nobody waits for an alert. */
   onLog?: (line: string) => void;
 }
 
@@ -79,9 +80,9 @@ export class AlertService {
         wasTaken = true;
         this.#log(`[alert] routed "${group.title}" -> ${channel.name}`);
       } catch (error) {
-        this.#log(`[alert] channel ${channel.name} failed: ${messageOf(error)}`);
-        // Hosts drop the lines above, and nobody waits for an alert.
-        log.warn(`"${group.title}" did not go out by ${channel.name}: ${messageOf(error)}`);
+        const reason = messageOf(error);
+        if (this.#options.onLog) this.#log(`[alert] channel ${channel.name} failed: ${reason}`);
+        else log.warn(`"${group.title}" did not go out by ${channel.name}: ${reason}`);
       }
     };
     // Side by side, so that a receiver that hangs holds up no other.

@@ -29,7 +29,7 @@ export function buildTelemetry(host: Surroundings, channels: readonly AlertChann
   const { log, guarded } = host;
   const metricsLedger = new MetricsLedger();
   const incidentLedger = new IncidentLedger();
-  const alertService = new AlertService({ channels, onLog: log });
+  const alertService = new AlertService({ channels });
   const shown = {
     goldenSignals: new GoldenSignals({ ledger: metricsLedger }),
     sloService: new SloService({ source: { count: () => ({ good: 0, total: 0 }) } }),
