@@ -83,6 +83,36 @@ test('a captured value is refused where no quoting holds', () => {
   for (const before of ['cat <<E\n', 'echo `a ', 'echo $', 'echo \\', '# note ', 'echo $((']) {
     assert.equal(quoteCaptured('a;b', before, 'posix'), undefined, before);
   }
+  for (const before of [
+    'sudo sh -c "echo ',
+    "su - app -lc 'a ",
+    'ssh -p 2 web "cd /; a ',
+    'eval ',
+    "sh -c 'a'\"",
+  ]) {
+    assert.equal(quoteCaptured('a;b', before, 'posix'), undefined, before);
+  }
+  for (const before of [`sh -c 'echo "$1"' _ `, 'ssh web df; a "by ssh ', 'bash a.sh "']) {
+    assert.ok(quoteCaptured('a;b', before, 'posix')?.includes("'a;b'"), before);
+  }
   assert.equal(quoteCaptured('a;b', 'echo "$(cat ', 'posix'), "'a;b'");
   assert.equal(quoteCaptured('$x"', 'echo "', 'powershell'), '`$x`"');
+});
+
+test('no text that a machine prints runs as a command where bash counts with it', async (t) => {
+  const { target, read } = await run(
+    t,
+    [{ kind: 'playbook', playbookId: 'p1' }],
+    [
+      {
+        id: 'a',
+        dependsOn: [],
+        command: "echo 'used: x[$(touch ~/run)]'",
+        captureVar: { name: 'n', pattern: 'used:' },
+      },
+      { id: 'b', dependsOn: ['a'], command: 'n={{ n }}; ((n > 90)) && echo full' },
+    ],
+  );
+  assert.equal(target.ok, false);
+  assert.throws(() => read('run'), { code: 'ENOENT' });
 });

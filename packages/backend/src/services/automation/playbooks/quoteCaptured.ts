@@ -7,8 +7,11 @@ import type { ShellKind } from '../targets/RunTab.ts';
 const PLAIN = /^[\w.,:/@%+=-]*$/;
 /** Keys that a terminal acts on before any shell sees a quote. */
 const CONTROL_CHARACTER = /[\x00-\x09\x0b-\x1f\x7f]/;
+/** The end of a command whose next text a shell reads once more, so that the quotes of this one are gone by then. */
+const READ_AGAIN =
+  /(?:^|[^\w.-])(?:(?:eval|ssh|trap)\s|(?:(?:ba|da|z|k|a|fi)?sh|su|runuser)\s(?:.*\s)?-\w*c\b\s*\S*$)/s;
 
-/** "unknown" is any place with rules of its own: a here-document, backticks, a comment, an expansion. */
+/** "unknown" is any place with rules of its own: a here-document, backticks, a comment, an expansion, `sh -c`. */
 type Place = 'bare' | 'single' | 'double' | 'unknown';
 
 /** What stands for the value behind `before`; nothing when no quoting is sure to hold there. */
@@ -16,12 +19,19 @@ export function quoteCaptured(value: string, before: string, shell: ShellKind): 
   if (PLAIN.test(value)) return value;
   if (CONTROL_CHARACTER.test(value) || (shell !== 'posix' && value.includes('\n'))) return undefined;
   if (shell === 'cmd') return quoteForCmd(value, before);
+  if (shell === 'posix' && hasCommandInSubscript(`${before.split(/\s/).at(-1)}${value}`)) return undefined;
   const place = findPlace(before, shell);
   if (place === 'unknown') return undefined;
   const word = shell === 'posix' ? quoteForAnyUnixShell(value) : quotePowerShellString(value);
   if (place === 'bare') return word;
   if (place === 'single') return word.slice(1, -1);
   return shell === 'posix' ? `"${word}"` : value.replace(/[`$"\u201c-\u201e]/g, '`$&');
+}
+
+/** However the text is quoted, bash runs that command once it counts with it, as in `n='a[$(reboot)]'; ((n > 5))`. */
+function hasCommandInSubscript(text: string): boolean {
+  const subscript = text.search(/\w\[/);
+  return subscript >= 0 && /`|\$[({]/.test(text.slice(subscript));
 }
 
 /** Backslashes stand outside the quotes too, because fish reads them inside. */
@@ -40,6 +50,8 @@ function findPlace(before: string, shell: 'posix' | 'powershell'): Place {
   const opensUnknown = shell === 'posix' ? /`|\$[['{]|\$?\(\(|<<(?!<)/y : /@["']|<#|--%|\$\{/y;
   /** The quotes and parentheses that are open, the innermost last. */
   const open: string[] = [];
+  /** The command so far, without what stands in quotes. */
+  let words = '';
   for (let index = 0; index < before.length; index++) {
     const character = before[index]!;
     const inner = open.at(-1);
@@ -48,6 +60,8 @@ function findPlace(before: string, shell: 'posix' | 'powershell'): Place {
       if (character === "'") open.pop();
       continue;
     }
+    if (!inner && (/[;|\n]/.test(character) || before.startsWith('&&', index))) words = '';
+    else if (inner !== '"') words += character;
     const plainLength = /^(?:\$\{\w+\}|<<<)/.exec(before.slice(index))?.[0].length;
     opensUnknown.lastIndex = index;
     if (plainLength) index += plainLength - 1;
@@ -68,6 +82,7 @@ function findPlace(before: string, shell: 'posix' | 'powershell'): Place {
       open.pop();
     }
   }
+  if (READ_AGAIN.test(words)) return 'unknown';
   const inner = open.at(-1);
   if (inner === "'") return 'single';
   return inner === '"' ? 'double' : 'bare';
