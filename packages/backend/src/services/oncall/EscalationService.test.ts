@@ -35,6 +35,15 @@ test('a page climbs one level a tick, then repeats or expires, unless it is ackn
   assert.match(warn.mock.calls[0]!.arguments.join(), /"Down" did not go out by "missing": there is no such/);
 });
 
+test('a page escalates after the clock has been set back', async () => {
+  let now = 86_400_000;
+  const oncall = new EscalationService({ now: () => now });
+  oncall.registerPolicy({ id: 'p', levels: [level('c'), level('c')] });
+  const page = await oncall.page(INPUT);
+  now = 0;
+  assert.deepEqual([await oncall.tick(), page.levelIndex], [[page], 1]);
+});
+
 test('receivers that hang, refuse or fail hold up no other, and the failure keeps the address secret', async (t) => {
   const warn = t.mock.method(console, 'warn', () => {});
   const hanging: ServerResponse[] = [];

@@ -156,7 +156,8 @@ export class EscalationService {
   #advance(page: OncallPage, now: number): boolean {
     const policy = this.#policies.get(page.policyId);
     const level = policy?.levels[page.levelIndex];
-    if (!level || now - page.levelEnteredAt < level.ackTimeoutMs) return false;
+    // A page that entered its level far in the future was stamped by a clock that has been set right since.
+    if (!level || Math.abs(now - page.levelEnteredAt) < level.ackTimeoutMs) return false;
     const nextIndex = (page.levelIndex + 1) % policy.levels.length;
     if (nextIndex === 0 && !policy.repeat) page.status = 'expired';
     else

@@ -42,6 +42,9 @@ test('repeats stay quiet for five minutes from the end of the routing', async ()
   clock.now = 900_000;
   assert.deepEqual([alerts.ack('other'), alerts.ack('none')], [true, false]);
   assert.equal(await fire({ fingerprint: 'other' }), 'deduped');
+  // The clock was wrong and is set back.
+  clock.now = 0;
+  assert.equal(await fire({ fingerprint: 'other' }), 'sent');
 });
 
 test('an alert that no channel took is not sent, and its repeat is tried again', async (t) => {

@@ -58,7 +58,8 @@ export class AlertService {
       this.#log(`[alert] "${alert.title}" silenced (fingerprint ${alert.fingerprint})`);
       return { group, sent: false, reason: 'silenced' };
     }
-    const quietMs = this.#now() - (group._lastSentAt ?? -Infinity);
+    // Without its sign: a clock that is set back must not silence the group until it has caught up.
+    const quietMs = Math.abs(this.#now() - (group._lastSentAt ?? -Infinity));
     if (quietMs < (this.#options.dedupeMs ?? DEFAULT_DEDUPE_MS))
       return { group, sent: false, reason: 'deduped' };
     if (!(await this.route(group))) return { group, sent: false, reason: 'failed' };
