@@ -1,4 +1,5 @@
 import { quotePowerShellString } from '../../../util/text/quotePowerShellString.ts';
+import { quoteUnixWord } from '../../../util/text/quoteUnixWord.ts';
 import type { ShellKind } from '../targets/RunTab.ts';
 
 // What a machine has printed goes into later commands as data, whatever it holds. Where that cannot be promised, the
@@ -22,7 +23,7 @@ export function quoteCaptured(value: string, before: string, shell: ShellKind): 
   if (shell === 'posix' && hasCommandInSubscript(`${before.split(/\s/).at(-1)}${value}`)) return undefined;
   const place = findPlace(before, shell);
   if (place === 'unknown') return undefined;
-  const word = shell === 'posix' ? quoteForAnyUnixShell(value) : quotePowerShellString(value);
+  const word = shell === 'posix' ? quoteUnixWord(value) : quotePowerShellString(value);
   if (place === 'bare') return word;
   if (place === 'single') return word.slice(1, -1);
   return shell === 'posix' ? `"${word}"` : value.replace(/[`$"\u201c-\u201e]/g, '`$&');
@@ -32,11 +33,6 @@ export function quoteCaptured(value: string, before: string, shell: ShellKind): 
 function hasCommandInSubscript(text: string): boolean {
   const subscript = text.search(/\w\[/);
   return subscript >= 0 && /`|\$[({]/.test(text.slice(subscript));
-}
-
-/** Backslashes stand outside the quotes too, because fish reads them inside. */
-function quoteForAnyUnixShell(value: string): string {
-  return `'${value.replace(/['\\]/g, "'\\$&'")}'`;
 }
 
 /** The old command interpreter has no quoting that holds for every character. */

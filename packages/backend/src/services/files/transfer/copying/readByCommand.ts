@@ -1,4 +1,4 @@
-import { quotePosixWord } from '../../../../util/text/quotePosixWord.ts';
+import { quoteUnixWord } from '../../../../util/text/quoteUnixWord.ts';
 import type { ExecOnSessionResult } from '../../../terminal/TerminalBackend.ts';
 import type { TerminalService } from '../../../terminal/TerminalService.ts';
 import type { TransferCancellation } from '../transferCancellation.ts';
@@ -52,5 +52,5 @@ async function stopReading(result: ExecOnSessionResult | null): Promise<void> {
 function catCommand(path: string): string {
   // A leading hyphen would make the path an option.
   const operand = path.startsWith('-') ? `./${path}` : path;
-  return `cat ${quotePosixWord(operand)}`;
+  return `cat ${quoteUnixWord(operand)}`;
 }
