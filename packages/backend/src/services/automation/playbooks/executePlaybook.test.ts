@@ -92,11 +92,19 @@ test('a captured value is refused where no quoting holds', () => {
   ]) {
     assert.equal(quoteCaptured('a;b', before, 'posix'), undefined, before);
   }
-  for (const before of [`sh -c 'echo "$1"' _ `, 'ssh web df; a "by ssh ', 'bash a.sh "']) {
+  for (const before of [
+    `sh -c 'echo "$1"' _ `,
+    'ssh web df; a "by ssh ',
+    'journalctl -u ssh -S "',
+    'bash a.sh "',
+  ]) {
     assert.ok(quoteCaptured('a;b', before, 'posix')?.includes("'a;b'"), before);
   }
   assert.equal(quoteCaptured('a;b', 'echo "$(cat ', 'posix'), "'a;b'");
   assert.equal(quoteCaptured('$x"', 'echo "', 'powershell'), '`$x`"');
+  for (const before of ['iex "a ', 'cmd /c "a ', 'powershell -NoProfile -Command "a ']) {
+    assert.equal(quoteCaptured('a;b', before, 'powershell'), undefined, before);
+  }
 });
 
 test('no text that a machine prints runs as a command where bash counts with it', async (t) => {

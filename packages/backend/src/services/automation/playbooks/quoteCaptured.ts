@@ -8,9 +8,11 @@ import type { ShellKind } from '../targets/RunTab.ts';
 const PLAIN = /^[\w.,:/@%+=-]*$/;
 /** Keys that a terminal acts on before any shell sees a quote. */
 const CONTROL_CHARACTER = /[\x00-\x09\x0b-\x1f\x7f]/;
-/** The end of a command whose next text a shell reads once more, so that the quotes of this one are gone by then. */
-const READ_AGAIN =
-  /(?:^|[^\w.-])(?:(?:eval|ssh|trap)\s|(?:(?:ba|da|z|k|a|fi)?sh|su|runuser)\s(?:.*\s)?-\w*c\b\s*\S*$)/s;
+// A shell reads the text of these commands once more, and by then the quotes of this one are gone. `-u ssh` is a service.
+const READS_ITS_WORDS =
+  /(?:^|[^\w.-])(?:eval|(?<!-u |--unit[ =])ssh|trap|iex|invoke-expression|cmd(?:\.exe)?)\s/i;
+const READS_ITS_OPTION =
+  /(?:^|[^\w.-])(?:(?:ba|da|z|k|a|fi|pw)?sh|su|runuser|powershell(?:\.exe)?)\s(?:.*\s)?-(?:\w*c|command)\b\s*\S*$/is;
 
 /** "unknown" is any place with rules of its own: a here-document, backticks, a comment, an expansion, `sh -c`. */
 type Place = 'bare' | 'single' | 'double' | 'unknown';
@@ -78,7 +80,7 @@ function findPlace(before: string, shell: 'posix' | 'powershell'): Place {
       open.pop();
     }
   }
-  if (READ_AGAIN.test(words)) return 'unknown';
+  if (READS_ITS_WORDS.test(words) || READS_ITS_OPTION.test(words)) return 'unknown';
   const inner = open.at(-1);
   if (inner === "'") return 'single';
   return inner === '"' ? 'double' : 'bare';
