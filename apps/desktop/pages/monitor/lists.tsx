@@ -160,7 +160,7 @@ export function InterfaceList({ rows, form, totals }: ListProps<MonitorNetworkIn
       </div>
       {rows.map((entry) => (
         <div key={entry.interface}>
-          <Pair left={entry.interface} right={shareOf(entry).toUpperCase()} className="monitor-pair--named" />
+          <Pair left={entry.interface} right={shareOf(entry)} className="monitor-pair--named" />
           <div className="monitor-rates">
             <span />
             <span data-ink="rx">↓ {formatBytesPerSec(entry.rxBytesPerSec)}</span>
