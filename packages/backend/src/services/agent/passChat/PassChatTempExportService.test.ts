@@ -3,6 +3,7 @@ import {
   existsSync,
   mkdirSync,
   readdirSync,
+  rmSync,
   statSync,
   symlinkSync,
   utimesSync,
@@ -36,6 +37,38 @@ test('an export is for its owner alone, also where a readable file or a link sto
   assert.equal(statSync(baseDir).mode & 0o777, 0o700);
   assert.equal(statSync(outside).size, 'untouched'.length);
   assert.notEqual(service.buildFilePath({ ...CHAT, title: 'Disk alarm!' }), path);
+});
+
+test('in the temporary directory no chat goes through a folder or link that another user may have made', async (t) => {
+  const temporary = temporaryDirectory(t);
+  const { TMPDIR } = process.env;
+  process.env.TMPDIR = temporary;
+  t.after(() => {
+    if (TMPDIR === undefined) delete process.env.TMPDIR;
+    else process.env.TMPDIR = TMPDIR;
+  });
+  const folder = join(temporary, 'korvash-pass-chats');
+  const foreign = join(temporary, 'foreign');
+  const service = new PassChatTempExportService();
+
+  mkdirSync(foreign, { mode: 0o755 });
+  symlinkSync(foreign, folder);
+  const path = await service.exportMarkdown(CHAT);
+  assert.equal(dirname(dirname(path)), temporary);
+  assert.equal(service.readManagedMarkdownSync(path), CHAT.markdown);
+  assert.equal(await service.exportMarkdown(CHAT), path);
+  assert.deepEqual([readdirSync(foreign), statSync(foreign).mode & 0o777], [[], 0o755]);
+
+  rmSync(folder);
+  mkdirSync(folder);
+  const getuid = t.mock.method(process as { getuid(): number }, 'getuid', () => statSync(folder).uid + 1);
+  const other = await new PassChatTempExportService().exportMarkdown(CHAT);
+  assert.notEqual(dirname(other), folder);
+  assert.deepEqual(readdirSync(folder), []);
+  // Now both names are taken, as far as this user can tell.
+  await assert.rejects(new PassChatTempExportService().exportMarkdown(CHAT), /belongs to another user/);
+  getuid.mock.restore();
+  assert.equal(dirname(await new PassChatTempExportService().exportMarkdown(CHAT)), folder);
 });
 
 test('only the newest exports stay, and what is no export is left alone', async (t) => {

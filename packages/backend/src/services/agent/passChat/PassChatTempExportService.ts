@@ -25,6 +25,7 @@ const MANAGED_NAME = /^pass-chat_[0-9a-f]{12}\.md$/;
 const MANAGED_NAME_OF_SESSION = /^pass-chat_[0-9a-f]{12}_[0-9a-f]{12}\.md$/;
 
 export interface PassChatTempExportOptions {
+  /** Without it, a folder in the system's temporary directory. */
   baseDir?: string;
   /** The newest files that stay; null keeps all. */
   maxFiles?: number | null;
@@ -43,16 +44,18 @@ export interface PassChatExportInput {
  * is read or deleted but regular files with a name of this service, directly in its directory.
  */
 export class PassChatTempExportService {
-  readonly #directory: string;
+  readonly #isInSharedPlace: boolean;
+  #directory: string;
   readonly #maxFiles: number | null;
   readonly #groupBySession: boolean;
 
   constructor({
-    baseDir = join(tmpdir(), DEFAULT_FOLDER),
+    baseDir,
     maxFiles = DEFAULT_MAX_FILES,
     groupBySession = false,
   }: PassChatTempExportOptions = {}) {
-    this.#directory = resolve(baseDir);
+    this.#isInSharedPlace = baseDir === undefined;
+    this.#directory = resolve(baseDir ?? join(tmpdir(), DEFAULT_FOLDER));
     const isLimit = maxFiles === null || (Number.isInteger(maxFiles) && maxFiles > 0);
     this.#maxFiles = isLimit ? maxFiles : DEFAULT_MAX_FILES;
     this.#groupBySession = groupBySession;
@@ -114,6 +117,7 @@ export class PassChatTempExportService {
   }
 
   #prepareDirectory(): void {
+    if (this.#isInSharedPlace) this.#directory = claimDirectory(this.#directory);
     mkdirSync(this.#directory, { recursive: true, mode: OWNER_ONLY_DIRECTORY });
     try {
       chmodSync(this.#directory, OWNER_ONLY_DIRECTORY);
@@ -142,6 +146,28 @@ export class PassChatTempExportService {
       .sort((a, b) => b.writtenAt - a.writtenAt);
     for (const { path } of byAge.slice(this.#maxFiles - 1)) removeQuietly(path);
   }
+}
+
+/**
+ * Everybody may write into the temporary directory, and the owner of a folder can exchange the files in it. Where another
+ * user was first with the name, this one gets a folder beside it.
+ */
+function claimDirectory(path: string): string {
+  const own = [path, `${path}-${process.getuid?.()}`].find(isOwnDirectory);
+  if (own === undefined) throw new Error(`${path} belongs to another user.`);
+  return own;
+}
+
+/** Makes the directory where there is nothing of that name. */
+function isOwnDirectory(path: string): boolean {
+  try {
+    mkdirSync(path, { mode: OWNER_ONLY_DIRECTORY });
+    return true;
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
+  }
+  const status = lstatSync(path);
+  return status.isDirectory() && (process.getuid === undefined || status.uid === process.getuid());
 }
 
 function prefixOfSession(sessionId: string): string {
