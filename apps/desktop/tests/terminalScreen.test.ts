@@ -134,7 +134,11 @@ for (const kind of KINDS) {
   test(`after a flood that the page could not follow, and with wide characters, the screen is the host's: ${kind}`, async (t) => {
     const { desktop, terminal, home } = await startTerminal(t, kind);
     const { page, model } = desktop;
-    await terminal.run(`seq 1500000; printf '中文😀é\\e[8G|\\n'; touch flooded; echo end of $((6*7))`);
+    // The sequence would keep an emulator busy for hours that scrolled as often as it says.
+    const endless = '\\e[2147483647T\\n';
+    await terminal.run(
+      `seq 1500000; printf '${endless}中文😀é\\e[8G|\\n'; touch flooded; echo end of $((6*7))`,
+    );
     // A page that is held up is passed over by the host.
     const debugging = await page.context().newCDPSession(page);
     await debugging.send('Debugger.enable');

@@ -1,4 +1,5 @@
 import type { TerminalViewSettings } from '@tovrel/shared/settings/uiSettings.ts';
+import { boundRepetitions } from '@tovrel/shared/terminals/boundRepetitions.ts';
 import { cutHiddenCells } from '@tovrel/shared/terminals/cutHiddenCells.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
 import { Unicode11Addon } from '@xterm/addon-unicode11';
@@ -59,6 +60,7 @@ export function createEmulator(size: TerminalSize): Terminal {
   term.loadAddon(new Unicode11Addon());
   term.unicode.activeVersion = '11';
   term.onResize(() => cutHiddenCells(term));
+  boundRepetitions(term);
   term.write(SHOW_NORMAL_SCREEN);
   return term;
 }

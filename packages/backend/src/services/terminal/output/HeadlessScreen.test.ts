@@ -2,14 +2,36 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { HeadlessScreen } from './HeadlessScreen.ts';
 
+const show = (screen: HeadlessScreen, text: string) => {
+  screen.write(text);
+  return new Promise<void>((resolve) => screen.afterWrites(resolve));
+};
+
 test('what a full-screen program has left beyond the edge of a narrowed screen is not read', async () => {
   const screen = new HeadlessScreen({ cols: 6, rows: 2 }, () => {});
-  const shows = (text: string) => {
-    screen.write(text);
-    return new Promise<void>((resolve) => screen.afterWrites(resolve));
-  };
-  await shows('\x1b[?1049h\x1b[Hxxxxxx');
+  await show(screen, '\x1b[?1049h\x1b[Hxxxxxx');
   screen.resize({ cols: 4, rows: 2 });
-  await shows('\x1b[H\x1b[Jyyyy');
+  await show(screen, '\x1b[H\x1b[Jyyyy');
   assert.deepEqual(screen.lastRows(2), ['yyyy', '']);
+});
+
+test('a sequence that asks for more repetitions than the screen has room for stops nobody', async () => {
+  const most = 2 ** 31 - 1;
+  const accents = '\u0301'.repeat(10_000);
+  const cases: [name: string, output: string, rows: string[]][] = [
+    ['scroll up', `\x1b[${most}S`, ['', '', '']],
+    ['scroll down', `\x1b[${most}T`, ['', '', '']],
+    ['insert lines', `\x1b[2H\x1b[${most}L`, ['one', '', '']],
+    ['delete lines', `\x1b[2H\x1b[${most}M`, ['one', '', '']],
+    ['next tab stops', `\x1b[H\x1b[${most}Ix`, ['one            x', 'two', 'three']],
+    ['last tab stops', `\x1b[${most}Zx`, ['one', 'two', 'xhree']],
+    ['repeat', `\x1b[Hx\x1b[${most}b`, ['x'.repeat(16), 'x'.repeat(16), 'x']],
+    ['repeat within the screen', '\x1b[Hx\x1b[40b', ['x'.repeat(16), 'x'.repeat(16), `${'x'.repeat(9)}`]],
+    ['repeat many accents', `\x1b[3Hx${accents}\x1b[${most}b\x1b[H\x1b[J`, ['', '', '']],
+  ];
+  for (const [name, output, rows] of cases) {
+    const screen = new HeadlessScreen({ cols: 16, rows: 3 }, () => {});
+    await show(screen, `one\r\ntwo\r\nthree${output}`);
+    assert.deepEqual(screen.lastRows(3), rows, name);
+  }
 });

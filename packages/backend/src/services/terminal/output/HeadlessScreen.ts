@@ -1,3 +1,4 @@
+import { boundRepetitions } from '@tovrel/shared/terminals/boundRepetitions.ts';
 import { cutHiddenCells } from '@tovrel/shared/terminals/cutHiddenCells.ts';
 import { Listeners } from '@tovrel/shared/util/Listeners.ts';
 import unicode from '@xterm/addon-unicode11';
@@ -70,6 +71,7 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
     terminal.loadAddon(new unicode.Unicode11Addon());
     terminal.unicode.activeVersion = '11';
     terminal.onResize(() => cutHiddenCells(terminal));
+    boundRepetitions(terminal);
     terminal.parser.registerCsiHandler({ prefix: '?', final: 'h' }, (modes) => {
       if (modes.includes(BRACKETED_PASTE_MODE)) this.#lineAwaited();
       return false;
