@@ -1,4 +1,5 @@
 import {
+  keepUnfinished,
   stripKorvashOscMarkers,
   stripKorvashTextMarkers,
   stripTerminalControlSequences,
@@ -10,7 +11,7 @@ import type { CommandCaptureStatus, TerminalCommandTask } from './commandTasks.t
 const LONG_OUTPUT = 200_000;
 
 /** What zsh prints before its prompt, and wipes again unless the output has ended inside a line. */
-const PARTIAL_LINE_MARK = /\x1b\[7m[%#]\x1b\[27m[^\r\n]*\r \r/g;
+const PARTIAL_LINE_MARK = /\x1b\[7m[%#]\x1b\[27m[^\r\n]*(\r \r)?/g;
 /** Resets, keypad modes and character sets. */
 const SHORT_SEQUENCE = /\x1b(?:[()][\dA-B]|[c=>78DEHM]|\[[>=!][\d;]*[a-z])/g;
 
@@ -50,7 +51,7 @@ export function resolveCommandOutput(
 /** Streamed output as text, without what only a screen understands. */
 export function plainText(streamed: string): string {
   return stripTerminalControlSequences(
-    stripMarkers(streamed).replace(PARTIAL_LINE_MARK, '').replace(SHORT_SEQUENCE, ''),
+    stripMarkers(streamed).replace(PARTIAL_LINE_MARK, keepUnfinished).replace(SHORT_SEQUENCE, ''),
   );
 }
 
