@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { normalizeSessionTitleText } from './mentionText.ts';
+import { normalizeSessionTitleText, splitMentions } from './mentionText.ts';
 
 test('a title shows its mentions as words, also where it was cut inside one', () => {
   const cases = {
@@ -13,4 +13,13 @@ test('a title shows its mentions as words, also where it was cut inside one', ()
     '  ': 'Untitled',
   };
   for (const [title, shown] of Object.entries(cases)) assert.equal(normalizeSessionTitleText(title), shown);
+});
+
+test('a text full of mentions without an end is a text', () => {
+  const text = '[MENTION_FILE:#a##b'.repeat(50_000);
+  assert.deepEqual(splitMentions(`${text}\n[MENTION_FILE:#c#]`), [
+    `${text}\n`,
+    { kind: 'FILE', first: 'c', second: undefined },
+  ]);
+  assert.equal(normalizeSessionTitleText(text).slice(0, 4), 'a##b');
 });

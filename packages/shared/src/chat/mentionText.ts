@@ -1,8 +1,13 @@
 import { parseTerminalScopedFilePath } from '../terminals/terminalScopedFilePath.ts';
 import { percentDecoded } from '../util/percentDecoded.ts';
 
-/** A whole mention, such as `[MENTION_TAB:#web-01##ssh-4#]`: its kind and its one or two fields. */
-const MENTION_TOKEN_REGEX = /\[MENTION_(SKILL|TAB|FILE|IMAGE|PASS_CHAT):#(.+?)(?:##(.+?))?#\]/g;
+/**
+ * A whole mention, such as `[MENTION_TAB:#web-01##ssh-4#]`: its kind and its one or two fields. One without an end is
+ * matched without fields, and with the rest of its line, which can hold no whole one either: a pasted text with many
+ * would stop the window for minutes.
+ */
+const MENTION_TOKEN_REGEX =
+  /\[MENTION_(SKILL|TAB|FILE|IMAGE|PASS_CHAT):#(?:(?=.+?#\])(.+?)(?:##(.+?))?#\]|.+)/g;
 /** A mention that may be cut anywhere behind its first character, as at the end of a shortened title. */
 const MENTION_FRAGMENT_REGEX =
   /\[MENTION_(SKILL|TAB|FILE|IMAGE|PASS_CHAT):#([^#\]\r\n]+)(?:##([^#\]\r\n]*))?(?:#\])?/g;
@@ -26,7 +31,7 @@ export function splitMentions(content: string): (string | MentionToken)[] {
   let end = 0;
   for (const match of content.matchAll(MENTION_TOKEN_REGEX)) {
     const [token, kind, first, second] = match;
-    if (kind === 'TAB' && second === undefined) continue;
+    if (first === undefined || (kind === 'TAB' && second === undefined)) continue;
     parts.push(content.slice(end, match.index), { kind: kind as MentionToken['kind'], first, second });
     end = match.index + token.length;
   }
@@ -35,8 +40,8 @@ export function splitMentions(content: string): (string | MentionToken)[] {
 
 /** The text with each mention in the words that a person reads. */
 export function renderMentionText(content: string): string {
-  const display = (_token: string, kind: MentionToken['kind'], first: string, second?: string) =>
-    mentionTokenToText({ kind, first, second });
+  const display = (token: string, kind: MentionToken['kind'], first?: string, second?: string) =>
+    first === undefined ? token : mentionTokenToText({ kind, first, second });
   return content.replace(MENTION_TOKEN_REGEX, display).replace(MENTION_FRAGMENT_REGEX, display);
 }
 
