@@ -74,7 +74,7 @@ export function findCommands(parser: Parser, line: string, depth = 0): FoundComm
     const misplaced = new Map<number, Node[]>();
     for (const node of tree.rootNode.descendantsOfType([
       ...COMMAND_KINDS,
-      ...['redirected_statement', 'heredoc_redirect', 'expansion', 'regex'],
+      ...['redirected_statement', 'heredoc_redirect', 'expansion', 'command_substitution', 'regex'],
     ])) {
       if (COMMAND_KINDS.includes(node.type)) {
         commands.push(readTokens([...node.children, ...(misplaced.get(node.id) ?? [])], node.type, source));
@@ -153,16 +153,22 @@ function argumentsAmongRedirects(statement: Node): Node[] {
 }
 
 /**
- * Command lines where the grammar sees only text: in backquotes of an unquoted here-document or of `${...}`, and in
- * the pattern of `${name#pattern}`.
+ * Command lines where the grammar sees only text, or another line: in backquotes, whose backslashes the shell takes off
+ * before it reads them, and in the pattern of `${name#pattern}`.
  */
 function hiddenLines(node: Node): string[] {
   if (node.type === 'regex') return node.text.includes('$(') ? [`pattern=${node.text}`] : [];
-  const isQuoted = node.type === 'heredoc_redirect' && /['"\\]/.test(node.firstNamedChild?.text ?? '');
-  const text =
-    node.type === 'expansion' ? node : node.namedChildren.find(({ type }) => type === 'heredoc_body');
+  if (node.type === 'command_substitution' && !/^\s*`.*\\/s.test(node.text)) return [];
+  const isDocument = node.type === 'heredoc_redirect';
+  const isQuoted = isDocument && /['"\\]/.test(node.firstNamedChild?.text ?? '');
+  const text = isDocument ? node.namedChildren.find(({ type }) => type === 'heredoc_body') : node;
   if (isQuoted || !text) return [];
   return [...text.text.matchAll(/\\.|`((?:[^`\\]|\\.)*)`/gs)].flatMap(([, line]) =>
-    line === undefined ? [] : [line.replace(/\\([`$\\])/g, '$1')],
+    line === undefined ? [] : unescapeBackquoted(line),
   );
+}
+
+/** Within double quotes the backslash before a double quote goes too, so that there are two ways to read one. */
+function unescapeBackquoted(line: string): string[] {
+  return [...new Set([/\\([`$\\])/g, /\\([`$\\"])/g].map((escaped) => line.replace(escaped, '$1')))];
 }

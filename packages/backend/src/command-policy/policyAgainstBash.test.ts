@@ -16,6 +16,9 @@ const SMUGGLING = [
   'ls \\ #; touch F',
   'ls a\\\n#; touch F',
   'ls `ls \\`touch F\\``',
+  'ls `ls "\\$(touch F)"`',
+  "ls `ls \\\\'; touch F; ls \\\\'`",
+  `ls "\`ls \\"'\\"; touch F; \\"'\\"\`"`,
   `ls "\${u:-'$(touch F)'}"`,
   'cat ${u:-<(touch F)}',
   'cat <<E"O"F\nEOF\ntouch F\nE"O"F',
@@ -96,6 +99,7 @@ const ORDINARY = [
   'ls | while grep -q x; do echo "${name:-none}" ${list[0]} "${list[@]}" ${name:1:2}; done',
   'ls \\\n  -la # and a comment\n# another\necho "two\nlines" $((1 + 2))',
   'echo ${HOME:-$(ls)} && ls || echo no',
+  'echo `ls "\\$HOME" | grep "a\\.b"` "`ls \\"a b\\"`"',
   "ls a\\ b >&2 2>&1 \"it's\" | cat - $'it\\'s' || case x in x) ls ;; *) echo ;; esac",
 ];
 // biome-ignore-end lint/suspicious/noTemplateCurlyInString: see above
