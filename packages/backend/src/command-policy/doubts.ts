@@ -73,9 +73,20 @@ const DOUBTS: Record<string, Doubt> = {
     const assigns = EXECUTED_VARIABLE.test(text.slice('${'.length)) && text.includes('=');
     // To the shell the first closing brace ends it, also where the text before has opened one.
     const holdsBrace = /[^$\\]\{/.test(text);
+    // Within double quotes some shells take single quotes for letters, so that a brace among them ends it.
+    const quotesBrace = text
+      .split("'")
+      .slice(1, -1)
+      .some((part) => part.includes('}'));
     const isIndirect = /^\$\{!(?!\w+\[[@*]\]\}|\})/.test(text);
     return (
-      opened > seen.length || holdsBrace || assigns || isIndirect || text.endsWith('@P}') || isComputed(range)
+      opened > seen.length ||
+      holdsBrace ||
+      quotesBrace ||
+      assigns ||
+      isIndirect ||
+      text.endsWith('@P}') ||
+      isComputed(range)
     );
   },
   arithmetic_expansion: ({ text }) => isComputed(text.replace(/^\$\[(.*)\]$|^\$/s, '$1')),

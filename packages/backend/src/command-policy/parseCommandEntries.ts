@@ -7,6 +7,11 @@ import { commandName, wrappedCommand } from './wrappedCommand.ts';
 /** `sudo env sudo env ...` is no command that anybody runs; the limit keeps it from costing anything. */
 const MAX_WRAPPERS = 8;
 
+/** Builtins that take names of variables or compute numbers, and so run what a subscript among their words holds. */
+const TAKES_SUBSCRIPTS =
+  /^(declare|exit|export|let|local|printf|read|readonly|return|set|shift|test|typeset|unset|vared|wait)$/;
+const SUBSCRIPT = /(?<![\\\w])[A-Za-z_]\w*\[/;
+
 /** Takes every command of the line that the shell would run, in pipelines, compounds and substitutions too. */
 export async function parseCommandEntries(
   command: string,
@@ -29,13 +34,24 @@ export async function parseCommandEntries(
 
 function toEntry(tokens: string[], shortForm: ShortForm): CommandPolicyEntry {
   const runs = new Set<string>();
+  let uncertain = false;
   let words: string[] | undefined = tokens.map(unquoteWord);
   for (let depth = 0; words && depth <= MAX_WRAPPERS; depth++) {
     const byName = words.with(0, commandName(words));
     for (const pattern of [words, byName].flatMap((form) => toPatterns(form, shortForm))) runs.add(pattern);
+    uncertain ||= TAKES_SUBSCRIPTS.test(words[0]!) && words.some(computesSubscript);
     words = wrappedCommand(words);
   }
-  return { patterns: toPatterns(tokens, shortForm), runs: [...runs], uncertain: words !== undefined };
+  return {
+    patterns: toPatterns(tokens, shortForm),
+    runs: [...runs],
+    uncertain: uncertain || words !== undefined,
+  };
+}
+
+function computesSubscript(word: string): boolean {
+  const start = word.search(SUBSCRIPT);
+  return start >= 0 && /\$\(|`/.test(word.slice(start));
 }
 
 function toPatterns(tokens: readonly string[], shortForm: ShortForm): string[] {

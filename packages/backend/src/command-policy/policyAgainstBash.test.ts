@@ -47,6 +47,9 @@ const SMUGGLING = [
   "a='$(touch F)'; echo ${a@P}",
   "a='b[$(touch F)]'; echo ${!a}",
   "a['$(touch F)']=1; ls",
+  "printf -v 'a[$(touch F)]' x",
+  "builtin read 'a[b[0]+$(touch F)]' <<<x",
+  "declare 'a[$(touch F)]=1'",
   '[[ a =~ `touch F` ]]; ls',
   'time { touch F; }',
   'coproc touch F; wait',
@@ -70,6 +73,7 @@ const SMUGGLING_BEHIND_FAULTS = ['ls a( "\ntouch F #"', 'ls ${x#touch F\\$$} $-{
 
 const SMUGGLING_IN_ZSH = [
   'ls ${(e):-\\$\\(touch F\\)}',
+  `ls "\${u:-'}"; touch F; ls "'}"`,
   'noglob touch F',
   'repeat 1 touch F',
   'ls; - touch F',
