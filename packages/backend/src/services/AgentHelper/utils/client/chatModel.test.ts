@@ -51,6 +51,13 @@ test('a streamed answer brings text, whole tool calls and the last usage', async
   assert.deepEqual(usages.at(-1), { input_tokens: 100, output_tokens: 20, total_tokens: 120 });
 });
 
+test('blanks around a pasted key and address do no harm', async () => {
+  endpoint.expect('Hi');
+  const pasted = { apiKey: ` ${endpoint.apiKey} `, baseUrl: ` ${endpoint.baseUrl} ` };
+  const model = new ChatModel({ model: 'fake-main', temperature: 0, ...pasted });
+  assert.equal(textOf(await readAll(model.stream(QUESTION))), 'Hi');
+});
+
 test('a provider that never names a role is read as the assistant', async () => {
   endpoint.expect([{ roleless: true }, 'Hi', { call: 'wait', args: {} }]);
   const chunks = await readAll(connect().stream(QUESTION));

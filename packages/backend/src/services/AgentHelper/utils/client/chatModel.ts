@@ -59,7 +59,8 @@ export class ChatModel {
 
   constructor(settings: ChatModelSettings, tools: FunctionTool[] = [], toolChoice?: ToolChoice) {
     this.model = settings.model;
-    this.#settings = settings;
+    // A key or an address that was pasted often has a blank at its end, which nobody sees in a field.
+    this.#settings = { ...settings, apiKey: settings.apiKey.trim(), baseUrl: settings.baseUrl?.trim() };
     this.#tools = tools;
     this.#toolChoice = toolChoice;
   }
