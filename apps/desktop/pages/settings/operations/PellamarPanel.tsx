@@ -32,7 +32,7 @@ export const PellamarPanel = observer(function PellamarPanel({ store }: { store:
   return (
     <BlockSection title={store.i18n.t.settings.pellamar} description={description} block={block}>
       <Divider>Bridge</Divider>
-      <Card className="draft-row">
+      <Card padded>
         <div className="draft-line">
           {text('serverUrl', DEFAULT_SERVER, { label: 'Server URL' })}
           {check('enabled', 'enabled')}
