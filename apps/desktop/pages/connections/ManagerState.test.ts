@@ -50,6 +50,17 @@ const EDITS: [string, string, object, [string, string][], Record<string, unknown
   ['a port that is no number', 'ssh', {}, [['Port', '0x16e']], { port: 22, termType: ABSENT }],
   ['a port between blanks', 'ssh', {}, [['Port', ' 2222 ']], { port: 2222 }],
   [
+    'an address that was pasted with blanks, beside a password that has them',
+    'ssh',
+    {},
+    [
+      ['Host', ' web.example '],
+      ['User', 'ops '],
+      ['Password', ' p '],
+    ],
+    { host: 'web.example', username: 'ops', password: ' p ' },
+  ],
+  [
     'the other login method stays',
     'ssh',
     {},

@@ -5,6 +5,9 @@ import { STORE_OPTIONS } from '../stores/storeOptions.ts';
 import type { ConnectionManagerSectionDefinition, SavedEntry } from './SectionDefinition.ts';
 import { getConnectionManagerSectionDefinition } from './sectionTable.ts';
 
+/** A blank at an end of these was pasted with them: the form does not show it, and the connection fails over it. */
+const PASTED_TEXTS = ['host', 'targetAddress', 'username', 'privateKeyPath'];
+
 /** What the connection manager shows and edits. It lives as long as its window, so closing the view loses nothing. */
 export class ManagerState {
   section = 'ssh';
@@ -62,7 +65,9 @@ export class ManagerState {
     const { draft, draftNumber, definition } = this;
     if (!draft || this.isSaving) return;
     this.beingSaved = draft;
-    const wasSaved = await succeeds(definition.saveDraft(this.#store, draft, this.#opened));
+    const wasSaved = await succeeds(
+      definition.saveDraft(this.#store, withoutPastedBlanks(draft), this.#opened),
+    );
     runInAction(() => {
       this.beingSaved = null;
     });
@@ -100,6 +105,13 @@ export class ManagerState {
       this.draft = null;
     });
   }
+}
+
+function withoutPastedBlanks(draft: SavedEntry): SavedEntry {
+  const trimmed = Object.entries(draft).flatMap(([key, value]) =>
+    PASTED_TEXTS.includes(key) && typeof value === 'string' ? [[key, value.trim()]] : [],
+  );
+  return { ...draft, ...Object.fromEntries(trimmed) };
 }
 
 /** The store has told the user why a write failed; here it only matters whether it did. */
