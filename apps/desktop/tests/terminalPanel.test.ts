@@ -114,6 +114,12 @@ test('the menu copies, pastes and renames; links open; drops are typed; settings
       await input.send('Input.dispatchDragEvent', { type, x, y, data });
   }
   await terminal.shows(/[$#] word'?\/l\\? x'? $/m);
+
+  await terminal.focus();
+  await page.evaluate(() => navigator.clipboard.writeText('-pasted'));
+  await page.keyboard.press('Shift+Insert');
+  await terminal.shows(/[$#] word.* -pasted$/m);
+  assert.equal(await terminal.view.locator('textarea').inputValue(), '');
 });
 
 test('a broadcast group gets what is typed, and neither answers nor mouse reports', async (t) => {

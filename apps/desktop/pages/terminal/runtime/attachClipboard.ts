@@ -50,9 +50,10 @@ export function attachClipboard(target: ClipboardTarget, signal: AbortSignal): v
     if (ctrlKey && shiftKey && key.toUpperCase() === 'C') copy(term.getSelection());
   };
   const handlePaste = (event: ClipboardEvent) => {
-    if (!pasteSelection()) return;
+    // The emulator takes the text from the event. Laid into its input field as well, a long one freezes the page, and
+    // stays there to slow every key.
     event.preventDefault();
-    event.stopPropagation();
+    if (pasteSelection()) event.stopPropagation();
   };
   const handleContextMenu = (event: MouseEvent) => {
     event.preventDefault();
