@@ -1,3 +1,4 @@
+import type { BufferDelta } from '../terminals/BufferDelta.ts';
 import type { TabConfig } from '../terminals/connectionConfigs.ts';
 import type { RenderableTerminal } from '../terminals/terminals.ts';
 
@@ -26,8 +27,7 @@ export interface TerminalRequests {
   'terminal:resize'(terminalId: string, cols: number, rows: number): void;
   'terminal:kill'(terminalId: string): void;
   'terminal:setSelection'(terminalId: string, selectionText: string): void;
-  /** The buffered output from the offset on, and the offset of its end. */
-  'terminal:getBufferDelta'(terminalId: string, fromOffset: number): { data: string; offset: number };
+  'terminal:getBufferDelta'(terminalId: string, fromOffset: number): BufferDelta;
   'terminal:generateCommandDraft'(terminalId: string, prompt: string, profileId: string): { command: string };
 }
 

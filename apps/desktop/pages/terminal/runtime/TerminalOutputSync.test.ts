@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setImmediate as settled } from 'node:timers/promises';
-import { GAP_MARK, type OutputChunk, TerminalOutputSync } from './TerminalOutputSync.ts';
+import type { BufferDelta } from '@tovrel/shared/terminals/BufferDelta.ts';
+import { GAP_MARK, TerminalOutputSync } from './TerminalOutputSync.ts';
 
 /** A push, or the host's answer to the oldest open read. */
-type Step = ['push' | 'answer', data: string, offset: number] | 'read' | 'fail';
+type Step = ['push' | 'answer', data: string, offset: number, modes?: string] | 'read' | 'fail';
 
 /** In what is shown, replayed text stands in capitals, "|" is a reset and "~" a loss. */
 const CASES: [name: string, steps: Step[], shown: string, readsFrom: number[]][] = [
@@ -14,7 +15,17 @@ const CASES: [name: string, steps: Step[], shown: string, readsFrom: number[]][]
     'ABCdef',
     [0],
   ],
-  ['the head is gone', ['read', ['answer', 'xy', 900], ['push', 'z', 901]], 'XYz', [0]],
+  ['the head is gone', ['read', ['answer', 'xy', 900, '<m>'], ['push', 'z', 901]], '<M>XYz', [0]],
+  [
+    'what lies between is gone',
+    [
+      ['push', 'a', 1],
+      ['push', 'f', 6],
+      ['answer', 'ef', 6, '<m>'],
+    ],
+    'a~<m>ef',
+    [1],
+  ],
   [
     'what was pushed during the first read is live',
     ['read', ['push', 'cd', 4], ['answer', 'abcde', 5], ['push', 'ef', 6]],
@@ -87,7 +98,7 @@ for (const [name, steps, expected, readsFrom] of CASES) {
   test(name, async () => {
     let shown = '';
     const asked: number[] = [];
-    const open: PromiseWithResolvers<OutputChunk>[] = [];
+    const open: PromiseWithResolvers<BufferDelta>[] = [];
     const read = (from: number) => {
       asked.push(from);
       open.push(Promise.withResolvers());
@@ -105,7 +116,7 @@ for (const [name, steps, expected, readsFrom] of CASES) {
       if (step === 'read') sync.syncBufferedOutput();
       else if (step === 'fail') open.shift()!.reject(new Error('lost'));
       else if (step[0] === 'push') sync.push({ data: step[1], offset: step[2] });
-      else open.shift()!.resolve({ data: step[1], offset: step[2] });
+      else open.shift()!.resolve({ data: step[1], offset: step[2], modes: step[3] });
       await settled();
     }
     assert.deepEqual([shown, asked], [expected, readsFrom]);

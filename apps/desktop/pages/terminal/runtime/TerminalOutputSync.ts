@@ -1,8 +1,4 @@
-/** A stretch of a tab's output. `offset` is that of its end, counted in all that the tab has ever shown. */
-export interface OutputChunk {
-  data: string;
-  offset: number;
-}
+import type { BufferDelta } from '@tovrel/shared/terminals/BufferDelta.ts';
 
 export interface OutputSink {
   /** Replayed output is older than the runtime: the questions in it have had their answers. */
@@ -16,18 +12,18 @@ export const CANCEL_SEQUENCE = '\x18';
 /** Stands where output is missing, so that nobody reads the scrollback as if it were whole. */
 export const GAP_MARK = `${CANCEL_SEQUENCE}\r\n\x1b[0;2m[output skipped: it came faster than it could be shown]\x1b[0m\r\n`;
 
-const startOf = ({ data, offset }: OutputChunk) => Math.max(0, offset - data.length);
+const startOf = ({ data, offset }: BufferDelta) => Math.max(0, offset - data.length);
 
 /** Keeps an emulator in step with a tab's output: every character once and in order, as far as the host still has it. */
 export class TerminalOutputSync {
-  readonly #read: (fromOffset: number) => Promise<OutputChunk>;
+  readonly #read: (fromOffset: number) => Promise<BufferDelta>;
   readonly #sink: OutputSink;
   #lastBufferOffset = 0;
   #hasHeardPush = false;
   /** While a read runs: the pushes that wait for it. */
-  #pendingLiveEvents: OutputChunk[] | undefined;
+  #pendingLiveEvents: BufferDelta[] | undefined;
 
-  constructor(read: (fromOffset: number) => Promise<OutputChunk>, sink: OutputSink) {
+  constructor(read: (fromOffset: number) => Promise<BufferDelta>, sink: OutputSink) {
     this.#read = read;
     this.#sink = sink;
   }
@@ -37,7 +33,7 @@ export class TerminalOutputSync {
     if (!this.#pendingLiveEvents) void this.#catchUp([], true);
   }
 
-  push(chunk: OutputChunk): void {
+  push(chunk: BufferDelta): void {
     if (!chunk.data) return;
     // The id of a closed tab is given out again, and the new tab counts from nothing.
     if (startOf(chunk) === 0 && this.#hasHeardPush) this.#startOver();
@@ -54,11 +50,11 @@ export class TerminalOutputSync {
     this.#sink.reset();
   }
 
-  async #catchUp(pushes: OutputChunk[], isReplay: boolean): Promise<void> {
+  async #catchUp(pushes: BufferDelta[], isReplay: boolean): Promise<void> {
     this.#pendingLiveEvents = pushes;
     const written = this.#lastBufferOffset;
     // Without an answer the pushes are all that there is to show.
-    const kept = await this.#read(written).catch(() => ({ data: '', offset: written }));
+    const kept = await this.#read(written).catch((): BufferDelta => ({ data: '', offset: written }));
     if (this.#pendingLiveEvents !== pushes) return;
     if (kept.offset < written) {
       this.#startOver();
@@ -68,7 +64,7 @@ export class TerminalOutputSync {
     // What has also come as a push is live, though the read brought it first.
     const liveStart = Math.min(kept.offset, pushes[0] ? startOf(pushes[0]) : kept.offset);
     const older = kept.data.slice(0, Math.max(0, liveStart - startOf(kept)));
-    this.#writeDataWithOffset({ data: older, offset: liveStart }, isReplay);
+    this.#writeDataWithOffset({ ...kept, data: older, offset: liveStart }, isReplay);
     // In a flood the pushes reach further back than what the host keeps, or end before it: what lies between is still
     // on its way, and would come too late behind the read.
     const isAhead = pushes.length > 0 && startOf(kept) > pushes.at(-1)!.offset;
@@ -76,14 +72,13 @@ export class TerminalOutputSync {
     for (const chunk of chunks) this.#writeDataWithOffset(chunk, false);
   }
 
-  #writeDataWithOffset(chunk: OutputChunk, isReplay: boolean): void {
+  #writeDataWithOffset(chunk: BufferDelta, isReplay: boolean): void {
     const written = this.#lastBufferOffset;
     if (!chunk.data || chunk.offset <= written) return;
     const overlap = written - startOf(chunk);
     this.#lastBufferOffset = chunk.offset;
-    this.#sink.write(
-      overlap < 0 && written > 0 ? GAP_MARK + chunk.data : chunk.data.slice(Math.max(0, overlap)),
-      isReplay,
-    );
+    const gapMark = written > 0 ? GAP_MARK : '';
+    const text = overlap < 0 ? gapMark + (chunk.modes ?? '') + chunk.data : chunk.data.slice(overlap);
+    this.#sink.write(text, isReplay);
   }
 }

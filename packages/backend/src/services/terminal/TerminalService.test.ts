@@ -322,6 +322,23 @@ test('clients see the output without markers, with offsets that add up', async (
   assert.equal(service.getBufferDelta('a', offset), '');
 });
 
+test('output whose beginning is lost comes with the modes that it begins in', async () => {
+  const { service, localBackend } = create();
+  await service.createTerminal(local('a'));
+  const { print } = localBackend.session;
+  const missedModes = () => service.getMissedModes('a', 0, service.getBufferDelta('a', 0));
+  const more = 'x'.repeat(200_000);
+  print('__KORVASH_READY__\x1b[?1049h\x1b[?1;1002;1006;2004h\x1b[?25l');
+  assert.equal(missedModes(), '');
+  print(more);
+  await until(() => /^\x1b\[\?47h.*\x1b\[\?1;2004;1006;1002h$/.test(missedModes()));
+  print('\x1b[?1002;1006l\x1b[?25h\x1b[?1049l');
+  await until(() => /^\x1b\[\?47h.*\x1b\[\?1;2004;25h$/.test(missedModes()));
+  print(more);
+  await until(() => /^\x1b\[\?47l/.test(missedModes()));
+  assert.equal(service.getMissedModes('a', service.getCurrentOffset('a'), ''), '');
+});
+
 test('a flood is held back at its source until the screen has caught up', async () => {
   const { service, localBackend } = create();
   await service.createTerminal(local('a'));

@@ -301,6 +301,11 @@ export class TerminalService {
     return this.#list.get(terminalId)?.output.delta(fromOffset) ?? '';
   }
 
+  /** The modes that an emulator has to be in before it shows a delta whose beginning is lost, else empty. */
+  getMissedModes(terminalId: string, fromOffset: number, delta: string): string {
+    return this.#list.get(terminalId)?.output.missedModes(fromOffset, delta) ?? '';
+  }
+
   getCurrentOffset(terminalId: string): number {
     return this.#list.get(terminalId)?.output.offset ?? 0;
   }

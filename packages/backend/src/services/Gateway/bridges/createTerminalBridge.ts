@@ -49,10 +49,12 @@ export function createTerminalBridge(
       const { id } = await terminals.reconnectTerminal(terminalId);
       return { id };
     },
-    getBufferDelta: (terminalId, fromOffset) => ({
-      data: terminals.getBufferDelta(terminalId, fromOffset),
-      offset: terminals.getCurrentOffset(terminalId),
-    }),
+    getBufferDelta(terminalId, fromOffset) {
+      const data = terminals.getBufferDelta(terminalId, fromOffset);
+      const offset = terminals.getCurrentOffset(terminalId);
+      const modes = terminals.getMissedModes(terminalId, fromOffset, data);
+      return { data, offset, ...(modes && { modes }) };
+    },
     write: (terminalId, data) => terminals.write(terminalId, data),
     writePaths: (terminalId, paths) => terminals.writePaths(terminalId, paths),
     resize: (terminalId, cols, rows) => terminals.resize(terminalId, cols, rows),

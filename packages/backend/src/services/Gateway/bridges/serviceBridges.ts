@@ -13,6 +13,7 @@ import type {
   BackendSettings,
   ModelCapabilityRecord,
 } from '@tovrel/shared/settings/settings.ts';
+import type { BufferDelta } from '@tovrel/shared/terminals/BufferDelta.ts';
 import type {
   DirectTransferOptions,
   FileTransferListOptions,
@@ -44,8 +45,7 @@ export interface TerminalBridge {
   setTitle(terminalId: string, title: string): Awaitable<void>;
   reconnect(terminalId: string): Awaitable<{ id: string }>;
   setSelection(terminalId: string, selectionText: string): Awaitable<void>;
-  /** The output from the offset on, and the offset at which the next call goes on. */
-  getBufferDelta(terminalId: string, fromOffset: number): Awaitable<{ data: string; offset: number }>;
+  getBufferDelta(terminalId: string, fromOffset: number): Awaitable<BufferDelta>;
   generateCommandDraft(terminalId: string, prompt: string, profileId: string): Awaitable<{ command: string }>;
 }
 

@@ -27,6 +27,13 @@ const FREE_TERMINAL = '\x1b[?1000;1002;1003;1004l\x1b[!p';
 /** Shells switch it on while they edit a line, and off when the line is accepted. */
 const BRACKETED_PASTE_MODE = 2004;
 
+/** Two modes of which the emulator's public face does not tell. */
+interface EmulatorInsides {
+  _core: { coreService: { isCursorHidden: boolean }; coreMouseService: { activeEncoding: string } };
+}
+
+const MOUSE_MODES = { none: [], x10: [9], vt200: [1000], drag: [1002], any: [1003] };
+
 /** A tab's screen and scrollback as the user sees them, without a window. */
 export class HeadlessScreen implements WaitingScreen, CapturedScreen {
   #built: xterm.Terminal | undefined;
@@ -270,6 +277,21 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
   /** Whether a full-screen program has the screen, or has died without giving it back. It keeps no scrollback. */
   get isAlternate(): boolean {
     return this.#terminal.buffer.active.type === 'alternate';
+  }
+
+  /** Puts another emulator into the modes of this one: keys, paste, reports of mouse and focus, cursor. */
+  get modeSwitches(): string {
+    const { modes } = this.#terminal;
+    const { coreService, coreMouseService } = (this.#terminal as xterm.Terminal & EmulatorInsides)._core;
+    const on = [
+      ...(modes.applicationCursorKeysMode ? [1] : []),
+      ...(modes.bracketedPasteMode ? [BRACKETED_PASTE_MODE] : []),
+      ...(modes.sendFocusMode ? [1004] : []),
+      ...(coreMouseService.activeEncoding === 'SGR' ? [1006] : []),
+      ...(coreService.isCursorHidden ? [] : [25]),
+      ...MOUSE_MODES[modes.mouseTrackingMode],
+    ];
+    return `\x1b[?1;25;1000;1004;1006;${BRACKETED_PASTE_MODE}l${on.length > 0 ? `\x1b[?${on.join(';')}h` : ''}`;
   }
 
   /** Takes the terminal from a program that went down with its session; empty when none held it. */

@@ -9,6 +9,8 @@ import { stripKorvashTextMarkers } from './outputText.ts';
 /** How long visible text that may begin a marker is kept back when nothing follows it. */
 const HELD_TEXT_QUIET_MS = 30;
 
+const SCREEN_SWITCH = /\x1b\[\?(?:47|1047|1049)([hl])/;
+
 /** Takes in a tab's output: screen, kept text, tracked command and clients each get what is theirs. */
 export class TabOutput {
   readonly #record: Readonly<TerminalRecord>;
@@ -92,6 +94,18 @@ export class TabOutput {
   /** What is still kept from an absolute offset on. */
   delta(fromOffset: number): string {
     return this.#ring.contentFrom(Number.isFinite(fromOffset) ? Math.max(0, Math.trunc(fromOffset)) : 0);
+  }
+
+  /**
+   * What has to go before a delta whose beginning is no longer kept: a program may have taken the whole screen and the
+   * mouse long ago, and has them still. Empty when nothing is missing.
+   */
+  missedModes(fromOffset: number, delta: string): string {
+    const start = this.offset - delta.length;
+    if (start === 0 || start <= fromOffset) return '';
+    const nextSwitch = SCREEN_SWITCH.exec(delta)?.[1];
+    const wasAlternate = nextSwitch ? nextSwitch === 'l' : this.#screen.isAlternate;
+    return `\x1b[?47${wasAlternate ? 'h' : 'l'}${this.#screen.modeSwitches}`;
   }
 
   /** The last rows of screen and scrollback. */
