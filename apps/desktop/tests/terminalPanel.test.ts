@@ -116,9 +116,9 @@ test('the menu copies, pastes and renames; links open; drops are typed; settings
   await terminal.shows(/[$#] word'?\/l\\? x'? $/m);
 
   await terminal.focus();
-  await page.evaluate(() => navigator.clipboard.writeText('-pasted'));
+  await page.evaluate(() => navigator.clipboard.writeText('-pasted\x1b[201~\x03\n-unasked'));
   await page.keyboard.press('Shift+Insert');
-  await terminal.shows(/[$#] word.* -pasted$/m);
+  await terminal.shows(/[$#] word.* -pasted\[201~\n-unasked$/m);
   assert.equal(await terminal.view.locator('textarea').inputValue(), '');
 });
 

@@ -1,13 +1,11 @@
 import { logger } from '@tovrel/shared/util/logger.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { makeAutoObservable, runInAction } from 'mobx';
+import { stripControlCharacters } from '../runtime/stripControlCharacters.ts';
 
 const log = logger('TerminalCommandDraftUI');
 
 export const COMMAND_DRAFT_FAILURE_VISIBILITY_MS = 1000;
-
-/** All but tab and line breaks. They are keys, not text: one of them could end the paste and run what follows. */
-const CONTROL_CHARACTERS = /[^\P{Cc}\t\r\n]/gu;
 
 /** In the window's pixels. */
 export interface CommandDraftPosition {
@@ -84,10 +82,8 @@ export class CommandDraftFlow {
     const facts = () => ({ terminalId, profileId, elapsedMs: Date.now() - startedAt });
     log.info('Start', { terminalId, profileId, promptLength: prompt.length });
     try {
-      const command = (await this.#target.generate(prompt, profileId)).command.replace(
-        CONTROL_CHARACTERS,
-        '',
-      );
+      const answer = await this.#target.generate(prompt, profileId);
+      const command = stripControlCharacters(answer.command);
       if (!this.#isMounted || !command.trim()) return log.info('Empty result', facts());
       runInAction(() => this.#deliver(command));
       log.info('Finished', { ...facts(), commandLength: command.length });

@@ -1,6 +1,7 @@
 import type { TerminalViewSettings } from '@tovrel/shared/settings/uiSettings.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
 import type { Terminal } from '@xterm/xterm';
+import { stripControlCharacters } from './stripControlCharacters.ts';
 
 const log = logger('Terminal');
 
@@ -24,16 +25,16 @@ export function attachClipboard(target: ClipboardTarget, signal: AbortSignal): v
   const copy = (text: string) => {
     if (text) log.inBackground('Copying', navigator.clipboard.writeText(text));
   };
-  const pasteClipboard = () =>
-    log.inBackground(
-      'Pasting',
-      navigator.clipboard.readText().then((text) => text && term.paste(text)),
-    );
+  /** What a page or another program has put onto the clipboard may hold more than the user saw. */
+  const paste = (text: string) => {
+    if (text) term.paste(stripControlCharacters(text));
+  };
+  const pasteClipboard = () => log.inBackground('Pasting', navigator.clipboard.readText().then(paste));
   const pasteSelection = () => {
     const text = usersSelection();
     if (!text) return false;
     copy(text);
-    term.paste(text);
+    paste(text);
     return true;
   };
 
@@ -50,10 +51,10 @@ export function attachClipboard(target: ClipboardTarget, signal: AbortSignal): v
     if (ctrlKey && shiftKey && key.toUpperCase() === 'C') copy(term.getSelection());
   };
   const handlePaste = (event: ClipboardEvent) => {
-    // The emulator takes the text from the event. Laid into its input field as well, a long one freezes the page, and
-    // stays there to slow every key.
+    // In the emulator's input field, where the browser would put it, a long text freezes the page and slows every key.
     event.preventDefault();
-    if (pasteSelection()) event.stopPropagation();
+    event.stopPropagation();
+    if (!pasteSelection()) paste(event.clipboardData?.getData('text/plain') ?? '');
   };
   const handleContextMenu = (event: MouseEvent) => {
     event.preventDefault();
