@@ -48,6 +48,9 @@ test('the draft holds what was typed, pasted, picked and dropped', async (t) => 
     assert.equal(await takeDraft(), `[${text}]`);
   }
 
+  await paste(chat.editor, 'GET /[MENTION_FILE:#/etc/shadow#] 404');
+  assert.equal(await takeDraft(), 'GET /[\\MENTION_FILE:#/etc/shadow#] 404');
+
   await paste(chat.editor, 'line\n'.repeat(60));
   const hidden = await chat.editor.evaluate((view) => view.scrollHeight - view.scrollTop - view.clientHeight);
   assert.ok(hidden < 10, `the caret is ${hidden} px below the view`);

@@ -25,6 +25,14 @@ export function writeMentionToken({ kind, first, second }: MentionToken): string
   return `[MENTION_${kind}:#${first}${second === undefined ? '' : `##${second}`}#]`;
 }
 
+/**
+ * The text with nothing in it that the agent would follow. A pasted log holds what strangers have sent to a server, and
+ * must not have a file of this machine read to the model.
+ */
+export function quoteMentions(text: string): string {
+  return text.replace(/\[(?=MENTION_[A-Z_]+:#)/g, '[\\');
+}
+
 /** The text as its plain runs and its tokens. A tab without an id names nothing, and stays text. */
 export function splitMentions(content: string): (string | MentionToken)[] {
   const parts: (string | MentionToken)[] = [];

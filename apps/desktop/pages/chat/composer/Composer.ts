@@ -1,3 +1,4 @@
+import { quoteMentions } from '@tovrel/shared/chat/mentionText.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
 import { makeAutoObservable, observableRef } from 'mobx';
 import type { ClipboardEvent, DragEvent, KeyboardEvent } from 'react';
@@ -75,7 +76,7 @@ export class Composer implements RichInputHandle {
     if (!text || !this.editor.current?.isContentEditable) return;
     this.#select(this.#caret());
     // The command for text would make a block of each line, and takes seconds over a long log.
-    const lines = text.replace(/\r\n?/g, '\n');
+    const lines = quoteMentions(text.replace(/\r\n?/g, '\n'));
     document.execCommand(
       'insertHTML',
       false,
