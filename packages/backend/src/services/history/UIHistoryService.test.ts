@@ -337,6 +337,8 @@ test('sessions can be renamed, branched, rolled back and deleted, in memory and 
   assert.equal(service.rollbackToMessage('s', 'gone'), 0);
   assert.equal(service.rollbackToMessage('s', 'q2'), 2);
   assert.deepEqual(contents('s'), ['First\n question', 'A']);
+  service.recordEvent('s', { type: 'rollback', messageId: 'a1' });
+  assert.deepEqual(contents('s'), ['First\n question']);
 
   service.deleteSessions(['s', ' ']);
   assert.deepEqual(contents('s'), []);

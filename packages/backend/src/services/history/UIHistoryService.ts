@@ -29,6 +29,12 @@ const MAX_FLUSH_DELAY_MS = 5000;
 const MAX_CACHED_SESSIONS = 32;
 
 /**
+ * The agent stores a request before it works on it, and cuts its history at once: after a crash, the chat must neither
+ * hide what the model still knows nor show what it has forgotten.
+ */
+const EVENTS_WRITTEN_AT_ONCE: readonly AgentEvent['type'][] = ['user_input', 'rollback'];
+
+/**
  * What the chat view shows of every conversation. The sessions in memory are the truth; the store trails them by a few
  * seconds at most.
  */
@@ -55,8 +61,9 @@ export class UIHistoryService {
     live.session.updatedAt = Date.now();
     const actions = projectAgentEvent(live, event);
     this.#scheduleFlush(sessionId);
-    // The agent stores a request before it works on it: after a crash, the chat must not hide what the model still knows.
-    if (event.type === 'user_input') log.attempt('Storing a request', undefined, () => this.flush(sessionId));
+    if (EVENTS_WRITTEN_AT_ONCE.includes(event.type)) {
+      log.attempt('Storing the chat view', undefined, () => this.flush(sessionId));
+    }
     return actions;
   }
 
