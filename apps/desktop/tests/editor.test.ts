@@ -124,6 +124,10 @@ test('a detached editor keeps its unsaved text through a reload, and follows its
   const window = await desktop.openWindow(() => panel.row('a.ini').dblclick());
   acceptQuestions(window);
   await window.locator('textarea:focus').waitFor();
+  // Whoever clicked into the window while the file was read can type all the same.
+  await window.locator('.file-editor').focus();
+  await window.evaluate(() => appStore.fileEditor.refresh());
+  await window.locator('textarea:focus').waitFor();
   await window.keyboard.type('new\n');
   await desktop.reload(window);
   await panel.choose('a.ini', 'Rename');

@@ -48,9 +48,10 @@ export const TextEditor = observer(function TextEditor({ store, panelId, find }:
       area.current.setSelectionRange(0, 0);
     }
   }, [text]);
-  // The user has opened a window for this text, and nothing else in it takes the keys.
+  // The user has opened a window for this text, and nothing else in it takes the keys. The panel itself may have the
+  // focus, from a click while the file was read.
   useEffect(() => {
-    if (store.isDetachedWindow && document.activeElement === document.body) area.current?.focus();
+    if (store.isDetachedWindow && document.activeElement?.contains(area.current)) area.current?.focus();
   }, [store]);
   const edit = (value: string) =>
     fileEditor.updateContent(applyEdit(fileEditor.content, value, area.current?.selectionEnd ?? 0, lineEnd));
