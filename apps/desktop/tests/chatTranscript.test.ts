@@ -133,7 +133,8 @@ const HOSTILE_ANSWERS = [
 ];
 
 test('a hostile answer runs nothing, fetches nothing and covers nothing', async (t) => {
-  const { page } = await startDesktop(t);
+  const desktop = await startDesktop(t);
+  const { page } = desktop;
   const chat = chatOf(page);
   const fetched: string[] = [];
   // Fonts, icon and overlays are read when the page gets round to them.
@@ -161,6 +162,14 @@ test('a hostile answer runs nothing, fetches nothing and covers nothing', async 
     'a a.rel a.target a.title chat-markdown__table code details details.open div https://evil.test/?secret img img.alt img.loading img.src p table tbody td tr',
   );
   assert.deepEqual([fetched, await page.evaluate(() => 'ran' in globalThis)], [[], false]);
+
+  desktop.expectProblem(/Maximum call stack size exceeded/);
+  await chat.show([
+    { id: 'deep', content: '<b>'.repeat(20_000) },
+    { id: 'next', content: 'still here' },
+  ]);
+  await chat.transcript.getByText('still here').waitFor();
+  await chat.transcript.getByText('<b><b>').waitFor();
 });
 
 test('a long transcript follows its end, keeps a reader on their line, and is searched and walked', async (t) => {

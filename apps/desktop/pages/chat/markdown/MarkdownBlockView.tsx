@@ -5,6 +5,7 @@ import rehypeRaw from 'rehype-raw';
 import rehypeSanitize from 'rehype-sanitize';
 import remarkGfm from 'remark-gfm';
 import { Badge } from '../../shell/kit/Badge.tsx';
+import { ErrorBoundary } from '../../shell/kit/ErrorBoundary.tsx';
 import { CopyButton } from '../CopyButton.tsx';
 import { ALLOWED_MARKUP, isEmbeddedPicture, keepAllowedUrl } from './allowedMarkup.ts';
 import { splitCode, splitTable } from './splitLongBlocks.ts';
@@ -47,16 +48,19 @@ export const MarkdownBlockView = memo(function MarkdownBlockView({ text, languag
   );
 });
 
+/** What is nested too deeply for the parser, as a model that repeats itself can write, is shown as it stands. */
 const Parsed = memo(function Parsed({ text, components }: { text: string; components: Components }) {
   return (
-    <Markdown
-      remarkPlugins={[remarkGfm]}
-      rehypePlugins={[...(text.includes('<') ? [rehypeRaw] : []), [rehypeSanitize, ALLOWED_MARKUP]]}
-      urlTransform={keepAllowedUrl}
-      components={components}
-    >
-      {text}
-    </Markdown>
+    <ErrorBoundary fallback={() => <FencedCode language="" text={text} />}>
+      <Markdown
+        remarkPlugins={[remarkGfm]}
+        rehypePlugins={[...(text.includes('<') ? [rehypeRaw] : []), [rehypeSanitize, ALLOWED_MARKUP]]}
+        urlTransform={keepAllowedUrl}
+        components={components}
+      >
+        {text}
+      </Markdown>
+    </ErrorBoundary>
   );
 });
 
