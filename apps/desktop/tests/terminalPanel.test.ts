@@ -46,8 +46,20 @@ test("find counts and steps, and only the user's own selection reaches the clipb
   await field.press('Escape');
   assert.equal(await terminal.view.locator('.xterm-find-result-decoration').count(), 0);
 
-  await page.mouse.click(word.x, word.y + 200, { button: 'right' });
+  const rightClick = () => page.mouse.click(word.x, word.y + 200, { button: 'right' });
+  await rightClick();
   await terminal.shows(/[$#] chosen$/m);
+
+  await page.keyboard.press('Control+u');
+  await terminal.run(`printf '\\e[?1000;1006hready\\n'; cat -v`);
+  await terminal.shows(/^ready$/m);
+  await rightClick();
+  await terminal.shows(/\[<2;\d+;\d+m/);
+  await page.evaluate(() => navigator.clipboard.writeText('shifted'));
+  await page.keyboard.down('Shift');
+  await rightClick();
+  await page.keyboard.up('Shift');
+  await terminal.shows(/\[<2;\d+;\d+mshifted$/m);
 });
 
 test('the menu copies, pastes and renames; links open; drops are typed; settings apply at once', async (t) => {

@@ -58,6 +58,9 @@ export function attachClipboard(target: ClipboardTarget, signal: AbortSignal): v
   };
   const handleContextMenu = (event: MouseEvent) => {
     event.preventDefault();
+    // A program that has the mouse gets the click, and may open a menu of its own that would take a paste for keys.
+    // Shift keeps the mouse here.
+    if (term.modes.mouseTrackingMode !== 'none' && !event.shiftKey) return;
     if (target.settings().rightClickToPaste) return pasteClipboard();
     const canCopy = term.getSelection().trim() !== '';
     const menu = { id: contextMenuId, canCopy, canPaste: true, canRename: true };
