@@ -46,20 +46,22 @@ test("find counts and steps, and only the user's own selection reaches the clipb
   await field.press('Escape');
   assert.equal(await terminal.view.locator('.xterm-find-result-decoration').count(), 0);
 
-  const rightClick = () => page.mouse.click(word.x, word.y + 200, { button: 'right' });
-  await rightClick();
+  const click = (button: 'middle' | 'right') => page.mouse.click(word.x, word.y + 200, { button });
+  await click('right');
   await terminal.shows(/[$#] chosen$/m);
 
   await page.keyboard.press('Control+u');
   await terminal.run(`printf '\\e[?1000;1006hready\\n'; cat -v`);
   await terminal.shows(/^ready$/m);
-  await rightClick();
+  await click('middle');
+  await terminal.shows(/\[<1;\d+;\d+m/);
+  await click('right');
   await terminal.shows(/\[<2;\d+;\d+m/);
   await page.evaluate(() => navigator.clipboard.writeText('shifted'));
   await page.keyboard.down('Shift');
-  await rightClick();
+  await click('right');
   await page.keyboard.up('Shift');
-  await terminal.shows(/\[<2;\d+;\d+mshifted$/m);
+  await terminal.shows(/^(\^\[\[<[12];\d+;\d+[Mm]){4}shifted$/m);
 });
 
 test('the menu copies, pastes and renames; links open; drops are typed; settings apply at once', async (t) => {

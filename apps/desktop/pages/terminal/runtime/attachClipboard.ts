@@ -56,11 +56,18 @@ export function attachClipboard(target: ClipboardTarget, signal: AbortSignal): v
     event.stopPropagation();
     if (!pasteSelection()) paste(event.clipboardData?.getData('text/plain') ?? '');
   };
+  /**
+   * A program that has the mouse gets the click, and may paste by itself or open a menu that would take a paste for
+   * keys. Shift keeps the mouse here.
+   */
+  const isForProgram = ({ shiftKey }: MouseEvent) => term.modes.mouseTrackingMode !== 'none' && !shiftKey;
+  // On Linux the browser pastes when the middle button is let go.
+  const handleMouseUp = (event: MouseEvent) => {
+    if (event.button === 1 && isForProgram(event)) event.preventDefault();
+  };
   const handleContextMenu = (event: MouseEvent) => {
     event.preventDefault();
-    // A program that has the mouse gets the click, and may open a menu of its own that would take a paste for keys.
-    // Shift keeps the mouse here.
-    if (term.modes.mouseTrackingMode !== 'none' && !event.shiftKey) return;
+    if (isForProgram(event)) return;
     if (target.settings().rightClickToPaste) return pasteClipboard();
     const canCopy = term.getSelection().trim() !== '';
     const menu = { id: contextMenuId, canCopy, canPaste: true, canRename: true };
@@ -68,6 +75,7 @@ export function attachClipboard(target: ClipboardTarget, signal: AbortSignal): v
   };
   mountEl.addEventListener('keydown', handleKeyDown, { capture: true, signal });
   mountEl.addEventListener('paste', handlePaste, { capture: true, signal });
+  mountEl.addEventListener('mouseup', handleMouseUp, { signal });
   mountEl.addEventListener('contextmenu', handleContextMenu, { signal });
 
   const actions = {
