@@ -140,6 +140,8 @@ for (const [shell, refused, several] of [
     const cases: [command: string, output: RegExp][] = [
       ['echo first', /^first$/],
       ['true', /^$/],
+      // fish marks the missing line end.
+      ['printf "no line end"', /^no line end⏎?$/],
       [refused!, /not allowed|Too many|yntax error/],
       [several!, /^one\ntwo$/],
     ];

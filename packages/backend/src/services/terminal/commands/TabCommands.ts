@@ -165,7 +165,9 @@ export class TabCommands {
   /** Where nobody reports, a command has ended when the prompt at which it was typed stands there again. */
   #awaitPrompt(command: TrackedCommand, prompt: string, looksUsual: boolean): void {
     const typedAt = this.#ring.offset;
-    const typedLine = this.#screen.cursorLine;
+    const screen = this.#screen;
+    const typedLine = screen.cursorLine;
+    const promptWidth = screen.cursorColumn;
     let seen = typedAt;
     const watch = setInterval(() => {
       const isQuiet = this.#ring.offset === seen && seen > typedAt;
@@ -175,7 +177,9 @@ export class TabCommands {
       const { wireCommand } = command.task;
       const isRefused = line.isGivenBack(prompt + wireCommand, typedLine);
       if (!isRefused && !(looksUsual && isSamePrompt(prompt, line.prompt))) return;
-      command.promptShown(isRefused ? wireCommand.split('\n').length : 1);
+      // The prompt follows an output without a line end on the same line.
+      const outputWidth = screen.textBeforeCursor.endsWith(prompt) ? screen.cursorColumn - promptWidth : 0;
+      command.promptShown(isRefused ? wireCommand.split('\n').length : 1, isRefused ? 0 : outputWidth);
       this.#finish(command, undefined);
       if (isRefused) this.shell.cancelShownLine();
     }, PROMPT_QUIET_MS / 2).unref();

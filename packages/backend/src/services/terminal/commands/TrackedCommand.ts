@@ -148,10 +148,10 @@ export class TrackedCommand {
     if (performance.now() < this.#begunAtMs + LAUNCH_MS) this.mayBeCancelled = true;
   }
 
-  /** A shell that reports nothing shows its prompt again; so many lines reach from there to the cursor. */
-  promptShown(lines: number): void {
+  /** A shell that reports nothing shows its prompt again, at that column; so many lines reach from there to the cursor. */
+  promptShown(lines: number, column: number): void {
     this.#endsInPrompt = true;
-    this.#capture?.promptReached(0, 1 - lines);
+    this.#capture?.promptReached(column, 1 - lines);
   }
 
   /** What the command has printed so far. */
