@@ -23,6 +23,13 @@ const PROMPT_QUIET_MS = 400;
 const MAX_ENDED_TASKS = 500;
 const MAX_ENDED_LENGTH = 10_000_000;
 
+/** How long fish must have left a block of `sh` on its line, for which it expects another end. */
+const HELD_BLOCK_MS = 1500;
+const SH_BLOCK_END = /[;\n]\s*(?:done|fi)\b/;
+
+const FOREIGN_BLOCK =
+  'Error: The shell of this tab does not know the loops and conditions of sh, and waited for the rest of this one. Nothing was run.';
+
 const ENDED_BEFORE_START = 'Error: The shell ended before it could take the command.';
 
 type FinishCallback = (result: TerminalCommandResult) => void;
@@ -169,11 +176,20 @@ export class TabCommands {
     const typedLine = screen.cursorLine;
     const promptWidth = screen.cursorColumn;
     let seen = typedAt;
+    let quietSince = performance.now();
     const watch = setInterval(() => {
       const isQuiet = this.#ring.offset === seen && seen > typedAt;
       seen = this.#ring.offset;
-      if (!isQuiet) return;
+      if (!isQuiet) {
+        quietSince = performance.now();
+        return;
+      }
       const { line } = this.shell;
+      if (this.#isHeldBlock(command, typedLine) && performance.now() - quietSince > HELD_BLOCK_MS) {
+        this.#finish(command, undefined, wholeOutput(FOREIGN_BLOCK));
+        this.shell.cancelShownLine();
+        return;
+      }
       const { wireCommand } = command.task;
       const isRefused = line.isGivenBack(prompt + wireCommand, typedLine);
       if (!isRefused && !(looksUsual && isSamePrompt(prompt, line.prompt))) return;
@@ -184,6 +200,14 @@ export class TabCommands {
       if (isRefused) this.shell.cancelShownLine();
     }, PROMPT_QUIET_MS / 2).unref();
     command.ended.addEventListener('abort', () => clearInterval(watch));
+  }
+
+  /** Whether the line editor goes on below the command, of which the next one would become a part. */
+  #isHeldBlock({ isAccepted, task }: TrackedCommand, typedLine: number): boolean {
+    const screen = this.#screen;
+    const isEditing = screen.isEditingLine && !screen.isAlternate && !isAccepted && !this.shell.isPosix;
+    const isBelow = screen.cursorLine > typedLine && screen.textBeforeCursor.trim() === '';
+    return isEditing && isBelow && SH_BLOCK_END.test(task.command);
   }
 
   #awaitEnd(command: TrackedCommand, token: CommandTrackingToken | undefined): void {
