@@ -89,7 +89,8 @@ test('an id that is created twice has one session, with the later size', async (
 
 test('a local shell that ends is followed by another one in the same tab', async () => {
   const { service, localBackend, events } = create();
-  await service.createTerminal(local('a'));
+  // Too narrow for the greeting, which would stand between the texts on a busy machine.
+  await service.createTerminal(local('a', { cols: 20 }));
   const first = localBackend.session;
   first.print('before');
   first.end(0);
