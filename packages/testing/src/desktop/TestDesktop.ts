@@ -165,7 +165,8 @@ export class TestDesktop {
   }
 
   async #whenReady(page: Page): Promise<void> {
-    await page.waitForLoadState('domcontentloaded');
+    // On a busy machine, pages from their sources are thousands of requests.
+    await page.waitForLoadState('domcontentloaded', { timeout: PATIENCE_MS });
     await page.evaluate(WHEN_READY);
   }
 }
