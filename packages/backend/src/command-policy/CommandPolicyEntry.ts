@@ -7,6 +7,8 @@ export interface CommandPolicyEntry {
    * question the command, but never allow it: whoever allows `ls *` has not allowed `sudo ls`.
    */
   runs?: string[];
+  /** Texts for what the shell might run, where the line cannot be read: a ban on one of them is asked about. */
+  mayRun?: string[];
   /** The entry may hide further commands, so that it is never allowed without asking. */
   uncertain?: boolean;
 }

@@ -82,6 +82,7 @@ test('a ban meets what the shell would run, however it is written', async (t) =>
     'sudo /bin/rm x',
     'time { rm x; }',
     'time ! rm x',
+    '! ! rm x',
     'time if true; then rm x; fi',
     'time if rm x; then :; fi',
     'coproc rm x',
@@ -89,7 +90,10 @@ test('a ban meets what the shell would run, however it is written', async (t) =>
     'ls #\rrm x',
   ];
   for (const line of banned) assert.equal(await store.evaluate(line, 'smart'), 'deny', line);
+  const misread = ['for i in 1; { rm x; }', '((ls); "rm" x)', '{fd}>x sudo /bin/rm x'];
+  for (const line of misread) assert.equal(await store.evaluate(line, 'smart'), 'ask', line);
   const harmless = [
+    'Get-ChildItem | ForEach-Object { $_.Name }',
     `echo 'a; rm x'`,
     `cat <<'END'\n$(rm x)\nrm x\nEND`,
     'cat <<END\nrm x\nEND',

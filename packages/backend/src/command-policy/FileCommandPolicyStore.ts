@@ -185,7 +185,7 @@ export class FileCommandPolicyStore implements CommandPolicy {
 }
 
 function judge(
-  { patterns, runs = [], uncertain }: CommandPolicyEntry,
+  { patterns, runs = [], mayRun = [], uncertain }: CommandPolicyEntry,
   lists: CommandPolicyLists,
   fallback: CommandPolicyDecision,
 ): CommandPolicyDecision {
@@ -193,7 +193,8 @@ function judge(
   if (matchesList(texts, lists.denylist)) return 'deny';
   if (matchesList(texts, lists.asklist)) return 'ask';
   const decision = matchesList(patterns, lists.allowlist) ? 'allow' : fallback;
-  return uncertain && decision === 'allow' ? 'ask' : decision;
+  const isDoubtful = uncertain || matchesList(mayRun, [...lists.denylist, ...lists.asklist]);
+  return isDoubtful && decision === 'allow' ? 'ask' : decision;
 }
 
 function matchesList(texts: readonly string[], rules: readonly string[]): boolean {

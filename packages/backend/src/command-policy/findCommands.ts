@@ -38,6 +38,8 @@ export interface FoundCommands {
   hasNamelessStatement: boolean;
   /** The shell may run more than was found. */
   isUncertain: boolean;
+  /** Lines on which the grammar fails, so that it may take a command in them for an argument. */
+  misreadLines: string[];
 }
 
 /**
@@ -50,18 +52,16 @@ export function findCommands(parser: Parser, line: string, depth = 0): FoundComm
     behindKeywords: [],
     hasNamelessStatement: false,
     isUncertain: depth > MAX_DEPTH,
+    misreadLines: [],
   };
   if (found.isUncertain) return found;
   const readInner = (inner: string, into: string[][]) => {
-    const { commands, behindKeywords, hasNamelessStatement, isUncertain } = findCommands(
-      parser,
-      inner,
-      depth + 1,
-    );
-    into.push(...commands);
-    found.behindKeywords.push(...behindKeywords);
-    found.hasNamelessStatement ||= hasNamelessStatement;
-    found.isUncertain ||= isUncertain;
+    const within = findCommands(parser, inner, depth + 1);
+    into.push(...within.commands);
+    found.behindKeywords.push(...within.behindKeywords);
+    found.hasNamelessStatement ||= within.hasNamelessStatement;
+    found.isUncertain ||= within.isUncertain;
+    found.misreadLines.push(...within.misreadLines);
   };
   // The grammar passes over a substitution that begins an indented line of a here-document.
   const source = line.includes('<<') ? line.replace(/\n[ \t]+(?=\$)/g, '\n') : line;
@@ -91,6 +91,7 @@ export function findCommands(parser: Parser, line: string, depth = 0): FoundComm
       // It also loses the commands after `cat <<END;` on the same line, but not without the document.
       const bare = withoutHereDocuments(source);
       if (bare !== source) readInner(bare, commands);
+      else found.misreadLines.push(source);
     }
     const plain = withoutKeywords(tree.rootNode, source);
     if (plain !== source) readInner(plain, found.behindKeywords);

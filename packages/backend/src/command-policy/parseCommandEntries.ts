@@ -7,6 +7,9 @@ import { commandName, wrappedCommand } from './wrappedCommand.ts';
 /** `sudo env sudo env ...` is no command that anybody runs; the limit keeps it from costing anything. */
 const MAX_WRAPPERS = 8;
 
+/** No rule names more words, and each of a long line is read as often as this says. */
+const MAX_POSSIBLE_WORDS = 20;
+
 /** Builtins that take names of variables or compute numbers, and so run what a subscript among their words holds. */
 const TAKES_SUBSCRIPTS =
   /^(declare|exit|export|let|local|printf|read|readonly|return|set|shift|test|typeset|unset|vared|wait)$/;
@@ -17,7 +20,7 @@ export async function parseCommandEntries(
   command: string,
   shortForm: ShortForm,
 ): Promise<CommandPolicyEntry[]> {
-  const { commands, behindKeywords, hasNamelessStatement, isUncertain } = findCommands(
+  const { commands, behindKeywords, hasNamelessStatement, isUncertain, misreadLines } = findCommands(
     await getBashParser(),
     command,
   );
@@ -28,8 +31,19 @@ export async function parseCommandEntries(
     entries[0].runs?.push(...patterns, ...(runs ?? []));
     entries[0].uncertain ||= uncertain;
   }
-  if (hasNamelessStatement || isUncertain) entries.push({ patterns: [], uncertain: isUncertain });
+  if (hasNamelessStatement || isUncertain) {
+    const mayRun = toEntries(misreadLines.flatMap(possibleCommands)).flatMap(({ runs = [] }) => runs);
+    entries.push({ patterns: [], mayRun, uncertain: isUncertain });
+  }
   return entries;
+}
+
+/** Every word may begin a command, which ends at the next separator. */
+function possibleCommands(line: string): string[][] {
+  return line.split(/[;&|(){}`\n]/).flatMap((piece) => {
+    const words = piece.match(/\S+/g) ?? [];
+    return words.map((_, start) => words.slice(start, start + MAX_POSSIBLE_WORDS));
+  });
 }
 
 function toEntry(tokens: string[], shortForm: ShortForm): CommandPolicyEntry {

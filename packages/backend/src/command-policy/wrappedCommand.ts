@@ -17,6 +17,8 @@ const WRAPPERS: ReadonlyMap<string, RegExp> = new Map([
   ['nice', /^(-[^-n]*n|--adjustment)$/],
   ['timeout', /^(-[^-ks]*[ks]|--(kill-after|signal))$/],
   ['xargs', /^(-[^-adEILnPs]*[adEILnPs]|--(arg-file|delimiter|max-args|max-chars|max-procs))$/],
+  // The grammar takes a second one for a command.
+  ['!', /^$/],
   // These are zsh's own.
   ['noglob', /^$/],
   ['nocorrect', /^$/],
