@@ -67,15 +67,6 @@ test('preferences, theme, rules and workflow are stored as they are chosen', asy
     ['tovrel-light', 100, 0, 'safe', 2147483647],
   );
   assert.deepEqual(Object.values(stored.experimental), [true, true, true, true, true]);
-
-  // A window begins in the colours of the last one, long before it has read the settings.
-  await page.addInitScript(() =>
-    document.addEventListener('DOMContentLoaded', () => {
-      document.title = document.documentElement.style.colorScheme;
-    }),
-  );
-  await page.reload({ waitUntil: 'domcontentloaded' });
-  assert.equal(await page.title(), 'light');
 });
 
 test('tools and skills are switched, and the chosen skill is the one opened and deleted', async (t) => {

@@ -5,10 +5,7 @@ import { applyAppThemeFromTerminalScheme } from '../../shell/themes/applyAppThem
 import { type TerminalWidgetTheme, toTerminalWidgetTheme } from '../../shell/themes/toTerminalWidgetTheme.ts';
 import { orLogged } from '../storeLog.ts';
 import { STORE_OPTIONS } from '../storeOptions.ts';
-import { sharedStore } from '../windows/textStores.ts';
 import type { SettingsCopy } from './SettingsCopy.ts';
-
-const LAST_COLORS_KEY = 'korvash.lastColors';
 
 /** The window's colours and language. Both follow from the settings, so they go back with a write that fails. */
 export class Appearance {
@@ -31,17 +28,11 @@ export class Appearance {
     return toTerminalWidgetTheme(this.scheme);
   }
 
-  /** Keeps the page in step with the settings; until there are any, it has the colours of the last window. */
+  /** Keeps the page in step with the settings from the moment that there are any. */
   follow(): void {
-    const { style } = document.documentElement;
-    style.cssText = sharedStore.get(LAST_COLORS_KEY) ?? '';
     reaction(
       () => this.#copy.settings && this.scheme,
-      (scheme) => {
-        if (!scheme) return;
-        applyAppThemeFromTerminalScheme(scheme);
-        sharedStore.set(LAST_COLORS_KEY, style.cssText);
-      },
+      (scheme) => scheme && applyAppThemeFromTerminalScheme(scheme),
     );
     reaction(
       () => this.#copy.settings?.language,
