@@ -23,10 +23,14 @@ interface SerialSession {
 /** Connects tabs to devices on serial lines. */
 export class SerialBackend implements TerminalBackend {
   readonly #sessions = new Map<string, SerialSession>();
+  /** By path, the ports of killed tabs: the system lets nobody else have one until it is closed. */
+  readonly #closings = new Map<string, Promise<void>>();
 
   async spawn(config: TerminalConfig): Promise<string> {
     if (config.type !== 'serial') throw new Error('SerialBackend only supports serial connections');
-    const port = openPort(await loadSerialPort(), config);
+    const Port = await loadSerialPort();
+    await this.#closings.get(config.path);
+    const port = openPort(Port, config);
     const session: SerialSession = { port, state: 'live', controlLines: {} };
     const id = `serial-${randomUUID()}`;
     this.#sessions.set(id, session);
@@ -62,7 +66,7 @@ export class SerialBackend implements TerminalBackend {
     this.#sessions.delete(ptyId);
     session.onData = undefined;
     end(session, 'closed', 0);
-    closePort(session.port);
+    this.#closings.set(session.port.path, closePort(session.port));
   }
 
   onData(ptyId: string, callback: (data: string) => void): void {
@@ -184,9 +188,13 @@ function end(session: SerialSession, state: 'closed' | 'failed', exitCode: numbe
   session.onExit?.(exitCode, -1);
 }
 
-function closePort(port: SerialPort): void {
-  // A port that is still opening would stay open, and its device busy, after its tab is gone.
-  if (port.opening) port.once('open', () => closePort(port));
-  // Only what is gone already cannot be closed.
-  else if (port.isOpen) port.close(() => {});
+/** Resolves when the port is free. */
+function closePort(port: SerialPort): Promise<void> {
+  return new Promise((resolve) => {
+    // A port that is still opening would stay open, and its device busy, after its tab is gone.
+    if (port.opening) port.once('open', () => resolve(closePort(port))).once('error', () => resolve());
+    // Only what is gone already cannot be closed.
+    else if (port.isOpen) port.close(() => resolve());
+    else resolve();
+  });
 }
