@@ -7,7 +7,7 @@ import { commandName, wrappedCommand } from './wrappedCommand.ts';
 /** `sudo env sudo env ...` is no command that anybody runs; the limit keeps it from costing anything. */
 const MAX_WRAPPERS = 8;
 
-/** No rule names more words, and each of a long line is read as often as this says. */
+/** How many words of each possible command are compared with the rules; no rule names more. */
 const MAX_POSSIBLE_WORDS = 20;
 
 /** Builtins that take names of variables or compute numbers, and so run what a subscript among their words holds. */
