@@ -3,6 +3,10 @@ import { spawnSync } from 'node:child_process';
 import { accessSync, constants, readdirSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 
+/** Machines often install something by themselves soon after their start, and only one installer works at a time. */
+const INSTALLER_WAIT_S = 600;
+const LISTS_WAIT_S = 60;
+
 export const root = join(import.meta.dirname ?? new URL('.', import.meta.url).pathname, '..');
 
 /** A command that fails ends this process too. */
@@ -37,7 +41,14 @@ export function installPackages(purpose, packages) {
   console.log(`Installing ${purpose}: ${packages.join(', ')}`);
   // Nobody may be there to answer a package's questions.
   process.env.DEBIAN_FRONTEND ??= 'noninteractive';
-  run('apt-get', ['update', '-qq']);
-  run('apt-get', ['install', '-y', '-qq', '--no-install-recommends', ...packages]);
+  refreshPackageLists();
+  const options = ['-y', '-qq', '--no-install-recommends', '-o', `DPkg::Lock::Timeout=${INSTALLER_WAIT_S}`];
+  run('apt-get', ['install', ...options, ...packages]);
   return true;
+}
+
+/** Unlike an installation, this does not wait by itself. Old lists may do, so the installation has the last word. */
+function refreshPackageLists() {
+  const update = () => spawnSync('apt-get', ['update', '-qq'], { stdio: 'inherit' }).status === 0;
+  for (let waited = 0; !update() && waited < LISTS_WAIT_S; waited += 5) spawnSync('sleep', ['5']);
 }
