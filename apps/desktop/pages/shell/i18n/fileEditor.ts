@@ -25,6 +25,10 @@ export const fileEditor = {
     'Current file has unsaved changes. Continue without saving?',
     '当前文件有未保存的更改。要不保存并继续吗？',
   ],
+  changedFileConfirm: [
+    'This file has changed since it was opened or saved here. Replace it with your text?',
+    '此文件在此处打开或保存之后已被更改。要用你的文本替换它吗？',
+  ],
   fileSaved: ['File saved.', '文件已保存。'],
   saveErrorFallback: ['Failed to save file.', '文件保存失败。'],
   lossySaveRefused: [

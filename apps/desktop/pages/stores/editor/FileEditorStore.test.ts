@@ -44,6 +44,7 @@ test('a save vouches only for the text that it wrote', async (t) => {
   const writes = host.defer('filesystem:writeTextFile');
   const saveWhile = async (meanwhile: () => unknown, failure?: Error) => {
     const saving = editor.save();
+    await host.settled();
     await meanwhile();
     if (failure) writes.at(-1)!.reject(failure);
     else writes.at(-1)!.resolve({ ok: true });
@@ -60,6 +61,31 @@ test('a save vouches only for the text that it wrote', async (t) => {
     true,
     null,
   ]);
+});
+
+test('a save asks before it replaces what somebody else has written', async (t) => {
+  const { host, editor, open, confirm } = await openEditor(t);
+  let file = 'as opened';
+  host.handlers['filesystem:readTextFile'] = (_tab, path) => ({ ...text(path), content: file });
+  host.handlers['filesystem:writeTextFile'] = (_tab, _path, content) => {
+    file = content;
+    return { ok: true };
+  };
+  const save = async (mine: string) => {
+    editor.updateContent(mine);
+    return [await editor.save(), editor.dirty, file, confirm.mock.callCount()];
+  };
+  await open('/a');
+  assert.deepEqual(await save('mine'), [true, false, 'mine', 0]);
+  file = 'theirs';
+  confirm.mock.mockImplementation(() => false);
+  assert.deepEqual(await save('mine, too'), [false, true, 'theirs', 1]);
+  confirm.mock.mockImplementation(() => true);
+  assert.deepEqual(await save('mine, too'), [true, false, 'mine, too', 2]);
+  host.handlers['filesystem:readTextFile'] = () => {
+    throw new Error('File not found: /a');
+  };
+  assert.deepEqual(await save('back'), [true, false, 'back', 2]);
 });
 
 test('the document goes along when its file or a directory above it is renamed, and only then', async (t) => {

@@ -1,5 +1,6 @@
 import type { PathRename } from '@tovrel/shared/desktop/filesystem.ts';
 import type { TextFileEncoding } from '@tovrel/shared/terminals/files.ts';
+import { checksum } from '@tovrel/shared/util/checksum.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { makeAutoObservable, runInAction } from 'mobx';
 import type { LayoutStore } from '../../layout/store/LayoutStore.ts';
@@ -40,6 +41,8 @@ export class FileEditorStore {
   lossy = false;
   /** What `save` writes; plain UTF-8 without one. */
   fileEncoding: TextFileEncoding | undefined = undefined;
+  /** Of the text that the file held when it was last read or saved here. */
+  savedChecksum: number | undefined = undefined;
   /** A save is under way. */
   busy = false;
   errorMessage: string | null = null;
@@ -102,6 +105,8 @@ export class FileEditorStore {
     this.busy = true;
     const version = this.documentVersion;
     try {
+      if (!(await this.#confirmReplace(terminalId, filePath, content)))
+        return this.#settleSave(version, false);
       await korvash.filesystem.writeTextFile(terminalId, filePath, content, fileEncoding);
     } catch (error) {
       return this.#settleSave(version, false, () => {
@@ -110,8 +115,19 @@ export class FileEditorStore {
     }
     return this.#settleSave(version, true, () => {
       this.dirty = this.content !== content;
+      this.savedChecksum = checksum(content);
       this.statusMessage = this.#texts.fileSaved;
     });
+  }
+
+  /** True when a save replaces only what was read or saved here, or the user agrees to lose the rest. */
+  async #confirmReplace(terminalId: string, filePath: string, text: string): Promise<boolean> {
+    const { savedChecksum } = this;
+    // What cannot be read is left to the save, which brings a deleted file back and else tells what is wrong.
+    const { content } = await korvash.filesystem
+      .readTextFile(terminalId, filePath, { maxBytes: MEDIA_PREVIEW_MAX_BYTES })
+      .catch(() => ({ content: text }));
+    return content === text || checksum(content) === savedChecksum || confirm(this.#texts.changedFileConfirm);
   }
 
   /** Goes along when the file, or a directory above it, gets another name: a save would bring the old one back. */
@@ -125,8 +141,7 @@ export class FileEditorStore {
   }
 
   captureSnapshot(): FileEditorSnapshot {
-    const { terminalId, filePath, mode, content, dirty, lossy, fileEncoding, errorMessage, statusMessage } =
-      this;
+    const { terminalId, filePath, mode, content, dirty, lossy, fileEncoding, savedChecksum } = this;
     return {
       terminalId,
       filePath,
@@ -135,8 +150,9 @@ export class FileEditorStore {
       dirty,
       ...(lossy && { lossy }),
       ...(fileEncoding && { fileEncoding }),
-      errorMessage,
-      statusMessage,
+      ...(savedChecksum !== undefined && { savedChecksum }),
+      errorMessage: this.errorMessage,
+      statusMessage: this.statusMessage,
     };
   }
 
@@ -174,17 +190,24 @@ export class FileEditorStore {
     return this.mode !== 'error';
   }
 
-  #settleSave(version: number, saved: boolean, note: () => void): boolean {
+  #settleSave(version: number, saved: boolean, note?: () => void): boolean {
     if (version !== this.documentVersion) return saved;
     runInAction(() => {
       this.busy = false;
-      note();
+      note?.();
     });
     return saved;
   }
 
   #show(shown: ShownDocument): void {
-    const blank = { contentBase64: '', mimeType: '', fileSize: 0, fileEncoding: undefined, busy: false };
+    const blank = {
+      contentBase64: '',
+      mimeType: '',
+      fileSize: 0,
+      fileEncoding: undefined,
+      savedChecksum: undefined,
+      busy: false,
+    };
     runInAction(() => {
       this.documentVersion++;
       Object.assign(this, blank, shown, { lossy: shown.lossy === true });
@@ -201,7 +224,15 @@ async function readDocument(terminalId: string, filePath: string): Promise<Parti
       filePath,
       limit,
     );
-    return { mode, filePath: path, content, fileSize: size, lossy, fileEncoding };
+    return {
+      mode,
+      filePath: path,
+      content,
+      fileSize: size,
+      lossy,
+      fileEncoding,
+      savedChecksum: checksum(content),
+    };
   }
   const limit = { maxBytes: MEDIA_PREVIEW_MAX_BYTES };
   const { path, contentBase64, mimeType, size } = await korvash.filesystem.readFileBase64(

@@ -16,6 +16,8 @@ export interface FileEditorSnapshot {
   /** Some bytes of the file did not decode; the text must not be saved in any window. */
   lossy?: true;
   fileEncoding?: TextFileEncoding;
+  /** Of the text that the file held when it was last read or saved. */
+  savedChecksum?: number;
   errorMessage: string | null;
   statusMessage: string | null;
 }
@@ -53,6 +55,7 @@ export function normalizeFileEditorSnapshot(value: unknown): FileEditorSnapshot 
     dirty: isText && given.dirty === true,
     ...(isText && given.lossy === true && { lossy: true }),
     ...(isText && fileEncoding && { fileEncoding }),
+    ...(isText && typeof given.savedChecksum === 'number' && { savedChecksum: given.savedChecksum }),
     ...messages,
   };
 }
