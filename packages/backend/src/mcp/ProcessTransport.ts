@@ -2,7 +2,7 @@ import type { ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
 import { PassThrough } from 'node:stream';
 import { setTimeout as delay } from 'node:timers/promises';
-import { ReadBuffer, serializeMessage } from '@modelcontextprotocol/sdk/shared/stdio.js';
+import { deserializeMessage, serializeMessage } from '@modelcontextprotocol/sdk/shared/stdio.js';
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import type { JSONRPCMessage } from '@modelcontextprotocol/sdk/types.js';
 import { spawn } from 'cross-spawn';
@@ -10,6 +10,8 @@ import { endFamily, OWN_FAMILY } from '../util/processes/processFamily.ts';
 
 /** How long a server may take to end by itself, and again after it was told to. */
 const GRACE_MS = 2000;
+/** The longest message that a server may send. */
+const MAX_MESSAGE_BYTES = 10 * 1024 * 1024;
 
 export interface ServerProgram {
   command: string;
@@ -31,7 +33,9 @@ export class ProcessTransport implements Transport {
   failure: Error | undefined;
 
   readonly #program: ServerProgram;
-  readonly #input = new ReadBuffer();
+  /** The pieces of a message whose line has not ended. Joining them at each new piece would stop the host for seconds. */
+  #begun: Buffer[] = [];
+  #begunBytes = 0;
   readonly #ended = Promise.withResolvers<void>();
   #child: ChildProcess | undefined;
   #closing: Promise<void> | undefined;
@@ -81,23 +85,35 @@ export class ProcessTransport implements Transport {
   }
 
   #receive(chunk: Buffer): void {
-    if (this.failure) return;
-    try {
-      this.#input.append(chunk);
-    } catch (error) {
-      this.failure = error as Error;
-      void this.close();
-      return;
+    let start = 0;
+    for (let end = chunk.indexOf('\n'); end >= 0; end = chunk.indexOf('\n', start)) {
+      this.#keep(chunk.subarray(start, end));
+      if (this.failure) return;
+      this.#takeMessage();
+      start = end + 1;
     }
-    for (let hasMore = true; hasMore; ) {
-      try {
-        const message = this.#input.readMessage();
-        hasMore = message !== null;
-        if (message) this.onmessage?.(message);
-      } catch (error) {
-        // Some servers print other lines between their messages.
-        this.onerror?.(error as Error);
-      }
+    this.#keep(chunk.subarray(start));
+  }
+
+  #keep(piece: Buffer): void {
+    if (this.failure) return;
+    this.#begun.push(piece);
+    this.#begunBytes += piece.length;
+    if (this.#begunBytes <= MAX_MESSAGE_BYTES) return;
+    this.failure = new Error(`The server's answer exceeded ${MAX_MESSAGE_BYTES} bytes.`);
+    this.#begun = [];
+    void this.close();
+  }
+
+  #takeMessage(): void {
+    const line = Buffer.concat(this.#begun).toString();
+    this.#begun = [];
+    this.#begunBytes = 0;
+    try {
+      this.onmessage?.(deserializeMessage(line));
+    } catch (error) {
+      // Some servers print other lines between their messages.
+      this.onerror?.(error as Error);
     }
   }
 }
