@@ -112,6 +112,15 @@ test('a tab that dies ends the wait at once and says so', async (t) => {
   assert.equal(finished.type === 'command_finished' && finished.exitCode, 137);
 });
 
+test('a tab that the user closes under a command is named as the reason', async (t) => {
+  const { terminalService, tab } = await openBashTab(t);
+  const { context } = createToolContext(terminalService);
+  const answer = runCommand({ tabIdOrName: 'Local', command: 'echo ready; read line' }, context);
+  await untilPrinted(terminalService, tab.id, 'ready\r\n');
+  terminalService.kill(tab.id);
+  assert.match(await answer, /^The terminal tab "Local" was closed before the command had ended/);
+});
+
 test('keys reach the program in the tab: a password prompt and an interrupt', async (t) => {
   const { terminalService, tab } = await openBashTab(t);
   const { context, records } = createToolContext(terminalService);
