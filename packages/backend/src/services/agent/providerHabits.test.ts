@@ -123,17 +123,28 @@ test('tool calls are told apart however they are streamed', async (t) => {
   }
 });
 
-test('a chat goes on after a call of a tool that nobody has', async (t) => {
+test('a chat goes on after calls of tools that nobody has, and of tools without arguments that can be read', async (t) => {
   const { host, model } = await startAgentHost(t, { settings });
   model
     .expect([
       { call: 'functions.read file', args: {} },
       { call: `multi_${'x'.repeat(80)}`, args: {} },
+      // Without arguments, it would ask every host.
+      { call: 'collect_facts', args: '{"targets":["web' },
     ])
+    .expect([fragment({ index: 0, id: 'x', function: { arguments: '{"lines":5}' } })])
     .expect('Done.');
   await host.gateway.dispatchTask('chat', 'Look');
   const results = host.storedMessages('chat').filter(({ type }) => type === 'tool');
-  assert.equal(results[0]?.data.content, 'Tool "functions.read file" is not supported.');
+  assert.deepEqual(
+    results.map(({ data }) => String(data.content).replace(/ object\..*/, '')),
+    [
+      'Tool "functions.read file" is not supported.',
+      `Tool "multi_${'x'.repeat(80)}" is not supported.`,
+      'Parameter validation error for collect_facts: The arguments are not a JSON',
+      'Tool "unnamed" is not supported.',
+    ],
+  );
   assert.equal(host.storedMessages('chat').at(-1)?.data.content, 'Done.');
 });
 

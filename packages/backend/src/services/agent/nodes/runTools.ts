@@ -45,7 +45,7 @@ function isParallelBatch(toolCalls: readonly ChatToolCall[], { runtime }: AgentR
   return (
     canRunInParallel(toolCalls) &&
     countFleetToolsInBatch(toolCalls) <= 1 &&
-    toolCalls.every((call) => isDispatchedByName(call, runtime.pluginTools))
+    toolCalls.every((call) => !call.error && isDispatchedByName(call, runtime.pluginTools))
   );
 }
 
@@ -64,13 +64,15 @@ async function runToolCall(
   run: AgentRun,
   history: readonly ChatMessage[],
 ): Promise<string> {
-  const { name, args } = call;
+  const { name, args, error } = call;
   if (name === 'skill') return runSkillCall(args, context, run.runtime.services.skillService);
   if (name === 'create_skill') return runCreateSkillCall(args, context, run.runtime.services.skillService);
   const tool = toolImplementations[name];
   if (!tool) return runPluginTool(call, run);
 
   try {
+    // Without its arguments a tool might do more than the model meant, such as look at every host.
+    if (error) throw new Error(error);
     const validArgs = validateToolArguments(tool.schema, args);
     if (name === 'write_stdin') {
       const refusal = await auditWriteStdin(validArgs, context, run, history);

@@ -12,11 +12,13 @@ const INTERRUPTED_RESULTS = {
 };
 
 /** The answer to a tool call, under the id that the call's events carry. */
-export function createToolMessage(toolCall: ChatToolCall, messageId: string, content: string): ChatMessage {
+export function createToolMessage(toolCall: ChatToolCall, messageId: string, result: string): ChatMessage {
+  // A tool that was given nothing only says what it misses, and the model would make the same call again.
+  const reason = toolCall.error && !result.includes(toolCall.error) ? `${toolCall.error}\n` : '';
   return {
     type: 'tool',
     data: {
-      content,
+      content: reason + result,
       tool_call_id: toolCall.id ?? '',
       name: toolCall.name,
       additional_kwargs: { [MESSAGE_ID_KEY]: messageId },

@@ -41,10 +41,14 @@ export class ToolCallAssembler {
       // A result can only refer to a call with an id; some local servers give none. The chat may go on with a stricter
       // provider, of which some take nine letters and digits and nothing else.
       call.id ||= randomUUID().replaceAll('-', '').slice(0, 9);
-      const { id, name, args } = call;
+      const { id, args } = call;
       const text = args.join('');
+      // A fragment that says nothing is no call.
+      if (!call.name && text.trim() === '') continue;
+      // No tool has this name, and the result that says so tells the model of its mistake.
+      const name = call.name || 'unnamed';
       const parsed = parseArguments(text);
-      if (name && parsed) valid.push({ id, name, args: parsed, type: 'tool_call' });
+      if (parsed) valid.push({ id, name, args: parsed, type: 'tool_call' });
       else invalid.push({ id, name, args: text, error: 'The arguments are not a JSON object.' });
     }
     return {
