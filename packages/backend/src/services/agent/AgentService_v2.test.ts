@@ -72,7 +72,7 @@ test('a message runs several tools in the tab and ends with an answer', async (t
   assert.match(transcript(host)[2]!, /sum=42/);
   assert.deepEqual(lines[3], 'agent:  [write_file,read_file,read_file]');
   assert.match(transcript(host)[5]!, /00001\| hello/);
-  assert.match(transcript(host)[6]!, /filePath/, 'the model reads what its call lacks');
+  assert.match(transcript(host)[6]!, /not a JSON object.*filePath/s, 'the model reads what its call lacks');
   assert.equal(lines.at(-1), 'agent: It is done.');
 
   const seen = host.events.map(({ event }) => event.type).filter((type) => type !== 'tokens_count');
@@ -129,6 +129,20 @@ for (const [accident, { answers, said, alerts }] of Object.entries(ACCIDENTS)) {
     await assertGoesOn(started);
   });
 }
+
+test('a run that ends before its work is done says why', async (t) => {
+  const { host, model } = await startAgentHost(t, { settings: { tools: { builtIn: { wait: false } } } });
+  const cases: [AnswerPart[], RegExp][] = [
+    [['The ans', { finish: 'length' }], /output limit/],
+    [['The ans', { finish: 'content_filter' }], /content filter/],
+    [[{ call: 'wait', args: { seconds: 5 } }], /"wait", which is switched off in the settings/],
+  ];
+  for (const [index, [answer, reason]] of cases.entries()) {
+    model.expect(answer);
+    await host.gateway.dispatchTask(`${index}`, 'Answer');
+    assert.match(host.eventsOf(`${index}`, 'alert').at(-1)!.message, reason);
+  }
+});
 
 test('a branch from an answer that took several attempts shows the whole answer', async (t) => {
   const { host, model } = await startAgentHost(t);

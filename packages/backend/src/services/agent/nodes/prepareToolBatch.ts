@@ -1,10 +1,17 @@
 import { randomUUID } from 'node:crypto';
+import { getFinishReasons } from '../../AgentHelper/utils/streaming/finishReasons.ts';
 import { endedInEmptyToolCallFinish } from '../../AgentHelper/utils/streaming/streamedResponse.ts';
 import type { AgentRun } from '../run/AgentRun.ts';
 import type { AgentState, AgentStateUpdate } from '../run/AgentState.ts';
 import { ackQueuedInsertionMessagesInState } from '../run/queuedInsertions.ts';
 import { chooseToolCalls } from '../toolCalls/toolBatches.ts';
 import { cleanupModelToolCallMetadata } from '../toolCalls/toolMessages.ts';
+
+/** What is said behind an answer that is not complete, by its finish reason. */
+const CUT_OFF: Partial<Record<string, string>> = {
+  length: 'The answer is incomplete: the model has reached its output limit. Ask it to go on.',
+  content_filter: "The answer is incomplete: the provider's content filter has ended it.",
+};
 
 /** Decides which calls of the model's answer run; the history keeps no trace of the others. */
 export function prepareToolBatch({ messages }: AgentState, run: AgentRun): AgentStateUpdate {
@@ -21,9 +28,15 @@ export function prepareToolBatch({ messages }: AgentState, run: AgentRun): Agent
     });
     return { pendingToolCalls: [] };
   }
-  // Calls whose arguments are cut off or misspelt run without any, so that the model learns of its mistake.
+  // Calls whose arguments are cut off or misspelt are answered too, so that the model learns of its mistake.
   const { tool_calls = [], invalid_tool_calls = [] } = answer.data;
   const pendingToolCalls = chooseToolCalls([...tool_calls, ...invalid_tool_calls]);
   cleanupModelToolCallMetadata(answer, pendingToolCalls);
+  const cutOff = getFinishReasons(answer, [])
+    .map((reason) => CUT_OFF[reason])
+    .find(Boolean);
+  if (cutOff && pendingToolCalls.length === 0) {
+    run.publish({ type: 'alert', messageId: `cut-off-${randomUUID()}`, message: cutOff, level: 'warning' });
+  }
   return { pendingToolCalls };
 }

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import type { ChatToolCall } from '@tovrel/shared/chat/chatMessages.ts';
 import {
   isBuiltInToolEnabled,
@@ -35,6 +36,12 @@ export const routeModelOutput: Route = ({ messages, pendingToolCalls }, run) => 
     log.warn(
       `LLM tried to call disabled tool: ${name} (capability=${resolveBuiltInToolCapabilityName(name)})`,
     );
+    run.publish({
+      type: 'alert',
+      messageId: `disabled-tool-${randomUUID()}`,
+      message: `The agent has stopped: it called the tool "${name}", which is switched off in the settings.`,
+      level: 'warning',
+    });
     return 'final_output';
   }
   const [next] = pendingToolCalls;
