@@ -56,6 +56,7 @@ async function askAndApprove(walk: Walk) {
   await page.keyboard.type(' please');
   await page.keyboard.press('Enter');
   await chat.button('Allow').waitFor();
+  await chat.panel.getByText('run_command on Local').waitFor();
   await other.reopen('Add on @Local please');
   await walk.bothShow('Allow', 'running');
   await chat.button('Allow').click();

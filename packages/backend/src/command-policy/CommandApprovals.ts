@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { abortIfNeeded, createAbortError, untilAborted } from '../util/async/abort.ts';
+import { present } from '../util/present.ts';
 import type { CommandApprovalRequest, MessageFeedback } from './CommandPolicy.ts';
 
 /** Resolves with what the user submits for a message, or with null when nothing comes in time. */
@@ -60,8 +61,9 @@ async function ask(
   approvalId: string,
   waiter: FeedbackWaiter,
 ): Promise<boolean> {
-  const { sessionId, messageId, command, toolName, sendEvent } = request;
-  sendEvent(sessionId, { type: 'command_ask', approvalId, command, toolName, messageId });
+  const { sessionId, messageId, command, toolName, tabName, sendEvent } = request;
+  const question = { approvalId, command, toolName, messageId, ...present({ tabName }) };
+  sendEvent(sessionId, { type: 'command_ask', ...question });
   const reply = await waiter(approvalId);
   return reply?.decision === 'allow';
 }

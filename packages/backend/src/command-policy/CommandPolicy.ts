@@ -6,6 +6,8 @@ export interface CommandApprovalRequest {
   messageId: string;
   command: string;
   toolName: string;
+  /** Where the command would run: the same words are harmless on one machine and a disaster on another. */
+  tabName?: string;
   sendEvent: AgentEventSender;
   signal?: AbortSignal;
 }

@@ -82,6 +82,8 @@ export type AgentEvent =
       approvalId: string;
       command: string;
       toolName: string;
+      /** Where the command would run. */
+      tabName?: string;
       decision?: 'allow' | 'deny';
     }
   | { type: 'alert'; messageId: string; message: string; level: EventLevel }

@@ -21,7 +21,8 @@ export const AskBanner = observer(function AskBanner({
   onDecision,
   ...flag
 }: AskBannerProps) {
-  const { toolName, decision } = msg.metadata ?? {};
+  const { toolName = 'Command', tabName, decision } = msg.metadata ?? {};
+  const target = tabName ? `${toolName} on ${tabName}` : toolName;
   const answer = (given: ApprovalDecision) => ({
     disabled: isAnswering || decision !== undefined,
     onClick(event: MouseEvent) {
@@ -31,7 +32,7 @@ export const AskBanner = observer(function AskBanner({
     },
   });
   return (
-    <Banner {...flag} kind="ask" tone="warning" icon={<Shield />} label="ASK" target={toolName || 'Command'}>
+    <Banner {...flag} kind="ask" tone="warning" icon={<Shield />} label="ASK" target={target}>
       <CommandLine>
         {splitHiddenCharacters(msg.content).map(({ text, isCode }, index) =>
           isCode ? <mark key={index}>{text}</mark> : text,

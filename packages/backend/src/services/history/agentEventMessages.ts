@@ -124,6 +124,7 @@ export const MESSAGE_DRAFTS: Partial<Record<AgentEvent['type'], (event: AgentEve
       metadata: {
         approvalId: event.approvalId,
         toolName: event.toolName || 'Command',
+        tabName: event.tabName,
         command: event.command ?? '',
         decision: event.decision,
       },

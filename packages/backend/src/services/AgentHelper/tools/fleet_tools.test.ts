@@ -87,6 +87,7 @@ test('facts are asked about one by one, and each answer counts for one question'
     sendEvent: (_sessionId, event) => {
       if (event.type !== 'command_ask') return;
       questions.push(event.command);
+      assert.match(event.tabName ?? '', /^host-[16]$/);
       const { approvalId, command } = event;
       const count = questions.length;
       setImmediate(() => {

@@ -48,7 +48,9 @@ export async function runFleetCommand(
     input: JSON.stringify(args),
   });
   const { tabs, failures } = resolveFleet(targets, context);
-  const policy = tabs.length > 0 && (await checkCommandPolicy(command, 'run_fleet_command', context));
+  const tabName = tabs.map(terminalDisplayName).join(', ');
+  const policy =
+    tabs.length > 0 && (await checkCommandPolicy(command, 'run_fleet_command', context, { tabName }));
   if (policy && !policy.allowed) {
     const output = `Blocked by command policy: ${policy.message}`;
     const blocked = tabs.map((tab) => ({ target: terminalDisplayName(tab), ok: false, output }));
@@ -236,7 +238,9 @@ async function askForFact(
   command: string,
   context: ToolExecutionContext,
 ): Promise<string> {
-  const policy = await checkCommandPolicy(command, 'collect_facts', context);
+  const policy = await checkCommandPolicy(command, 'collect_facts', context, {
+    tabName: terminalDisplayName(tab),
+  });
   if (!policy.allowed) return `BLOCKED: ${policy.message}`;
   try {
     const { stdoutDelta } = await runWithinLimits(tab, command, 'facts', context);

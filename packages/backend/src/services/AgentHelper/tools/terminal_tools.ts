@@ -59,7 +59,7 @@ export async function runCommand(
         `If that probe already failed, do NOT retry ${gate.id} — use the INSTEAD from compounding lessons.`,
     );
   }
-  const policy = await checkCommandPolicy(command, 'run_command', context);
+  const policy = await checkCommandPolicy(command, 'run_command', context, { tabName: tab.name });
   if (!policy.allowed) return report.refuse(policy.message);
 
   report.start();
@@ -105,7 +105,7 @@ export async function runCommandNowait(
   if (typeof tab === 'string') return tab;
   const { command } = args;
   const report = new CommandReport(context, command, tab.name, true);
-  const policy = await checkCommandPolicy(command, 'run_command_nowait', context);
+  const policy = await checkCommandPolicy(command, 'run_command_nowait', context, { tabName: tab.name });
   if (!policy.allowed) return report.refuse(policy.message);
 
   report.start();
@@ -258,12 +258,10 @@ export async function writeStdin(
     findTabForTool(context, idOrName, 'canWrite', 'send input to this terminal');
   const tab = find(args.tabIdOrName);
   if (typeof tab === 'string') return answer(tab);
-  const policy = await checkCommandPolicy(
-    typedCommandLines(sequence),
-    'write_stdin',
-    context,
-    sequence.join(''),
-  );
+  const policy = await checkCommandPolicy(typedCommandLines(sequence), 'write_stdin', context, {
+    tabName: tab.name,
+    show: () => sequence.join(''),
+  });
   abortIfNeeded(signal);
   if (!policy.allowed) return answer(policy.message);
   // The tab may be gone when the user has taken a while to allow it.

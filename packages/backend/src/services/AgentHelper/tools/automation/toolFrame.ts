@@ -35,7 +35,7 @@ export function catalogueTool<Args>(
         ...suppliedSecrets,
         ...storedSecrets(catalogue?.listPlaybooks() ?? []),
       ]);
-      return (await checkCommandsPolicy(commands, toolName, context, hide)).message || undefined;
+      return (await checkCommandsPolicy(commands, toolName, context, { show: hide })).message || undefined;
     };
     const answer = catalogue
       ? await act(args, { catalogue, context, refusalOf })

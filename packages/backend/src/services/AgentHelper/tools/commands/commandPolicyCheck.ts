@@ -8,17 +8,21 @@ export interface CommandPolicyCheckResult {
   message: string;
 }
 
-/**
- * The one gate for everything that the agent types into a tab. `shownCommand` is what the user and the model read
- * when it differs from what the rules judge.
- */
+interface Question {
+  /** The tab, or the tabs, for which the user is asked. */
+  tabName?: string;
+  /** What the user and the model read of a command when it differs from what the rules judge. */
+  show?: (command: string) => string;
+}
+
+/** The one gate for everything that the agent types into a tab. */
 export function checkCommandPolicy(
   command: string,
   toolName: string,
   context: ToolExecutionContext,
-  shownCommand = command,
+  question?: Question,
 ): Promise<CommandPolicyCheckResult> {
-  return checkCommandsPolicy([command], toolName, context, () => shownCommand);
+  return checkCommandsPolicy([command], toolName, context, question);
 }
 
 /** The same for several commands: one that is denied refuses all, and those that need asking share one question. */
@@ -26,7 +30,7 @@ export async function checkCommandsPolicy(
   commands: readonly string[],
   toolName: string,
   context: ToolExecutionContext,
-  show = (command: string) => command,
+  { tabName, show = (command) => command }: Question = {},
 ): Promise<CommandPolicyCheckResult> {
   const { sessionId, messageId, sendEvent, signal, commandPolicyService } = context;
   abortIfNeeded(signal);
@@ -44,6 +48,7 @@ export async function checkCommandsPolicy(
     messageId,
     command: shownCommand,
     toolName,
+    tabName,
     sendEvent,
     signal,
   });
