@@ -79,23 +79,27 @@ test('nothing runs on a scope without machines, past the policy, or edited after
   catalogue.updatePlaybook({ id, targets: ['renamed'] });
   assert.match(await call('manage_change', { action: 'run', changeId }), /has changed since the approval/);
   assert.match(await call('run_playbook', { id }), /FAILED[\s\S]*matches no saved connection/);
-  const connect = (...hosts: string[]) =>
+  const login = { port: 1, username: 'alice', authMethod: 'password' as const, password: 'x' };
+  const connect = (hosts: string[], jumpHost?: string) =>
     host.changeSettings({
       connections: {
         ssh: hosts.map((address) => ({
-          ...{ id: address, name: address, host: address, port: 1, groupId: 'web' },
-          ...{ username: 'alice', authMethod: 'password' as const, password: 'x' },
+          ...{ id: address, name: address, host: address, groupId: 'web', ...login },
+          ...(jumpHost && { jumpHost: { host: jumpHost, ...login } }),
         })),
       },
     });
-  connect('127.0.0.1');
   catalogue.updatePlaybook({ id, groupId: 'web', targets: [] });
-  const grown = await approved('p');
-  connect('127.0.0.1', '127.0.0.2');
-  assert.match(
-    await call('manage_change', { action: 'run', changeId: grown }),
-    /has changed since the approval/,
-  );
+  const otherMachines = [
+    () => connect(['127.0.0.1', '127.0.0.2']),
+    () => connect(['127.0.0.1'], '127.0.0.3'),
+  ];
+  for (const connectElsewhere of otherMachines) {
+    connect(['127.0.0.1']);
+    const changeId = await approved('p');
+    connectElsewhere();
+    assert.match(await call('manage_change', { action: 'run', changeId }), /has changed since the approval/);
+  }
   catalogue.updatePlaybook({ id, groupId: '' });
   host.changeSettings({ commandPolicyMode: 'safe' });
   assert.match(await call('run_playbook', { id }), /^Command blocked by policy: touch/);
