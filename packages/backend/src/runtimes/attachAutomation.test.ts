@@ -3,6 +3,7 @@ import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { collectWork } from '@tovrel/shared/observability/dashboardWork.ts';
 import { type AgentHost, startAgentHost } from '@tovrel/testing/agentHost.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
 import { startSshServer } from '@tovrel/testing/network/sshServer.ts';
@@ -215,6 +216,11 @@ test('a failed task says so, and a shutdown closes the change under way as abort
     /FAILED: target local failed: exit code 3/,
   );
   assert.match(await call('manage_scheduled_task', { action: 'history' }), /1 run\(s\) recorded, 0% success/);
+  const { scheduledTasks } = collectWork({ scheduledTasks: catalogue.listScheduledTasks() });
+  assert.deepEqual(
+    scheduledTasks.map(({ ok, detail }) => [ok, detail]),
+    [[false, 'last run failed']],
+  );
 
   catalogue.createPlaybook({ name: 'p', steps: [step(`touch ${directory}/reached; sleep 600`)] });
   const changeId = await approved('p');

@@ -85,6 +85,7 @@ export interface ScheduledTask extends AutomationScope {
   onSuccess?: string;
   onFailure?: string;
   lastRunAt?: string;
+  lastRunOk?: boolean;
 }
 
 export interface TemplateVariable {

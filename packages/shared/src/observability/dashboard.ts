@@ -95,7 +95,13 @@ export type ServedDashboardState = DashboardFleet & Partial<DashboardPresentatio
 /** What the system itself has done lately. */
 export interface DashboardExtras {
   playbooks?: readonly { id: string; name: string; lastRunAt?: string; lastRunOk?: boolean }[];
-  scheduledTasks?: readonly { id: string; name: string; enabled?: boolean; lastRunAt?: string }[];
+  scheduledTasks?: readonly {
+    id: string;
+    name: string;
+    enabled?: boolean;
+    lastRunAt?: string;
+    lastRunOk?: boolean;
+  }[];
   triggers?: readonly {
     id: string;
     name: string;

@@ -40,13 +40,13 @@ export function collectWork(extras: DashboardExtras = {}): DashboardWork {
       }),
     ),
     scheduledTasks: latest(scheduledTasks.filter(hasRun), ({ lastRunAt = '' }) => lastRunAt).map(
-      ({ id, name, enabled, lastRunAt }) => ({
+      ({ id, name, enabled, lastRunAt, lastRunOk }) => ({
         id,
         kind: 'scheduled-task',
         name,
-        ok: enabled === false ? null : true,
+        ok: enabled === false ? null : lastRunOk !== false,
         at: lastRunAt,
-        detail: enabled === false ? 'disabled' : 'last run',
+        detail: taskOutcome(enabled, lastRunOk),
         action: openSection('scheduledTasks'),
       }),
     ),
@@ -71,6 +71,11 @@ function latest<Entry>(entries: readonly Entry[], timeOf: (entry: Entry) => stri
 function playbookOutcome(ok: boolean | undefined): string {
   if (ok === undefined) return 'ran';
   return ok ? 'ok' : 'failed';
+}
+
+function taskOutcome(enabled: boolean | undefined, ok: boolean | undefined): string {
+  if (enabled === false) return 'disabled';
+  return ok === false ? 'last run failed' : 'last run';
 }
 
 function openSection(target: keyof DashboardWork): DashboardAction {

@@ -142,8 +142,8 @@ export class AutomationManager {
     return this.#remove('scheduledTasks', hasId(id));
   }
 
-  markScheduledTaskRun(id: string): void {
-    this.#merge('scheduledTasks', hasId(id), () => ({ lastRunAt: nowIso() }));
+  markScheduledTaskRun(id: string, ok: boolean): void {
+    this.#merge('scheduledTasks', hasId(id), () => ({ lastRunAt: nowIso(), lastRunOk: ok }));
   }
 
   listTemplates(): readonly ConfigTemplate[] {

@@ -29,7 +29,9 @@ export async function runScheduledTask(
   deps.runsInFlight?.signal.throwIfAborted();
   logDueTask(task);
   const failure = await runAndLog(deps, task);
-  log.attempt('Stamping the task', undefined, () => deps.automationManager.markScheduledTaskRun(task.id));
+  log.attempt('Stamping the task', undefined, () =>
+    deps.automationManager.markScheduledTaskRun(task.id, failure === undefined),
+  );
   if (failure !== undefined) alertOfFailures(scheduler, task);
   await runNextTask(deps, scheduler, task, failure === undefined ? 'onSuccess' : 'onFailure');
   if (failure !== undefined) throw new Error(failure);
