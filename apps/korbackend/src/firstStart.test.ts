@@ -70,14 +70,19 @@ test('a data directory or an address that cannot be used ends the start with one
   }
 });
 
-test('a history that cannot be opened is named, and left as it is', async (t) => {
-  const KORBACKEND_DATA_DIR = temporaryDirectory(t);
-  const history = join(KORBACKEND_DATA_DIR, 'korvash-history.sqlite');
-  writeFileSync(history, 'no database');
-  const env = { KORBACKEND_DATA_DIR, KORBACKEND_WS_PORT: String(await findFreePort()) };
-  const stderr = /The history .*korvash-history\.sqlite cannot be opened: file is not a database/;
-  await assert.rejects(run('main.ts', [], env), { code: 1, stderr });
-  assert.equal(readFileSync(history, 'utf8'), 'no database');
+test('a database that cannot be opened is named, and left as it is', async (t) => {
+  for (const [name, stderr] of [
+    ['korvash-history', /The history .*korvash-history\.sqlite cannot be opened: file is not a database/],
+    ['korvash-agent-runs', /The run ledger .*korvash-agent-runs\.sqlite cannot be opened/],
+    ['korvash-changes', /The change ledger .*korvash-changes\.sqlite cannot be opened/],
+  ] as const) {
+    const KORBACKEND_DATA_DIR = temporaryDirectory(t);
+    const database = join(KORBACKEND_DATA_DIR, `${name}.sqlite`);
+    writeFileSync(database, 'no database');
+    const env = { KORBACKEND_DATA_DIR, KORBACKEND_WS_PORT: String(await findFreePort()) };
+    await assert.rejects(run('main.ts', [], env), { code: 1, stderr });
+    assert.equal(readFileSync(database, 'utf8'), 'no database');
+  }
 });
 
 test('a new data directory is its owner’s alone', async (t) => {

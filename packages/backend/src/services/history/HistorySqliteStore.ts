@@ -2,8 +2,11 @@ import { existsSync } from 'node:fs';
 import { dirname } from 'node:path';
 import type { ChatSessionSummary, StoredChatSession } from '@tovrel/shared/chat/chatSessions.ts';
 import type { UiMessage, UiSession, UiSessionSummary } from '@tovrel/shared/chat/chatView.ts';
-import { messageOf } from '@tovrel/shared/util/messageOf.ts';
-import { openSqliteDatabase, type SqliteDatabase } from '../../util/disk/openSqliteDatabase.ts';
+import {
+  openRequiredDatabase,
+  openSqliteDatabase,
+  type SqliteDatabase,
+} from '../../util/disk/openSqliteDatabase.ts';
 import { ChatSessionTables, type OpenChatSession, type StoredMessageText } from './ChatSessionTables.ts';
 import { initializeHistoryDatabase } from './historySchema.ts';
 import { type UiSessionEntry, UiSessionTables } from './UiSessionTables.ts';
@@ -27,13 +30,7 @@ export class HistorySqliteStore {
 
   constructor({ filePath }: { filePath: string }) {
     this.#filePath = filePath;
-    try {
-      this.#database = openSqliteDatabase(this.#filePath);
-      HistorySqliteStore.initializeDatabase(this.#database);
-    } catch (error) {
-      // No host starts without it, and SQLite's own words do not say which file they mean.
-      throw new Error(`The history ${filePath} cannot be opened: ${messageOf(error)}`, { cause: error });
-    }
+    this.#database = openRequiredDatabase('history', filePath, HistorySqliteStore.initializeDatabase);
     this.#chats = new ChatSessionTables(this.#database);
     this.#views = new UiSessionTables(this.#database);
   }

@@ -7,7 +7,7 @@ import type {
   AgentRunUsageEvent,
 } from '@tovrel/shared/chat/agentRuns.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
-import { openSqliteDatabase, type SqliteDatabase } from '../../util/disk/openSqliteDatabase.ts';
+import { openRequiredDatabase, type SqliteDatabase } from '../../util/disk/openSqliteDatabase.ts';
 import { withoutNulls } from '../../util/withoutNulls.ts';
 
 const log = logger('AgentRunLedger');
@@ -80,11 +80,12 @@ export class AgentRunLedger {
   readonly #database: SqliteDatabase;
 
   constructor({ filePath }: { filePath: string }) {
-    this.#database = openSqliteDatabase(filePath);
-    this.#database.pragma('journal_mode = WAL');
-    this.#database.pragma('synchronous = NORMAL');
-    this.#database.pragma('secure_delete = ON');
-    this.#database.exec(SCHEMA);
+    this.#database = openRequiredDatabase('run ledger', filePath, (database) => {
+      database.pragma('journal_mode = WAL');
+      database.pragma('synchronous = NORMAL');
+      database.pragma('secure_delete = ON');
+      database.exec(SCHEMA);
+    });
   }
 
   /** Opens a run; a run id that is known already keeps its record. */

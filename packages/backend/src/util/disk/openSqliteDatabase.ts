@@ -1,6 +1,7 @@
 import { mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { DatabaseSync, type SQLInputValue } from 'node:sqlite';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 
 /** How long a statement waits for another process that is writing the same file. */
 const BUSY_TIMEOUT_MS = 5000;
@@ -70,4 +71,19 @@ export function openSqliteDatabase(filePath: string, options: { readonly?: boole
     enableForeignKeyConstraints: false,
   });
   return new SqliteDatabase(connection);
+}
+
+/** Opens and sets up a database that no host starts without. SQLite's own words do not say which file they mean. */
+export function openRequiredDatabase(
+  what: string,
+  filePath: string,
+  setUp: (database: SqliteDatabase) => void,
+): SqliteDatabase {
+  try {
+    const database = openSqliteDatabase(filePath);
+    setUp(database);
+    return database;
+  } catch (error) {
+    throw new Error(`The ${what} ${filePath} cannot be opened: ${messageOf(error)}`, { cause: error });
+  }
 }

@@ -1,7 +1,7 @@
 import { clamp } from '@tovrel/shared/util/clamp.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
 import {
-  openSqliteDatabase,
+  openRequiredDatabase,
   type SqliteDatabase,
   type SqliteParameters,
 } from '../../../util/disk/openSqliteDatabase.ts';
@@ -109,9 +109,10 @@ export class ChangeLedger {
   readonly #database: SqliteDatabase;
 
   constructor({ filePath }: { filePath: string }) {
-    this.#database = openSqliteDatabase(filePath);
-    this.#database.pragma('journal_mode = WAL');
-    this.#database.exec(SCHEMA);
+    this.#database = openRequiredDatabase('change ledger', filePath, (database) => {
+      database.pragma('journal_mode = WAL');
+      database.exec(SCHEMA);
+    });
   }
 
   /** An id that is known already keeps its record. */
