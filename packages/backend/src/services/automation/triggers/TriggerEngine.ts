@@ -226,7 +226,8 @@ export class TriggerEngine {
   }
 }
 
-function inScope({ scopeHosts }: AutomationTrigger, host: string): boolean {
+/** Whether events of the host, which is the id of a tab, count for the trigger. */
+export function inScope({ scopeHosts }: AutomationTrigger, host: string): boolean {
   return !scopeHosts?.length || scopeHosts.some((entry) => nameKey(entry) === nameKey(host));
 }
 

@@ -12,6 +12,7 @@ import { shortId } from '../../../../util/shortId.ts';
 import { findPatternFault } from '../../../../util/text/userPatterns.ts';
 import { hasIdOrName, nameKey } from '../../../automation/catalogue/names.ts';
 import { listPlaybookCommands } from '../../../automation/playbooks/playbookContents.ts';
+import { inScope } from '../../../automation/triggers/TriggerEngine.ts';
 import { type CatalogueCall, catalogueTool, changesWhatRuns, listing } from './toolFrame.ts';
 
 const DEFAULT_FIRES_LIMIT = 20;
@@ -73,18 +74,25 @@ async function create(fields: Fields, call: CatalogueCall): Promise<string> {
   const refusal = findMatchFault(entry) ?? (await judge(entry, call));
   if (refusal) return refusal;
   const { id } = call.catalogue.upsertTrigger({ ...entry, createdAt: Date.now(), fireCount: 0 });
-  return `Created trigger "${name}" (${id}) [${kind}] → ${action} ${playbookId}.${noteIfIdle(entry)}`;
+  return `Created trigger "${name}" (${id}) [${kind}] → ${action} ${playbookId}.${noteIfIdle(entry, call)}`;
 }
 
 /** A model that hears only of a new trigger would promise the user that it fires. */
-function noteIfIdle({ kind, match, metric, op, value, cron }: AutomationTrigger): string {
+function noteIfIdle(trigger: AutomationTrigger, { context }: CatalogueCall): string {
+  const { kind, match, metric, op, value, cron, scopeHosts } = trigger;
   const lacks = {
     pattern: !match && 'a match',
     threshold: !(metric && op && value !== undefined) && 'a metric, an op and a value',
     schedule: !cron && 'a cron expression, which the user sets in the connection manager',
     webhook: false,
   }[kind];
-  return lacks ? ` It cannot fire yet: it lacks ${lacks}.` : '';
+  if (lacks) return ` It cannot fire yet: it lacks ${lacks}.`;
+  const watchesTabs = kind === 'pattern' || kind === 'threshold';
+  if (!watchesTabs || !scopeHosts?.length) return '';
+  const isWatched = context.terminalService.getDisplayTerminals().some(({ id }) => inScope(trigger, id));
+  return isWatched
+    ? ''
+    : ' It cannot fire yet: scopeHosts takes the ids of tabs, and no tab that is open here has one of these.';
 }
 
 async function update(stored: AutomationTrigger, fields: Fields, call: CatalogueCall): Promise<string> {

@@ -90,6 +90,11 @@ test('the catalogue tools change what they are given and nothing else, and show 
     ['manage_trigger', { ...trigger, name: 'b' }, /^Created/],
     ['manage_trigger', { action: 'update', id: 'b', name: 'A' }, /^Another trigger/],
     ['manage_trigger', { ...trigger, name: 'd', kind: 'schedule' }, /cannot fire yet: it lacks a cron/],
+    [
+      'manage_trigger',
+      { ...trigger, name: 'e', kind: 'pattern', match: 'DOWN', scopeHosts: ['web-01'] },
+      /cannot fire yet: scopeHosts takes the ids of tabs/,
+    ],
     ['manage_trigger', { action: 'create', kind: 'webhook', name: 'c', playbookId: 'later' }, /^Created/],
     ['manage_playbook', { action: 'update', id: playbookId, name: 'Later' }, /^Command blocked/],
     ['manage_playbook', { action: 'update', id: playbookId, name: 'other' }, /^Updated/],
