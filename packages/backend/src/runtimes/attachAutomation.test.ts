@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -229,6 +229,20 @@ test('a failed task says so, and a shutdown closes the change under way as abort
   await automation.stop();
   assert.equal(automation.changeLedger.getChange(changeId)?.change.status, 'aborted');
   await answer;
+});
+
+test('a task that could not be stored is not there, so that the second attempt makes the only one', async (t) => {
+  const { directory, catalogue, call } = await start(t);
+  const create = () =>
+    call('manage_scheduled_task', { action: 'create', name: 't', cron: '0 2 * * *', command: 'true' });
+  const file = join(directory, 'settings.json');
+  renameSync(file, `${file}.kept`);
+  mkdirSync(join(file, 'in the way'), { recursive: true });
+  assert.doesNotMatch(await create(), /^Created/);
+  assert.deepEqual(catalogue.listScheduledTasks(), []);
+  rmSync(file, { recursive: true });
+  assert.match(await create(), /^Created/);
+  assert.equal(catalogue.listScheduledTasks().length, 1);
 });
 
 test('a task is retried, alerts of a streak of failures and hands over to the next, but never in a circle', async (t) => {

@@ -14,6 +14,7 @@ import type { AutomationBlock } from '@tovrel/shared/settings/settings.ts';
 import { createRecordId as rid } from '../../util/createRecordId.ts';
 import { mapChanged } from '../../util/mapChanged.ts';
 import { present } from '../../util/present.ts';
+import { appendOrNothing } from '../settings/appendOrNothing.ts';
 import type { ConnectionManagerOptions } from '../settings/ConnectionManager.ts';
 import { hasIdOrName, nameKey } from './catalogue/names.ts';
 import { type NewPlaybookStep, normalizePlaybookSteps } from './catalogue/normalizePlaybookSteps.ts';
@@ -250,7 +251,7 @@ export class AutomationManager {
 
   #append<List extends ListName>(list: List, entry: EntryOf<List>): EntryOf<List> {
     const stored = present(entry) as EntryOf<List>;
-    this.#commit(list, [...this.#list(list), stored]);
+    appendOrNothing(this.#list(list), stored, (entries) => this.#commit(list, entries));
     return stored;
   }
 

@@ -8,6 +8,7 @@ import type {
 } from '@tovrel/shared/settings/settings.ts';
 import { createRecordId } from '../../util/createRecordId.ts';
 import { present } from '../../util/present.ts';
+import { appendOrNothing } from './appendOrNothing.ts';
 import { DEFAULT_BACKEND_SETTINGS } from './defaultSettings.ts';
 
 export interface ConnectionManagerOptions {
@@ -102,7 +103,7 @@ export class ConnectionManager {
 
   #create<K extends keyof ManagedLists>(kind: K, entry: NewConnection<ManagedLists[K]>): ManagedLists[K] {
     const stored = { ...entry, id: entry.id || createRecordId(kind) } as ManagedLists[K];
-    this.#commit(kind, [...this.#list(kind), stored]);
+    appendOrNothing(this.#list(kind), stored, (list) => this.#commit(kind, list));
     return stored;
   }
 
