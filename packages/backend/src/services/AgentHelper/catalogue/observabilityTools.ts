@@ -17,7 +17,7 @@ export const MANAGE_GITOPS_DESCRIPTION =
   'GitOps for the desired state — export the live estate (connections, playbooks, triggers and the like) as a content-hashed manifest, detect the drift of a manifest from the live state, or verify a manifest against it.';
 
 export const MANAGE_PLAYBOOK_VERSION_DESCRIPTION =
-  'Playbook and runbook versioning with lint — lint a playbook definition statically (parameters used but not declared, dependsOn cycles, empty steps, missing rollback), list its version history, roll back, or diff two versions.';
+  'Playbook and runbook versioning with lint — lint a playbook definition statically (parameters used but not declared, dependsOn cycles, empty steps, missing rollback), list its version history, roll back, or diff two versions. These versions are kept apart from the saved playbooks: what runs changes only by manage_playbook.';
 
 export const GET_CLOUD_INVENTORY_DESCRIPTION =
   'Cloud resource inventory over AWS, GCP and Azure — summary counts by provider and state, a query of instances filtered by provider, state and region, or a pull of fresh inventory.';
