@@ -8,6 +8,7 @@ import { type AgentHost, startAgentHost } from '@tovrel/testing/agentHost.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
 import { startSshServer } from '@tovrel/testing/network/sshServer.ts';
 import { step } from '@tovrel/testing/playbookSteps.ts';
+import { NatsEventBus } from '../services/automation/triggers/mesh/NatsEventBus.ts';
 import { attachAutomation } from './attachAutomation.ts';
 import type { Edges } from './Edges.ts';
 
@@ -160,7 +161,9 @@ test('what is broken is refused with its place, and nothing is stored', async (t
 });
 
 test('captured output is data, and a secret reaches only the machine', async (t) => {
-  const { host, directory, catalogue, call, approved, questions } = await start(t);
+  const natsBus = new NatsEventBus({ servers: 'mesh' });
+  const published = t.mock.method(natsBus, 'publishTermData', () => {});
+  const { host, directory, catalogue, call, approved, questions } = await start(t, { natsBus });
   let logged = '';
   host.terminalService.setSessionLogger({
     start() {},
@@ -197,6 +200,7 @@ test('captured output is data, and a secret reaches only the machine', async (t)
   assert.match(questions.at(-1)!, /echo ••••••/);
   const kept = [
     logged,
+    JSON.stringify(published.mock.calls.map((event) => event.arguments)),
     JSON.stringify(host.storedMessages('chat')),
     readFileSync(join(directory, 'settings.json'), 'utf8'),
   ];
