@@ -113,12 +113,31 @@ async function create(fields: Fields, { catalogue, refusalOf }: CatalogueCall): 
 async function update(id: string, fields: Fields, { catalogue, refusalOf }: CatalogueCall): Promise<string> {
   const stored = catalogue.listPlaybooks().find((playbook) => playbook.id === id);
   const given = present({ ...fields, steps: fields.steps && checkSteps(fields.steps) });
+  const loss = given.steps && stored && findLoss(stored.steps, given.steps);
+  if (loss) throw new Error(loss);
   const isJudged = changesWhatRuns(given) || isSoughtAs(given.name, catalogue);
   const commands = stored && isJudged ? listPlaybookCommands({ ...stored, ...given }, catalogue) : [];
   const refusal = await refusalOf(commands);
   if (refusal) return refusal;
   const { name, steps } = catalogue.updatePlaybook({ ...given, id });
   return `Updated playbook "${name}" (${steps.length} step(s)).`;
+}
+
+/**
+ * Given steps take the place of all stored ones, of which the model has seen no more than "get" shows. Without its
+ * condition a step would run where it must not.
+ */
+function findLoss(stored: readonly PlaybookStep[], given: readonly PlaybookStep[]): string | undefined {
+  for (const [index, step] of stored.entries()) {
+    const label = `Step ${index + 1} as it is stored`;
+    const hidden = Object.keys(present(step)).filter((member) => !(member in stepSchema.shape));
+    if (hidden.length > 0)
+      return `${label} has ${hidden.join(', ')}, which this tool cannot write. The user can change it in the connection manager.`;
+    const [firstLine, ...others] = step.command?.split('\n') ?? [];
+    if (others.length > 0 && given.some(({ command }) => command === firstLine))
+      return `${label} has a command of ${others.length + 1} lines, of which the new steps hold only the first.`;
+  }
+  return undefined;
 }
 
 /** Tasks, triggers and steps may name a playbook, so taking such a name puts a playbook under their control. */

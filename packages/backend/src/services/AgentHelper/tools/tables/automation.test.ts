@@ -28,6 +28,13 @@ test('the catalogue tools change what they are given and nothing else, and show 
     params: [{ name: 'key', secret: true, defaultValue: 'hunter2' }],
     steps: [{ kind: 'command', command: 'login {{key}}' }],
   });
+  const { id: guardedId } = automationManager.createPlaybook({
+    name: 'guarded',
+    steps: [
+      { kind: 'command', command: 'cd /srv\nmake' },
+      { kind: 'command', command: 'true', when: 'test -e standby' },
+    ],
+  });
   const regContent =
     '[HKEY_CURRENT_USER\\Software\\SimonTatham\\PuTTY\\Sessions\\a%20b]\r\n"HostName"="h"\r\n"ProxyPassword"="hunter2"';
   const trigger = { action: 'create', kind: 'webhook', playbookId, actionType: 'propose-change' };
@@ -76,6 +83,16 @@ test('the catalogue tools change what they are given and nothing else, and show 
       'manage_playbook',
       { action: 'create', name: 'q', steps: [{ kind: 'script' }] },
       /Step 1: script steps need a scriptId$/,
+    ],
+    [
+      'manage_playbook',
+      { action: 'update', id: guardedId, steps: [{ kind: 'command', command: 'cd /srv' }] },
+      /^Could not update playbook: Step 1 .* has a command of 2 lines/,
+    ],
+    [
+      'manage_playbook',
+      { action: 'update', id: guardedId, steps: [{ kind: 'command', command: 'true' }] },
+      /^Could not update playbook: Step 2 .* has when, which/,
     ],
     [
       'run_playbook',
