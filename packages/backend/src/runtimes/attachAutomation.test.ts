@@ -102,7 +102,10 @@ test('nothing runs on a scope without machines, past the policy, or edited after
     connectElsewhere();
     assert.match(await call('manage_change', { action: 'run', changeId }), /has changed since the approval/);
   }
-  catalogue.updatePlaybook({ id, groupId: '' });
+  connect(['']);
+  catalogue.updatePlaybook({ id, groupId: '', targets: [' '] });
+  assert.match(await call('run_playbook', { id }), /matches no saved connection/);
+  catalogue.updatePlaybook({ id, targets: [] });
   host.changeSettings({ commandPolicyMode: 'safe' });
   assert.match(await call('run_playbook', { id }), /^Command blocked by policy: touch/);
   assert.match(

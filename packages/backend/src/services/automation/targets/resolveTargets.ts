@@ -45,8 +45,10 @@ export function resolveScheduledTaskTargets(
   scope: AutomationScope,
   { connections }: ConnectionSettings,
 ): AutomationTarget[] {
-  const names = new Set(scope.targets?.map(nameKey));
-  const wantedTags = new Set(scope.tags?.map(nameKey));
+  // A blank entry must not find the machines that have no name.
+  const keysOf = (entries: readonly string[] = []) => new Set(entries.map(nameKey).filter(Boolean));
+  const names = keysOf(scope.targets);
+  const wantedTags = keysOf(scope.tags);
   const inScope = <Entry extends { name: string; groupId?: string; tags?: string[] }>(
     entries: readonly Entry[] = [],
   ) =>
