@@ -115,6 +115,19 @@ test('nothing runs on a scope without machines, past the policy, or edited after
   assert.ok(!existsSync(join(directory, 'ran')));
 });
 
+test('the agent cannot take the need for an approval off a playbook by itself', async (t) => {
+  const { host, directory, catalogue, call } = await start(t);
+  host.services.commandPolicyService.requestApproval = async () => false;
+  const steps = [step(`touch ${directory}/ran`)];
+  const { id } = catalogue.createPlaybook({ name: 'p', requireApproval: true, steps });
+  assert.match(
+    await call('manage_playbook', { action: 'update', id, requireApproval: false }),
+    /^The operator did not/,
+  );
+  assert.match(await call('run_playbook', { id }), /is in MOP mode/);
+  assert.ok(!existsSync(join(directory, 'ran')));
+});
+
 test('a machine that was renamed does not drop out of a run unseen', async (t) => {
   const { host, catalogue, call } = await start(t);
   const { home } = await addWebServer(t, host);

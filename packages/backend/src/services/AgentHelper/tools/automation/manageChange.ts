@@ -23,7 +23,7 @@ import {
 import { createSecretMasker } from '../../../redaction/secretValues.ts';
 import { describeChange, describePlan, describeTargetOutcome, summarizeChange } from './changeReports.ts';
 import { runnerDeps } from './runPlaybook.ts';
-import { type CatalogueCall, catalogueTool, listing, settingsFromContext } from './toolFrame.ts';
+import { askOperator, type CatalogueCall, catalogueTool, listing, settingsFromContext } from './toolFrame.ts';
 
 const TOOL_NAME = 'manage_change';
 const DEFAULT_LIST_LIMIT = 20;
@@ -104,7 +104,7 @@ async function approve(
   call: ChangeCall,
 ): Promise<string> {
   const { changeId, status } = change;
-  const { ledger, catalogue, context } = call;
+  const { ledger, catalogue } = call;
   if (status !== 'planned') return `Change ${changeId} is ${status} — only planned changes can be approved.`;
   const playbook = playbookOf(change, call);
   if (!playbook)
@@ -120,16 +120,7 @@ async function approve(
     'Commands:',
     ...listPlaybookCommands(playbook, catalogue).map(hide),
   ];
-  const { sessionId, messageId, sendEvent, signal } = context;
-  const request = {
-    sessionId,
-    messageId,
-    sendEvent,
-    signal,
-    toolName: TOOL_NAME,
-    command: question.join('\n'),
-  };
-  if (!(await context.commandPolicyService.requestApproval(request))) {
+  if (!(await askOperator(question.join('\n'), TOOL_NAME, call))) {
     return `The operator did not approve change ${changeId}; it stays planned.`;
   }
   if (!ledger.pinDefinition(changeId, definitionHash) || !ledger.approveChange(changeId, approvedBy)) {

@@ -15,7 +15,16 @@ import {
   normalizePlaybookSteps,
 } from '../../../automation/catalogue/normalizePlaybookSteps.ts';
 import { listPlaybookCommands } from '../../../automation/playbooks/playbookContents.ts';
-import { type CatalogueCall, catalogueTool, changesWhatRuns, listing, parenthesized } from './toolFrame.ts';
+import {
+  askOperator,
+  type CatalogueCall,
+  catalogueTool,
+  changesWhatRuns,
+  listing,
+  parenthesized,
+} from './toolFrame.ts';
+
+const TOOL_NAME = 'manage_playbook';
 
 const text = (description: string) => z.string().optional().describe(description);
 const texts = (description: string) => z.array(z.string()).optional().describe(description);
@@ -71,7 +80,7 @@ export const managePlaybookSchema = z.object({
 type Args = z.output<typeof managePlaybookSchema>;
 type Fields = Omit<Args, 'action' | 'id'>;
 
-export const managePlaybook = catalogueTool<Args>('manage_playbook', ({ action, id, ...fields }, call) => {
+export const managePlaybook = catalogueTool<Args>(TOOL_NAME, ({ action, id, ...fields }, call) => {
   const { catalogue } = call;
   const refused = (error: unknown) => {
     if (isAbortError(error)) throw error;
@@ -110,7 +119,8 @@ async function create(fields: Fields, { catalogue, refusalOf }: CatalogueCall): 
   return `Created playbook "${name}" (id=${id}, ${steps.length} step(s)). ${next}`;
 }
 
-async function update(id: string, fields: Fields, { catalogue, refusalOf }: CatalogueCall): Promise<string> {
+async function update(id: string, fields: Fields, call: CatalogueCall): Promise<string> {
+  const { catalogue, refusalOf } = call;
   const stored = catalogue.listPlaybooks().find((playbook) => playbook.id === id);
   const given = present({ ...fields, steps: fields.steps && checkSteps(fields.steps) });
   const loss = given.steps && stored && findLoss(stored.steps, given.steps);
@@ -119,6 +129,12 @@ async function update(id: string, fields: Fields, { catalogue, refusalOf }: Cata
   const commands = stored && isJudged ? listPlaybookCommands({ ...stored, ...given }, catalogue) : [];
   const refusal = await refusalOf(commands);
   if (refusal) return refusal;
+  if (stored?.requireApproval && given.requireApproval === false) {
+    // The model would lift the very gate that stands before it.
+    const question = `Let playbook "${stored.name}" run without an approved change`;
+    if (!(await askOperator(question, TOOL_NAME, call)))
+      return `The operator did not allow playbook "${stored.name}" to run without an approved change; nothing was changed.`;
+  }
   const { name, steps } = catalogue.updatePlaybook({ ...given, id });
   return `Updated playbook "${name}" (${steps.length} step(s)).`;
 }

@@ -45,6 +45,20 @@ export function catalogueTool<Args>(
   };
 }
 
+/** Puts a question to the operator, whatever the command policy allows by itself. */
+export function askOperator(
+  question: string,
+  toolName: string,
+  { context }: CatalogueCall,
+): Promise<boolean> {
+  const { commandPolicyService, sessionId, messageId, sendEvent, signal } = context;
+  return commandPolicyService.requestApproval({
+    ...{ sessionId, messageId, sendEvent, signal },
+    toolName,
+    command: question,
+  });
+}
+
 /** A head with the number of lines, then the lines; `whenEmpty` when there are none. */
 export function listing(title: string, lines: readonly string[], whenEmpty: string): string {
   return lines.length === 0 ? whenEmpty : [`${title} (${lines.length}):`, ...lines].join('\n');
