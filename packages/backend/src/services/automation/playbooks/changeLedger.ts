@@ -107,6 +107,8 @@ const STEP_COLUMNS = `
  */
 export class ChangeLedger {
   readonly #database: SqliteDatabase;
+  /** What is still to be written: without its end, which a full disk may refuse, a change would count as aborted. */
+  readonly #ends: SqliteParameters[] = [];
 
   constructor({ filePath }: { filePath: string }) {
     this.#database = openRequiredDatabase('change ledger', filePath, (database) => {
@@ -163,9 +165,8 @@ export class ChangeLedger {
     at = Date.now(),
   ): void {
     if (TERMINAL_STATUSES.some((terminal) => terminal === status)) {
-      const sql = `UPDATE changes SET status = ?, ended_at = ?, error = ?, run_id = ?
-                   WHERE change_id = ? AND status = 'executing'`;
-      this.#write('finishChange', sql, [status, at, error ?? null, runId ?? null, changeId]);
+      this.#ends.push([status, at, error ?? null, runId ?? null, changeId]);
+      this.#writeEnds();
     } else {
       const sql = `UPDATE changes SET status = ? WHERE change_id = ? AND status IN ('planned', 'approved', 'executing')`;
       this.#write('finishChange', sql, [status, changeId]);
@@ -184,6 +185,7 @@ export class ChangeLedger {
   }
 
   getChange(changeId: string): { change: ChangeRecord; steps: ChangeStepRecord[] } | undefined {
+    this.#writeEnds();
     return log.attempt('getChange', undefined, () => {
       const row = this.#database
         .prepare<ChangeRecord>(`SELECT ${CHANGE_COLUMNS} FROM changes WHERE change_id = ?`)
@@ -198,6 +200,7 @@ export class ChangeLedger {
 
   /** Newest first. */
   listChanges(filter: { status?: string; playbookId?: string; limit?: number } = {}): ChangeRecord[] {
+    this.#writeEnds();
     const wanted = Object.entries({ status: filter.status, playbook_id: filter.playbookId }).filter(
       ([, value]) => value,
     );
@@ -217,7 +220,19 @@ export class ChangeLedger {
   }
 
   close(): void {
+    this.#writeEnds();
     log.attempt('close', undefined, () => this.#database.close());
+  }
+
+  #writeEnds(): void {
+    if (this.#ends.length === 0) return;
+    log.attempt('finishChange', undefined, () => {
+      const end = this.#database.prepare(
+        `UPDATE changes SET status = ?, ended_at = ?, error = ?, run_id = ?
+         WHERE change_id = ? AND status = 'executing'`,
+      );
+      for (; this.#ends[0]; this.#ends.shift()) end.run(...this.#ends[0]);
+    });
   }
 
   #write(operation: string, sql: string, parameters: SqliteParameters): number {
