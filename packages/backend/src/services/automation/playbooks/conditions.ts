@@ -26,7 +26,8 @@ export async function checkDesiredState(
   runCheck: (command: string) => Promise<{ stdout: string; exitCode?: number }>,
 ): Promise<boolean> {
   const command = desiredState?.command.trim();
-  if (!desiredState || !command) return false;
+  // Any output holds the empty text, so the step would never run.
+  if (!desiredState?.expect || !command) return false;
   try {
     const { stdout, exitCode = 0 } = await runCheck(command);
     return exitCode >= 0 && matchExpectation(stdout, desiredState.expect, desiredState.expectMode);

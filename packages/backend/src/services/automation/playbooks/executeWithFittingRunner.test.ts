@@ -80,12 +80,16 @@ test('targets that the runtime limit has kept from running fail the run', async 
 
 test('a step whose desired state holds is skipped, and what stood before the run is not undone', async (t) => {
   const { run, trace } = await prepare(t);
-  const ensure = (mark: string, state: string) =>
+  const ensure = (mark: string, state: string, expect = 'running') =>
     step(`printf ${mark} >> trace`, {
       // The check's own text holds what it expects; only its output counts.
-      desiredState: { command: `echo ${state} # running`, expect: 'running' },
+      desiredState: { command: `echo ${state} # running`, expect },
       undo: `printf -- -${mark} >> trace`,
     });
-  const { targets } = await run({ steps: [ensure('A', 'running'), ensure('B', 'stopped'), step('false')] });
-  assert.deepEqual([targets[0]!.steps[0]!.output, trace()], ['[skipped: already in desired state]', 'B-B']);
+  const steps = [ensure('A', 'running'), ensure('B', 'stopped'), ensure('C', 'stopped', ''), step('false')];
+  const { targets } = await run({ steps });
+  assert.deepEqual(
+    [targets[0]!.steps[0]!.output, trace()],
+    ['[skipped: already in desired state]', 'BC-C-B'],
+  );
 });
