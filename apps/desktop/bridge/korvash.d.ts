@@ -3,7 +3,7 @@ import type { PageIdentity } from '@tovrel/shared/desktop/wire.ts';
 
 declare global {
   var korvash: DesktopBridgeApi;
-  /** Between the bridge script and the shell only. */
   var korvashPage: PageIdentity;
+  /** Between the bridge script and the shell only. */
   var korvashFiles: File[];
 }

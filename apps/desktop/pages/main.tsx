@@ -4,8 +4,10 @@ import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';
 import { listenToPage } from './App/listenToPage.ts';
 import { App } from './App.tsx';
+import { applyAppThemeFromTerminalScheme } from './shell/themes/applyAppThemeFromTerminalScheme.ts';
 import { AppStore } from './stores/AppStore.ts';
 
+applyAppThemeFromTerminalScheme(korvashPage.scheme);
 const store = new AppStore();
 globalThis.appStore = store;
 

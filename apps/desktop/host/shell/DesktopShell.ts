@@ -6,6 +6,7 @@ import type {
   RequestChannel,
 } from '@tovrel/shared/desktop/channels.ts';
 import type { MenuEntry } from '@tovrel/shared/desktop/wire.ts';
+import type { TerminalScheme } from '@tovrel/shared/themes/themes.ts';
 import type { Listeners } from '@tovrel/shared/util/Listeners.ts';
 
 export interface Rect {
@@ -50,8 +51,8 @@ export interface WindowOptions {
   place(displays: Display[]): Placement;
   minWidth: number;
   minHeight: number;
-  /** Shown until the page has loaded. */
-  backgroundColor: string;
+  /** The colours of the window until its page has read the settings. */
+  scheme: TerminalScheme;
   chrome: WindowChrome;
 }
 

@@ -62,9 +62,9 @@ export class DesktopWindows {
 
   /** Gives the window buttons that are drawn over the pages the colours of the current theme. */
   updateWindowsThemeIfNeeded(): void {
-    const { chrome, backgroundColor } = this.#look();
+    const { chrome, scheme } = this.#look();
     if (!chrome.overlay) return;
-    for (const window of this.#shell.windows()) window.setChromeColors?.(chrome.overlay, backgroundColor);
+    for (const window of this.#shell.windows()) window.setChromeColors?.(chrome.overlay, scheme.background);
   }
 
   #look() {

@@ -9,15 +9,15 @@ export function getPlatformWindowOptions(
   themeId: string,
   customThemes: readonly TerminalScheme[] = [],
   platform = process.platform,
-): Pick<WindowOptions, 'backgroundColor' | 'chrome'> {
-  const { background, foreground } = resolveTheme(themeId, customThemes).terminal;
+): Pick<WindowOptions, 'scheme' | 'chrome'> {
+  const scheme = resolveTheme(themeId, customThemes).terminal;
   const chromes: Partial<Record<NodeJS.Platform, WindowChrome>> = {
     win32: {
       titleBar: 'hidden',
-      overlay: { color: background, symbolColor: foreground, height: OVERLAY_HEIGHT_PX },
+      overlay: { color: scheme.background, symbolColor: scheme.foreground, height: OVERLAY_HEIGHT_PX },
     },
     darwin: { titleBar: 'inset' },
     linux: { frame: false },
   };
-  return { backgroundColor: background, chrome: chromes[platform] ?? {} };
+  return { scheme, chrome: chromes[platform] ?? {} };
 }

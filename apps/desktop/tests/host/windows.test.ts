@@ -86,3 +86,25 @@ test("the browser's own keys do nothing, a second start brings the window forwar
   assert.equal(await desktop.host.exited, 0);
   assert.deepEqual(JSON.parse(home.read(BACKEND_SETTINGS_FILE)).layout.panelOrder, ['told 1']);
 });
+
+test('a window never shows the colours of another theme, not even before it has read the settings', async (t) => {
+  const desktop = await startDesktop(t, { uiSettings: { themeId: 'tovrel-light' } });
+  const { page } = desktop;
+  await page.addInitScript(() => {
+    const seen = new Set<string>();
+    const look = () => {
+      const { body } = document;
+      if (body) seen.add(getComputedStyle(body).backgroundColor);
+      // Text is drawn once there are views.
+      if (body?.querySelector('header')) seen.add(getComputedStyle(body).color);
+      document.title = [...seen].join(' ');
+    };
+    document.addEventListener('DOMContentLoaded', look);
+    requestAnimationFrame(function lookAgain() {
+      look();
+      requestAnimationFrame(lookAgain);
+    });
+  });
+  await desktop.reload();
+  assert.equal(await page.title(), 'rgb(255, 255, 255) rgb(26, 26, 30)');
+});

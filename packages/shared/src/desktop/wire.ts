@@ -1,3 +1,4 @@
+import type { TerminalScheme } from '../themes/themes.ts';
 import type { DesktopPlatform } from './system.ts';
 
 // How the bridge script and the desktop shell talk to each other: JSON frames on one WebSocket a page.
@@ -9,6 +10,8 @@ export const BRIDGE_PATH = '/bridge';
 export interface PageIdentity {
   id: number;
   platform: DesktopPlatform;
+  /** The colours until the page has read the settings. */
+  scheme: TerminalScheme;
 }
 
 /** A page says how far it has read whenever it has read this many more characters. */

@@ -104,11 +104,11 @@ export class ChromiumShell implements DesktopShell {
     const id = ++this.#lastPageId;
     const query = new URLSearchParams({
       window: `${process.pid}-${id}`,
-      background: options.backgroundColor,
+      background: options.scheme.background,
     });
     const url = `${PAGE_ORIGIN}${OPENING_PATH}${options.kind}?${query}`;
     const running = this.#browser;
-    this.#browser ??= this.#launch(url, luminance(options.backgroundColor) < 0.5);
+    this.#browser ??= this.#launch(url, luminance(options.scheme.background) < 0.5);
     const [targetId, { pipe }] = await Promise.all([
       this.#targets.expect(url),
       this.#browser,

@@ -1,5 +1,6 @@
 import { PassThrough } from 'node:stream';
 import { test } from 'node:test';
+import { Tovrel_DARK } from '@tovrel/shared/themes/themes.ts';
 import { ChromiumPage } from './ChromiumPage.ts';
 import { ChromiumWindow } from './ChromiumWindow.ts';
 import { DevToolsPipe } from './DevToolsPipe.ts';
@@ -32,7 +33,7 @@ test('a crashed page is loaded again although its first load was told in one pie
     place: () => ({ width: 900, height: 600 }),
     minWidth: 400,
     minHeight: 300,
-    backgroundColor: 'black',
+    scheme: Tovrel_DARK,
     chrome: {},
   });
   await window.open();

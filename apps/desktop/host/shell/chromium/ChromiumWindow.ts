@@ -143,9 +143,11 @@ export class ChromiumWindow implements ShellWindow {
   }
 
   async #load(): Promise<void> {
-    const identity: PageIdentity = { id: this.page.id, platform: process.platform as DesktopPlatform };
+    const { query, scheme } = this.#options;
+    const platform = process.platform as DesktopPlatform;
+    const identity: PageIdentity = { id: this.page.id, platform, scheme };
     const url = new URL(PAGE_ORIGIN);
-    url.search = new URLSearchParams(this.#options.query).toString();
+    url.search = new URLSearchParams(query).toString();
     await Promise.all([
       this.#call('Page.enable'),
       this.#call('Page.addScriptToEvaluateOnNewDocument', {
