@@ -117,15 +117,17 @@ export const DashboardView = observer(function DashboardView({ store }: { store:
           </Notice>
         )}
         <DashboardCard title="Situation" className="dashboard__whole">
-          {situation.map(({ id, severity, title, detail, action }) => (
-            <div key={id} className="dashboard__row dashboard__row--situation">
-              <Badge tone={SEVERITY_TONES[severity]}>{severity}</Badge>
-              <p className="dashboard__finding selectable">
-                <strong>{title}</strong> <span className="dashboard__dim">{detail}</span>
-              </p>
-              {actionButton(action)}
-            </div>
-          ))}
+          <div>
+            {situation.map(({ id, severity, title, detail, action }) => (
+              <div key={id} className="dashboard__row dashboard__row--situation">
+                <Badge tone={SEVERITY_TONES[severity]}>{severity}</Badge>
+                <p className="dashboard__finding selectable">
+                  <strong>{title}</strong> <span className="dashboard__dim">{detail}</span>
+                </p>
+                {actionButton(action)}
+              </div>
+            ))}
+          </div>
         </DashboardCard>
         <DashboardCard title="Fleet">
           <Input
