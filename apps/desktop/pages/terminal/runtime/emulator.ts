@@ -1,6 +1,7 @@
 import type { TerminalViewSettings } from '@tovrel/shared/settings/uiSettings.ts';
 import { boundRepetitions } from '@tovrel/shared/terminals/boundRepetitions.ts';
 import { cutHiddenCells } from '@tovrel/shared/terminals/cutHiddenCells.ts';
+import { mendCornerErase } from '@tovrel/shared/terminals/mendCornerErase.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
 import { Unicode11Addon } from '@xterm/addon-unicode11';
 import { WebLinksAddon } from '@xterm/addon-web-links';
@@ -61,6 +62,7 @@ export function createEmulator(size: TerminalSize): Terminal {
   term.unicode.activeVersion = '11';
   term.onResize(() => cutHiddenCells(term));
   boundRepetitions(term);
+  mendCornerErase(term);
   term.write(SHOW_NORMAL_SCREEN);
   return term;
 }

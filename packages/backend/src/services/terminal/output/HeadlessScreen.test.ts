@@ -35,3 +35,11 @@ test('a sequence that asks for more repetitions than the screen has room for sto
     assert.deepEqual(screen.lastRows(3), rows, name);
   }
 });
+
+test('erasing up to the last cell of a new screen ends no emulator', async () => {
+  for (const erase of ['1J', '?1J']) {
+    const screen = new HeadlessScreen({ cols: 6, rows: 2 }, () => {});
+    await show(screen, `one\x1b[2;6H\x1b[${erase}\x1b[Htwo`);
+    assert.deepEqual(screen.lastRows(2), ['two', '']);
+  }
+});

@@ -1,5 +1,6 @@
 import { boundRepetitions } from '@tovrel/shared/terminals/boundRepetitions.ts';
 import { cutHiddenCells } from '@tovrel/shared/terminals/cutHiddenCells.ts';
+import { mendCornerErase } from '@tovrel/shared/terminals/mendCornerErase.ts';
 import { Listeners } from '@tovrel/shared/util/Listeners.ts';
 import unicode from '@xterm/addon-unicode11';
 import xterm from '@xterm/headless';
@@ -79,6 +80,7 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
     terminal.unicode.activeVersion = '11';
     terminal.onResize(() => cutHiddenCells(terminal));
     boundRepetitions(terminal);
+    mendCornerErase(terminal);
     terminal.parser.registerCsiHandler({ prefix: '?', final: 'h' }, (modes) => {
       if (modes.includes(BRACKETED_PASTE_MODE)) this.#lineAwaited();
       return false;

@@ -23,12 +23,16 @@ export function takeTurns(screen: WaitingScreen): void {
 
 function runTurn(): void {
   const end = performance.now() + TURN_MS;
-  // A screen that takes part again stands behind all others and is reached in the same loop.
-  for (const screen of waiting) {
-    waiting.delete(screen);
-    screen.showNext();
-    if (performance.now() >= end) break;
+  try {
+    // A screen that takes part again stands behind all others and is reached in the same loop.
+    for (const screen of waiting) {
+      waiting.delete(screen);
+      screen.showNext();
+      if (performance.now() >= end) break;
+    }
+  } finally {
+    // Output on which one emulator fails must not stop the others.
+    isScheduled = waiting.size > 0;
+    if (isScheduled) setImmediate(runTurn);
   }
-  isScheduled = waiting.size > 0;
-  if (isScheduled) setImmediate(runTurn);
 }
