@@ -112,17 +112,6 @@ export class CommandLine {
     return this.isAtOwnPrompt && last.trim() !== '' && last !== this.#ownPromptEnd;
   }
 
-  /**
-   * Whether the shell has put a command that it cannot read on a new line, to be corrected, as fish does. It indents
-   * further lines.
-   */
-  isGivenBack(promptAndCommand: string, typedLine: number): boolean {
-    const { cursorLine, cursorColumn } = this.#screen;
-    const withoutIndents = (text: string) => text.replace(/\n */g, '\n').trimEnd();
-    const shown = withoutIndents(this.#screen.textBetween(typedLine + 1, cursorLine, cursorColumn));
-    return `\n${shown}`.endsWith(`\n${withoutIndents(promptAndCommand)}`);
-  }
-
   /** The line is known to be empty, so what stands before the cursor is the prompt. */
   cleared(): void {
     this.#ownPromptEnd = this.#screen.textBeforeCursor.slice(-1);
@@ -172,9 +161,4 @@ export class CommandLine {
     this.#isInterrupted = false;
     this.#mayHoldInterrupt = false;
   }
-}
-
-/** Whether the prompt is the one seen before, or that of the same shell in another directory. */
-export function isSamePrompt(before: string, now: string | undefined): boolean {
-  return now === before || (/[$#] $/.test(before) && now?.slice(-2) === before.slice(-2));
 }

@@ -5,36 +5,30 @@ import type { RingBufferView } from '../output/ChunkedRingBuffer.ts';
 import type { HeadlessScreen } from '../output/HeadlessScreen.ts';
 import type { CommandTrackingToken, TerminalBackend } from '../TerminalBackend.ts';
 import { WindowsCommands } from '../windows/windowsCommands.ts';
-import { INTERRUPTED, isSamePrompt } from './CommandLine.ts';
+import { INTERRUPTED } from './CommandLine.ts';
 import { type CommandOutput, wholeOutput } from './commandOutput.ts';
 import type { RunCommandOptions, TerminalCommandResult, TerminalCommandTask } from './commandTasks.ts';
 import { followCommand, withTrackingFailure } from './commandTracking.ts';
-import { WAIT_LIMIT_MS, waitForCommandEnd } from './commandWait.ts';
+import { waitForCommandEnd } from './commandWait.ts';
 import { TabShell } from './TabShell.ts';
 import { type ReportedEnd, TrackedCommand } from './TrackedCommand.ts';
 import { typeCommand } from './typedCommand.ts';
+import { UnreportedEnds } from './UnreportedEnds.ts';
 
 const log = logger('TerminalService');
-
-/** How long what looks like a prompt must stand before it counts as one. */
-const PROMPT_QUIET_MS = 400;
 
 /** Ended commands that stay readable, by number and by the length of their outputs together. */
 const MAX_ENDED_TASKS = 500;
 const MAX_ENDED_LENGTH = 10_000_000;
 
-/** How long fish must have left a block of `sh` on its line, for which it expects another end. */
-const HELD_BLOCK_MS = 1500;
-const SH_BLOCK_END = /[;\n]\s*(?:done|fi)\b/;
-
-const FOREIGN_BLOCK =
-  'Error: The shell of this tab does not know the loops and conditions of sh, and waited for the rest of this one. Nothing was run.';
-
 const ENDED_BEFORE_START = 'Error: The shell ended before it could take the command.';
 
 type FinishCallback = (result: TerminalCommandResult) => void;
 
-/** The commands that the system runs in one tab, one at a time, each with its true end, output and exit code. */
+/**
+ * The commands that the system runs in one tab, one at a time, each with its true end, output and exit code. The end is
+ * told by the backend, by a report in the output or, where nobody reports it, by what the screen shows.
+ */
 export class TabCommands {
   readonly shell: TabShell;
   readonly #record: Readonly<TerminalRecord>;
@@ -43,6 +37,7 @@ export class TabCommands {
   readonly #ring: RingBufferView;
   readonly #onDirectoriesReported: () => void;
   readonly #windows: WindowsCommands;
+  readonly #unreportedEnds: UnreportedEnds;
   /** In the order in which they started. */
   readonly #commands = new Map<string, TrackedCommand>();
   readonly #finishCallbacks = new WeakMap<TrackedCommand, FinishCallback>();
@@ -64,6 +59,9 @@ export class TabCommands {
     this.#onDirectoriesReported = onDirectoriesReported;
     this.shell = new TabShell(record, backend, screen, ring);
     this.#windows = new WindowsCommands(record, backend, screen, ring, display);
+    this.#unreportedEnds = new UnreportedEnds(this.shell, screen, ring, (command, output) =>
+      this.#finish(command, undefined, output),
+    );
   }
 
   get active(): TerminalCommandTask | undefined {
@@ -120,7 +118,8 @@ export class TabCommands {
       const isRequested = token && (await this.#windows.request(command, token));
       if (command.ended.aborted) return;
       if (!isRequested) this.#type(command);
-      this.#awaitEnd(command, token);
+      if (token) void this.#follow(command, token);
+      else this.#unreportedEnds.watch(command);
     } catch (error) {
       this.#finish(command, -1, failureOutput(error));
     }
@@ -153,8 +152,7 @@ export class TabCommands {
       !hasReports && remoteOs !== 'windows'
         ? () => this.#reportEnd({ exitCode: undefined, offset: this.#ring.offset })
         : undefined;
-    const { isAtOwnPrompt, prompt } = this.shell.line;
-    const { textBeforeCursor } = this.#screen;
+    const { isAtOwnPrompt } = this.shell.line;
     const capture = this.#screen.captureNextLine({ isGroup, isTakenNext: isAtOwnPrompt, onForeignPrompt });
     // Away from the shell's prompt another program may read the line, and the next report would be of that program.
     const isElsewhere = this.shell.hasPrompted && !isAtOwnPrompt && remoteOs !== 'windows';
@@ -165,62 +163,11 @@ export class TabCommands {
     );
     command.followsInterrupt = this.shell.line.mayLoseLetter;
     this.shell.enter(keys);
-    if (textBeforeCursor && !isAtOwnPrompt && remoteOs !== 'windows')
-      this.#awaitPrompt(command, textBeforeCursor, prompt !== undefined);
   }
 
-  /** Where nobody reports, a command has ended when the prompt at which it was typed stands there again. */
-  #awaitPrompt(command: TrackedCommand, prompt: string, looksUsual: boolean): void {
-    const typedAt = this.#ring.offset;
-    const screen = this.#screen;
-    const typedLine = screen.cursorLine;
-    const promptWidth = screen.cursorColumn;
-    let seen = typedAt;
-    let quietSince = performance.now();
-    const watch = setInterval(() => {
-      const isQuiet = this.#ring.offset === seen && seen > typedAt;
-      seen = this.#ring.offset;
-      if (!isQuiet) {
-        quietSince = performance.now();
-        return;
-      }
-      const { line } = this.shell;
-      if (this.#isHeldBlock(command, typedLine) && performance.now() - quietSince > HELD_BLOCK_MS) {
-        this.#finish(command, undefined, wholeOutput(FOREIGN_BLOCK));
-        this.shell.cancelShownLine();
-        return;
-      }
-      const { wireCommand } = command.task;
-      const isRefused = line.isGivenBack(prompt + wireCommand, typedLine);
-      if (!isRefused && !(looksUsual && isSamePrompt(prompt, line.prompt))) return;
-      // The prompt follows an output without a line end on the same line.
-      const outputWidth = screen.textBeforeCursor.endsWith(prompt) ? screen.cursorColumn - promptWidth : 0;
-      command.promptShown(isRefused ? wireCommand.split('\n').length : 1, isRefused ? 0 : outputWidth);
-      this.#finish(command, undefined);
-      if (isRefused) this.shell.cancelShownLine();
-    }, PROMPT_QUIET_MS / 2).unref();
-    command.ended.addEventListener('abort', () => clearInterval(watch));
-  }
-
-  /** Whether the line editor goes on below the command, of which the next one would become a part. */
-  #isHeldBlock({ isAccepted, task }: TrackedCommand, typedLine: number): boolean {
-    const screen = this.#screen;
-    const isEditing = screen.isEditingLine && !screen.isAlternate && !isAccepted && !this.shell.isPosix;
-    const isBelow = screen.cursorLine > typedLine && screen.textBeforeCursor.trim() === '';
-    return isEditing && isBelow && SH_BLOCK_END.test(task.command);
-  }
-
-  #awaitEnd(command: TrackedCommand, token: CommandTrackingToken | undefined): void {
-    if (token) {
-      command.task.completionTracking = token;
-      void this.#follow(command, token);
-    } else {
-      const limit = setTimeout(() => this.#giveUpIfSilent(command), WAIT_LIMIT_MS).unref();
-      command.ended.addEventListener('abort', () => clearTimeout(limit));
-    }
-  }
-
+  /** Learns of the end through the backend's hidden channel. */
   async #follow(command: TrackedCommand, token: CommandTrackingToken): Promise<void> {
+    command.task.completionTracking = token;
     const update = await followCommand(this.#backend, this.#record.ptyId, token, command.ended);
     if (!update || command.ended.aborted) return;
     if (update === 'lost') {
@@ -233,31 +180,15 @@ export class TabCommands {
     this.#finish(command, update.exitCode);
   }
 
-  /** A command whose end nobody will report would keep its tab busy for ever. */
-  #giveUpIfSilent(command: TrackedCommand): void {
-    if (!command.isTyped || command.task.completionTracking || command.ended.aborted) return;
-    const screen = this.#screen;
-    const asksForLine = this.shell.line.prompt !== undefined || (screen.isEditingLine && !screen.isAlternate);
-    if (!this.shell.hasPrompted || !command.isAccepted || asksForLine) this.#finish(command, undefined);
-  }
-
   /** Takes note of what users and tools type into the tab. */
   noteInput(input: string): void {
     this.#screen.noteInput(input);
     const command = this.#active;
     if (input.includes('\x03')) command?.interrupted();
-    if (!this.shell.line.noteInput(input) || !command?.isTyped || this.#record.remoteOs === 'windows') return;
+    if (!this.shell.line.noteInput(input) || !command?.isTyped || this.shell.isWindows) return;
     // The shell has not taken the command, and what it takes from now on may be this input.
     if (!command.isAccepted && !command.isTakenNext) this.#finish(command, undefined);
-    else if (input.includes('\x03'))
-      setTimeout(() => this.#afterInterrupt(command), 2 * PROMPT_QUIET_MS).unref();
-  }
-
-  #afterInterrupt(command: TrackedCommand): void {
-    this.#giveUpIfSilent(command);
-    if (command.ended.aborted || !command.mayBeCancelled || !this.shell.line.isHeldUp) return;
-    this.shell.wakeLineEditor();
-    setTimeout(() => this.#giveUpIfSilent(command), PROMPT_QUIET_MS).unref();
+    else if (input.includes('\x03')) this.#unreportedEnds.afterInterrupt(command);
   }
 
   shellBeganCommand(): void {
@@ -306,7 +237,7 @@ export class TabCommands {
   }
 
   #readOutput(command: TrackedCommand): CommandOutput {
-    return this.#record.remoteOs === 'windows' ? this.#windows.readOutput(command) : command.readOutput();
+    return this.shell.isWindows ? this.#windows.readOutput(command) : command.readOutput();
   }
 
   /** The first of all reports of a command's end counts. */
@@ -375,7 +306,7 @@ export class TabCommands {
     if (suppresses) task.suppressFinishCallback = true;
 
     const reason = await waitForCommandEnd(ended, options);
-    if (reason === 'timed-out') this.#giveUpIfSilent(command);
+    if (reason === 'timed-out') this.#unreportedEnds.giveUpIfSilent(command);
     if (ended.aborted) {
       if (this.#isClosed) throw new Error(`Task ${taskId} not found.`);
       return resultOf(task);

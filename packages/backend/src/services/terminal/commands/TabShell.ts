@@ -66,9 +66,13 @@ export class TabShell {
     return this.#backend.hasShellIntegration?.(this.#record.ptyId) === true;
   }
 
+  get isWindows(): boolean {
+    return this.#record.remoteOs === 'windows';
+  }
+
   get isPosix(): boolean {
-    const { ptyId, remoteOs } = this.#record;
-    return remoteOs !== 'windows' && (this.#hasPrompted || this.#backend.isPosixShell?.(ptyId) === true);
+    if (this.isWindows) return false;
+    return this.#hasPrompted || this.#backend.isPosixShell?.(this.#record.ptyId) === true;
   }
 
   /** Whether it is one like tcsh. A serial line may be silent until it is sent something. */

@@ -1,0 +1,124 @@
+import type { RingBufferView } from '../output/ChunkedRingBuffer.ts';
+import type { HeadlessScreen } from '../output/HeadlessScreen.ts';
+import { type CommandOutput, wholeOutput } from './commandOutput.ts';
+import { WAIT_LIMIT_MS } from './commandWait.ts';
+import type { TabShell } from './TabShell.ts';
+import type { TrackedCommand } from './TrackedCommand.ts';
+
+/** How long what looks like a prompt must stand before it counts as one. */
+const PROMPT_QUIET_MS = 400;
+
+/** How long fish must have left a block of `sh` on its line, for which it expects another end. */
+const HELD_BLOCK_MS = 1500;
+const SH_BLOCK_END = /[;\n]\s*(?:done|fi)\b/;
+
+const FOREIGN_BLOCK =
+  'Error: The shell of this tab does not know the loops and conditions of sh, and waited for the rest of this one. Nothing was run.';
+
+type Finish = (command: TrackedCommand, output?: CommandOutput) => void;
+
+/** Where a command was typed. */
+interface TypedPrompt {
+  text: string;
+  line: number;
+  width: number;
+}
+
+/** Tells by the screen that a command has ended where no shell reports it. */
+export class UnreportedEnds {
+  readonly #shell: TabShell;
+  readonly #screen: HeadlessScreen;
+  readonly #ring: RingBufferView;
+  readonly #finish: Finish;
+
+  constructor(shell: TabShell, screen: HeadlessScreen, ring: RingBufferView, finish: Finish) {
+    this.#shell = shell;
+    this.#screen = screen;
+    this.#ring = ring;
+    this.#finish = finish;
+  }
+
+  /** Watches a command that has just been typed. */
+  watch(command: TrackedCommand): void {
+    const limit = setTimeout(() => this.giveUpIfSilent(command), WAIT_LIMIT_MS).unref();
+    command.ended.addEventListener('abort', () => clearTimeout(limit));
+    if (!command.isTakenNext && !this.#shell.isWindows) this.#awaitPrompt(command);
+  }
+
+  /** The command has ended when the prompt at which it was typed stands there again, and nothing follows. */
+  #awaitPrompt(command: TrackedCommand): void {
+    const { textBeforeCursor: text, cursorLine: line, cursorColumn: width } = this.#screen;
+    if (!text) return;
+    const typedAt = this.#ring.offset;
+    let seen = typedAt;
+    let quietSince = performance.now();
+    const look = setInterval(() => {
+      const isQuiet = this.#ring.offset === seen && seen > typedAt;
+      seen = this.#ring.offset;
+      if (isQuiet) this.#endIfPrompting(command, { text, line, width }, performance.now() - quietSince);
+      else quietSince = performance.now();
+    }, PROMPT_QUIET_MS / 2).unref();
+    command.ended.addEventListener('abort', () => clearInterval(look));
+  }
+
+  #endIfPrompting(command: TrackedCommand, prompt: TypedPrompt, quietMs: number): void {
+    const { wireCommand } = command.task;
+    const { textBeforeCursor, cursorColumn } = this.#screen;
+    if (quietMs > HELD_BLOCK_MS && this.#isHeldBlock(command, prompt)) {
+      this.#finish(command, wholeOutput(FOREIGN_BLOCK));
+      this.#shell.cancelShownLine();
+    } else if (this.#isGivenBack(wireCommand, prompt)) {
+      command.promptShown(wireCommand.split('\n').length, 0);
+      this.#finish(command);
+      this.#shell.cancelShownLine();
+    } else if (isSamePrompt(prompt.text, this.#shell.line.prompt)) {
+      // It follows an output without a line end on the same line.
+      const outputWidth = textBeforeCursor.endsWith(prompt.text) ? cursorColumn - prompt.width : 0;
+      command.promptShown(1, outputWidth);
+      this.#finish(command);
+    }
+  }
+
+  /** Whether the line editor goes on below the command, of which the next one would become a part. */
+  #isHeldBlock({ isAccepted, task }: TrackedCommand, prompt: TypedPrompt): boolean {
+    const screen = this.#screen;
+    const isEditing = screen.isEditingLine && !screen.isAlternate && !isAccepted && !this.#shell.isPosix;
+    const isBelow = screen.cursorLine > prompt.line && screen.textBeforeCursor.trim() === '';
+    return isEditing && isBelow && SH_BLOCK_END.test(task.command);
+  }
+
+  /**
+   * Whether the shell has put a command that it cannot read on a new line, to be corrected, as fish does. It indents
+   * further lines.
+   */
+  #isGivenBack(wireCommand: string, prompt: TypedPrompt): boolean {
+    const { cursorLine, cursorColumn } = this.#screen;
+    const withoutIndents = (text: string) => text.replace(/\n */g, '\n').trimEnd();
+    const shown = withoutIndents(this.#screen.textBetween(prompt.line + 1, cursorLine, cursorColumn));
+    return `\n${shown}`.endsWith(`\n${withoutIndents(prompt.text + wireCommand)}`);
+  }
+
+  /** Looks after a command that has been sent Ctrl-C, which may also have kept the shell from running it. */
+  afterInterrupt(command: TrackedCommand): void {
+    setTimeout(() => {
+      this.giveUpIfSilent(command);
+      if (command.ended.aborted || !command.mayBeCancelled || !this.#shell.line.isHeldUp) return;
+      this.#shell.wakeLineEditor();
+      setTimeout(() => this.giveUpIfSilent(command), PROMPT_QUIET_MS).unref();
+    }, 2 * PROMPT_QUIET_MS).unref();
+  }
+
+  /** A command whose end nobody will report would keep its tab busy for ever. */
+  giveUpIfSilent(command: TrackedCommand): void {
+    if (!command.isTyped || command.task.completionTracking || command.ended.aborted) return;
+    const { line, hasPrompted } = this.#shell;
+    const isEditingLine = this.#screen.isEditingLine && !this.#screen.isAlternate;
+    const asksForLine = line.prompt !== undefined || isEditingLine;
+    if (!hasPrompted || !command.isAccepted || asksForLine) this.#finish(command);
+  }
+}
+
+/** Whether the prompt is the one seen before, or that of the same shell in another directory. */
+function isSamePrompt(before: string, now: string | undefined): boolean {
+  return now === before || (/[$#] $/.test(before) && now?.slice(-2) === before.slice(-2));
+}
