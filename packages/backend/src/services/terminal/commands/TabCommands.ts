@@ -5,11 +5,11 @@ import type { RingBufferView } from '../output/ChunkedRingBuffer.ts';
 import type { HeadlessScreen } from '../output/HeadlessScreen.ts';
 import type { CommandTrackingToken, TerminalBackend } from '../TerminalBackend.ts';
 import { WindowsCommands } from '../windows/windowsCommands.ts';
-import { INTERRUPTED } from './CommandLine.ts';
 import { type CommandOutput, wholeOutput } from './commandOutput.ts';
 import type { RunCommandOptions, TerminalCommandResult, TerminalCommandTask } from './commandTasks.ts';
 import { followCommand, withTrackingFailure } from './commandTracking.ts';
 import { waitForCommandEnd } from './commandWait.ts';
+import { INTERRUPTED } from './ShellState.ts';
 import { TabShell } from './TabShell.ts';
 import { type ReportedEnd, TrackedCommand } from './TrackedCommand.ts';
 import { typeCommand } from './typedCommand.ts';
@@ -147,15 +147,16 @@ export class TabCommands {
       isShellPrompt: this.shell.line.isAtShellPrompt,
     });
     // A shell without reports that asks for another line has dealt with this one; how that went, nobody tells.
-    const hasReports = (this.shell.hasPrompted || this.shell.hasIntegration) && !this.#screen.isForeignPrompt;
+    const hasReports =
+      (this.shell.state.hasPrompted || this.shell.hasIntegration) && !this.#screen.isForeignPrompt;
     const onForeignPrompt =
       !hasReports && remoteOs !== 'windows'
         ? () => this.#reportEnd({ exitCode: undefined, offset: this.#ring.offset })
         : undefined;
-    const { isAtOwnPrompt } = this.shell.line;
+    const isAtOwnPrompt = this.shell.state.isPrompting;
     const capture = this.#screen.captureNextLine({ isGroup, isTakenNext: isAtOwnPrompt, onForeignPrompt });
     // Away from the shell's prompt another program may read the line, and the next report would be of that program.
-    const isElsewhere = this.shell.hasPrompted && !isAtOwnPrompt && remoteOs !== 'windows';
+    const isElsewhere = this.shell.state.hasPrompted && !isAtOwnPrompt && remoteOs !== 'windows';
     command.typed(
       wireCommand,
       capture,
@@ -192,7 +193,7 @@ export class TabCommands {
   }
 
   shellBeganCommand(): void {
-    this.shell.line.commandBegins();
+    this.shell.state.commandBegins();
     this.#active?.began();
   }
 
@@ -203,8 +204,9 @@ export class TabCommands {
 
   /** The shell is about to prompt, with the exit code of what it ran last. */
   shellReported(end: ReportedEnd): void {
-    const isStartUp = !this.shell.hasPrompted && this.shell.hasIntegration;
-    this.shell.prompts(end.exitCode);
+    const { state } = this.shell;
+    const isStartUp = !state.hasPrompted && this.shell.hasIntegration;
+    state.prompts(end.exitCode);
     if (isStartUp) return;
     this.#reportEnd(this.#isDoubtful(end) ? { ...end, exitCode: undefined } : end);
   }
@@ -215,7 +217,7 @@ export class TabCommands {
     if (!command?.isTyped) return false;
     if (command.mayBeCancelled && exitCode !== INTERRUPTED) return true;
     // Only a command that the shell cannot read ends without having begun, and never with 0.
-    return exitCode === 0 && !command.hasBegun && this.shell.line.expectsAnnouncement();
+    return exitCode === 0 && !command.hasBegun && this.shell.state.expectsAnnouncement();
   }
 
   /** A line of the output names a finished task, or means the one that runs. */

@@ -3,6 +3,7 @@ import type { RingBufferView } from '../output/ChunkedRingBuffer.ts';
 import type { HeadlessScreen } from '../output/HeadlessScreen.ts';
 import type { TerminalBackend } from '../TerminalBackend.ts';
 import { CommandLine } from './CommandLine.ts';
+import { ShellState } from './ShellState.ts';
 
 /** How long a command waits for a shell that is still running its start files. */
 const START_UP_LIMIT_MS = 30_000;
@@ -29,6 +30,7 @@ const LINE_IS_NOT_CLEARED =
 
 /** What is known of the shell in a tab, and how it is brought to take a command on an empty line. */
 export class TabShell {
+  readonly state = new ShellState();
   readonly line: CommandLine;
   readonly #record: Readonly<TerminalRecord>;
   readonly #backend: TerminalBackend;
@@ -36,7 +38,6 @@ export class TabShell {
   readonly #ring: RingBufferView;
   /** Whether the tab has a shell or connection now. */
   #hasSession = false;
-  #hasPrompted = false;
   /** Whether a command has been typed into it. */
   #isTried = false;
   /** Whether the last one went to the prompt of a shell without reports. */
@@ -53,15 +54,10 @@ export class TabShell {
     this.#backend = backend;
     this.#screen = screen;
     this.#ring = ring;
-    this.line = new CommandLine(screen);
+    this.line = new CommandLine(screen, this.state);
   }
 
-  /** Whether the shell has reported the end of anything yet. */
-  get hasPrompted(): boolean {
-    return this.#hasPrompted;
-  }
-
-  /** Whether it was started so that it should. */
+  /** Whether the shell was started so that it reports its commands. */
   get hasIntegration(): boolean {
     return this.#backend.hasShellIntegration?.(this.#record.ptyId) === true;
   }
@@ -72,7 +68,7 @@ export class TabShell {
 
   get isPosix(): boolean {
     if (this.isWindows) return false;
-    return this.#hasPrompted || this.#backend.isPosixShell?.(this.#record.ptyId) === true;
+    return this.state.hasPrompted || this.#backend.isPosixShell?.(this.#record.ptyId) === true;
   }
 
   /** Whether it is one like tcsh. A serial line may be silent until it is sent something. */
@@ -83,14 +79,9 @@ export class TabShell {
 
   started(): void {
     this.#hasSession = true;
-    this.#hasPrompted = false;
     this.#isTried = false;
+    this.state.sessionStarted();
     this.line.sessionStarted();
-  }
-
-  prompts(exitCode: number | undefined): void {
-    this.#hasPrompted = true;
-    this.line.shellPrompts(exitCode);
   }
 
   ended(): void {
@@ -116,7 +107,7 @@ export class TabShell {
   enter(keys: string): void {
     const { ptyId, remoteOs } = this.#record;
     this.#isTried = true;
-    this.#wasAtSilentPrompt = !this.line.isAtOwnPrompt && this.line.prompt !== undefined;
+    this.#wasAtSilentPrompt = !this.state.isPrompting && this.line.prompt !== undefined;
     const isWindows = remoteOs === 'windows';
     const spareLetter = this.line.mayLoseLetter && !isWindows ? ' ' : '';
     this.line.noteInput('\n');
@@ -145,9 +136,9 @@ export class TabShell {
   async untilOwnPrompt(limitMs: number, signal?: AbortSignal): Promise<boolean> {
     const isTaken = () =>
       this.#hasSession &&
-      this.#hasPrompted &&
+      this.state.hasPrompted &&
       this.#record.remoteOs !== 'windows' &&
-      !this.line.isAtOwnPrompt;
+      !this.state.isPrompting;
     await this.#screen.until(() => !isTaken(), limitMs, signal);
     return !isTaken();
   }
@@ -157,35 +148,36 @@ export class TabShell {
     // A start file may hand over to another shell, which reports nothing but edits lines all the same.
     const hasStarted = () =>
       this.#hasSession &&
-      (this.#hasPrompted || this.#isTried || this.#screen.isEditingLine || !this.hasIntegration);
+      (this.state.hasPrompted || this.#isTried || this.#screen.isEditingLine || !this.hasIntegration);
     await this.#screen.until(hasStarted, START_UP_LIMIT_MS, signal);
     // Where the prompt itself reports, the line editor is there first.
     if (this.hasIntegration && !this.#isTried)
-      await this.#screen.until(() => this.#hasPrompted, PROMPT_LIMIT_MS, signal);
+      await this.#screen.until(() => this.state.hasPrompted, PROMPT_LIMIT_MS, signal);
     await this.#settle(signal);
     // Right after its first report a shell may not have shown yet that it has a line editor.
-    const mayHaveLineEditor = this.#screen.hasLineEditor || (this.#hasPrompted && !this.#isTried);
+    const mayHaveLineEditor = this.#screen.hasLineEditor || (this.state.hasPrompted && !this.#isTried);
     if (mayHaveLineEditor) {
       await this.#screen.untilEditingLine(PROMPT_LIMIT_MS, signal);
       // Of a shell without reports only the prompt tells whether it has understood the command.
-      if (!this.#hasPrompted)
+      if (!this.state.hasPrompted)
         await this.#screen.until(() => this.#screen.cursorColumn > 0, PROMPT_LIMIT_MS, signal);
-    } else if (this.#hasPrompted || this.isPosix || (!this.#isTried && this.#isOtherShell)) {
-      const { line } = this;
+    } else if (this.state.hasPrompted || this.isPosix || (!this.#isTried && this.#isOtherShell)) {
+      const { state, line } = this;
       const showsPrompt = () =>
-        line.isAtOwnPrompt ? this.#screen.cursorColumn > 0 : line.prompt !== undefined;
-      const isExpected = this.#wasAtSilentPrompt || (!this.#hasPrompted && !this.#isTried && this.isPosix);
+        state.isPrompting ? this.#screen.cursorColumn > 0 : line.prompt !== undefined;
+      const isExpected =
+        this.#wasAtSilentPrompt || (!this.state.hasPrompted && !this.#isTried && this.isPosix);
       await this.#screen.until(showsPrompt, isExpected ? SILENT_PROMPT_LIMIT_MS : PROMPT_LIMIT_MS, signal);
     }
   }
 
   /** Waits for the effects of what has been typed, of which an interrupt could take the next command's first letter. */
   async #settle(signal: AbortSignal): Promise<void> {
-    const { line } = this;
-    if (line.isSettled || this.#record.remoteOs === 'windows') return;
-    if (line.isAtOwnPrompt) this.wakeLineEditor();
-    await this.#screen.until(() => line.isSettled, PROMPT_LIMIT_MS, signal);
-    line.settle();
+    const { state } = this;
+    if (state.isSettled || this.#record.remoteOs === 'windows') return;
+    if (state.isPrompting) this.wakeLineEditor();
+    await this.#screen.until(() => state.isSettled, PROMPT_LIMIT_MS, signal);
+    state.settle();
   }
 
   /**
@@ -193,8 +185,8 @@ export class TabShell {
    * the prompt would seem to tell of the command's end.
    */
   async #takeInterrupt(signal: AbortSignal): Promise<void> {
-    const { line } = this;
-    if (!line.mayLoseLetter || line.isAtOwnPrompt || signal.aborted || this.#record.remoteOs === 'windows')
+    const { state, line } = this;
+    if (!line.mayLoseLetter || state.isPrompting || signal.aborted || this.#record.remoteOs === 'windows')
       return;
     const before = this.#ring.offset;
     this.wakeLineEditor();
@@ -204,18 +196,18 @@ export class TabShell {
 
   /** A line editor is switched on before it draws. Not awaited for every command, since a prompt may be empty. */
   async #promptIsDrawn(signal: AbortSignal): Promise<void> {
-    if (!this.line.isAtOwnPrompt || this.#record.remoteOs === 'windows') return;
+    if (!this.state.isPrompting || this.#record.remoteOs === 'windows') return;
     await this.#screen.until(() => this.#screen.cursorColumn > 0, PROMPT_LIMIT_MS, signal);
   }
 
   /** What runs must be the command that was judged, never that command behind what somebody has left on the line. */
   async #clearLine(signal: AbortSignal): Promise<void> {
-    const { line } = this;
+    const { state, line } = this;
     if (signal.aborted || this.#record.remoteOs === 'windows') return;
     if (line.isContinued) throw new Error(LINE_IS_CONTINUED);
     const isTyped = line.hasPendingText;
     await (isTyped ? this.#cutLine(signal) : this.#cutRecalledText(signal));
-    if (line.isAtOwnPrompt && (isTyped || line.mayHoldRecalledText) && !signal.aborted)
+    if (state.isPrompting && (isTyped || line.mayHoldRecalledText) && !signal.aborted)
       await this.#cancelLine(signal);
   }
 
@@ -232,12 +224,12 @@ export class TabShell {
 
   /** Answers whether the shell has prompted anew. */
   async #interruptLine(signal: AbortSignal): Promise<boolean> {
-    const { line } = this;
+    const { state } = this;
     this.interrupt();
-    await this.#screen.until(() => line.isAtOwnPrompt && line.isSettled, PROMPT_LIMIT_MS, signal);
-    if (!line.isAtOwnPrompt) this.wakeLineEditor();
-    await this.#screen.until(() => line.isAtOwnPrompt, CLEAR_LIMIT_MS, signal);
-    return line.isAtOwnPrompt;
+    await this.#screen.until(() => state.isPrompting && state.isSettled, PROMPT_LIMIT_MS, signal);
+    if (!state.isPrompting) this.wakeLineEditor();
+    await this.#screen.until(() => state.isPrompting, CLEAR_LIMIT_MS, signal);
+    return state.isPrompting;
   }
 
   /** Without Ctrl-C, since the line may be empty after all, and a command of the user about to begin. */

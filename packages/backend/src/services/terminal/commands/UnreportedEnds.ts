@@ -102,7 +102,7 @@ export class UnreportedEnds {
   afterInterrupt(command: TrackedCommand): void {
     setTimeout(() => {
       this.giveUpIfSilent(command);
-      if (command.ended.aborted || !command.mayBeCancelled || !this.#shell.line.isHeldUp) return;
+      if (command.ended.aborted || !command.mayBeCancelled || !this.#shell.state.isHeldUp) return;
       this.#shell.wakeLineEditor();
       setTimeout(() => this.giveUpIfSilent(command), PROMPT_QUIET_MS).unref();
     }, 2 * PROMPT_QUIET_MS).unref();
@@ -111,10 +111,10 @@ export class UnreportedEnds {
   /** A command whose end nobody will report would keep its tab busy for ever. */
   giveUpIfSilent(command: TrackedCommand): void {
     if (!command.isTyped || command.task.completionTracking || command.ended.aborted) return;
-    const { line, hasPrompted } = this.#shell;
+    const { line, state } = this.#shell;
     const isEditingLine = this.#screen.isEditingLine && !this.#screen.isAlternate;
     const asksForLine = line.prompt !== undefined || isEditingLine;
-    if (!hasPrompted || !command.isAccepted || asksForLine) this.#finish(command);
+    if (!state.hasPrompted || !command.isAccepted || asksForLine) this.#finish(command);
   }
 }
 

@@ -1,0 +1,87 @@
+/** The exit code of what Ctrl-C has ended. */
+export const INTERRUPTED = 130;
+
+/** What the tab's own shell does, by what it reports and by the lines and interrupts that it has been sent. */
+export class ShellState {
+  /** Whether the shell has reported the end of anything yet. */
+  hasPrompted = false;
+  /** Whether the shell may keep the last interrupt for its next line, since no effect of it has been seen. */
+  mayHoldInterrupt = false;
+  /**
+   * "entered" has been sent a line, but has begun no command with it. "interrupted" runs a command that has been sent
+   * an interrupt, which may come too late for it.
+   */
+  #phase: 'unknown' | 'prompting' | 'entered' | 'running' | 'interrupted' = 'unknown';
+  /** Returns and interrupts that the shell still has to answer, each with a new prompt. */
+  #unanswered = 0;
+  #announcesCommands = false;
+
+  /** Whether the shell that reports its commands is the one who reads the next line. */
+  get isPrompting(): boolean {
+    return this.#phase === 'prompting';
+  }
+
+  /** Whether the shell has a line with which it has begun no command. */
+  get holdsLine(): boolean {
+    return this.#phase === 'entered';
+  }
+
+  /** Whether it has one although it announces what it runs. */
+  get isHeldUp(): boolean {
+    return this.holdsLine && this.#announcesCommands;
+  }
+
+  get #isRunning(): boolean {
+    return this.#phase === 'running' || this.#phase === 'interrupted';
+  }
+
+  /** Whether every return and interrupt has had its effect; one that is under way would hit the next command. */
+  get isSettled(): boolean {
+    return this.#unanswered === 0 || this.#isRunning;
+  }
+
+  /** What the shell has not answered by now has been taken by a program, or got lost. */
+  settle(): void {
+    this.#unanswered = 0;
+  }
+
+  /** Whether the shell announces its commands, by its latest one; a start file may have ended that, so it is asked once. */
+  expectsAnnouncement(): boolean {
+    const announces = this.#announcesCommands;
+    this.#announcesCommands = false;
+    return announces;
+  }
+
+  /** So many lines have been sent off or cancelled at once. */
+  linesEnded(count: number, withInterrupt: boolean): void {
+    this.mayHoldInterrupt = withInterrupt;
+    if (this.#isRunning) {
+      if (withInterrupt) this.#phase = 'interrupted';
+    } else if (this.#phase !== 'unknown') {
+      this.#unanswered += count;
+      this.#phase = 'entered';
+    }
+  }
+
+  commandBegins(): void {
+    this.#announcesCommands = true;
+    this.#phase = 'running';
+  }
+
+  prompts(exitCode: number | undefined): void {
+    this.hasPrompted = true;
+    if (this.#unanswered > 0) this.#unanswered--;
+    if (exitCode === INTERRUPTED) this.mayHoldInterrupt = false;
+    // The command has ended by itself, and left its interrupt to the shell.
+    else if (this.#phase === 'interrupted') this.#unanswered++;
+    this.#phase = 'prompting';
+  }
+
+  sessionStarted(): void {
+    this.hasPrompted = false;
+    this.mayHoldInterrupt = false;
+    this.#phase = 'unknown';
+    this.#unanswered = 0;
+    this.#announcesCommands = false;
+  }
+}
