@@ -8,7 +8,7 @@ import { WindowsCommands } from '../windows/windowsCommands.ts';
 import { type CommandOutput, wholeOutput } from './commandOutput.ts';
 import type { RunCommandOptions, TerminalCommandResult, TerminalCommandTask } from './commandTasks.ts';
 import { followCommand, withTrackingFailure } from './commandTracking.ts';
-import { waitForCommandEnd } from './commandWait.ts';
+import { UNFINISHED, waitForCommandEnd } from './commandWait.ts';
 import { INTERRUPTED } from './ShellState.ts';
 import { TabShell } from './TabShell.ts';
 import { type ReportedEnd, TrackedCommand } from './TrackedCommand.ts';
@@ -22,8 +22,6 @@ const MAX_ENDED_TASKS = 500;
 const MAX_ENDED_LENGTH = 10_000_000;
 
 const ENDED_BEFORE_START = 'Error: The shell ended before it could take the command.';
-
-type FinishCallback = (result: TerminalCommandResult) => void;
 
 /**
  * The commands that the system runs in one tab, one at a time, each with its true end, output and exit code. The end is
@@ -40,7 +38,6 @@ export class TabCommands {
   readonly #unreportedEnds: UnreportedEnds;
   /** In the order in which they started. */
   readonly #commands = new Map<string, TrackedCommand>();
-  readonly #finishCallbacks = new WeakMap<TrackedCommand, FinishCallback>();
   #active: TrackedCommand | undefined;
   #isClosed = false;
 
@@ -82,7 +79,7 @@ export class TabCommands {
   start(
     command: string,
     type: TerminalCommandTask['type'],
-    onFinished?: FinishCallback,
+    onFinished?: (result: TerminalCommandResult) => void,
     hostLimitMs?: number,
   ): { id: string; dispatched: Promise<void> } {
     const { id, title, runtimeState } = this.#record;
@@ -96,8 +93,8 @@ export class TabCommands {
       );
     }
     const tracked = new TrackedCommand(command, type, this.#ring);
+    tracked.onFinished = onFinished;
     this.#commands.set(tracked.task.id, tracked);
-    if (onFinished) this.#finishCallbacks.set(tracked, onFinished);
     this.#active = tracked;
     return { id: tracked.task.id, dispatched: this.#dispatch(tracked, hostLimitMs) };
   }
@@ -250,7 +247,7 @@ export class TabCommands {
     this.#windows.showEnd(task);
     if (task.suppressFinishCallback) return;
     try {
-      this.#finishCallbacks.get(command)?.(resultOf(task));
+      command.onFinished?.(resultOf(task));
     } catch (error) {
       log.warn(`The finish callback of command ${task.id} failed:`, error);
     }
@@ -309,24 +306,13 @@ export class TabCommands {
 
     const reason = await waitForCommandEnd(ended, options);
     if (reason === 'timed-out') this.#unreportedEnds.giveUpIfSilent(command);
-    if (ended.aborted) {
+    if (reason === 'ended' || ended.aborted) {
       if (this.#isClosed) throw new Error(`Task ${taskId} not found.`);
       return resultOf(task);
     }
     if (suppresses) delete task.suppressFinishCallback;
-    switch (reason) {
-      case 'aborted':
-        this.#abort(command, options.interruptOnAbort ?? true);
-        return unfinished(task, 'Command aborted by user.', -2);
-      case 'skipped':
-        return unfinished(task, 'USER_SKIPPED_WAIT', -3);
-      default:
-        return unfinished(
-          task,
-          'Command timed out (120s). The process is still running in the background.',
-          -1,
-        );
-    }
+    if (reason === 'aborted') this.#abort(command, options.interruptOnAbort ?? true);
+    return { ...UNFINISHED[reason], history_command_match_id: taskId };
   }
 
   #abort(command: TrackedCommand, interrupts: boolean): void {
@@ -348,8 +334,4 @@ function resultOf({ id, output, exitCode, captureStatus }: TerminalCommandTask):
     history_command_match_id: id,
     ...(captureStatus && { captureStatus }),
   };
-}
-
-function unfinished({ id }: TerminalCommandTask, text: string, exitCode: number): TerminalCommandResult {
-  return { stdoutDelta: text, exitCode, history_command_match_id: id };
 }

@@ -8,7 +8,7 @@ import {
   stripEchoedCommand,
   wholeOutput,
 } from './commandOutput.ts';
-import type { TerminalCommandTask } from './commandTasks.ts';
+import type { TerminalCommandResult, TerminalCommandTask } from './commandTasks.ts';
 
 /** What a shell prints when its line editor has taken a line. */
 const LINE_ACCEPTED = '\x1b[?2004l';
@@ -28,6 +28,7 @@ export interface ReportedEnd {
 /** One command on its way through a tab. */
 export class TrackedCommand {
   readonly task: TerminalCommandTask;
+  onFinished: ((result: TerminalCommandResult) => void) | undefined;
   /** What the shell has reported while the screen may still lag behind. */
   reportedEnd: ReportedEnd | undefined;
   readonly #ring: RingBufferView;

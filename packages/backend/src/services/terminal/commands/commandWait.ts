@@ -3,7 +3,17 @@ export const WAIT_LIMIT_MS = 120_000;
 /** How often a waiter asks whether its caller wants to go on. */
 const SKIP_POLL_MS = 500;
 
-export type WaitEnd = 'ended' | 'aborted' | 'skipped' | 'timed-out';
+/** What a waiter answers when it leaves before the command has ended. */
+export const UNFINISHED = {
+  aborted: { stdoutDelta: 'Command aborted by user.', exitCode: -2 },
+  skipped: { stdoutDelta: 'USER_SKIPPED_WAIT', exitCode: -3 },
+  'timed-out': {
+    stdoutDelta: 'Command timed out (120s). The process is still running in the background.',
+    exitCode: -1,
+  },
+};
+
+export type WaitEnd = 'ended' | keyof typeof UNFINISHED;
 
 /** Resolves with the first reason for a waiter to stop waiting. */
 export function waitForCommandEnd(
