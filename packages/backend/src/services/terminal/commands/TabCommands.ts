@@ -12,7 +12,6 @@ import { UNFINISHED, waitForCommandEnd } from './commandWait.ts';
 import { INTERRUPTED } from './ShellState.ts';
 import { TabShell } from './TabShell.ts';
 import { type ReportedEnd, TrackedCommand } from './TrackedCommand.ts';
-import { typeCommand } from './typedCommand.ts';
 import { UnreportedEnds } from './UnreportedEnds.ts';
 
 const log = logger('TerminalService');
@@ -114,7 +113,9 @@ export class TabCommands {
       if (token) token.dispatchedAtMs = Date.now();
       const isRequested = token && (await this.#windows.request(command, token));
       if (command.ended.aborted) return;
-      if (!isRequested) this.#type(command);
+      if (!isRequested) {
+        this.shell.type(command, () => this.#reportEnd({ exitCode: undefined, offset: this.#ring.offset }));
+      }
       if (token) void this.#follow(command, token);
       else this.#unreportedEnds.watch(command);
     } catch (error) {
@@ -134,33 +135,6 @@ export class TabCommands {
     } catch (error) {
       this.#finish(command, -1, failureOutput(error));
     }
-  }
-
-  #type(command: TrackedCommand): void {
-    const { remoteOs } = this.#record;
-    const { keys, wireCommand, isGroup } = typeCommand(command.task.command, {
-      takesPaste: this.#screen.isEditingLine,
-      isPosixShell: this.shell.isPosix,
-      isShellPrompt: this.shell.line.isAtShellPrompt,
-    });
-    // A shell without reports that asks for another line has dealt with this one; how that went, nobody tells.
-    const hasReports =
-      (this.shell.state.hasPrompted || this.shell.hasIntegration) && !this.#screen.isForeignPrompt;
-    const onForeignPrompt =
-      !hasReports && remoteOs !== 'windows'
-        ? () => this.#reportEnd({ exitCode: undefined, offset: this.#ring.offset })
-        : undefined;
-    const isAtOwnPrompt = this.shell.state.isPrompting;
-    const capture = this.#screen.captureNextLine({ isGroup, isTakenNext: isAtOwnPrompt, onForeignPrompt });
-    // Away from the shell's prompt another program may read the line, and the next report would be of that program.
-    const isElsewhere = this.shell.state.hasPrompted && !isAtOwnPrompt && remoteOs !== 'windows';
-    command.typed(
-      wireCommand,
-      capture,
-      isElsewhere || (isAtOwnPrompt ? this.#screen.isEditingLine : this.#screen.hasLineEditor),
-    );
-    command.followsInterrupt = this.shell.line.mayLoseLetter;
-    this.shell.enter(keys);
   }
 
   /** Learns of the end through the backend's hidden channel. */

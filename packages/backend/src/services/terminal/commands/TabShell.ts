@@ -4,6 +4,8 @@ import type { HeadlessScreen } from '../output/HeadlessScreen.ts';
 import type { TerminalBackend } from '../TerminalBackend.ts';
 import { CommandLine } from './CommandLine.ts';
 import { ShellState } from './ShellState.ts';
+import type { TrackedCommand } from './TrackedCommand.ts';
+import { typeCommand } from './typedCommand.ts';
 
 /** How long a command waits for a shell that is still running its start files. */
 const START_UP_LIMIT_MS = 30_000;
@@ -28,7 +30,7 @@ const LINE_IS_CONTINUED =
 const LINE_IS_NOT_CLEARED =
   'The command line holds other text, and the shell has not cleared it. Nothing was run; try again.';
 
-/** What is known of the shell in a tab, and how it is brought to take a command on an empty line. */
+/** What is known of the shell in a tab, and how a command is typed into it on an empty line. */
 export class TabShell {
   readonly state = new ShellState();
   readonly line: CommandLine;
@@ -71,12 +73,6 @@ export class TabShell {
     return this.state.hasPrompted || this.#backend.isPosixShell?.(this.#record.ptyId) === true;
   }
 
-  /** Whether it is one like tcsh. A serial line may be silent until it is sent something. */
-  get #isOtherShell(): boolean {
-    const { remoteOs, type } = this.#record;
-    return remoteOs !== 'windows' && type !== 'serial';
-  }
-
   started(): void {
     this.#hasSession = true;
     this.#isTried = false;
@@ -94,24 +90,44 @@ export class TabShell {
     await this.#lineCancelled;
     for (let clearings = 0; clearings < MAX_CLEARINGS; clearings++) {
       await this.#listens(signal);
+      // What follows are keys of bash and zsh.
+      if (this.isWindows) return;
       if (!this.#isTried) await this.#promptIsDrawn(signal);
       await this.#clearLine(signal);
       await this.#takeInterrupt(signal);
       // Somebody may have typed meanwhile.
-      if (!this.line.hasPendingText || signal.aborted || this.#record.remoteOs === 'windows') return;
+      if (!this.line.hasPendingText || signal.aborted) return;
     }
     throw new Error(LINE_IS_NOT_CLEARED);
   }
 
-  /** Types the keys of a command and sends the line off. */
-  enter(keys: string): void {
-    const { ptyId, remoteOs } = this.#record;
+  /**
+   * Types a command and sends the line off. `onNextPrompt` is called when a shell without reports asks for another line:
+   * it has dealt with this one, and nobody tells how that went.
+   */
+  type(command: TrackedCommand, onNextPrompt: () => void): void {
+    const { state, line, isWindows } = this;
+    const screen = this.#screen;
+    const { keys, wireCommand, isGroup } = typeCommand(command.task.command, {
+      takesPaste: screen.isEditingLine,
+      isPosixShell: this.isPosix,
+      isShellPrompt: line.isAtShellPrompt,
+    });
+    const isTakenNext = state.isPrompting;
+    const hasReports = isWindows || ((state.hasPrompted || this.hasIntegration) && !screen.isForeignPrompt);
+    const onForeignPrompt = hasReports ? undefined : onNextPrompt;
+    const capture = screen.captureNextLine({ isGroup, isTakenNext, onForeignPrompt });
+    // Away from the shell's prompt another program may read the line, and the next report would be of that program.
+    const isElsewhere = state.hasPrompted && !isTakenNext && !isWindows;
+    const reportsAcceptance = isElsewhere || (isTakenNext ? screen.isEditingLine : screen.hasLineEditor);
+    command.typed(wireCommand, capture, reportsAcceptance);
+    command.followsInterrupt = line.mayLoseLetter;
+
     this.#isTried = true;
-    this.#wasAtSilentPrompt = !this.state.isPrompting && this.line.prompt !== undefined;
-    const isWindows = remoteOs === 'windows';
-    const spareLetter = this.line.mayLoseLetter && !isWindows ? ' ' : '';
-    this.line.noteInput('\n');
-    this.#backend.write(ptyId, spareLetter + keys + (isWindows ? '\r' : '\n'));
+    this.#wasAtSilentPrompt = !isTakenNext && line.prompt !== undefined;
+    const spareLetter = command.followsInterrupt && !isWindows ? ' ' : '';
+    line.noteInput('\n');
+    this.#backend.write(this.#record.ptyId, spareLetter + keys + (isWindows ? '\r' : '\n'));
   }
 
   interrupt(): void {
@@ -134,47 +150,46 @@ export class TabShell {
 
   /** Waits for the tab's own shell to prompt; false when something else is known to read the next line still. */
   async untilOwnPrompt(limitMs: number, signal?: AbortSignal): Promise<boolean> {
-    const isTaken = () =>
-      this.#hasSession &&
-      this.state.hasPrompted &&
-      this.#record.remoteOs !== 'windows' &&
-      !this.state.isPrompting;
+    const { state } = this;
+    const isTaken = () => this.#hasSession && state.hasPrompted && !this.isWindows && !state.isPrompting;
     await this.#screen.until(() => !isTaken(), limitMs, signal);
     return !isTaken();
   }
 
   /** What is typed while a shell starts or runs something else is echoed twice, or read by the wrong program. */
   async #listens(signal: AbortSignal): Promise<void> {
+    const { state, line } = this;
+    const screen = this.#screen;
     // A start file may hand over to another shell, which reports nothing but edits lines all the same.
     const hasStarted = () =>
       this.#hasSession &&
-      (this.state.hasPrompted || this.#isTried || this.#screen.isEditingLine || !this.hasIntegration);
-    await this.#screen.until(hasStarted, START_UP_LIMIT_MS, signal);
+      (state.hasPrompted || this.#isTried || screen.isEditingLine || !this.hasIntegration);
+    await screen.until(hasStarted, START_UP_LIMIT_MS, signal);
     // Where the prompt itself reports, the line editor is there first.
     if (this.hasIntegration && !this.#isTried)
-      await this.#screen.until(() => this.state.hasPrompted, PROMPT_LIMIT_MS, signal);
+      await screen.until(() => state.hasPrompted, PROMPT_LIMIT_MS, signal);
     await this.#settle(signal);
     // Right after its first report a shell may not have shown yet that it has a line editor.
-    const mayHaveLineEditor = this.#screen.hasLineEditor || (this.state.hasPrompted && !this.#isTried);
+    const mayHaveLineEditor = screen.hasLineEditor || (state.hasPrompted && !this.#isTried);
     if (mayHaveLineEditor) {
-      await this.#screen.untilEditingLine(PROMPT_LIMIT_MS, signal);
+      await screen.untilEditingLine(PROMPT_LIMIT_MS, signal);
       // Of a shell without reports only the prompt tells whether it has understood the command.
-      if (!this.state.hasPrompted)
-        await this.#screen.until(() => this.#screen.cursorColumn > 0, PROMPT_LIMIT_MS, signal);
-    } else if (this.state.hasPrompted || this.isPosix || (!this.#isTried && this.#isOtherShell)) {
-      const { state, line } = this;
-      const showsPrompt = () =>
-        state.isPrompting ? this.#screen.cursorColumn > 0 : line.prompt !== undefined;
-      const isExpected =
-        this.#wasAtSilentPrompt || (!this.state.hasPrompted && !this.#isTried && this.isPosix);
-      await this.#screen.until(showsPrompt, isExpected ? SILENT_PROMPT_LIMIT_MS : PROMPT_LIMIT_MS, signal);
+      if (!state.hasPrompted) await screen.until(() => screen.cursorColumn > 0, PROMPT_LIMIT_MS, signal);
+      return;
+    }
+    // One like tcsh prompts before its first command too. A serial line may be silent until it is sent something.
+    const isOtherShell = !this.isWindows && this.#record.type !== 'serial';
+    if (state.hasPrompted || this.isPosix || (!this.#isTried && isOtherShell)) {
+      const showsPrompt = () => (state.isPrompting ? screen.cursorColumn > 0 : line.prompt !== undefined);
+      const isExpected = this.#wasAtSilentPrompt || (!state.hasPrompted && !this.#isTried && this.isPosix);
+      await screen.until(showsPrompt, isExpected ? SILENT_PROMPT_LIMIT_MS : PROMPT_LIMIT_MS, signal);
     }
   }
 
   /** Waits for the effects of what has been typed, of which an interrupt could take the next command's first letter. */
   async #settle(signal: AbortSignal): Promise<void> {
     const { state } = this;
-    if (state.isSettled || this.#record.remoteOs === 'windows') return;
+    if (state.isSettled || this.isWindows) return;
     if (state.isPrompting) this.wakeLineEditor();
     await this.#screen.until(() => state.isSettled, PROMPT_LIMIT_MS, signal);
     state.settle();
@@ -186,8 +201,7 @@ export class TabShell {
    */
   async #takeInterrupt(signal: AbortSignal): Promise<void> {
     const { state, line } = this;
-    if (!line.mayLoseLetter || state.isPrompting || signal.aborted || this.#record.remoteOs === 'windows')
-      return;
+    if (!line.mayLoseLetter || state.isPrompting || signal.aborted) return;
     const before = this.#ring.offset;
     this.wakeLineEditor();
     const hasAnswered = () => this.#ring.offset > before && line.isAtShellPrompt;
@@ -196,14 +210,14 @@ export class TabShell {
 
   /** A line editor is switched on before it draws. Not awaited for every command, since a prompt may be empty. */
   async #promptIsDrawn(signal: AbortSignal): Promise<void> {
-    if (!this.state.isPrompting || this.#record.remoteOs === 'windows') return;
-    await this.#screen.until(() => this.#screen.cursorColumn > 0, PROMPT_LIMIT_MS, signal);
+    const screen = this.#screen;
+    if (this.state.isPrompting) await screen.until(() => screen.cursorColumn > 0, PROMPT_LIMIT_MS, signal);
   }
 
   /** What runs must be the command that was judged, never that command behind what somebody has left on the line. */
   async #clearLine(signal: AbortSignal): Promise<void> {
     const { state, line } = this;
-    if (signal.aborted || this.#record.remoteOs === 'windows') return;
+    if (signal.aborted) return;
     if (line.isContinued) throw new Error(LINE_IS_CONTINUED);
     const isTyped = line.hasPendingText;
     await (isTyped ? this.#cutLine(signal) : this.#cutRecalledText(signal));
