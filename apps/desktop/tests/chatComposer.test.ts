@@ -142,6 +142,22 @@ test('an image and a file reach the model, a refused draft comes back, and the c
   await waitFor('the export', () => readFileSync(join(home.path, 'chat.md'), 'utf8').includes('Seen.'));
 });
 
+test('what is typed and queued outlives the page', async (t) => {
+  const desktop = await startDesktop(t);
+  const { page } = desktop;
+  const chat = chatOf(page);
+  desktop.model.expect('Yes.');
+  await chat.say('Are you there?');
+  await chat.idle();
+  await chat.button('Normal').click();
+  await chat.say('Look at the disks');
+  await page.keyboard.type('And then');
+  await page.waitForFunction(() => Object.values(sessionStorage).includes('And then'));
+  await desktop.reload();
+  await chat.editor.getByText('And then').waitFor();
+  await chat.panel.getByRole('listitem').getByText('Look at the disks').waitFor();
+});
+
 test('a first message without a model stays, with the way to set one', async (t) => {
   const { page } = await startDesktop(t, {
     settings: { models: { items: [], profiles: [], activeProfileId: '' } },

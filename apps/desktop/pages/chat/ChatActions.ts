@@ -15,14 +15,14 @@ export class ChatActions {
   queueEditTarget: ChatQueueItem | null = null;
   /** The approvals, by message id, whose answer is on its way. */
   readonly answering = observable.set<string>();
+  readonly panelId: string;
   readonly #stopping = new Set<string>();
   readonly #store: AppStore;
-  readonly #panelId: string;
   readonly #onSelectSession: (sessionId: string) => void;
 
   constructor(store: AppStore, panelId: string, onSelectSession: (sessionId: string) => void) {
     this.#store = store;
-    this.#panelId = panelId;
+    this.panelId = panelId;
     this.#onSelectSession = onSelectSession;
     const fields = {
       composer: false,
@@ -34,7 +34,7 @@ export class ChatActions {
 
   openNewSession(): void {
     const { chat, layout } = this.#store;
-    layout.attachTabToPanel('chat', chat.createSession(), this.#panelId);
+    layout.attachTabToPanel('chat', chat.createSession(), this.panelId);
     this.#focusComposer();
   }
 
@@ -155,7 +155,7 @@ export class ChatActions {
     if (!backendMessageId) return;
     await succeeds('Failed to branch chat session:', async () => {
       const branch = await this.#store.chat.branchFromMessage(sessionId, backendMessageId);
-      this.#store.layout.attachTabToPanel('chat', branch.sessionId, this.#panelId);
+      this.#store.layout.attachTabToPanel('chat', branch.sessionId, this.panelId);
       this.#onSelectSession(branch.sessionId);
     });
     this.#focusComposer();

@@ -44,6 +44,7 @@ export const ChatInputArea = observer(function ChatInputArea({ store, session, a
         <RichInput
           ref={actions.composer}
           store={store}
+          panelId={actions.panelId}
           placeholder={t.chat.placeholder}
           disabled={!session}
           onSend={() => actions.submitDraft(sessionId)}

@@ -18,11 +18,13 @@ import { Thumbnail } from '../Thumbnail.tsx';
 import { type ChatComposerDraft, hasContent, type RichInputHandle } from './ChatComposerDraft.ts';
 import { Composer } from './Composer.ts';
 import { findMentionAnchor } from './getMentionInfo.ts';
+import { keepDraft } from './keepDraft.ts';
 import './RichInput.css';
 
 interface RichInputProps {
   ref: Ref<RichInputHandle>;
   store: AppStore;
+  panelId: string;
   placeholder: string;
   disabled: boolean;
   /** The composer does not clear itself. */
@@ -32,13 +34,14 @@ interface RichInputProps {
 
 /** The text box of a chat: free text with mention tags, and the attached images above it. */
 export const RichInput = observer(function RichInput(props: RichInputProps) {
-  const { store, placeholder, disabled } = props;
+  const { store, panelId, placeholder, disabled } = props;
   const [composer] = useState(() => new Composer(store));
   const { menu, images } = composer;
   const menuId = useId();
   const isMenuOpen = menu.mode !== 'closed';
   useImperativeHandle(props.ref, () => composer, [composer]);
 
+  useEffect(() => keepDraft(composer, panelId), [composer, panelId]);
   const report = useEffectEvent(props.onInput);
   useEffect(() => autorun(() => report({ text: composer.text, images: composer.images })), [composer]);
   const isOutOfReach = disabled || store.view !== 'main';

@@ -1,5 +1,7 @@
-import { makeAutoObservable, observable } from 'mobx';
+import { asRecord } from '@tovrel/shared/util/plainObject.ts';
+import { autorun, makeAutoObservable, observable } from 'mobx';
 import { STORE_OPTIONS } from '../storeOptions.ts';
+import { parseStoredJson, windowStore } from '../windows/textStores.ts';
 import { type ChatInputImage, sanitizeImageAttachmentForSend } from './chatInput.ts';
 
 /** A prompt that waits for the session's task to end. */
@@ -14,6 +16,7 @@ export interface ChatQueueItem {
 export type ChatQueueState = 'editing' | 'running';
 
 const NO_ITEMS: readonly ChatQueueItem[] = [];
+const STORAGE_KEY = 'korvash.chatQueues';
 
 /** The prompt queues of a window, by chat session. A list is replaced at every change, never changed. */
 export class ChatQueueStore {
@@ -24,6 +27,7 @@ export class ChatQueueStore {
 
   constructor() {
     makeAutoObservable(this, {}, STORE_OPTIONS);
+    this.#keepAcrossReloads();
   }
 
   isQueueMode(sessionId: string): boolean {
@@ -116,6 +120,24 @@ export class ChatQueueStore {
     this.statesBySession.delete(sessionId);
     this.stopAfterCurrentBySession.delete(sessionId);
   }
+
+  /** A page that has crashed or fallen behind is loaded anew, and nobody else holds these prompts. */
+  #keepAcrossReloads(): void {
+    const kept = asRecord(parseStoredJson(windowStore.get(STORAGE_KEY))) as Record<string, ChatQueueItem[]>;
+    for (const [sessionId, items] of Object.entries(kept)) {
+      this.queuesBySession.set(sessionId, items);
+      this.setQueueMode(true, sessionId);
+    }
+    autorun(() => {
+      const waiting = [...this.queuesBySession].filter(([, items]) => items.length > 0);
+      windowStore.set(STORAGE_KEY, JSON.stringify(Object.fromEntries(waiting), withStoredImages));
+    });
+  }
+}
+
+/** A file of the page's own is gone with the page. */
+function withStoredImages(key: string, value: unknown): unknown {
+  return key === 'images' ? (value as ChatInputImage[]).filter(({ attachmentId }) => attachmentId) : value;
 }
 
 function toQueuedImage(image: ChatInputImage): ChatInputImage {
