@@ -36,6 +36,7 @@ test('an answer counts only when its stream has ended well', { concurrency: true
       ['Whole.', { frame: { choices: [{ delta: {}, finish_reason: 'stop' }] } }, { cut: true }],
       'taken',
     ],
+    'a refusal': [[{ delta: { content: null, refusal: 'Whole.' } }], 'taken'],
     'DONE alone': [['Whole.', { finish: null }], 'taken'],
     'empty data line': [
       ['Who', { endWith: `data:\r\n\r\n${event({ delta: { content: 'le.' } })}data: [DONE]` }],

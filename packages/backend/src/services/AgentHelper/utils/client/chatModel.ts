@@ -173,6 +173,8 @@ interface RawFrame {
     delta?: {
       role?: string;
       content?: ChatContent | null;
+      /** What a model says in place of an answer that it will not give. */
+      refusal?: string | null;
       reasoning_content?: unknown;
       tool_calls?: ToolCallFragment[] | null;
     };
@@ -184,7 +186,7 @@ interface RawFrame {
 function readFrame(frame: RawFrame): ChatMessageChunk {
   const choice = frame.choices?.[0];
   const delta = choice?.delta;
-  const content = delta?.content ?? '';
+  const content = delta?.content || delta?.refusal || '';
   const fragments = delta?.tool_calls ?? [];
   return {
     // Some providers never name the role: what they say is the assistant's all the same.
@@ -213,7 +215,7 @@ function readCompletion(completion: ChatCompletion, model: string): ChatMessage 
   return {
     type: 'ai',
     data: {
-      content: choice.message.content ?? '',
+      content: choice.message.content || choice.message.refusal || '',
       ...calls,
       additional_kwargs: { ...calls?.additional_kwargs, [RAW_RESPONSE_KEY]: completion },
       response_metadata: { model_name: completion.model, finish_reason: choice.finish_reason },
