@@ -85,13 +85,18 @@ interface SavedConnectionEntry {
   notes?: string;
 }
 
+/** A copy of another saved connection. */
+export interface SavedJumpHost extends SshEndpointConfig {
+  proxyId?: string;
+  jumpHost?: SavedJumpHost;
+}
+
 export interface SavedSshConnection
   extends SavedConnectionEntry,
     Omit<SshEndpointConfig, 'proxy' | 'jumpHost'> {
   proxyId?: string;
   tunnelIds?: string[];
-  /** A copy of another saved connection. */
-  jumpHost?: SshEndpointConfig;
+  jumpHost?: SavedJumpHost;
   termType?: string;
 }
 

@@ -1,4 +1,5 @@
 import type {
+  SavedJumpHost,
   SavedProxy,
   SavedSerialConnection,
   SavedSshConnection,
@@ -9,6 +10,7 @@ import { trimmedText } from '../util/looseJson.ts';
 import type {
   SerialConnectionConfig,
   SshConnectionConfig,
+  SshEndpointConfig,
   WinrmConnectionConfig,
 } from './connectionConfigs.ts';
 import type { KnownTerminalConnectionType } from './terminalConnections.ts';
@@ -41,12 +43,25 @@ export function sshEntryToTerminalConfig(
     privateKey,
     privateKeyPath,
     passphrase,
-    jumpHost,
+    jumpHost: jumpHost && hopWithProxy(jumpHost, options.proxies),
     algorithmsPreset,
     termType,
-    proxy: proxyId ? options.proxies.find(({ id }) => id === proxyId) : undefined,
+    proxy: findProxy(options.proxies, proxyId),
     tunnels: tunnelIds.flatMap((tunnelId) => options.tunnels.find(({ id }) => id === tunnelId) ?? []),
   });
+}
+
+/** A hop that is reached through a proxy must not be called directly: its address may be another machine's here. */
+function hopWithProxy(hop: SavedJumpHost, proxies: readonly SavedProxy[]): SshEndpointConfig {
+  return withValues({
+    ...hop,
+    proxy: hop.proxy ?? findProxy(proxies, hop.proxyId),
+    jumpHost: hop.jumpHost && hopWithProxy(hop.jumpHost, proxies),
+  });
+}
+
+function findProxy(proxies: readonly SavedProxy[], proxyId: string | undefined): SavedProxy | undefined {
+  return proxyId ? proxies.find(({ id }) => id === proxyId) : undefined;
 }
 
 export function winrmEntryToTerminalConfig(

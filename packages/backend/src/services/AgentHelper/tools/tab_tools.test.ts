@@ -102,6 +102,7 @@ test('the kinds are searched in turn, and a connection brings what it refers to'
     savedSshConnections: [
       { ...SAVED, id: 's', name: 'Both', proxyId: 'p', tunnelIds: ['gone', 't'] },
       { ...SAVED, id: 'n', name: undefined as never, proxyId: 'gone' },
+      { ...SAVED, id: 'j', jumpHost: { ...SAVED, jumpHost: { ...SAVED, proxyId: 'p' } } },
     ],
     savedWinrmConnections: [{ id: 'both', name: 'w', host: 'w', port: 5985, username: 'u', password: 'x' }],
     savedSerialConnections: [{ id: 'c', name: '', path: '/dev/x', baudRate: 9600 }],
@@ -122,6 +123,7 @@ test('the kinds are searched in turn, and a connection brings what it refers to'
     ...{ type: 'ssh', title: 'alice@127.0.0.1', ...tab, ...endpoint },
     tunnels: [],
   });
+  assert.partialDeepStrictEqual(configOf('j'), { jumpHost: { jumpHost: { proxy } } });
   assert.deepEqual(configOf('c'), {
     type: 'serial',
     title: '/dev/x',
