@@ -196,10 +196,19 @@ function deleteRootEntries(entries: readonly FileSystemEntry[]): FileSystemEntry
   return ordered.filter(({ path, name }) => !directories.has(path.slice(0, -name.length - 1)));
 }
 
+/** Takes the entries of one directory. */
 async function deleteEntries(tabId: string, entries: readonly FileSystemEntry[]): Promise<void> {
-  for (const { path, isDirectory } of entries) {
+  const missing = new Map<string, unknown>();
+  for (const { name, path, isDirectory } of entries) {
     await korvash.filesystem.deletePath(tabId, path, { recursive: isDirectory }).catch((failure) => {
       if (!isPathMissingError(failure, path)) throw failure;
+      missing.set(name, failure);
     });
   }
+  if (missing.size === 0) return;
+  // Machines also call an entry missing whose name, or one below it, is not UTF-8.
+  const { path, name } = entries[0];
+  const listing = await korvash.filesystem.list(tabId, path.slice(0, -name.length));
+  const kept = listing.entries.find((entry) => missing.has(entry.name));
+  if (kept) throw missing.get(kept.name);
 }

@@ -66,10 +66,11 @@ test('only the newest listing of a tab counts, and a failed one keeps what was s
 });
 
 test('a deletion takes what its question named, on the tab where it was confirmed', async (t) => {
-  const { model, browser, actions, listings, two } = await openPanel(t);
+  const { model, browser, actions, listings, list, two } = await openPanel(t);
   const deletePath = t.mock.method(korvash.filesystem, 'deletePath', async (_tabId: string, path: string) => {
     if (path === '/home/a') throw new Error('No such file');
   });
+  list.mock.mockImplementation(async () => listing('/home', ['c']));
   actions.askToDelete(browser.filteredEntries.slice(0, 2));
   browser.setFilter('c');
   const deleting = actions.confirmDeletion();
@@ -83,6 +84,14 @@ test('a deletion takes what its question named, on the tab where it was confirme
     [listings.stateOf('one').statusMessage, browser.state.statusMessage],
     ['Delete completed.', null],
   );
+});
+
+test('an entry that is called missing but still listed was not deleted', async (t) => {
+  const { browser, actions } = await openPanel(t);
+  t.mock.method(korvash.filesystem, 'deletePath', () => Promise.reject(new Error('No such file')));
+  actions.askToDelete(browser.filteredEntries.slice(1));
+  await actions.confirmDeletion();
+  assert.equal(actions.deletion?.failure, 'No such file');
 });
 
 test('the end of a transfer neither moves the user nor empties a newer clipboard', async (t) => {
