@@ -13,6 +13,7 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import { after, type TestContext, test } from 'node:test';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { startSshServer } from '@tovrel/testing/network/sshServer.ts';
 import { openSshTab } from '@tovrel/testing/network/sshTab.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
@@ -65,6 +66,25 @@ test('a directory of thousands is listed whole', async (t) => {
   const { id, path, directory } = await open(t);
   for (let index = 0; index < 3000; index++) writeFileSync(path(`file-${index}`), '');
   assert.equal((await backend.listDirectory(id, directory)).length, 3000);
+});
+
+test('a server that hangs over one directory, as over a dead mount, serves the others again', async (t) => {
+  const sftp = 'echo $$ > pid; exec /usr/lib/openssh/sftp-server';
+  const hanging = await startSshServer({ sftp });
+  t.after(() => hanging.close());
+  const tab = await openSshTab(t, backend, hanging);
+  await tab.until(/SFTP channel ready/);
+  const home = hanging.homeOf('alice');
+  const pid = Number(readFileSync(join(home, 'pid')));
+  assert.ok(pid > 0);
+  process.kill(pid, 'SIGSTOP');
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const listing = backend.listDirectory(tab.id, home);
+  await nextTurn();
+  t.mock.timers.tick(60_000);
+  await assert.rejects(listing, /The server did not answer/);
+  t.mock.timers.reset();
+  assert.ok((await backend.listDirectory(tab.id, home)).length > 0);
 });
 
 test('a pipe and a device are not read, which would hold up every other request or never end', async (t) => {

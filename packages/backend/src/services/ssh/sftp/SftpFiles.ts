@@ -28,6 +28,7 @@ import {
   sftpLstat,
   sftpMkdir,
   sftpOpen,
+  sftpOpendir,
   sftpReaddir,
   sftpRealpath,
   sftpRename,
@@ -45,9 +46,9 @@ export class SftpFiles {
   }
 
   async statFile(ptyId: string, rawPath: string): Promise<FileStat> {
-    const { sftp, path } = await this.#sessions.reach(ptyId, rawPath);
+    const { shared, sftp, path } = await this.#sessions.reach(ptyId, rawPath);
     try {
-      return toFileStat(await sftpStat(sftp, path));
+      return toFileStat(await shared.untilAnswered(sftp, sftpStat(sftp, path)));
     } catch (error) {
       if (isNoSuchFile(error)) return { exists: false, isDirectory: false };
       throw error;
@@ -55,11 +56,12 @@ export class SftpFiles {
   }
 
   async listDirectory(ptyId: string, rawPath: string): Promise<FileSystemEntry[]> {
-    const { sftp, path } = await this.#sessions.reach(ptyId, rawPath);
+    const { shared, sftp, path } = await this.#sessions.reach(ptyId, rawPath);
     const directory = isAbsoluteRemotePath(path)
       ? path
       : this.#sessions.normalizePath(ptyId, await sftpRealpath(sftp, path));
-    const items = await sftpReaddir(sftp, directory).catch((error) => {
+    const opening = shared.untilAnswered(sftp, sftpOpendir(sftp, directory));
+    const items = await sftpReaddir(sftp, directory, opening).catch((error) => {
       throw new Error(`Failed to list remote directory "${directory}": ${formatSftpError(error)}`);
     });
     return sortFileSystemEntries(

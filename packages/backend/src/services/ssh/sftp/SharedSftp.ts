@@ -1,7 +1,11 @@
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import type { Client, SFTPWrapper } from 'ssh2';
+import { withTimeLimit } from '../../../util/async/withTimeLimit.ts';
 
 export const NO_ANSWER = 'The server did not answer';
+
+/** On a slow line the answer may stand behind megabytes of a transfer. */
+const ANSWER_LIMIT_MS = 60_000;
 
 /** Opens one more SFTP channel on a connection. */
 export function openSftpChannel(client: Client, failure: string): Promise<SFTPWrapper> {
@@ -49,16 +53,31 @@ export class SharedSftp {
       const channel = await openSftpChannel(client, 'Failed to initialize SFTP');
       this.#failure = undefined;
       this.#channel = channel;
-      // A server may end the channel alone; the next file operation then opens another.
-      channel.once('close', () => {
-        this.#opening = undefined;
-        this.#channel = undefined;
-      });
+      // A server may end the channel alone.
+      channel.once('close', () => this.#leave(channel));
       return channel;
     } catch (error) {
       this.giveUp(messageOf(error));
       throw error;
     }
+  }
+
+  /** The next file operation opens another channel. */
+  #leave(channel: SFTPWrapper): void {
+    if (this.#channel !== channel) return;
+    this.#opening = undefined;
+    this.#channel = undefined;
+  }
+
+  /**
+   * Waits for an answer on the channel, but not for ever. A server that hangs over a path, as on a dead network mount,
+   * answers nothing that comes after it either, so the channel is left.
+   */
+  async untilAnswered<T>(channel: SFTPWrapper, answer: Promise<T>): Promise<T> {
+    return withTimeLimit(answer, ANSWER_LIMIT_MS, NO_ANSWER).catch((error) => {
+      if (messageOf(error) === NO_ANSWER) this.#leave(channel);
+      throw error;
+    });
   }
 
   /** Lets file operations fail with `reason` from now on, unless the channel opens after all. */

@@ -96,12 +96,17 @@ export function sftpLstat(sftp: SFTPWrapper, path: string): Promise<Stats> {
   return requestValue((done) => sftp.lstat(path, done), `Failed to lstat path: ${path}`, path);
 }
 
+export function sftpOpendir(sftp: SFTPWrapper, path: string): Promise<Buffer> {
+  return requestValue((done) => sftp.opendir(path, done), `Failed to read directory: ${path}`);
+}
+
 /** Every item of a directory, "." and ".." included, and each once, though servers may read one twice. */
-export async function sftpReaddir(sftp: SFTPWrapper, path: string): Promise<FileEntry[]> {
-  const directory = await requestValue<Buffer>(
-    (done) => sftp.opendir(path, done),
-    `Failed to read directory: ${path}`,
-  );
+export async function sftpReaddir(
+  sftp: SFTPWrapper,
+  path: string,
+  opening = sftpOpendir(sftp, path),
+): Promise<FileEntry[]> {
+  const directory = await opening;
   const items = new Map<string, FileEntry>();
   try {
     for (let isComplete = false; !isComplete; ) {
