@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { chmodSync, existsSync, lstatSync, readdirSync, statSync, symlinkSync } from 'node:fs';
+import { chmodSync, existsSync, lstatSync, readdirSync, readFileSync, statSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { openTestTabs } from '@tovrel/testing/testTabs.ts';
@@ -62,6 +62,15 @@ for (const [source, target] of [
       assert.equal(rightsOf(join(to, path)), mode, path);
     assert.ok(lstatSync(join(to, 'd/linked')).isSymbolicLink());
     assert.deepEqual(readTree(to), { ...readTree(from), real: 'new' });
+  });
+
+  test(`${road}, a file that the system makes up without a size arrives with its content`, async (t) => {
+    const { to } = makePlaces(t, {}, { 'version/': '' });
+    // The first replaces a directory, the second a file.
+    for (let time = 0; time < 2; time++) {
+      await files.transferEntries(source, ['/proc/version'], target, to, overwrite);
+      assert.deepEqual(readTree(to), { version: readFileSync('/proc/version', 'utf8') });
+    }
   });
 
   test(`${road}, no directory that holds a source makes room, however it is named`, async (t) => {

@@ -40,7 +40,7 @@ export class FileCopier {
     const { terminals, target } = this.#route;
     const draftPath = joinPathForOs(parentPathForOs(targetPath, target.os), draftName(), target.os);
     try {
-      if (file.size <= 0) return await this.#createEmpty(file, targetPath, existing);
+      if (file.size <= 0) return await this.#copyWithoutSize(file, draftPath, targetPath, existing, onBytes);
       // Every road replaces an earlier file by itself, and keeps its access rights.
       if (existing.exists && !existing.isDirectory) return await this.#copyContent(file, targetPath, onBytes);
       if (!existing.exists && (await this.#copyInBatch(file, draftPath, targetPath, onBytes))) return;
@@ -57,15 +57,33 @@ export class FileCopier {
     }
   }
 
-  async #createEmpty({ mode }: TransferNode, targetPath: string, existing: FileStat): Promise<void> {
-    const { terminals, target, cancellation } = this.#route;
+  /** A file without a size is empty, or made up by the system while it is read, as those in /proc are. */
+  async #copyWithoutSize(
+    { sourcePath, mode }: TransferNode,
+    draftPath: string,
+    targetPath: string,
+    existing: FileStat,
+    onBytes: OnBytes,
+  ): Promise<void> {
+    const { terminals, source, target, cancellation } = this.#route;
+    const content = await cancellation.awaitWithCancellation(() =>
+      terminals.readFile(source.terminalId, sourcePath),
+    );
+    const write = (path: string) =>
+      cancellation.awaitWithCancellation(() => terminals.writeFileBytes(target.terminalId, path, content));
+    const create = (path: string) =>
+      cancellation.awaitWithCancellation(() => terminals.createFile(target.terminalId, path, mode));
     if (existing.exists && !existing.isDirectory) {
-      return cancellation.awaitWithCancellation(() =>
-        terminals.writeFileBytes(target.terminalId, targetPath, new Uint8Array()),
-      );
+      await write(targetPath);
+    } else if (content.length === 0) {
+      if (existing.isDirectory) await this.#removeExisting(targetPath);
+      await create(targetPath);
+    } else {
+      await create(draftPath);
+      await write(draftPath);
+      await this.#nameDraft(draftPath, targetPath, existing);
     }
-    if (existing.isDirectory) await this.#removeExisting(targetPath);
-    await cancellation.awaitWithCancellation(() => terminals.createFile(target.terminalId, targetPath, mode));
+    onBytes(content.length);
   }
 
   async #nameDraft(draftPath: string, targetPath: string, existing: FileStat): Promise<void> {
