@@ -79,12 +79,13 @@ test('a serial tab exchanges text with its device, whole characters only', async
   assert.deepEqual(tab.exits, [0]);
 });
 
-test('a line that ends reports its end once', async (t) => {
+test('a line that ends says so, and reports its end once', async (t) => {
   const { path, device } = await connectDevice(t);
   const tab = await openTab(t, path);
   await tab.until(() => tab.output().includes('opened'));
   device.kill();
   await tab.until(() => tab.exits.length > 0);
+  assert.match(tab.output(), /\r\n\x1b\[31m✘ Serial connection closed: /);
   backend.write(tab.id, 'nobody listens');
   backend.kill(tab.id);
   assert.deepEqual(tab.exits, [0]);

@@ -45,7 +45,11 @@ export class SerialBackend implements TerminalBackend {
     port.on('data', (text: string) => session.onData?.(text));
     // Some systems report a device that was pulled out as the end of its data.
     port.on('end', () => closePort(port));
-    port.on('close', () => end(session, 'closed', 0));
+    port.on('close', () => {
+      if (session.state === 'live')
+        session.onData?.(`\r\n${statusLine('failure', `Serial connection closed: ${config.path}.`)}`);
+      end(session, 'closed', 0);
+    });
     port.on('error', ({ message }) => {
       if (session.state === 'live') session.onData?.(statusLine('failure', `Serial error: ${message}`));
       end(session, 'failed', -1);
