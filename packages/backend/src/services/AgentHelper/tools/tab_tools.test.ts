@@ -5,6 +5,7 @@ import { createToolContext } from '@tovrel/testing/agentTools.ts';
 import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
 import { startSshServer } from '@tovrel/testing/network/sshServer.ts';
 import { SSHBackend } from '../../ssh/SSHBackend.ts';
+import { AutoReconnect } from '../../terminal/tabs/AutoReconnect.ts';
 import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
 import { resolveSavedConnection, toTerminalConfig } from './connections/savedConnections.ts';
 import {
@@ -56,6 +57,8 @@ test('a saved connection is opened once, comes back after a crash, and can be cl
   assert.match(await reconnectTerminalTab({ tabIdOrName }, context), /is already connected\. No reconnect/);
   assert.match(await closeTerminalTab({ tabIdOrName }, context), /^Refusing to close terminal tab "Web-01"/);
 
+  // On a busy machine the tab would come back by itself first.
+  t.mock.method(AutoReconnect.prototype, 'schedule', () => undefined);
   const disconnected = new Promise<void>((resolve) => {
     terminalService.setRawEventPublisher((channel) => channel === 'terminal:exit' && resolve());
   });
