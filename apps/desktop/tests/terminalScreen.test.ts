@@ -202,3 +202,27 @@ test("a tab that is given a closed tab's id shows its own screen", async (t) => 
   const { input } = await terminal.shows(/^new2$/m);
   assert.doesNotMatch(input, /7100/);
 });
+
+test('what was drawn at another width, or long ago by a full-screen program, outlasts the page', async (t) => {
+  const desktop = await startDesktop(t);
+  const terminal = await ShownTerminal.open(desktop.page);
+  await terminal.run(`echo ${Array.from({ length: 90 }, (_, index) => `word${index}`).join(' ')}`);
+  // Shells find out in this way whether their prompt would begin within a line.
+  await terminal.run(`printf '%%%*s\\r \\rprompt\\n' $((COLUMNS-1)) ''; echo end`);
+  await terminal.shows(/^end$/m);
+  const expected = await terminal.lines();
+  assert.deepEqual(expected.slice(-3, -1), ['prompt', 'end']);
+
+  await desktop.page.setViewportSize({ width: 1300, height: 900 });
+  await desktop.reload();
+  await terminal.shows(/^end$/m);
+  assert.deepEqual(await terminal.lines(), expected);
+  const moved = await detach(desktop, terminal);
+  await moved.shows(/^end$/m);
+  assert.deepEqual(await moved.lines(), expected);
+
+  await moved.run(`printf '\\e[?1049h\\e[H\\e[2Jframe'; seq -f $'\\e[3Hcount %g' 30000; read`);
+  await moved.shows(/^frame\n\ncount 30000$/m);
+  await desktop.reload(moved.page);
+  await moved.shows(/^frame\n\ncount 30000$/m);
+});

@@ -39,6 +39,7 @@ export function terminalRequests({
     'terminal:resize': (_page, ...args) => bridge.resize(...args),
     'terminal:setTitle': (_page, ...args) => bridge.setTitle(...args),
     'terminal:setSelection': (_page, ...args) => bridge.setSelection(...args),
+    'terminal:getScreen': (_page, terminalId) => terminals.getScreen(terminalId),
     'terminal:getBufferDelta': (_page, ...args) => bridge.getBufferDelta(...args),
     'terminal:generateCommandDraft': (_page, ...args) => bridge.generateCommandDraft(...args),
   };

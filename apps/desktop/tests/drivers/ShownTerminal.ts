@@ -65,6 +65,20 @@ export class ShownTerminal {
     }, this.id);
   }
 
+  /** All that it has shown, with each wrapped line as one, up to the cursor's. */
+  lines(): Promise<string[]> {
+    return this.page.evaluate((id) => {
+      const buffer = terminalRuntimes.get(id)!.term.buffer.active;
+      const lines: string[] = [];
+      for (let index = 0; index <= buffer.baseY + buffer.cursorY; index++) {
+        const row = buffer.getLine(index)!;
+        if (row.isWrapped) lines[lines.length - 1] += row.translateToString();
+        else lines.push(row.translateToString());
+      }
+      return lines.map((line) => line.trimEnd());
+    }, this.id);
+  }
+
   size(): Promise<{ cols: number; rows: number }> {
     return this.page.evaluate((id) => {
       const { cols, rows } = terminalRuntimes.get(id)!.term;

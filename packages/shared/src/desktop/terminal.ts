@@ -1,5 +1,6 @@
 import type { BufferDelta } from '../terminals/BufferDelta.ts';
 import type { TabConfig } from '../terminals/connectionConfigs.ts';
+import type { TabScreen } from '../terminals/TabScreen.ts';
 import type { RenderableTerminal } from '../terminals/terminals.ts';
 
 /** A tab as "terminal:list" tells it. */
@@ -27,6 +28,8 @@ export interface TerminalRequests {
   'terminal:resize'(terminalId: string, cols: number, rows: number): void;
   'terminal:kill'(terminalId: string): void;
   'terminal:setSelection'(terminalId: string, selectionText: string): void;
+  /** Where an emulator begins; null when the tab has not shown anything yet. */
+  'terminal:getScreen'(terminalId: string): TabScreen | null;
   'terminal:getBufferDelta'(terminalId: string, fromOffset: number): BufferDelta;
   'terminal:generateCommandDraft'(terminalId: string, prompt: string, profileId: string): { command: string };
 }
@@ -48,6 +51,7 @@ export const TERMINAL_GROUPS = {
     resize: 'terminal:resize',
     kill: 'terminal:kill',
     setSelection: 'terminal:setSelection',
+    getScreen: 'terminal:getScreen',
     getBufferDelta: 'terminal:getBufferDelta',
     generateCommandDraft: 'terminal:generateCommandDraft',
     /** A page that falls behind misses output: the next chunk then begins after the end of the one before. */

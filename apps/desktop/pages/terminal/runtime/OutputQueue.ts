@@ -1,4 +1,5 @@
 import { GAP_MARK } from './TerminalOutputSync.ts';
+import type { TerminalSize } from './terminalSize.ts';
 
 /** What the emulator takes at once: about a millisecond of work. */
 const PIECE_LENGTH = 16_384;
@@ -10,11 +11,13 @@ const MODE_SWITCH = /\x1b\[\?([\d;]+)[hl]/g;
 interface Piece {
   text: string;
   isReplay: boolean;
+  /** The emulator has this size while it parses the text. */
+  size?: TerminalSize;
 }
 
 export interface QueueTarget {
   /** Shows the text before it returns. */
-  parse(text: string, isReplay: boolean): void;
+  parse(text: string, isReplay: boolean, size?: TerminalSize): void;
   requestTurn(turn: (lengthMs: number) => void, waitingLength: number): void;
   /** How many characters may wait. */
   limit(): number;
@@ -36,13 +39,15 @@ export class OutputQueue {
     this.#target = target;
   }
 
-  write(text: string, isReplay: boolean): void {
+  write(text: string, isReplay: boolean, size?: TerminalSize): void {
     if (this.#pieces.length === 0 && text.length <= ECHO_LENGTH) {
-      this.#target.parse(text, isReplay);
+      this.#target.parse(text, isReplay, size);
       return;
     }
-    for (let start = 0; start < text.length; start += PIECE_LENGTH) {
-      this.#pieces.push({ text: text.slice(start, start + PIECE_LENGTH), isReplay });
+    // Each change of size wraps all lines anew.
+    const pieceLength = size ? text.length : PIECE_LENGTH;
+    for (let start = 0; start < text.length; start += pieceLength) {
+      this.#pieces.push({ text: text.slice(start, start + pieceLength), isReplay, size });
     }
     this.#waitingLength += text.length;
     const limit = this.#target.limit();
@@ -84,8 +89,8 @@ export class OutputQueue {
     if (this.#missedModes) this.#target.parse([GAP_MARK, ...this.#missedModes.values()].join(''), true);
     this.#missedModes = undefined;
     while (this.#pieces.length > 0) {
-      const { text, isReplay } = this.#take();
-      this.#target.parse(text, isReplay);
+      const { text, isReplay, size } = this.#take();
+      this.#target.parse(text, isReplay, size);
       if (performance.now() >= deadline) return;
     }
   }

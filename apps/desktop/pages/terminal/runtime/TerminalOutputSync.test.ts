@@ -2,20 +2,20 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setImmediate as settled } from 'node:timers/promises';
 import type { BufferDelta } from '@tovrel/shared/terminals/BufferDelta.ts';
+import type { TabScreen } from '@tovrel/shared/terminals/TabScreen.ts';
 import { GAP_MARK, TerminalOutputSync } from './TerminalOutputSync.ts';
 
-/** A push, or the host's answer to the oldest open read. */
+/** A push, or the host's answer to the oldest open read: the screen when that is from 0. */
 type Step = ['push' | 'answer', data: string, offset: number, modes?: string] | 'read' | 'fail';
 
-/** In what is shown, replayed text stands in capitals, "|" is a reset and "~" a loss. */
+/** In what is shown, a screen stands in brackets, replayed text in capitals, "|" is a reset and "~" a loss. */
 const CASES: [name: string, steps: Step[], shown: string, readsFrom: number[]][] = [
   [
     'overlaps are trimmed',
     ['read', ['answer', 'abc', 3], ['push', 'bc', 3], ['push', 'cde', 5], ['push', '', 9], ['push', 'f', 6]],
-    'ABCdef',
+    '[abc]def',
     [0],
   ],
-  ['the head is gone', ['read', ['answer', 'xy', 900, '<m>'], ['push', 'z', 901]], '<M>XYz', [0]],
   [
     'what lies between is gone',
     [
@@ -27,10 +27,16 @@ const CASES: [name: string, steps: Step[], shown: string, readsFrom: number[]][]
     [1],
   ],
   [
-    'what was pushed during the first read is live',
-    ['read', ['push', 'cd', 4], ['answer', 'abcde', 5], ['push', 'ef', 6]],
-    'ABcdef',
+    'what was pushed during the first read is not shown twice',
+    ['read', ['push', 'cd', 4], ['push', 'efg', 7], ['answer', 'abcde', 5], ['push', 'gh', 8]],
+    '[abcde]fgh',
     [0],
+  ],
+  [
+    'what was pushed during a later read is live',
+    [['push', 'a', 1], 'read', ['push', 'cd', 4], ['answer', 'bcde', 5], ['push', 'ef', 6]],
+    'aBcdef',
+    [1],
   ],
   ['a failed read leaves the pushes', ['read', ['push', 'ab', 2], 'fail'], 'ab', [0]],
   [
@@ -68,7 +74,7 @@ const CASES: [name: string, steps: Step[], shown: string, readsFrom: number[]][]
   [
     'a new tab of the id, shorter',
     ['read', ['answer', 'old', 3], ['push', 'n', 1], ['answer', '', 2], ['answer', 'ne', 2]],
-    'OLD|ne',
+    '[old]|[ne]',
     [0, 3, 0],
   ],
   [
@@ -83,13 +89,13 @@ const CASES: [name: string, steps: Step[], shown: string, readsFrom: number[]][]
   [
     'a new tab of the id, found by a view',
     [['push', 'old', 3], 'read', ['answer', '', 1], ['answer', 'n', 1]],
-    'old|N',
+    'old|[n]',
     [3, 0],
   ],
   [
     'a push that a read has overtaken is no new tab',
     ['read', ['answer', 'abc', 3], ['push', 'a', 1], ['answer', '', 3]],
-    'ABC',
+    '[abc]',
     [0, 3],
   ],
 ];
@@ -98,25 +104,31 @@ for (const [name, steps, expected, readsFrom] of CASES) {
   test(name, async () => {
     let shown = '';
     const asked: number[] = [];
-    const open: PromiseWithResolvers<BufferDelta>[] = [];
-    const read = (from: number) => {
+    const open: PromiseWithResolvers<BufferDelta & TabScreen>[] = [];
+    const readDelta = (from: number) => {
       asked.push(from);
       open.push(Promise.withResolvers());
       return open.at(-1)!.promise;
     };
-    const sync = new TerminalOutputSync(read, {
-      write(text, isReplay) {
-        shown += (isReplay ? text.toUpperCase() : text).replace(GAP_MARK, '~');
+    const sync = new TerminalOutputSync(
+      { readScreen: () => readDelta(0), readDelta },
+      {
+        begin({ data }) {
+          shown += `[${data}]`;
+        },
+        write(text, isReplay) {
+          shown += (isReplay ? text.toUpperCase() : text).replace(GAP_MARK, '~');
+        },
+        reset() {
+          shown += '|';
+        },
       },
-      reset() {
-        shown += '|';
-      },
-    });
+    );
     for (const step of steps) {
       if (step === 'read') sync.syncBufferedOutput();
       else if (step === 'fail') open.shift()!.reject(new Error('lost'));
       else if (step[0] === 'push') sync.push({ data: step[1], offset: step[2] });
-      else open.shift()!.resolve({ data: step[1], offset: step[2], modes: step[3] });
+      else open.shift()!.resolve({ data: step[1], offset: step[2], modes: step[3], cols: 80, rows: 24 });
       await settled();
     }
     assert.deepEqual([shown, asked], [expected, readsFrom]);

@@ -1,6 +1,14 @@
 import type { BufferDelta } from '@tovrel/shared/terminals/BufferDelta.ts';
+import type { TabScreen } from '@tovrel/shared/terminals/TabScreen.ts';
+
+export interface OutputSource {
+  readScreen(): Promise<TabScreen | null>;
+  readDelta(fromOffset: number): Promise<BufferDelta>;
+}
 
 export interface OutputSink {
+  /** Shows what the tab has shown so far in an empty emulator. */
+  begin(screen: TabScreen): void;
   /** Replayed output is older than the runtime: the questions in it have had their answers. */
   write(text: string, isReplay: boolean): void;
   reset(): void;
@@ -16,15 +24,15 @@ const startOf = ({ data, offset }: BufferDelta) => Math.max(0, offset - data.len
 
 /** Keeps an emulator in step with a tab's output: every character once and in order, as far as the host still has it. */
 export class TerminalOutputSync {
-  readonly #read: (fromOffset: number) => Promise<BufferDelta>;
+  readonly #source: OutputSource;
   readonly #sink: OutputSink;
   #lastBufferOffset = 0;
   #hasHeardPush = false;
   /** While a read runs: the pushes that wait for it. */
   #pendingLiveEvents: BufferDelta[] | undefined;
 
-  constructor(read: (fromOffset: number) => Promise<BufferDelta>, sink: OutputSink) {
-    this.#read = read;
+  constructor(source: OutputSource, sink: OutputSink) {
+    this.#source = source;
     this.#sink = sink;
   }
 
@@ -53,8 +61,11 @@ export class TerminalOutputSync {
   async #catchUp(pushes: BufferDelta[], isReplay: boolean): Promise<void> {
     this.#pendingLiveEvents = pushes;
     const written = this.#lastBufferOffset;
+    if (written === 0) return this.#begin(pushes);
     // Without an answer the pushes are all that there is to show.
-    const kept = await this.#read(written).catch((): BufferDelta => ({ data: '', offset: written }));
+    const kept = await this.#source
+      .readDelta(written)
+      .catch((): BufferDelta => ({ data: '', offset: written }));
     if (this.#pendingLiveEvents !== pushes) return;
     if (kept.offset < written) {
       this.#startOver();
@@ -72,13 +83,23 @@ export class TerminalOutputSync {
     for (const chunk of chunks) this.#writeDataWithOffset(chunk, false);
   }
 
+  async #begin(pushes: BufferDelta[]): Promise<void> {
+    const screen = await this.#source.readScreen().catch(() => null);
+    if (this.#pendingLiveEvents !== pushes) return;
+    this.#pendingLiveEvents = undefined;
+    if (screen) {
+      this.#lastBufferOffset = screen.offset;
+      this.#sink.begin(screen);
+    }
+    for (const chunk of pushes) this.#writeDataWithOffset(chunk, false);
+  }
+
   #writeDataWithOffset(chunk: BufferDelta, isReplay: boolean): void {
     const written = this.#lastBufferOffset;
     if (!chunk.data || chunk.offset <= written) return;
     const overlap = written - startOf(chunk);
     this.#lastBufferOffset = chunk.offset;
-    const gapMark = written > 0 ? GAP_MARK : '';
-    const text = overlap < 0 ? gapMark + (chunk.modes ?? '') + chunk.data : chunk.data.slice(overlap);
+    const text = overlap < 0 ? GAP_MARK + (chunk.modes ?? '') + chunk.data : chunk.data.slice(overlap);
     this.#sink.write(text, isReplay);
   }
 }

@@ -5,6 +5,7 @@ import { AnswerRight } from './AnswerRight.ts';
 import { OutputQueue } from './OutputQueue.ts';
 import { requestOutputTurn } from './requestOutputTurn.ts';
 import { CANCEL_SEQUENCE, TerminalOutputSync } from './TerminalOutputSync.ts';
+import type { TerminalSize } from './terminalSize.ts';
 
 /** Enough output may wait to fill the scrollback: at least a tenth of a second of work, at most a second. */
 const MIN_WAITING_CHARS = 1_500_000;
@@ -35,7 +36,7 @@ export class TerminalStream implements Disposable {
     this.#term = term;
     this.#answerRight = new AnswerRight(terminalId);
     this.#queue = new OutputQueue({
-      parse: (text, isReplay) => this.#parse(text, isReplay),
+      parse: (text, isReplay, size) => this.#parse(text, isReplay, size),
       requestTurn: (turn, waitingLength) =>
         requestOutputTurn(turn, {
           isShown: isShown(),
@@ -44,7 +45,12 @@ export class TerminalStream implements Disposable {
         }),
       limit: () => clamp((term.options.scrollback ?? 0) * term.cols, MIN_WAITING_CHARS, MAX_WAITING_CHARS),
     });
-    this.#sync = new TerminalOutputSync((offset) => korvash.terminal.getBufferDelta(terminalId, offset), {
+    const source = {
+      readScreen: () => korvash.terminal.getScreen(terminalId),
+      readDelta: (offset: number) => korvash.terminal.getBufferDelta(terminalId, offset),
+    };
+    this.#sync = new TerminalOutputSync(source, {
+      begin: (screen) => this.#queue.write(screen.data, true, screen),
       write: (text, isReplay) => this.#queue.write(text, isReplay),
       reset: () => {
         this.#queue.clear();
@@ -77,8 +83,10 @@ export class TerminalStream implements Disposable {
     this.#answerRight.release();
   }
 
-  #parse(text: string, isReplay: boolean): void {
+  #parse(text: string, isReplay: boolean, size?: TerminalSize): void {
     if (this.#isDisposed) return;
+    const { cols, rows } = this.#term;
+    if (size) this.#term.resize(size.cols, size.rows);
     // The emulator parses at once what follows a key press, and otherwise on a timer of its own, where nobody could
     // tell its answers from typing. The public way to feign a key would also scroll down and drop the selection.
     (this.#term as Terminal & EmulatorInsides)._core._writeBuffer.handleUserInput();
@@ -87,6 +95,8 @@ export class TerminalStream implements Disposable {
       this.#term.write(text);
     } finally {
       this.#parsing = undefined;
+      // The emulator wraps the lines anew.
+      if (size) this.#term.resize(cols, rows);
     }
   }
 

@@ -9,6 +9,7 @@ import type { RenderableTerminal, TerminalSystemInfo } from '@tovrel/shared/term
 import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
 import { ScriptedBackend } from '@tovrel/testing/ScriptedBackend.ts';
 import type { PersistedTerminal } from './collaborators.ts';
+import { HeadlessScreen } from './output/HeadlessScreen.ts';
 import type { TerminalServiceOptions } from './TerminalService.ts';
 
 const local = (id: string, more: Partial<LocalConnectionConfig> = {}): LocalConnectionConfig => ({
@@ -321,6 +322,34 @@ test('clients see the output without markers, with offsets that add up', async (
   assert.equal(service.getBufferDelta('a', Number.NaN).length, 200_000);
   assert.equal(service.getBufferDelta('a', offset - 2.5), 'xxx');
   assert.equal(service.getBufferDelta('a', offset), '');
+});
+
+test('a screen is followed by exactly the output that it does not show', async () => {
+  const { service, localBackend, output } = create();
+  await service.createTerminal(local('a'));
+  assert.equal(await service.getScreen('a'), null);
+  const { print } = localBackend.session;
+  const lines = (from: number, to: number) =>
+    Array.from({ length: to - from }, (_, index) => `line ${from + index}\r\n`).join('');
+  print(`__KORVASH_READY__${lines(0, 6000)}\x1b[31`);
+  const screens = [service.getScreen('a')];
+  for (const chunk of ['mred_', '_KOR', 'x\x1b]1337;korvash_pre', 'cmd;ec=0\x07', lines(6000, 12_000)]) {
+    print(chunk);
+    screens.push(service.getScreen('a'));
+  }
+
+  const show = async (...texts: string[]) => {
+    const screen = new HeadlessScreen({ cols: 80, rows: 24 }, () => {});
+    for (const text of texts) screen.write(text);
+    await new Promise<void>((resolve) => screen.afterWrites(resolve));
+    return screen.draw();
+  };
+  const all = output();
+  const expected = await show(all);
+  for (const screen of await Promise.all(screens)) {
+    const { data, offset } = screen!;
+    assert.deepEqual(await show(data, all.slice(offset)), expected);
+  }
 });
 
 test('output whose beginning is lost comes with the modes that it begins in', async () => {

@@ -1,6 +1,7 @@
 import type { RawEventPublisher } from '@tovrel/shared/gateway/pushes.ts';
 import type { TerminalConfig } from '@tovrel/shared/terminals/connectionConfigs.ts';
 import type { DirectoryListing } from '@tovrel/shared/terminals/files.ts';
+import type { TabScreen } from '@tovrel/shared/terminals/TabScreen.ts';
 import type {
   RemoteOs,
   RenderableTerminal,
@@ -294,6 +295,11 @@ export class TerminalService {
 
   getSelection(terminalId: string): string {
     return this.#tabs.selections.get(terminalId) ?? '';
+  }
+
+  /** The tab's screen and scrollback for a new emulator; null when the tab has not shown anything yet. */
+  async getScreen(terminalId: string): Promise<TabScreen | null> {
+    return (await this.#list.get(terminalId)?.output.drawScreen()) ?? null;
   }
 
   /** The tab's output from an absolute offset on, as far as it is still kept. */

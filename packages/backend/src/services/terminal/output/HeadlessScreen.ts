@@ -5,6 +5,7 @@ import { Listeners } from '@tovrel/shared/util/Listeners.ts';
 import unicode from '@xterm/addon-unicode11';
 import xterm from '@xterm/headless';
 import type { TerminalSize } from '../tabs/terminalRuntimeConfig.ts';
+import { drawScreen } from './drawScreen.ts';
 import { takeTurns, type WaitingScreen } from './emulatorTurns.ts';
 import { type CapturedScreen, type CaptureOptions, ScreenCapture, type ScreenMark } from './ScreenCapture.ts';
 
@@ -279,6 +280,11 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
   /** Whether a full-screen program has the screen, or has died without giving it back. It keeps no scrollback. */
   get isAlternate(): boolean {
     return this.#terminal.buffer.active.type === 'alternate';
+  }
+
+  /** Output that shows the screen and scrollback as they are now, in a new emulator of that size. */
+  draw(): TerminalSize & { data: string } {
+    return { data: drawScreen(this.#terminal) + this.modeSwitches, ...this.#size };
   }
 
   /** Puts another emulator into the modes of this one: keys, paste, reports of mouse and focus, cursor. */

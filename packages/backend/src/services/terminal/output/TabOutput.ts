@@ -1,10 +1,11 @@
+import type { TabScreen } from '@tovrel/shared/terminals/TabScreen.ts';
 import type { TerminalRecord } from '@tovrel/shared/terminals/terminals.ts';
 import type { TabCommands } from '../commands/TabCommands.ts';
 import type { TerminalEvents } from '../TerminalEvents.ts';
 import type { RingBufferView } from './ChunkedRingBuffer.ts';
 import type { HeadlessScreen } from './HeadlessScreen.ts';
 import { MarkerScanner } from './MarkerScanner.ts';
-import { stripKorvashTextMarkers } from './outputText.ts';
+import { begunSequence, stripKorvashTextMarkers } from './outputText.ts';
 
 /** How long visible text that may begin a marker is kept back when nothing follows it. */
 const HELD_TEXT_QUIET_MS = 30;
@@ -89,6 +90,20 @@ export class TabOutput {
     if (!data || isHidden) return;
     this.#ring.append(data);
     this.#events.send('terminal:data', { terminalId: this.#record.id, data, offset: this.#ring.offset });
+  }
+
+  /** The screen and scrollback, once they show all output so far; nothing when there was none. */
+  drawScreen(): Promise<TabScreen | null> {
+    this.flush();
+    const { offset, content } = this.#ring;
+    if (offset === 0) return Promise.resolve(null);
+    return new Promise((resolve) =>
+      // Drawn before the emulator takes any more. It gives no account of a sequence that it has read in part.
+      this.#screen.afterWrites(() => {
+        const { data, cols, rows } = this.#screen.draw();
+        resolve({ data: data + begunSequence(content), cols, rows, offset });
+      }),
+    );
   }
 
   /** What is still kept from an absolute offset on. */

@@ -7,6 +7,14 @@ const OSC_MARKER = /\x1b\]1337;korvash_pre(?:exec|cmd)[^\x07]*(\x07|$)/g;
 const OSC_SEQUENCE = /\x1b\][^\x07]*?(\x07|\x1b\\|$)/g;
 const TASK_FINISH_LINE = new RegExp(`${WINDOWS_TASK_FINISH_PREFIX}[^\\r\\n]*(?:\\r\\n|\\n|\\r)?`, 'g');
 
+const BEGUN_SEQUENCE = /^\x1b(?:[ -/]*|\[[0-?]*[ -/]*|[\]PX^_][^\x07]*)$/;
+
+/** The sequence at the end of the text whose rest is still to come. */
+export function begunSequence(text: string): string {
+  const tail = text.slice(text.lastIndexOf('\x1b'));
+  return BEGUN_SEQUENCE.test(tail) ? tail : '';
+}
+
 /** Removes every complete shell-integration sequence. */
 export function stripKorvashOscMarkers(text: string): string {
   return text.includes('\x1b]1337;korvash_') ? text.replace(OSC_MARKER, keepUnfinished) : text;
