@@ -97,13 +97,13 @@ export class TabOutput {
     this.flush();
     const { offset, content } = this.#ring;
     if (offset === 0) return Promise.resolve(null);
-    return new Promise((resolve) =>
-      // Drawn before the emulator takes any more. It gives no account of a sequence that it has read in part.
-      this.#screen.afterWrites(() => {
-        const { data, cols, rows } = this.#screen.draw();
-        resolve({ data: data + begunSequence(content), cols, rows, offset });
-      }),
-    );
+    const draw = (): TabScreen => {
+      const { data, cols, rows } = this.#screen.draw();
+      // The emulator gives no account of a sequence that it has read in part.
+      return { data: data + begunSequence(content), cols, rows, offset };
+    };
+    // Drawn before the emulator takes any more; a failure is the asker's and not the emulator's.
+    return new Promise((resolve) => this.#screen.afterWrites(() => resolve(Promise.try(draw))));
   }
 
   /** What is still kept from an absolute offset on. */
