@@ -2,13 +2,16 @@ import { existsSync, readFileSync } from 'node:fs';
 import { basename } from 'node:path';
 import { SecretMembers } from '@tovrel/backend/services/security/SecretMembers.ts';
 import { SecretProtector } from '@tovrel/backend/services/security/SecretProtector.ts';
+import { findLostBlocks } from '@tovrel/backend/services/settings/findLostBlocks.ts';
 import { migrateBackendSettings } from '@tovrel/backend/services/settings/migrateBackendSettings.ts';
 import { SETTINGS_SECRETS } from '@tovrel/backend/services/settings/settingsSecrets.ts';
 import { datedBackupPath } from '@tovrel/backend/util/disk/datedBackupPath.ts';
+import { parseJsonFile } from '@tovrel/backend/util/disk/parseJsonFile.ts';
+import { replaceFileSync } from '@tovrel/backend/util/disk/replaceFile.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import type { PlainObject } from '@tovrel/shared/util/plainObject.ts';
-import { JsonStoreFile, keepAs } from './JsonStoreFile.ts';
+import { JsonStoreFile, keepAs, OWNER_ONLY } from './JsonStoreFile.ts';
 import { migrateUiSettings } from './migrateUiSettings.ts';
 import { BACKEND_SETTINGS_STORE_NAME } from './SettingsService.ts';
 import { sanitizeSettingsJsonFile } from './sanitizeSettingsJsonFile.ts';
@@ -67,9 +70,9 @@ export class DesktopAppSettingsMigration {
   #readLegacyRaw(path: string): unknown {
     try {
       const text = readFileSync(path, 'utf8').trim();
-      return text === '' ? undefined : JSON.parse(text);
+      return text === '' ? undefined : parseJsonFile(text);
     } catch (error) {
-      log.warn('Failed to parse legacy settings file:', withoutContent(error));
+      log.warn('Failed to parse legacy settings file:', error);
       return undefined;
     }
   }
@@ -77,7 +80,10 @@ export class DesktopAppSettingsMigration {
   /** Answers whether the file holds the migrated document now. */
   #rewrite(store: JsonStoreFile, migrate: (stored: PlainObject | undefined) => object): boolean {
     try {
-      store.write(migrate(this.#open(store)));
+      const stored = this.#open(store);
+      const document = migrate(stored);
+      this.#keepWhatIsLost(store.path, findLostBlocks(stored, document));
+      store.write(document);
       store.removeDrafts();
       return true;
     } catch (error) {
@@ -89,11 +95,20 @@ export class DesktopAppSettingsMigration {
     }
   }
 
+  #keepWhatIsLost(path: string, lost: string[]): void {
+    if (lost.length === 0) return;
+    const keptPath = datedBackupPath(path);
+    replaceFileSync(keptPath, readFileSync(path, 'utf8'), { mode: OWNER_ONLY });
+    this.notices.push(
+      `This version cannot use all of ${basename(path)} (${lost.join(', ')}). The file is kept as ${keptPath}.`,
+    );
+  }
+
   #open(store: JsonStoreFile): PlainObject | undefined {
     try {
       return store.read();
     } catch (error) {
-      log.warn('Settings store failed to open; quarantining and resetting:', withoutContent(error));
+      log.warn('Settings store failed to open; quarantining and resetting:', error);
       this.#tellOfReset(store.path, store.setAside());
       return undefined;
     }
@@ -118,9 +133,4 @@ export class DesktopAppSettingsMigration {
       `${basename(path)} could not be read, so its settings start from their defaults. The file is kept as ${keptPath}.`,
     );
   }
-}
-
-/** The parser quotes the text around its complaint, and that may be a password. */
-function withoutContent(error: unknown): unknown {
-  return error instanceof SyntaxError ? 'The file is not valid JSON.' : error;
 }

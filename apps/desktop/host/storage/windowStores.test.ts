@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { DEFAULT_UI_SETTINGS } from '@tovrel/shared/settings/uiSettings.ts';
@@ -54,6 +54,27 @@ test('a byte-order mark is taken off, a file of nothing else is set aside, and n
       'korvash-settings.backup-20250307-090501.json',
       `korvash-ui-settings.json.corrupt-${Date.now()}`,
     ],
+  );
+});
+
+test('a settings file whose blocks this version cannot use is kept and told of, once', (t) => {
+  const directory = temporaryDirectory(t);
+  const text = JSON.stringify({ connections: { ssh: { id: 'db', password: 'p' } }, fleet: [{ id: 1 }] });
+  writeFileSync(join(directory, 'korvash-backend-settings.json'), text);
+  const [first, second] = [1, 2].map(() => {
+    const migration = new DesktopAppSettingsMigration(directory);
+    migration.run();
+    return migration.notices;
+  });
+  assert.match(first?.join() ?? '', /cannot use all of .* \(connections\.ssh, fleet\)/);
+  assert.deepEqual(second, []);
+  const kept = readdirSync(directory).filter((name) => name.includes('.backup-'));
+  assert.deepEqual(
+    kept.map((name) => [
+      readFileSync(join(directory, name), 'utf8'),
+      statSync(join(directory, name)).mode & 0o777,
+    ]),
+    [[text, 0o600]],
   );
 });
 

@@ -152,6 +152,31 @@ test('a settings file cut in half is kept aside before the defaults take its pla
   assert.equal(JSON.parse(readFileSync(path, 'utf8')).recursionLimit, 200);
 });
 
+test('a start keeps the file whose blocks this version cannot use, whoever has written them, and only once', (t) => {
+  const warn = quiet(t);
+  const directory = temporaryDirectory(t);
+  const settings = new NodeSettingsService(directory);
+  settings.setSettings(withSecrets);
+  const path = settings.getSettingsPath();
+  const stored = JSON.parse(readFileSync(path, 'utf8'));
+  const [ssh] = stored.connections.ssh;
+  const text = JSON.stringify({
+    ...stored,
+    schemaVersion: 6,
+    fleet: { hosts: 3 },
+    connections: { ...stored.connections, ssh },
+  });
+  writeFileSync(path, text);
+
+  for (const start of [1, 2]) {
+    assert.deepEqual(new NodeSettingsService(directory).getSettings().connections.ssh, []);
+    const kept = readdirSync(directory).filter((name) => name.startsWith('settings.json.corrupt-'));
+    assert.equal(kept.length, 1, `start ${start}`);
+    assert.equal(readFileSync(join(directory, kept[0]!), 'utf8'), text);
+  }
+  assert.match(String(warn.mock.calls[0]?.arguments[1]), /cannot use connections\.ssh, fleet\./);
+});
+
 test('every change leaves the text before it, even several within one second', (t) => {
   const settings = new NodeSettingsService(temporaryDirectory(t));
   const backups = createNodeSettingsBackups(settings, () => {});

@@ -38,7 +38,9 @@ function settingsFile(path: string): SettingsStorage {
     },
     setAside(reason) {
       log.warn('Failed to parse settings.json, fallback to defaults:', reason);
-      copyFileSync(path, `${path}.corrupt-${Date.now()}`);
+      const keptPath = `${path}.corrupt-${Date.now()}`;
+      copyFileSync(path, keptPath);
+      log.warn(`The file is kept as ${keptPath}.`);
     },
   };
 }

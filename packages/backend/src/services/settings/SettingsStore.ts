@@ -6,6 +6,7 @@ import { parseJsonFile } from '../../util/disk/parseJsonFile.ts';
 import { SecretMembers } from '../security/SecretMembers.ts';
 import type { SecretProtector } from '../security/SecretProtector.ts';
 import { deepMerge } from './deepMerge.ts';
+import { findLostBlocks } from './findLostBlocks.ts';
 import { frozenCopy } from './frozenCopy.ts';
 import { migrateBackendSettings } from './migrateBackendSettings.ts';
 import { SETTINGS_SECRETS } from './settingsSecrets.ts';
@@ -89,10 +90,14 @@ export class SettingsStore {
       if (stored !== undefined) this.#held = this.#adopt(stored, this.#secrets);
     } catch (error) {
       this.#storage.setAside(error);
+      stored = undefined;
     }
     const writeBack = () => {
       const text = this.#serialize(this.#held, this.#secrets);
-      if (text !== stored) this.#storage.write(text);
+      if (text === stored) return;
+      const lost = stored === undefined ? [] : findLostBlocks(parseDocument(stored), JSON.parse(text));
+      if (lost.length > 0) this.#storage.setAside(`This version cannot use ${lost.join(', ')}.`);
+      this.#storage.write(text);
     };
     if (this.#storage.isAllOrNothing) log.attempt('Writing the settings', undefined, writeBack);
     else writeBack();
