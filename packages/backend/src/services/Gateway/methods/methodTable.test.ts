@@ -86,6 +86,18 @@ test('a request that cannot be served says why, and changes nothing', async (t) 
     ],
     [
       'settings:set',
+      { settings: { recursionLimit: 3, connections: { ssh: { host: 'h' } } } },
+      'BAD_REQUEST',
+      'connections.ssh must be a list.',
+    ],
+    [
+      'settings:set',
+      { settings: { recursionLimit: 3, models: [] } },
+      'BAD_REQUEST',
+      'models must be an object.',
+    ],
+    [
+      'settings:set',
       { settings: { recursionLimit: 3, gateway: { ws: {} } } },
       'INTERNAL_ERROR',
       'settings.gateway.ws is not configurable via websocket RPC.',

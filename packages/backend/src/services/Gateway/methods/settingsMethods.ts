@@ -1,6 +1,6 @@
 import type { AgentSettingResult } from '@tovrel/shared/settings/agentSettingResult.ts';
 import type { CommandPolicyMode } from '@tovrel/shared/tools/commandPolicy.ts';
-import type { PlainObject } from '@tovrel/shared/util/plainObject.ts';
+import { isPlainObject, type PlainObject } from '@tovrel/shared/util/plainObject.ts';
 import type { SettingsReplacement } from '../../settings/SettingsBackupService.ts';
 import type { ServiceBridges } from '../bridges/serviceBridges.ts';
 import { methodsOf } from './GatewayMethod.ts';
@@ -82,7 +82,24 @@ function readSettingsPatch(params: RequestParameters, { settingsBridge }: Servic
   // An unknown mode counts as the one that never asks, so a slip of typing would let the agent run everything.
   readOptionalChoiceParam(patch, 'commandPolicyMode', COMMAND_POLICY_MODES);
   const stored = settingsBridge?.getSettings?.();
-  return stored ? restoreSettingsSecrets(patch, stored) : patch;
+  if (!stored) return patch;
+  requireSameKinds(patch, stored, '');
+  return restoreSettingsSecrets(patch, stored);
+}
+
+/** A block or list that is replaced by something else would be empty afterwards: one connection in place of the list costs all. */
+function requireSameKinds(patch: object, stored: object, path: string): void {
+  const known = new Map<string, unknown>(Object.entries(stored));
+  for (const [name, value] of Object.entries(patch)) {
+    const before = known.get(name);
+    // Null says that the client means it.
+    if (value === null || typeof before !== 'object' || before === null) continue;
+    const place = path + name;
+    if (Array.isArray(before)) {
+      if (!Array.isArray(value)) throw badRequest(`${place} must be a list.`);
+    } else if (isPlainObject(value)) requireSameKinds(value, before, `${place}.`);
+    else throw badRequest(`${place} must be an object.`);
+  }
 }
 
 function readSettingsText(params: RequestParameters, { settingsBridge }: ServiceBridges): string {
