@@ -1,4 +1,4 @@
-import { lstat, mkdir, readFile, realpath, unlink, writeFile } from 'node:fs/promises';
+import { lstat, mkdir, readFile, realpath, rm, unlink, writeFile } from 'node:fs/promises';
 import { isAbsolute, join, resolve, sep } from 'node:path';
 import type { SkillInfo } from '@tovrel/shared/tools/skills.ts';
 import { TurnQueue } from '@tovrel/shared/util/TurnQueue.ts';
@@ -153,6 +153,8 @@ export class FileSkillStore {
       return filePath;
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code === 'EEXIST') return undefined;
+      // A full disk has room for the name of a file, though not for its text.
+      await rm(filePath, { force: true });
       throw error;
     }
   }
