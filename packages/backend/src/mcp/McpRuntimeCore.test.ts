@@ -12,6 +12,7 @@ import { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/
 import type { McpServerSummary } from '@tovrel/shared/tools/mcpServers.ts';
 import { createTestServer } from '@tovrel/testing/mcpTestServer.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
+import { createToolsBridge } from '../services/Gateway/bridges/configurationBridges.ts';
 import { McpRuntimeCore } from './McpRuntimeCore.ts';
 import { buildServerEnvironment } from './serverEnvironment.ts';
 
@@ -233,18 +234,22 @@ test('a failed start says what the program said last', async (t) => {
   assert.match(others[0]?.error ?? '', /ENOENT/);
 });
 
-test('a broken file has no servers and stays as it is; a missing one is created', async (t) => {
+test('a broken file has no servers and stays as it is, and who reloads it hears why; a missing one is created', async (t) => {
   const { runtime, filePath, warnings } = createRuntime(t);
+  const { reloadMcp } = createToolsBridge(runtime, {} as never, () => {});
   assert.deepEqual(await runtime.reloadAll(), []);
   assert.ok(existsSync(filePath));
   assert.deepEqual(warnings, []);
   writeFileSync(filePath, '{"mcpServers": {');
   assert.deepEqual(await runtime.reloadAll(), []);
   assert.match(warnings[0] ?? '', /mcp\.json cannot be read/);
+  await assert.rejects(async () => reloadMcp(), /mcp\.json cannot be read: Expected .* at position 16/);
   await assert.rejects(runtime.setServerEnabled('a', true), {
     message: 'MCP server "a" not found in config',
   });
   assert.equal(readFileSync(filePath, 'utf8'), '{"mcpServers": {');
+  writeFileSync(filePath, '{}');
+  assert.deepEqual(await reloadMcp(), []);
 });
 
 test('a batch changes only what differs, and nothing without a difference', async (t) => {

@@ -48,6 +48,7 @@ export class McpRuntimeCore {
   readonly #changes = new TurnQueue();
   readonly #servers = new Map<string, McpServerState>();
   #config: McpConfig = emptyMcpConfig();
+  #configFailure: string | undefined;
   #toolsByName = new Map<string, McpTool>();
 
   constructor(options: McpRuntimeOptions) {
@@ -56,6 +57,11 @@ export class McpRuntimeCore {
 
   getConfigPath(): string {
     return this.#options.getConfigPath();
+  }
+
+  /** Why the file counted as empty when it was last read. */
+  get configFailure(): string | undefined {
+    return this.#configFailure;
   }
 
   async openConfigFile(): Promise<void> {
@@ -138,9 +144,11 @@ export class McpRuntimeCore {
   async #load(): Promise<McpConfig> {
     const path = this.getConfigPath();
     await ensureMcpConfigFile(path, this.#options.readTemplateConfig);
+    this.#configFailure = undefined;
     try {
       return await loadMcpConfig(path);
     } catch (error) {
+      this.#configFailure = `${path} cannot be read: ${messageOf(error)}`;
       this.#warn(`${path} cannot be read, so that it counts as empty.`, error);
       return emptyMcpConfig();
     }

@@ -123,7 +123,12 @@ export function createToolsBridge(
   listPluginTools?: () => unknown[],
 ): Omit<ToolsBridge, 'getPlugins'> & Partial<ToolsBridge> {
   return {
-    reloadMcp: () => mcpTools.reloadAll(),
+    async reloadMcp() {
+      const servers = await mcpTools.reloadAll();
+      // Whoever has just edited the file would take the empty list for what it says.
+      if (mcpTools.configFailure) throw new Error(mcpTools.configFailure);
+      return servers;
+    },
     getMcp: () => mcpTools.getSummaries(),
     setMcpEnabled: (name, enabled) => mcpTools.setServerEnabled(name, enabled),
     getBuiltIn: () => buildBuiltInToolStatusSummary(settings.getSettings().tools.builtIn),
