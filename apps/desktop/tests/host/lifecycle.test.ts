@@ -61,12 +61,12 @@ test('a browser profile that was locked under a former name of this machine open
   });
 });
 
-test('a home with letters outside ASCII opens without a locale that knows them', async (t) => {
+test('a home with letters outside ASCII opens under a locale that is not installed', async (t) => {
   const { TMPDIR } = process.env;
   const directory = mkdtempSync(join(tmpdir(), 'Größe-'));
   process.env.TMPDIR = directory;
   try {
-    await startDesktop(t, { env: { LANG: 'C' } });
+    await startDesktop(t, { env: { LC_ALL: 'xx_XX.UTF-8' } });
   } finally {
     if (TMPDIR === undefined) delete process.env.TMPDIR;
     else process.env.TMPDIR = TMPDIR;

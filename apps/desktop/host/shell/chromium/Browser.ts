@@ -5,6 +5,7 @@ import { dirname, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as delay } from 'node:timers/promises';
 import { childEnvironment } from '@tovrel/backend/util/processes/childEnvironment.ts';
+import { areLocalesInstalled, utf8Locale } from '@tovrel/backend/util/processes/utf8Locale.ts';
 import { DevToolsPipe } from './DevToolsPipe.ts';
 
 /** The browser of a host that was killed a moment ago may still hold the profile, and then a new one ends at once. */
@@ -61,6 +62,7 @@ export class Browser {
   /** The exit code, or null when there is none. */
   readonly exited: Promise<number | null>;
   readonly #options: BrowserOptions;
+  readonly #environment: Record<string, string>;
   readonly #child: ChildProcess;
   #complaints = '';
   #isHeadless = false;
@@ -69,8 +71,9 @@ export class Browser {
   static async launch(options: BrowserOptions, url: string): Promise<Browser> {
     prepareProfile(options.profileDir);
     dropForeignLock(options.profileDir);
+    const environment = await browserEnvironment(options.profileDir);
     for (let attempt = 1; ; attempt++) {
-      const browser = new Browser(options, url);
+      const browser = new Browser(options, environment, url);
       if (await browser.#answers()) return browser;
       if (attempt === LAUNCH_ATTEMPTS || NO_START_CODES.includes(await browser.exited)) {
         throw new Error(`${options.program} ended without opening a window.\n${browser.#complaints}`.trim());
@@ -79,10 +82,11 @@ export class Browser {
     }
   }
 
-  private constructor(options: BrowserOptions, url: string) {
+  private constructor(options: BrowserOptions, environment: Record<string, string>, url: string) {
     this.#options = options;
+    this.#environment = environment;
     this.#child = spawn(options.program, [...this.#arguments(url), '--remote-debugging-pipe'], {
-      env: browserEnvironment(),
+      env: environment,
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
       // Ctrl-C in the host's terminal is the host's to hear: its windows still have their last state to save.
       detached: process.platform !== 'win32',
@@ -107,7 +111,7 @@ export class Browser {
     }
     // Over the pipe it would be a window with tabs and an address bar. A second start hands its address over and ends.
     const messenger = spawn(this.#options.program, this.#arguments(url), {
-      env: browserEnvironment(),
+      env: this.#environment,
       stdio: 'ignore',
     });
     await new Promise((resolve, reject) => messenger.once('spawn', resolve).once('error', reject));
@@ -160,10 +164,16 @@ function dropForeignLock(profileDir: string): void {
   if (machine !== hostname()) rmSync(path);
 }
 
-/** With another character set, or none, its pages hang where the profile's path has letters outside ASCII. */
-function browserEnvironment(): Record<string, string> {
+/**
+ * Its pages hang where the profile's path has letters that its character set lacks. A locale that is not installed
+ * knows none, whatever its name says.
+ */
+async function browserEnvironment(profileDir: string): Promise<Record<string, string>> {
   const environment = childEnvironment();
-  const { LC_ALL, LC_CTYPE, LANG } = environment;
-  const isReady = process.platform !== 'linux' || /utf-?8/i.test(LC_ALL || LC_CTYPE || LANG || '');
-  return isReady ? environment : { ...environment, LC_ALL: 'C.UTF-8' };
+  if (process.platform !== 'linux') return environment;
+  const { LC_ALL, LC_CTYPE, LANG = '' } = environment;
+  const isPlainPath = Buffer.byteLength(profileDir) === profileDir.length;
+  const isReady =
+    /utf-?8/i.test(LC_ALL || LC_CTYPE || LANG) && (isPlainPath || (await areLocalesInstalled(environment)));
+  return isReady ? environment : { ...environment, LC_ALL: await utf8Locale() };
 }

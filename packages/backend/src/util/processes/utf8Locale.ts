@@ -17,8 +17,16 @@ export function utf8Locale(): Promise<string> {
 function detect(): Promise<string> {
   return new Promise((resolve) => {
     execFile('locale', ['-a'], { timeout: 5000 }, (error, stdout) => {
-      resolve(error ? PREFERRED : chooseLocale(stdout.split('\n')));
+      // Where nothing lists the locales, as in a small container, hardly one was added to those that come with the system.
+      resolve(error ? FALLBACK : chooseLocale(stdout.split('\n')));
     });
+  });
+}
+
+/** Whether programs can use every locale that the environment names; with one missing, they use none of them. */
+export function areLocalesInstalled(env: NodeJS.ProcessEnv): Promise<boolean> {
+  return new Promise((resolve) => {
+    execFile('locale', { env }, (error, _stdout, complaints) => resolve(!error && complaints === ''));
   });
 }
 
