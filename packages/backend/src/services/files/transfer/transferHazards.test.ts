@@ -70,6 +70,7 @@ for (const [source, target] of [
     for (let time = 0; time < 2; time++) {
       await files.transferEntries(source, ['/proc/version'], target, to, overwrite);
       assert.deepEqual(readTree(to), { version: readFileSync('/proc/version', 'utf8') });
+      assert.ok(rightsOf(join(to, 'version')) & 0o200, 'only root could have written it');
     }
   });
 

@@ -16,6 +16,7 @@ const REMOVAL_WAIT_MS = 1000;
 export const SMALL_FILE_BYTES = 128 * 1024;
 /** So many are copied sooner than a thread for batches has started. */
 const FEW_FILES = 16;
+const OWNER_MAY_WRITE = 0o200;
 
 export interface CopyRoute {
   terminals: TerminalService;
@@ -71,15 +72,16 @@ export class FileCopier {
     );
     const write = (path: string) =>
       cancellation.awaitWithCancellation(() => terminals.writeFileBytes(target.terminalId, path, content));
-    const create = (path: string) =>
-      cancellation.awaitWithCancellation(() => terminals.createFile(target.terminalId, path, mode));
+    const create = (path: string, rights = mode) =>
+      cancellation.awaitWithCancellation(() => terminals.createFile(target.terminalId, path, rights));
     if (existing.exists && !existing.isDirectory) {
       await write(targetPath);
     } else if (content.length === 0) {
       if (existing.isDirectory) await this.#removeExisting(targetPath);
       await create(targetPath);
     } else {
-      await create(draftPath);
+      // Most of the system's own files may only be read, and only root could write to such a draft.
+      await create(draftPath, mode && mode | OWNER_MAY_WRITE);
       await write(draftPath);
       await this.#nameDraft(draftPath, targetPath, existing);
     }
