@@ -82,19 +82,20 @@ test('nothing runs on a scope without machines, past the policy, or edited after
   assert.match(await call('manage_change', { action: 'run', changeId }), /has changed since the approval/);
   assert.match(await call('run_playbook', { id }), /FAILED[\s\S]*matches no saved connection/);
   const login = { port: 1, username: 'alice', authMethod: 'password' as const, password: 'x' };
-  const connect = (hosts: string[], jumpHost?: string) =>
+  const connect = (hosts: string[], hop = { host: '127.0.0.3', proxyId: '' }) =>
     host.changeSettings({
       connections: {
         ssh: hosts.map((address) => ({
           ...{ id: address, name: address, host: address, groupId: 'web', ...login },
-          ...(jumpHost && { jumpHost: { host: jumpHost, ...login } }),
+          jumpHost: { ...hop, ...login },
         })),
       },
     });
   catalogue.updatePlaybook({ id, groupId: 'web', targets: [] });
   const otherMachines = [
     () => connect(['127.0.0.1', '127.0.0.2']),
-    () => connect(['127.0.0.1'], '127.0.0.3'),
+    () => connect(['127.0.0.1'], { host: '127.0.0.4', proxyId: '' }),
+    () => connect(['127.0.0.1'], { host: '127.0.0.3', proxyId: 'p' }),
   ];
   for (const connectElsewhere of otherMachines) {
     connect(['127.0.0.1']);

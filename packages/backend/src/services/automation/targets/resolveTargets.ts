@@ -1,11 +1,11 @@
 import type { AutomationScope } from '@tovrel/shared/automation/automation.ts';
 import type {
   SavedConnections,
+  SavedJumpHost,
   SavedSerialConnection,
   SavedSshConnection,
   SavedWinrmConnection,
 } from '@tovrel/shared/settings/settings.ts';
-import type { SshEndpointConfig } from '@tovrel/shared/terminals/connectionConfigs.ts';
 import { isPlainObject } from '@tovrel/shared/util/plainObject.ts';
 import { nameKey } from '../catalogue/names.ts';
 
@@ -70,14 +70,14 @@ export function resolveScheduledTaskTargets(
 export function identifyMachine(target: AutomationTarget) {
   const { name, kind } = target;
   if (kind === 'serial') return { name, kind, path: target.serial.path };
-  if (kind === 'ssh') return { name, kind, proxyId: target.ssh.proxyId, route: routeTo(target.ssh) };
+  if (kind === 'ssh') return { name, kind, route: routeTo(target.ssh) };
   const { host, port } = target.winrm;
   return { name, kind, host, port };
 }
 
-/** The machine and its jump hosts: a private address is another machine in every network. */
-function routeTo({ host, port, jumpHost }: SshEndpointConfig): { host: string; port: number }[] {
-  return [{ host, port }, ...(jumpHost ? routeTo(jumpHost) : [])];
+/** The machine and its jump hosts, each with its proxy: a private address is another machine in every network. */
+function routeTo({ host, port, proxyId, jumpHost }: SavedJumpHost): object[] {
+  return [{ host, port, proxyId }, ...(jumpHost ? routeTo(jumpHost) : [])];
 }
 
 export function addressOf({ kind, name }: { kind: string; name: string }): string {
