@@ -174,7 +174,9 @@ test('a start keeps the file whose blocks this version cannot use, whoever has w
     assert.equal(kept.length, 1, `start ${start}`);
     assert.equal(readFileSync(join(directory, kept[0]!), 'utf8'), text);
   }
-  assert.match(String(warn.mock.calls[0]?.arguments[1]), /cannot use connections\.ssh, fleet\./);
+  const said = warn.mock.calls.map(({ arguments: words }) => words.join(' ')).join('\n');
+  assert.match(said, /cannot use all of the settings \(connections\.ssh, fleet\)/);
+  assert.doesNotMatch(said, /defaults/);
 });
 
 test('every change leaves the text before it, even several within one second', (t) => {

@@ -36,8 +36,8 @@ function settingsFile(path: string): SettingsStorage {
     write(text) {
       replaceFileSync(path, text, { flush: true });
     },
-    setAside(reason) {
-      log.warn('Failed to parse settings.json, fallback to defaults:', reason);
+    setAside(failure) {
+      if (failure) log.warn('Failed to parse settings.json, fallback to defaults:', failure);
       const keptPath = `${path}.corrupt-${Date.now()}`;
       copyFileSync(path, keptPath);
       log.warn(`The file is kept as ${keptPath}.`);

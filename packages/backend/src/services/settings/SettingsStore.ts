@@ -18,8 +18,8 @@ export interface SettingsStorage {
   /** The stored text, or undefined when there is none yet. */
   read(): string | undefined;
   write(text: string): void;
-  /** Keeps what stands there where no write reaches it, and fails when it cannot. */
-  setAside(reason: unknown): void;
+  /** Keeps what stands there where no write reaches it, and fails when it cannot. `failure` has kept it from being read. */
+  setAside(failure?: unknown): void;
   /** A change that cannot be written does not count, and a document that can only be read still opens. */
   isAllOrNothing?: boolean;
 }
@@ -96,7 +96,10 @@ export class SettingsStore {
       const text = this.#serialize(this.#held, this.#secrets);
       if (text === stored) return;
       const lost = stored === undefined ? [] : findLostBlocks(parseDocument(stored), JSON.parse(text));
-      if (lost.length > 0) this.#storage.setAside(`This version cannot use ${lost.join(', ')}.`);
+      if (lost.length > 0) {
+        log.warn(`This version cannot use all of the settings (${lost.join(', ')}).`);
+        this.#storage.setAside();
+      }
       this.#storage.write(text);
     };
     if (this.#storage.isAllOrNothing) log.attempt('Writing the settings', undefined, writeBack);
