@@ -121,6 +121,21 @@ test('a tab that the user closes under a command is named as the reason', async 
   assert.match(await answer, /^The terminal tab "Local" was closed before the command had ended/);
 });
 
+test('a command whose tab is closed before the user allows it does not count as begun', async (t) => {
+  const { terminalService, tab } = await openBashTab(t);
+  const { context } = createToolContext(terminalService, {
+    commandPolicyService: {
+      evaluate: async () => 'ask',
+      async requestApproval() {
+        terminalService.kill(tab.id);
+        return true;
+      },
+    },
+  });
+  for (const run of [runCommand, runCommandNowait])
+    assert.match(await run({ tabIdOrName: tab.id, command: 'true' }, context), /not found/i);
+});
+
 test('keys reach the program in the tab: a password prompt and an interrupt', async (t) => {
   const { terminalService, tab } = await openBashTab(t);
   const { context, records } = createToolContext(terminalService);

@@ -57,11 +57,11 @@ export function formatStartedInBackground(matchId: string, tab: ToolTab): string
 
 /** A tab that is busy with another command shows its screen, so that the model can decide what to do about it. */
 export function formatCommandFailure(error: unknown, tab: ToolTab, terminalService: TerminalService): string {
-  // A tab takes the records of its commands with it.
-  if (!terminalService.getDisplayTerminals().some(({ id }) => id === tab.id)) {
+  const message = messageOf(error);
+  // A tab takes the records of its commands with it. Of one that was closed before, the message says that it is gone.
+  if (/^Task \S+ not found/.test(message)) {
     return `The terminal tab "${tab.name}" was closed before the command had ended, so its result is unknown.`;
   }
-  const message = messageOf(error);
   if (!message.includes('There is a running exec_command')) return message;
   const screen = readScreen(terminalService, tab.id) || '(No recent output available)';
   const activeId = terminalService.getActiveTaskId(tab.id);
