@@ -174,7 +174,7 @@ export class TabShell {
     if (mayHaveLineEditor) {
       await screen.untilEditingLine(PROMPT_LIMIT_MS, signal);
       // Of a shell without reports only the prompt tells whether it has understood the command.
-      if (!state.hasPrompted) await screen.until(() => screen.cursorColumn > 0, PROMPT_LIMIT_MS, signal);
+      if (!state.isPrompting) await screen.until(() => screen.cursorColumn > 0, PROMPT_LIMIT_MS, signal);
       return;
     }
     // One like tcsh prompts before its first command too. A serial line may be silent until it is sent something.

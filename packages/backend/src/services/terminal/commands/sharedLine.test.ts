@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
 import { ScriptedBackend } from '@tovrel/testing/ScriptedBackend.ts';
 import { OSC_PRECMD_PREFIX, OSC_PREEXEC_PREFIX } from '../shell/shellIntegrationMarkers.ts';
@@ -34,6 +35,19 @@ test('what somebody else runs right after a command does not lend it its exit co
     keys === 'make\n' ? `make\r\n${BEGINS}failed\r\n${prompt(2)}ls\r\n${BEGINS}Makefile\r\n${prompt(0)}` : '',
   );
   assert.deepEqual(await run('make'), ['failed', 2]);
+});
+
+test('a command waits for the prompt of a shell within the shell, which alone tells its end', async (t) => {
+  const { service, backend, run } = await openTab(t, (keys) =>
+    keys === 'date\n' ? 'date\r\ntoday\r\n$ ' : '',
+  );
+  service.write('tab', 'tmux\r');
+  backend.session.print(`tmux\r\n\x1b[?2004l${BEGINS}\x1b[?2004h`);
+  for (let turn = 0; turn < 5; turn++) await nextTurn();
+  const result = run('date');
+  for (let turn = 0; turn < 5; turn++) await nextTurn();
+  backend.session.print('$ ');
+  assert.deepEqual(await result, ['today', -1]);
 });
 
 test('the prompt after an empty line that somebody has sent is no success of the command', async (t) => {
