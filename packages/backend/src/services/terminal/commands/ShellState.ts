@@ -1,6 +1,12 @@
 /** The exit code of what Ctrl-C has ended. */
 export const INTERRUPTED = 130;
 
+/**
+ * How long a shell may take to begin a line that it has been sent, on a busy machine or a slow connection. After that
+ * the return key has chosen something from a list.
+ */
+const BEGIN_LIMIT_MS = 3000;
+
 /** What the tab's own shell does, by what it reports and by the lines and interrupts that it has been sent. */
 export class ShellState {
   /** Whether the shell has reported the end of anything yet. */
@@ -15,6 +21,7 @@ export class ShellState {
   /** Returns and interrupts that the shell still has to answer, each with a new prompt. */
   #unanswered = 0;
   #announcesCommands = false;
+  #lineSentAtMs = 0;
 
   /** Whether the shell that reports its commands is the one who reads the next line. */
   get isPrompting(): boolean {
@@ -29,6 +36,12 @@ export class ShellState {
   /** Whether it has one although it announces what it runs. */
   get isHeldUp(): boolean {
     return this.holdsLine && this.#announcesCommands;
+  }
+
+  /** How long a command may still begin with the line that the shell has been sent. */
+  get beginsWithinMs(): number {
+    if (!this.holdsLine || this.mayHoldInterrupt) return 0;
+    return Math.max(0, this.#lineSentAtMs + BEGIN_LIMIT_MS - performance.now());
   }
 
   get #isRunning(): boolean {
@@ -59,6 +72,7 @@ export class ShellState {
       if (withInterrupt) this.#phase = 'interrupted';
     } else if (this.#phase !== 'unknown') {
       this.#unanswered += count;
+      this.#lineSentAtMs = performance.now();
       this.#phase = 'entered';
     }
   }

@@ -96,7 +96,7 @@ export class TabShell {
       await this.#clearLine(signal);
       await this.#takeInterrupt(signal);
       // Somebody may have typed meanwhile.
-      if (!this.line.hasPendingText || signal.aborted) return;
+      if ((!this.line.hasPendingText && this.state.isSettled) || signal.aborted) return;
     }
     throw new Error(LINE_IS_NOT_CLEARED);
   }
@@ -188,10 +188,12 @@ export class TabShell {
 
   /** Waits for the effects of what has been typed, of which an interrupt could take the next command's first letter. */
   async #settle(signal: AbortSignal): Promise<void> {
-    const { state } = this;
+    const { state, line } = this;
     if (state.isSettled || this.isWindows) return;
     if (state.isPrompting) this.wakeLineEditor();
     await this.#screen.until(() => state.isSettled, PROMPT_LIMIT_MS, signal);
+    // The end of what somebody has sent off just now would pass for the end of the next command.
+    if (!line.isContinued) await this.#screen.until(() => state.isSettled, state.beginsWithinMs, signal);
     state.settle();
   }
 

@@ -37,6 +37,27 @@ test('what somebody else runs right after a command does not lend it its exit co
   assert.deepEqual(await run('make'), ['failed', 2]);
 });
 
+test('a line that the shell has yet to begin does not lend a command its exit code', async (t) => {
+  const made = `make\r\n${BEGINS}failed\r\n${prompt(2)}`;
+  let isSlow = true;
+  const { service, backend, run } = await openTab(t, (keys) => (keys === 'make\n' && !isSlow ? made : ''));
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  service.write('tab', 'ls\r');
+  let result: unknown;
+  void run('make').then((ended) => {
+    result = ended;
+  });
+  for (let halfSeconds = 0; !result; halfSeconds++) {
+    await nextTurn();
+    t.mock.timers.tick(500);
+    if (halfSeconds !== 3) continue;
+    isSlow = false;
+    const isTyped = backend.written.includes('make\n');
+    backend.session.print(`ls\r\n${BEGINS}Makefile\r\n${prompt(0)}${isTyped ? made : ''}`);
+  }
+  assert.deepEqual(result, ['failed', 2]);
+});
+
 test('a command waits for the prompt of a shell within the shell, which alone tells its end', async (t) => {
   const { service, backend, run } = await openTab(t, (keys) =>
     keys === 'date\n' ? 'date\r\ntoday\r\n$ ' : '',
