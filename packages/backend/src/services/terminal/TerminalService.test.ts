@@ -198,6 +198,37 @@ test('a lost SSH tab is opened again under its id, with its output', async () =>
   service.kill('a');
 });
 
+test('a line that a lost connection has cut does not go on in the next shell', async (t) => {
+  t.mock.timers.enable({ apis: ['Date'] });
+  const { service, sshBackend } = create();
+  await service.createTerminal(ssh('a'));
+  t.after(() => service.kill('a'));
+  sshBackend.session.print('$ ');
+  service.write('a', 'cd /srv/old ');
+  sshBackend.session.end(-1);
+  service.write('a', '&& ');
+  await service.reconnectTerminal('a');
+  service.write('a', 'rm -rf ');
+  sshBackend.session.print('$ ');
+  service.write('a', '*\n');
+  service.write('a', 'ls\n');
+  assert.deepEqual(sshBackend.written.splice(0), ['cd /srv/old ', 'ls\n']);
+
+  for (const [lost, pauseMs] of [
+    ['hello?', 1000],
+    ['ls\n', 0],
+    ['\x1b[I', 0],
+  ] as const) {
+    sshBackend.session.end(-1);
+    service.write('a', lost);
+    await service.reconnectTerminal('a');
+    t.mock.timers.tick(pauseMs);
+    service.write('a', 'pwd\n');
+    sshBackend.session.print('$ ');
+    assert.deepEqual(sshBackend.written.splice(0), ['pwd\n'], `after ${JSON.stringify(lost)}`);
+  }
+});
+
 test('a new connection leaves the last text in the scrollback, and no dead program on the screen', async () => {
   const { service, sshBackend } = create();
   await service.createTerminal(ssh('a'));

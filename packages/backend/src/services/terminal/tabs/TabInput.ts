@@ -7,6 +7,9 @@ import { canWrite } from './tabReadiness.ts';
 /** What may wait for a connecting tab, in UTF-16 code units; nobody types more than that ahead. */
 const MAX_HELD_LENGTH = 262_144;
 
+/** Who pauses for so long has seen where a line went, and begins a new one. */
+const TYPING_PAUSE_MS = 1000;
+
 /** Passes input on to a tab in the order in which it came, and keeps what the tab cannot take yet. */
 export class TabInput {
   readonly #record: Readonly<TerminalRecord>;
@@ -16,6 +19,8 @@ export class TabInput {
   #held: string[] = [];
   #heldLength = 0;
   #isPaused = false;
+  /** When the latest part of an unfinished line came to nothing because the connection was lost. */
+  #lineLostAtMs = Number.NEGATIVE_INFINITY;
 
   constructor(
     record: Readonly<TerminalRecord>,
@@ -30,10 +35,16 @@ export class TabInput {
   }
 
   write(data: string): void {
-    if (canWrite(this.#record)) {
+    // A tab may connect again in the middle of a line, whose rest would be another command in the new shell.
+    // What a terminal sends by itself, such as that it has the focus, is no part of any line.
+    const isTyped = !data.startsWith('\x1b');
+    const isRestOfLostLine = isTyped && Date.now() - this.#lineLostAtMs < TYPING_PAUSE_MS;
+    if (this.#record.runtimeState === 'exited' || isRestOfLostLine) {
+      if (isTyped) this.#lineLostAtMs = /[\r\n\x03]$/.test(data) ? Number.NEGATIVE_INFINITY : Date.now();
+    } else if (canWrite(this.#record)) {
       this.send(data);
       this.#events.data.notify(this.#record.id);
-    } else if (this.#record.runtimeState !== 'exited') {
+    } else {
       this.#hold(data);
     }
   }
