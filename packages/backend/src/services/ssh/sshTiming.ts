@@ -7,6 +7,8 @@ export const SSH_TIMING = {
   startDelayMs: 50,
   /** A server that never answers the request for SFTP must not keep the user from the shell. */
   sftpStartMs: 10_000,
+  /** A server that lives but opens no shell, as one out of processes; mounting a home directory may take a while. */
+  shellOpeningMs: 60_000,
   /** How long a starting shell is given before a standing prompt counts as one that missed the hook line. */
   firstInjectionMs: 1000,
   /** From the interrupt that clears the command line to the hook line. */

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { appendFileSync, readFileSync, writeFileSync } from 'node:fs';
+import type { AddressInfo } from 'node:net';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { startSshServer } from '@tovrel/testing/network/sshServer.ts';
@@ -64,6 +65,29 @@ test('a server that gives no terminal does not leave the tab waiting', async (t)
   const tab = await openSshTab(t, backend, server);
   await tab.until(/gives no terminal.*\x1b\[2J.*gives no terminal/s);
   assert.equal(backend.getInitializationState(tab.id), 'ready');
+});
+
+test('a server that never opens the shell ends the attempt', async (t) => {
+  const server = await startSshServer();
+  t.after(() => server.close());
+  const { Server } = (await import('ssh2')).default;
+  const hanging = new Server({ hostKeys: [readFileSync(server.keyPath)] }, (client) => {
+    client.on('error', () => {});
+    client.on('authentication', (context) => context.accept());
+    client.on('session', (accept) => {
+      accept()
+        .on('exec', (_accept, reject) => reject())
+        .on('sftp', (_accept, reject) => reject())
+        .on('shell', () => {});
+    });
+  });
+  t.after(() => hanging.close());
+  await new Promise<void>((resolve) => hanging.listen(0, '127.0.0.1', resolve));
+  const { port } = hanging.address() as AddressInfo;
+  const impatient = new SSHBackend({ timing: { shellOpeningMs: 100 } });
+  const tab = await openSshTab(t, impatient, server, { port });
+  assert.equal(await tab.ended(), -1);
+  assert.match(tab.output(), /✘ Failed to open shell: The server did not answer/);
 });
 
 test('a hop without a port is reached at 22', async (t) => {

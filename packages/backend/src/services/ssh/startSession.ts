@@ -115,7 +115,7 @@ async function openTab(session: SshSession, client: Client, context: SshContext)
 
   session.report('step', 'Opening interactive shell...');
   try {
-    const channel = await opening;
+    const channel = await withTimeLimit(opening, context.timing.shellOpeningMs, NO_ANSWER);
     if (session.hasEnded) return;
     if (isRaw) serveRawShell(session, channel);
     else serveShell(session, channel, new ShellStart(session, context.timing, powerShellLine));
