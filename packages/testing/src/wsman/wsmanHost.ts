@@ -28,18 +28,23 @@ export function findDirectory(machine: WindowsMachine, from: string, path: strin
   return [machine.home, ...machine.directories].find((directory) => directory.toLowerCase() === target);
 }
 
+/** Ends the whole line when the command before it fails. */
+const OR_EXIT = ' || exit 1';
+
 /** Runs a command line as cmd.exe does, which starts anew for each in the home directory. */
 export async function runCommandLine(machine: WindowsMachine, line: string, io: ConsoleIo): Promise<number> {
   const expanded = line.replaceAll(/%(\w+)%/g, (whole, name: string) => machine.environment[name] ?? whole);
   let directory = machine.home;
   let exitCode = 0;
-  for (const command of splitCommands(expanded)) {
+  for (const part of splitCommands(expanded)) {
+    const command = part.replace(OR_EXIT, '');
     const change = /^cd(?:\s+\/d)?(?:\s+|(?=[.\\]))"?([^"]*)"?$/i.exec(command);
     if (change) {
       const next = findDirectory(machine, directory, change[1]!);
       if (!next) io.stderr('The system cannot find the path specified.\r\n');
       directory = next ?? directory;
       exitCode = next ? 0 : 1;
+      if (!next && part.endsWith(OR_EXIT)) return exitCode;
     } else if (command === 'cd') {
       io.stdout(`${directory}\r\n`);
       exitCode = 0;

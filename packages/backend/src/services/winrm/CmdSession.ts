@@ -38,8 +38,9 @@ export class CmdSession implements WindowsSession {
       throw new Error('This tab runs one command line at a time. Join the lines with " & ".');
     }
     this.#print(transcript.command(command));
-    // Each command starts in the shell's first directory.
-    const prefix = this.cwd ? `cd /d "${this.cwd}" & ` : '';
+    // Each command starts in the shell's first directory. Where the tab's own is gone, it must not do its work there.
+    const orElse = readDirectoryChange(command) ? '' : ' || exit 1';
+    const prefix = this.cwd ? `cd /d "${this.cwd}"${orElse} & ` : '';
     const result = await this.#runOnce(prefix + command, {
       timeoutMs,
       signal: signal ? AbortSignal.any([signal, this.#closed.signal]) : this.#closed.signal,

@@ -195,6 +195,18 @@ for (const transport of TRANSPORTS) {
   });
 }
 
+test('a command does not run in another directory when that of its tab is gone', async (t) => {
+  const directories = ['D:\\Temp'];
+  const { server, run } = await openTab(t, { ...hostWith({ clean: () => {} }), directories });
+  await run('cd D:\\Temp');
+  directories.pop();
+  const stderr = 'The system cannot find the path specified.\r\n';
+  assert.deepEqual(await run('clean'), { stdout: '', stderr, exitCode: 1 });
+  assert.deepEqual(server.ran, []);
+  assert.equal((await run('cd C:\\Users\\alice')).exitCode, 0);
+  assert.equal((await run('clean')).exitCode, 0);
+});
+
 test('PowerShell scripts have any length, and their errors a message', async (t) => {
   const long = 'long'.repeat(10_000);
   const host: WsmanServerOptions = {
