@@ -113,16 +113,18 @@ test('a chat that streams while the window starts loses no text and shows none t
   assert.deepEqual(host.requests('agent:getAllChatHistory'), []);
 });
 
-test('stored chat tabs come back as far as the host knows them', async (t) => {
-  const { host, started } = standInPage(t);
-  host.store(storedPanels({ chat: ['a', 'unsent', 'b'] }));
+test('stored chat tabs come back as far as the host knows them or prompts wait in them', async (t) => {
+  const { host, newWindow, started } = standInPage(t);
+  host.store(storedPanels({ chat: ['a', 'unsent', 'queued', 'b'] }));
   host.handlers['session:get'] = (id) =>
-    id === 'unsent' ? Promise.reject(new Error('Session not found')) : snapshot(id);
-  const { chat, layout, openChatSessionFromHistory } = await started();
-  assert.deepEqual([layout.getPanelTabIds('chat'), chat.activeSessionId], [['a', 'b'], 'b']);
+    ['unsent', 'queued'].includes(id) ? Promise.reject(new Error('Session not found')) : snapshot(id);
+  const store = newWindow();
+  store.chat.addQueueItem('queued', 'next');
+  const { chat, layout, openChatSessionFromHistory } = await started(store);
+  assert.deepEqual([layout.getPanelTabIds('chat'), chat.activeSessionId], [['a', 'queued', 'b'], 'b']);
 
   await assert.rejects(openChatSessionFromHistory('unsent'), { message: 'Session not found: unsent' });
-  assert.deepEqual(layout.getPanelTabIds('chat'), ['a', 'b', 'unsent']);
+  assert.deepEqual(layout.getPanelTabIds('chat'), ['a', 'queued', 'b', 'unsent']);
 });
 
 test('closing hands over to the left neighbour, deleting to the first, and a chat always remains', async (t) => {

@@ -154,7 +154,7 @@ export class ChatStore {
     this.sessionInventoryHydrated = true;
   }
 
-  /** Makes these sessions the open ones, as the host has them; one that the host does not know leaves. */
+  /** Makes these sessions the open ones, as the host has them; one that it does not know leaves unless prompts wait in it. */
   async hydrateSessionsFromBackend(
     sessionIds: readonly string[],
     preferredActiveSessionId?: string | null,
@@ -163,7 +163,9 @@ export class ChatStore {
     if (ids.length === 0) return;
     const heldBefore = new Set(this.sessions);
     const install = action((payloads: ChatHydrationPayload[]) => {
-      const known = payloads.filter(({ exists }) => exists).map((payload) => this.#restore(payload));
+      const known = payloads
+        .filter(({ id, exists }) => exists || this.queue.getQueue(id).length > 0)
+        .map((payload) => this.#restore(payload));
       // The window is in use while it loads: a chat that was opened meanwhile stays, and stays in front.
       const opened = this.sessions.filter((session) => !heldBefore.has(session) && !known.includes(session));
       const sessions = [...known, ...opened];
