@@ -6,9 +6,10 @@ import {
   resolveFilePreviewSupport,
   TEXT_PREVIEW_MAX_BYTES,
 } from '../../stores/editor/filePreviewSupport.ts';
+import { isPathMissingError } from '../../stores/editor/isPathMissingError.ts';
 import { STORE_OPTIONS } from '../../stores/storeOptions.ts';
 import type { TerminalTab } from '../../stores/terminals/TerminalTab.ts';
-import { isPathMissingError, toErrorMessage } from '../rules/failures.ts';
+import { toErrorMessage } from '../rules/failures.ts';
 import { joinPath, normalizeFileNameForConflict, protectTrailingBlanks } from '../rules/paths.ts';
 import { NO_SELECTION } from '../rules/selection.ts';
 import type { FileBrowser } from './FileBrowser.ts';

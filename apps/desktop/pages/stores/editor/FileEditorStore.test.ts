@@ -82,9 +82,13 @@ test('a save asks before it replaces what somebody else has written', async (t) 
   assert.deepEqual(await save('mine, too'), [false, true, 'theirs', 1]);
   confirm.mock.mockImplementation(() => true);
   assert.deepEqual(await save('mine, too'), [true, false, 'mine, too', 2]);
+  let failure = 'File is too large for text read: /a';
   host.handlers['filesystem:readTextFile'] = () => {
-    throw new Error('File not found: /a');
+    throw new Error(failure);
   };
+  assert.deepEqual(await save('back'), [false, true, 'mine, too', 2]);
+  assert.equal(editor.errorMessage, failure);
+  failure = 'File not found: /a';
   assert.deepEqual(await save('back'), [true, false, 'back', 2]);
 });
 

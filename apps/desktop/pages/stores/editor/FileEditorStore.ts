@@ -18,6 +18,7 @@ import {
   resolveFilePreviewKindForPath,
   TEXT_PREVIEW_MAX_BYTES,
 } from './filePreviewSupport.ts';
+import { isPathMissingError } from './isPathMissingError.ts';
 
 interface EditorWindow {
   readonly i18n: I18nStore;
@@ -123,10 +124,13 @@ export class FileEditorStore {
   /** True when a save replaces only what was read or saved here, or the user agrees to lose the rest. */
   async #confirmReplace(terminalId: string, filePath: string, text: string): Promise<boolean> {
     const { savedChecksum } = this;
-    // What cannot be read is left to the save, which brings a deleted file back and else tells what is wrong.
     const { content } = await korvash.filesystem
       .readTextFile(terminalId, filePath, { maxBytes: MEDIA_PREVIEW_MAX_BYTES })
-      .catch(() => ({ content: text }));
+      .catch((error: unknown) => {
+        // A save brings a deleted file back. One that has become too large to read, or binary, is somebody else's.
+        if (!isPathMissingError(error, filePath)) throw error;
+        return { content: text };
+      });
     return content === text || checksum(content) === savedChecksum || confirm(this.#texts.changedFileConfirm);
   }
 
