@@ -4,6 +4,7 @@ import type { LayoutSettings } from '@tovrel/shared/settings/settings.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { makeAutoObservable, runInAction } from 'mobx';
 import { toastStore } from '../shell/state/toastStore.ts';
+import { keepUnsavedText } from './editor/keepUnsavedText.ts';
 import { followHost, loadInBackground } from './followHost.ts';
 import type { StoreAreas } from './StoreAreas.ts';
 import { log } from './storeLog.ts';
@@ -68,7 +69,8 @@ export class WindowStartup {
       if (handed) this.#showHandedTabs(storedLayout);
       chat.hydrateSessionInventoryFromLayout(tabIds, preferredActiveTabId);
       layout.bootstrap();
-      editor.fileEditor.restoreSnapshot(handed?.fileEditorSnapshot);
+      if (handed) editor.fileEditor.restoreSnapshot(handed.fileEditorSnapshot);
+      else keepUnsavedText(editor.fileEditor);
     });
 
     // Subscribed before anything is listed, so that no change falls between a listing and the pushes.

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { listedTab, standInPage, storedPanels } from '../../../tests/drivers/standInWindow.ts';
+import { AppStore } from '../AppStore.ts';
 import { resolveFilePreviewSupport } from './filePreviewSupport.ts';
 
 const text = (path: string) => ({ path, content: `text of ${path}`, size: 1, encoding: 'utf8' as const });
@@ -37,6 +38,19 @@ test('unsaved text is dropped only when the user agrees', async (t) => {
     [true, false, false, false],
   );
   assert.deepEqual([editor.content, confirm.mock.callCount()], ['mine', 3]);
+});
+
+test('unsaved text outlives a page that crashes, and a saved document is closed', async (t) => {
+  const { host, started, editor, open } = await openEditor(t);
+  host.handlers['filesystem:writeTextFile'] = () => ({ ok: true });
+  await open('/a');
+  editor.updateContent('mine');
+  t.mock.timers.runAll();
+  const { fileEditor: reloaded } = await started(new AppStore());
+  assert.deepEqual([reloaded.filePath, reloaded.content, reloaded.dirty], ['/a', 'mine', true]);
+  await reloaded.save();
+  t.mock.timers.runAll();
+  assert.equal((await started(new AppStore())).fileEditor.filePath, null);
 });
 
 test('a save vouches only for the text that it wrote', async (t) => {
