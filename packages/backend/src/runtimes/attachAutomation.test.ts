@@ -73,6 +73,22 @@ test('a step that hangs over SSH is interrupted and undone; a lost connection is
   assert.match(await answer, /status=failed[\s\S]*rolled back WITH FAILURES/);
 });
 
+test('a change that was undone where it failed says that it stands on another machine', async (t) => {
+  const { host, catalogue, call, approved } = await start(t);
+  const { home } = await addWebServer(t, host);
+  const [web] = host.services.settingsService.getSettings().connections.ssh;
+  host.changeSettings({ connections: { ssh: [web!, { ...web!, id: 'twin', name: 'twin' }] } });
+  const steps = [step('touch new', { undo: 'touch undone' }), step('mkdir taken')];
+  catalogue.createPlaybook({ name: 'p', targets: ['web', 'twin'], steps });
+  const changeId = await approved('p');
+  assert.match(
+    await call('manage_change', { action: 'run', changeId }),
+    /status=rolled_back.*; 1 kept the change/,
+  );
+  assert.match(await call('manage_change', { action: 'list' }), /1 target\(s\) failed.*; 1 kept the change/);
+  assert.ok(readdirSync(home).includes('undone'));
+});
+
 test('nothing runs on a scope without machines, past the policy, or edited after its approval', async (t) => {
   const { host, directory, catalogue, call, approved } = await start(t);
   const steps = [step(`touch ${directory}/ran`)];

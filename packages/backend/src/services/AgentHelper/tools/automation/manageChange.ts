@@ -167,11 +167,16 @@ async function run(change: ChangeRecord, call: ChangeCall): Promise<string> {
 function close(changeId: string, record: PlaybookRunRecord, { ledger, context }: ChangeCall): string {
   const status = !record.ok && context.runsInFlight?.signal.aborted ? 'aborted' : deriveFinalStatus(record);
   const failed = record.targets.filter(({ ok }) => !ok);
+  const keptCount = record.targets.length - failed.length;
+  // Only the targets that failed are undone, so what is called rolled back may still stand on the others.
+  const kept = status !== 'committed' && keptCount > 0 ? `; ${keptCount} kept the change` : '';
   const error =
-    status === 'committed' ? undefined : `${failed.length} target(s) failed — ${FAILURE_NOTES[status]}`;
+    status === 'committed'
+      ? undefined
+      : `${failed.length} target(s) failed — ${FAILURE_NOTES[status]}${kept}`;
   ledger.finishChange(changeId, status, error, record.runId);
   return [
-    `Change ${changeId} finished with status=${status} (runId=${record.runId}).`,
+    `Change ${changeId} finished with status=${status} (runId=${record.runId})${kept}.`,
     ...record.targets.flatMap(describeTargetOutcome),
   ].join('\n');
 }
