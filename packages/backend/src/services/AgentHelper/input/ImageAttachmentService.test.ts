@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
@@ -67,6 +67,16 @@ test('an image whose file is gone is missing until it is saved again', async (t)
   assert.equal(missing.bytes.length, 0);
   await store.saveImageAttachment(payload);
   assert.ok(PNG.equals(readFileSync(filePath)));
+});
+
+test('images are found again in a data directory that was moved', async (t) => {
+  const { dataDirectory, store } = createStore(t);
+  const image = await store.saveImageAttachment({ dataBase64: PNG.toString('base64') });
+  const moved = join(temporaryDirectory(t), 'moved');
+  renameSync(dataDirectory, moved);
+  const loaded = await new ImageAttachmentService(moved).loadImageBytes(image);
+  assert.equal(loaded?.attachment.status, 'ready');
+  assert.ok(PNG.equals(loaded.bytes));
 });
 
 test('only what is known to be an image is loaded', async (t) => {

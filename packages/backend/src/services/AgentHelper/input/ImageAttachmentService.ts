@@ -119,11 +119,7 @@ export class ImageAttachmentService {
           createdAt: now,
           updatedAt: now,
         };
-    if (!known || !(await exists(known.filePath))) {
-      // The data directory may have moved since the first save.
-      record.filePath = join(this.#folder, basename(record.filePath));
-      await writeWholeFile(record.filePath, bytes);
-    }
+    if (!known || !(await exists(known.filePath))) await writeWholeFile(record.filePath, bytes);
     records.set(attachmentId, record);
     await this.#writeIndex(records);
     return record;
@@ -146,7 +142,11 @@ export class ImageAttachmentService {
       throw error;
     });
     const records = text === undefined ? undefined : parseIndex(text);
-    if (records) return records;
+    if (records) {
+      // The data directory may have moved, as with a backup that is put back under another user's name.
+      for (const record of records.values()) record.filePath = join(this.#folder, basename(record.filePath));
+      return records;
+    }
     if (text !== undefined) {
       const asidePath = `${path}.corrupt-${Date.now()}`;
       log.warn(`${path} is not a valid index; it is kept as ${asidePath}.`);
