@@ -83,6 +83,17 @@ test('a background command keeps its tab busy, shows its output and announces it
   );
 });
 
+test('what the terminal has kept of a long output is not called all of it', async (t) => {
+  const { terminalService } = await openBashTab(t);
+  const { context } = createToolContext(terminalService);
+  const lastPageOf = async (command: string) => {
+    const id = matchIdIn(await runCommand({ tabIdOrName: 'Local', command }, context));
+    return readCommandOutput({ tabIdOrName: 'Local', history_command_match_id: id, offset: 9999 }, context);
+  };
+  assert.match(await lastPageOf('seq 20000'), /total 5\d{3} lines\)[\s\S]*first lines may be missing/);
+  assert.match(await lastPageOf('seq 300'), /total 300 lines\)\n<\/terminal_content>$/);
+});
+
 test('a stopped run leaves its command running and hears no more of it', async (t) => {
   const { terminalService, tab } = await openBashTab(t);
   const run = new AbortController();

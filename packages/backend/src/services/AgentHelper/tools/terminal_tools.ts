@@ -185,6 +185,10 @@ export async function readCommandOutput(
   return result;
 }
 
+/** The page counts the lines that were kept, which would read as all that the command has printed. */
+const LOST_BEGINNING_NOTE =
+  '[Note: A terminal keeps only the end of a very long output, so its first lines may be missing here. Write such output to a file and read that.]';
+
 function findCommandOutput(
   args: Partial<z.infer<typeof readCommandOutputSchema>>,
   context: ToolExecutionContext,
@@ -222,6 +226,7 @@ function findCommandOutput(
     `Terminal: ${name}`,
     `Status: ${task.status}`,
     frameTerminalContent(page),
+    ...(task.captureStatus === 'display-truncated' ? [LOST_BEGINNING_NOTE] : []),
   ].join('\n');
 }
 
