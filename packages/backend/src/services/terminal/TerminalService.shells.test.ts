@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, type TestContext, test } from 'node:test';
@@ -17,6 +17,13 @@ delete process.env.ZDOTDIR;
 after(() => removeDirectory(home));
 writeFileSync(join(home, '.bashrc'), 'sleep 0.3\n');
 writeFileSync(join(home, '.zshrc'), 'sleep 0.3\n');
+const fishFolder = join(home, '.config/fish');
+mkdirSync(fishFolder, { recursive: true });
+// On a busy machine, the first prompt may come long after the line editor has begun.
+writeFileSync(
+  join(fishFolder, 'config.fish'),
+  'function fish_prompt; set -q seen || sleep 1; set -g seen 1; echo "fish> "; end\n',
+);
 
 const SHELLS = ['/bin/bash', '/bin/zsh'];
 

@@ -140,7 +140,7 @@ export class TabShell {
     const screen = this.#screen;
     const shown = screen.textBeforeCursor;
     this.interrupt();
-    this.#lineCancelled = screen.until(() => screen.textBeforeCursor !== shown, PROMPT_LIMIT_MS);
+    this.#lineCancelled = screen.until(() => screen.textBeforeCursor !== shown, SILENT_PROMPT_LIMIT_MS);
   }
 
   /** Both bash and zsh may put an interrupt off until the next key, which must not be one of a command. */
@@ -170,20 +170,21 @@ export class TabShell {
       await screen.until(() => state.hasPrompted, PROMPT_LIMIT_MS, signal);
     await this.#settle(signal);
     // Right after its first report a shell may not have shown yet that it has a line editor.
-    const mayHaveLineEditor = screen.hasLineEditor || (state.hasPrompted && !this.#isTried);
-    if (mayHaveLineEditor) {
-      await screen.untilEditingLine(PROMPT_LIMIT_MS, signal);
-      // Of a shell without reports only the prompt tells whether it has understood the command.
-      if (!state.isPrompting) await screen.until(() => screen.cursorColumn > 0, PROMPT_LIMIT_MS, signal);
-      return;
-    }
+    const mayHaveLineEditor = () => screen.hasLineEditor || (state.hasPrompted && !this.#isTried);
     // One like tcsh prompts before its first command too. A serial line may be silent until it is sent something.
     const isOtherShell = !this.isWindows && this.#record.type !== 'serial';
-    if (state.hasPrompted || this.isPosix || (!this.#isTried && isOtherShell)) {
+    if (!mayHaveLineEditor() && (state.hasPrompted || this.isPosix || (!this.#isTried && isOtherShell))) {
       const showsPrompt = () => (state.isPrompting ? screen.cursorColumn > 0 : line.prompt !== undefined);
       const isExpected = this.#wasAtSilentPrompt || (!state.hasPrompted && !this.#isTried && this.isPosix);
-      await screen.until(showsPrompt, isExpected ? SILENT_PROMPT_LIMIT_MS : PROMPT_LIMIT_MS, signal);
+      const limitMs = isExpected ? SILENT_PROMPT_LIMIT_MS : PROMPT_LIMIT_MS;
+      await screen.until(() => showsPrompt() || screen.hasLineEditor, limitMs, signal);
     }
+    if (!mayHaveLineEditor()) return;
+    await screen.untilEditingLine(PROMPT_LIMIT_MS, signal);
+    // Of a shell without reports only the prompt tells whether it has understood the command.
+    const isExpected = this.#wasAtSilentPrompt || !this.#isTried;
+    const limitMs = isExpected ? SILENT_PROMPT_LIMIT_MS : PROMPT_LIMIT_MS;
+    if (!state.isPrompting) await screen.until(() => screen.cursorColumn > 0, limitMs, signal);
   }
 
   /** Waits for the effects of what has been typed, of which an interrupt could take the next command's first letter. */
