@@ -1,4 +1,5 @@
 import type { TerminalViewSettings } from '@tovrel/shared/settings/uiSettings.ts';
+import { boundLinks } from '@tovrel/shared/terminals/boundLinks.ts';
 import { boundRepetitions } from '@tovrel/shared/terminals/boundRepetitions.ts';
 import { cutHiddenCells } from '@tovrel/shared/terminals/cutHiddenCells.ts';
 import { mendCornerErase } from '@tovrel/shared/terminals/mendCornerErase.ts';
@@ -61,6 +62,7 @@ export function createEmulator(size: TerminalSize): Terminal {
   term.loadAddon(new Unicode11Addon());
   term.unicode.activeVersion = '11';
   term.onResize(() => cutHiddenCells(term));
+  boundLinks(term);
   boundRepetitions(term);
   mendCornerErase(term);
   term.write(SHOW_NORMAL_SCREEN);

@@ -43,3 +43,12 @@ test('erasing up to the last cell of a new screen ends no emulator', async () =>
     assert.deepEqual(screen.lastRows(2), ['two', '']);
   }
 });
+
+test('of a flood of links only the latest stay, as each one costs time at every new line', async () => {
+  const screen = new HeadlessScreen({ cols: 80, rows: 24 }, () => {});
+  const links = Array.from({ length: 5000 }, (_, index) => `\x1b]8;;file:///${index}.txt\x07a`);
+  await show(screen, `${links.join('')}\x1b]8;;\x07`);
+  const { data } = screen.draw();
+  assert.ok(data.includes('file:///4999.txt') && data.includes('file:///4000.txt'));
+  assert.ok(!data.includes('file:///0.txt') && !data.includes('file:///2000.txt'));
+});

@@ -1,3 +1,4 @@
+import { boundLinks } from '@tovrel/shared/terminals/boundLinks.ts';
 import { boundRepetitions } from '@tovrel/shared/terminals/boundRepetitions.ts';
 import { cutHiddenCells } from '@tovrel/shared/terminals/cutHiddenCells.ts';
 import { mendCornerErase } from '@tovrel/shared/terminals/mendCornerErase.ts';
@@ -80,6 +81,7 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
     terminal.loadAddon(new unicode.Unicode11Addon());
     terminal.unicode.activeVersion = '11';
     terminal.onResize(() => cutHiddenCells(terminal));
+    boundLinks(terminal);
     boundRepetitions(terminal);
     mendCornerErase(terminal);
     terminal.parser.registerCsiHandler({ prefix: '?', final: 'h' }, (modes) => {
