@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { setImmediate } from 'node:timers/promises';
 import { HeadlessScreen } from './HeadlessScreen.ts';
 
 const show = (screen: HeadlessScreen, text: string) => {
@@ -51,4 +52,16 @@ test('of a flood of links only the latest stay, as each one costs time at every 
   const { data } = screen.draw();
   assert.ok(data.includes('file:///4999.txt') && data.includes('file:///4000.txt'));
   assert.ok(!data.includes('file:///0.txt') && !data.includes('file:///2000.txt'));
+});
+
+test('a few bytes that cost much work are shown in steps, between which other tabs have their turn', async () => {
+  const screen = new HeadlessScreen({ cols: 80, rows: 24 }, () => {});
+  let isShown = false;
+  screen.write('\x1bc'.repeat(20_000));
+  screen.afterWrites(() => {
+    isShown = true;
+  });
+  for (let turn = 0; turn < 2; turn++) await setImmediate();
+  assert.equal(isShown, false);
+  screen.dispose();
 });

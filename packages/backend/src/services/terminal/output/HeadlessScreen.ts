@@ -23,6 +23,12 @@ const DISCARD_ABOVE = 32_000_000;
  * often push each other's screens out of the processor's cache, which costs a fifth of the speed.
  */
 const PIECE_LENGTH = 131_072;
+/**
+ * Some sequences cost a thousand times the work of plain text: a reset of two bytes takes half a millisecond. So the
+ * emulator stops within a piece once that has taken this long, as it may after each step.
+ */
+const PIECE_LIMIT_MS = 10;
+const STEP_LENGTH = 1024;
 
 /** Ends reports of mouse and focus, and gives back what else a program has changed: cursor, keys, colours. */
 const FREE_TERMINAL = '\x1b[?1000;1002;1003;1004l\x1b[!p';
@@ -128,9 +134,17 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
   showNext(): void {
     if (this.#queue.length === 0) return;
     const text = this.#takePiece();
-    // The emulator parses at once what follows a key press. Its own timer would cost a millisecond for every piece.
-    this.#terminal.input('', true);
-    this.#terminal.write(asciiAsBytes(text), () => this.#shown(text.length));
+    const data = asciiAsBytes(text);
+    const end = performance.now() + PIECE_LIMIT_MS;
+    let length = 0;
+    do {
+      // The emulator parses at once what follows a key press. Its own timer would cost a millisecond for every step.
+      this.#terminal.input('', true);
+      this.#terminal.write(data.slice(length, length + STEP_LENGTH));
+      length += STEP_LENGTH;
+    } while (length < text.length && performance.now() < end);
+    if (length < text.length) this.#queue.unshift(text.slice(length));
+    this.#shown(Math.min(length, text.length));
   }
 
   /** Joins small chunks, but never across a place at which somebody waits. */
