@@ -1,4 +1,4 @@
-const DECIMAL_NUMBER = /^\s*[-+]?(\d+\.?\d*|\.\d+)(e[-+]?\d+)?\s*$/i;
+const DECIMAL_NUMBER = /^\s*[-+]?(\d+(\.\d*)?|\.\d+)(e[-+]?\d+)?\s*$/i;
 const PLACEHOLDERS: ReadonlySet<string> = new Set(['', 'unknown', 'n/a', 'null', 'undefined']);
 
 /** A finite number, also when it arrives as a text. */

@@ -1,8 +1,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { MonitoredMachine, shellWithTools } from '@tovrel/testing/observability/MonitoredMachine.ts';
+import { asNumber } from '../looseValues.ts';
 import type { MonitorSession } from '../MonitorSession.ts';
 import { collectDarwinSnapshot } from './collectDarwinSnapshot.ts';
+import { parseDarwinCpu } from './darwinCpu.ts';
 
 const MIB = 1024 ** 2;
 const PAGE = 16_384;
@@ -179,4 +181,10 @@ test('reads what the tools of macOS print', async (t) => {
       },
     ],
   });
+});
+
+test('a number of a million digits holds nobody up', () => {
+  const digits = '1'.repeat(1_000_000);
+  assert.equal(parseDarwinCpu(`CPU usage: ${digits}`, {}), undefined);
+  assert.equal(asNumber(`${digits}x`), undefined);
 });

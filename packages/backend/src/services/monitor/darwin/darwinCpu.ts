@@ -9,17 +9,18 @@ export function parseDarwinCpu(
   { logicalCoreCount, modelName }: DarwinHardware,
 ): MonitorCpuInfo | undefined {
   const line = text.split('\n').find((candidate) => candidate.trim().startsWith('CPU usage')) ?? '';
+  // Looking behind keeps the search from beginning anew at each digit of a long number.
   const labeledPercent = (pattern: RegExp) => {
     const share = asNumber(pattern.exec(line)?.[1]);
     return share && roundToTenth(share);
   };
-  const idlePercent = labeledPercent(/([\d.]+)%\s+idle/i);
+  const idlePercent = labeledPercent(/(?<![\d.])([\d.]+)%\s+idle/i);
   if (idlePercent === undefined) return undefined;
   return present({
     usagePercent: Math.max(0, roundToTenth(100 - idlePercent)),
     logicalCoreCount,
-    userPercent: labeledPercent(/([\d.]+)%\s+user/i),
-    systemPercent: labeledPercent(/([\d.]+)%\s+sys/i),
+    userPercent: labeledPercent(/(?<![\d.])([\d.]+)%\s+user/i),
+    systemPercent: labeledPercent(/(?<![\d.])([\d.]+)%\s+sys/i),
     idlePercent,
     modelName,
   });

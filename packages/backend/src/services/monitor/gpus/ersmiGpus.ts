@@ -2,7 +2,7 @@ import type { MonitorGpuInfo } from '@tovrel/shared/terminals/resourceMonitor.ts
 import { present } from '../../../util/present.ts';
 import { percent, roundToTenth, sanitizeTextField } from '../looseValues.ts';
 
-const ENRIGIN_GPU_QUERY_MARKER = '__KORVASH_ENRIGIN_GPU_QUERY__';
+export const ENRIGIN_GPU_QUERY_MARKER = '__KORVASH_ENRIGIN_GPU_QUERY__';
 const ENRIGIN_GPU_DMON_MARKER = '__KORVASH_ENRIGIN_GPU_DMON__';
 
 /** The tool may be for administrators only; a password is never asked for. */
@@ -18,7 +18,7 @@ const NUMBER = /[-+]?(?:\d+(?:\.\d*)?|\.\d+)(?:e[-+]?\d+)?/i;
 const MEMORY_AMOUNT = new RegExp(`(${NUMBER.source})\\s*(?:([KMGT])i?B)?`, 'i');
 const MIB_PER_UNIT: Readonly<Record<string, number>> = { K: 1 / 1024, M: 1, G: 1024, T: 1024 ** 2 };
 
-const BLOCK_HEAD = /^\s*DEV\s+ID\s+(\d+)/m;
+const BLOCK_HEAD = /^[ \t]*DEV\s+ID\s+(\d+)/m;
 
 type DeviceReport = Partial<Omit<MonitorGpuInfo, 'utilizationPercent'>>;
 type DeviceLoad = Partial<MonitorGpuInfo>;
@@ -83,9 +83,9 @@ function parseErsmiQueryInfo(region: string): Map<number, DeviceReport> {
 function labeledValues(block: string): Map<string, string | undefined> {
   const values = new Map<string, string | undefined>();
   for (const line of block.split('\n')) {
-    const [, label, value] = /^\s*([^:]*?)\s*:\s*(\S.*)$/.exec(line) ?? [];
+    const [label, value] = splitOnce(line, ':').map((part) => part.trim());
     const key = label?.toLowerCase();
-    if (key && !values.has(key)) values.set(key, sanitizeTextField(value));
+    if (key && value && !values.has(key)) values.set(key, sanitizeTextField(value));
   }
   return values;
 }
