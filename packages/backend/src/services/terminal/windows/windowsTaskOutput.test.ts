@@ -68,3 +68,11 @@ test('finds the prompt of a directory on the screen, also when it is wrapped', (
   assert.equal(isWindowsPromptRendered(['PS C:\\other>'], 'C:/srv'), false);
   assert.equal(isWindowsPromptRendered(['C:\\any> ', ''], undefined), true);
 });
+
+test('long runs of blanks and empty lines within an output hold nobody up', () => {
+  const blanks = ' '.repeat(500_000);
+  const output = `a${'\n'.repeat(500_000)}b${blanks}c`;
+  assert.equal(normalizeSyntheticWindowsTaskOutput(output, ran('ls'), { source: 'captured' }), output);
+  assert.equal(normalizeWindowsTaskOutput(output, ran('ls'), {}), `a\n\nb${blanks}c`);
+  assert.ok(buildSyntheticTaskCompletionDisplay({}, output).endsWith(`b${blanks}c\r\nPS> `));
+});

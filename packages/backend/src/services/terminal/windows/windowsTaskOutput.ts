@@ -102,7 +102,7 @@ function normalizeCommandEchoComparison(value: string): string {
 export function collapseBlankLines(lines: readonly string[]): string[] {
   const kept: string[] = [];
   for (const line of lines) {
-    const text = line.replace(/[ \t]+$/, '');
+    const text = line.replace(/(?<![ \t])[ \t]+$/, '');
     if (text.trim()) kept.push(text);
     else if (kept.at(-1)) kept.push('');
   }

@@ -13,9 +13,9 @@ export function normalizeSyntheticWindowsTaskOutput(
 ): string {
   if (source === 'captured') {
     return toLines(output)
-      .map((line) => stripTerminalControlSequences(line).replace(/[ \t]+$/, ''))
+      .map((line) => stripTerminalControlSequences(line).replace(/(?<![ \t])[ \t]+$/, ''))
       .join('\n')
-      .replace(/^\n+|\n+$/g, '');
+      .replace(/^\n+|(?<!\n)\n+$/g, '');
   }
   const lines: string[] = [];
   for (const line of toLines(breakAtRepaintedLines(output))) {

@@ -14,7 +14,7 @@ export function buildSyntheticTaskPrelude(prompt: WindowsPromptContext, command:
 
 /** What a tab shows when its command has ended. */
 export function buildSyntheticTaskCompletionDisplay(prompt: WindowsPromptContext, output: string): string {
-  const lines = toLines(output.replace(/[\r\n]+$/, ''));
+  const lines = toLines(output.replace(/(?<![\r\n])[\r\n]+$/, ''));
   return `${lines.some(Boolean) ? `${lines.join('\r\n')}\r\n` : ''}${promptPrefix(prompt)}`;
 }
 
