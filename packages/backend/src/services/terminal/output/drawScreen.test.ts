@@ -50,3 +50,12 @@ test('a new emulator goes on from any place in the output as if it had seen all 
     }
   }
 });
+
+test('a wide character that a narrowed screen has cut in two pushes out no line', async () => {
+  const narrowed = await emulatorWith('one\r\n中文中文');
+  narrowed.resize(5, 4);
+  const drawn = new xterm.Terminal({ cols: 5, rows: 4, allowProposedApi: true });
+  await new Promise<void>((resolve) => drawn.write(drawScreen(narrowed), resolve));
+  const rows = [0, 1, 2].map((row) => drawn.buffer.normal.getLine(row)?.translateToString(true));
+  assert.deepEqual(rows, ['one', '中文', '']);
+});

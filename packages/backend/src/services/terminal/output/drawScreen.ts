@@ -93,7 +93,8 @@ export function drawScreen(terminal: xterm.Terminal): string {
     let [fg, bg, extended, link] = [0, 0, cell.extended, ''];
     for (let column = start; column < textEnd; column++) {
       line.loadCell(column, cell);
-      if (cell.getWidth() === 0) continue;
+      // A narrowed screen may have cut the last wide character in two, which would go to the next line here.
+      if (cell.getWidth() === 0 || column + cell.getWidth() > cols) continue;
       if (cell.fg !== fg || cell.bg !== bg || cell.extended !== extended) {
         ({ fg, bg, extended } = cell);
         text.push(switchTo(cell));
