@@ -28,7 +28,7 @@ const PIECE_LENGTH = 131_072;
  * emulator stops within a piece once that has taken this long, as it may after each step.
  */
 const PIECE_LIMIT_MS = 10;
-const STEP_LENGTH = 1024;
+const STEP_LENGTH = 2048;
 
 /** Ends reports of mouse and focus, and gives back what else a program has changed: cursor, keys, colours. */
 const FREE_TERMINAL = '\x1b[?1000;1002;1003;1004l\x1b[!p';
