@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { execFile } from 'node:child_process';
 import { test } from 'node:test';
-import { promisify } from 'node:util';
+import { isDeepStrictEqual, promisify } from 'node:util';
 import { BACKEND_SETTINGS_FILE } from '@tovrel/testing/desktop/DesktopHome.ts';
 import { HOST_MAIN } from '@tovrel/testing/desktop/HostProcess.ts';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
@@ -17,8 +17,11 @@ test('the main window opens where it was left, and a detached one saves no place
   const saved = () => JSON.parse(home.read(BACKEND_SETTINGS_FILE)).layout.window;
   await desktop.page.waitForFunction(() => outerWidth === 1720 && outerHeight === 880);
   await display.xdotool('getactivewindow', 'windowsize', 1000, 700, 'windowmove', 300, 200);
-  await waitFor('the bounds to be saved', () => saved()?.x >= 300 && saved().width < 1100);
-  const left = await boundsOf(desktop.page);
+  // The page learns of its bounds later than the host.
+  const left = await waitFor('the bounds to be saved', () => {
+    const bounds = saved();
+    return bounds?.x >= 300 && bounds.width < 1100 && bounds;
+  });
 
   const detached = await desktop.openWindow(() =>
     desktop.page.evaluate(() => korvash.windowing.openDetached(' token ', ' ')),
@@ -32,10 +35,7 @@ test('the main window opens where it was left, and a detached one saves no place
 
   await desktop.restart();
   assert.deepEqual(saved(), left);
-  await waitFor(
-    'the former bounds',
-    async () => JSON.stringify(await boundsOf(desktop.page)) === JSON.stringify(left),
-  );
+  await waitFor('the former bounds', async () => isDeepStrictEqual(await boundsOf(desktop.page), left));
   for (const width of [1920, left.width]) {
     await desktop.page.evaluate(() => korvash.windowControls.maximize());
     await desktop.page.waitForFunction((wanted) => outerWidth === wanted, width);
