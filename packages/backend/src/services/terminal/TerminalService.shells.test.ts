@@ -19,11 +19,8 @@ writeFileSync(join(home, '.bashrc'), 'sleep 0.3\n');
 writeFileSync(join(home, '.zshrc'), 'sleep 0.3\n');
 const fishFolder = join(home, '.config/fish');
 mkdirSync(fishFolder, { recursive: true });
-// On a busy machine, the first prompt may come long after the line editor has begun.
-writeFileSync(
-  join(fishFolder, 'config.fish'),
-  'function fish_prompt; set -q seen || sleep 1; set -g seen 1; echo "fish> "; end\n',
-);
+// Many prompts ask a version control system first.
+writeFileSync(join(fishFolder, 'config.fish'), 'function fish_prompt; sleep 0.7; echo "fish> "; end\n');
 
 const SHELLS = ['/bin/bash', '/bin/zsh'];
 

@@ -135,12 +135,20 @@ export class TabShell {
     this.#backend.write(this.#record.ptyId, '\x03');
   }
 
-  /** Cancels what stands on the line of a shell that does not report it. */
-  cancelShownLine(): void {
+  /** Cancels what stands on the line of a shell that does not report it, and which may end in the given text. */
+  cancelShownLine(text?: string): void {
+    this.#lineCancelled = this.#cancelShownLine(text);
+  }
+
+  async #cancelShownLine(text: string | undefined): Promise<void> {
     const screen = this.#screen;
-    const shown = screen.textBeforeCursor;
-    this.interrupt();
-    this.#lineCancelled = screen.until(() => screen.textBeforeCursor !== shown, SILENT_PROMPT_LIMIT_MS);
+    for (let attempt = 0; attempt < MAX_CLEARINGS; attempt++) {
+      const shown = screen.textBeforeCursor;
+      this.interrupt();
+      await screen.until(() => screen.textBeforeCursor !== shown, SILENT_PROMPT_LIMIT_MS);
+      // The interrupt may have ended only what the shell asks for its prompt, such as a version control system.
+      if (!text || !screen.textBeforeCursor.endsWith(text)) return;
+    }
   }
 
   /** Both bash and zsh may put an interrupt off until the next key, which must not be one of a command. */
@@ -158,7 +166,7 @@ export class TabShell {
 
   /** What is typed while a shell starts or runs something else is echoed twice, or read by the wrong program. */
   async #listens(signal: AbortSignal): Promise<void> {
-    const { state, line } = this;
+    const { state } = this;
     const screen = this.#screen;
     // A start file may hand over to another shell, which reports nothing but edits lines all the same.
     const hasStarted = () =>
@@ -169,22 +177,34 @@ export class TabShell {
     if (this.hasIntegration && !this.#isTried)
       await screen.until(() => state.hasPrompted, PROMPT_LIMIT_MS, signal);
     await this.#settle(signal);
-    // Right after its first report a shell may not have shown yet that it has a line editor.
-    const mayHaveLineEditor = () => screen.hasLineEditor || (state.hasPrompted && !this.#isTried);
+    if (!this.#mayHaveLineEditor) await this.#promptIsShown(signal);
+    if (this.#mayHaveLineEditor) await this.#lineIsEdited(signal);
+  }
+
+  /** Right after its first report a shell may not have shown yet that it has a line editor. */
+  get #mayHaveLineEditor(): boolean {
+    return this.#screen.hasLineEditor || (this.state.hasPrompted && !this.#isTried);
+  }
+
+  /** Waits for the prompt of a shell that has no line editor, or has not begun with it. */
+  async #promptIsShown(signal: AbortSignal): Promise<void> {
+    const { state, line, isPosix } = this;
+    const screen = this.#screen;
     // One like tcsh prompts before its first command too. A serial line may be silent until it is sent something.
     const isOtherShell = !this.isWindows && this.#record.type !== 'serial';
-    if (!mayHaveLineEditor() && (state.hasPrompted || this.isPosix || (!this.#isTried && isOtherShell))) {
-      const showsPrompt = () => (state.isPrompting ? screen.cursorColumn > 0 : line.prompt !== undefined);
-      const isExpected = this.#wasAtSilentPrompt || (!state.hasPrompted && !this.#isTried && this.isPosix);
-      const limitMs = isExpected ? SILENT_PROMPT_LIMIT_MS : PROMPT_LIMIT_MS;
-      await screen.until(() => showsPrompt() || screen.hasLineEditor, limitMs, signal);
-    }
-    if (!mayHaveLineEditor()) return;
+    if (!state.hasPrompted && !isPosix && (this.#isTried || !isOtherShell)) return;
+    const showsPrompt = () => (state.isPrompting ? screen.cursorColumn > 0 : line.prompt !== undefined);
+    const isExpected = this.#wasAtSilentPrompt || (!state.hasPrompted && !this.#isTried && isPosix);
+    await screen.until(() => showsPrompt() || screen.hasLineEditor, promptLimitMs(isExpected), signal);
+  }
+
+  async #lineIsEdited(signal: AbortSignal): Promise<void> {
+    const screen = this.#screen;
     await screen.untilEditingLine(PROMPT_LIMIT_MS, signal);
+    if (this.state.isPrompting) return;
     // Of a shell without reports only the prompt tells whether it has understood the command.
     const isExpected = this.#wasAtSilentPrompt || !this.#isTried;
-    const limitMs = isExpected ? SILENT_PROMPT_LIMIT_MS : PROMPT_LIMIT_MS;
-    if (!state.isPrompting) await screen.until(() => screen.cursorColumn > 0, limitMs, signal);
+    await screen.until(() => screen.cursorColumn > 0, promptLimitMs(isExpected), signal);
   }
 
   /** Waits for the effects of what has been typed, of which an interrupt could take the next command's first letter. */
@@ -269,4 +289,8 @@ export class TabShell {
       ? screen.cursorColumn < cursorColumn
       : screen.cursorLine < cursorLine;
   }
+}
+
+function promptLimitMs(isExpected: boolean): number {
+  return isExpected ? SILENT_PROMPT_LIMIT_MS : PROMPT_LIMIT_MS;
 }

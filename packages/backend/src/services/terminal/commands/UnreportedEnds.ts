@@ -68,9 +68,10 @@ export class UnreportedEnds {
       this.#finish(command, wholeOutput(FOREIGN_BLOCK));
       this.#shell.cancelShownLine();
     } else if (this.#isGivenBack(wireCommand, prompt)) {
-      command.promptShown(wireCommand.split('\n').length, 0);
+      const lines = wireCommand.split('\n');
+      command.promptShown(lines.length, 0);
       this.#finish(command);
-      this.#shell.cancelShownLine();
+      this.#shell.cancelShownLine(lines.at(-1));
     } else if (isSamePrompt(prompt.text, this.#shell.line.prompt)) {
       // It follows an output without a line end on the same line.
       const outputWidth = textBeforeCursor.endsWith(prompt.text) ? cursorColumn - prompt.width : 0;
