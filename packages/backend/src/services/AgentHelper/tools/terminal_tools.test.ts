@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import { createToolContext, openBashTab, untilPrinted } from '@tovrel/testing/agentTools.ts';
 import type { MessageFeedback } from '../../../command-policy/CommandPolicy.ts';
 import { CompoundingStore } from '../../learning/CompoundingStore.ts';
+import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
 import { typedCommandLines } from './commands/commandPolicyCheck.ts';
 import { outcomeOf } from './commands/execCommandRun.ts';
 import {
@@ -132,21 +133,6 @@ test('a tab that the user closes under a command is named as the reason', async 
   assert.match(await answer, /^The terminal tab "Local" was closed before the command had ended/);
 });
 
-test('a command whose tab is closed before the user allows it does not count as begun', async (t) => {
-  const { terminalService, tab } = await openBashTab(t);
-  const { context } = createToolContext(terminalService, {
-    commandPolicyService: {
-      evaluate: async () => 'ask',
-      async requestApproval() {
-        terminalService.kill(tab.id);
-        return true;
-      },
-    },
-  });
-  for (const run of [runCommand, runCommandNowait])
-    assert.match(await run({ tabIdOrName: tab.id, command: 'true' }, context), /not found/i);
-});
-
 test('keys reach the program in the tab: a password prompt and an interrupt', async (t) => {
   const { terminalService, tab } = await openBashTab(t);
   const { context, records } = createToolContext(terminalService);
@@ -211,19 +197,26 @@ test('what a gate refuses is shown as a failed command and never typed', async (
   );
 });
 
-test('keys for a tab that was closed while the user thought about them are not called sent', async (t) => {
-  const { terminalService, tab } = await openBashTab(t);
-  const { context } = createToolContext(terminalService, {
-    commandPolicyService: {
-      evaluate: async () => 'ask',
-      async requestApproval() {
-        terminalService.kill(tab.id);
-        return true;
+test('what is allowed for a tab that was closed meanwhile counts neither as begun nor as sent', async (t) => {
+  const inTab = { tabIdOrName: 'Local' };
+  const cases: ((context: ToolExecutionContext) => Promise<string>)[] = [
+    (context) => runCommand({ ...inTab, command: 'true' }, context),
+    (context) => runCommandNowait({ ...inTab, command: 'true' }, context),
+    (context) => writeStdin({ ...inTab, sequence: ['y'] }, context),
+  ];
+  for (const act of cases) {
+    const { terminalService, tab } = await openBashTab(t);
+    const { context } = createToolContext(terminalService, {
+      commandPolicyService: {
+        evaluate: async () => 'ask',
+        async requestApproval() {
+          terminalService.kill(tab.id);
+          return true;
+        },
       },
-    },
-  });
-  const answer = await writeStdin({ tabIdOrName: 'Local', sequence: ['y'] }, context);
-  assert.match(answer, /^Error: Terminal tab ".*" not found\./);
+    });
+    assert.match(await act(context), /^(?:Error: )?Terminal .*not found/i);
+  }
 });
 
 test('the policy judges the lines that a key sequence types', () => {
