@@ -112,6 +112,8 @@ test('an image and a file reach the model, a refused draft comes back, and the c
     const { system } = korvash;
     const { saveImageAttachment } = system;
     const held = Promise.withResolvers<never>();
+    // The page first reads the image, and may ask only when this has been refused.
+    held.promise.catch(() => {});
     system.saveImageAttachment = () => {
       system.saveImageAttachment = saveImageAttachment;
       return held.promise;
