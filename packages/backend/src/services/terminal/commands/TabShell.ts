@@ -13,13 +13,18 @@ const START_UP_LIMIT_MS = 30_000;
 const PROMPT_LIMIT_MS = 500;
 /** The same for a shell without reports: a command typed before its prompt has nothing to tell its end by. */
 const SILENT_PROMPT_LIMIT_MS = 5000;
+/** How long a prompt may take to come that is drawn in several parts. */
+const PROMPT_PARTS_MS = 100;
 /** How often the line is cleared again when somebody goes on typing. */
 const MAX_CLEARINGS = 5;
 /** How long a shell may take to answer keys that clear its line. */
 const CLEAR_LIMIT_MS = 5000;
+/** How long a command waits for a screen that has much to show. */
+const SHOWN_LIMIT_MS = 5000;
 
-/** Ctrl-E and Ctrl-U: the line is empty, and Ctrl-Y brings it back. */
-const CUT_LINE = '\x05\x15';
+const CUT_TO_START = '\x15';
+/** With Ctrl-E before it: the line is empty, and Ctrl-Y brings it back. */
+const CUT_LINE = `\x05${CUT_TO_START}`;
 
 /** zsh cuts a text of several lines one line at a time. */
 const MAX_RECALLED_LINES = 100;
@@ -44,7 +49,7 @@ export class TabShell {
   #isTried = false;
   /** Whether the last one went to the prompt of a shell without reports. */
   #wasAtSilentPrompt = false;
-  #lineCancelled = Promise.resolve();
+  #lineTakenBack = Promise.resolve();
 
   constructor(
     record: Readonly<TerminalRecord>,
@@ -87,7 +92,7 @@ export class TabShell {
 
   /** Resolves when a command can be typed. Fails when it would become part of an unfinished one. */
   async prepare(signal: AbortSignal): Promise<void> {
-    await this.#lineCancelled;
+    await this.#lineTakenBack;
     for (let clearings = 0; clearings < MAX_CLEARINGS; clearings++) {
       await this.#listens(signal);
       // What follows are keys of bash and zsh.
@@ -124,7 +129,8 @@ export class TabShell {
     command.followsInterrupt = line.mayLoseLetter;
 
     this.#isTried = true;
-    this.#wasAtSilentPrompt = !isTakenNext && line.prompt !== undefined;
+    this.#wasAtSilentPrompt =
+      !isTakenNext && (screen.isEditingLine ? screen.cursorColumn > 0 : line.prompt !== undefined);
     const spareLetter = command.followsInterrupt && !isWindows ? ' ' : '';
     line.noteInput('\n');
     this.#backend.write(this.#record.ptyId, spareLetter + keys + (isWindows ? '\r' : '\n'));
@@ -135,20 +141,16 @@ export class TabShell {
     this.#backend.write(this.#record.ptyId, '\x03');
   }
 
-  /** Cancels what stands on the line of a shell that does not report it, and which may end in the given text. */
-  cancelShownLine(text?: string): void {
-    this.#lineCancelled = this.#cancelShownLine(text);
-  }
-
-  async #cancelShownLine(text: string | undefined): Promise<void> {
+  /**
+   * Takes a command off the line of a shell that has not run it, such as fish. An interrupt would also end what the shell
+   * asks for its prompt, which then stays empty.
+   */
+  takeBack(wireCommand: string, prompt: string): void {
     const screen = this.#screen;
-    for (let attempt = 0; attempt < MAX_CLEARINGS; attempt++) {
-      const shown = screen.textBeforeCursor;
-      this.interrupt();
-      await screen.until(() => screen.textBeforeCursor !== shown, SILENT_PROMPT_LIMIT_MS);
-      // The interrupt may have ended only what the shell asks for its prompt, such as a version control system.
-      if (!text || !screen.textBeforeCursor.endsWith(text)) return;
-    }
+    const isTakenBack = () => screen.textBeforeCursor === prompt || this.line.prompt !== undefined;
+    // It takes one key to empty a line, and one to join it with the line above.
+    this.#backend.write(this.#record.ptyId, CUT_TO_START.repeat(2 * wireCommand.split('\n').length + 1));
+    this.#lineTakenBack = screen.until(isTakenBack, SILENT_PROMPT_LIMIT_MS);
   }
 
   /** Both bash and zsh may put an interrupt off until the next key, which must not be one of a command. */
@@ -179,6 +181,9 @@ export class TabShell {
     await this.#settle(signal);
     if (!this.#mayHaveLineEditor) await this.#promptIsShown(signal);
     if (this.#mayHaveLineEditor) await this.#lineIsEdited(signal);
+    // On a screen that lags behind the reports, half a prompt would pass for a whole one, and the end of the line before
+    // for that of the command's.
+    await screen.until(() => screen.isCurrent, SHOWN_LIMIT_MS, signal);
   }
 
   /** Right after its first report a shell may not have shown yet that it has a line editor. */
@@ -205,6 +210,7 @@ export class TabShell {
     // Of a shell without reports only the prompt tells whether it has understood the command.
     const isExpected = this.#wasAtSilentPrompt || !this.#isTried;
     await screen.until(() => screen.cursorColumn > 0, promptLimitMs(isExpected), signal);
+    await screen.until(() => this.line.prompt !== undefined, PROMPT_PARTS_MS, signal);
   }
 
   /** Waits for the effects of what has been typed, of which an interrupt could take the next command's first letter. */

@@ -66,12 +66,11 @@ export class UnreportedEnds {
     const { textBeforeCursor, cursorColumn } = this.#screen;
     if (quietMs > HELD_BLOCK_MS && this.#isHeldBlock(command, prompt)) {
       this.#finish(command, wholeOutput(FOREIGN_BLOCK));
-      this.#shell.cancelShownLine();
+      this.#shell.takeBack(wireCommand, prompt.text);
     } else if (this.#isGivenBack(wireCommand, prompt)) {
-      const lines = wireCommand.split('\n');
-      command.promptShown(lines.length, 0);
+      command.promptShown(wireCommand.split('\n').length, 0);
       this.#finish(command);
-      this.#shell.cancelShownLine(lines.at(-1));
+      this.#shell.takeBack(wireCommand, prompt.text);
     } else if (isSamePrompt(prompt.text, this.#shell.line.prompt)) {
       // It follows an output without a line end on the same line.
       const outputWidth = textBeforeCursor.endsWith(prompt.text) ? cursorColumn - prompt.width : 0;

@@ -173,9 +173,14 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
     this.#onBacklog(isBacklogged);
   }
 
+  /** Whether everything written so far is on the screen. */
+  get isCurrent(): boolean {
+    return this.#waitingLength === 0;
+  }
+
   /** Calls back once everything written so far is on the screen; at once when it is. */
   afterWrites(callback: () => void): void {
-    if (this.#waitingLength === 0) callback();
+    if (this.isCurrent) callback();
     else this.#queue.push(callback);
   }
 
