@@ -73,7 +73,8 @@ export class HostConnection {
       request.open('POST', this.#address, false);
       request.send(JSON.stringify({ channel, args }));
     } catch {
-      // The browser refuses to wait in "beforeunload" and "pagehide", but still delivers a frame.
+      // The browser refuses to wait in "beforeunload" and "pagehide", but still delivers a frame of up to 60 kB; of larger
+      // ones it loses some when the machine is busy.
       this.#send({ type: 'request', id: ++this.#lastId, channel, args });
       return undefined;
     }

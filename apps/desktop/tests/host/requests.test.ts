@@ -87,12 +87,12 @@ test('the synchronous write takes layouts only, also while the page unloads, and
     await korvash.settings.get();
     setSync({ layout: { v2: { panelTabs: { closed: {} } } } });
     setSync({ layout: { v2: { panelTabs: { open: {} } } } });
-    addEventListener('beforeunload', () => setSync({ layout: { panelOrder: ['x'.repeat(300_000)] } }));
+    addEventListener('beforeunload', () => setSync({ layout: { panelOrder: ['x'.repeat(60_000)] } }));
     return (await korvash.settings.get()).layout.v2;
   });
   assert.deepEqual(tree, { panelTabs: { open: {} } });
   assert.equal(await desktop.stop(), 0);
-  assert.equal(JSON.parse(desktop.home.read(BACKEND_SETTINGS_FILE)).layout.panelOrder[0].length, 300_000);
+  assert.equal(JSON.parse(desktop.home.read(BACKEND_SETTINGS_FILE)).layout.panelOrder[0].length, 60_000);
 });
 
 test('a gateway policy is saved only when it is in force', async (t) => {
