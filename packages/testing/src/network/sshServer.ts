@@ -1,6 +1,7 @@
 import { type ChildProcess, execFile, spawn } from 'node:child_process';
 import { randomInt } from 'node:crypto';
-import { once } from 'node:events';
+import { createSocket } from 'node:dgram';
+import { type EventEmitter, once } from 'node:events';
 import { chmodSync, chownSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -207,16 +208,26 @@ function writeUserTables(
   chmodSync(file('shadow'), 0o600);
 }
 
-/** A port that nothing uses, outside of the range from which the system serves all other programs. */
+/**
+ * A port that nothing uses, outside of the range from which the system serves all other programs. Its server may start much
+ * later: while this process lives, it holds the UDP port of that number, and so nobody else is given the same one.
+ */
 export async function findFreePort(): Promise<number> {
-  while (true) {
-    const port = randomInt(20_000, 32_000);
-    const server = createServer().listen(port, HOST);
-    const isFree = await once(server, 'listening').then(
+  const listens = (socket: EventEmitter) =>
+    once(socket, 'listening').then(
       () => true,
       () => false,
     );
-    if (!isFree) continue;
+  while (true) {
+    const port = randomInt(20_000, 32_000);
+    const reservation = createSocket('udp4').bind(port, HOST);
+    if (!(await listens(reservation))) continue;
+    reservation.unref();
+    const server = createServer().listen(port, HOST);
+    if (!(await listens(server))) {
+      reservation.close();
+      continue;
+    }
     server.close();
     await once(server, 'close');
     return port;
