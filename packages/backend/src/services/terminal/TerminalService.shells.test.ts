@@ -157,15 +157,22 @@ for (const [shell, refused, several] of [
   });
 }
 
-test('a loop of another shell does not hold up fish, nor the next command', async (t) => {
-  const { run } = await openShell(t, '/usr/bin/fish');
-  for (const loop of ['for i in 1 2; do echo $i; done', 'if true\nthen\n  echo yes\nfi']) {
-    const { stdoutDelta, exitCode } = await run(loop);
-    assert.match(stdoutDelta, /^Error: The shell of this tab does not know the loops/);
-    assert.equal(exitCode, -1);
-    assert.equal((await run('echo next')).stdoutDelta, 'next');
-  }
-});
+for (const shell of ['/usr/bin/fish', '/bin/bash']) {
+  test(`a loop of another shell does not hold up fish in a tab of ${shell}, nor the next command`, async (t) => {
+    const { service, id, run } = await openShell(t, shell);
+    if (shell === '/bin/bash') {
+      await run('true');
+      service.write(id, 'fish\n');
+      while (!service.getRecentOutput(id).includes('fish> ')) await sleep(5);
+    }
+    for (const loop of ['for i in 1 2; do echo $i; done', 'if true\nthen\n  echo yes\nfi']) {
+      const { stdoutDelta, exitCode } = await run(loop);
+      assert.match(stdoutDelta, /^Error: The shell of this tab does not know the loops/);
+      assert.equal(exitCode, -1);
+      assert.equal((await run('echo next')).stdoutDelta, 'next');
+    }
+  });
+}
 
 test('a command that prints more than the screen keeps is answered with what is left of it', async (t) => {
   const { run } = await openShell(t);

@@ -82,7 +82,7 @@ export class UnreportedEnds {
   /** Whether the line editor goes on below the command, of which the next one would become a part. */
   #isHeldBlock({ isAccepted, task }: TrackedCommand, prompt: TypedPrompt): boolean {
     const screen = this.#screen;
-    const isEditing = screen.isEditingLine && !screen.isAlternate && !isAccepted && !this.#shell.isPosix;
+    const isEditing = screen.isEditingLine && !screen.isAlternate && !isAccepted;
     const isBelow = screen.cursorLine > prompt.line && screen.textBeforeCursor.trim() === '';
     return isEditing && isBelow && SH_BLOCK_END.test(task.command);
   }
