@@ -71,7 +71,9 @@ export class Browser {
   static async launch(options: BrowserOptions, url: string): Promise<Browser> {
     prepareProfile(options.profileDir);
     dropForeignLock(options.profileDir);
-    const environment = await browserEnvironment(options.profileDir);
+    let environment = childEnvironment();
+    // Waits only where it must: behind a wait the host starts its services first, which costs a quarter of a second.
+    if (mayLackLetters(environment, options.profileDir)) environment = await knowLetters(environment);
     for (let attempt = 1; ; attempt++) {
       const browser = new Browser(options, environment, url);
       if (await browser.#answers()) return browser;
@@ -164,16 +166,18 @@ function dropForeignLock(profileDir: string): void {
   if (machine !== hostname()) rmSync(path);
 }
 
-/**
- * Its pages hang where the profile's path has letters that its character set lacks. A locale that is not installed
- * knows none, whatever its name says.
- */
-async function browserEnvironment(profileDir: string): Promise<Record<string, string>> {
-  const environment = childEnvironment();
-  if (process.platform !== 'linux') return environment;
-  const { LC_ALL, LC_CTYPE, LANG = '' } = environment;
+/** Its pages hang where the profile's path has letters that its character set lacks. */
+function mayLackLetters(environment: Record<string, string>, profileDir: string): boolean {
   const isPlainPath = Buffer.byteLength(profileDir) === profileDir.length;
-  const isReady =
-    /utf-?8/i.test(LC_ALL || LC_CTYPE || LANG) && (isPlainPath || (await areLocalesInstalled(environment)));
+  return process.platform === 'linux' && !(isPlainPath && namesUtf8(environment));
+}
+
+/** A locale that is not installed knows no letters outside ASCII, whatever its name says. */
+async function knowLetters(environment: Record<string, string>): Promise<Record<string, string>> {
+  const isReady = namesUtf8(environment) && (await areLocalesInstalled(environment));
   return isReady ? environment : { ...environment, LC_ALL: await utf8Locale() };
+}
+
+function namesUtf8({ LC_ALL, LC_CTYPE, LANG = '' }: Record<string, string>): boolean {
+  return /utf-?8/i.test(LC_ALL || LC_CTYPE || LANG);
 }
