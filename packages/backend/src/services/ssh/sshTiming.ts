@@ -9,7 +9,7 @@ export const SSH_TIMING = {
   sftpStartMs: 10_000,
   /** A server that lives but opens no shell, as one out of processes; mounting a home directory may take a while. */
   shellOpeningMs: 60_000,
-  /** How long a starting shell is given before a standing prompt counts as one that missed the hook line. */
+  /** How long a shell may start without a prompt, or stand at one as if it had missed the hook line. */
   firstInjectionMs: 1000,
   /** From the interrupt that clears the command line to the hook line. */
   interruptSettleMs: 500,

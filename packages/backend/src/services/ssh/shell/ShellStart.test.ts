@@ -92,6 +92,14 @@ test('slow start files are neither cut off nor shown', async (t) => {
   assert.doesNotMatch(tab.output(), /working|greeting/);
 });
 
+test('hooks that an interrupt has cut short are completed by the next attempt', async (t) => {
+  const quick = new SSHBackend({ timing: { firstInjectionMs: 200, interruptSettleMs: 20 } });
+  const interrupt = `trap 'case $BASH_COMMAND in __korvash_turn=*)trap - DEBUG;kill -INT $$;;esac' DEBUG`;
+  const tab = await openWithProfile(t, interrupt, quick);
+  await tab.until(/korvash_precmd;ec=0;/);
+  await tab.run('(exit 3)', 3);
+});
+
 test('a shell that turns the user away is heard', async (t) => {
   const tab = await openWithProfile(t, 'sleep 0.2; echo "Closed for maintenance."; exit 9');
   assert.equal(await tab.ended(), 9);

@@ -64,10 +64,8 @@ export class ShellStart {
     }
     // What is typed before a prompt shows may reach whatever the start files run, such as an editor in a multiplexer.
     // So the line goes out at the first prompt, or here to a shell that shows none.
-    // An interrupt is only for a shell that waits: in the middle of its start files it would cut them off.
     this.#later(firstInjectionMs, () => {
       if (!this.#hasTyped) this.#type();
-      else if (this.#standsAtPrompt()) this.#interruptAndType();
     });
   }
 
@@ -85,7 +83,7 @@ export class ShellStart {
     } else if (this.#buffer.includes(ALTERNATE_SCREEN)) {
       this.#leaveAlone();
     } else if (!this.#hasTyped) {
-      if (this.#standsAtPrompt()) this.#type();
+      if (this.#standsAtPrompt()) this.#typeAtPrompt();
     } else if (!this.#isRefused && isHookLineRefused(this.#buffer)) {
       this.#isRefused = true;
       this.#session.write(PLAIN_READY_LINE);
@@ -155,6 +153,14 @@ export class ShellStart {
     // The shell has taken only a part of the line, and waits for the rest.
     if (/^> /.test(stripTerminalControlSequences(lastLine(this.#buffer)))) this.#session.write('\x03');
     this.#buffer = '';
+  }
+
+  #typeAtPrompt(): void {
+    this.#type();
+    // An interrupt is only for a shell that waits: in the middle of its start files it would cut them off.
+    this.#later(this.#timing.firstInjectionMs, () => {
+      if (this.#standsAtPrompt()) this.#interruptAndType();
+    });
   }
 
   #interruptAndType(): void {

@@ -16,7 +16,8 @@ const NO_TERMINAL_SIGN = 'korvash:no-terminal';
 const BASE64_LINE = /.{1,800}/g;
 
 /**
- * What bash, zsh and plain shells run once; a second run changes nothing. It holds no single quotes.
+ * What bash, zsh and plain shells run once. A second run completes what an interrupt has cut short; once a prompt has
+ * been reported it changes nothing. It holds no single quotes.
  *
  * Small machines lack the locale that the session asks for, and without any in UTF-8 a shell garbles typed letters.
  * Encoding a directory starts several programs, so it happens only when the directory has changed. In bash the hook
@@ -29,10 +30,9 @@ const HOOKS = `printf "\\n%s\\n" ${POSIX_SHELL_SIGN}
 [ -t 0 ]||echo ${NO_TERMINAL_SIGN}
 [ "$(locale charmap 2>/dev/null)" = UTF-8 ]||export LC_ALL=C.UTF-8 LANG=C.UTF-8
 if [ "\${ZSH_VERSION-}\${BASH_VERSION-}" ]&&[ -z "\${__korvash_at+x}" ];then
-__korvash_at=
 __korvash_encode(){ __korvash_b64=$(printf %s "$1"|command base64);__korvash_b64=\${__korvash_b64//[[:space:]]/};}
 __korvash_preexec(){ { printf "${PREEXEC_FORMAT}";} 2>/dev/null;}
-__korvash_report(){ if [ "$PWD:$HOME" != "$__korvash_at" ];then __korvash_at=$PWD:$HOME
+__korvash_report(){ if [ "$PWD:$HOME" != "\${__korvash_at-}" ];then __korvash_at=$PWD:$HOME
 __korvash_encode "$PWD";__korvash_dirs=cwd_b64=$__korvash_b64
 [ "$HOME" = "$PWD" ]||__korvash_encode "$HOME";__korvash_dirs+=";home_b64=$__korvash_b64";fi
 printf "${PRECMD_FORMAT}" "$1" "$__korvash_dirs";}
@@ -46,7 +46,7 @@ __korvash_report "$status";return $ec;}
 PS0="\${PS0-}${PREEXEC_FORMAT}"
 if (PROMPT_COMMAND=)2>/dev/null;then
 ${BASH_REGISTRATION}
-else PS1="\\\\[\\$(__korvash_precmd)\\\\]$PS1";fi
+else PS1="\\\\[\\$(__korvash_precmd)\\\\]$PS1" __korvash_at=;fi
 __korvash_tidy(){ set -- $(HISTTIMEFORMAT= history 1);case "$*" in *base64*--decode*)history -d $1;;esac;}
 __korvash_tidy
 fi
