@@ -17,6 +17,7 @@ export class ScriptedBackend implements TerminalBackend {
   readonly resized: string[] = [];
   readonly pauses: boolean[] = [];
   state: 'initializing' | 'ready' | 'failed' = 'ready';
+  isRefusing = false;
   cwd: string | undefined;
   homeDir: string | undefined;
   remoteOs: RemoteOs | undefined = 'unix';
@@ -72,6 +73,10 @@ export class ScriptedBackend implements TerminalBackend {
 
   getInitializationState(): 'initializing' | 'ready' | 'failed' {
     return this.state;
+  }
+
+  isLoginRefused(): boolean {
+    return this.isRefusing;
   }
 
   getCwd(): string | undefined {

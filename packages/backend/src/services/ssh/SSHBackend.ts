@@ -108,6 +108,10 @@ export class SSHBackend implements TerminalBackend, Required<TerminalFileSystemB
     return this.#sessions.get(ptyId)?.initializationState;
   }
 
+  isLoginRefused(ptyId: string): boolean | undefined {
+    return this.#sessions.get(ptyId)?.isLoginRefused;
+  }
+
   isPosixShell(ptyId: string): boolean | undefined {
     return this.#sessions.get(ptyId)?.isPosixShell;
   }

@@ -4,6 +4,7 @@ import { appendFileSync, readFileSync, writeFileSync } from 'node:fs';
 import type { AddressInfo } from 'node:net';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
+import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
 import { startSshServer } from '@tovrel/testing/network/sshServer.ts';
 import { openSshTab } from '@tovrel/testing/network/sshTab.ts';
 import { SSHBackend } from './SSHBackend.ts';
@@ -97,4 +98,21 @@ test('a hop without a port is reached at 22', async (t) => {
   const jumpHost = { host, port, password, username: 'alice', authMethod: 'password' } as const;
   const tab = await openSshTab(t, backend, server, { port: undefined, jumpHost });
   await tab.until(/forward to target [\d.]+:22\.\.\./);
+});
+
+test('a wrong password is not tried again', async (t) => {
+  const server = await startSshServer();
+  t.after(() => server.close());
+  const service = createTerminalService({ backends: { ssh: backend } });
+  t.after(() => service.kill('a'));
+  const { host, port } = server;
+  const ended = new Promise((resolve) => {
+    service.setRawEventPublisher((channel) => channel === 'terminal:exit' && resolve(channel));
+  });
+  await service.createTerminal({
+    ...{ type: 'ssh', id: 'a', title: 'a', cols: 80, rows: 24 },
+    ...{ host, port, username: 'alice', authMethod: 'password', password: 'guess' },
+  });
+  await ended;
+  assert.equal(service.getTerminalById('a')?.reconnectState?.gaveUp, true);
 });

@@ -51,19 +51,19 @@ export async function startSession(session: SshSession, context: SshContext): Pr
     client = connectHop(context, config, credentials, transport);
   } catch (error) {
     await callerListens;
-    fail(session, `Connection failed: ${messageOf(error)}`);
+    fail(session, 'Connection failed', error);
     return;
   }
   session.resources.defer(() => {
     if (session.lastWork) void closeClientAfter(client, session.lastWork());
     else closeClient(client);
   });
-  client.on('error', (error) => whenHeard(() => fail(session, `SSH Error: ${messageOf(error)}`)));
+  client.on('error', (error) => whenHeard(() => fail(session, 'SSH Error', error)));
   client.on('end', () => whenHeard(() => session.end(-1)));
   client.on('close', () => whenHeard(() => session.end(-1)));
   onceUsable(client, () => {
     whenHeard(() => {
-      openTab(session, client, context).catch((error) => fail(session, `SSH Error: ${messageOf(error)}`));
+      openTab(session, client, context).catch((error) => fail(session, 'SSH Error', error));
     });
   });
 }
@@ -81,10 +81,12 @@ async function openTransport(
   return transport;
 }
 
-function fail(session: SshSession, message: string): void {
+function fail(session: SshSession, what: string, error: unknown): void {
   if (session.hasEnded) return;
   session.initializationState = 'failed';
-  session.report('failure', message);
+  session.isLoginRefused =
+    error instanceof Error && 'level' in error && error.level === 'client-authentication';
+  session.report('failure', `${what}: ${messageOf(error)}`);
   session.end(-1);
 }
 
@@ -120,7 +122,7 @@ async function openTab(session: SshSession, client: Client, context: SshContext)
     if (isRaw) serveRawShell(session, channel);
     else serveShell(session, channel, new ShellStart(session, context.timing, powerShellLine));
   } catch (error) {
-    fail(session, `Failed to open shell: ${messageOf(error)}`);
+    fail(session, 'Failed to open shell', error);
   }
 }
 

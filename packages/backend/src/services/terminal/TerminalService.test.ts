@@ -198,6 +198,27 @@ test('a lost SSH tab is opened again under its id, with its output', async () =>
   service.kill('a');
 });
 
+test('a refused login is tried again by itself only where it has worked before', async () => {
+  const { service, sshBackend } = create();
+  const refuse = () => {
+    sshBackend.state = 'failed';
+    sshBackend.isRefusing = true;
+    sshBackend.session.print('✘ All configured authentication methods failed');
+    sshBackend.session.end(-1);
+    return service.getTerminalById('a')?.reconnectState;
+  };
+  await service.createTerminal(ssh('a'));
+  assert.deepEqual(refuse(), { scheduled: false, attempt: 0, attempts: 0, nextDelayMs: 0, gaveUp: true });
+
+  await service.reconnectTerminal('a');
+  sshBackend.state = 'ready';
+  sshBackend.session.print('$ ');
+  sshBackend.session.end(-1);
+  await service.reconnectTerminal('a');
+  assert.equal(refuse()?.scheduled, true);
+  service.kill('a');
+});
+
 test('a line that a lost connection has cut does not go on in the next shell', async (t) => {
   t.mock.timers.enable({ apis: ['Date'] });
   const { service, sshBackend } = create();

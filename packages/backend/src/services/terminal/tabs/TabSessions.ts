@@ -107,9 +107,11 @@ export class TabSessions {
     const state = record.type === 'ssh' ? backend.getInitializationState?.(record.ptyId) : 'ready';
     if (state === 'ready') {
       setState(tab, 'ready');
+      tab.hasLoggedIn = true;
       this.#reconnects.clear(record.id);
       tab.input.release();
     } else if (state === 'failed') {
+      if (tab.session) tab.session.isLoginRefused = backend.isLoginRefused?.(record.ptyId);
       setState(tab, 'exited', -1);
       tab.input.discard();
     }
@@ -132,7 +134,11 @@ export class TabSessions {
     setState(tab, 'exited', exitCode);
     tab.input.discard();
     // A run must not go on in a new shell, which has lost the directory and the variables of its earlier steps.
-    if (record.type === 'ssh' && !tab.isClosing && !tab.belongsToRun) this.#scheduleReconnect(record);
+    if (record.type === 'ssh' && !tab.isClosing && !tab.belongsToRun) {
+      // The same password again and again would lock the account. A machine that has accepted it may be starting.
+      if (session.isLoginRefused && !tab.hasLoggedIn) giveUp(record, this.#reconnects.attemptsFor(record.id));
+      else this.#scheduleReconnect(record);
+    }
     this.#announceExit(record.id, code);
   }
 
@@ -224,15 +230,7 @@ export class TabSessions {
       record.id,
       // A failed attempt shows in the tab's state, and the end of its session leads to the next one.
       () => this.reconnect(record.id).catch(() => {}),
-      (attempts) => {
-        record.reconnectState = {
-          scheduled: false,
-          attempt: attempts,
-          attempts,
-          nextDelayMs: 0,
-          gaveUp: true,
-        };
-      },
+      (attempts) => giveUp(record, attempts),
     );
     if (schedule) {
       const { nextAttempt: attempt, attemptsFired: attempts, nextDelayMs } = schedule;
@@ -251,6 +249,10 @@ function startState({ record, backend }: TerminalTab): TerminalRuntimeState {
   const isHeldBack =
     record.type === 'ssh' || (record.type === 'local' && backend.getRemoteOs(record.ptyId) === 'windows');
   return isHeldBack ? 'initializing' : 'ready';
+}
+
+function giveUp(record: TerminalRecord, attempts: number): void {
+  record.reconnectState = { scheduled: false, attempt: attempts, attempts, nextDelayMs: 0, gaveUp: true };
 }
 
 function setState({ record }: TerminalTab, state: TerminalRuntimeState, exitCode?: number): void {

@@ -11,6 +11,7 @@ export interface TabSession {
   readonly startedAtMs: number;
   /** Whether the screen may still show text of an earlier one. */
   hasOlderText: boolean;
+  isLoginRefused?: boolean;
 }
 
 /** Everything the service holds of one open tab; it goes as a whole when the tab is closed. */
@@ -25,6 +26,8 @@ export interface TerminalTab {
   readonly output: TabOutput;
   readonly commands: TabCommands;
   readonly input: TabInput;
+  /** Whether its machine has accepted the login before. */
+  hasLoggedIn?: boolean;
   /** Opened by a run of automation, and of no use to anybody once that is over. */
   belongsToRun?: boolean;
   /** Set while the backend ends the session because the tab is being closed. */
