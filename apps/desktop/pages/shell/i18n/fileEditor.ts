@@ -29,6 +29,10 @@ export const fileEditor = {
     'This file has changed since it was opened or saved here. Replace it with your text?',
     '此文件在此处打开或保存之后已被更改。要用你的文本替换它吗？',
   ],
+  unreadFileConfirm: [
+    'What this file holds now could not be read. Replace it with your text?',
+    '无法读取此文件现在的内容。要用你的文本替换它吗？',
+  ],
   fileSaved: ['File saved.', '文件已保存。'],
   saveErrorFallback: ['Failed to save file.', '文件保存失败。'],
   lossySaveRefused: [

@@ -96,14 +96,16 @@ test('a save asks before it replaces what somebody else has written', async (t) 
   assert.deepEqual(await save('mine, too'), [false, true, 'theirs', 1]);
   confirm.mock.mockImplementation(() => true);
   assert.deepEqual(await save('mine, too'), [true, false, 'mine, too', 2]);
-  let failure = 'File is too large for text read: /a';
+  let failure = 'File appears to be binary';
   host.handlers['filesystem:readTextFile'] = () => {
     throw new Error(failure);
   };
-  assert.deepEqual(await save('back'), [false, true, 'mine, too', 2]);
+  assert.deepEqual(await save('all the same'), [true, false, 'all the same', 3]);
+  confirm.mock.mockImplementation(() => false);
+  assert.deepEqual(await save('back'), [false, true, 'all the same', 4]);
   assert.equal(editor.errorMessage, failure);
   failure = 'File not found: /a';
-  assert.deepEqual(await save('back'), [true, false, 'back', 2]);
+  assert.deepEqual(await save('back'), [true, false, 'back', 4]);
 });
 
 test('the document goes along when its file or a directory above it is renamed, and only then', async (t) => {

@@ -127,9 +127,10 @@ export class FileEditorStore {
     const { content } = await korvash.filesystem
       .readTextFile(terminalId, filePath, { maxBytes: MEDIA_PREVIEW_MAX_BYTES })
       .catch((error: unknown) => {
-        // A save brings a deleted file back. One that has become too large to read, or binary, is somebody else's.
-        if (!isPathMissingError(error, filePath)) throw error;
-        return { content: text };
+        // A save brings a deleted file back. One that has become too large to read, or binary, may be somebody else's.
+        const question = `${this.#texts.unreadFileConfirm}\n\n${messageOf(error)}`;
+        if (isPathMissingError(error, filePath) || confirm(question)) return { content: text };
+        throw error;
       });
     return content === text || checksum(content) === savedChecksum || confirm(this.#texts.changedFileConfirm);
   }
