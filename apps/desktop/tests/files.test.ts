@@ -5,6 +5,7 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  symlinkSync,
   truncateSync,
   writeFileSync,
 } from 'node:fs';
@@ -145,6 +146,37 @@ test('files go between a local and an SSH tab, whatever their names', async (t) 
       [false, false, true],
     );
   }
+});
+
+test('a link to a directory is entered as one, and one to a file is opened', async (t) => {
+  const { desktop, page, local, remote, here, there } = await localAndRemote(t);
+  for (const [panel, directory] of [
+    [local, here],
+    [remote, there],
+  ] as const) {
+    fill(directory, { 'releases/42/app.conf': 'port = 80' });
+    symlinkSync('releases/42', join(directory, 'current'));
+    symlinkSync('releases/42/app.conf', join(directory, 'active.conf'));
+    await panel.open(directory);
+
+    await panel.row('current').dblclick();
+    await panel.row('app.conf').waitFor();
+    assert.equal(await panel.pathInput.inputValue(), join(directory, 'current'));
+    await panel.button('Open Parent Folder').click();
+    await panel.row('current').click();
+    await page.keyboard.press('Enter');
+    await panel.row('app.conf').waitFor();
+    await panel.button('Open Parent Folder').click();
+
+    const window = await desktop.openWindow(() => panel.row('active.conf').dblclick());
+    await window.getByRole('textbox', { name: 'active.conf' }).waitFor();
+    await window.close();
+  }
+
+  chmodSync(join(there, 'releases/42'), 0);
+  await remote.row('current').dblclick();
+  await remote.says(/permission denied/i);
+  chmodSync(join(there, 'releases/42'), 0o755);
 });
 
 test('a closed directory, a full disk, a cancel and a lost connection each say so, and lose nothing', async (t) => {

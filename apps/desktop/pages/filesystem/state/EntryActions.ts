@@ -48,10 +48,16 @@ export class EntryActions {
     makeAutoObservable(this, {}, STORE_OPTIONS);
   }
 
-  /** Enters a directory, or shows a file in the editor. */
+  /** Enters a directory, also through a link, or shows a file in the editor. */
   async open(entry: FileSystemEntry): Promise<void> {
     if (entry.isDirectory) return this.#browser.navigateDirectory(entry.path);
-    const tabId = this.#browser.tab.id;
+    const { tab, currentPath } = this.#browser;
+    const tabId = tab.id;
+    if (entry.isSymbolicLink && (await leadsToDirectory(tabId, entry.path))) {
+      // A slow machine's answer does not call back a user who has gone elsewhere.
+      if (this.#listings.stateOf(tabId).currentPath !== currentPath) return;
+      return this.#listings.loadDirectory(tabId, entry.path);
+    }
     const refusal = this.#previewRefusal(entry);
     this.#listings.showStatus(tabId, refusal);
     if (refusal) return;
@@ -188,6 +194,15 @@ export class EntryActions {
     listings.updateTabState(tabId, { busy: false, statusMessage: successText });
     return null;
   }
+}
+
+/** A listing does not follow links, a read does. */
+async function leadsToDirectory(tabId: string, path: string): Promise<boolean> {
+  const read = korvash.filesystem.readFileBase64(tabId, path, { maxBytes: 1 });
+  return read.then(
+    () => false,
+    (failure) => toErrorMessage(failure).startsWith('Path is a directory'),
+  );
 }
 
 /** Shortest path first, and without what goes with a directory among them anyway. */

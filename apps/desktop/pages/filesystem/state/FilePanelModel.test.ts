@@ -65,6 +65,18 @@ test('only the newest listing of a tab counts, and a failed one keeps what was s
   );
 });
 
+test('a link whose target is told late does not call the user back', async (t) => {
+  const { browser, actions } = await openPanel(t);
+  const answer = Promise.withResolvers<never>();
+  t.mock.method(korvash.filesystem, 'readFileBase64', () => answer.promise);
+  const opening = actions.open({ ...browser.filteredEntries[0], isSymbolicLink: true });
+  browser.navigateDirectory('/srv');
+  await settled();
+  answer.reject(new Error('Path is a directory: /home/a'));
+  await opening;
+  assert.equal(browser.currentPath, '/srv');
+});
+
 test('a deletion takes what its question named, on the tab where it was confirmed', async (t) => {
   const { model, browser, actions, listings, list, two } = await openPanel(t);
   const deletePath = t.mock.method(korvash.filesystem, 'deletePath', async (_tabId: string, path: string) => {
