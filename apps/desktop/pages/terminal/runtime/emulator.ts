@@ -47,6 +47,8 @@ export function createEmulator(size: TerminalSize): Terminal {
     fontFamily: fontFamily(),
     fontWeight: TERMINAL_FONT_WEIGHT,
     fontWeightBold: TERMINAL_FONT_WEIGHT_BOLD,
+    // Programs choose pairs such as white on blue, which many schemes make the same.
+    minimumContrastRatio: 3,
     overviewRuler: { width: RULER_WIDTH },
     // The text of a link that a program writes as such can say anything: the tooltip says where it leads.
     linkHandler: {
