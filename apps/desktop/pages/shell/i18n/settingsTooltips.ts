@@ -192,8 +192,8 @@ export const settingsTooltips = {
     '未启用任何 Agent Setting 时，记忆使用默认的 memory.md。已保存的 Agent Setting 各有自己的记忆文件；启用记忆后，当前文件会注入每个会话的系统提示词。',
   ],
   sessionLogging: [
-    'Record terminal output to disk per session (plain files under the data dir). Recorded sessions are searchable via the session-log tools and replayable as evidence.',
-    '按会话将终端输出记录到磁盘（数据目录下的纯文本文件）。已记录的会话可通过会话日志工具搜索，并可回放作为凭证。',
+    'Record terminal output to disk per session (plain files under the data dir). Recorded sessions are searchable via the session-log tools and replayable as evidence. Switching this on or off takes effect when Tovrel is next started.',
+    '按会话将终端输出记录到磁盘（数据目录下的纯文本文件）。已记录的会话可通过会话日志工具搜索，并可回放作为凭证。开启或关闭后，下次启动 Tovrel 时生效。',
   ],
   accessTokens: [
     'Configure websocket gateway exposure and port, and manage access tokens for remote clients. Tokens are shown in plaintext only once when created, and only salted hashes are stored on disk.',
