@@ -31,6 +31,12 @@ test('an answer counts only when its stream has ended well', { concurrency: true
     'out of resources': [['Run rm', { finish: 'insufficient_system_resource' }], 'retried'],
     'error line': [['Run rm', { endWith: 'error: {"code":500,"message":"oops"}\n\n' }], 'retried'],
     'no end at all': [['Run rm', { endWith: '' }], 'retried'],
+    'an end within an event': [['Run rm', { endWith: 'data: {"choices":[{"del' }], 'retried'],
+    'an end within a document': [[{ endWith: '{"choices":[{"mess' }], 'retried'],
+    'an end within DONE': [
+      ['Whole.', { frame: { choices: [{ delta: {}, finish_reason: 'stop' }] } }, { endWith: 'data: [DO' }],
+      'taken',
+    ],
     'finish reason alone': [['Whole.', { endWith: event({ delta: {}, finish_reason: 'stop' }) }], 'taken'],
     'a connection that breaks behind the finish reason': [
       ['Whole.', { frame: { choices: [{ delta: {}, finish_reason: 'stop' }] } }, { cut: true }],
@@ -83,7 +89,8 @@ test('an answer counts only when its stream has ended well', { concurrency: true
         const [failure] = host.eventsOf(name, 'error');
         assert.equal(host.eventsOf(name, 'alert').length, outcome === 'retried' ? 1 : 0);
         if (outcome instanceof RegExp) assert.match(failure.message, outcome);
-        else assert.equal(host.storedMessages(name).at(-1)?.data.content, 'Whole.');
+        else assert.equal(failure, undefined);
+        if (!failure) assert.equal(host.storedMessages(name).at(-1)?.data.content, 'Whole.');
       }),
     ),
   );

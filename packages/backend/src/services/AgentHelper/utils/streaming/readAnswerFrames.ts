@@ -53,7 +53,12 @@ async function* readEvents(body: ReadableStream<Uint8Array>): AsyncGenerator<Str
     }
     isFirst &&= line === '';
   }
-  if (event?.text.trim()) yield event;
+  // The empty line behind the last event may be missing, but half an event is the mark of a lost connection.
+  if (event && isWhole(event)) yield event;
+}
+
+function isWhole({ field, text }: StreamEvent): boolean {
+  return field === 'error' || text.startsWith('[DONE]') || isPlainObject(parseLeniently(text));
 }
 
 async function* readLines(body: ReadableStream<Uint8Array>): AsyncGenerator<string> {
