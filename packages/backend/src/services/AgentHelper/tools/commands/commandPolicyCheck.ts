@@ -37,6 +37,7 @@ export async function checkCommandsPolicy(
   const asked: string[] = [];
   for (const command of new Set(commands)) {
     const decision = await commandPolicyService.evaluate(command, context.commandPolicyMode);
+    abortIfNeeded(signal);
     if (decision === 'deny')
       return { allowed: false, message: `Command blocked by policy: ${show(command)}` };
     if (decision !== 'allow') asked.push(show(command));

@@ -143,3 +143,21 @@ test('the catalogue tools change what they are given and nothing else, and show 
   automationManager.markTriggersFired(triggers.map((trigger) => ({ ...trigger, lastFiredAt: 1 })));
   assert.equal(readdirSync(join(directory, 'backups')).length, 1);
 });
+
+test('a playbook does not begin when its run was stopped while the policy judged it', async (t) => {
+  const automationManager = new AutomationManager(new NodeSettingsService(temporaryDirectory(t)));
+  automationManager.createPlaybook({ name: 'p', steps: [{ kind: 'command', command: 'true' }] });
+  const stop = new AbortController();
+  const { context } = createToolContext(createTerminalService(), {
+    automationManager,
+    signal: stop.signal,
+    commandPolicyService: {
+      async evaluate() {
+        stop.abort();
+        return 'allow';
+      },
+      requestApproval: async () => true,
+    },
+  });
+  await assert.rejects(automationTools.run_playbook!.run({ name: 'p' }, context), { name: 'AbortError' });
+});
