@@ -78,6 +78,20 @@ test('a file that has been changed is never reported as failed', async (t) => {
   assert.match(await editFile(args, context), /^Edited file: .*\nEdit applied successfully\.[\s\S]*^\+two$/m);
 });
 
+test('edits that several chats make to one file at once are all kept', async (t) => {
+  const { terminalService, directory } = await openBashTab(t);
+  const { context } = createToolContext(terminalService);
+  const filePath = join(directory, 'file.txt');
+  const names = ['one', 'two', 'three'];
+  writeFileSync(filePath, names.join('\n'));
+  await Promise.all(
+    names.map((oldString) =>
+      editFile({ tabIdOrName: 'Local', filePath, oldString, newString: oldString.toUpperCase() }, context),
+    ),
+  );
+  assert.equal(readFileSync(filePath, 'utf8'), 'ONE\nTWO\nTHREE');
+});
+
 test('a whole file is created, replaced and emptied', async (t) => {
   const { terminalService, tab, directory } = await openBashTab(t);
   const { context, records } = createToolContext(terminalService);

@@ -9,11 +9,13 @@ import {
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { z } from 'zod';
 import { abortIfNeeded } from '../../../util/async/abort.ts';
+import { KeyedTurns } from '../../../util/async/KeyedTurns.ts';
 import { looksBinary } from '../../../util/disk/looksBinary.ts';
 import { overwriteFile } from '../../files/content/overwriteFile.ts';
 import type { TerminalService } from '../../terminal/TerminalService.ts';
 import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
 import { replace } from '../textReplacement/replace.ts';
+import { hostKeyForTab } from './commands/hostConcurrency.ts';
 import { createUnifiedDiff, trimDiff } from './files/unifiedDiff.ts';
 import { checkFilesystemForTool, resolveTerminalForTool, tabArgument } from './terminal_runtime_guard.ts';
 import { reportToolCall } from './toolEvents.ts';
@@ -135,6 +137,9 @@ interface FileMutationResult {
   action: 'created' | 'edited';
 }
 
+/** Changes to one file take turns: of two that begin with the same content, the later one would undo the other. */
+const turns = new KeyedTurns();
+
 /** Finds the tab, runs the change, and reports it once, whatever came of it. */
 async function runFileMutationTool(
   args: { tabIdOrName: string; filePath: string },
@@ -163,8 +168,12 @@ async function runFileMutationTool(
   };
   const unavailable = checkFilesystemForTool(resolution, unavailableOperation);
   if (unavailable) return report({ output: unavailable, action: 'error', diff: '' });
+  const { terminal } = resolution;
+  const file = `${hostKeyForTab(terminal, terminalService.getTerminalConfig(terminal.id))}:${filePath}`;
   try {
-    const result = await change({ terminalService, terminalId: resolution.terminal.id, filePath, signal });
+    const result = await turns.take([file], () =>
+      change({ terminalService, terminalId: terminal.id, filePath, signal }),
+    );
     return report({ ...result, output: formatFileMutationOutput(filePath, result) });
   } catch (error) {
     return report({ output: messageOf(error), action: 'error', diff: '' });
