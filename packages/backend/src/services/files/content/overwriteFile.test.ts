@@ -31,3 +31,19 @@ test('a write that finds no room leaves the old content, or says that it could n
     /EFBIG.*may be incomplete/,
   );
 });
+
+test('the old content outlives a connection that is lost within the write', async (t) => {
+  const { terminalService, tab, directory } = await openBashTab(t);
+  const path = join(directory, 'file');
+  const old = Buffer.from('old\n');
+  for (const method of ['writeFile', 'writeFileBytes', 'readFile'] as const) {
+    t.mock.method(terminalService, method, async () => {
+      throw new Error('No response from server');
+    });
+  }
+  await assert.rejects(overwriteFile(terminalService, tab.id, path, 'new', old), ({ message }: Error) => {
+    const copy = /may be incomplete now: .* old content in (.*)$/.exec(message)![1]!;
+    assert.deepEqual(readFileSync(copy), old);
+    return true;
+  });
+});

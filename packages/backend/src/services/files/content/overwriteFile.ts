@@ -1,10 +1,14 @@
+import { mkdtemp, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import type { TerminalService } from '../../terminal/TerminalService.ts';
 
 /**
  * Writes a file in its place, which keeps its links, owner and mode. When that fails half-way, as on a full disk,
- * `oldBytes` go back into the room that they had; the failure says what the file holds now.
+ * `oldBytes` go back into the room that they had; the failure says what the file holds now. Behind a lost connection
+ * they cannot, and are kept on this machine instead.
  */
 export async function overwriteFile(
   terminals: TerminalService,
@@ -28,9 +32,18 @@ export async function overwriteFile(
       () => true,
       () => false,
     );
-    const state = isRestored
-      ? 'The old content was put back.'
-      : `The file may be incomplete now: ${filePath}`;
-    throw new Error(`${messageOf(error)}. ${state}`, { cause: error });
+    if (isRestored) throw new Error(`${messageOf(error)}. The old content was put back.`, { cause: error });
+    const copy = oldBytes?.length ? await keepCopy(oldBytes).catch(() => undefined) : undefined;
+    const rescue = copy ? `. The machine that runs Tovrel keeps its old content in ${copy}` : '';
+    throw new Error(`${messageOf(error)}. The file may be incomplete now: ${filePath}${rescue}`, {
+      cause: error,
+    });
   }
+}
+
+/** Answers the path of a file that only this user can read. */
+async function keepCopy(bytes: Uint8Array): Promise<string> {
+  const path = join(await mkdtemp(join(tmpdir(), 'tovrel-')), 'old-content');
+  await writeFile(path, bytes);
+  return path;
 }
