@@ -161,6 +161,19 @@ test('a broadcast group gets what is typed, and neither answers nor mouse report
   assert.equal((await listener.rows()).join(' ').trim(), 'one one two two');
 });
 
+test('a connection that is opened from the palette takes the keys', async (t) => {
+  const lab = {
+    ...{ id: 'lab', name: 'lab', host: '127.0.0.1', port: 1, username: 'ops' },
+    ...{ authMethod: 'password' as const, password: 'x' },
+  };
+  const { page } = await startDesktop(t, { settings: { connections: { ssh: [lab] } } });
+  await page.locator('.rich-input-editor').click();
+  await page.evaluate('__tovrelTogglePalette()');
+  await page.keyboard.type('Open SSH');
+  await page.keyboard.press('Enter');
+  await page.locator('.terminal-view[data-terminal-id^="ssh"] textarea:focus').waitFor({ state: 'attached' });
+});
+
 test('a drafted command waits at the prompt; one whose lines would run asks first', async (t) => {
   const desktop = await startDesktop(t);
   const { page, model } = desktop;

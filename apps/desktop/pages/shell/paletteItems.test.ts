@@ -6,15 +6,16 @@ import { BroadcastStore } from './state/broadcastStore.ts';
 
 function paletteOver(state: object) {
   const calls: unknown[][] = [];
-  const actions = ['createSshTab', 'createWinrmTab', 'createSerialTab', 'setSessionLoggingEnabled'].map(
-    (name) => [name, (...values: unknown[]) => calls.push([name, ...values])],
-  );
   const store = {
     settings: null,
     terminalTabs: [],
-    ...Object.fromEntries(actions),
+    createSshTab: (id: string) => `ssh ${id}`,
+    createWinrmTab: (id: string) => `winrm ${id}`,
+    createSerialTab: (id: string) => `serial ${id}`,
+    pickTerminal: (id: string | null) => void calls.push(['pickTerminal', id]),
+    setSessionLoggingEnabled: (isEnabled: boolean) => calls.push(['setSessionLoggingEnabled', isEnabled]),
     ...state,
-  } as PaletteStore;
+  } as Partial<PaletteStore> as PaletteStore;
   const broadcast = new BroadcastStore(async () => {});
   return {
     calls,
@@ -61,9 +62,9 @@ test('saved connections open by their id, and switches show and flip their state
   );
   for (const item of [...find('lab-'), ...find('logging: On'), ...find('Broadcast')]) item.run();
   assert.deepEqual(calls, [
-    ['createSshTab', '1'],
-    ['createWinrmTab', '2'],
-    ['createSerialTab', '3'],
+    ['pickTerminal', 'ssh 1'],
+    ['pickTerminal', 'winrm 2'],
+    ['pickTerminal', 'serial 3'],
     ['setSessionLoggingEnabled', false],
   ]);
   assert.deepEqual(

@@ -31,9 +31,11 @@ export interface PaletteItem {
 export interface PaletteStore {
   readonly settings: Partial<Pick<BackendSettings, 'connections' | 'sessionLogging'>> | null;
   readonly terminalTabs: readonly { id: string; title: string }[];
-  createSshTab(entryId: string): unknown;
-  createWinrmTab(entryId: string): unknown;
-  createSerialTab(entryId: string): unknown;
+  createSshTab(entryId: string): string | null;
+  createWinrmTab(entryId: string): string | null;
+  createSerialTab(entryId: string): string | null;
+  /** Gives a terminal tab the keys. */
+  pickTerminal(id: string | null): void;
   openConnections(): void;
   openDashboard(): void;
   openSettings(): void;
@@ -88,21 +90,21 @@ function savedConnectionItems(store: PaletteStore): PaletteItem[] {
       label: `Open SSH: ${name}`,
       hint: host,
       icon: Server,
-      run: () => store.createSshTab(id),
+      run: () => store.pickTerminal(store.createSshTab(id)),
     })),
     ...winrm.map(({ id, name, host }) => ({
       id: `winrm-${id}`,
       label: `Open WinRM: ${name}`,
       hint: host,
       icon: Monitor,
-      run: () => store.createWinrmTab(id),
+      run: () => store.pickTerminal(store.createWinrmTab(id)),
     })),
     ...serial.map(({ id, name, path }) => ({
       id: `serial-${id}`,
       label: `Open Serial: ${name}`,
       hint: path,
       icon: Cable,
-      run: () => store.createSerialTab(id),
+      run: () => store.pickTerminal(store.createSerialTab(id)),
     })),
   ];
 }

@@ -183,10 +183,12 @@ export class AppStore {
   get terminalTabsHydrated() { return this.#areas.inventory.terminalTabsHydrated; }
   get activeTerminalId() { return this.#areas.inventory.activeTerminalId; }
   get activeTerminal() { return this.#areas.inventory.activeTerminal; }
+  get pickedTerminalId() { return this.#areas.inventory.pickedTerminalId; }
   get fileSystemTabs() { return this.#areas.inventory.fileSystemTabs; }
   get monitorTabs() { return this.#areas.inventory.monitorTabs; }
   readonly getTerminalTab = this.#areas.inventory.getTerminalTab;
   readonly setActiveTerminal = this.#areas.inventory.setActiveTerminal;
+  readonly pickTerminal = this.#areas.inventory.pickTerminal;
   readonly supportsFilesystemForTabId = this.#areas.inventory.supportsFilesystemForTabId;
   readonly getPreferredLocalTerminalId = this.#areas.inventory.getPreferredLocalTerminalId;
   readonly getUniqueTerminalTitle = this.#areas.inventory.getUniqueTerminalTitle;

@@ -32,11 +32,11 @@ export const TerminalPanel = observer(function TerminalPanel({ tabs, ...panel }:
   const mounted = hasDrawn ? tabs : tabs.filter(({ id }) => id === activeId);
   const [views] = useState(() => new Map<string, TerminalViewHandle>());
   const [{ resultCount, resultIndex }, setResults] = useState(NO_SEARCH_RESULTS);
-  const [pickedId, setPickedId] = useState<string>();
   const hasNewWindow = useRef(store.isDetachedWindow);
   const find = usePanelFind();
   const query = find.query.trim();
   const theme = store.terminalWidgetTheme;
+  const isPicked = activeId !== '' && store.pickedTerminalId === activeId;
 
   useEffect(() => {
     if (!find.isOpen) return;
@@ -44,20 +44,19 @@ export const TerminalPanel = observer(function TerminalPanel({ tabs, ...panel }:
     views.get(activeId)?.setSearchQuery(query);
   }, [views, find.isOpen, activeId, query, theme]);
 
-  // The keys follow a tab that the user picks here or gives a window of its own, and never one that comes forward by
-  // itself.
+  // The keys follow a tab that the user picks or gives a window of its own, and never one that comes forward by itself.
   useEffect(() => {
     if (!activeId) return;
     const isOnlyChoice = hasNewWindow.current && document.activeElement === document.body;
     hasNewWindow.current = false;
-    if (pickedId !== activeId && !isOnlyChoice) return;
+    if (!isPicked && !isOnlyChoice) return;
     runtimePool.get(activeId)?.focus();
-    setPickedId(undefined);
-  }, [pickedId, activeId]);
+    store.pickTerminal(null);
+  }, [store, isPicked, activeId]);
 
   const pickTab = (tabId: string) => {
     panel.onSelectTab(tabId);
-    setPickedId(tabId);
+    store.pickTerminal(tabId);
   };
   const closeFind = () => {
     find.close();
@@ -74,7 +73,7 @@ export const TerminalPanel = observer(function TerminalPanel({ tabs, ...panel }:
         store={store}
         targetPanelId={panelId}
         title={t.terminal.newTab}
-        onTabCreated={setPickedId}
+        onTabCreated={store.pickTerminal}
       />
       <MenuButton icon={EllipsisVertical} label={t.common.showMore}>
         <MenuItem

@@ -58,8 +58,9 @@ export class GalleryStore implements TopBarStore, PaletteStore {
   toggleSettings = () => {
     this.view = this.view === 'settings' ? 'main' : 'settings';
   };
-  createSshTab = report;
-  createWinrmTab = report;
-  createSerialTab = report;
+  createSshTab = (id: string) => id;
+  createWinrmTab = this.createSshTab;
+  createSerialTab = this.createSshTab;
+  pickTerminal = report;
   setSessionLoggingEnabled = (enabled: boolean) => report(`Session logging: ${enabled}`);
 }

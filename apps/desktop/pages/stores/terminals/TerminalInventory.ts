@@ -11,6 +11,8 @@ export class TerminalInventory {
   /** Until this is set, panels keep the tabs that the stored layout gives them. */
   terminalTabsHydrated = false;
   activeTerminalId: string | null = null;
+  /** The tab that the user has just picked: it takes the keys as it is shown. */
+  pickedTerminalId: string | null = null;
 
   constructor() {
     makeAutoObservable(this, {}, STORE_OPTIONS);
@@ -50,6 +52,10 @@ export class TerminalInventory {
 
   setActiveTerminal(id: string): void {
     this.activeTerminalId = id;
+  }
+
+  pickTerminal(id: string | null): void {
+    this.pickedTerminalId = id;
   }
 
   /** When the active tab is not among `tabs`, the one at `heirIndex` takes over, or the last. */
