@@ -4,12 +4,14 @@ import { join } from 'node:path';
 import { after, type TestContext, test } from 'node:test';
 import { startSshServer } from '@tovrel/testing/network/sshServer.ts';
 import { openSshTab, type SshTab } from '@tovrel/testing/network/sshTab.ts';
+import { startTcpRelay } from '@tovrel/testing/network/tcpRelay.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 import { SSHBackend } from '../SSHBackend.ts';
 
 const server = await startSshServer({
   users: {
     alice: '/bin/bash',
+    lee: '/bin/bash',
     zoe: '/bin/zsh',
     dan: '/bin/dash',
     fay: '/usr/bin/fish',
@@ -98,6 +100,16 @@ test('hooks that an interrupt has cut short are completed by the next attempt', 
   const tab = await openWithProfile(t, interrupt, quick);
   await tab.until(/korvash_precmd;ec=0;/);
   await tab.run('(exit 3)', 3);
+});
+
+test('over a slow line the prompts of an interrupt are past when the shell counts as ready', async (t) => {
+  const relay = await startTcpRelay(server.port, { delayMs: 150 });
+  t.after(() => relay.close());
+  const quick = new SSHBackend({ timing: { firstInjectionMs: 200, interruptSettleMs: 200 } });
+  const tab = await openSshTab(t, quick, { ...server, port: relay.port }, { username: 'lee' });
+  await tab.until(/korvash_precmd;ec=0;/);
+  assert.doesNotMatch(await tab.run('(exit 3)', 3), /korvash_precmd;ec=[^3]/);
+  assert.doesNotMatch(await tab.run('history'), /base64/);
 });
 
 test('a shell that turns the user away is heard', async (t) => {

@@ -7,11 +7,11 @@ import type { SshTiming } from '../sshTiming.ts';
 import { removeEcho } from './removeEcho.ts';
 import {
   buildHookLine,
+  buildPlainLine,
   hasHooks,
   hasNoTerminal,
   isHookLineRefused,
   isPosixShell,
-  PLAIN_READY_LINE,
 } from './unixHooks.ts';
 
 const log = logger('SSH');
@@ -44,6 +44,8 @@ export class ShellStart {
   #buffer = '';
   #ticks = 0;
   #hasTyped = false;
+  /** Of the latest line or interrupt; answers to earlier ones do not count, since more prompts would follow them. */
+  #number = 0;
   #isRefused = false;
 
   constructor(session: SshSession, timing: SshTiming, powerShellLine?: () => string) {
@@ -75,9 +77,10 @@ export class ShellStart {
       return;
     }
     this.#buffer = (this.#buffer + text).slice(-MAX_BUFFER_LENGTH);
-    const ready = this.#buffer.indexOf(KORVASH_READY_MARKER);
+    const sign = this.#powerShellLine ? KORVASH_READY_MARKER : `${KORVASH_READY_MARKER}${this.#number}`;
+    const ready = this.#buffer.indexOf(sign);
     if (ready >= 0) {
-      this.#finish(ready);
+      this.#finish(ready, ready + sign.length);
     } else if (this.#powerShellLine) {
       return;
     } else if (this.#buffer.includes(ALTERNATE_SCREEN)) {
@@ -86,7 +89,7 @@ export class ShellStart {
       if (this.#standsAtPrompt()) this.#typeAtPrompt();
     } else if (!this.#isRefused && isHookLineRefused(this.#buffer)) {
       this.#isRefused = true;
-      this.#session.write(PLAIN_READY_LINE);
+      this.#type();
     }
   }
 
@@ -96,10 +99,10 @@ export class ShellStart {
     this.#session.emit(removeEcho(this.#buffer, this.#startLine().trimEnd()));
   }
 
-  #finish(ready: number): void {
+  #finish(ready: number, end: number): void {
     const session = this.#session;
     const greeting = this.#buffer.slice(0, ready);
-    const rest = stripReadyMarker(this.#buffer.slice(ready)).trimStart();
+    const rest = stripReadyMarker(this.#buffer.slice(end)).trimStart();
     const isContinued = /\n>>\s*\n/.test(greeting) || /\n>>$/.test(this.#buffer.trimEnd());
     this.#buffer = '';
     this.#stopTimers();
@@ -164,12 +167,14 @@ export class ShellStart {
   }
 
   #interruptAndType(): void {
+    this.#number++;
     this.#session.write(INTERRUPT);
     this.#later(this.#timing.interruptSettleMs, () => this.#type());
   }
 
   #type(): void {
     this.#hasTyped = true;
+    this.#number++;
     log.info(`Injection attempt ${this.#ticks + 1}...`);
     const line = this.#startLine();
     for (let start = 0; start < line.length; start += TYPED_SLICE_LENGTH) {
@@ -178,7 +183,8 @@ export class ShellStart {
   }
 
   #startLine(): string {
-    return this.#powerShellLine?.() ?? buildHookLine();
+    if (this.#powerShellLine) return this.#powerShellLine();
+    return this.#isRefused ? buildPlainLine(this.#number) : buildHookLine(this.#number);
   }
 
   #standsAtPrompt(): boolean {

@@ -48,26 +48,27 @@ if (PROMPT_COMMAND=)2>/dev/null;then
 ${BASH_REGISTRATION}
 else PS1="\\\\[\\$(__korvash_precmd)\\\\]$PS1" __korvash_at=;fi
 __korvash_tidy(){ set -- $(HISTTIMEFORMAT= history 1);case "$*" in *base64*--decode*)history -d $1;;esac;}
-__korvash_tidy
 fi
 __korvash_preexec
-fi`;
+fi
+[ -z "\${BASH_VERSION-}" ]||__korvash_tidy`;
 
 /**
  * fish cannot parse the hooks, yet it must report that it is ready. It is told from all others by a builtin that only
- * it has, and which no other shell goes looking for among programs.
+ * it has, and which no other shell goes looking for among programs. The line's number follows the script, and so is
+ * printed behind the marker.
  */
 const HOOK_SCRIPT = `builtin string length -q a 2>/dev/null||eval '${HOOKS}'
-printf '\\n%s\\n' ${KORVASH_READY_MARKER}`;
+printf '\\n%s%s\\n' ${KORVASH_READY_MARKER}`;
 
 /**
- * The line that brings the hooks into a running Unix shell. It travels in base64, so that its echo never contains
- * the ready marker.
+ * The line that brings the hooks into a running Unix shell, which answers it with the ready marker and `number`. It
+ * travels in base64, so that its echo never contains the marker.
  */
-export function buildHookLine(): string {
+export function buildHookLine(number: number): string {
   const pieces = Buffer.from(HOOK_SCRIPT).toString('base64').match(BASE64_LINE) ?? [];
   const print = `printf %s ${pieces.map((piece) => `'${piece}'`).join(' \\\n ')}`;
-  return `  eval "$(${print} | sh -c 'base64 -d || base64 --decode' 2>/dev/null)"\n`;
+  return `  eval "$(${print} | sh -c 'base64 -d || base64 --decode' 2>/dev/null)" ${number}\n`;
 }
 
 export function hasNoTerminal(output: string): boolean {
@@ -90,5 +91,7 @@ export function isHookLineRefused(output: string): boolean {
   return REFUSALS.test(output);
 }
 
-/** Asks such a shell for the ready marker alone; the line must not contain the marker itself. */
-export const PLAIN_READY_LINE = `  printf '\\n__%s__\\n' ${KORVASH_READY_MARKER.replaceAll('__', '')}\n`;
+/** Asks such a shell for the same answer alone; the line must not contain the marker itself. */
+export function buildPlainLine(number: number): string {
+  return `  printf '\\n__%s__%s\\n' ${KORVASH_READY_MARKER.replaceAll('__', '')} ${number}\n`;
+}
