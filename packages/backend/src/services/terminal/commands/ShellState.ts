@@ -50,7 +50,7 @@ export class ShellState {
 
   /** Whether every return and interrupt has had its effect; one that is under way would hit the next command. */
   get isSettled(): boolean {
-    return this.#unanswered === 0 || this.#isRunning;
+    return this.#unanswered === 0 || this.#isRunning || !this.hasPrompted;
   }
 
   /** What the shell has not answered by now has been taken by a program, or got lost. */
@@ -70,8 +70,10 @@ export class ShellState {
     this.mayHoldInterrupt = withInterrupt;
     if (this.#isRunning) {
       if (withInterrupt) this.#phase = 'interrupted';
-    } else if (this.#phase !== 'unknown') {
-      this.#unanswered += count;
+      return;
+    }
+    this.#unanswered += count;
+    if (this.#phase !== 'unknown') {
       this.#lineSentAtMs = performance.now();
       this.#phase = 'entered';
     }
@@ -83,8 +85,9 @@ export class ShellState {
   }
 
   prompts(exitCode: number | undefined): void {
+    // The first prompt comes by itself, and what was typed before it is still to be read.
+    if (this.hasPrompted && this.#unanswered > 0) this.#unanswered--;
     this.hasPrompted = true;
-    if (this.#unanswered > 0) this.#unanswered--;
     if (exitCode === INTERRUPTED) this.mayHoldInterrupt = false;
     // The command has ended by itself, and left its interrupt to the shell.
     else if (this.#phase === 'interrupted') this.#unanswered++;

@@ -8,8 +8,12 @@ import { OSC_PRECMD_PREFIX, OSC_PREEXEC_PREFIX } from '../shell/shellIntegration
 const BEGINS = `${OSC_PREEXEC_PREFIX}\x07`;
 const prompt = (exitCode: number) => `${OSC_PRECMD_PREFIX};ec=${exitCode}\x07$ `;
 
-/** A tab at the prompt of a shell that answers each piece of input as the test says. */
-async function openTab(t: TestContext, answer: (keys: string) => string | undefined) {
+/** A tab whose shell answers each piece of input as the test says. */
+async function openTab(
+  t: TestContext,
+  answer: (keys: string) => string | undefined,
+  firstOutput = prompt(0),
+) {
   const backend = new ScriptedBackend();
   const service = createTerminalService({ backends: { serial: backend } });
   service.setRawEventPublisher(() => {});
@@ -22,7 +26,7 @@ async function openTab(t: TestContext, answer: (keys: string) => string | undefi
     const output = answer(keys);
     if (output) setImmediate(() => backend.session.print(output));
   });
-  backend.session.print(prompt(0));
+  backend.session.print(firstOutput);
   const run = async (command: string) => {
     const { stdoutDelta, exitCode } = await service.runCommandAndWait('tab', command);
     return [stdoutDelta, exitCode];
@@ -56,6 +60,19 @@ test('a line that the shell has yet to begin does not lend a command its exit co
     backend.session.print(`ls\r\n${BEGINS}Makefile\r\n${prompt(0)}${isTyped ? made : ''}`);
   }
   assert.deepEqual(result, ['failed', 2]);
+});
+
+test('a line that was typed before the first prompt does not lend a command its exit code', async (t) => {
+  let unread = '';
+  const answer = (keys: string) => {
+    const output = unread + (keys === 'make\n' ? `make\r\n${BEGINS}failed\r\n${prompt(2)}` : '');
+    unread = keys === 'ls\r' ? `ls\r\n${BEGINS}Makefile\r\n${prompt(0)}` : '';
+    return output;
+  };
+  const { service, backend, run } = await openTab(t, answer, 'Welcome\r\n');
+  service.write('tab', 'ls\r');
+  backend.session.print(prompt(0));
+  assert.deepEqual(await run('make'), ['failed', 2]);
 });
 
 test('a command waits for the prompt of a shell within the shell, which alone tells its end', async (t) => {
