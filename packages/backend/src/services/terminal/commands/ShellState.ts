@@ -40,7 +40,7 @@ export class ShellState {
 
   /** How long a command may still begin with the line that the shell has been sent. */
   get beginsWithinMs(): number {
-    if (!this.holdsLine || this.mayHoldInterrupt) return 0;
+    if (this.isSettled || this.mayHoldInterrupt) return 0;
     return Math.max(0, this.#lineSentAtMs + BEGIN_LIMIT_MS - performance.now());
   }
 
@@ -73,10 +73,8 @@ export class ShellState {
       return;
     }
     this.#unanswered += count;
-    if (this.#phase !== 'unknown') {
-      this.#lineSentAtMs = performance.now();
-      this.#phase = 'entered';
-    }
+    this.#lineSentAtMs = performance.now();
+    if (this.#phase !== 'unknown') this.#phase = 'entered';
   }
 
   commandBegins(): void {

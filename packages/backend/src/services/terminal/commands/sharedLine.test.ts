@@ -46,7 +46,8 @@ test('a line that the shell has yet to begin does not lend a command its exit co
   let isSlow = true;
   const { service, backend, run } = await openTab(t, (keys) => (keys === 'make\n' && !isSlow ? made : ''));
   t.mock.timers.enable({ apis: ['setTimeout'] });
-  service.write('tab', 'ls\r');
+  service.write('tab', 'cd\rls\r');
+  backend.session.print(`cd\r\n${BEGINS}${prompt(0)}`);
   let result: unknown;
   void run('make').then((ended) => {
     result = ended;
