@@ -100,6 +100,7 @@ test('hooks that an interrupt has cut short are completed by the next attempt', 
   const tab = await openWithProfile(t, interrupt, quick);
   await tab.until(/korvash_precmd;ec=0;/);
   await tab.run('(exit 3)', 3);
+  assert.doesNotMatch(await tab.run('history'), /base64/);
 });
 
 test('over a slow line the prompts of an interrupt are past when the shell counts as ready', async (t) => {

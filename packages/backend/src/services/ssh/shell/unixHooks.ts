@@ -23,8 +23,8 @@ const BASE64_LINE = /.{1,800}/g;
  * Encoding a directory starts several programs, so it happens only when the directory has changed. In bash the hook
  * stands left of `&&` so that the status which it hands on to the user's own prompt command neither fires an ERR
  * trap nor ends a shell with `set -e`. Where an administrator has locked the prompt command, to log what is typed, the
- * prompt calls the hook. Where bash keeps lines
- * with leading blanks in its history, the line that brought the hooks is taken out again.
+ * prompt calls the hook. Where bash keeps lines with leading blanks in its history, those that brought the hooks are
+ * taken out again.
  */
 const HOOKS = `printf "\\n%s\\n" ${POSIX_SHELL_SIGN}
 [ -t 0 ]||echo ${NO_TERMINAL_SIGN}
@@ -43,11 +43,11 @@ __korvash_first
 else __korvash_precmd(){ local ec=$?;local status=$ec
 ${BASH_STAY_FIRST}
 __korvash_report "$status";return $ec;}
+__korvash_tidy(){ set -- $(HISTTIMEFORMAT= history 1);case "$*" in *base64*--decode*)history -d $1&&__korvash_tidy;;esac;}
 PS0="\${PS0-}${PREEXEC_FORMAT}"
 if (PROMPT_COMMAND=)2>/dev/null;then
 ${BASH_REGISTRATION}
 else PS1="\\\\[\\$(__korvash_precmd)\\\\]$PS1" __korvash_at=;fi
-__korvash_tidy(){ set -- $(HISTTIMEFORMAT= history 1);case "$*" in *base64*--decode*)history -d $1;;esac;}
 fi
 __korvash_preexec
 fi
