@@ -48,6 +48,7 @@ test('a search in pieces finds what a search of the whole text finds', async (t)
   const cases = [
     ['érror', false, 50],
     ['érr?or', true, 50],
+    ['^.*érror \\($', true, 50],
     ['érror (', true, 3],
   ] as const;
   for (const [query, regex, maxMatches] of cases) {

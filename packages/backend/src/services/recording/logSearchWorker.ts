@@ -32,9 +32,9 @@ function tell(news: LogSearchNews): void {
   parentPort?.postMessage(news);
 }
 
-/** Where the first hit begins; -1 without one. */
+/** Where the first hit begins; -1 without one. Terminals end lines with a carriage return, which no "$" steps over. */
 function findHit(text: string): number {
-  return pattern ? text.search(pattern) : fold(text).indexOf(needle);
+  return pattern ? text.replace(/\r+$/, '').search(pattern) : fold(text).indexOf(needle);
 }
 
 /** The line, or as much of a long one as may be shown, with the hit in its middle. */
