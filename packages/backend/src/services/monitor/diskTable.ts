@@ -10,10 +10,14 @@ export function parseDfEntries(text: string): MonitorDiskInfo[] {
     .split('\n')
     .slice(1)
     .flatMap((line) => {
-      const [filesystem = '', total, used, available, , ...mountPoint] = line.trim().split(/\s+/);
-      if (mountPoint.length === 0 || !(Number(total) > 0)) return [];
+      const fields = line.trim().split(/\s+/);
+      // Both names may hold blanks, as network shares do; the share in use tells where the sizes stand.
+      const share = fields.findIndex((field, index) => index >= 4 && /^(\d+%|-)$/.test(field));
+      const [total, used, available] = fields.slice(share - 3, share);
+      const mountPoint = fields.slice(share + 1);
+      if (share < 0 || mountPoint.length === 0 || !(Number(total) > 0)) return [];
       return {
-        filesystem,
+        filesystem: fields.slice(0, share - 3).join(' '),
         mountPoint: mountPoint.join(' '),
         totalBytes: Number(total) * BYTES_PER_BLOCK,
         usedBytes: Number(used) * BYTES_PER_BLOCK,

@@ -77,7 +77,7 @@ test('network rates cover the time since the previous sample', async () => {
   ]);
 });
 
-test('reads machines that tell less, and process names with blanks', async () => {
+test('reads machines that tell less, and names with blanks', async () => {
   const [sample] = await sampleInTurn(newSession(), [
     {
       system: 'db1\r\nDebian GNU/Linux 12\r\nunknown\r\nx86_64\r\n/bin/bash\r',
@@ -85,7 +85,8 @@ test('reads machines that tell less, and process names with blanks', async () =>
       disks: `Filesystem 1024-blocks Used Available Capacity Mounted on
 tmpfs 100 1 99 1% /run
 /dev/sda1 1000 250 700 27% /
-/dev/sdb1 2000 500 1500 25% /mnt/old  disk`,
+/dev/sdb1 2000 500 1500 25% /mnt/old  disk
+//nas/Disk 2 4000 3000 1000 75% /mnt/nas`,
       processes: `  812 ops      S 12.3  2048 tmux: server    tmux new -s main
   901 ops      R  8.0  4096 Isolated Web Co /usr/lib/firefox/firefox -contentproc
   17 root     I  0.0     0 kworker/u32:9-i [kworker/u32:9-iou_exit]`,
@@ -105,10 +106,11 @@ tmpfs 100 1 99 1% /run
     usagePercent: 75,
   });
   assert.deepEqual(
-    sample!.disks?.map(({ mountPoint, usagePercent }) => [mountPoint, usagePercent]),
+    sample!.disks?.map(({ filesystem, mountPoint, usagePercent }) => [filesystem, mountPoint, usagePercent]),
     [
-      ['/mnt/old disk', 25],
-      ['/', 25],
+      ['//nas/Disk 2', '/mnt/nas', 75],
+      ['/dev/sdb1', '/mnt/old disk', 25],
+      ['/dev/sda1', '/', 25],
     ],
   );
   assert.deepEqual(
