@@ -23,6 +23,7 @@ async function inTab(
     home: string,
     close: () => void,
   ) => Promise<void>,
+  secrets: string[] = [],
 ) {
   const home = temporaryDirectory(t);
   Object.assign(process.env, { HOME: home, SHELL: '/bin/bash' });
@@ -44,7 +45,7 @@ async function inTab(
   const [local] = resolveDestinations({}, {}, { idPrefix: 'pb', title: 'run' });
   const { terminalService } = deps;
   const close = () => terminalService.kill(terminalService.getDisplayTerminals()[0]!.id);
-  await withRunTab(deps, local!, [], (tab) => work(tab, outlast, home, close));
+  await withRunTab(deps, local!, secrets, (tab) => work(tab, outlast, home, close));
 }
 
 const HANG = `sh -c 'touch reached; exec sleep 600'`;
@@ -72,6 +73,16 @@ for (const timeoutSeconds of [undefined, 200]) {
       assert.equal((await tab.run('ls -1')).stdoutDelta, 'reached');
     }));
 }
+
+test('a run with secrets leaves none in the history of the shell', (t) =>
+  inTab(
+    t,
+    async (tab, _outlast, home) => {
+      await tab.run('echo s3cret; history -a');
+      assert.equal(existsSync(join(home, '.bash_history')), false);
+    },
+    ['s3cret'],
+  ));
 
 test('nothing is typed into a program that has outlived its interrupt', (t) =>
   inTab(t, async (tab, outlast) => {

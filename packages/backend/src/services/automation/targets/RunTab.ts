@@ -14,6 +14,8 @@ const READY_TIMEOUT_MS = 60_000;
 const LONGEST_TIMER_MS = 2 ** 31 - 1;
 /** Timers and the clock differ by a moment. */
 const CLOCK_SLACK_MS = 1000;
+/** A device that knows no such command may never tell that it is done with it. */
+const HISTORY_OFF_SECONDS = 10;
 /** The characters at the end of an output that records keep. */
 const OUTPUT_TAIL = 4096;
 
@@ -114,7 +116,10 @@ export function withRunTab<Result>(
     const { id } = await terminalService.createRunTerminal(destination.newTab(), secrets);
     try {
       await untilReady(deps, id);
-      return await work(new RunTab(deps, id));
+      const tab = new RunTab(deps, id);
+      // A shell that ends writes all that was typed into its history file.
+      if (secrets.length > 0 && tab.shell === 'posix') await tab.run('unset HISTFILE', HISTORY_OFF_SECONDS);
+      return await work(tab);
     } finally {
       log.attempt(`Closing the tab on ${destination.name}`, undefined, () => terminalService.kill(id));
     }
