@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { setTimeout } from 'node:timers/promises';
 import {
   MonitoredMachine,
   sectionsOutput,
@@ -121,6 +122,17 @@ tmpfs 100 1 99 1% /run
       ['kworker/u32:9-i', '[kworker/u32:9-iou_exit]', undefined],
     ],
   );
+});
+
+test('a share whose server is away hides nothing but itself', async (t) => {
+  const run = shellWithTools(t, {
+    df: `case "$*" in *-l*) printf 'head\\n/dev/sda1 100 50 50 50%% /\\n';; *) exec sleep 20;; esac`,
+  });
+  const terminals = new MonitoredMachine((id, command, limitMs) =>
+    Promise.race([run(id, command), setTimeout(limitMs, null, { ref: false })]),
+  );
+  const { memory, disks } = await collectLinuxSnapshot({ terminals, terminalId, startedAt });
+  assert.deepEqual([memory !== undefined, disks?.map(({ mountPoint }) => mountPoint)], [true, ['/']]);
 });
 
 test('lists the cards of both vendors, also where one tool needs an administrator', async (t) => {

@@ -19,13 +19,17 @@ const OS_NAME_COMMAND =
   `(awk -F= '/^(PRETTY_NAME|ID)=/{gsub(/"/,"",$2); print $2; found=1; exit} END{exit !found}' ` +
   '/etc/os-release 2>/dev/null || echo Linux)';
 
+/** It hangs while the server of a network share is away. Then the machine's own disks have to do. */
+const DISKS_COMMAND =
+  'if timeout 4 true; then timeout 4 df -P -k; [ $? -lt 124 ] || timeout 4 df -P -k -l; else df -P -k; fi';
+
 const LINUX_SECTIONS = {
   system:
     `(hostname || uname -n); ${OS_NAME_COMMAND}; uname -r; uname -m; ` +
     `printf '%s\\n' "\${SHELL:-/bin/sh}"`,
   cpu: 'cat /proc/stat',
   memory: 'cat /proc/meminfo',
-  disks: 'df -P -k',
+  disks: DISKS_COMMAND,
   gpu: LINUX_GPU_COMMAND,
   network: 'cat /proc/net/dev',
   load: 'cat /proc/loadavg',
