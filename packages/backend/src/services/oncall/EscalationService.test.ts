@@ -95,6 +95,7 @@ test('receivers that hang, refuse or fail hold up no other, and the failure keep
   await assert.rejects(oncall.tick(), ({ message }: Error) => !message.includes('T0KEN'));
   assert.deepEqual(arrived, ['/works', '/works']);
   const told = warn.mock.calls.map(({ arguments: [line] }) => String(line)).join('\n');
-  for (const name of ['fails', 'refuses', 'garbled']) assert.ok(told.includes(`by "${name}": `), told);
+  for (const name of ['fails', 'refuses', 'garbled', 'gated'])
+    assert.ok(told.includes(`by "${name}": `), told);
   assert.doesNotMatch(told, /T0KEN/);
 });

@@ -146,7 +146,8 @@ export class EscalationService {
     const channel = this.#channels.get(target.channel);
     if (!channel) return warn('there is no such paging channel');
     try {
-      await channel.send(target, page, levelIndex);
+      const answer = await channel.send(target, page, levelIndex);
+      if (/^skipped/.test(answer)) warn(answer);
     } catch (error) {
       warn(messageOf(error));
       throw error;
