@@ -2,7 +2,7 @@ import type { MonitorDiskInfo } from '@tovrel/shared/terminals/resourceMonitor.t
 import { percent } from './looseValues.ts';
 
 const BYTES_PER_BLOCK = 1024;
-const MEMORY_FILESYSTEMS = /^(tmpfs|devtmpfs)|^(none|overlay)$/;
+const MEMORY_FILESYSTEMS = /^(tmpfs|devtmpfs|efivarfs)|^(none|overlay)$/;
 
 /** Reads what `df -P -k` prints, in its order. */
 export function parseDfEntries(text: string): MonitorDiskInfo[] {
@@ -29,7 +29,15 @@ export function parseDfEntries(text: string): MonitorDiskInfo[] {
 
 /** The disks of a Linux machine. */
 export function parseDfOutput(text: string): MonitorDiskInfo[] {
-  return byUsedBytes(parseDfEntries(text).filter(({ filesystem }) => !MEMORY_FILESYSTEMS.test(filesystem)));
+  const disks = parseDfEntries(text).filter(
+    (disk) => !MEMORY_FILESYSTEMS.test(disk.filesystem) && !isFullByNature(disk),
+  );
+  return byUsedBytes(disks);
+}
+
+/** Snap packages and running AppImages are mounted images. Beside one, the fullest disk would be full for ever. */
+function isFullByNature({ filesystem, mountPoint }: MonitorDiskInfo): boolean {
+  return /^(\/var\/lib\/snapd)?\/snap\/|^\/tmp\/\.mount_/.test(mountPoint) || /^\/dev\/sr\d/.test(filesystem);
 }
 
 export function byUsedBytes(disks: MonitorDiskInfo[]): MonitorDiskInfo[] {

@@ -85,6 +85,11 @@ test('reads machines that tell less, and names with blanks', async () => {
       memory: 'MemTotal:  1000 kB\nMemFree:  250 kB\nSwapTotal:  0 kB\nSwapFree:  0 kB',
       disks: `Filesystem 1024-blocks Used Available Capacity Mounted on
 tmpfs 100 1 99 1% /run
+efivarfs 184 150 30 84% /sys/firmware/efi/efivars
+/dev/loop3 65536 65536 0 100% /snap/core20/2379
+/dev/loop4 65536 65536 0 100% /var/lib/snapd/snap/bare/5
+/dev/sr0 65536 65536 0 100% /media/cdrom
+Some Editor.AppImage 65536 65536 0 100% /tmp/.mount_SomeEdAb12
 /dev/sda1 1000 250 700 27% /
 /dev/sdb1 2000 500 1500 25% /mnt/old  disk
 //nas/Disk 2 4000 3000 1000 75% /mnt/nas`,
