@@ -154,6 +154,16 @@ test('golden signals join the latest point, the trends and the given sources', (
   });
 });
 
+test('a full disk counts as full from the first sample on, though it grows no more, while the host reports', () => {
+  for (const values of [[97], [97, 97, 97, 97]]) {
+    let now = (values.length - 1) * DAY_MS + 30_000;
+    const signals = new GoldenSignals({ ledger: daily(values), now: () => now });
+    assert.equal(signals.report('a').diskDaysToFull, 0);
+    now += 30_000;
+    assert.equal(signals.report('a').diskDaysToFull, undefined);
+  }
+});
+
 test('a file that is copied in the first minute fills no disk, and a leak does within the hour', () => {
   const ledger = new MetricsLedger();
   const signals = new GoldenSignals({ ledger });
