@@ -22,7 +22,8 @@ export function parseDfEntries(text: string): MonitorDiskInfo[] {
         totalBytes: Number(total) * BYTES_PER_BLOCK,
         usedBytes: Number(used) * BYTES_PER_BLOCK,
         availableBytes: Number(available) * BYTES_PER_BLOCK,
-        usagePercent: percent(Number(used), Number(total)),
+        // What a file system keeps for the administrator is free space to nobody else.
+        usagePercent: Number(available) === 0 ? 100 : percent(Number(used), Number(total)),
       };
     });
 }

@@ -91,6 +91,7 @@ efivarfs 184 150 30 84% /sys/firmware/efi/efivars
 /dev/sr0 65536 65536 0 100% /media/cdrom
 Some Editor.AppImage 65536 65536 0 100% /tmp/.mount_SomeEdAb12
 /dev/sda1 1000 250 700 27% /
+/dev/sdc1 1000 948 0 100% /srv
 /dev/sdb1 2000 500 1500 25% /mnt/old  disk
 //nas/Disk 2 4000 3000 1000 75% /mnt/nas`,
       processes: `  812 ops      S 12.3  2048 tmux: server    tmux new -s main
@@ -115,6 +116,7 @@ Some Editor.AppImage 65536 65536 0 100% /tmp/.mount_SomeEdAb12
     sample!.disks?.map(({ filesystem, mountPoint, usagePercent }) => [filesystem, mountPoint, usagePercent]),
     [
       ['//nas/Disk 2', '/mnt/nas', 75],
+      ['/dev/sdc1', '/srv', 100],
       ['/dev/sdb1', '/mnt/old disk', 25],
       ['/dev/sda1', '/', 25],
     ],
