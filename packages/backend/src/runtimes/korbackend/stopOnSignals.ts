@@ -1,4 +1,5 @@
 import { setTimeout as delay } from 'node:timers/promises';
+import { isatty } from 'node:tty';
 import { logger } from '@tovrel/shared/util/logger.ts';
 import type { WebSocketGatewayControlService } from '../../services/Gateway/websocket/WebSocketGatewayControlService.ts';
 import type { Automation } from '../attachAutomation.ts';
@@ -9,21 +10,25 @@ const log = logger('korbackend');
 /** How long running agent runs may take to stop and save their conversations. */
 const SAVE_LIMIT_MS = 5000;
 
-/** Lets SIGINT and SIGTERM end the server in order; a second signal joins the stop in progress. */
+/**
+ * Lets SIGINT, SIGTERM and the end of its terminal end the server in order; a second signal joins the stop in progress.
+ */
 export function stopOnSignals(
   services: Services,
   gatewayControl: WebSocketGatewayControlService,
   automation: Automation,
 ): void {
   let isStopping = false;
-  for (const signal of ['SIGINT', 'SIGTERM'] as const) {
-    process.on(signal, () => {
-      log.info(`Received ${signal}, shutting down...`);
-      if (isStopping) return;
-      isStopping = true;
-      void shutdown(services, gatewayControl, automation);
-    });
-  }
+  const stop = (signal: NodeJS.Signals) => {
+    log.info(`Received ${signal}, shutting down...`);
+    if (isStopping) return;
+    isStopping = true;
+    void shutdown(services, gatewayControl, automation);
+  };
+  process.on('SIGINT', stop);
+  process.on('SIGTERM', stop);
+  // Node.js undoes what nohup has done, so a server without a terminal ignores hangups by itself.
+  process.on('SIGHUP', isatty(0) ? stop : () => {});
 }
 
 async function shutdown(
