@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { execFile } from 'node:child_process';
-import { existsSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { chownSync, existsSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { promisify } from 'node:util';
@@ -90,4 +90,12 @@ test('a new data directory is its owner’s alone', async (t) => {
   await startServer(t, { env: { KORBACKEND_DATA_DIR: join(directory, 'server') } });
   await run('createToken.ts', ['laptop'], { KORBACKEND_DATA_DIR: join(directory, 'token') });
   for (const name of ['server', 'token']) assert.equal(statSync(join(directory, name)).mode & 0o777, 0o700);
+});
+
+test('a token that root makes leaves the file to the user of the server', async (t) => {
+  const KORBACKEND_DATA_DIR = temporaryDirectory(t);
+  const user = process.getuid!() || 65_534;
+  chownSync(KORBACKEND_DATA_DIR, user, process.getgid!());
+  await run('createToken.ts', ['laptop'], { KORBACKEND_DATA_DIR });
+  assert.equal(statSync(join(KORBACKEND_DATA_DIR, 'access-tokens.json')).uid, user);
 });
