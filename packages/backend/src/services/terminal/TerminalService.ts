@@ -395,6 +395,12 @@ export class TerminalService {
     return this.#list.get(terminalId)?.commands.active?.id;
   }
 
+  /** Whether a command runs in the tab, whoever has started it. */
+  isBusy(terminalId: string): boolean {
+    const commands = this.#list.get(terminalId)?.commands;
+    return commands !== undefined && (commands.active !== undefined || commands.shell.state.isRunning);
+  }
+
   readFile(terminalId: string, path: string): Promise<Uint8Array> {
     return this.#files.on(terminalId, path, (backend, ptyId, target) => backend.readFile(ptyId, target));
   }

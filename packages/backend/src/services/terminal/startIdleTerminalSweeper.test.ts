@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
 import { startIdleTerminalSweeper } from './startIdleTerminalSweeper.ts';
 import type { TerminalService } from './TerminalService.ts';
 
@@ -23,7 +25,7 @@ function fakeTerminals(t: TestContext, openIds: string[]) {
   const terminals = {
     getAllTerminals: () => [...open].map((id) => ({ id })),
     isRunTerminal: (id: string) => id === 'playbook',
-    getActiveTaskId: (id: string) => (busy.has(id) ? 'task' : undefined),
+    isBusy: (id: string) => busy.has(id),
     kill: (id: string) => open.delete(id),
     onTerminalCreated: listen('created'),
     onTerminalData: listen('data'),
@@ -52,4 +54,27 @@ test('only tabs that nobody and nothing uses are closed', (t) => {
   assert.deepEqual([...open], ['main', 'backup', 'playbook']);
   t.mock.timers.tick(20 * MINUTE_MS);
   assert.deepEqual([...open], ['main', 'playbook']);
+});
+
+test('a tab stays open while a command runs that its user has typed', async (t) => {
+  const terminals = createTerminalService();
+  terminals.setRawEventPublisher(() => {});
+  t.after(() => {
+    for (const { id } of terminals.getDisplayTerminals()) terminals.kill(id);
+  });
+  for (const id of ['backup', 'old']) {
+    const size = { cols: 80, rows: 24 };
+    await terminals.createTerminal({ type: 'local', id, title: id, shell: '/bin/bash', ...size });
+  }
+  terminals.write('backup', 'echo be""gun; sleep 600\n');
+  while (!terminals.getRecentOutput('backup').includes('begun')) await sleep(5);
+
+  t.mock.timers.enable({ apis: ['setInterval', 'Date'] });
+  t.mock.method(console, 'info', () => {});
+  startIdleTerminalSweeper(terminals, { idleMinutes: 30 });
+  t.mock.timers.tick(40 * MINUTE_MS);
+  assert.deepEqual(
+    terminals.getAllTerminals().map(({ id }) => id),
+    ['backup'],
+  );
 });

@@ -19,7 +19,7 @@ export function startIdleTerminalSweeper(
 
   const sweep = () => {
     // A quiet backup or build types nothing and prints nothing.
-    for (const id of readyIds()) if (terminals.getActiveTaskId(id)) idleTimeout.touch(id);
+    for (const id of readyIds()) if (terminals.isBusy(id)) idleTimeout.touch(id);
     // Neither does a playbook while it waits; a run closes its own tabs.
     const unowned = readyIds().filter((id) => !terminals.isRunTerminal(id));
     for (const { terminalId, idleMinutes } of idleTimeout.idleTerminals(unowned)) {

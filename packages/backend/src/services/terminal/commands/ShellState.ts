@@ -44,13 +44,14 @@ export class ShellState {
     return Math.max(0, this.#lineSentAtMs + BEGIN_LIMIT_MS - performance.now());
   }
 
-  get #isRunning(): boolean {
+  /** Whether a command runs that the shell has announced. */
+  get isRunning(): boolean {
     return this.#phase === 'running' || this.#phase === 'interrupted';
   }
 
   /** Whether every return and interrupt has had its effect; one that is under way would hit the next command. */
   get isSettled(): boolean {
-    return this.#unanswered === 0 || this.#isRunning || !this.hasPrompted;
+    return this.#unanswered === 0 || this.isRunning || !this.hasPrompted;
   }
 
   /** What the shell has not answered by now has been taken by a program, or got lost. */
@@ -68,7 +69,7 @@ export class ShellState {
   /** So many lines have been sent off or cancelled at once. */
   linesEnded(count: number, withInterrupt: boolean): void {
     this.mayHoldInterrupt = withInterrupt;
-    if (this.#isRunning) {
+    if (this.isRunning) {
       if (withInterrupt) this.#phase = 'interrupted';
       return;
     }
