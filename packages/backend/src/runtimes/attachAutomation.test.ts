@@ -383,3 +383,13 @@ test("a trigger fires on a tab's output, and not on what its own playbook prints
   );
   await waitFor('the count', async () => /fired 1x/.test(await call('manage_trigger', { action: 'list' })));
 });
+
+test('a trigger keeps its cooldown when the host dies while the playbook runs', async (t) => {
+  const { automation, catalogue } = await start(t);
+  const { id: playbookId } = catalogue.createPlaybook({ name: 'p', steps: [step('sleep 600')] });
+  catalogue.upsertTrigger({ id: 't', name: 't', enabled: true, kind: 'webhook', playbookId });
+  automation.triggerEngine.fire_webhook('t');
+  await waitFor('the stamp', () => catalogue.listTriggers()[0]!.lastFiredAt);
+  assert.equal(automation.triggerEngine.listFires()[0]!.outcome, undefined);
+  await automation.stop();
+});

@@ -26,7 +26,7 @@ export interface TriggerActions {
 
 export interface TriggerEngineOptions extends TriggerActions {
   onLog?: (line: string) => void;
-  /** Told whenever an action is over. */
+  /** Told of every fire as its action starts: a host that dies of the action would else forget the cooldown. */
   onFired?: () => void;
   historyLimit?: number;
   /** How many actions may be under way, over all triggers. */
@@ -197,6 +197,7 @@ export class TriggerEngine {
     });
     this.#fires = [record, ...this.#fires].slice(0, historyLimit);
     this.#inFlight.add(record);
+    this.#options.onFired?.();
     log.inBackground('A fire', this.#act(record));
   }
 
@@ -213,7 +214,6 @@ export class TriggerEngine {
       this.#log(triggerName, `failed: ${record.outcome}`);
     } finally {
       this.#inFlight.delete(record);
-      this.#options.onFired?.();
     }
   }
 
