@@ -102,6 +102,7 @@ test('a captured value is refused where no quoting holds', () => {
   }
   assert.equal(quoteCaptured('a;b', 'echo "$(cat ', 'posix'), "'a;b'");
   assert.equal(quoteCaptured('$x"', 'echo "', 'powershell'), '`$x`"');
+  assert.equal(quoteCaptured('=ls', 'echo ', 'posix'), "'=ls'");
   for (const before of ['iex "a ', 'cmd /c "a ', 'powershell -NoProfile -Command "a ']) {
     assert.equal(quoteCaptured('a;b', before, 'powershell'), undefined, before);
   }

@@ -5,7 +5,8 @@ import type { ShellKind } from '../targets/RunTab.ts';
 // What a machine has printed goes into later commands as data, whatever it holds. Where that cannot be promised, the
 // command is not built at all.
 
-const PLAIN = /^[\w.,:/@%+=-]*$/;
+/** Not with "=" in front: zsh reads "=ls" as the path of that program. */
+const PLAIN = /^(?!=)[\w.,:/@%+=-]*$/;
 /** Keys that a terminal acts on before any shell sees a quote. */
 const CONTROL_CHARACTER = /[\x00-\x09\x0b-\x1f\x7f]/;
 // A shell reads the text of these commands once more, and by then the quotes of this one are gone. `-u ssh` is a service.
