@@ -91,11 +91,9 @@ function capture({ step, target }: StepRun, output: string): void {
   target.log(`captured ${name}=${value}`);
 }
 
-/** Undoes the steps that ran and succeeded, from the last of the list to the first. */
+/** Undoes the steps that ran and succeeded, from the last that ran to the first. */
 async function unwind(target: TargetRun, started: StepRun[]): Promise<void> {
-  const completed = started
-    .filter((step) => step.outcome.ok && step.canRollBack)
-    .sort((a, b) => b.outcome.stepIndex - a.outcome.stepIndex);
+  const completed = started.filter((step) => step.outcome.ok && step.canRollBack).reverse();
   if (completed.length === 0) return;
   for (const step of completed) await step.rollBack();
   target.log(`rollback completed${target.outcome.rollbackOk ? '' : ' WITH FAILURES'}`);

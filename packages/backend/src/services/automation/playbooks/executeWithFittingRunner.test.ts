@@ -93,3 +93,15 @@ test('a step whose desired state holds is skipped, and what stood before the run
     ['[skipped: already in desired state]', 'BC-C-B'],
   );
 });
+
+test('steps that ran out of their order are undone from the last that ran to the first', async (t) => {
+  const { run } = await prepare(t);
+  const { targets } = await run({
+    steps: [
+      step('touch new/file', { id: 'fill', dependsOn: ['make'], undo: 'rm new/file' }),
+      step('mkdir new', { id: 'make', dependsOn: [], undo: 'rmdir new' }),
+      step('false', { dependsOn: ['fill'] }),
+    ],
+  });
+  assert.equal(targets[0]!.rollbackOk, true);
+});
