@@ -48,7 +48,9 @@ test('a health check asks until the status is right or its time is up, and a fai
   const healthUrl = `http://127.0.0.1:${(service.address() as AddressInfo).port}/it's?a=1&b=2`;
   const { run, trace } = await prepare(t, [], holdClock(t));
   const check = step('', { kind: 'healthCheck', healthUrl, healthTimeoutSeconds: 20 });
-  const { targets } = await run({ steps: [step('true', { undo: 'printf undone > trace' }), check, check] });
+  // The tab also shows what a server logs that an earlier step has started in the background.
+  const logsRequests = step('curl() { echo "GET /"; command curl "$@"; }', { undo: 'printf undone > trace' });
+  const { targets } = await run({ steps: [logsRequests, check, check] });
   assert.deepEqual(
     targets[0]!.steps.map(({ error }) => error),
     [undefined, undefined, 'healthCheck failed: HTTP 500 != 200 after 20s'],

@@ -75,7 +75,9 @@ async function checkHealth(current: StepRun): Promise<void> {
   let status = 0;
   let isHealthy = false;
   while (!isHealthy && Date.now() < deadline) {
-    status = Number((await target.tab.run(probe)).stdoutDelta) || 0;
+    const { stdoutDelta } = await target.tab.run(probe);
+    // A server that an earlier step has left in the background may log the request before it.
+    status = Number(stdoutDelta.trim().split(/\s/).at(-1)) || 0;
     isHealthy = status === expected;
     if (!isHealthy) await target.tab.pause(interval);
   }
