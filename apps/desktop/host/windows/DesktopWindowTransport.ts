@@ -1,7 +1,8 @@
 import type { GatewayTransport } from '@tovrel/backend/services/Gateway/GatewayTransport.ts';
 import type { UiUpdateAction } from '@tovrel/shared/chat/chatView.ts';
 import type { PushChannel, Pushes } from '@tovrel/shared/gateway/pushes.ts';
-import { type RelayShell, TerminalOutputRelay } from './TerminalOutputRelay.ts';
+import type { ShellPage } from '../shell/DesktopShell.ts';
+import { MAX_BACKLOG_CHARS, type RelayShell, TerminalOutputRelay } from './TerminalOutputRelay.ts';
 
 /** Hands the gateway's pushes to every window, the settings with their secrets readable. */
 export class DesktopWindowTransport implements GatewayTransport {
@@ -9,6 +10,8 @@ export class DesktopWindowTransport implements GatewayTransport {
   readonly type = 'desktop';
   readonly #shell: RelayShell;
   readonly #output: TerminalOutputRelay;
+  /** For each page that is behind: the list of tabs that it gets once it has caught up. */
+  readonly #heldTabs = new WeakMap<ShellPage, Pushes['terminal:tabs']>();
 
   constructor(shell: RelayShell) {
     this.#shell = shell;
@@ -20,6 +23,10 @@ export class DesktopWindowTransport implements GatewayTransport {
       this.#output.take(data as Pushes['terminal:data']);
       return;
     }
+    if (channel === 'terminal:tabs') {
+      this.#sendTabs(data as Pushes['terminal:tabs']);
+      return;
+    }
     if (channel === 'terminal:exit') this.#output.flush((data as Pushes['terminal:exit']).terminalId);
     this.#shell.broadcast<PushChannel>(channel, data);
   }
@@ -29,5 +36,26 @@ export class DesktopWindowTransport implements GatewayTransport {
 
   sendUIUpdate(action: UiUpdateAction): void {
     this.#shell.broadcast('agent:ui-update', action);
+  }
+
+  /** Hundreds of restored tabs change faster than a page can take in their lists, of which only the last one counts. */
+  #sendTabs(tabs: Pushes['terminal:tabs']): void {
+    const readers: ShellPage[] = [];
+    for (const { page } of this.#shell.windows()) {
+      if (this.#heldTabs.has(page)) this.#heldTabs.set(page, tabs);
+      else if (page.backlog > MAX_BACKLOG_CHARS) this.#holdTabs(page, tabs);
+      else readers.push(page);
+    }
+    this.#shell.broadcast('terminal:tabs', tabs, readers);
+  }
+
+  #holdTabs(page: ShellPage, tabs: Pushes['terminal:tabs']): void {
+    this.#heldTabs.set(page, tabs);
+    const stopWaiting = page.drained.add(() => {
+      if (page.backlog > MAX_BACKLOG_CHARS / 2) return;
+      stopWaiting();
+      page.send('terminal:tabs', this.#heldTabs.get(page)!);
+      this.#heldTabs.delete(page);
+    });
   }
 }

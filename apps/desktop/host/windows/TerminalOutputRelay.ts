@@ -4,8 +4,8 @@ import type { DesktopShell, ShellPage } from '../shell/DesktopShell.ts';
 
 /** The first chunk of a tab leaves at once, as a key's echo must; those that follow within this time leave as one. */
 const JOIN_MS = 4;
-/** A page with this much unread gets no more output until it has read half of it. */
-const MAX_BACKLOG_CHARS = 1_500_000;
+/** A page with this much unread gets no more output, nor lists of tabs, until it has read half of it. */
+export const MAX_BACKLOG_CHARS = 1_500_000;
 /**
  * What is kept for such a page of each tab. It fills the default scrollback, in which nobody must find a hole; the
  * tab's own buffer is too short for that.
