@@ -2,12 +2,13 @@
 import { spawnSync } from 'node:child_process';
 import { accessSync, constants, readdirSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
 
 /** Machines often install something by themselves soon after their start, and only one installer works at a time. */
 const INSTALLER_WAIT_S = 600;
 const LISTS_WAIT_S = 60;
 
-export const root = join(import.meta.dirname ?? new URL('.', import.meta.url).pathname, '..');
+export const root = join(fileURLToPath(import.meta.url), '../..');
 
 /** A command that fails ends this process too. */
 export function run(command, args) {
