@@ -47,6 +47,11 @@ export class DesktopAppSettingsMigration {
       ),
       this.#rewrite(ui, (stored) => migrateUiSettings(stored, legacy)),
     ];
+    if (secrets.unreadableCount > 0) {
+      this.notices.push(
+        'Some saved passwords or keys cannot be read: credentials.key is not the one that they were saved with. Bring that file back, or enter them anew.',
+      );
+    }
     // Until both stores hold its values, the next start must find it again.
     if (hasLegacy && written.every(Boolean)) this.#backupAndCleanupLegacy(legacyPath, legacy !== undefined);
   }

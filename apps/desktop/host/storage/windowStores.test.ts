@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { DEFAULT_UI_SETTINGS } from '@tovrel/shared/settings/uiSettings.ts';
@@ -76,6 +76,24 @@ test('a settings file whose blocks this version cannot use is kept and told of, 
     ]),
     [[text, 0o600]],
   );
+});
+
+test('saved passwords whose key is gone are told of, and can be read again with it', (t) => {
+  t.mock.method(console, 'warn', () => {});
+  const directory = temporaryDirectory(t);
+  const connections = { ssh: [{ id: 'db', host: 'db', port: 22, username: 'ops', password: 'hunter2' }] };
+  new SettingsService(directory).setSettings({ connections } as never);
+  const key = join(directory, 'credentials.key');
+  renameSync(key, `${key}.away`);
+  const notices = () => {
+    const migration = new DesktopAppSettingsMigration(directory);
+    migration.run();
+    return migration.notices.join();
+  };
+  assert.match(notices(), /^Some saved passwords or keys cannot be read/);
+  renameSync(`${key}.away`, key);
+  assert.equal(notices(), '');
+  assert.equal(new SettingsService(directory).getSettings().connections.ssh[0]?.password, 'hunter2');
 });
 
 test('a settings file that could not be read is never written over', (t) => {

@@ -38,22 +38,25 @@ export class SecretMembers {
     this.#shape = shape;
   }
 
+  /** How many of the stored secrets cannot be read with the key at hand. */
+  get unreadableCount(): number {
+    return [...this.#known.values()].filter(({ plain }) => plain === undefined).length;
+  }
+
   /** The document with its secrets readable. */
   reveal<T>(document: T): T {
     const known = new Map<string, KnownSecret>();
-    let unreadable = 0;
     const revealed = mapSecrets(document, this.#shape, '', (stored, path) => {
       if (typeof stored !== 'string' || stored === '') return stored;
       const plain = this.#protector.reveal(stored);
       // A text that stands there in clear is protected by the next write.
       if (plain !== stored) known.set(path, { stored, plain });
-      if (plain === undefined) unreadable += 1;
       return plain ?? '';
     });
     this.#known = known;
-    if (unreadable > 0) {
+    if (this.unreadableCount > 0) {
       log.warn(
-        `${unreadable} stored credential(s) cannot be read with the key of this data directory. They stay in the file until they get a new value.`,
+        `${this.unreadableCount} stored credential(s) cannot be read with the key of this data directory. They stay in the file until they get a new value.`,
       );
     }
     return revealed;
