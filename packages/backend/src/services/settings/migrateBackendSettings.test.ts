@@ -108,7 +108,7 @@ test('normalising repairs what it cannot use, and a second time changes nothing'
   const broken = {
     recursionLimit: 2.5,
     experimental: { taskFinishGuardEnabled: 'no', firstTurnThinkingModelEnabled: 1 },
-    connections: { ssh: null, winrm: [{ id: 'w', extra: { kept: [1] } }], folders: ['kept'] },
+    connections: { ssh: null, winrm: [null, 'x', { id: 'w', extra: { kept: [1] } }], folders: ['kept'] },
     automation: 'none',
     models: { items: [null, 'x', model('a')], profiles: [7, { id: 'p', reviewModelId: 'a' }], other: 'kept' },
     gateway: {
@@ -124,7 +124,7 @@ test('normalising repairs what it cannot use, and a second time changes nothing'
   };
   const once = migrateBackendSettings(broken);
   assert.deepEqual(once.connections.ssh, []);
-  assert.deepEqual(once.connections.winrm, broken.connections.winrm);
+  assert.deepEqual(once.connections.winrm, [broken.connections.winrm[2]]);
   assert.deepEqual((once.connections as unknown as { folders: unknown }).folders, ['kept']);
   assert.deepEqual(once.automation.scheduledTasks, []);
   assert.deepEqual(once.models.profiles, [{ id: 'p', reviewModelId: 'a' }]);

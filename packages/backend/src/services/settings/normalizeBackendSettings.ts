@@ -54,8 +54,8 @@ export function normalizeBackendSettings(settings: unknown): BackendSettings {
     tools: normalizeTools(document.tools),
     ...activeModelMembers(models),
     models,
-    connections: withLists(document.connections, DEFAULT_BACKEND_SETTINGS.connections),
-    automation: withLists(document.automation, DEFAULT_BACKEND_SETTINGS.automation),
+    connections: withRecords(document.connections, DEFAULT_BACKEND_SETTINGS.connections),
+    automation: withRecords(document.automation, DEFAULT_BACKEND_SETTINGS.automation),
     sessionLogging: withLists(document.sessionLogging, DEFAULT_BACKEND_SETTINGS.sessionLogging),
     cost: normalizeCostSettings(document.cost),
     alerts: normalizeAlertsSettings(document.alerts),
@@ -146,4 +146,12 @@ function withLists<T extends object>(raw: unknown, defaults: object): T {
     ([name, list]) => Array.isArray(list) && !Array.isArray(raw[name]),
   );
   return (missing.length > 0 ? { ...raw, ...Object.fromEntries(missing) } : raw) as T;
+}
+
+/** The same for a block whose lists hold nothing but records. */
+function withRecords<T extends object>(raw: unknown, defaults: object): T {
+  const block = withLists<Record<string, unknown[]>>(raw, defaults);
+  const broken = Object.keys(defaults).filter((name) => !block[name]!.every(isPlainObject));
+  const repaired = Object.fromEntries(broken.map((name) => [name, recordsOf(block[name])]));
+  return (broken.length > 0 ? { ...block, ...repaired } : block) as T;
 }
