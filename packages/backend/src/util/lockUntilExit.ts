@@ -1,4 +1,5 @@
 import { DatabaseSync } from 'node:sqlite';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 
 const SQLITE_BUSY = 5;
 
@@ -16,7 +17,7 @@ export function lockUntilExit(path: string): boolean {
   } catch (error) {
     lock.close();
     if ((error as { errcode?: number }).errcode === SQLITE_BUSY) return false;
-    throw error;
+    throw new Error(`${path} cannot be locked: ${messageOf(error)}`, { cause: error });
   }
   held.push(lock);
   return true;

@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 import { claimInstance } from './claimInstance.ts';
 
 /** A host that says when it has been knocked at, and lives until it is killed. */
@@ -37,4 +38,11 @@ test('a further start ends when a host answers, and one of several takes the pla
   host.kill('SIGKILL');
   const successors = (await Promise.all(starts)).filter((instance) => instance !== undefined);
   assert.equal(successors.length, 1);
+});
+
+test('a lock that the disk has damaged is named', async (t) => {
+  const userDataDir = temporaryDirectory(t);
+  mkdirSync(join(userDataDir, 'instance'));
+  writeFileSync(join(userDataDir, 'instance/lock'), 'damaged '.repeat(100));
+  await assert.rejects(claimInstance(userDataDir), /instance\/lock cannot be locked: file is not a database/);
 });
