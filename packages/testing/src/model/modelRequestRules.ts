@@ -28,11 +28,15 @@ export interface ModelRequestBody {
   [field: string]: unknown;
 }
 
+const TOOL_NAME = /^[\w-]{1,64}$/;
+
 /** Says why a strict provider refuses the request, or nothing when it is sound. */
 export function findRequestFault({ messages, tools = [] }: ModelRequestBody): string | undefined {
   const toolNames = tools.map((tool) => tool.function.name);
   const twice = toolNames.find((name, index) => toolNames.indexOf(name) !== index);
   if (twice !== undefined) return `tools: the name ${twice} is used twice`;
+  const unfit = toolNames.find((name) => !TOOL_NAME.test(name));
+  if (unfit !== undefined) return `tools: no tool can have the name ${unfit}`;
 
   // The results of a turn follow it at once: providers refuse any other message between them.
   let open = new Set<string>();
@@ -51,7 +55,7 @@ export function findRequestFault({ messages, tools = [] }: ModelRequestBody): st
     if (message.role === 'assistant' && !message.tool_calls?.length && !message.content?.length) {
       return `messages[${index}]: an assistant message needs a text or tool calls`;
     }
-    const misnamed = message.tool_calls?.find((call) => !/^[\w-]{1,64}$/.test(call.function.name));
+    const misnamed = message.tool_calls?.find((call) => !TOOL_NAME.test(call.function.name));
     if (misnamed) return `messages[${index}]: no tool can have the name ${misnamed.function.name}`;
     open = new Set(message.tool_calls?.map((call) => call.id));
   }

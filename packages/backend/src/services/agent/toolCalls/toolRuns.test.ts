@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { fileURLToPath } from 'node:url';
 import { type AgentHost, startAgentHost } from '@tovrel/testing/agentHost.ts';
 import type { AnswerPart } from '@tovrel/testing/model/scriptedModel.ts';
 
@@ -88,6 +89,26 @@ test('tools that only read run side by side, and their results keep the order of
   const results = resultsOf(host);
   assert.match(results[0]![1], /"none" not found/);
   assert.match(results[1]![1], /current visible state/);
+});
+
+test('tools run by whatever names servers and plugins give them', async (t) => {
+  const { host, model } = await startAgentHost(t);
+  const { mcpToolService } = host.services;
+  const args = [fileURLToPath(import.meta.resolve('@tovrel/testing/mcpTestServer.ts'))];
+  const mcpServers = { 'My files (büro)': { command: process.execPath, args, enable: true } };
+  writeFileSync(mcpToolService.getConfigPath(), JSON.stringify({ mcpServers }));
+  await mcpToolService.reloadAll();
+  host.agent.setPluginTools([{ name: 'dns.look up', handler: () => '10.0.0.1' }]);
+  model.expect([
+    { call: 'My_files__b_ro___echo', args: { text: 'Hello.' } },
+    { call: 'dns_look_up', args: {} },
+  ]);
+  model.expect('Done.');
+  await host.gateway.dispatchTask(SESSION, 'Call them');
+  assert.deepEqual(
+    resultsOf(host).map(([, text]) => text),
+    ['Hello.', '10.0.0.1'],
+  );
 });
 
 test('a plugin tool runs with whole arguments only, and does not tell secrets when it fails', async (t) => {

@@ -7,7 +7,8 @@ import type OpenAI from 'openai';
 import type { ChatCompletion, ChatCompletionCreateParams } from 'openai/resources/chat/completions';
 import type { z } from 'zod';
 import { abortIfNeeded, createAbortError } from '../../../../util/async/abort.ts';
-import { createFunctionTool, toProviderSchema } from '../functionTool.ts';
+import { dedupeToolsByName } from '../boundTools.ts';
+import { createFunctionTool, toProviderSchema, toToolName } from '../functionTool.ts';
 import { isWebPage, providerError, readAnswerFrames, webPageError } from '../streaming/readAnswerFrames.ts';
 import { ToolCallAssembler, type ToolCallFragment } from '../streaming/toolCallAssembler.ts';
 import { toModelRequestError } from './ModelRequestError.ts';
@@ -87,7 +88,7 @@ export class ChatModel {
 
   /** Streams the answer; whoever stops reading ends the request. */
   async *stream(messages: readonly ChatMessage[], signal?: AbortSignal): AsyncGenerator<ChatMessageChunk> {
-    const toolCalls = new ToolCallAssembler();
+    const toolCalls = new ToolCallAssembler(this.#tools);
     let reasoning: string | undefined;
     try {
       const completions = await this.#completions();
@@ -147,7 +148,7 @@ export class ChatModel {
       const completions = await this.#completions();
       const completion = await completions.create({ ...request, stream: false }, { signal });
       abortIfNeeded(signal);
-      return readCompletion(completion, this.model);
+      return readCompletion(completion, this.model, this.#tools);
     } catch (failure) {
       throw signal?.aborted ? createAbortError() : toModelRequestError(failure, this.#settings.apiKey);
     }
@@ -159,10 +160,19 @@ export class ChatModel {
       ...this.#settings.requestParams,
       model: this.model,
       messages: toProviderMessages(messages, this.model),
-      ...(this.#tools.length > 0 && { tools: this.#tools }),
+      ...(this.#tools.length > 0 && { tools: toProviderTools(this.#tools) }),
       ...(this.#toolChoice && { tool_choice: this.#toolChoice }),
     };
   }
+}
+
+function toProviderTools(tools: readonly FunctionTool[]): FunctionTool[] {
+  return dedupeToolsByName(
+    tools.map((tool) => ({
+      ...tool,
+      function: { ...tool.function, name: toToolName(tool.function.name) },
+    })),
+  );
 }
 
 /** What providers really send: every field may be missing, and some add their own. */
@@ -205,11 +215,15 @@ function readFrame(frame: RawFrame): ChatMessageChunk {
   };
 }
 
-function readCompletion(completion: ChatCompletion, model: string): ChatMessage {
+function readCompletion(
+  completion: ChatCompletion,
+  model: string,
+  tools: readonly FunctionTool[],
+): ChatMessage {
   const choice = completion.choices?.[0];
   // Some gateways report a failure with status 200.
   if (!choice) throw toStatusOkError(completion);
-  const toolCalls = new ToolCallAssembler();
+  const toolCalls = new ToolCallAssembler(tools);
   toolCalls.add((choice.message.tool_calls ?? []).map((call, index) => ({ ...call, index })));
   const calls = finishToolCalls(toolCalls, model, asRecord(choice.message).reasoning_content);
   return {

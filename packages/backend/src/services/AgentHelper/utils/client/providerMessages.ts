@@ -1,9 +1,8 @@
 import type { ChatContent, ChatMessage, ChatToolCall } from '@tovrel/shared/chat/chatMessages.ts';
 import type { ChatCompletionMessageParam } from 'openai/resources/chat/completions';
+import { toToolName } from '../functionTool.ts';
 import { completeToolTurns } from '../messages/toolTurns.ts';
 import { type ProviderTurn, providerTurnOf } from './providerTurn.ts';
-
-const MAX_TOOL_NAME_LENGTH = 64;
 
 const ROLES: Record<string, string> = { human: 'user', ai: 'assistant', system: 'system', tool: 'tool' };
 
@@ -48,11 +47,6 @@ function toProviderContent(content: ChatContent): ChatContent {
     if (typeof part === 'string') return { type: 'text', text: String(part).toWellFormed() };
     return typeof part?.text === 'string' ? { ...part, text: part.text.toWellFormed() } : part;
   });
-}
-
-/** Models also call tools that nobody has, by names that the provider itself then refuses to read back. */
-function toToolName(name: string): string {
-  return name.replaceAll(/[^\w-]/g, '_').slice(0, MAX_TOOL_NAME_LENGTH);
 }
 
 function toProviderToolCalls(calls: readonly ChatToolCall[], turn: ProviderTurn | undefined): object[] {

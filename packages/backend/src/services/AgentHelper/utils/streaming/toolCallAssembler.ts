@@ -1,6 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import type { ChatToolCall, InvalidChatToolCall } from '@tovrel/shared/chat/chatMessages.ts';
+import type { FunctionTool } from '@tovrel/shared/tools/FunctionTool.ts';
 import { isPlainObject } from '@tovrel/shared/util/plainObject.ts';
+import { toToolName } from '../functionTool.ts';
 
 /** A piece of a tool call as one stream frame brings it; a whole call has the same form. */
 export interface ToolCallFragment {
@@ -18,9 +20,14 @@ interface OpenCall {
   extra?: unknown;
 }
 
-/** Joins streamed tool-call fragments into calls. */
+/** Joins streamed tool-call fragments into calls of the tools that were offered. */
 export class ToolCallAssembler {
+  readonly #tools: readonly FunctionTool[];
   readonly #calls: OpenCall[] = [];
+
+  constructor(tools: readonly FunctionTool[]) {
+    this.#tools = tools;
+  }
 
   add(fragments: readonly ToolCallFragment[]): void {
     for (const fragment of fragments) {
@@ -46,7 +53,7 @@ export class ToolCallAssembler {
       // A fragment that says nothing is no call.
       if (!call.name && text.trim() === '') continue;
       // No tool has this name, and the result that says so tells the model of its mistake.
-      const name = call.name || 'unnamed';
+      const name = this.#findOwnName(call.name) || 'unnamed';
       const parsed = parseArguments(text);
       if (parsed) valid.push({ id, name, args: parsed, type: 'tool_call' });
       else invalid.push({ id, name, args: text, error: 'The arguments are not a JSON object.' });
@@ -60,6 +67,11 @@ export class ToolCallAssembler {
   /** What the provider has attached to the finished calls, by their ids. */
   get extras(): [id: string, extra: unknown][] {
     return this.#calls.filter(({ extra }) => extra != null).map(({ id, extra }) => [id, extra]);
+  }
+
+  /** The provider knows a tool by another name when it would not take the tool's own. */
+  #findOwnName(name: string): string {
+    return this.#tools.find((tool) => toToolName(tool.function.name) === name)?.function.name ?? name;
   }
 
   #callOf(fragment: ToolCallFragment): OpenCall {
