@@ -75,7 +75,7 @@ export const TokenManager = {
   /** Labels the older tool results when that frees enough. */
   applyPruneLabels(messages: readonly ChatMessage[]): PruneResult {
     const alreadyTaggedCount = TokenManager.countTaggedMessages(messages);
-    const candidates = findPruneCandidates(messages);
+    const candidates = findPruneCandidates(messages, RECENT_TOOL_MESSAGES_TO_PROTECT);
     const estimatedPrunedTokens = TokenManager.estimateMessages(candidates.map((index) => messages[index]!));
     if (estimatedPrunedTokens <= PRUNE_MINIMUM) {
       return {
@@ -86,19 +86,23 @@ export const TokenManager = {
         changed: false,
       };
     }
-    const labelled = [...messages];
-    for (const index of candidates) {
-      const message = messages[index]!;
-      const additionalKwargs = { ...message.data.additional_kwargs, [PRUNE_FLAG_KEY]: true };
-      labelled[index] = TokenManager.cloneMessageWithPatch(message, { additionalKwargs });
-    }
     return {
-      messages: labelled,
+      messages: label(messages, candidates),
       newlyTaggedCount: candidates.length,
       totalTaggedCount: alreadyTaggedCount + candidates.length,
       estimatedPrunedTokens,
       changed: true,
     };
+  },
+
+  /**
+   * Labels the older half of the tool results that a model still sees, whatever that frees: for a history that a
+   * provider has refused as too long. Nothing when there are none but the newest.
+   */
+  labelOlderHalf(messages: readonly ChatMessage[]): readonly ChatMessage[] | undefined {
+    const candidates = findPruneCandidates(messages, 1);
+    if (candidates.length === 0) return undefined;
+    return label(messages, candidates.slice(Math.floor(candidates.length / 2)));
   },
 
   countTaggedMessages(messages: readonly ChatMessage[]): number {
@@ -132,14 +136,24 @@ function measurePart(part: unknown): number {
   return JSON.stringify(description).length;
 }
 
+function label(messages: readonly ChatMessage[], indexes: readonly number[]): readonly ChatMessage[] {
+  const labelled = [...messages];
+  for (const index of indexes) {
+    const message = messages[index]!;
+    const additionalKwargs = { ...message.data.additional_kwargs, [PRUNE_FLAG_KEY]: true };
+    labelled[index] = TokenManager.cloneMessageWithPatch(message, { additionalKwargs });
+  }
+  return labelled;
+}
+
 /** The unlabelled tool results behind the newest ones, newest first. */
-function findPruneCandidates(messages: readonly ChatMessage[]): number[] {
+function findPruneCandidates(messages: readonly ChatMessage[], protectedCount: number): number[] {
   const start = TokenManager.getPruneWindowStartIndex(messages);
   const candidates: number[] = [];
   let toolMessageCount = 0;
   for (let index = messages.length - 1; index >= start; index--) {
     const message = messages[index]!;
-    if (message.type !== 'tool' || ++toolMessageCount <= RECENT_TOOL_MESSAGES_TO_PROTECT) continue;
+    if (message.type !== 'tool' || ++toolMessageCount <= protectedCount) continue;
     const isProtected = PRUNE_PROTECTED_TOOLS.includes(message.data.name ?? '');
     if (!isProtected && !TokenManager.hasPruneLabel(message)) candidates.push(index);
   }

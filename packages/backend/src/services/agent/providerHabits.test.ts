@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { startAgentHost } from '@tovrel/testing/agentHost.ts';
+import type { ModelRequestBody } from '@tovrel/testing/model/modelRequestRules.ts';
 import type { AnswerPart } from '@tovrel/testing/model/scriptedModel.ts';
 
 const FULL_CONTEXTS = [
@@ -187,4 +188,23 @@ test('what a provider attached to a turn with calls goes back to its model, also
   model.expect('Me too.');
   await host.gateway.dispatchTask('chat', 'And you?');
   assert.deepEqual(sentBack(), [nothing, nothing, nothing]);
+});
+
+test('a run goes on with fewer of its older results when they are too much for the model', async (t) => {
+  const { host, model } = await startAgentHost(t, { settings });
+  const page = 'x'.repeat(30_000);
+  host.agent.setPluginTools([{ name: 'read_page', handler: () => page }]);
+  const error = { message: 'prompt is too long: 209000 tokens > 200000 maximum' };
+  const when = ({ messages }: ModelRequestBody) => JSON.stringify(messages).length > 200_000;
+  for (let refusal = 0; refusal < 20; refusal++) model.expect([{ status: 400, error }], { when });
+  for (let number = 1; number <= 14; number++) model.expect([{ call: 'read_page', args: { number } }]);
+  model.expect('Read.');
+  await host.gateway.dispatchTask('chat', 'Read it all');
+
+  assert.deepEqual(host.eventsOf('chat', 'error'), []);
+  assert.equal(host.storedMessages('chat').at(-1)?.data.content, 'Read.');
+  assert.equal(model.mainRequests.at(-1)!.body.messages.at(-1)!.content, page);
+  const results = host.storedMessages('chat').filter(({ type }) => type === 'tool');
+  assert.deepEqual(new Set(results.map(({ data }) => data.content)), new Set([page]));
+  assert.ok(model.mainRequests.length < 20, 'a refusal frees room for several answers');
 });

@@ -3,6 +3,7 @@ import { type ChatMessage, MESSAGE_ID_KEY, RAW_RESPONSE_KEY } from '@tovrel/shar
 import type { FunctionTool } from '@tovrel/shared/tools/FunctionTool.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
 import { SELF_CORRECTION_INPUT_TAG } from '../../AgentHelper/messageTags.ts';
+import { TokenManager } from '../../AgentHelper/TokenManager.ts';
 import { buildSkillToolDescription } from '../../AgentHelper/tools/skill_tools.ts';
 import { dedupeToolsByName, getEnabledBuiltInTools } from '../../AgentHelper/utils/boundTools.ts';
 import type { ChatModel } from '../../AgentHelper/utils/client/chatModel.ts';
@@ -61,8 +62,6 @@ interface ModelTurn {
   /** The id of the answer, through all attempts to get it. */
   id: string;
   run: AgentRun;
-  /** What the model sees of the history. */
-  view: readonly ChatMessage[];
   tools: FunctionTool[];
   /** The first turn of a run may be the thinking model's. */
   isThinking: boolean;
@@ -72,21 +71,20 @@ interface ModelTurn {
 export async function requestModel(state: AgentState, run: AgentRun): Promise<AgentStateUpdate> {
   const { binding, flags } = run;
   ackQueuedInsertionMessagesInState(run, state.messages);
-  const messages = [...state.messages, ...takeCorrection(run), ...consumeQueuedInsertionMessages(run)];
+  const history = [...state.messages, ...takeCorrection(run), ...consumeQueuedInsertionMessages(run)];
   const passCount = state.modelRequestPassCount + 1;
   if (flags.runtimeThinkingCorrectionEnabled && passCount % SELF_CORRECTION_INTERVAL === 0) {
-    spawnSelfCorrectionAudit(run, messages, passCount);
+    spawnSelfCorrectionAudit(run, history, passCount);
   }
   const turn: ModelTurn = {
     id: randomUUID(),
     run,
-    view: buildDynamicRequestHistory(messages, { modelSupportsImage: binding.readFileSupport.image }),
     tools: await listTools(run),
     isThinking: passCount === 1 && flags.firstTurnThinkingModelEnabled,
   };
   const startedAt = performance.now();
   const model = turn.isThinking ? binding.thinkingModel : binding.model;
-  const answer = await askWithFailover(turn, model);
+  const { answer, messages } = await askWithinContext(turn, model, history);
   const message = finishAnswer(turn, answer);
   run.pendingAnswer = message;
   const modelName = getStreamedResponseModelName(answer.response, answer.rawChunks) ?? model.model;
@@ -129,13 +127,40 @@ async function listTools({ runtime, binding }: AgentRun): Promise<FunctionTool[]
   ]);
 }
 
-async function askWithFailover(turn: ModelTurn, primary: ChatModel): Promise<ModelAnswer> {
+/**
+ * Asks with less of the older tool results, as long as there are any, when the history is too long for the model: a few
+ * long results fill a window before any are old enough to be hidden. Also answers the history as it was accepted.
+ */
+async function askWithinContext(
+  turn: ModelTurn,
+  model: ChatModel,
+  messages: readonly ChatMessage[],
+): Promise<{ answer: ModelAnswer; messages: readonly ChatMessage[] }> {
+  const modelSupportsImage = turn.run.binding.readFileSupport.image;
+  const view = buildDynamicRequestHistory(messages, { modelSupportsImage });
+  try {
+    return { answer: await askWithFailover(turn, model, view), messages };
+  } catch (error) {
+    const shorter = CONTEXT_EXCEEDED.test(errorText(error)) && TokenManager.labelOlderHalf(messages);
+    if (!shorter) throw error;
+    log.info(
+      `The history is too long for the model; hiding older tool results (sessionId=${turn.run.sessionId}).`,
+    );
+    return askWithinContext(turn, model, shorter);
+  }
+}
+
+async function askWithFailover(
+  turn: ModelTurn,
+  primary: ChatModel,
+  view: readonly ChatMessage[],
+): Promise<ModelAnswer> {
   const { binding, runtime } = turn.run;
   const label = turn.isThinking ? binding.thinkingModelName : binding.modelName;
   const chain = buildFailoverChain({ model: primary.model, label }, binding.fallbackModels);
   const askCandidate = (candidate: FailoverCandidate) => {
     const model = candidate.model === primary.model ? primary : switchToFallback(turn, candidate);
-    return ask(turn, model.bindTools(turn.tools));
+    return ask(turn, model.bindTools(turn.tools), view);
   };
   const onAttempt = (attempt: FailoverAttempt) => {
     // The failure of the only candidate is the run's, which is told as such.
@@ -176,7 +201,7 @@ function switchToFallback(
   );
 }
 
-function ask({ id, run, view }: ModelTurn, model: ChatModel): Promise<ModelAnswer> {
+function ask({ id, run }: ModelTurn, model: ChatModel, view: readonly ChatMessage[]): Promise<ModelAnswer> {
   return invokeWithRetryAndSanitizedInput({
     helpers: run.runtime.helpers,
     messages: view,
