@@ -63,6 +63,18 @@ test('skills are files or directories; of one name the first root has it', async
   await assert.rejects(store.readSkillContentByName('Beta'), { message: 'Skill "Beta" not found' });
 });
 
+test('a skill with a dependency tree names the files that lie nearest to it', async (t) => {
+  const { store, primary } = createStore(t);
+  const base = join(primary, 'tool');
+  writeSkill(join(base, 'SKILL.md'), 'tool', 'Do it.');
+  for (let index = 0; index < 300; index++) writeSkill(join(base, 'node_modules', 'a', `${index}.md`), 'a');
+  writeSkill(join(base, 'scripts', 'run.sh'), 'run');
+  const lines = (await store.readSkillContentByName('tool')).content.split('\n');
+  assert.equal(lines[6], `- ${join(base, 'scripts', 'run.sh')}`);
+  assert.equal(lines.at(-1), '(The directory has 101 more files.)');
+  assert.equal(lines.length, 207);
+});
+
 test('an unreadable directory inside a skill costs only what it holds', async (t) => {
   const { store, primary, errors } = createStore(t);
   writeSkill(join(primary, 'tool', 'SKILL.md'), 'tool');

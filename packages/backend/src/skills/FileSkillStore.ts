@@ -8,6 +8,9 @@ import { distinctPaths } from './scanRoots.ts';
 import { NESTED_SKILL_FILE, type SkillLogger, scanSkills } from './scanSkills.ts';
 import { skillTemplate } from './skillTemplate.ts';
 
+/** Names of files that an instruction may bring with it. A whole dependency tree would fill a model's window. */
+const MAX_LISTED_FILES = 200;
+
 export interface FileSkillStoreOptions {
   getScanRoots: () => string[] | Promise<string[]>;
   /** The directory where new skills are written. */
@@ -59,8 +62,7 @@ export class FileSkillStore {
     if (!info) throw new Error(`Skill "${name}" not found`);
     const body = parseSkillText(await readFile(info.filePath, 'utf8')).body.trim();
     if (!info.supportingFiles?.length) return { info, content: body };
-    const files = info.supportingFiles.map((file) => `- ${join(info.baseDir, file)}`).join('\n');
-    const parts = [body, '## Supporting Files', `Skill directory: ${info.baseDir}`, files];
+    const parts = [body, '## Supporting Files', `Skill directory: ${info.baseDir}`, listFiles(info)];
     return { info, content: parts.join('\n\n') };
   }
 
@@ -167,6 +169,14 @@ export class FileSkillStore {
       if (filePath !== undefined) return filePath;
     }
   }
+}
+
+function listFiles({ baseDir, supportingFiles: files = [] }: SkillInfo): string {
+  const format = (listed: readonly string[]) => listed.map((file) => `- ${join(baseDir, file)}`).join('\n');
+  if (files.length <= MAX_LISTED_FILES) return format(files);
+  const depthOf = (file: string) => file.split(sep).length;
+  const nearest = files.toSorted((a, b) => depthOf(a) - depthOf(b)).slice(0, MAX_LISTED_FILES);
+  return `${format(nearest)}\n(The directory has ${files.length - nearest.length} more files.)`;
 }
 
 /** A line break would end the field in the skill file. */
