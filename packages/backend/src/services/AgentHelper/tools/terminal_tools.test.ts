@@ -95,6 +95,15 @@ test('what the terminal has kept of a long output is not called all of it', asyn
   assert.match(await lastPageOf('seq 300'), /total 300 lines\)\n<\/terminal_content>$/);
 });
 
+test('a tab with a long scrollback does not fill the window of a model', async (t) => {
+  const { terminalService } = await openBashTab(t);
+  const { context } = createToolContext(terminalService);
+  await runCommand({ tabIdOrName: 'Local', command: 'seq -f %070.0f 2000' }, context);
+  const screen = await readTerminalTab({ tabIdOrName: 'Local', lines: 9999 }, context);
+  assert.match(screen, /\[truncated \d+ chars\][\s\S]*0{66}2000\n/);
+  assert.ok(screen.length < 34_000, String(screen.length));
+});
+
 test('a stopped run leaves its command running and hears no more of it', async (t) => {
   const { terminalService, tab } = await openBashTab(t);
   const run = new AbortController();

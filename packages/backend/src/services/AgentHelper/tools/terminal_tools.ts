@@ -18,6 +18,7 @@ import {
   tabArgument,
   terminalDisplayName,
 } from './terminal_runtime_guard.ts';
+import { clipToolAnswer } from './toolAnswers.ts';
 import { finishSubTool, reportToolCall } from './toolEvents.ts';
 
 export const execCommandSchema = z.object({
@@ -162,7 +163,7 @@ export async function readTerminalTab(
     [
       formatTerminalStatusHeader(snapshot),
       `The following is the current visible state of the terminal tab "${name}":`,
-      frameTerminalContent(isEmpty ? '(No output available.)' : screen),
+      frameTerminalContent(isEmpty ? '(No output available.)' : clipToolAnswer(screen)),
     ].join('\n'),
   );
 }
