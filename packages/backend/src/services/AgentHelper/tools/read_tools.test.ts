@@ -21,6 +21,8 @@ endstream endobj
 5 0 obj <</Type/Font/Subtype/Type1/BaseFont/Helvetica>> endobj
 trailer <</Root 1 0 R>>
 `;
+/** Long, and without a line end. */
+const manual = pdf(Array(3000).fill('a'.repeat(40)).join(') Tj 0 0 Td ('));
 const png = Buffer.from('89504e470d0a1a0a0000000d', 'hex');
 const lines = (count: number, line: string) => Array(count).fill(line).join('\n');
 
@@ -46,6 +48,8 @@ test('a file is shown by its kind, in windows of lines', async (t) => {
     [Buffer.from('\uFEFFtext', 'utf16le'), {}, /^Cannot read binary file: file$/],
     [Buffer.from('caf\xe9', 'latin1'), {}, /^<file>\n00001\| caf\uFFFD\n/],
     [pdf('Hello paper'), {}, /^Hello paper$/],
+    [manual, {}, /^<file>\n00001\| a{1000}\n[\s\S]*\(Output truncated .* beyond line 51\)/],
+    [manual, { offset: 119 }, /^<file>\n00120\| a{1000}\n\n\(End of file - total 120 lines\)/],
     [pdf(''), {}, /^No extractable text found in PDF: file$/],
     [png, {}, /^Current model does not support image input\.$/],
   ];

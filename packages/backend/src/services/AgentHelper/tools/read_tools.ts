@@ -6,7 +6,7 @@ import { abortIfNeeded, isAbortError } from '../../../util/async/abort.ts';
 import { detectFileKind, isBinaryFile, isImageFile, readImageFile } from '../../../util/disk/fileKinds.ts';
 import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
 import type { ReadFileSupport } from '../utils/client/modelConfig.ts';
-import { DEFAULT_WINDOW_LINES, toLineNumber } from './files/LineWindow.ts';
+import { DEFAULT_WINDOW_LINES, toLineNumber, WINDOW_MAX_BYTES } from './files/LineWindow.ts';
 import { readTextWindow } from './files/readTextWindow.ts';
 import { checkFilesystemForTool, resolveTerminalForTool, tabArgument } from './terminal_runtime_guard.ts';
 
@@ -15,6 +15,8 @@ const CHUNK_BYTES = 1024 * 1024;
 const MAX_WHOLE_FILE_BYTES = 100 * 1024 * 1024;
 /** Otherwise every slightly damaged PDF writes warnings to the console. */
 const PDF_ERRORS_ONLY = 0;
+/** Some PDFs have no line ends, and a window shows only the beginning of a very long line. */
+const PDF_LINE = /.{1000}(?=.)/gu;
 /** Files of the kernel report no size and end where reading them ends. */
 const UNKNOWN_SIZE = Number.MAX_SAFE_INTEGER;
 
@@ -106,21 +108,25 @@ async function readFoundFile(
 ): Promise<ReadFileToolResult> {
   const { filePath } = source;
   const head = await readChunk(source, 0);
+  const offset = Math.max(0, toLineNumber(args.offset, 0));
+  const limit = Math.max(0, toLineNumber(args.limit, DEFAULT_WINDOW_LINES));
   switch (detectFileKind(filePath, head)) {
-    case 'pdf':
-      return { resultText: await readPdfFile(await readWhole(source), source) };
+    case 'pdf': {
+      const text = await readPdfFile(await readWhole(source), source);
+      // A whole manual would fill a model's window.
+      if (Buffer.byteLength(text) <= WINDOW_MAX_BYTES) return { resultText: text };
+      const lines = text.replaceAll(PDF_LINE, '$&\n');
+      return { resultText: await readTextWindow([Buffer.from(lines)], offset, limit) };
+    }
     case 'image':
       // A provider that refuses it would refuse every later request of the conversation too.
       if (!isImageFile(head))
         throw new Error(`File is not a PNG, JPEG, GIF or WEBP image, whatever its name says: ${filePath}`);
       if (!readFileSupport.image) throw new Error('Current model does not support image input.');
       return createImageResult(await readWhole(source), filePath);
-    default: {
+    default:
       if (isBinaryFile(filePath, head)) throw new Error(`Cannot read binary file: ${filePath}`);
-      const offset = Math.max(0, toLineNumber(args.offset, 0));
-      const limit = Math.max(0, toLineNumber(args.limit, DEFAULT_WINDOW_LINES));
       return { resultText: await readTextWindow(chunksFrom(source, head), offset, limit) };
-    }
   }
 }
 

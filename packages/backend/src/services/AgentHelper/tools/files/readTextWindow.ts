@@ -9,7 +9,7 @@ const KEPT_LINE_BYTES = 8 * 1024;
  * and it reads no further than it must.
  */
 export async function readTextWindow(
-  chunks: AsyncIterable<Uint8Array>,
+  chunks: AsyncIterable<Uint8Array> | Iterable<Uint8Array>,
   offset: number,
   limit: number,
 ): Promise<string> {
