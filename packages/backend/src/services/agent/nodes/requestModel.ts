@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { type ChatMessage, MESSAGE_ID_KEY, RAW_RESPONSE_KEY } from '@tovrel/shared/chat/chatMessages.ts';
 import type { FunctionTool } from '@tovrel/shared/tools/FunctionTool.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { SELF_CORRECTION_INPUT_TAG } from '../../AgentHelper/messageTags.ts';
 import { TokenManager } from '../../AgentHelper/TokenManager.ts';
 import { buildSkillToolDescription } from '../../AgentHelper/tools/skill_tools.ts';
@@ -21,7 +22,10 @@ import {
 } from '../../AgentHelper/utils/client/modelRetry.ts';
 import { invokeWithRetryAndSanitizedInput } from '../../AgentHelper/utils/client/sanitizedModelCall.ts';
 import { markEphemeral } from '../../AgentHelper/utils/messages/ephemeralMessages.ts';
-import { buildDynamicRequestHistory } from '../../AgentHelper/utils/messages/requestHistory.ts';
+import {
+  buildDynamicRequestHistory,
+  sanitizeModelInputMessages,
+} from '../../AgentHelper/utils/messages/requestHistory.ts';
 import { describeStreamedResponseFinish } from '../../AgentHelper/utils/streaming/finishReasons.ts';
 import {
   extractStreamedResponseUsage,
@@ -57,6 +61,12 @@ const SELF_CORRECTION_INTERVAL = 8;
 const CONTEXT_EXCEEDED =
   /context[_ ](length|size|window|limit)|maximum (context|prompt)|model token limit|too many tokens|(prompt|input) is too long|input length|reduce the length|token count .* exceeds/;
 
+/** With which providers refuse a request for what is in it; 404 when none of a model's hosts takes pictures. */
+const REFUSED_CONTENT_STATUSES = [400, 404, 413, 415, 422];
+
+/** Without it the model would describe what it has not seen. */
+const IMAGES_REFUSED = 'You cannot see the images of this chat: your provider has refused them.';
+
 /** One turn of the model. */
 interface ModelTurn {
   /** The id of the answer, through all attempts to get it. */
@@ -84,7 +94,7 @@ export async function requestModel(state: AgentState, run: AgentRun): Promise<Ag
   };
   const startedAt = performance.now();
   const model = turn.isThinking ? binding.thinkingModel : binding.model;
-  const { answer, messages } = await askWithinContext(turn, model, history);
+  const { answer, messages } = await askUntilAccepted(turn, model, history);
   const message = finishAnswer(turn, answer);
   run.pendingAnswer = message;
   const modelName = getStreamedResponseModelName(answer.response, answer.rawChunks) ?? model.model;
@@ -128,26 +138,43 @@ async function listTools({ runtime, binding }: AgentRun): Promise<FunctionTool[]
 }
 
 /**
- * Asks with less of the older tool results, as long as there are any, when the history is too long for the model: a few
- * long results fill a window before any are old enough to be hidden. Also answers the history as it was accepted.
+ * Asks anew without what the provider may have refused, since it would refuse every later request of the chat for it:
+ * pictures, or older tool results when the history is too long. A few long ones fill a window before any are old enough
+ * to be hidden. Also answers the history as it was accepted.
  */
-async function askWithinContext(
+async function askUntilAccepted(
   turn: ModelTurn,
   model: ChatModel,
   messages: readonly ChatMessage[],
 ): Promise<{ answer: ModelAnswer; messages: readonly ChatMessage[] }> {
-  const modelSupportsImage = turn.run.binding.readFileSupport.image;
-  const view = buildDynamicRequestHistory(messages, { modelSupportsImage });
+  const { id, run } = turn;
+  const { binding, sessionId } = run;
+  const view = buildDynamicRequestHistory(messages, { modelSupportsImage: binding.readFileSupport.image });
   try {
     return { answer: await askWithFailover(turn, model, view), messages };
   } catch (error) {
-    const shorter = CONTEXT_EXCEEDED.test(errorText(error)) && TokenManager.labelOlderHalf(messages);
-    if (!shorter) throw error;
-    log.info(
-      `The history is too long for the model; hiding older tool results (sessionId=${turn.run.sessionId}).`,
-    );
-    return askWithinContext(turn, model, shorter);
+    if (CONTEXT_EXCEEDED.test(errorText(error))) {
+      const shorter = TokenManager.labelOlderHalf(messages);
+      if (!shorter) throw error;
+      log.info(`The history is too long for the model; hiding older tool results (sessionId=${sessionId}).`);
+      return askUntilAccepted(turn, model, shorter);
+    }
+    const hasImages = sanitizeModelInputMessages(view, { modelSupportsImage: false }) !== view;
+    if (!hasImages || !isRefusedContent(error)) throw error;
+    run.publish({
+      type: 'alert',
+      messageId: `images-refused-${id}`,
+      message: `The model may not take the images of this chat, so it is asked without them: ${messageOf(error)}`,
+      level: 'warning',
+    });
+    binding.readFileSupport = { image: false };
+    const notice = createHumanMessage(IMAGES_REFUSED, { input_kind: 'images_refused' });
+    return askUntilAccepted(turn, model, [...messages, notice]);
   }
+}
+
+function isRefusedContent(error: unknown): boolean {
+  return error instanceof ModelRequestError && REFUSED_CONTENT_STATUSES.includes(error.status ?? 0);
 }
 
 async function askWithFailover(

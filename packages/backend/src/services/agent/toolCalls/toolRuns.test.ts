@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { fileURLToPath } from 'node:url';
 import { type AgentHost, startAgentHost } from '@tovrel/testing/agentHost.ts';
+import type { ModelRequestBody } from '@tovrel/testing/model/modelRequestRules.ts';
 import type { AnswerPart } from '@tovrel/testing/model/scriptedModel.ts';
 
 const SESSION = 'chat';
@@ -75,6 +76,28 @@ test('a picture that the model opens is shown to it', async (t) => {
     ['tool', 'assistant', 'user'],
   );
   assert.match(JSON.stringify(messages.at(-1)), new RegExp(PIXEL.toString('base64').slice(0, 20)));
+});
+
+test('a chat goes on without a picture that the provider refuses', async (t) => {
+  const { host, model, directory } = await startAgentHost(t);
+  const tabIdOrName = await host.openTab(directory);
+  writeFileSync(join(directory, 'pixel.png'), PIXEL);
+  const error = { message: 'messages[3]: unknown variant `image_url`, expected `text`' };
+  const when = ({ messages }: ModelRequestBody) => JSON.stringify(messages).includes('"image_url"');
+  for (let refusal = 0; refusal < 9; refusal++) model.expect([{ status: 400, error }], { when });
+  const open = { call: 'read_file', args: { tabIdOrName, filePath: 'pixel.png' } };
+  model.expect([open]).expect([open]).expect('I cannot see it.').expect('Two.');
+  await host.gateway.dispatchTask(SESSION, 'What is in it?');
+  assert.match(resultsOf(host)[1]![1], /^Current model does not support image input/);
+  const notices = host
+    .storedMessages(SESSION)
+    .filter(({ data }) => /cannot see the images/.test(String(data.content)));
+  assert.equal(notices.length, 1);
+  const [alert, ...others] = host.eventsOf(SESSION, 'alert');
+  assert.match(alert!.message, /asked without them: 400 .*unknown variant/);
+  assert.deepEqual(others, []);
+  await host.gateway.dispatchTask(SESSION, 'Then what is 1 + 1?');
+  assert.deepEqual(host.eventsOf(SESSION, 'error'), []);
 });
 
 test('tools that only read run side by side, and their results keep the order of the calls', async (t) => {
