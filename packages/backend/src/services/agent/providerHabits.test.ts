@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { startAgentHost } from '@tovrel/testing/agentHost.ts';
 import type { ModelRequestBody } from '@tovrel/testing/model/modelRequestRules.ts';
-import type { AnswerPart } from '@tovrel/testing/model/scriptedModel.ts';
+import type { AnswerPart, ScriptedModel } from '@tovrel/testing/model/scriptedModel.ts';
 
 const FULL_CONTEXTS = [
   'The input token count (131000) exceeds the maximum number of tokens allowed',
@@ -15,6 +15,12 @@ const FULL_CONTEXTS = [
   'Please reduce the length of the messages or completion.',
 ];
 const settings = { experimental: { taskFinishGuardEnabled: false } };
+/** Has the model refuse what is longer than it says, whatever the settings say. */
+function limitContext(model: ScriptedModel, characters: number): void {
+  const error = { message: 'prompt is too long: 209000 tokens > 200000 maximum' };
+  const when = ({ messages }: ModelRequestBody) => JSON.stringify(messages).length > characters;
+  for (let refusal = 0; refusal < 20; refusal++) model.expect([{ status: 400, error }], { when });
+}
 const fragment = (call: object): AnswerPart => ({ delta: { tool_calls: [call] } });
 const event = (choice: object) => `data: ${JSON.stringify({ choices: [choice] })}\n\n`;
 
@@ -62,6 +68,10 @@ test('an answer counts only when its stream has ended well', { concurrency: true
         },
       ],
       /exceeds the available context size \(set "maxTokens" of "main"/,
+    ],
+    'too fast': [
+      [{ status: 429, error: { message: 'Too many tokens, please wait' } }],
+      /^429 Too many tokens, please wait$/,
     ],
     'a web page': [
       [{ status: 200, page: '<!doctype html>\n<title>Models</title>\n' }],
@@ -194,9 +204,7 @@ test('a run goes on with fewer of its older results when they are too much for t
   const { host, model } = await startAgentHost(t, { settings });
   const page = 'x'.repeat(30_000);
   host.agent.setPluginTools([{ name: 'read_page', handler: () => page }]);
-  const error = { message: 'prompt is too long: 209000 tokens > 200000 maximum' };
-  const when = ({ messages }: ModelRequestBody) => JSON.stringify(messages).length > 200_000;
-  for (let refusal = 0; refusal < 20; refusal++) model.expect([{ status: 400, error }], { when });
+  limitContext(model, 200_000);
   for (let number = 1; number <= 14; number++) model.expect([{ call: 'read_page', args: { number } }]);
   model.expect('Read.');
   await host.gateway.dispatchTask('chat', 'Read it all');
@@ -207,4 +215,16 @@ test('a run goes on with fewer of its older results when they are too much for t
   const results = host.storedMessages('chat').filter(({ type }) => type === 'tool');
   assert.deepEqual(new Set(results.map(({ data }) => data.content)), new Set([page]));
   assert.ok(model.mainRequests.length < 20, 'a refusal frees room for several answers');
+});
+
+test('a chat whose model has a smaller window than the settings say is summed up', async (t) => {
+  const { host, model } = await startAgentHost(t, { settings });
+  limitContext(model, 200_000);
+  for (let round = 1; round <= 5; round++) {
+    model.expect(`Answer ${round}.`);
+    await host.gateway.dispatchTask('chat', `Log ${round}: ${'x'.repeat(60_000)}`);
+  }
+  assert.deepEqual(host.eventsOf('chat', 'error'), []);
+  const seen = JSON.stringify(model.mainRequests.at(-1)!.body.messages);
+  assert.ok(seen.includes('SUM') && seen.includes('Log 4') && !seen.includes('Log 1'));
 });

@@ -37,6 +37,7 @@ import {
   isEmptyMalformedToolCallFinish,
 } from '../../AgentHelper/utils/streaming/streamedResponse.ts';
 import { extractUsageTokenBreakdown } from '../../history/agentRunLedger.ts';
+import { tryCompactHistory } from '../compaction/historyCompaction.ts';
 import type { AgentRun } from '../run/AgentRun.ts';
 import type { AgentState, AgentStateUpdate } from '../run/AgentState.ts';
 import {
@@ -139,8 +140,8 @@ async function listTools({ runtime, binding }: AgentRun): Promise<FunctionTool[]
 
 /**
  * Asks anew without what the provider may have refused, since it would refuse every later request of the chat for it:
- * pictures, or older tool results when the history is too long. A few long ones fill a window before any are old enough
- * to be hidden. Also answers the history as it was accepted.
+ * pictures, or older messages when the history is too long. That can be before anything counts as old, as with a few long
+ * tool results, and before the limit in the settings is reached. Also answers the history as it was accepted.
  */
 async function askUntilAccepted(
   turn: ModelTurn,
@@ -153,10 +154,11 @@ async function askUntilAccepted(
   try {
     return { answer: await askWithFailover(turn, model, view), messages };
   } catch (error) {
-    if (CONTEXT_EXCEEDED.test(errorText(error))) {
-      const shorter = TokenManager.labelOlderHalf(messages);
-      if (!shorter) throw error;
-      log.info(`The history is too long for the model; hiding older tool results (sessionId=${sessionId}).`);
+    if (isTooLong(error)) {
+      log.info(`The history is too long for the model; shortening what it sees (sessionId=${sessionId}).`);
+      const shorter =
+        TokenManager.labelOlderHalf(messages) ?? (await tryCompactHistory(run, messages)).messages;
+      if (shorter === messages) throw error;
       return askUntilAccepted(turn, model, shorter);
     }
     const hasImages = sanitizeModelInputMessages(view, { modelSupportsImage: false }) !== view;
@@ -171,6 +173,13 @@ async function askUntilAccepted(
     const notice = createHumanMessage(IMAGES_REFUSED, { input_kind: 'images_refused' });
     return askUntilAccepted(turn, model, [...messages, notice]);
   }
+}
+
+/** Too many tokens within a minute, which is a 429, say nothing about the window. */
+function isTooLong(error: unknown): boolean {
+  return (
+    error instanceof ModelRequestError && error.status !== 429 && CONTEXT_EXCEEDED.test(errorText(error))
+  );
 }
 
 function isRefusedContent(error: unknown): boolean {
@@ -204,7 +213,7 @@ function explainRefusal(error: unknown, modelName: string, advice: ModelAdvice):
   if (!(error instanceof ModelRequestError)) return error;
   const advise = (text: string) => new ModelRequestError(`${error.message} (${text})`, error);
   if (error.status === 401) return advise(advice.correctKey(modelName));
-  return CONTEXT_EXCEEDED.test(errorText(error)) ? advise(advice.correctWindow(modelName)) : error;
+  return isTooLong(error) ? advise(advice.correctWindow(modelName)) : error;
 }
 
 /** Only the entry's own parameters go with it: those of the profile were chosen for its own models. */
