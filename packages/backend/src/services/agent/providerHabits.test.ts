@@ -228,3 +228,15 @@ test('a chat whose model has a smaller window than the settings say is summed up
   const seen = JSON.stringify(model.mainRequests.at(-1)!.body.messages);
   assert.ok(seen.includes('SUM') && seen.includes('Log 4') && !seen.includes('Log 1'));
 });
+
+test('a model that takes no temperature but its own is asked without one, and refuses that once', async (t) => {
+  const { host, model } = await startAgentHost(t, { settings });
+  const error = { message: "Unsupported value: 'temperature' does not support 0.7 with this model." };
+  const when = ({ temperature }: ModelRequestBody) => temperature !== undefined;
+  for (let refusal = 0; refusal < 9; refusal++) model.expect([{ status: 400, error }], { when });
+  model.expect('Hello.').expect('Yes.');
+  await host.gateway.dispatchTask('chat', 'Hello?');
+  await host.gateway.dispatchTask('chat', 'Are you there?');
+  assert.deepEqual(host.eventsOf('chat', 'error'), []);
+  assert.equal(model.mainRequests.length, 3);
+});

@@ -4,6 +4,7 @@ import { DEFAULT_OPENAI_BASE_URL } from '@tovrel/shared/settings/settingsDefault
 import type { FunctionTool } from '@tovrel/shared/tools/FunctionTool.ts';
 import { asRecord } from '@tovrel/shared/util/plainObject.ts';
 import type OpenAI from 'openai';
+import { APIError } from 'openai/core/error';
 import type { ChatCompletion, ChatCompletionCreateParams } from 'openai/resources/chat/completions';
 import type { z } from 'zod';
 import { abortIfNeeded, createAbortError } from '../../../../util/async/abort.ts';
@@ -48,9 +49,13 @@ export interface StructuredQuestion<T> {
   method: 'json_schema' | 'function_calling';
 }
 
+/** The models that have refused a temperature, by their names and addresses. */
+const withOwnTemperature = new Set<string>();
+
 /**
- * A client for one model of an OpenAI-compatible endpoint. It never retries by itself. Every failure of a request
- * is a `ModelRequestError`, and every request that its signal ended fails with "AbortError".
+ * A client for one model of an OpenAI-compatible endpoint. It retries nothing by itself but a request that was refused
+ * for its temperature. Every failure of a request is a `ModelRequestError`, and every request that its signal ended
+ * fails with "AbortError".
  */
 export class ChatModel {
   readonly model: string;
@@ -92,12 +97,11 @@ export class ChatModel {
     let reasoning: string | undefined;
     try {
       const completions = await this.#completions();
-      const { body } = await completions
-        .create(
-          { ...this.#buildRequest(messages), stream: true, stream_options: { include_usage: true } },
-          { signal },
-        )
-        .asResponse();
+      const { body } = await this.#send(this.#buildRequest(messages), (request) =>
+        completions
+          .create({ ...request, stream: true, stream_options: { include_usage: true } }, { signal })
+          .asResponse(),
+      );
       if (!body) throw new Error('Model stream ended without a usable response.');
       for await (const frame of readAnswerFrames(body) as AsyncIterable<RawFrame>) {
         abortIfNeeded(signal);
@@ -146,11 +150,31 @@ export class ChatModel {
   async #complete(request: ChatCompletionCreateParams, signal?: AbortSignal): Promise<ChatMessage> {
     try {
       const completions = await this.#completions();
-      const completion = await completions.create({ ...request, stream: false }, { signal });
+      const completion = await this.#send(request, (accepted) =>
+        completions.create({ ...accepted, stream: false }, { signal }),
+      );
       abortIfNeeded(signal);
       return readCompletion(completion, this.model, this.#tools);
     } catch (failure) {
       throw signal?.aborted ? createAbortError() : toModelRequestError(failure, this.#settings.apiKey);
+    }
+  }
+
+  /** Many models that reason take no temperature but their own, and are asked once more without one. */
+  async #send<T>(
+    request: ChatCompletionCreateParams,
+    send: (request: ChatCompletionCreateParams) => PromiseLike<T>,
+  ): Promise<T> {
+    const { temperature, ...rest } = request;
+    const name = `${this.model} ${this.#settings.baseUrl}`;
+    if (withOwnTemperature.has(name)) return send(rest);
+    try {
+      return await send(request);
+    } catch (error) {
+      if (!(error instanceof APIError) || error.status !== 400 || !/temperature/i.test(error.message))
+        throw error;
+      withOwnTemperature.add(name);
+      return send(rest);
     }
   }
 
