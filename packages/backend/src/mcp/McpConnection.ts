@@ -23,6 +23,9 @@ export interface McpTool {
 /** How much of a starting server's last words an error shows. */
 const STDERR_TAIL_CHARS = 4000;
 
+/** How long a tool may work without a sign of progress. Builds and scans take minutes, and the user can stop the run. */
+const SILENCE_LIMIT_MS = 10 * 60_000;
+
 /** One connection to one MCP server. It is opened once, and whoever opened it closes it. */
 export class McpConnection {
   tools: McpTool[] = [];
@@ -111,7 +114,12 @@ export class McpConnection {
         // What the model sent goes out as it is: the server knows best what to say about it.
         const params = { name, arguments: args as Record<string, unknown> };
         try {
-          const options = { signal, onprogress: () => {}, resetTimeoutOnProgress: true };
+          const options = {
+            signal,
+            timeout: SILENCE_LIMIT_MS,
+            onprogress: () => {},
+            resetTimeoutOnProgress: true,
+          };
           return toAnswer((await this.#client.callTool(params, undefined, options)) as CallToolResult);
         } catch (error) {
           abortIfNeeded(signal);

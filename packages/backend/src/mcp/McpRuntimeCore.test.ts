@@ -6,6 +6,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { setImmediate } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { SSEServerTransport } from '@modelcontextprotocol/sdk/server/sse.js';
 import { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/streamableHttp.js';
@@ -279,4 +280,21 @@ test('programs are found in the usual places, after those of the host', () => {
     'win32',
   );
   assert.deepEqual(windows, { PATH: 'c:\\tools;D:\\x', Path: 'c:\\tools;D:\\x' });
+});
+
+test('a tool may work for minutes, though not for ever', async (t) => {
+  const { runtime } = createRuntime(t, { test: { ...program, enable: true } });
+  await runtime.reloadAll();
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  let failure: unknown;
+  const call = runtime.invokeTool('test__wait', {}).catch((error) => {
+    failure = error;
+  });
+  t.mock.timers.tick(9 * 60_000);
+  await setImmediate();
+  assert.equal(failure, undefined);
+  t.mock.timers.tick(60_000);
+  await call;
+  assert.match(String(failure), /timed out/);
+  t.mock.timers.reset();
 });
