@@ -116,6 +116,32 @@ for (const [source, target] of [
   });
 }
 
+test('a target that knows no letter case is not given two names that it takes for one', async (t) => {
+  const { from, to } = makePlaces(t, { 'd/x.h': 'lower', 'd/X.h': 'upper' }, { 'd/': '' });
+  const before = readTree(from);
+  const paths = Object.keys(before).map((name) => join(from, name));
+  const fold = (value: unknown) =>
+    typeof value === 'string' && value.startsWith(to) ? to + value.slice(to.length).toLowerCase() : value;
+  for (const method of [
+    'statFile',
+    'createFile',
+    'createDirectory',
+    'uploadFileFromLocalPath',
+    'renamePath',
+    'deletePath',
+  ] as const) {
+    const original = tabs.terminals[method];
+    t.mock.method(tabs.terminals, method, (...args: unknown[]) =>
+      Reflect.apply(original, tabs.terminals, args.map(fold)),
+    );
+  }
+  for (const sources of [paths.slice(0, 1), paths.slice(1)]) {
+    const move = files.transferEntries('local', sources, 'local', to, { ...overwrite, mode: 'move' });
+    await assert.rejects(move, /cannot hold both/);
+    assert.deepEqual([readTree(from), readTree(to)], [before, { 'd/': '' }]);
+  }
+});
+
 test('a copy that finds no room leaves the old content, also under the longest name', {
   skip: process.platform !== 'linux',
 }, async (t) => {

@@ -3,6 +3,7 @@ import { isSameOrDescendantPath, joinPathForOs, normalizePathForCompare, pathsEq
 import type { TransferSide } from '../transferSides.ts';
 import { namesToTry } from './conflictNames.ts';
 import { createEntryFinder } from './listEntries.ts';
+import { refuseToMergeNames } from './refuseToMergeNames.ts';
 import { buildTransferNode, type ScanOptions } from './scanTree.ts';
 import {
   refuseToMoveOntoSources,
@@ -48,6 +49,7 @@ export async function planTransfer(
     plan.omittedPaths = plan.omittedPaths.concat(omittedPaths);
   }
   if (isShared && strategy === 'overwrite') refuseToReplaceSources(plan.roots, targetDirectory, compareOs);
+  await refuseToMergeNames(plan.roots, options);
   await refuseToRemoveSources(plan.roots, options);
   if (mode === 'move') await refuseToMoveOntoSources(plan.roots, options);
   return plan;
