@@ -16,6 +16,7 @@ import { after, type TestContext, test } from 'node:test';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { startSshServer } from '@tovrel/testing/network/sshServer.ts';
 import { openSshTab } from '@tovrel/testing/network/sshTab.ts';
+import { startTcpRelay } from '@tovrel/testing/network/tcpRelay.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 import { SSHBackend } from '../SSHBackend.ts';
 
@@ -85,6 +86,22 @@ test('a server that hangs over one directory, as over a dead mount, serves the o
   await assert.rejects(listing, /The server did not answer/);
   t.mock.timers.reset();
   assert.ok((await backend.listDirectory(tab.id, home)).length > 0);
+});
+
+test('each request that a lost line leaves open fails with its own path alone', async (t) => {
+  const relay = await startTcpRelay(server.port);
+  t.after(() => relay.close());
+  const tab = await openSshTab(t, backend, server, { port: relay.port });
+  await tab.until(/SFTP channel ready/);
+  relay.stall();
+  const names = ['/a', '/b', '/c'];
+  const requests = names.map((name) => backend.statFile(tab.id, name).catch(({ message }) => message));
+  await nextTurn();
+  relay.cut();
+  assert.deepEqual(
+    await Promise.all(requests),
+    names.map((name) => `No response from server: ${name}`),
+  );
 });
 
 test('a pipe and a device are not read, which would hold up every other request or never end', async (t) => {

@@ -20,13 +20,12 @@ const LISTING_REQUESTS_AT_ONCE = 8;
 
 type Done<T> = (error: Error | null | undefined, result: T) => void;
 
-/** Servers say what went wrong, but not with which path. */
+/** Servers say what went wrong, but not with which path. A lost connection fails all requests with one error. */
 function request<T>(start: (done: Done<T>) => void, path?: string): Promise<T> {
   return new Promise((resolve, reject) => {
     start((error, result) => {
       if (!error) return resolve(result);
-      if (path !== undefined) error.message += `: ${path}`;
-      reject(error);
+      reject(path === undefined ? error : Object.assign(new Error(`${error.message}: ${path}`), error));
     });
   });
 }
@@ -83,7 +82,7 @@ export function sftpWrite(
   );
   return writing.catch((error) => {
     // All that servers say of a full disk.
-    if (error.code === STATUS_FAILURE) error.message = 'The server could not write; its disk may be full.';
+    if (error.code === STATUS_FAILURE) error.message = 'The server could not write; its disk may be full';
     throw error;
   });
 }
