@@ -79,6 +79,8 @@ export interface FileTransferTaskSnapshot {
   /** A sentence for the user. */
   message: string;
   errorMessage: string | null;
+  /** A sentence about entries that a successful transfer had to leave out. */
+  notice?: string;
   cancelRequested: boolean;
   createdAt: number;
   updatedAt: number;

@@ -123,6 +123,13 @@ test('the end of a transfer neither moves the user nor empties a newer clipboard
   );
 });
 
+test('the end of a transfer says what was left out', async (t) => {
+  const { browser, end } = await openPanel(t);
+  const places = { sourcePaths: ['/x/d'], targetDirPath: '/srv' };
+  await end({ ...places, mode: 'copy', transferredFiles: 2, notice: 'Left out a link.' });
+  assert.equal(browser.state.statusMessage, '2 item(s) copied. Left out a link.');
+});
+
 test('what a transfer did before it failed is shown beside its message, and a half-typed path stays', async (t) => {
   const { browser, list, end } = await openPanel(t);
   list.mock.mockImplementation(async () => listing('/home', ['a', 'b', 'c', 'new']));

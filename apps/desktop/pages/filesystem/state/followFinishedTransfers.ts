@@ -25,8 +25,10 @@ function announce(store: AppStore, listings: TabListings, task: FileTransferTask
   const { status, mode, targetTerminalId: target } = task;
   if (status === 'cancelled') listings.updateTabState(target, { statusMessage: t.transferCancelled });
   if (status === 'error') listings.showFailure(target, task.errorMessage || task.message || t.transferFailed);
-  if (status === 'success')
-    listings.showStatus(target, (mode === 'move' ? t.filesMoved : t.filesCopied)(task.transferredFiles));
+  if (status === 'success') {
+    const done = (mode === 'move' ? t.filesMoved : t.filesCopied)(task.transferredFiles);
+    listings.showStatus(target, task.notice ? `${done} ${task.notice}` : done);
+  }
 
   // What was done before a cancel or a failure stays done.
   const keepsMessages = status !== 'success';

@@ -126,6 +126,7 @@ describe('FileTransferService', () => {
       'one success: Copied 1 file. Left out a link.',
     ]);
     assert.deepEqual(settled, [transfers.getTransfer('one')]);
+    assert.equal(settled[0]?.notice, 'Left out a link.');
   });
 
   test('runs two at a time, and a cancelled one makes room for the next', async () => {

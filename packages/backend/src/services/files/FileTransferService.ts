@@ -167,7 +167,7 @@ export class FileTransferService {
           onProgress: (progress) => this.#showProgress(task, progress),
         },
       );
-      const { totalBytes, transferredFiles, totalFiles } = result;
+      const { totalBytes, transferredFiles, totalFiles, notice } = result;
       this.#settleTask(task, {
         status: 'success',
         bytesDone: totalBytes,
@@ -176,6 +176,7 @@ export class FileTransferService {
         totalFiles,
         percent: 100,
         message: describeSuccess(result),
+        ...(notice && { notice }),
       });
     } catch (error) {
       if (task.controller.signal.aborted || isFileSystemTransferCancelledError(error)) {
