@@ -110,14 +110,7 @@ export class FileSystemService {
     content: string,
     fileEncoding?: TextFileEncoding,
   ): Promise<void> {
-    const { size = 0 } = await this.#terminals.statFile(terminalId, filePath);
-    // A file that may be written but not read is written all the same.
-    const oldBytes =
-      size > 0 && size <= MAX_KEPT_BYTES
-        ? await this.#terminals.readFile(terminalId, filePath).catch(() => undefined)
-        : undefined;
-    const data = fileEncoding ? encodeText(content, fileEncoding) : content;
-    await overwriteFile(this.#terminals, terminalId, filePath, data, oldBytes);
+    await this.#write(terminalId, filePath, fileEncoding ? encodeText(content, fileEncoding) : content);
   }
 
   async writeFileBase64(
@@ -132,7 +125,7 @@ export class FileSystemService {
     if (bytes.length > cap) {
       throw new Error(`Payload is too large (${bytes.length} bytes > ${cap} bytes).`);
     }
-    await this.#terminals.writeFileBytes(terminalId, filePath, bytes);
+    await this.#write(terminalId, filePath, bytes);
   }
 
   /** Copies or moves entries with their trees into an existing directory of another tab's machine, or the same. */
@@ -149,6 +142,16 @@ export class FileSystemService {
       { sourceTerminalId, sourcePaths, targetTerminalId, targetDirPath },
       options,
     );
+  }
+
+  async #write(terminalId: string, filePath: string, data: string | Uint8Array): Promise<void> {
+    const { size = 0 } = await this.#terminals.statFile(terminalId, filePath);
+    // A file that may be written but not read is written all the same.
+    const oldBytes =
+      size > 0 && size <= MAX_KEPT_BYTES
+        ? await this.#terminals.readFile(terminalId, filePath).catch(() => undefined)
+        : undefined;
+    await overwriteFile(this.#terminals, terminalId, filePath, data, oldBytes);
   }
 
   /** Checks the size before and after the read, because the file may grow in between. */

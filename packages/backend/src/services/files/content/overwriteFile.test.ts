@@ -4,6 +4,7 @@ import { linkSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { openBashTab } from '@tovrel/testing/agentTools.ts';
+import { FileSystemService } from '../FileSystemService.ts';
 import { overwriteFile } from './overwriteFile.ts';
 
 const limitFileSize = (bytes: number | 'unlimited') =>
@@ -21,11 +22,14 @@ test('a write that finds no room leaves the old content, or says that it could n
 
   limitFileSize(4096);
   t.after(() => limitFileSize('unlimited'));
-  await assert.rejects(
-    overwriteFile(terminalService, tab.id, path, longer, old),
-    /EFBIG.*The old content was put back/,
-  );
-  assert.deepEqual([readFileSync(path), readFileSync(link)], [old, old]);
+  const files = new FileSystemService(terminalService);
+  for (const write of [
+    () => overwriteFile(terminalService, tab.id, path, longer, old),
+    () => files.writeFileBase64(tab.id, path, btoa(longer)),
+  ]) {
+    await assert.rejects(write, /EFBIG.*The old content was put back/);
+    assert.deepEqual([readFileSync(path), readFileSync(link)], [old, old]);
+  }
   await assert.rejects(
     overwriteFile(terminalService, tab.id, fresh, longer, undefined),
     /EFBIG.*may be incomplete/,
