@@ -175,12 +175,16 @@ test('creating never overwrites, and deleting never follows a link', async (t) =
   const { id, path } = await open(t);
   await backend.createDirectory(id, path('tree'));
   await backend.createFile(id, path('tree/file'));
+  await backend.createFile(id, path('tree/other'));
   symlinkSync('/nowhere', path('dangling'));
   for (const existing of ['tree/file', 'dangling']) {
-    await assert.rejects(
-      backend.createFile(id, path(existing)),
-      new Error(`Path already exists: ${path(existing)}`),
-    );
+    for (const create of [
+      () => backend.createFile(id, path(existing)),
+      () => backend.createDirectory(id, path(existing)),
+      () => backend.renamePath(id, path('tree/other'), path(existing)),
+    ]) {
+      await assert.rejects(create, { message: `Path already exists: ${path(existing)}` });
+    }
   }
 
   mkdirSync(path('precious'));

@@ -136,10 +136,11 @@ export function sftpRealpath(sftp: SFTPWrapper, path: string): Promise<string> {
 }
 
 export function sftpMkdir(sftp: SFTPWrapper, path: string, mode?: number): Promise<void> {
-  return request<void>(
+  const making = request<void>(
     (done) => sftp.mkdir(path, mode === undefined ? {} : { mode }, (error) => done(error)),
     path,
   );
+  return making.catch((error) => explainTakenPath(sftp, path, error));
 }
 
 export function sftpRmdir(sftp: SFTPWrapper, path: string): Promise<void> {
@@ -151,7 +152,19 @@ export function sftpUnlink(sftp: SFTPWrapper, path: string): Promise<void> {
 }
 
 export function sftpRename(sftp: SFTPWrapper, source: string, target: string): Promise<void> {
-  return request<void>((done) => sftp.rename(source, target, (error) => done(error)), target);
+  const renaming = request<void>((done) => sftp.rename(source, target, (error) => done(error)), target);
+  return renaming.catch((error) => explainTakenPath(sftp, target, error));
+}
+
+/** "Failure" is all that servers say where something exists already. */
+async function explainTakenPath(
+  sftp: SFTPWrapper,
+  path: string,
+  error: Error & { code?: unknown },
+): Promise<never> {
+  const existing = error.code === STATUS_FAILURE && (await sftpLstat(sftp, path).catch(() => undefined));
+  if (existing) error.message = `Path already exists: ${path}`;
+  throw error;
 }
 
 export function sftpFstat(sftp: SFTPWrapper, handle: Buffer): Promise<Stats> {
