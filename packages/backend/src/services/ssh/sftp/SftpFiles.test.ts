@@ -74,7 +74,8 @@ test('a server that hangs over one directory, as over a dead mount, serves the o
   const hanging = await startSshServer({ sftp });
   t.after(() => hanging.close());
   const tab = await openSshTab(t, backend, hanging);
-  await tab.until(/SFTP channel ready/);
+  // A real time limit of its start could not be lifted while the clock is a stand-in, and would hold up the test's end.
+  await tab.until(/korvash_precmd/);
   const home = hanging.homeOf('alice');
   const pid = Number(readFileSync(join(home, 'pid')));
   assert.ok(pid > 0);
