@@ -40,23 +40,26 @@ export class ShellState {
 
   /** How long a command may still begin with the line that the shell has been sent. */
   get beginsWithinMs(): number {
-    if (this.isSettled || this.mayHoldInterrupt) return 0;
+    if (this.isSettled || (this.mayHoldInterrupt && !this.isRunning)) return 0;
     return Math.max(0, this.#lineSentAtMs + BEGIN_LIMIT_MS - performance.now());
   }
 
-  /** Whether a command runs that the shell has announced. */
+  /** Whether it runs a command that it has announced. */
   get isRunning(): boolean {
     return this.#phase === 'running' || this.#phase === 'interrupted';
   }
 
   /** Whether every return and interrupt has had its effect; one that is under way would hit the next command. */
   get isSettled(): boolean {
-    return this.#unanswered === 0 || this.isRunning || !this.hasPrompted;
+    // A program that runs is what came of one line, and the shell reads the others after it.
+    const underWay = this.#phase === 'running' ? 1 : 0;
+    return this.#unanswered <= underWay || !this.hasPrompted;
   }
 
   /** What the shell has not answered by now has been taken by a program, or got lost. */
   settle(): void {
     this.#unanswered = 0;
+    if (this.#phase === 'interrupted') this.#phase = 'running';
   }
 
   /** Whether the shell announces its commands, by its latest one; a start file may have ended that, so it is asked once. */
@@ -69,13 +72,16 @@ export class ShellState {
   /** So many lines have been sent off or cancelled at once. */
   linesEnded(count: number, withInterrupt: boolean): void {
     this.mayHoldInterrupt = withInterrupt;
-    if (this.isRunning) {
-      if (withInterrupt) this.#phase = 'interrupted';
+    // The program reads it.
+    if (this.#phase === 'running' && !withInterrupt) return;
+    this.#lineSentAtMs = performance.now();
+    if (this.#phase === 'running') {
+      this.#phase = 'interrupted';
+      this.#unanswered = count;
       return;
     }
     this.#unanswered += count;
-    this.#lineSentAtMs = performance.now();
-    if (this.#phase !== 'unknown') this.#phase = 'entered';
+    if (this.#phase === 'prompting') this.#phase = 'entered';
   }
 
   commandBegins(): void {

@@ -218,9 +218,11 @@ export class TabShell {
     const { state, line } = this;
     if (state.isSettled || this.isWindows) return;
     if (state.isPrompting) this.wakeLineEditor();
-    await this.#screen.until(() => state.isSettled, PROMPT_LIMIT_MS, signal);
+    // A program with a prompt of its own, such as another shell, has outlived the interrupt.
+    const isSettled = () => state.isSettled || (state.isRunning && line.prompt !== undefined);
+    await this.#screen.until(isSettled, PROMPT_LIMIT_MS, signal);
     // The end of what somebody has sent off just now would pass for the end of the next command.
-    if (!line.isContinued) await this.#screen.until(() => state.isSettled, state.beginsWithinMs, signal);
+    if (!line.isContinued) await this.#screen.until(isSettled, state.beginsWithinMs, signal);
     state.settle();
   }
 

@@ -41,27 +41,48 @@ test('what somebody else runs right after a command does not lend it its exit co
   assert.deepEqual(await run('make'), ['failed', 2]);
 });
 
-test('a line that the shell has yet to begin does not lend a command its exit code', async (t) => {
-  const made = `make\r\n${BEGINS}failed\r\n${prompt(2)}`;
-  let isSlow = true;
-  const { service, backend, run } = await openTab(t, (keys) => (keys === 'make\n' && !isSlow ? made : ''));
-  t.mock.timers.enable({ apis: ['setTimeout'] });
-  service.write('tab', 'cd\rls\r');
-  backend.session.print(`cd\r\n${BEGINS}${prompt(0)}`);
-  let result: unknown;
-  void run('make').then((ended) => {
-    result = ended;
+for (const [name, typed, shown, ...later] of [
+  [
+    'a line that the shell has yet to begin',
+    ['cd\rls\r'],
+    `cd\r\n${BEGINS}${prompt(0)}`,
+    '',
+    `ls\r\n${BEGINS}Makefile\r\n${prompt(0)}`,
+  ],
+  [
+    'an empty line after the interrupt of a program',
+    ['cat\r', '\x03', '\r'],
+    `cat\r\n${BEGINS}`,
+    `^C\r\n${prompt(130)}`,
+    `\r\n${prompt(130)}`,
+  ],
+] as const) {
+  test(`${name} does not lend a command its exit code`, async (t) => {
+    const made = `make\r\n${BEGINS}failed\r\n${prompt(2)}`;
+    let isSlow = true;
+    const { service, backend, run } = await openTab(t, (keys) =>
+      keys.trim() === 'make' && !isSlow ? made : '',
+    );
+    t.mock.timers.enable({ apis: ['setTimeout'] });
+    service.write('tab', typed[0]);
+    backend.session.print(shown);
+    for (const keys of typed.slice(1)) service.write('tab', keys);
+    let result: unknown;
+    void run('make').then((ended) => {
+      result = ended;
+    });
+    for (let halfSeconds = 0; !result; halfSeconds++) {
+      await nextTurn();
+      t.mock.timers.tick(500);
+      if (halfSeconds === 1) backend.session.print(later[0]);
+      if (halfSeconds !== 3) continue;
+      isSlow = false;
+      const isTyped = backend.written.some((keys) => keys.trim() === 'make');
+      backend.session.print(later[1] + (isTyped ? made : ''));
+    }
+    assert.deepEqual(result, ['failed', 2]);
   });
-  for (let halfSeconds = 0; !result; halfSeconds++) {
-    await nextTurn();
-    t.mock.timers.tick(500);
-    if (halfSeconds !== 3) continue;
-    isSlow = false;
-    const isTyped = backend.written.includes('make\n');
-    backend.session.print(`ls\r\n${BEGINS}Makefile\r\n${prompt(0)}${isTyped ? made : ''}`);
-  }
-  assert.deepEqual(result, ['failed', 2]);
-});
+}
 
 test('a line that was typed before the first prompt does not lend a command its exit code', async (t) => {
   let unread = '';
