@@ -191,6 +191,12 @@ test('what the user runs meanwhile does not end the command', async (t) => {
   const result = await run('echo mine');
   assert.deepEqual([result.stdoutDelta, result.exitCode], ['mine', 0]);
 
+  service.write(id, 'sh -c "echo begun; sleep 1"\n');
+  while (!/^begun/m.test(service.getRecentOutput(id))) await sleep(5);
+  service.write(id, 'false\n');
+  const behind = await run('echo behind');
+  assert.deepEqual([behind.stdoutDelta, behind.exitCode], ['behind', 0]);
+
   service.interrupt(id);
   const next = await run('echo next');
   assert.deepEqual([next.stdoutDelta, next.exitCode], ['next', 0]);

@@ -19,6 +19,8 @@ const PROMPT_PARTS_MS = 100;
 const MAX_CLEARINGS = 5;
 /** How long a shell may take to answer keys that clear its line. */
 const CLEAR_LIMIT_MS = 5000;
+/** How long a command waits behind lines that the running program may leave to the shell, or may read itself. */
+const TYPED_AHEAD_LIMIT_MS = 30_000;
 /** How long a command waits for a screen that has much to show. */
 const SHOWN_LIMIT_MS = 5000;
 
@@ -179,11 +181,25 @@ export class TabShell {
     if (this.hasIntegration && !this.#isTried)
       await screen.until(() => state.hasPrompted, PROMPT_LIMIT_MS, signal);
     await this.#settle(signal);
+    await this.#typedAheadIsRead(signal);
     if (!this.#mayHaveLineEditor) await this.#promptIsShown(signal);
     if (this.#mayHaveLineEditor) await this.#lineIsEdited(signal);
     // On a screen that lags behind the reports, half a prompt would pass for a whole one, and the end of the line before
     // for that of the command's.
     await screen.until(() => screen.isCurrent, SHOWN_LIMIT_MS, signal);
+  }
+
+  /** A line typed while a silent program runs is the shell's next one, and its end would pass for the command's. */
+  async #typedAheadIsRead(signal: AbortSignal): Promise<void> {
+    const { state } = this;
+    const screen = this.#screen;
+    const isAhead = () =>
+      screen.hasLineEditor &&
+      !screen.isEditingLine &&
+      screen.holdsTypedLines &&
+      screen.cursorColumn === 0 &&
+      !state.isPrompting;
+    await screen.until(() => !isAhead(), TYPED_AHEAD_LIMIT_MS, signal);
   }
 
   /** Right after its first report a shell may not have shown yet that it has a line editor. */

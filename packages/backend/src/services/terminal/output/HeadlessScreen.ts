@@ -256,6 +256,11 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
     this.#typedLines += input.match(/[\r\n]/g)?.length ?? 0;
   }
 
+  /** Whether the user has sent off lines that no line editor has taken yet. */
+  get holdsTypedLines(): boolean {
+    return this.#typedLines > 0;
+  }
+
   /** Resolves when the shell's line editor waits for a new line, or when it has not for a while. */
   async untilEditingLine(limitMs: number, signal: AbortSignal): Promise<void> {
     const isNewLine = () => this.isEditingLine && this.#typedLines === 0;
