@@ -314,6 +314,20 @@ test('a schedule that cannot be read is marked with the reason, and stored all t
   assert.equal((entries()[0] as unknown as typeof task).cron, '0 0 31 2 *');
 });
 
+test('only a pattern that is no regular expression is marked, and only where it is to be one', async (t) => {
+  const { state, field, enter } = await openSection(t, 'triggers');
+  state.startNewEntry();
+  const problemIn = (pattern: string) => {
+    enter('Match text', pattern);
+    const row = field('Match text');
+    return row.control === 'text' && row.problem;
+  };
+  assert.equal(problemIn('error ([0-9]+'), undefined);
+  enter('Match mode', 'Match: regex');
+  assert.match(String(problemIn('error ([0-9]+')), /Unterminated group/);
+  assert.equal(problemIn('(?i)error (?P<code>[0-9]+)'), undefined);
+});
+
 test('"Run now" names the stored task to the agent', async (t) => {
   const { host, state } = await openSection(t, 'scheduledTasks');
   state.definition.play?.run(task);

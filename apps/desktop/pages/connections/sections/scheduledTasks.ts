@@ -22,7 +22,7 @@ import type { ConnectionManagerSectionDefinition } from '../SectionDefinition.ts
 import { catalogueOf } from '../savedLists.ts';
 import { askAgent } from './askAgent.ts';
 import { enabledColumn, nameColumn, newId } from './common.ts';
-import { problemInCron, problemInDate, problemInTimezone } from './scheduleProblems.ts';
+import { problemInCron, problemInDate, problemInTimezone } from './textProblems.ts';
 
 const log = logger('scheduledTasks');
 

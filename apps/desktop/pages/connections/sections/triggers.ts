@@ -20,7 +20,7 @@ import { byName, fieldsOf } from '../form/fieldsOf.ts';
 import type { ConnectionManagerSectionDefinition } from '../SectionDefinition.ts';
 import { catalogueOf } from '../savedLists.ts';
 import { enabledColumn, localTime, nameColumn, newId } from './common.ts';
-import { problemInCron, problemInTimezone } from './scheduleProblems.ts';
+import { problemInCron, problemInPattern, problemInTimezone } from './textProblems.ts';
 
 const OPERATOR_SIGNS = { gt: '>', gte: '≥', lt: '<', lte: '≤', eq: '=' };
 
@@ -105,7 +105,10 @@ function conditionFields(form: Form<AutomationTrigger>): Field[] {
       return [{ control: 'note', icon: Webhook, label: texts.webhookHint }];
     default:
       return [
-        field.text('match', Search, texts.match, { mono: true }),
+        field.text('match', Search, texts.match, {
+          mono: true,
+          problem: draft.matchMode === 'regex' ? problemInPattern(draft.match) : undefined,
+        }),
         field.choice('matchMode', Regex, texts.matchMode, texts.matchModes),
       ];
   }

@@ -1,7 +1,7 @@
 import { datePartsInTz, validateCron } from '@tovrel/shared/automation/cron.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 
-// The scheduler says nothing about a text that it cannot read: the entry never runs, or its pause is none.
+// Nobody says anything about a text that cannot be read: the entry never runs, or its pause is none.
 
 export function problemInCron(cron = ''): string | undefined {
   if (!cron.trim()) return undefined;
@@ -15,6 +15,13 @@ export function problemInTimezone(timezone?: string): string | undefined {
 
 export function problemInDate(date?: string): string | undefined {
   return date ? failureOf(() => new Date(date).toISOString()) : undefined;
+}
+
+/** What the engine that reads the pattern knows and this one does not: "(?i)", and the P of "(?P<name>". */
+const FOREIGN_SYNTAX = /\(\?[imsU]+\)|(?<=\(\?)P(?=<)/g;
+
+export function problemInPattern(pattern = ''): string | undefined {
+  return failureOf(() => new RegExp(pattern.replace(FOREIGN_SYNTAX, '')));
 }
 
 function failureOf(read: () => unknown): string | undefined {
