@@ -66,7 +66,12 @@ export const ConnectionsView = observer(function ConnectionsView({ store }: { st
         open={state.deleteConfirm !== null}
         loading={state.isDeleting}
         title={t.common.confirmDeleteTitle}
-        message={t.common.confirmDeleteConfig}
+        message={
+          <>
+            {t.common.confirmDeleteConfig}
+            {state.deleteWarning && <p>{state.deleteWarning}</p>}
+          </>
+        }
         confirmText={t.common.delete}
         cancelText={t.common.cancel}
         onConfirm={state.confirmDelete}

@@ -294,6 +294,23 @@ test('a failed save keeps the draft and a failed delete its question, each with 
   assert.equal(state.editingId, null);
 });
 
+test('who deletes a proxy is told which connections then go out without it', async (t) => {
+  const [used, unused] = ['used', 'unused'].map((id) => ({ id, name: id }));
+  const ssh = [
+    { ...gate, proxyId: 'used' },
+    { id: 'behind', name: 'behind', jumpHost: { ...gate, proxyId: 'used' } },
+    { id: 'other', name: 'other' },
+  ];
+  const { state } = await openSection(t, 'proxies', { connections: { ssh, proxies: [used, unused] } });
+  const warnings = [used, unused].map((proxy) => {
+    state.startEdit(proxy);
+    state.deleteCurrent();
+    return state.deleteWarning;
+  });
+  assert.match(String(warnings[0]), /: ada@gate.example, behind$/);
+  assert.equal(warnings[1], undefined);
+});
+
 test('a schedule that cannot be read is marked with the reason, and stored all the same', async (t) => {
   const { state, entries, field, enter } = await openSection(t, 'scheduledTasks');
   state.startNewEntry();

@@ -40,6 +40,12 @@ export class ManagerState {
     return this.draft !== null && this.draft === this.beingSaved;
   }
 
+  get deleteWarning(): string | undefined {
+    if (!this.deleteConfirm) return undefined;
+    const { section, id } = this.deleteConfirm;
+    return getConnectionManagerSectionDefinition(section).deleteWarning?.(this.#store, id);
+  }
+
   selectSection(section: string): void {
     if (section === this.section) return;
     this.section = section;

@@ -28,6 +28,8 @@ export interface ConnectionManagerSectionDefinition<Entry = SavedEntry, Draft = 
   /** `opened` is the entry as the editor began with it: only what differs from that is written. */
   saveDraft(store: AppStore, draft: Draft, opened?: Entry): Promise<unknown>;
   deleteEntry(store: AppStore, id: string): Promise<unknown>;
+  /** What else the deletion would change, for its question. */
+  deleteWarning?(store: AppStore, id: string): string | undefined;
 
   columns(t: TranslationTable, store: AppStore): EntryColumn<Entry>[];
   emptyText(t: TranslationTable): string;

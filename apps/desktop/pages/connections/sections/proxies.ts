@@ -1,4 +1,5 @@
-import type { SavedProxy } from '@tovrel/shared/settings/settings.ts';
+import type { SavedJumpHost, SavedProxy } from '@tovrel/shared/settings/settings.ts';
+import { savedConnectionTitle } from '@tovrel/shared/terminals/savedConnectionTabs.ts';
 import { Lock, Server, Shield } from 'lucide-react';
 import { fieldsOf } from '../form/fieldsOf.ts';
 import { numberOr, type WithTypedNumbers } from '../form/typedNumbers.ts';
@@ -7,6 +8,10 @@ import { connectionsOf } from '../savedLists.ts';
 import { addressColumns, newId } from './common.ts';
 
 const DEFAULT_PORT = 1080;
+
+function goesThrough(id: string, { proxyId, jumpHost }: SavedJumpHost): boolean {
+  return proxyId === id || (jumpHost !== undefined && goesThrough(id, jumpHost));
+}
 
 export const proxies: ConnectionManagerSectionDefinition<SavedProxy, WithTypedNumbers<SavedProxy, 'port'>> = {
   id: 'proxies',
@@ -25,6 +30,11 @@ export const proxies: ConnectionManagerSectionDefinition<SavedProxy, WithTypedNu
   saveDraft: (store, draft, opened) =>
     store.saveProxy({ ...draft, port: numberOr(draft.port, DEFAULT_PORT) }, opened),
   deleteEntry: (store, id) => store.deleteProxy(id),
+  deleteWarning(store, id) {
+    const users = connectionsOf(store).ssh.filter((entry) => goesThrough(id, entry));
+    if (users.length === 0) return undefined;
+    return store.i18n.t.connections.proxyInUse(users.map(savedConnectionTitle).join(', '));
+  },
 
   columns: (t) => [
     ...addressColumns(t),

@@ -42,6 +42,10 @@ export const connections = {
     (name: string) => `Group: ${name}`,
     (name) => `分组：${name}`,
   ),
+  proxyInUse: formatter(
+    (names: string) => `These connections go through it, and will connect without a proxy: ${names}`,
+    (names) => `以下连接正在使用它，删除后将不经代理直接连接：${names}`,
+  ),
   socksProxy: ['SOCKS proxy', 'SOCKS 代理'],
 
   empty: {
