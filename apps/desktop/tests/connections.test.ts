@@ -77,7 +77,8 @@ test('a playbook is written step by step, planned and run', async (t) => {
   await manager.choose('Kind', 'wait', manager.step(2));
   await manager.field('Wait seconds').pressSequentially('0.05');
   await manager.button('Delete', manager.step(1)).click();
-  await manager.button('Move up', manager.step(2)).click();
+  await manager.button('Move up', manager.step(2)).press('Enter');
+  await manager.button('Move up', manager.step(1)).and(page.locator(':focus')).waitFor();
   assert.equal(await manager.field(/^Env vars/, manager.step(1)).inputValue(), 'WHO = world,');
   await manager.save();
   const [{ steps }] = (await storedIn(page)).automation.playbooks;

@@ -49,12 +49,19 @@ export function StepCards({ steps, t }: { steps: StepList; t: TranslationTable }
               onChange={({ target }) => name.onChange(target.value)}
             />
             <Actions>
-              <IconButton size="xs" icon={ArrowUp} label={texts.moveUp} disabled={!moveUp} onClick={moveUp} />
+              {/* Disabled, they would lose the focus as the step arrives at an end. */}
+              <IconButton
+                size="xs"
+                icon={ArrowUp}
+                label={texts.moveUp}
+                aria-disabled={!moveUp}
+                onClick={moveUp}
+              />
               <IconButton
                 size="xs"
                 icon={ArrowDown}
                 label={texts.moveDown}
-                disabled={!moveDown}
+                aria-disabled={!moveDown}
                 onClick={moveDown}
               />
               <IconButton size="xs" icon={Trash2} label={t.common.delete} onClick={remove} />
