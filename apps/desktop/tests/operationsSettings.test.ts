@@ -209,6 +209,7 @@ test('the ledger and the dashboard show a run, and a fleet row leads to its tab'
   await look('dashboard');
   await row.click();
   await page.waitForFunction(() => appStore.view === 'main');
+  await page.locator('.terminal-view textarea:focus').waitFor({ state: 'attached' });
 });
 
 test('what two windows save in one panel both survives', async (t) => {

@@ -252,9 +252,14 @@ test('a page that has crashed comes back with its tabs', async (t) => {
 
 test('an overlay and the palette take the keyboard from the workspace, and the toast of an import yields to a drag', async (t) => {
   const { page, panels, tab, drag, zone, terminalIds } = await openWorkspace(t);
-  await page.evaluate(() => appStore.openSettings());
+  const editor = page.locator('.rich-input-editor');
+  await editor.click();
+  await page.keyboard.press('Control+k');
+  await page.keyboard.type('Open Settings');
+  await page.keyboard.press('Enter');
   assert.equal(await panels('chat').evaluate((panel) => panel.closest('[inert]') !== null), true);
-  await page.evaluate(() => appStore.closeOverlay());
+  await page.getByRole('button', { name: 'Back', exact: true }).press('Enter');
+  await editor.and(page.locator(':focus')).waitFor();
 
   const sessions =
     '[HKEY_CURRENT_USER\\Software\\SimonTatham\\PuTTY\\Sessions\\db]\r\n"HostName"="db.example"\r\n"Protocol"="ssh"\r\n';

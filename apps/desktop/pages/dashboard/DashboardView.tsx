@@ -43,11 +43,12 @@ function openHost(store: AppStore, host: string): void {
   store.closeOverlay();
   if (store.getTerminalTab(host)) {
     store.setActiveTerminal(host);
+    store.pickTerminal(host);
     return;
   }
   const match = host === 'local' ? undefined : matchConnectionForHost(host, store.settings?.connections);
-  if (match?.kind === 'ssh') store.createSshTab(match.id);
-  if (match?.kind === 'winrm') store.createWinrmTab(match.id);
+  if (match?.kind === 'ssh') store.pickTerminal(store.createSshTab(match.id));
+  if (match?.kind === 'winrm') store.pickTerminal(store.createWinrmTab(match.id));
 }
 
 function runAction(store: AppStore, { type, target = '' }: DashboardAction): void {

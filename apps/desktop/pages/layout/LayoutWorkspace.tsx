@@ -22,6 +22,7 @@ export const LayoutWorkspace = observer(function LayoutWorkspace(props: {
   const [workspace] = useState(() => new Workspace(store));
   const root = useRef<HTMLDivElement>(null);
   const canvas = useRef<HTMLDivElement>(null);
+  const lastFocused = useRef<HTMLElement>(null);
 
   useLayoutEffect(() => workspace.attach(root.current!), [workspace]);
   useLayoutEffect(() => {
@@ -32,10 +33,25 @@ export const LayoutWorkspace = observer(function LayoutWorkspace(props: {
     return () => sizes.disconnect();
   }, [store]);
 
+  // An overlay that closes takes the focus with it, unless it is on the top bar.
+  useLayoutEffect(() => {
+    const { activeElement } = document;
+    if (isCovered || (activeElement !== document.body && activeElement?.checkVisibility())) return;
+    lastFocused.current?.focus({ preventScroll: true });
+  }, [isCovered]);
+
   // Until the stored layout is read nothing is drawn that would then jump. A failed start gets the default one.
   const isStarted = store.isBootstrapped;
   return (
-    <div ref={root} className="workspace" inert={isCovered || !isStarted}>
+    <div
+      ref={root}
+      role="none"
+      className="workspace"
+      inert={isCovered || !isStarted}
+      onFocus={({ target }) => {
+        lastFocused.current = target;
+      }}
+    >
       {!store.isDetachedWindow && (
         <div className="workspace__rail">{isStarted && <PanelTypeRail workspace={workspace} />}</div>
       )}
