@@ -48,13 +48,14 @@ const task = { id: 'x', name: 'x', cron: '* * * * *', command: 'uptime', enabled
 /** The section, what is stored (its entry "x" is opened, else a new one), what is entered, and what is stored then. */
 const EDITS: [string, string, object, [string, string][], Record<string, unknown>][] = [
   ['a port that is no number', 'ssh', {}, [['Port', '0x16e']], { port: 22, termType: ABSENT }],
+  ['a port in the full-width digits of an input method', 'ssh', {}, [['Port', '２２２２']], { port: 2222 }],
   ['a port between blanks', 'ssh', {}, [['Port', ' 2222 ']], { port: 2222 }],
   [
     'an address that was pasted with blanks, beside a password that has them',
     'ssh',
     {},
     [
-      ['Host', ' web.example '],
+      ['Host', ' \u200bweb.example\u200b '],
       ['User', 'ops '],
       ['Password', ' p '],
     ],

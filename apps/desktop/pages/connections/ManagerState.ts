@@ -6,7 +6,9 @@ import type { ConnectionManagerSectionDefinition, SavedEntry } from './SectionDe
 import { getConnectionManagerSectionDefinition } from './sectionTable.ts';
 
 /** A blank at an end of these was pasted with them: the form does not show it, and the connection fails over it. */
-const PASTED_TEXTS = ['host', 'targetAddress', 'username', 'privateKeyPath'];
+const PASTED_TEXTS = ['host', 'targetAddress', 'username', 'privateKeyPath', 'path'];
+/** Documents and chats also put zero-width characters around a text. */
+const PASTED_BLANKS = /^[\s\p{Cf}]+|[\s\p{Cf}]+$/gu;
 
 /** What the connection manager shows and edits. It lives as long as its window, so closing the view loses nothing. */
 export class ManagerState {
@@ -115,7 +117,7 @@ export class ManagerState {
 
 function withoutPastedBlanks(draft: SavedEntry): SavedEntry {
   const trimmed = Object.entries(draft).flatMap(([key, value]) =>
-    PASTED_TEXTS.includes(key) && typeof value === 'string' ? [[key, value.trim()]] : [],
+    PASTED_TEXTS.includes(key) && typeof value === 'string' ? [[key, value.replace(PASTED_BLANKS, '')]] : [],
   );
   return { ...draft, ...Object.fromEntries(trimmed) };
 }

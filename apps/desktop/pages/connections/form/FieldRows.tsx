@@ -5,6 +5,7 @@ import { FormRow } from '../../shell/kit/FormRow.tsx';
 import { Select } from '../../shell/kit/Select.tsx';
 import { TextArea } from '../../shell/kit/TextArea.tsx';
 import type { Field, NumberField, ParsedField, TextField } from './Field.ts';
+import { withPlainDigits } from './typedNumbers.ts';
 
 export function FieldRows({ fields }: { fields: (Field | false)[] }) {
   return fields.map(
@@ -103,7 +104,7 @@ function NumberControl({ field: { label, value, signed, onChange } }: { field: N
       inputMode="decimal"
       value={typed ?? value ?? ''}
       onChange={({ target }) => {
-        const text = target.value.trim();
+        const text = withPlainDigits(target.value).trim();
         if (!allowed.test(text)) return;
         setTyped(text);
         onChange(/\d/.test(text) ? Number(text) : undefined);

@@ -2,7 +2,7 @@ import type { SavedTunnel } from '@tovrel/shared/settings/settings.ts';
 import { Server, Shield, Waypoints } from 'lucide-react';
 import type { Form, TextField } from '../form/Field.ts';
 import { fieldsOf } from '../form/fieldsOf.ts';
-import { numberOr } from '../form/typedNumbers.ts';
+import { numberOr, withPlainDigits } from '../form/typedNumbers.ts';
 import type { ConnectionManagerSectionDefinition } from '../SectionDefinition.ts';
 import { connectionsOf } from '../savedLists.ts';
 import { nameColumn, newId } from './common.ts';
@@ -86,6 +86,6 @@ function portField(
     icon: Server,
     label,
     value: String(draft[key] ?? DEFAULT_PORTS[key]),
-    onChange: (text) => change({ [key]: Number.parseInt(text, 10) || DEFAULT_PORTS[key] }),
+    onChange: (text) => change({ [key]: Number.parseInt(withPlainDigits(text), 10) || DEFAULT_PORTS[key] }),
   };
 }
