@@ -98,7 +98,7 @@ test('alerts, costs, accounts and plugins are saved as typed, and a key that the
   await look('alerts');
 
   await press('AI Cost');
-  await fill('0.00', '15');
+  await page.getByPlaceholder('0.00').last().pressSequentially('1,5');
   await press('Add budget');
   await fill('daily-all', 'day');
   await fill('25', '40');
@@ -128,7 +128,7 @@ test('alerts, costs, accounts and plugins are saved as typed, and a key that the
 
   const { alerts, cost, cloud, nats, zavio } = await page.evaluate(() => korvash.settings.get());
   assert.deepEqual(alerts.channels[0].smtp?.to, ['a@example.org', 'b@example.org']);
-  assert.deepEqual([cost.modelPrices.default.completionPer1M, cost.budgets[0].capUsd], [15, 40]);
+  assert.deepEqual([cost.modelPrices.default.completionPer1M, cost.budgets[0].capUsd], [1.5, 40]);
   assert.equal(cloud.accounts[0].name, '123456789012');
   assert.deepEqual([nats.prefix, zavio], [undefined, { enabled: true, keyLabel: 'mine' }]);
 });

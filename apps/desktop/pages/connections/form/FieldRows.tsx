@@ -2,10 +2,10 @@ import { useState } from 'react';
 import { CaptionedInput } from '../../shell/kit/CaptionedInput.tsx';
 import { Checkbox } from '../../shell/kit/Checkbox.tsx';
 import { FormRow } from '../../shell/kit/FormRow.tsx';
+import { plainNumber } from '../../shell/kit/plainNumber.ts';
 import { Select } from '../../shell/kit/Select.tsx';
 import { TextArea } from '../../shell/kit/TextArea.tsx';
 import type { Field, NumberField, ParsedField, TextField } from './Field.ts';
-import { withPlainDigits } from './typedNumbers.ts';
 
 export function FieldRows({ fields }: { fields: (Field | false)[] }) {
   return fields.map(
@@ -104,10 +104,10 @@ function NumberControl({ field: { label, value, signed, onChange } }: { field: N
       inputMode="decimal"
       value={typed ?? value ?? ''}
       onChange={({ target }) => {
-        const text = withPlainDigits(target.value).trim();
-        if (!allowed.test(text)) return;
-        setTyped(text);
-        onChange(/\d/.test(text) ? Number(text) : undefined);
+        const number = plainNumber(target.value);
+        if (!allowed.test(number)) return;
+        setTyped(target.value);
+        onChange(/\d/.test(number) ? Number(number) : undefined);
       }}
       onBlur={() => setTyped(null)}
     />

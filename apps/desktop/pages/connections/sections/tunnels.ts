@@ -1,8 +1,9 @@
 import type { SavedTunnel } from '@tovrel/shared/settings/settings.ts';
 import { Server, Shield, Waypoints } from 'lucide-react';
+import { plainNumber } from '../../shell/kit/plainNumber.ts';
 import type { Form, TextField } from '../form/Field.ts';
 import { fieldsOf } from '../form/fieldsOf.ts';
-import { numberOr, withPlainDigits } from '../form/typedNumbers.ts';
+import { numberOr } from '../form/typedNumbers.ts';
 import type { ConnectionManagerSectionDefinition } from '../SectionDefinition.ts';
 import { connectionsOf } from '../savedLists.ts';
 import { nameColumn, newId } from './common.ts';
@@ -86,6 +87,6 @@ function portField(
     icon: Server,
     label,
     value: String(draft[key] ?? DEFAULT_PORTS[key]),
-    onChange: (text) => change({ [key]: Number.parseInt(withPlainDigits(text), 10) || DEFAULT_PORTS[key] }),
+    onChange: (text) => change({ [key]: Number.parseInt(plainNumber(text), 10) || DEFAULT_PORTS[key] }),
   };
 }

@@ -11,7 +11,8 @@ const BUDGETS = {
   columns: '5fr 5fr 5fr 4fr 4fr 5fr',
 };
 
-const amount = (label: string) => ({ label, type: 'number', min: 0, step: 0.01 });
+// Not a field of the type "number": the browser takes the comma out of "2,5".
+const amount = (label: string) => ({ label, inputMode: 'decimal' as const });
 
 export const CostPanel = observer(function CostPanel({ store }: { store: AppStore }) {
   const block = useBlockDraft(
@@ -64,7 +65,7 @@ export const CostPanel = observer(function CostPanel({ store }: { store: AppStor
             {text('model', '*', { label: 'Model' })}
             {choice('period', 'Period', ['daily', 'monthly'])}
             {text('capUsd', '25', amount('Cap (USD)'))}
-            {text('warnAt', '0.8', { ...amount('Warn at'), max: 1, step: 0.05 })}
+            {text('warnAt', '0.8', amount('Warn at'))}
             {choice('overAction', 'Over action', ['throttle', 'deny'])}
             {remove}
           </>

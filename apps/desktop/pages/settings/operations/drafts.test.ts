@@ -30,7 +30,7 @@ test('a channel keeps only what its present type uses', () => {
 test('prices keep every model, and a budget keeps its profile', () => {
   const price = (model: string, promptPer1M: string) => ({ model, promptPer1M, completionPer1M: 'abc' });
   const { modelPrices, budgets } = fromCostDraft({
-    prices: [price('m', '1'), price('__proto__', '2'), price(' m ', '3'), price(' ', '4')],
+    prices: [price('m', '1'), price('__proto__', '2'), price(' m ', '$2,5 / 1M'), price(' ', '4')],
     budgets: [
       toBudgetDraft({ id: 'b', capUsd: 5, warnAt: 2, profileId: 'p' }),
       toBudgetDraft({ id: 'no cap' }),
@@ -43,7 +43,7 @@ test('prices keep every model, and a budget keeps its profile', () => {
       completionPer1M,
     ]),
     [
-      ['m', 3, 0],
+      ['m', 2.5, 0],
       ['__proto__', 2, 0],
     ],
   );

@@ -6,6 +6,7 @@ import type {
   PagingChannelSettings,
   PagingType,
 } from '@tovrel/shared/settings/settings.ts';
+import { plainNumber } from '../../shell/kit/plainNumber.ts';
 
 // Each block as the texts that a user types, and back. A blank field is absent from what is stored.
 
@@ -178,12 +179,15 @@ export function toCostDraft(
   };
 }
 
+/** Prices are also pasted, as in "$2.50 / 1M tokens". */
+const amountOf = (typed: string) => Number.parseFloat(plainNumber(typed.replace('$', '')));
+
 export function gapInPrice(row: PriceDraft) {
   return firstBlank(row, ['model']);
 }
 
 export function gapInBudget(row: BudgetDraft) {
-  return firstBlank(row, ['id']) ?? (Number(row.capUsd) > 0 ? undefined : 'capUsd');
+  return firstBlank(row, ['id']) ?? (amountOf(row.capUsd) > 0 ? undefined : 'capUsd');
 }
 
 export function fromCostDraft({ prices, budgets }: CostDraft): CostSettings {
@@ -193,7 +197,10 @@ export function fromCostDraft({ prices, budgets }: CostDraft): CostSettings {
         .filter((row) => !gapInPrice(row))
         .map((row) => [
           row.model.trim(),
-          { promptPer1M: Number(row.promptPer1M) || 0, completionPer1M: Number(row.completionPer1M) || 0 },
+          {
+            promptPer1M: amountOf(row.promptPer1M) || 0,
+            completionPer1M: amountOf(row.completionPer1M) || 0,
+          },
         ]),
     ),
     budgets: budgets
@@ -202,8 +209,8 @@ export function fromCostDraft({ prices, budgets }: CostDraft): CostSettings {
         ...kept,
         id: id.trim(),
         model: model.trim() || '*',
-        capUsd: Number(capUsd),
-        ...(Number(warnAt) > 0 && Number(warnAt) <= 1 && { warnAt: Number(warnAt) }),
+        capUsd: amountOf(capUsd),
+        ...(amountOf(warnAt) > 0 && amountOf(warnAt) <= 1 && { warnAt: amountOf(warnAt) }),
       })),
   };
 }
