@@ -115,8 +115,8 @@ test('a number field shows what is typed, reports it within its bounds and refus
   assert.equal(await size.inputValue(), '100');
 
   const height = page.getByRole('textbox', { name: 'Line Height' });
-  await height.fill('1.25');
-  await press('ArrowUp');
+  await height.fill('');
+  await press('1', ',', '2', '5', 'ArrowUp');
   assert.equal(await height.inputValue(), '1.4');
 });
 

@@ -2,6 +2,7 @@ import { clamp } from '@tovrel/shared/util/clamp.ts';
 import { type KeyboardEvent, useState } from 'react';
 import { classNames } from './classNames.ts';
 import { Input, type InputProps } from './Input.tsx';
+import { plainNumber } from './plainNumber.ts';
 
 interface NumericInputProps extends Omit<InputProps, 'value' | 'onChange' | 'min' | 'max' | 'onKeyDown'> {
   value: number;
@@ -28,7 +29,8 @@ export function NumericInput({
   const text = draft ?? String(value);
   const typed = Number.parseFloat(text);
 
-  const edit = (next: string) => {
+  const edit = (entered: string) => {
+    const next = plainNumber(entered);
     if (!(allowFloat ? /^\d*\.?\d*$/ : /^\d*$/).test(next)) return;
     setDraft(next);
     const number = clamp(Number.parseFloat(next), min, max);
