@@ -18,7 +18,7 @@ test('a new user adds a model and a profile, and the agent answers through them'
   const dialog = page.getByRole('dialog');
   const save = dialog.getByRole('button', { name: 'Save' });
   assert.equal(await save.isDisabled(), true);
-  for (const text of ['Own', 'scripted', model.baseUrl, model.apiKey]) {
+  for (const text of ['Own', 'scripted', model.baseUrl, `${model.apiKey}\u200b`]) {
     await page.keyboard.insertText(text);
     await page.keyboard.press('Tab');
   }

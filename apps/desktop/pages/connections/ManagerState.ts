@@ -1,14 +1,12 @@
 import { makeAutoObservable, runInAction } from 'mobx';
+import { withoutPastedBlanks } from '../shell/kit/withoutPastedBlanks.ts';
 import { toastStore } from '../shell/state/toastStore.ts';
 import type { AppStore } from '../stores/AppStore.ts';
 import { STORE_OPTIONS } from '../stores/storeOptions.ts';
 import type { ConnectionManagerSectionDefinition, SavedEntry } from './SectionDefinition.ts';
 import { getConnectionManagerSectionDefinition } from './sectionTable.ts';
 
-/** A blank at an end of these was pasted with them: the form does not show it, and the connection fails over it. */
 const PASTED_TEXTS = ['host', 'targetAddress', 'username', 'privateKeyPath', 'path'];
-/** Documents and chats also put zero-width characters around a text. */
-const PASTED_BLANKS = /^[\s\p{Cf}]+|[\s\p{Cf}]+$/gu;
 
 /** What the connection manager shows and edits. It lives as long as its window, so closing the view loses nothing. */
 export class ManagerState {
@@ -74,7 +72,7 @@ export class ManagerState {
     if (!draft || this.isSaving) return;
     this.beingSaved = draft;
     const wasSaved = await succeeds(
-      definition.saveDraft(this.#store, withoutPastedBlanks(draft), this.#opened),
+      definition.saveDraft(this.#store, withoutPastedBlanks(draft, PASTED_TEXTS), this.#opened),
     );
     runInAction(() => {
       this.beingSaved = null;
@@ -113,13 +111,6 @@ export class ManagerState {
       this.draft = null;
     });
   }
-}
-
-function withoutPastedBlanks(draft: SavedEntry): SavedEntry {
-  const trimmed = Object.entries(draft).flatMap(([key, value]) =>
-    PASTED_TEXTS.includes(key) && typeof value === 'string' ? [[key, value.replace(PASTED_BLANKS, '')]] : [],
-  );
-  return { ...draft, ...Object.fromEntries(trimmed) };
 }
 
 /** The store has told the user why a write failed; here it only matters whether it did. */

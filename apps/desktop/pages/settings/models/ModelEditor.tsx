@@ -11,6 +11,7 @@ import { Input } from '../../shell/kit/Input.tsx';
 import { NumericInput } from '../../shell/kit/NumericInput.tsx';
 import { optionsOf } from '../../shell/kit/Option.ts';
 import { SegmentedControl } from '../../shell/kit/SegmentedControl.tsx';
+import { withoutPastedBlanks } from '../../shell/kit/withoutPastedBlanks.ts';
 import type { AppStore } from '../../stores/AppStore.ts';
 
 const log = logger('Settings');
@@ -50,7 +51,7 @@ export const ModelEditor = observer(function ModelEditor({ store, modelId, onClo
   const save = async () => {
     setSaving(true);
     try {
-      await store.saveModel(draft, opened);
+      await store.saveModel(withoutPastedBlanks(draft, ['model', 'baseUrl', 'apiKey']), opened);
       onClose();
     } finally {
       setSaving(false);
