@@ -207,9 +207,16 @@ test('the ledger and the dashboard show a run, and a fleet row leads to its tab'
   await row.waitFor();
   await page.getByRole('heading', { name: 'agentRuns' }).waitFor();
   await look('dashboard');
+  const id = await page.evaluate(() => {
+    const watched = appStore.activeTerminalId;
+    appStore.createLocalTab();
+    return watched;
+  });
   await row.click();
   await page.waitForFunction(() => appStore.view === 'main');
-  await page.locator('.terminal-view textarea:focus').waitFor({ state: 'attached' });
+  await page
+    .locator(`.terminal-view[data-terminal-id="${id}"] textarea:focus`)
+    .waitFor({ state: 'attached', timeout: 10_000 });
 });
 
 test('what two windows save in one panel both survives', async (t) => {

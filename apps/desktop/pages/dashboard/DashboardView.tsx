@@ -43,6 +43,7 @@ function openHost(store: AppStore, host: string): void {
   store.closeOverlay();
   if (store.getTerminalTab(host)) {
     store.setActiveTerminal(host);
+    store.layout.syncPanelBindings();
     store.pickTerminal(host);
     return;
   }
