@@ -85,6 +85,10 @@ test('an answer counts only when its stream has ended well', { concurrency: true
       [{ status: 502, page: '<html><title>502 Bad Gateway</title>Unsupported</html>' }],
       'retried',
     ],
+    'a call without name and arguments': [
+      [fragment({ index: 0, id: 'x', function: { name: '', arguments: '' } })],
+      /empty unusable response/,
+    ],
     'only a thought': [['<think>hm hm', { finish: 'length' }], /empty unusable response/],
   };
   for (const message of FULL_CONTEXTS) {

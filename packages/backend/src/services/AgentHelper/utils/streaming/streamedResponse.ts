@@ -1,6 +1,6 @@
 import type { ChatMessage } from '@tovrel/shared/chat/chatMessages.ts';
 import { RAW_RESPONSE_KEY } from '@tovrel/shared/chat/chatMessages.ts';
-import { isPlainObject } from '@tovrel/shared/util/plainObject.ts';
+import { asRecord, isPlainObject } from '@tovrel/shared/util/plainObject.ts';
 import type { ChatMessageChunk } from '../client/chatModel.ts';
 import { extractText } from '../messages/messageText.ts';
 import { choicesOf, type RawChunk } from '../messages/rawResponse.ts';
@@ -78,14 +78,18 @@ export function extractRawResponseMetadata(rawChunk: RawChunk): Record<string, u
 export function hasAnyToolCallPayload(response: ChatMessage, rawChunks: readonly RawChunk[]): boolean {
   return (
     hasToolCallPayload(response) ||
-    rawChunks
-      .flatMap(choicesOf)
-      .some((choice) =>
-        [choice.delta, choice.message, choice].some(
-          (holder) => isPlainObject(holder) && isNonEmptyList(holder.tool_calls),
-        ),
-      )
+    rawChunks.flatMap(choicesOf).some((choice) => [choice.delta, choice.message, choice].some(holdsToolCall))
   );
+}
+
+/** Some providers send fragments that neither name a tool nor bring arguments, and no call comes of them. */
+function holdsToolCall(holder: unknown): boolean {
+  const { tool_calls: fragments } = asRecord(holder);
+  if (!Array.isArray(fragments)) return false;
+  return fragments.some((fragment) => {
+    const { name, arguments: args } = asRecord(asRecord(fragment).function);
+    return isNonBlank(name) || isNonBlank(args) || isPlainObject(args);
+  });
 }
 
 /** The provider announced tool calls and then sent neither a call nor a text. */
