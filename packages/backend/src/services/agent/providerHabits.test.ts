@@ -171,6 +171,18 @@ test('a chat goes on after calls of tools that nobody has, and of tools without 
   assert.equal(host.storedMessages('chat').at(-1)?.data.content, 'Done.');
 });
 
+test('a call that the output limit has cut off is told as such, to the model and to the user', async (t) => {
+  const { host, model } = await startAgentHost(t, { settings });
+  model
+    .expect([{ call: 'write_file', args: '{"filePath":"/tmp/a","content":"And so' }, { finish: 'length' }])
+    .expect('Done.');
+  await host.gateway.dispatchTask('chat', 'Write a long file');
+  const result = host.storedMessages('chat').find(({ type }) => type === 'tool');
+  assert.match(String(result?.data.content), /^The call is cut off/);
+  assert.match(host.eventsOf('chat', 'alert')[0]!.message, /output limit within a tool call/);
+  assert.equal(host.storedMessages('chat').at(-1)?.data.content, 'Done.');
+});
+
 test('what a provider attached to a turn with calls goes back to its model, also from storage, and to no other', async (t) => {
   const { host, model } = await startAgentHost(t, { settings, models: { other: {} } });
   const extra_content = {

@@ -13,6 +13,10 @@ const CUT_OFF: Partial<Record<string, string>> = {
   content_filter: "The answer is incomplete: the provider's content filter has ended it.",
 };
 
+/** Without the reason, the model would make the same call again, up to the same limit. */
+const CUT_OFF_CALL =
+  'The call is cut off, since your answer has reached its output limit. Make a smaller one: write a long file, for example, in several parts.';
+
 /** Decides which calls of the model's answer run; the history keeps no trace of the others. */
 export function prepareToolBatch({ messages }: AgentState, run: AgentRun): AgentStateUpdate {
   ackQueuedInsertionMessagesInState(run, messages);
@@ -30,12 +34,17 @@ export function prepareToolBatch({ messages }: AgentState, run: AgentRun): Agent
   }
   // Calls whose arguments are cut off or misspelt are answered too, so that the model learns of its mistake.
   const { tool_calls = [], invalid_tool_calls = [] } = answer.data;
-  const pendingToolCalls = chooseToolCalls([...tool_calls, ...invalid_tool_calls]);
+  const reasons = getFinishReasons(answer, []);
+  const isCallCutOff = invalid_tool_calls.length > 0 && reasons.includes('length');
+  const invalidCalls = invalid_tool_calls.map((call) =>
+    isCallCutOff ? { ...call, error: CUT_OFF_CALL } : call,
+  );
+  const pendingToolCalls = chooseToolCalls([...tool_calls, ...invalidCalls]);
   cleanupModelToolCallMetadata(answer, pendingToolCalls);
-  const cutOff = getFinishReasons(answer, [])
-    .map((reason) => CUT_OFF[reason])
-    .find(Boolean);
-  if (cutOff && pendingToolCalls.length === 0) {
+  const cutOff = isCallCutOff
+    ? 'The model has reached its output limit within a tool call, which was not run.'
+    : pendingToolCalls.length === 0 && reasons.map((reason) => CUT_OFF[reason]).find(Boolean);
+  if (cutOff) {
     run.publish({ type: 'alert', messageId: `cut-off-${randomUUID()}`, message: cutOff, level: 'warning' });
   }
   return { pendingToolCalls };

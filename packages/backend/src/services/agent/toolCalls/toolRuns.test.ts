@@ -142,7 +142,7 @@ test('a plugin tool runs with whole arguments only, and does not tell secrets wh
     throw new Error('Login refused: {"password":"hunter2222"}');
   };
   host.agent.setPluginTools([{ name: 'remove_hosts', handler }]);
-  model.expect([{ call: 'remove_hosts', args: '{"names":["web1","we' }, { finish: 'length' }]);
+  model.expect([{ call: 'remove_hosts', args: '{"names":["web1","we' }]);
   model.expect([{ call: 'remove_hosts', args: { names: ['web1'] } }]).expect('I cannot.');
   await host.gateway.dispatchTask(SESSION, 'Remove web1');
   assert.deepEqual(removed, [{ names: ['web1'] }]);
