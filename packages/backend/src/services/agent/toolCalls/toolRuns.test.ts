@@ -115,10 +115,10 @@ test('tools that only read run side by side, and their results keep the order of
 });
 
 test('tools run by whatever names servers and plugins give them', async (t) => {
-  const { host, model } = await startAgentHost(t);
+  const { host, model, directory } = await startAgentHost(t);
   const { mcpToolService } = host.services;
   const args = [fileURLToPath(import.meta.resolve('@tovrel/testing/mcpTestServer.ts'))];
-  const mcpServers = { 'My files (büro)': { command: process.execPath, args, enable: true } };
+  const mcpServers = { 'My files (büro)': { command: process.execPath, args, cwd: directory, enable: true } };
   writeFileSync(mcpToolService.getConfigPath(), JSON.stringify({ mcpServers }));
   await mcpToolService.reloadAll();
   host.agent.setPluginTools([{ name: 'dns.look up', handler: () => '10.0.0.1' }]);
