@@ -72,7 +72,10 @@ test('a data directory or an address that cannot be used ends the start with one
 
 test('a database that cannot be opened is named, and left as it is', async (t) => {
   for (const [name, stderr] of [
-    ['korvash-history', /The history .*korvash-history\.sqlite cannot be opened: file is not a database/],
+    [
+      'korvash-history',
+      /The history .*korvash-history\.sqlite cannot be opened: file is not a database\. Move it away/,
+    ],
     ['korvash-agent-runs', /The run ledger .*korvash-agent-runs\.sqlite cannot be opened/],
     ['korvash-changes', /The change ledger .*korvash-changes\.sqlite cannot be opened/],
   ] as const) {

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { type TestContext, test } from 'node:test';
@@ -215,6 +216,24 @@ test('a process that is killed while an answer streams in leaves what it flushed
     assert.ok(store.loadChatSession('s')!.messages.length >= Math.floor(Number(lastLine[1]) / 50));
     store.close();
   }
+});
+
+test('a history whose list of chats is damaged is named, with the way out', (t) => {
+  const filePath = join(temporaryDirectory(t), 'history.sqlite');
+  new HistorySqliteStore({ filePath }).close();
+  const database = openSqliteDatabase(filePath);
+  const { start, end } = database
+    .prepare<{ start: number; end: number }>(
+      `SELECT (rootpage - 1) * page_size AS start, rootpage * page_size AS end
+       FROM sqlite_master, pragma_page_size WHERE name = 'idx_ui_sessions_updated_at'`,
+    )
+    .get()!;
+  database.close();
+  writeFileSync(filePath, readFileSync(filePath).fill('x', start, end));
+
+  const store = new HistorySqliteStore({ filePath });
+  t.after(() => store.close());
+  assert.throws(() => new UIHistoryService({ store }), /history\.sqlite cannot be opened: .* Move it away/);
 });
 
 const say = (content: string, messageId = 'answer'): AgentEvent => ({ type: 'say', messageId, content });

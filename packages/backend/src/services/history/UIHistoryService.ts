@@ -6,6 +6,7 @@ import type { UiMessage, UiSession, UiSessionSummary, UiUpdateAction } from '@to
 import { normalizeCompactionBoundaryMarkers } from '@tovrel/shared/chat/compactionBoundaries.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
 import { countCommonHead } from '../../util/countCommonHead.ts';
+import { explainRefusal } from '../../util/disk/openSqliteDatabase.ts';
 import { flushOnExit } from './flushOnExit.ts';
 import type { HistorySqliteStore } from './HistorySqliteStore.ts';
 import { LiveUiSession } from './LiveUiSession.ts';
@@ -51,7 +52,8 @@ export class UIHistoryService {
 
   constructor({ store }: { store: HistorySqliteStore }) {
     this.#store = store;
-    this.#summaries = new Map(this.#store.listUiSessionSummaries().map((summary) => [summary.id, summary]));
+    const summaries = explainRefusal('history', store.getFilePath(), () => store.listUiSessionSummaries());
+    this.#summaries = new Map(summaries.map((summary) => [summary.id, summary]));
     this.#stopFlushingOnExit = flushOnExit(() => this.flush());
   }
 

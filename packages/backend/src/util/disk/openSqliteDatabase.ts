@@ -6,6 +6,9 @@ import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 /** How long a statement waits for another process that is writing the same file. */
 const BUSY_TIMEOUT_MS = 5000;
 
+const SQLITE_CORRUPT = 11;
+const SQLITE_NOTADB = 26;
+
 export type SqliteParameters = SQLInputValue[] | [named: Record<string, SQLInputValue>];
 
 /** A prepared statement whose rows have the shape `Row`, as the caller's own schema guarantees. */
@@ -73,17 +76,33 @@ export function openSqliteDatabase(filePath: string, options: { readonly?: boole
   return new SqliteDatabase(connection);
 }
 
-/** Opens and sets up a database that no host starts without. SQLite's own words do not say which file they mean. */
+/** Opens and sets up a database that no host starts without. */
 export function openRequiredDatabase(
   what: string,
   filePath: string,
   setUp: (database: SqliteDatabase) => void,
 ): SqliteDatabase {
-  try {
+  return explainRefusal(what, filePath, () => {
     const database = openSqliteDatabase(filePath);
     setUp(database);
     return database;
+  });
+}
+
+/** Runs what no host starts without. SQLite's own words say neither which file they mean nor what helps. */
+export function explainRefusal<Result>(what: string, filePath: string, work: () => Result): Result {
+  try {
+    return work();
   } catch (error) {
-    throw new Error(`The ${what} ${filePath} cannot be opened: ${messageOf(error)}`, { cause: error });
+    const cure = isDamage(error)
+      ? '. Move it away, with its -wal file if there is one; then restore a copy, or start again with an empty one.'
+      : '';
+    throw new Error(`The ${what} ${filePath} cannot be opened: ${messageOf(error)}${cure}`, { cause: error });
   }
+}
+
+function isDamage(error: unknown): boolean {
+  const { errcode } = error as { errcode?: number };
+  // The upper bits of an extended code only say more of the same.
+  return errcode !== undefined && [SQLITE_CORRUPT, SQLITE_NOTADB].includes(errcode & 0xff);
 }
