@@ -2,6 +2,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { basename } from 'node:path';
 import { SecretMembers } from '@tovrel/backend/services/security/SecretMembers.ts';
 import { SecretProtector } from '@tovrel/backend/services/security/SecretProtector.ts';
+import { UNREADABLE_SETTINGS } from '@tovrel/backend/services/settings/defaultSettings.ts';
 import { findLostBlocks } from '@tovrel/backend/services/settings/findLostBlocks.ts';
 import { migrateBackendSettings } from '@tovrel/backend/services/settings/migrateBackendSettings.ts';
 import { SETTINGS_SECRETS } from '@tovrel/backend/services/settings/settingsSecrets.ts';
@@ -27,6 +28,7 @@ export class DesktopAppSettingsMigration {
   /** What the user should know of it, as sentences. */
   readonly notices: string[] = [];
   readonly #userDataDir: string;
+  readonly #resetPaths = new Set<string>();
 
   constructor(userDataDir: string) {
     this.#userDataDir = userDataDir;
@@ -42,11 +44,17 @@ export class DesktopAppSettingsMigration {
     const legacy = hasLegacy ? this.#readLegacyRaw(legacyPath) : undefined;
     const secrets = new SecretMembers(new SecretProtector(this.#userDataDir), SETTINGS_SECRETS);
     const written = [
-      this.#rewrite(backend, (stored) =>
-        secrets.protect(migrateBackendSettings(secrets.reveal(stored), legacy)),
-      ),
+      this.#rewrite(backend, (stored) => {
+        const known = this.#resetPaths.has(backend.path) ? UNREADABLE_SETTINGS : stored;
+        return secrets.protect(migrateBackendSettings(secrets.reveal(known), legacy));
+      }),
       this.#rewrite(ui, (stored) => migrateUiSettings(stored, legacy)),
     ];
+    if (this.#resetPaths.has(backend.path)) {
+      this.notices.push(
+        'The command policy mode is Safe now: the agent runs only what your rules allow. Settings → Security changes it.',
+      );
+    }
     if (secrets.unreadableCount > 0) {
       this.notices.push(
         'Some saved passwords or keys cannot be read: credentials.key is not the one that they were saved with. Bring that file back, or enter them anew.',
@@ -134,6 +142,7 @@ export class DesktopAppSettingsMigration {
   }
 
   #tellOfReset(path: string, keptPath: string): void {
+    this.#resetPaths.add(path);
     this.notices.push(
       `${basename(path)} could not be read, so its settings start from their defaults. The file is kept as ${keptPath}.`,
     );

@@ -57,6 +57,19 @@ test('a byte-order mark is taken off, a file of nothing else is set aside, and n
   );
 });
 
+test('settings that cannot be read leave the agent with no more than the rules allow', (t) => {
+  t.mock.method(console, 'warn', () => {});
+  for (const mark of ['', '\uFEFF']) {
+    const directory = temporaryDirectory(t);
+    const text = `${mark}{"commandPolicyMode": "standard",}`;
+    writeFileSync(join(directory, 'korvash-backend-settings.json'), text);
+    const migration = new DesktopAppSettingsMigration(directory);
+    migration.run();
+    assert.match(migration.notices.join(), /is kept as .* mode is Safe now/);
+    assert.equal(new SettingsService(directory).getSettings().commandPolicyMode, 'safe');
+  }
+});
+
 test('a settings file whose blocks this version cannot use is kept and told of, once', (t) => {
   const directory = temporaryDirectory(t);
   const text = JSON.stringify({ connections: { ssh: { id: 'db', password: 'p' } }, fleet: [{ id: 1 }] });

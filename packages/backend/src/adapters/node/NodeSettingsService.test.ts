@@ -137,12 +137,15 @@ test('a settings file cut in half is kept aside before the defaults take its pla
   const warn = quiet(t);
   const directory = temporaryDirectory(t);
   const settings = new NodeSettingsService(directory);
-  settings.setSettings({ recursionLimit: 7 });
+  settings.setSettings({ recursionLimit: 7, commandPolicyMode: 'standard' });
   const path = settings.getSettingsPath();
   truncateSync(path, 500);
   const half = readFileSync(path, 'utf8');
 
-  assert.equal(new NodeSettingsService(directory).getSettings().recursionLimit, 200);
+  for (const start of [1, 2]) {
+    const { recursionLimit, commandPolicyMode } = new NodeSettingsService(directory).getSettings();
+    assert.deepEqual([recursionLimit, commandPolicyMode], [200, 'safe'], `start ${start}`);
+  }
   assert.match(
     String(warn.mock.calls[0]?.arguments[0]),
     /Failed to parse settings\.json, fallback to defaults:/,

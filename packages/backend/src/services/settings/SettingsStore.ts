@@ -6,6 +6,7 @@ import { parseJsonFile } from '../../util/disk/parseJsonFile.ts';
 import { SecretMembers } from '../security/SecretMembers.ts';
 import type { SecretProtector } from '../security/SecretProtector.ts';
 import { deepMerge } from './deepMerge.ts';
+import { UNREADABLE_SETTINGS } from './defaultSettings.ts';
 import { findLostBlocks } from './findLostBlocks.ts';
 import { frozenCopy } from './frozenCopy.ts';
 import { migrateBackendSettings } from './migrateBackendSettings.ts';
@@ -90,6 +91,8 @@ export class SettingsStore {
       if (stored !== undefined) this.#held = this.#adopt(stored, this.#secrets);
     } catch (error) {
       this.#storage.setAside(error);
+      this.#held = this.#normalize(UNREADABLE_SETTINGS);
+      log.warn('The command policy mode is "safe" now: the agent runs only what your rules allow.');
       stored = undefined;
     }
     const writeBack = () => {

@@ -13,6 +13,9 @@ export const DEFAULT_BUILTIN_TOOLS: Readonly<Record<string, boolean>> = frozenCo
   Object.fromEntries(BUILTIN_TOOL_INFO.map((tool) => [tool.name, tool.defaultEnabled ?? true])),
 );
 
+/** Stands for a document that cannot be read: the agent may do no more than its user has last allowed. */
+export const UNREADABLE_SETTINGS = frozenCopy({ commandPolicyMode: 'safe' } satisfies SettingsPatch);
+
 /** What every document is laid over; blocks that are missing here get their defaults from their normalisers. */
 export const DEFAULT_BACKEND_SETTINGS = frozenCopy({
   schemaVersion: BACKEND_SETTINGS_SCHEMA_VERSION,
