@@ -69,6 +69,26 @@ test('preferences, theme, rules and workflow are stored as they are chosen', asy
   assert.deepEqual(Object.values(stored.experimental), [true, true, true, true, true]);
 });
 
+test('a slip in the file of custom themes is told of and does not cost the chosen one', async (t) => {
+  const colors = Array(16).fill('#111111');
+  const themes = JSON.stringify([
+    { name: 'Mine', foreground: '#eeeeee', background: '#10262c', cursor: '#ff0000', colors },
+  ]);
+  const { page, home } = await startDesktop(t, {
+    uiSettings: { themeId: 'Mine' },
+    prepare: (home) => home.write('custom-themes.json', themes.replace(']}', '],}')),
+  });
+  const notices = page.getByText('custom-themes.json cannot be read');
+  await notices.waitFor();
+  const section = await openSection(page, 'Theme');
+  const reload = section.getByRole('button', { name: 'Reload Custom Themes' });
+  await reload.click();
+  await notices.nth(1).waitFor();
+  home.write('custom-themes.json', themes);
+  await reload.click();
+  await section.getByRole('button', { name: 'Mine', pressed: true }).waitFor();
+});
+
 test('tools and skills are switched, and the chosen skill is the one opened and deleted', async (t) => {
   const command = process.execPath;
   const args = [new URL(import.meta.resolve('@tovrel/testing/mcpTestServer.ts')).pathname];

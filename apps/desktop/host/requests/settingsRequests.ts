@@ -55,6 +55,8 @@ export function settingsRequests(context: RequestContext): RequestHandlers<keyof
     'themes:getCustom': () => themes.loadCustomThemes(),
     async 'themes:reloadCustom'() {
       const loaded = await themes.loadCustomThemes();
+      // An empty list would cost the user the theme that they have chosen.
+      if (themes.failure) throw new Error(themes.failure);
       windows.updateWindowsThemeIfNeeded();
       return loaded;
     },

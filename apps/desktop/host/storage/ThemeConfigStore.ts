@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import type { OpenPath } from '@tovrel/backend/util/disk/requireOpenPath.ts';
 import { COLOR_NAMES, type TerminalScheme } from '@tovrel/shared/themes/themes.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { isPlainObject, type PlainObject } from '@tovrel/shared/util/plainObject.ts';
 
 const log = logger('ThemeConfigStore');
@@ -13,6 +14,7 @@ export class ThemeConfigStore {
   readonly #storeDir: string;
   readonly #openPath: OpenPath;
   #themes: TerminalScheme[] = [];
+  #failure: string | undefined;
 
   constructor(storeDir: string, openPath: OpenPath) {
     this.#storeDir = storeDir;
@@ -28,13 +30,20 @@ export class ThemeConfigStore {
     return this.#themes;
   }
 
+  /** Why the file counted as empty when it was last read. */
+  get failure(): string | undefined {
+    return this.#failure;
+  }
+
   async loadCustomThemes(): Promise<TerminalScheme[]> {
     const path = this.getCustomThemesPath();
+    this.#failure = undefined;
     try {
       const text = existsSync(path) ? (await readFile(path, 'utf8')).trim() : '';
       this.#themes = text === '' ? [] : normalizeThemeList(JSON.parse(text));
     } catch (error) {
       log.warn('Failed to load custom themes:', error);
+      this.#failure = `${path} cannot be read: ${messageOf(error)}`;
       this.#themes = [];
     }
     return this.#themes;
