@@ -41,10 +41,17 @@ test('the desktop offers all tools and methods, applies saved budgets at once, a
 
   const { id } = await client.call<{ id: string }>('terminal:createTab', { config: { type: 'local' } });
   await page.evaluate(`korvash.monitor.start(${JSON.stringify(id)}, 500)`);
-  await waitFor('a host on the dashboard', async () => {
+  const onDashboard = async () => {
     const { hosts } = await page.evaluate<DashboardState>('korvash.dashboard.state()');
-    return hosts.some(({ host, golden }) => host === id && golden?.memPercent !== undefined);
-  });
+    return hosts.find(({ host }) => host === id);
+  };
+  await waitFor(
+    'a host on the dashboard',
+    async () => (await onDashboard())?.golden?.memPercent !== undefined,
+  );
   const metrics = await fetch(`http://127.0.0.1:${desktop.gatewayPort}/api/v1/observability/metrics`);
   assert.match(await metrics.text(), new RegExp(`tovrel_host_memoryUsagePercent{host="${id}"} \\d`));
+  await page.evaluate(`korvash.monitor.stop(${JSON.stringify(id)})`);
+  await client.call('terminal:kill', { terminalId: id });
+  await waitFor('the closed tab to leave the dashboard', async () => !(await onDashboard()));
 });

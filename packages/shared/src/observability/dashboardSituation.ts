@@ -2,6 +2,7 @@ import type {
   DashboardAction,
   DashboardExtras,
   DashboardFleet,
+  DashboardHost,
   SituationItem,
   SituationSeverity,
 } from './dashboard.ts';
@@ -32,7 +33,7 @@ export function rankSituation(fleet: DashboardFleet, extras: DashboardExtras = {
     ...(extras.playbooks ?? []).map(ofPlaybook),
     ...(extras.agentRuns ?? []).map(ofAgentRun),
   ].filter((item) => item !== undefined);
-  if (items.length === 0) return [allClear(fleet.hosts.length)];
+  if (items.length === 0) return [allClear(fleet.hosts)];
   return items
     .sort((a, b) => SEVERITY_RANK[a.severity] - SEVERITY_RANK[b.severity])
     .slice(0, SITUATION_LIMIT);
@@ -161,15 +162,29 @@ function ofAgentRun(run: Entry<'agentRuns'>): SituationItem | undefined {
   };
 }
 
-function allClear(hostCount: number): SituationItem {
-  const reporting = `${hostCount} ${hostCount === 1 ? 'host' : 'hosts'} reporting`;
+function allClear(hosts: readonly DashboardHost[]): SituationItem {
+  const item = { id: 'clear', severity: 'info', kind: 'all-clear' } as const;
+  const { length } = hosts;
+  const noun = length === 1 ? 'host' : 'hosts';
+  const silent = hosts.filter(isSilent).length;
+  if (silent > 0)
+    return {
+      ...item,
+      title: `${silent} of ${length} ${noun} not reporting`,
+      detail: 'Nothing else needs attention.',
+    };
   return {
-    id: 'clear',
-    severity: 'info',
-    kind: 'all-clear',
-    title: `All clear · ${hostCount > 0 ? reporting : 'nothing to act on'}`,
+    ...item,
+    title: `All clear · ${length > 0 ? `${length} ${noun} reporting` : 'nothing to act on'}`,
     detail: 'No down hosts, fast-burning SLOs, or failed runs.',
   };
+}
+
+/** It was monitored, and its latest sample brought no figures. */
+function isSilent({ golden }: DashboardHost): boolean {
+  return (
+    golden !== undefined && (golden.cpuPercent ?? golden.memPercent ?? golden.diskPercentMax) === undefined
+  );
 }
 
 function openHost(target: string): DashboardAction {

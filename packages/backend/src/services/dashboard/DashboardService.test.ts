@@ -28,6 +28,10 @@ test('the situation lists the worst first, and its headline counts only what is 
   for (const [change, expected] of [
     [{}, 'All clear · nothing to act on'],
     [{ hosts: [{ host: 'a' }], ...disk(7) }, 'All clear · 1 host reporting'],
+    [
+      { hosts: [{ host: 'a', golden: { host: 'a', at: 0, cpuTrendPerDay: 1 } }, { host: 'b' }] },
+      '1 of 2 hosts not reporting',
+    ],
     [disk(6.96), '1 warning · a disk full in 7.0d'],
     [disk(0), '1 critical · a disk full in 0.0d'],
     [{ uptime: nineDown, ...disk(3) }, '8 critical · h0 is down'],

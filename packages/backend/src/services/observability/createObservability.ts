@@ -14,6 +14,7 @@ import type { ObservabilityInputs } from './ObservabilityInputs.ts';
 import { type OtlpSettings, readOtlpSettings } from './otlpSettings.ts';
 import { postTraces } from './postTraces.ts';
 
+const METRICS_SWEEP_MS = 5000;
 const ONCALL_TICK_MS = 30_000;
 
 /** Every observability service of a host. All of them keep their state in memory. */
@@ -67,6 +68,12 @@ function startDrivers(host: Surroundings, handle: ObservabilityHandle, otlp: Otl
   const feedCost = host.guarded('cost feed', () => costFeed.pass());
   feedCost();
   every(COST_FEED_INTERVAL_MS, feedCost);
+
+  const sweepMetrics = host.guarded('metrics sweep', () => {
+    const openTabs = new Set(host.terminalService.getDisplayTerminals().map(({ id }) => id));
+    metricsLedger.sweep(openTabs, Date.now());
+  });
+  every(METRICS_SWEEP_MS, sweepMetrics);
 
   let otelPushTimer: NodeJS.Timeout | undefined;
   if (otlp) {

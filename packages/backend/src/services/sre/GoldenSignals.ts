@@ -10,8 +10,6 @@ const DEFAULT_DISK_FULL_PERCENT = 95;
  * copied in the first minutes makes a disk "full in 0.1 days". A full series of five and a half hours reaches a week.
  */
 const FORECAST_REACH = 30;
-/** Twice the monitor's longest interval. A host that has been silent for longer may have been cleaned up since. */
-const FRESH_MS = 60_000;
 
 export interface GoldenSignalsDeps {
   ledger: MetricsLedger;
@@ -78,11 +76,10 @@ export class GoldenSignals {
   }
 
   #daysToFull(host: string, options?: ForecastOptions): number | undefined {
-    const { ledger, now = Date.now } = this.#deps;
+    const { ledger } = this.#deps;
     const threshold = options?.diskFullThresholdPercent ?? DEFAULT_DISK_FULL_PERCENT;
     // A full disk grows no more, so that no trend would tell of it.
-    const { at = 0, diskUsagePercentMax = 0 } = ledger.latest(host) ?? {};
-    if (diskUsagePercentMax >= threshold && now() - at < FRESH_MS) return 0;
+    if ((ledger.latest(host)?.diskUsagePercentMax ?? 0) >= threshold) return 0;
     const days = ledger.daysUntilThreshold(host, 'diskUsagePercentMax', threshold);
     const isFarFetched = (days ?? 0) * DAY_MS > ledger.watchedMs(host) * FORECAST_REACH;
     return isFarFetched ? undefined : days;

@@ -107,24 +107,17 @@ test('only a rising metric is forecast, and the latest point alone says where it
   assert.equal(ledger.trendSlopePerDay('same time', DISK), undefined);
 });
 
-test('a host that has been silent for more than a day is forgotten', () => {
-  const ledger = new MetricsLedger();
-  const sample = (host: string, days: number) =>
-    ledger.record(host, { terminalId: host, timestamp: days * DAY_MS });
-  sample('closed', 1);
-  sample('open', 2);
-  assert.deepEqual(ledger.hosts(), ['closed', 'open']);
-  sample('open', 2.1);
-  assert.deepEqual(ledger.hosts(), ['open']);
-});
-
-test('of many silent hosts the latest hundred stay, and all that still report', () => {
-  const ledger = new MetricsLedger();
-  const sample = (host: string, timestamp: number) => ledger.record(host, { terminalId: host, timestamp });
-  for (let index = 0; index < 150; index++) sample(`closed-${index}`, DAY_MS + index);
-  for (const seconds of [50, 100])
-    for (let index = 0; index < 300; index++) sample(`open-${index}`, DAY_MS + seconds * 1000);
-  assert.deepEqual([ledger.hosts().length, ledger.hosts()[0]], [400, 'closed-50']);
+test('a closed tab is forgotten, and a silent one keeps its past but not its last figures', () => {
+  const ledger = daily([97, 97]);
+  ledger.recordPoint({ host: 'closed', at: DAY_MS, [DISK]: 97 });
+  const signals = new GoldenSignals({ ledger, now: () => 0 });
+  const row = { host: 'a', diskPercent: 97, daysToFull: 0 };
+  assert.deepEqual(signals.capacityForecast(), [row, { ...row, host: 'closed' }]);
+  ledger.sweep(new Set(['a']), DAY_MS + 60_000);
+  assert.deepEqual(signals.capacityForecast(), [row]);
+  for (const seconds of [61, 66]) ledger.sweep(new Set(['a']), DAY_MS + seconds * 1000);
+  assert.deepEqual(signals.capacityForecast(), [{ host: 'a' }]);
+  assert.equal(ledger.series('a').length, 3);
 });
 
 test('golden signals join the latest point, the trends and the given sources', () => {
@@ -154,14 +147,9 @@ test('golden signals join the latest point, the trends and the given sources', (
   });
 });
 
-test('a full disk counts as full from the first sample on, though it grows no more, while the host reports', () => {
-  for (const values of [[97], [97, 97, 97, 97]]) {
-    let now = (values.length - 1) * DAY_MS + 30_000;
-    const signals = new GoldenSignals({ ledger: daily(values), now: () => now });
-    assert.equal(signals.report('a').diskDaysToFull, 0);
-    now += 30_000;
-    assert.equal(signals.report('a').diskDaysToFull, undefined);
-  }
+test('a full disk counts as full from the first sample on, though it grows no more', () => {
+  for (const values of [[97], [97, 97, 97, 97]])
+    assert.equal(new GoldenSignals({ ledger: daily(values) }).report('a').diskDaysToFull, 0);
 });
 
 test('a file that is copied in the first minute fills no disk, and a leak does within the hour', () => {

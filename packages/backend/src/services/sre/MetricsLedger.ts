@@ -1,15 +1,11 @@
 import type { ResourceMonitorSnapshot } from '@tovrel/shared/terminals/resourceMonitor.ts';
-import { DAY_MS } from '../../util/DAY_MS.ts';
 import { HostSeries, type TimeWindow } from './HostSeries.ts';
-import { flattenSnapshot, type MetricPoint } from './MetricPoint.ts';
+import { flattenSnapshot, type MetricPoint, metricsOf } from './MetricPoint.ts';
 
 /** Five and a half hours at one sample every two seconds, in less than a megabyte. */
 const DEFAULT_PER_HOST_LIMIT = 10_000;
-/** Hosts are tabs, and nobody tells the ledger that one was closed: it is forgotten after this silence. */
-const SILENT_HOST_MS = DAY_MS;
-const SWEEP_INTERVAL_MS = 60_000;
-/** Runs open and close tabs by the thousand; of the hosts unheard since the last sweep, the latest ones stay. */
-const MAX_SILENT_HOSTS = 100;
+/** Twice the monitor's longest interval. */
+const SILENT_AFTER_MS = 60_000;
 
 export interface MetricSeries {
   host: string;
@@ -21,7 +17,6 @@ export interface MetricSeries {
 export class MetricsLedger {
   readonly #perHostLimit: number;
   readonly #hosts = new Map<string, HostSeries>();
-  #sweptAt = 0;
 
   constructor({ perHostLimit = DEFAULT_PER_HOST_LIMIT }: { perHostLimit?: number } = {}) {
     this.#perHostLimit = perHostLimit;
@@ -30,7 +25,6 @@ export class MetricsLedger {
   record(host: string, snapshot: ResourceMonitorSnapshot): MetricPoint {
     const point = flattenSnapshot(host, snapshot);
     this.recordPoint(point);
-    this.#forgetSilentHosts(point.at);
     return point;
   }
 
@@ -76,19 +70,20 @@ export class MetricsLedger {
     return Math.max(0, threshold - current) / slope;
   }
 
-  clear(): void {
-    this.#hosts.clear();
+  /**
+   * Forgets the hosts whose tabs are closed. One that has fallen silent gets a point without metrics, since its last
+   * figures would pass for today's.
+   */
+  sweep(openTabs: ReadonlySet<string>, now: number): void {
+    for (const [host, series] of this.#hosts) {
+      const { latest } = series;
+      if (!openTabs.has(host)) this.#hosts.delete(host);
+      else if (Math.abs(now - latest.at) > SILENT_AFTER_MS && metricsOf(latest).length > 0)
+        series.append({ host, at: now });
+    }
   }
 
-  #forgetSilentHosts(now: number): void {
-    if (Math.abs(now - this.#sweptAt) < SWEEP_INTERVAL_MS) return;
-    this.#sweptAt = now;
-    const silent = [...this.#hosts]
-      .map(([host, { latest }]) => ({ host, silenceMs: now - latest.at }))
-      .filter(({ silenceMs }) => silenceMs > SWEEP_INTERVAL_MS)
-      .sort((a, b) => a.silenceMs - b.silenceMs);
-    for (const [rank, { host, silenceMs }] of silent.entries()) {
-      if (rank >= MAX_SILENT_HOSTS || silenceMs > SILENT_HOST_MS) this.#hosts.delete(host);
-    }
+  clear(): void {
+    this.#hosts.clear();
   }
 }
