@@ -7,7 +7,8 @@ const DEFAULT_WINDOW_MS = 3_600_000;
 const DEFAULT_DISK_FULL_PERCENT = 95;
 /**
  * A forecast looks at most so many times further ahead than the host has been watched. Otherwise one file that is
- * copied in the first minutes makes a disk "full in 0.1 days". A full series of five and a half hours reaches a week.
+ * copied in the first minutes makes a disk "full in 0.1 days", and one busy second a trend of thousands of percent a
+ * day. A full series of five and a half hours reaches a week.
  */
 const FORECAST_REACH = 30;
 
@@ -54,8 +55,10 @@ export class GoldenSignals {
     }
     put('errorRate', errorRateFor?.(host, since));
     put('diskDaysToFull', this.#daysToFull(host, options));
-    put('cpuTrendPerDay', ledger.trendSlopePerDay(host, 'cpuUsagePercent'));
-    put('memTrendPerDay', ledger.trendSlopePerDay(host, 'memoryUsagePercent'));
+    if (this.#canForesee(host, 1)) {
+      put('cpuTrendPerDay', ledger.trendSlopePerDay(host, 'cpuUsagePercent'));
+      put('memTrendPerDay', ledger.trendSlopePerDay(host, 'memoryUsagePercent'));
+    }
     return report;
   }
 
@@ -81,7 +84,10 @@ export class GoldenSignals {
     // A full disk grows no more, so that no trend would tell of it.
     if ((ledger.latest(host)?.diskUsagePercentMax ?? 0) >= threshold) return 0;
     const days = ledger.daysUntilThreshold(host, 'diskUsagePercentMax', threshold);
-    const isFarFetched = (days ?? 0) * DAY_MS > ledger.watchedMs(host) * FORECAST_REACH;
-    return isFarFetched ? undefined : days;
+    return this.#canForesee(host, days ?? 0) ? days : undefined;
+  }
+
+  #canForesee(host: string, days: number): boolean {
+    return days * DAY_MS <= this.#deps.ledger.watchedMs(host) * FORECAST_REACH;
   }
 }

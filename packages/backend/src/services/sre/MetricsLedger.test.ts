@@ -152,6 +152,16 @@ test('a full disk counts as full from the first sample on, though it grows no mo
     assert.equal(new GoldenSignals({ ledger: daily(values) }).report('a').diskDaysToFull, 0);
 });
 
+test('a busy minute is no trend, and a busy hour is', () => {
+  const ledger = new MetricsLedger();
+  const signals = new GoldenSignals({ ledger });
+  for (let minute = 0; minute <= 48; minute++) {
+    assert.equal(signals.report('a').cpuTrendPerDay, undefined, `after ${minute} minutes`);
+    ledger.recordPoint({ host: 'a', at: minute * 60_000, cpuUsagePercent: minute });
+  }
+  assert.equal(Math.round(signals.report('a').cpuTrendPerDay!), 1440);
+});
+
 test('a file that is copied in the first minute fills no disk, and a leak does within the hour', () => {
   const ledger = new MetricsLedger();
   const signals = new GoldenSignals({ ledger });
