@@ -57,6 +57,10 @@ export class CostBudgetService {
     return structuredClone(Object.fromEntries(this.#prices));
   }
 
+  hasPrice(model: string): boolean {
+    return this.#prices.has(model) || this.#prices.has('default');
+  }
+
   priceFor(model: string): ModelPrice {
     return this.#prices.get(model) ?? this.#prices.get('default') ?? DEFAULT_PRICE;
   }

@@ -21,6 +21,8 @@ export const getCost = observabilityTool({
         (spend) =>
           `  ${spend.model}: $${spend.usd.toFixed(4)} (${spend.promptTokens}in/${spend.completionTokens}out)`,
       );
+      const unpriced = byModel.map((spend) => spend.model).filter((name) => !cost.hasPrice(name));
+      if (unpriced.length > 0) lines.push(`No price is set for ${unpriced.join(', ')}: counted as $0.`);
       return [`Spend (${period ?? 'daily'}): $${totalUsd.toFixed(4)} total.`, ...lines].join('\n');
     }
     if (action === 'check') {
