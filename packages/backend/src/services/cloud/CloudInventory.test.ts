@@ -147,7 +147,8 @@ test('the three listings become one kind of record', () => {
       },
     ],
   );
-  assert.equal(parseAzureVms([AZURE_STATE])[0]?.machineType, 'B1s');
+  const [stopped] = parseAzureVms([{ ...AZURE_STATE, powerState: 'VM deallocated' }]);
+  assert.deepEqual([stopped?.machineType, stopped?.state], ['B1s', 'deallocated']);
   assert.equal(
     parseAwsInstances({
       Reservations: [{ Instances: [{ InstanceId: 'i', Tags: [{ Key: 'Name', Value: '' }] }] }],

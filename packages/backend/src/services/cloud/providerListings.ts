@@ -61,6 +61,8 @@ export function parseAzureVms(payload: unknown, accountId = ''): CloudResource[]
   return recordsIn(asRecord(payload).value ?? payload).map((machine) => {
     // Azure's API nests these members; its command-line tool may lift them to the top.
     const { provisioningState, hardwareProfile } = asRecord(machine.properties ?? machine);
+    // A stopped machine has been provisioned successfully too.
+    const powerState = asString(machine.powerState)?.replace(/^VM /, '');
     return {
       id: resourceId('azure', accountId, machine.id ?? machine.name),
       provider: 'azure',
@@ -68,7 +70,7 @@ export function parseAzureVms(payload: unknown, accountId = ''): CloudResource[]
       name: asString(machine.name) ?? '',
       ...present({
         region: asString(machine.location),
-        state: asString(provisioningState)?.toLowerCase(),
+        state: (powerState ?? asString(provisioningState))?.toLowerCase(),
         machineType: asString(asRecord(hardwareProfile).vmSize),
         tags: readTags(machine.tags),
       }),
