@@ -8,6 +8,7 @@ import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { setTimeout } from 'node:timers/promises';
 import type { ObservabilityHandle } from '@tovrel/backend/services/observability/createObservability.ts';
 import { MONITOR_SNAPSHOT, type ResourceMonitorSnapshot } from '@tovrel/shared/terminals/resourceMonitor.ts';
+import type { TerminalRecord } from '@tovrel/shared/terminals/terminals.ts';
 import { WebSocket } from 'ws';
 
 const PAGES = 10;
@@ -68,6 +69,9 @@ async function measure(machines: number, { atOnce = false, withTelemetry = false
   const { socketUrl, observe, closePort } = await openObservedHost(host);
   const observability = observe();
   const ids = Array.from({ length: machines }, () => crypto.randomUUID());
+  // The ledger forgets the machines whose tabs are closed.
+  const tabs = ids.map((id) => ({ id }) as TerminalRecord);
+  host.services.terminalService.getDisplayTerminals = () => tabs;
   const startedAt = Date.now() - FULL_SERIES * ROUND_MS;
   for (let point = 0; point < FULL_SERIES; point++) {
     for (const id of ids)

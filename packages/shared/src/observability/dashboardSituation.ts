@@ -171,7 +171,7 @@ function allClear(hosts: readonly DashboardHost[]): SituationItem {
     return {
       ...item,
       title: `${silent} of ${length} ${noun} not reporting`,
-      detail: 'Nothing else needs attention.',
+      detail: 'No monitor panel shows them, or they do not answer. Nothing else needs attention.',
     };
   return {
     ...item,
