@@ -17,7 +17,8 @@ export class IdleTimeoutService {
   constructor(
     idleMinutes = DEFAULT_IDLE_MINUTES,
     protectedIds: Iterable<string> = [],
-    now: () => number = Date.now,
+    // Not the time of day: where that is set forward, tabs in use would seem to have been idle.
+    now = () => performance.now(),
   ) {
     this.#protectedIds = new Set(protectedIds);
     this.#now = now;

@@ -36,6 +36,7 @@ function fakeTerminals(t: TestContext, openIds: string[]) {
 
 test('only tabs that nobody and nothing uses are closed', (t) => {
   const { terminals, open, busy, listeners } = fakeTerminals(t, ['main', 'old', 'used', 'backup']);
+  t.mock.method(performance, 'now', () => Date.now());
   startIdleTerminalSweeper(terminals, { idleMinutes: 30, protectedIds: ['main'] });
   busy.add('backup');
   t.mock.timers.tick(10 * MINUTE_MS);
@@ -70,6 +71,7 @@ test('a tab stays open while a command runs that its user has typed', async (t) 
   while (!terminals.getRecentOutput('backup').includes('begun')) await sleep(5);
 
   t.mock.timers.enable({ apis: ['setInterval', 'Date'] });
+  t.mock.method(performance, 'now', () => Date.now());
   t.mock.method(console, 'info', () => {});
   startIdleTerminalSweeper(terminals, { idleMinutes: 30 });
   t.mock.timers.tick(40 * MINUTE_MS);
@@ -77,4 +79,12 @@ test('a tab stays open while a command runs that its user has typed', async (t) 
     terminals.getAllTerminals().map(({ id }) => id),
     ['backup'],
   );
+});
+
+test('a system clock that is set forward makes no tab idle', (t) => {
+  const { terminals, open } = fakeTerminals(t, ['used']);
+  startIdleTerminalSweeper(terminals, { idleMinutes: 30 });
+  t.mock.timers.setTime(Date.now() + 24 * 60 * MINUTE_MS);
+  t.mock.timers.tick(MINUTE_MS);
+  assert.deepEqual([...open], ['used']);
 });
