@@ -43,3 +43,13 @@ test('failed logins in a row lock a client out for a while; a success clears the
   assert.equal(limiter.isLockedOut('a'), false);
   assert.deepEqual(limiter.recordAuthFailure('a'), { allowed: true, remaining: 4 });
 });
+
+test('a system clock that is set back keeps nobody out', (t) => {
+  t.mock.timers.enable({ apis: ['Date'], now: 7_200_000 });
+  const limiter = new GatewayRateLimiter({ capacity: 1, refillPerSecond: 1e9, authLockoutMs: 0 });
+  limiter.check('a');
+  for (let failure = 0; failure < 5; failure++) limiter.recordAuthFailure('a');
+  t.mock.timers.setTime(0);
+  assert.equal(limiter.check('a').allowed, true);
+  assert.equal(limiter.isLockedOut('a'), false);
+});

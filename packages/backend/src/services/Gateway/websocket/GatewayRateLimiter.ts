@@ -5,6 +5,7 @@ export interface GatewayRateLimiterOptions {
   /** Failed authentications in a row that lock a client out. */
   authFailureLimit?: number;
   authLockoutMs?: number;
+  /** Milliseconds that only run forward, whatever happens to the system's clock. */
   now?: () => number;
 }
 
@@ -44,7 +45,7 @@ export class GatewayRateLimiter {
     this.#refillPerSecond = options.refillPerSecond ?? 1;
     this.#authFailureLimit = options.authFailureLimit ?? 5;
     this.#authLockoutMs = options.authLockoutMs ?? 60_000;
-    this.#now = options.now ?? Date.now;
+    this.#now = options.now ?? (() => performance.now());
   }
 
   get clientCount(): number {
