@@ -47,6 +47,22 @@ for (const signal of ['SIGTERM', 'SIGKILL'] as const) {
   });
 }
 
+test('Ctrl-C stops the agent, and not only its client', async (t) => {
+  const { model, server, ask } = await setUp(t);
+  const pause = new Pause();
+  model.expect(['I begin with', pause]);
+  const asked = ask('Remove what nobody needs.');
+  await pause.reached;
+  asked.child.kill('SIGINT');
+  await assert.rejects(asked);
+  const client = await server.connect();
+  const { sessions } = await client.call<{ sessions: { isBusy: boolean }[] }>('session:list');
+  assert.deepEqual(
+    sessions.map(({ isBusy }) => isBusy),
+    [false],
+  );
+});
+
 test('an empty question is not put', async (t) => {
   const { model, ask } = await setUp(t);
   await assert.rejects(ask(' '), { code: 1, stderr: /^Usage/ });

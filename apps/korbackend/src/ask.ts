@@ -21,6 +21,8 @@ const send = (method: string, params: object, id?: number) =>
 socket.addEventListener('open', () => {
   failure = 'The run was cut off before the agent had answered.';
   send('agent:startTask', { sessionId, userInput: question }, 1);
+  // The agent would go on without its client. A second Ctrl-C does not wait for its end.
+  process.once('SIGINT', () => send('agent:stopTask', { sessionId }));
 });
 socket.addEventListener('close', finish);
 socket.addEventListener('message', async ({ data }) => {
