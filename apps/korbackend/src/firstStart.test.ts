@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { execFile } from 'node:child_process';
 import { chownSync, existsSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { userInfo } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { promisify } from 'node:util';
@@ -101,4 +102,14 @@ test('a token that root makes leaves the file to the user of the server', async 
   chownSync(KORBACKEND_DATA_DIR, user, process.getgid!());
   await run('createToken.ts', ['laptop'], { KORBACKEND_DATA_DIR });
   assert.equal(statSync(join(KORBACKEND_DATA_DIR, 'access-tokens.json')).uid, user);
+});
+
+test('shells have a home, also when a service manager gives the server none', async (t) => {
+  const shell = join(temporaryDirectory(t), 'shell');
+  writeFileSync(shell, '#!/bin/sh\nread line; echo "home=$HOME;"; read line\n', { mode: 0o700 });
+  const server = await startServer(t, { env: { HOME: undefined, KORBACKEND_TERMINAL_SHELL: shell } });
+  const client = await server.connect();
+  await client.call('terminal:write', { terminalId: 'local-main', data: '\n' });
+  const { data } = await client.push<{ data: string }>((output) => /home=.*;/.test(output?.data));
+  assert.match(data, new RegExp(`home=${userInfo().homedir};`));
 });

@@ -1,3 +1,4 @@
+import { homedir } from 'node:os';
 import { logger } from '@tovrel/shared/util/logger.ts';
 import { createNodeSettingsBackups } from '../../adapters/node/nodeSettingsBackups.ts';
 import { GatewayRateLimiter } from '../../services/Gateway/websocket/GatewayRateLimiter.ts';
@@ -25,6 +26,8 @@ export async function startKorBackend(): Promise<void> {
   const dataDir = claimDataDir();
   // Plugins find the stores by it.
   process.env.KORVASH_STORE_DIR = dataDir;
+  // A service manager may name none, and many programs need one.
+  process.env.HOME ??= homedir();
   await new HistoryStorageMigration({ baseDir: dataDir }).run();
 
   const stores = openServerStores(dataDir);
