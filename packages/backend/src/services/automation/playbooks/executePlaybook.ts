@@ -59,6 +59,10 @@ async function runOn(
     run.log(`: ${failed} failed — stopping remaining targets (onTargetError=stop)`);
     break;
   }
+  const notReached = destinations
+    .map(({ name }) => name)
+    .filter((name) => !targets.some(({ target }) => target === name));
+  if (notReached.length > 0) run.record.notReached = notReached;
   rememberPlaybookRun(run.record, run.deps.historyLimit);
   return run.finish();
 }

@@ -38,6 +38,8 @@ export interface PlaybookRunRecord {
   endedAt?: string;
   ok: boolean;
   targets: PlaybookTargetOutcome[];
+  /** The machines that were left out once another had failed. */
+  notReached?: string[];
   /** The values of the declared parameters, secret ones masked. */
   params?: Record<string, string>;
 }

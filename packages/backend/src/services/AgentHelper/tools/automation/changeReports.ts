@@ -1,6 +1,10 @@
 import type { Playbook } from '@tovrel/shared/automation/automation.ts';
 import type { ChangeRecord, ChangeStepRecord } from '../../../automation/playbooks/changeLedger.ts';
-import type { PlaybookStepOutcome, PlaybookTargetOutcome } from '../../../automation/playbooks/runRecords.ts';
+import type {
+  PlaybookRunRecord,
+  PlaybookStepOutcome,
+  PlaybookTargetOutcome,
+} from '../../../automation/playbooks/runRecords.ts';
 import type { AutomationTarget } from '../../../automation/targets/resolveTargets.ts';
 import { parenthesized } from './toolFrame.ts';
 
@@ -44,6 +48,10 @@ function describeStepOutcome(step: PlaybookStepOutcome): string {
     rolledBack && `rolled back${parenthesized(rollbackError)}`,
   ];
   return `  ${stepIndex + 1}. ${name || kind} — ${facts.filter(Boolean).join(', ')}`;
+}
+
+export function describeNotReached({ notReached = [] }: PlaybookRunRecord): string[] {
+  return notReached.length > 0 ? [`Not reached: ${notReached.join(', ')}`] : [];
 }
 
 export function describeChange(change: ChangeRecord, events: readonly ChangeStepRecord[]): string {

@@ -21,7 +21,13 @@ import {
   resolveScheduledTaskTargets,
 } from '../../../automation/targets/resolveTargets.ts';
 import { createSecretMasker } from '../../../redaction/secretValues.ts';
-import { describeChange, describePlan, describeTargetOutcome, summarizeChange } from './changeReports.ts';
+import {
+  describeChange,
+  describeNotReached,
+  describePlan,
+  describeTargetOutcome,
+  summarizeChange,
+} from './changeReports.ts';
 import { runnerDeps } from './runPlaybook.ts';
 import { askOperator, type CatalogueCall, catalogueTool, listing, settingsFromContext } from './toolFrame.ts';
 
@@ -178,6 +184,7 @@ function close(changeId: string, record: PlaybookRunRecord, { ledger, context }:
   return [
     `Change ${changeId} finished with status=${status} (runId=${record.runId})${kept}.`,
     ...record.targets.flatMap(describeTargetOutcome),
+    ...describeNotReached(record),
   ].join('\n');
 }
 

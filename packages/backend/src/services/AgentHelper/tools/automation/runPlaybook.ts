@@ -14,6 +14,7 @@ import { secretValues } from '../../../automation/playbooks/variables.ts';
 import { addressOf } from '../../../automation/targets/resolveTargets.ts';
 import { hideParamValues } from '../../../redaction/automationArguments.ts';
 import type { ToolExecutionContext } from '../../ToolExecutionContext.ts';
+import { describeNotReached } from './changeReports.ts';
 import { type CatalogueCall, catalogueTool, parenthesized, settingsFromContext } from './toolFrame.ts';
 
 export const runPlaybookSchema = z.object({
@@ -96,7 +97,8 @@ function describePlannedStep(step: PlaybookDryRunStep): string {
   return words.filter(Boolean).join(' ');
 }
 
-function describeRun({ playbookName, ok, runId, targets }: PlaybookRunRecord): string {
+function describeRun(record: PlaybookRunRecord): string {
+  const { playbookName, ok, runId, targets } = record;
   const okCount = targets.filter((target) => target.ok).length;
   return [
     `Playbook "${playbookName}" ${ok ? 'completed OK' : 'FAILED'} (runId=${runId}, ${okCount}/${targets.length} target(s) ok):`,
@@ -104,17 +106,13 @@ function describeRun({ playbookName, ok, runId, targets }: PlaybookRunRecord): s
       `Target ${target.target}: ${target.ok ? 'OK' : 'FAILED'}${parenthesized(target.error)}`,
       ...target.steps.map(describeStepOutcome),
     ]),
+    ...describeNotReached(record),
   ].join('\n');
 }
 
-function describeStepOutcome({
-  stepIndex,
-  name,
-  kind,
-  ok,
-  continuedAfterFailure,
-  error,
-}: PlaybookStepOutcome): string {
+function describeStepOutcome(step: PlaybookStepOutcome): string {
+  const { stepIndex, name, kind, ok, continuedAfterFailure, error, rolledBack, rollbackError } = step;
   const failure = `FAILED${parenthesized(continuedAfterFailure && 'continued')}${error ? `: ${error}` : ''}`;
-  return `  ${stepIndex + 1}. ${name || `${kind} step ${stepIndex + 1}`} — ${ok ? 'ok' : failure}`;
+  const undone = rollbackError ? `, rollback FAILED${parenthesized(rollbackError)}` : ', rolled back';
+  return `  ${stepIndex + 1}. ${name || `${kind} step ${stepIndex + 1}`} — ${ok ? 'ok' : failure}${rolledBack ? undone : ''}`;
 }
