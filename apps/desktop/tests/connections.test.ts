@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { readdirSync, readFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
@@ -106,6 +106,34 @@ test('a playbook is written step by step, planned and run', async (t) => {
   await page.evaluate(() => korvash.agent.startTask('run', 'Run the playbook greet.'));
   assert.equal(readFileSync(join(desktop.home.path, 'greeting'), 'utf8'), 'hello world\n');
   await manager.row('greet').getByText(/^✓ /).waitFor();
+});
+
+test('tasks that are run at once each ask for approval in a chat that the history opens', async (t) => {
+  const scheduledTasks = ['one', 'two'].map((id) => ({
+    ...{ id, name: `task ${id}`, cron: '0 2 * * *', enabled: true },
+    command: `touch ~/${id}`,
+  }));
+  const desktop = await startDesktop(t, {
+    settings: { commandPolicyMode: 'standard', automation: { scheduledTasks } },
+  });
+  const { page, model } = desktop;
+  const manager = managerOf(page);
+  await manager.open();
+  await manager.section('Scheduled Tasks');
+  for (const [index, { id, name }] of scheduledTasks.entries()) {
+    model.expect([{ call: 'manage_scheduled_task', args: { action: 'runNow', id } }]);
+    await manager.row(name).getByRole('button', { name: 'Run now' }).click();
+    await page.locator('.toast').getByText(name).waitFor();
+    await waitFor('the request', () => model.requests.length > index);
+  }
+  await page.getByRole('button', { name: 'Back', exact: true }).click();
+  for (const { id } of scheduledTasks) {
+    model.expect('Done.');
+    await page.getByRole('button', { name: 'Chat History', exact: true }).click();
+    await page.getByText(`id="${id}"`).click();
+    await page.getByRole('button', { name: 'Allow' }).click();
+    await waitFor('the run', () => existsSync(join(desktop.home.path, id)));
+  }
 });
 
 test('two windows and the agent change one list, and a half-filled form outlives all of it', async (t) => {

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import type { AgentRequests } from '@tovrel/shared/desktop/agent.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
 import type { RequestHandlers } from '../shell/DesktopShell.ts';
@@ -9,7 +10,9 @@ const log = logger('DesktopGatewayIpcAdapter');
 export function agentRequests(context: RequestContext): RequestHandlers<keyof AgentRequests> {
   const { gatewayService: gateway, agentService: agent, uiHistoryService: uiHistory } = context;
   return {
-    'agent:startTask': (_page, ...task) => gateway.dispatchTask(...task),
+    // The connection manager names no chat. Without an id nobody could open one to read it or to answer its questions.
+    'agent:startTask': (_page, sessionId, ...task) =>
+      gateway.dispatchTask(sessionId || randomUUID(), ...task),
     'agent:stopTask': (_page, sessionId) => gateway.stopTask(sessionId),
     'agent:replyMessage'(_page, messageId, reply) {
       log.info(`Reply to message ${messageId}`);

@@ -6,6 +6,7 @@ import { classNames } from '../shell/kit/classNames.ts';
 import { EmptyState } from '../shell/kit/EmptyState.tsx';
 import { IconButton } from '../shell/kit/IconButton.tsx';
 import { ListRow } from '../shell/kit/ListRow.tsx';
+import { toastStore } from '../shell/state/toastStore.ts';
 import type { AppStore } from '../stores/AppStore.ts';
 import type { ManagerState } from './ManagerState.ts';
 import type { EntryColumn, SavedEntry } from './SectionDefinition.ts';
@@ -48,6 +49,10 @@ export const EntryList = observer(function EntryList({
         {rows.getVirtualItems().map(({ index, start }) => {
           const entry = entries[index];
           const edit = () => state.startEdit(entry);
+          const run = () => {
+            play?.run(entry);
+            toastStore.push({ title: entry.name, message: t.connections.agentAsked });
+          };
           return (
             <ListRow
               key={index}
@@ -58,9 +63,7 @@ export const EntryList = observer(function EntryList({
               onClick={edit}
               actions={
                 <>
-                  {play && (
-                    <IconButton size="xs" icon={Play} label={play.label(t)} onClick={() => play.run(entry)} />
-                  )}
+                  {play && <IconButton size="xs" icon={Play} label={play.label(t)} onClick={run} />}
                   {/* The row itself is the keyboard's way in. */}
                   <IconButton size="xs" icon={Pencil} label={t.common.edit} tabIndex={-1} onClick={edit} />
                 </>

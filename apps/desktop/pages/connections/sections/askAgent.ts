@@ -1,4 +1,4 @@
-/** Runs a request in the chat that no panel shows; one that still runs there is stopped first. */
+/** Runs a request in a chat of its own, which stands in the chat history alone. */
 export function askAgent(prompt: string): Promise<void> {
   return korvash.agent.startTask('', prompt);
 }

@@ -31,6 +31,10 @@ export const connections = {
     (name: string) => `${name} entry removed`,
     (name) => `${name} 条目已删除`,
   ),
+  agentAsked: [
+    'The agent has been asked. Its answer, or its question, is in the chat history.',
+    '已交给 Agent。它的回答或提问可在对话历史中查看。',
+  ],
   none: formatter(
     (name: string) => `${name}: None`,
     (name) => `${name}：无`,
