@@ -147,6 +147,16 @@ test('nothing runs on a scope without machines, past the policy, or edited after
   assert.ok(!existsSync(join(directory, 'ran')));
 });
 
+test('of two playbooks whose names differ only in case, the one that is named runs', async (t) => {
+  const { directory, catalogue, call } = await start(t);
+  for (const name of ['Restart', 'restart'])
+    catalogue.createPlaybook({ name, steps: [step(`touch ${directory}/${name}`)] });
+  await call('run_playbook', { name: 'restart' });
+  assert.ok(existsSync(join(directory, 'restart')));
+  await call('run_playbook', { name: ' RESTART' });
+  assert.ok(existsSync(join(directory, 'Restart')));
+});
+
 test('the agent cannot take the need for an approval off a playbook by itself', async (t) => {
   const { host, directory, catalogue, call } = await start(t);
   host.services.commandPolicyService.requestApproval = async () => false;

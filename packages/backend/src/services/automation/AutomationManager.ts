@@ -181,7 +181,10 @@ export class AutomationManager {
 
   getPlaybook(idOrName: string): Playbook | undefined {
     // A reference that names nothing must not find a playbook that has no name yet.
-    return idOrName.trim() ? this.listPlaybooks().find(hasIdOrName(idOrName)) : undefined;
+    if (!idOrName.trim()) return undefined;
+    const playbooks = this.listPlaybooks();
+    const isExactly = ({ id, name }: Playbook) => id === idOrName || name === idOrName;
+    return playbooks.find(isExactly) ?? playbooks.find(hasIdOrName(idOrName));
   }
 
   createPlaybook(playbook: New<PlaybookFields>): Playbook {
