@@ -57,6 +57,7 @@ export const triggers: ConnectionManagerSectionDefinition<AutomationTrigger> = {
     enabledColumn(t),
   ],
   emptyText: (t) => t.connections.empty.triggers,
+  note: (t) => t.connections.triggerForm.whoFires,
 
   fields(form) {
     const { change, t, store } = form;

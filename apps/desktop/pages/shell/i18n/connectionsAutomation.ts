@@ -121,6 +121,10 @@ export const automationForms = {
   },
 
   triggerForm: {
+    whoFires: [
+      'The desktop does not fire triggers of the kinds schedule and webhook; the headless server does.',
+      '桌面端不会触发“定时”和“Webhook”类型的触发器，它们由无界面服务器触发。',
+    ],
     fires: ['Fires', '触发次数'],
     kinds: {
       pattern: ['Kind: pattern (terminal output)', '类型：模式（终端输出）'],
