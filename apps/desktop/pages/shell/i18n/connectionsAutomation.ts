@@ -108,7 +108,7 @@ export const automationForms = {
       (policy: string) => `On failure: playbook default (${policy})`,
       (policy) => `失败时：沿用剧本设置（${policy}）`,
     ),
-    timeout: ['Timeout (seconds, blank = none)', '超时（秒，留空 = 不限）'],
+    timeout: ['Timeout (seconds, blank = 120)', '超时（秒，留空 = 120）'],
     retries: ['Retries (blank = none)', '重试次数（留空 = 不重试）'],
     when: [
       "Only run when ({{env}} == 'prod' or a check command)",
