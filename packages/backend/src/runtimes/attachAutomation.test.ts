@@ -89,19 +89,24 @@ test('a change that was undone where it failed says that it stands on another ma
   assert.ok(readdirSync(home).includes('undone'));
 });
 
-test('a run tells what it has undone and which machines it never reached', async (t) => {
+test('a run tells what it has undone or skipped, and which machines it never reached', async (t) => {
   const { host, catalogue, call, approved } = await start(t);
   await addWebServer(t, host);
   const [web] = host.services.settingsService.getSettings().connections.ssh;
   const ssh = ['web', 'second', 'third'].map((name) => ({ ...web!, id: name, name }));
   host.changeSettings({ connections: { ssh } });
-  const steps = [step('true', { undo: 'true' }), step('true', { undo: 'false' }), step('false')];
+  const steps = [
+    step('true', { undo: 'true' }),
+    step('true', { undo: 'false' }),
+    step('true', { when: 'false' }),
+    step('false'),
+  ];
   catalogue.createPlaybook({ name: 'p', targets: ['web', 'second', 'third'], steps });
   const answer = await call('run_playbook', { name: 'p' });
   assert.match(answer, /1\..* — ok, rolled back\n.*2\..* — ok, rollback FAILED \(rollback exit code 1\)\n/);
   const changeId = await approved('p');
   for (const report of [answer, await call('manage_change', { action: 'run', changeId })])
-    assert.match(report, /\nNot reached: second, third$/);
+    assert.match(report, /3\..* — ok \(skipped, when-check exit 1\)\n[\s\S]*\nNot reached: second, third$/);
 });
 
 test('nothing runs on a scope without machines, past the policy, or edited after its approval', async (t) => {

@@ -75,6 +75,7 @@ export class StepRun {
   async isSkipped(): Promise<boolean> {
     const reason = await this.#findSkipReason();
     if (!reason) return false;
+    this.outcome.skipped = reason;
     this.outcome.output = `# skipped (${reason})`;
     this.target.log(`${this.label} skipped (${reason})`);
     return true;

@@ -68,6 +68,7 @@ async function runStep(current: StepRun): Promise<void> {
     return { stdout: stdoutDelta, exitCode };
   });
   if (isDone) {
+    current.outcome.skipped = 'already in desired state';
     current.outcome.output = '[skipped: already in desired state]';
     target.log(`${label} (${step.name || step.id}) skipped — desired state already met`);
     return;

@@ -7,6 +7,8 @@ export interface PlaybookStepOutcome {
   name?: string;
   kind: StepKind;
   ok: boolean;
+  /** Why it has not run, which is no failure. */
+  skipped?: string;
   exitCode?: number;
   output?: string;
   error?: string;

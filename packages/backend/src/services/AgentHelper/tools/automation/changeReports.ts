@@ -43,11 +43,15 @@ export function describeTargetOutcome({
 function describeStepOutcome(step: PlaybookStepOutcome): string {
   const { stepIndex, name, kind, ok, error, validation, rolledBack, rollbackError } = step;
   const facts = [
-    ok ? 'ok' : `FAILED${error ? `: ${error}` : ''}`,
+    ok ? describeSuccess(step) : `FAILED${error ? `: ${error}` : ''}`,
     validation && `validation=${validation.ok ? 'pass' : 'FAIL'}`,
     rolledBack && `rolled back${parenthesized(rollbackError)}`,
   ];
   return `  ${stepIndex + 1}. ${name || kind} — ${facts.filter(Boolean).join(', ')}`;
+}
+
+export function describeSuccess({ skipped }: PlaybookStepOutcome): string {
+  return `ok${parenthesized(skipped && `skipped, ${skipped}`)}`;
 }
 
 export function describeNotReached({ notReached = [] }: PlaybookRunRecord): string[] {

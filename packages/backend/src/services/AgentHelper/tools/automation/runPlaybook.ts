@@ -14,7 +14,7 @@ import { secretValues } from '../../../automation/playbooks/variables.ts';
 import { addressOf } from '../../../automation/targets/resolveTargets.ts';
 import { hideParamValues } from '../../../redaction/automationArguments.ts';
 import type { ToolExecutionContext } from '../../ToolExecutionContext.ts';
-import { describeNotReached } from './changeReports.ts';
+import { describeNotReached, describeSuccess } from './changeReports.ts';
 import { type CatalogueCall, catalogueTool, parenthesized, settingsFromContext } from './toolFrame.ts';
 
 export const runPlaybookSchema = z.object({
@@ -114,5 +114,6 @@ function describeStepOutcome(step: PlaybookStepOutcome): string {
   const { stepIndex, name, kind, ok, continuedAfterFailure, error, rolledBack, rollbackError } = step;
   const failure = `FAILED${parenthesized(continuedAfterFailure && 'continued')}${error ? `: ${error}` : ''}`;
   const undone = rollbackError ? `, rollback FAILED${parenthesized(rollbackError)}` : ', rolled back';
-  return `  ${stepIndex + 1}. ${name || `${kind} step ${stepIndex + 1}`} — ${ok ? 'ok' : failure}${rolledBack ? undone : ''}`;
+  const title = name || `${kind} step ${stepIndex + 1}`;
+  return `  ${stepIndex + 1}. ${title} — ${ok ? describeSuccess(step) : failure}${rolledBack ? undone : ''}`;
 }
