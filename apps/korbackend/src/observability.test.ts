@@ -235,7 +235,7 @@ test('every observability tool answers the model', async (t) => {
     [
       'get_cost',
       { action: 'summary', period: 'monthly', model: 'm' },
-      /^Spend \(monthly\): \$0\.0000 total\.\n {2}m: \$0\.0000 \(5in\/3out\)$/,
+      /^Spend \(monthly\): \$0\.0000 total\.\n {2}m: \$0\.0000 \(5in\/3out\)\nNo price is set for m: counted as \$0\.$/,
     ],
     ['get_cost', { action: 'check' }, /^Budget check → OK \(day=0%\)\.$/],
     ['get_cost', { action: 'list_budgets' }, /^- day: \*\/\* daily cap \$2\.5$/],
