@@ -199,6 +199,7 @@ export class AppStore {
   readonly createSerialTab = this.#areas.tabs.createSerialTab;
   readonly startTerminalRuntime = this.#areas.tabs.startTerminalRuntime;
   readonly startWaitingTabs = this.#areas.tabs.startWaitingTabs;
+  readonly isKnownToHost = this.#areas.tabs.isKnownToHost;
   readonly reconcileTerminalTabs = this.#areas.tabs.reconcileTerminalTabs;
   readonly reconnectTerminal = this.#areas.tabs.reconnectTerminal;
   readonly closeTab = this.#areas.tabs.closeTab;

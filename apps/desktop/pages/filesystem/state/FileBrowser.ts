@@ -2,6 +2,7 @@ import type { FileSystemEntry } from '@tovrel/shared/terminals/terminals.ts';
 import { Listeners } from '@tovrel/shared/util/Listeners.ts';
 import { makeAutoObservable } from 'mobx';
 import { cycleSearchIndex, normalizeNeedle, type SearchDirection } from '../../shell/textFind.ts';
+import type { AppStore } from '../../stores/AppStore.ts';
 import { STORE_OPTIONS } from '../../stores/storeOptions.ts';
 import type { TerminalTab } from '../../stores/terminals/TerminalTab.ts';
 import { parentPath } from '../rules/paths.ts';
@@ -23,9 +24,11 @@ export class FileBrowser {
   /** Told the index of a row that must come into view. */
   readonly reveals = new Listeners<[index: number]>();
   private resultIndex = 0;
+  readonly #store: AppStore;
   readonly #listings: TabListings;
 
-  constructor(listings: TabListings, tab: TerminalTab) {
+  constructor(store: AppStore, listings: TabListings, tab: TerminalTab) {
+    this.#store = store;
     this.#listings = listings;
     this.tab = tab;
     makeAutoObservable(this, { reveals: false }, STORE_OPTIONS);
@@ -90,7 +93,8 @@ export class FileBrowser {
     if (tab.id !== this.tab.id) this.resultIndex = 0;
     this.tab = tab;
     const { runtimeState = 'initializing' } = tab;
-    if (runtimeState !== 'initializing' && !this.state.hasBootstrapped) this.navigateDirectory();
+    const hasStarted = runtimeState !== 'initializing' && this.#store.isKnownToHost(tab.id);
+    if (hasStarted && !this.state.hasBootstrapped) this.navigateDirectory();
   }
 
   /** Without a path, to the tab's default directory. */

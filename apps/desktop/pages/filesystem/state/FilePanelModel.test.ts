@@ -65,6 +65,17 @@ test('only the newest listing of a tab counts, and a failed one keeps what was s
   );
 });
 
+test('a new tab is listed once the host knows it', async (t) => {
+  const { model, list } = await openPanel(t);
+  const { store } = model;
+  const id = store.createLocalTab();
+  model.showTab(store.getTerminalTab(id)!);
+  assert.ok(!list.mock.calls.some((call) => call.arguments[0] === id));
+  store.reconcileTerminalTabs({ terminals: [listedTab(id, { monitorIdentity: 'local' })] });
+  model.showTab(store.getTerminalTab(id)!);
+  assert.equal(list.mock.calls.at(-1)?.arguments[0], id);
+});
+
 test('a link whose target is told late does not call the user back', async (t) => {
   const { browser, actions } = await openPanel(t);
   const answer = Promise.withResolvers<never>();

@@ -16,7 +16,7 @@ export class FilePanelModel {
 
   constructor(store: AppStore, tab: TerminalTab) {
     this.store = store;
-    this.browser = new FileBrowser(this.listings, tab);
+    this.browser = new FileBrowser(store, this.listings, tab);
     this.actions = new EntryActions(store, this.listings, this.browser);
     this.transfers = new PanelTransfers(store, this.listings, this.browser);
   }

@@ -106,6 +106,11 @@ export class TerminalTabActions {
     }
   }
 
+  /** False for a tab that was opened here a moment ago, though a local one already counts as ready. */
+  isKnownToHost(id: string): boolean {
+    return !this.#unlistedIds.has(id);
+  }
+
   reconcileTerminalTabs({ terminals }: { terminals: readonly DesktopTerminal[] }): void {
     const { inventory, monitor, layout } = this.#with;
     const listed = terminals.filter(({ id }) => !this.#closingIds.has(id));
