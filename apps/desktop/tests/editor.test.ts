@@ -120,7 +120,7 @@ test('the find never takes the keys, and unsaved text survives a failed save and
 });
 
 test('a detached editor keeps its unsaved text through a reload, and follows its file to a new name', async (t) => {
-  const { desktop, panel, directory } = await browse(t, { 'a.ini': '\ufeffa\r\nb' }, 'listPanel');
+  const { desktop, page, panel, directory } = await browse(t, { 'a.ini': '\ufeffa\r\nb' }, 'listPanel');
   const window = await desktop.openWindow(() => panel.row('a.ini').dblclick());
   acceptQuestions(window);
   await window.locator('textarea:focus').waitFor();
@@ -130,6 +130,9 @@ test('a detached editor keeps its unsaved text through a reload, and follows its
   await window.locator('textarea:focus').waitFor();
   await window.keyboard.type('new\n');
   await desktop.reload(window);
+  const otherTab = await page.evaluate(() => appStore.createLocalTab()!);
+  await showLayout(page, treeOf('filesystem', { filesystem: [otherTab] }));
+  await panel.open(directory);
   await panel.choose('a.ini', 'Rename');
   await panel.enterName('b.ini');
   await window.getByRole('textbox', { name: 'b.ini' }).waitFor();

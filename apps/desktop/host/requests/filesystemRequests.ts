@@ -6,6 +6,7 @@ import { EntryTransfers } from './EntryTransfers.ts';
 export function filesystemRequests({
   fileSystemService: files,
   fileTransferService: tasks,
+  terminalService: terminals,
   shell,
 }: RequestContext): RequestHandlers<keyof FilesystemRequests> {
   const transfers = new EntryTransfers(files);
@@ -20,8 +21,13 @@ export function filesystemRequests({
     'filesystem:createFile': (_page, ...args) => confirm(files.createFile(...args)),
     'filesystem:deletePath': (_page, ...args) => confirm(files.deletePath(...args)),
     async 'filesystem:renamePath'(_page, terminalId, sourcePath, targetPath) {
+      const machine = terminals.getFileSystemIdentity(terminalId);
       await files.renamePath(terminalId, sourcePath, targetPath);
-      shell.broadcast('filesystem:pathRenamed', { terminalId, sourcePath, targetPath });
+      // An editor may show the file through another tab of the machine.
+      for (const { id } of terminals.getDisplayTerminals()) {
+        if (terminals.getFileSystemIdentity(id) !== machine) continue;
+        shell.broadcast('filesystem:pathRenamed', { terminalId: id, sourcePath, targetPath });
+      }
       return OK;
     },
     'filesystem:transferEntries': (...args) => transfers.run(...args),
