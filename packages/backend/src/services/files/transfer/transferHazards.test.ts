@@ -1,6 +1,15 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { chmodSync, existsSync, lstatSync, readdirSync, readFileSync, statSync, symlinkSync } from 'node:fs';
+import {
+  chmodSync,
+  existsSync,
+  lstatSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { openTestTabs } from '@tovrel/testing/testTabs.ts';
@@ -115,6 +124,17 @@ for (const [source, target] of [
     assert.ok(existsSync(join(directory, 'pipe')));
   });
 }
+
+test('nobody else can take a name on this machine just before a copy gets it', async (t) => {
+  const { from, to } = makePlaces(t, { x: 'ours' });
+  const { renamePath } = tabs.terminals;
+  t.mock.method(tabs.terminals, 'renamePath', (...args: Parameters<typeof renamePath>) => {
+    assert.throws(() => writeFileSync(args[2], 'theirs', { flag: 'wx' }), { code: 'EEXIST' });
+    return renamePath.apply(tabs.terminals, args);
+  });
+  await files.transferEntries('local', [join(from, 'x')], 'local', to);
+  assert.deepEqual([readTree(to), lstatSync(join(to, 'x')).isFile()], [{ x: 'ours' }, true]);
+});
 
 test('a target that knows no letter case is not given two names that it takes for one', async (t) => {
   const { from, to } = makePlaces(t, { 'd/x.h': 'lower', 'd/X.h': 'upper' }, { 'd/': '' });

@@ -1,4 +1,5 @@
-import { isAbsolute } from 'node:path';
+import { symlink } from 'node:fs/promises';
+import { basename, isAbsolute } from 'node:path';
 import { withTimeLimit } from '../../../../util/async/withTimeLimit.ts';
 import { draftName } from '../../../../util/disk/draftName.ts';
 import { inDiskThread } from '../../../terminal/local/inDiskThread.ts';
@@ -93,9 +94,13 @@ export class FileCopier {
     cancellation.check();
     if (existing.exists) {
       await this.#removeExisting(targetPath);
-    } else if (target.type === 'local' && (await terminals.statFile(target.terminalId, targetPath)).exists) {
-      // Unlike an SSH server, this machine would replace what somebody else has put there meanwhile.
-      throw new Error(`Target path already exists: ${targetPath}`);
+    } else if (target.type === 'local') {
+      // Unlike an SSH server, this machine would replace what somebody else puts there meanwhile. So a link holds the
+      // name until the draft takes its place; not every file system has links.
+      await symlink(basename(draftPath), targetPath).catch(async () => {
+        const { exists } = await terminals.statFile(target.terminalId, targetPath);
+        if (exists) throw new Error(`Target path already exists: ${targetPath}`);
+      });
     }
     await terminals.renamePath(target.terminalId, draftPath, targetPath);
   }
