@@ -46,6 +46,21 @@ describe('a transfer that ends in the middle of a file', () => {
     });
   }
 
+  for (const step of ['listDirectory', 'createDirectory', 'renamePath'] as const) {
+    test(`is cancelled at once although ${step} gets no answer`, async (t) => {
+      const { from, to } = makePlaces(t, { 'd/x': 'x' });
+      const controller = new AbortController();
+      t.mock.method(tabs.terminals, step, () => {
+        setImmediate(() => controller.abort());
+        return new Promise<never>(() => {});
+      });
+      const options = { mode: 'move', signal: controller.signal };
+      await assert.rejects(files.transferEntries('alice', [join(from, 'd')], 'bob', to, options), {
+        message: 'Transfer cancelled by user.',
+      });
+    });
+  }
+
   test('from a tab that is closed fails at once, and its remainder goes away', async (t) => {
     const { from, to } = makePlaces(t, { 'd/small': 'x', 'd/large': '' });
     truncateSync(join(from, 'd/large'), LARGE_FILE_BYTES);

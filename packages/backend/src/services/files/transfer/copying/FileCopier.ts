@@ -91,6 +91,7 @@ export class FileCopier {
 
   async #nameDraft(draftPath: string, targetPath: string, existing: FileStat): Promise<void> {
     const { terminals, target, cancellation } = this.#route;
+    const rename = () => terminals.renamePath(target.terminalId, draftPath, targetPath);
     cancellation.check();
     if (existing.exists) {
       await this.#removeExisting(targetPath);
@@ -101,8 +102,11 @@ export class FileCopier {
         const { exists } = await terminals.statFile(target.terminalId, targetPath);
         if (exists) throw new Error(`Target path already exists: ${targetPath}`);
       });
+    } else {
+      return cancellation.awaitWithCancellation(rename);
     }
-    await terminals.renamePath(target.terminalId, draftPath, targetPath);
+    // A cancel comes too late once the name has been cleared or taken.
+    await rename();
   }
 
   async #removeExisting(targetPath: string): Promise<void> {

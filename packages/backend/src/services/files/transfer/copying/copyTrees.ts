@@ -37,7 +37,9 @@ export async function copyTrees(
 ): Promise<void> {
   const { terminals, target, cancellation } = options;
   const statExisting = async ({ targetPath, mayExist }: Entry) =>
-    mayExist ? terminals.statFile(target.terminalId, targetPath) : NOTHING;
+    mayExist
+      ? cancellation.awaitWithCancellation(() => terminals.statFile(target.terminalId, targetPath))
+      : NOTHING;
   const files: Entry[] = [];
 
   let level: Entry[] = roots.map(({ node, targetPath, targetAlreadyExisted }) => ({
@@ -56,7 +58,11 @@ export async function copyTrees(
       if (existing.exists && !existing.isDirectory) await terminals.deletePath(target.terminalId, targetPath);
       // Its owner must be able to fill it.
       const mode = node.mode === undefined ? undefined : node.mode | 0o700;
-      if (!existing.isDirectory) await terminals.createDirectory(target.terminalId, targetPath, mode);
+      if (!existing.isDirectory) {
+        await cancellation.awaitWithCancellation(() =>
+          terminals.createDirectory(target.terminalId, targetPath, mode),
+        );
+      }
       for (const child of node.children) {
         const childPath = joinPathForOs(targetPath, child.name, target.os);
         level.push({ node: child, targetPath: childPath, mayExist: existing.isDirectory });

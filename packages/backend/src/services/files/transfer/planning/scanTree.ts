@@ -50,7 +50,8 @@ export async function buildTransferNode(path: string, options: ScanOptions): Pro
   if (status.isSpecial) throw new Error(`${path} is a pipe or a device, not a file that can be copied.`);
   const mode = rightsOn(source, status.mode);
   const name = checkedName(basenamePathForOs(path, source.os), path, options);
-  const { modifiedAt, isSymbolicLink: isLink } = (await options.findEntry?.(path)) ?? {};
+  const entry = await cancellation.awaitWithCancellation(async () => options.findEntry?.(path));
+  const { modifiedAt, isSymbolicLink: isLink } = entry ?? {};
   if (!status.isDirectory) {
     const size = status.size ?? (await resolveFileSize(terminals, source.terminalId, path, cancellation));
     return {
