@@ -221,8 +221,17 @@ test('what was drawn at another width, or long ago by a full-screen program, out
   await moved.shows(/^end$/m);
   assert.deepEqual(await moved.lines(), expected);
 
-  await moved.run(`printf '\\e[?1049h\\e[H\\e[2Jframe'; seq -f $'\\e[3Hcount %g' 30000; read`);
-  await moved.shows(/^frame\n\ncount 30000$/m);
-  await desktop.reload(moved.page);
-  await moved.shows(/^frame\n\ncount 30000$/m);
+  // The first window hears all that the second one's wider terminal is sent.
+  await moved.run(`printf '%%%*s\\r \\rprompt\\n' $((COLUMNS-1)) ''; echo back`);
+  await moved.shows(/^back\n.*[$#] $/m);
+  const later = await moved.lines();
+  await moved.page.close({ runBeforeUnload: true });
+  await terminal.select();
+  await terminal.shows(/^back\n.*[$#] $/m);
+  assert.deepEqual(await terminal.lines(), later);
+
+  await terminal.run(`printf '\\e[?1049h\\e[H\\e[2Jframe'; seq -f $'\\e[3Hcount %g' 30000; read`);
+  await terminal.shows(/^frame\n\ncount 30000$/m);
+  await desktop.reload();
+  await terminal.shows(/^frame\n\ncount 30000$/m);
 });

@@ -57,6 +57,7 @@ export const TERMINAL_GROUPS = {
     /** A page that falls behind misses output: the next chunk then begins after the end of the one before. */
     onData: 'terminal:data',
     onExit: 'terminal:exit',
+    onResized: 'terminal:resized',
     onTabsUpdated: 'terminal:tabs',
     onRecoveryHint: 'terminal:recoveryHint',
   },

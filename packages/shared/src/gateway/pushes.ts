@@ -12,6 +12,7 @@ export interface Pushes {
   'terminal:data': { terminalId: string; data: string; offset: number };
   'terminal:tabs': { terminals: RenderableTerminal[] };
   'terminal:exit': { terminalId: string; code: number };
+  'terminal:resized': { terminalId: string; cols: number; rows: number };
   'filesystem:transferTaskUpdated': FileTransferTaskSnapshot;
   'filesystem:transferTaskRemoved': { transferId: string };
   'settings:updated': BackendSettings;

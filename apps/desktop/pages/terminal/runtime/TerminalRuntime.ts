@@ -1,3 +1,4 @@
+import type { Pushes } from '@tovrel/shared/gateway/pushes.ts';
 import { DEFAULT_UI_SETTINGS, type TerminalViewSettings } from '@tovrel/shared/settings/uiSettings.ts';
 import { FitAddon } from '@xterm/addon-fit';
 import { SearchAddon } from '@xterm/addon-search';
@@ -56,6 +57,7 @@ export class TerminalRuntime implements PooledRuntime {
     );
     const { signal } = this.#resources.adopt(new AbortController(), (listening) => listening.abort());
     this.#followStore(signal);
+    this.#resources.defer(korvash.terminal.onResized((size) => this.#followWidth(size)));
     this.#listenToUser(signal);
 
     const size = resolveTerminalSize(term);
@@ -158,6 +160,14 @@ export class TerminalRuntime implements PooledRuntime {
       },
       { ...atOnce, equals: windowsPtyOptionsEqual },
     );
+  }
+
+  /**
+   * While another window shows the tab, its output is made for that one's width. The height stays: a hidden emulator that
+   * loses rows scrolls away from its end.
+   */
+  #followWidth({ terminalId, cols }: Pushes['terminal:resized']): void {
+    if (terminalId === this.terminalId && !this.#isActive) this.term.resize(cols, this.term.rows);
   }
 
   #listenToUser(signal: AbortSignal): void {

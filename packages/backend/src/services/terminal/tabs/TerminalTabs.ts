@@ -181,8 +181,10 @@ export class TerminalTabs {
       this.#requestedSizes.set(terminalId, size);
       return;
     }
+    const isNew = size.cols !== tab.record.cols || size.rows !== tab.record.rows;
     setSize(tab, size);
     tab.backend.resize(tab.record.ptyId, size.cols, size.rows);
+    if (isNew) this.#events.send('terminal:resized', { terminalId, ...size });
   }
 
   kill(terminalId: string): void {
