@@ -103,6 +103,24 @@ for (const [name, shell, startFile, text] of [
   });
 }
 
+for (const [shell, startFile] of [
+  ['/bin/bash', '.bashrc'],
+  ['/bin/zsh', '.zshrc'],
+] as const) {
+  test(`Ctrl-C in the start files of ${shell} ends them, and costs no exit code`, async (t) => {
+    const path = join(home, startFile);
+    const usual = readFileSync(path);
+    writeFileSync(path, 'echo begun; sleep 60; echo "not reached"');
+    t.after(() => writeFileSync(path, usual));
+    const { service, id, run } = await openShell(t, shell);
+    while (!service.getRecentOutput(id).includes('begun')) await sleep(5);
+    service.write(id, '\x03');
+    const { stdoutDelta, exitCode } = await run('echo out; (exit 3)');
+    assert.deepEqual([stdoutDelta, exitCode], ['out', 3]);
+    assert.doesNotMatch(service.getRecentOutput(id), /not reached/);
+  });
+}
+
 test('a shell that does not tell when it takes a line is understood all the same', async (t) => {
   // Bash before 5.1 is like that.
   const settings = join(home, '.inputrc');

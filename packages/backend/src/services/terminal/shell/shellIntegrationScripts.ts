@@ -19,6 +19,9 @@ function printable(marker: string): string {
  * The hook stands left of `&&` so that the status which it hands on to the user's own prompt command neither fires
  * an ERR trap nor ends a shell with `set -e`. Where an administrator has locked PROMPT_COMMAND, to log commands, the
  * prompt calls the hook.
+ *
+ * An interrupt during the user's files ends this file too, so the hook is registered first. Bash acts on the repeated
+ * interrupt only at a further command, and would otherwise go on with the files.
  */
 export function buildBashStartFile(): string {
   return `${FILE_HEADER}
@@ -26,7 +29,6 @@ __korvash_precmd() {
   local ec=$?
   local status=$ec
   ${BASH_STAY_FIRST}
-  __korvash_in_command=0
   if [[ $PWD != "$__korvash_cwd" ]]; then
     __korvash_cwd=$PWD
     __korvash_cwd_b64=$(builtin printf '%s' "$PWD" | command base64 | command tr -d '\\r\\n')
@@ -34,35 +36,27 @@ __korvash_precmd() {
   builtin printf '${PRECMD_FORMAT}' "$status" "$__korvash_cwd_b64"
   return "$ec"
 }
-__korvash_preexec() {
-  case $BASH_COMMAND in __korvash_precmd* | __korvash_preexec*) return 0 ;; esac
-  if [[ $__korvash_in_command == 0 ]]; then
-    __korvash_in_command=1
-    builtin printf '${PREEXEC_FORMAT}'
+
+__korvash_register() {
+  __korvash_cwd=
+  __korvash_cwd_b64=
+  PS0="\${PS0-}"'${PREEXEC_FORMAT}'
+  if (PROMPT_COMMAND=) 2>/dev/null; then
+    ${BASH_REGISTRATION}
+  else
+    PS1='\\[$(__korvash_precmd)\\]'"\${PS1-}"
   fi
-  return 0
 }
 
+trap '\\trap - INT; __korvash_register; \\kill -INT $$; :' INT
 if [[ -f /etc/profile ]]; then . /etc/profile; fi
 if [[ -f ~/.bash_profile ]]; then . ~/.bash_profile
 elif [[ -f ~/.bash_login ]]; then . ~/.bash_login
 elif [[ -f ~/.profile ]]; then . ~/.profile
 fi
 if [[ -f ~/.bashrc ]]; then . ~/.bashrc; fi
-
-__korvash_in_command=0
-__korvash_cwd=
-__korvash_cwd_b64=
-if ((BASH_VERSINFO[0] * 100 + BASH_VERSINFO[1] >= 404)); then
-  PS0="\${PS0-}"'${PREEXEC_FORMAT}'
-elif [[ -z $(trap -p DEBUG) ]]; then
-  trap __korvash_preexec DEBUG
-fi
-if (PROMPT_COMMAND=) 2>/dev/null; then
-  ${BASH_REGISTRATION}
-else
-  PS1='\\[$(__korvash_precmd)\\]'"\${PS1-}"
-fi
+if [[ $(\\trap -p INT) == *__korvash_register* ]]; then \\trap - INT; fi
+__korvash_register
 `;
 }
 
@@ -78,7 +72,7 @@ export function buildZshStartFiles(
   return {
     '.zshenv': `${FILE_HEADER}\n${remembered}${runUserFile('.zshenv', directory)}${takeZdotdirBack(directory)}`,
     '.zprofile': `${FILE_HEADER}\n${runUserFile('.zprofile', directory)}${takeZdotdirBack(directory)}`,
-    '.zshrc': `${FILE_HEADER}\n${ZSH_HOOKS}${runUserFile('.zshrc', directory)}${ZSH_REGISTRATION}${takeZdotdirBack(directory)}`,
+    '.zshrc': `${FILE_HEADER}\n${ZSH_HOOKS}{\n${runUserFile('.zshrc', directory)}} always {\n${ZSH_REGISTRATION}}\n${takeZdotdirBack(directory)}`,
     '.zlogin': `${FILE_HEADER}\n${runUserFile('.zlogin', directory)}unset __korvash_zdotdir\n`,
   };
 }
