@@ -152,6 +152,16 @@ test('a shell that reports no ends is free again when it asks for the next line'
   assert.deepEqual((await run('echo back; (exit 4)')).exitCode, 4);
 });
 
+test('a nested shell answers with the output alone, also what was typed while it started', async (t) => {
+  const { service, id, run } = await openShell(t);
+  await run('true');
+  service.write(id, 'sleep 2; zsh -f\n');
+  for (const text of ['one', 'two']) {
+    const { stdoutDelta, exitCode } = await run(`echo ${text}`);
+    assert.deepEqual([stdoutDelta, exitCode], [text, -1]);
+  }
+});
+
 for (const [shell, refused, several] of [
   ['fish', '(exit 7)', 'echo one\necho two'],
   ['tcsh', 'echo )', 'echo one; echo two'],

@@ -121,11 +121,12 @@ export class TabShell {
       isShellPrompt: line.isAtShellPrompt,
     });
     const isTakenNext = state.isPrompting;
-    const hasReports = isWindows || ((state.hasPrompted || this.hasIntegration) && !screen.isForeignPrompt);
-    const onForeignPrompt = hasReports ? undefined : onNextPrompt;
-    const capture = screen.captureNextLine({ isGroup, isTakenNext, onForeignPrompt });
     // Away from the shell's prompt another program may read the line, and the next report would be of that program.
     const isElsewhere = state.hasPrompted && !isTakenNext && !isWindows;
+    const isOwnPrompt = !isElsewhere && !screen.isForeignPrompt;
+    const hasReports = isWindows || ((state.hasPrompted || this.hasIntegration) && isOwnPrompt);
+    const onForeignPrompt = hasReports ? undefined : onNextPrompt;
+    const capture = screen.captureNextLine({ isGroup, isTakenNext, onForeignPrompt });
     const reportsAcceptance = isElsewhere || (isTakenNext ? screen.isEditingLine : screen.hasLineEditor);
     command.typed(wireCommand, capture, reportsAcceptance);
     command.followsInterrupt = line.mayLoseLetter;

@@ -47,6 +47,8 @@ export class ScreenCapture {
   #above: ScreenMark | undefined;
   #hasEcho = true;
   #hasOutput = false;
+  /** Whether the shell tells what its line editor does as zsh does, and so draws a prompt before it awaits a line. */
+  #drawsPromptFirst = false;
   /** Whether the screen no longer tells where the output is. */
   #isLost: boolean;
   #isOver = false;
@@ -67,7 +69,8 @@ export class ScreenCapture {
     // Later on it is the command itself that edits lines.
     if (this.#isOver || !this.#hasEcho || this.isGroup) return;
     this.#start?.dispose();
-    this.#start = this.#screen.markLine(this.#screen.cursorColumn === 0 ? 0 : 1);
+    this.#drawsPromptFirst = this.#screen.cursorColumn > 0;
+    this.#start = this.#screen.markLine(this.#drawsPromptFirst ? 1 : 0);
     this.#echoEnded();
   }
 
@@ -108,8 +111,9 @@ export class ScreenCapture {
   }
 
   foreignPromptReached(): void {
-    if (this.#isOver || this.#hasEcho || !this.#onForeignPrompt) return;
-    this.promptReached();
+    // The tab's own shell has announced the command, and will report its end.
+    if (this.#isOver || this.#hasEcho || this.#hasOutput || !this.#onForeignPrompt) return;
+    this.promptReached(this.#drawsPromptFirst ? 0 : undefined);
     this.#onForeignPrompt();
   }
 
