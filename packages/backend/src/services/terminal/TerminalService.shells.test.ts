@@ -162,6 +162,26 @@ test('a nested shell answers with the output alone, also what was typed while it
   }
 });
 
+test('in a plain nested shell a command can ask its user, and the one that leaves it ends', async (t) => {
+  const { service, id, run } = await openShell(t);
+  const shown = async (text: RegExp) => {
+    while (!text.test(service.getRecentOutput(id))) await sleep(5);
+  };
+  await run("PS1='own$ '");
+  service.write(id, "PS1='inner# ' dash\n");
+  await shown(/^inner# /m);
+  const asking = run('printf "Go on? "; read answer; sleep 1; echo "$answer, done"');
+  await shown(/^Go on\?/m);
+  service.write(id, 'yes\n');
+  assert.equal((await asking).stdoutDelta, 'Go on? yes\nyes, done');
+
+  const quick = run('echo quick');
+  await shown(/^quick\n+inner# /m);
+  service.write(id, 'echo of the user\n');
+  assert.equal((await quick).stdoutDelta, 'quick');
+  assert.equal((await run('exit 3')).exitCode, 3);
+});
+
 for (const [shell, refused, several] of [
   ['fish', '(exit 7)', 'echo one\necho two'],
   ['tcsh', 'echo )', 'echo one; echo two'],

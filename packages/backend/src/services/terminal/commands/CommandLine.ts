@@ -17,6 +17,8 @@ const CONTINUED_LINE = /[$#%>] .*(?:\\|\||&&) *\n(?:pipe|cmdand|cmdor)?>(?: .*)?
 /** How far above the cursor such a command's prompt is looked for. */
 const CONTINUED_ROWS = 20;
 const PROMPT_END = /[$#%>] $/;
+/** The same without what programs also print while they work, as in "50% ". */
+const PLAIN_PROMPT_END = /[$#] $/;
 /** How the usual prompts of bash end, for a user and for root; "postgres=# " is none of them. */
 const BASH_PROMPT_END = /(?:\$|@.*:.*#|\]#|sh-[\d.]+#) $/;
 
@@ -39,6 +41,11 @@ export class CommandLine {
   get prompt(): string | undefined {
     const text = this.#screen.textBeforeCursor;
     return PROMPT_END.test(text) ? text : undefined;
+  }
+
+  /** Whether a shell without a line editor asks for the next line, such as that of a container. */
+  get isAtPlainPrompt(): boolean {
+    return !this.#screen.isEditingLine && PLAIN_PROMPT_END.test(this.#screen.textBeforeCursor);
   }
 
   /** Whether the next line is read by the tab's own shell, or by one that looks like bash, as after `sudo -i` or `ssh`. */

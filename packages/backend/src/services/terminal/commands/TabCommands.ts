@@ -155,6 +155,7 @@ export class TabCommands {
   /** Takes note of what users and tools type into the tab. */
   noteInput(input: string): void {
     this.#screen.noteInput(input);
+    if (this.#active) this.#unreportedEnds.beforeInput(this.#active);
     const command = this.#active;
     if (input.includes('\x03')) command?.interrupted();
     if (!this.shell.line.noteInput(input) || !command?.isTyped || this.shell.isWindows) return;

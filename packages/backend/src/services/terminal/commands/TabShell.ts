@@ -127,7 +127,11 @@ export class TabShell {
     const hasReports = isWindows || ((state.hasPrompted || this.hasIntegration) && isOwnPrompt);
     const onForeignPrompt = hasReports ? undefined : onNextPrompt;
     const capture = screen.captureNextLine({ isGroup, isTakenNext, onForeignPrompt });
-    const reportsAcceptance = isElsewhere || (isTakenNext ? screen.isEditingLine : screen.hasLineEditor);
+    const reportsAcceptance = isElsewhere
+      ? !line.isAtPlainPrompt
+      : isTakenNext
+        ? screen.isEditingLine
+        : screen.hasLineEditor;
     command.typed(wireCommand, capture, reportsAcceptance);
     command.followsInterrupt = line.mayLoseLetter;
 

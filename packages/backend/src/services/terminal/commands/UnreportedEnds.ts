@@ -30,6 +30,8 @@ export class UnreportedEnds {
   readonly #screen: HeadlessScreen;
   readonly #ring: RingBufferView;
   readonly #finish: Finish;
+  /** Where the command that is watched was typed. */
+  #typedAt: TypedPrompt | undefined;
 
   constructor(shell: TabShell, screen: HeadlessScreen, ring: RingBufferView, finish: Finish) {
     this.#shell = shell;
@@ -42,6 +44,7 @@ export class UnreportedEnds {
   watch(command: TrackedCommand): void {
     const limit = setTimeout(() => this.giveUpIfSilent(command), WAIT_LIMIT_MS).unref();
     command.ended.addEventListener('abort', () => clearTimeout(limit));
+    this.#typedAt = undefined;
     if (!command.isTakenNext && !this.#shell.isWindows) this.#awaitPrompt(command);
   }
 
@@ -49,13 +52,15 @@ export class UnreportedEnds {
   #awaitPrompt(command: TrackedCommand): void {
     const { textBeforeCursor: text, cursorLine: line, cursorColumn: width } = this.#screen;
     if (!text) return;
+    const prompt = { text, line, width };
+    this.#typedAt = prompt;
     const typedAt = this.#ring.offset;
     let seen = typedAt;
     let quietSince = performance.now();
     const look = setInterval(() => {
       const isQuiet = this.#ring.offset === seen && seen > typedAt;
       seen = this.#ring.offset;
-      if (isQuiet) this.#endIfPrompting(command, { text, line, width }, performance.now() - quietSince);
+      if (isQuiet) this.#endIfPrompting(command, prompt, performance.now() - quietSince);
       else quietSince = performance.now();
     }, PROMPT_QUIET_MS / 2).unref();
     command.ended.addEventListener('abort', () => clearInterval(look));
@@ -63,7 +68,6 @@ export class UnreportedEnds {
 
   #endIfPrompting(command: TrackedCommand, prompt: TypedPrompt, quietMs: number): void {
     const { wireCommand } = command.task;
-    const { textBeforeCursor, cursorColumn } = this.#screen;
     if (quietMs > HELD_BLOCK_MS && this.#isHeldBlock(command, prompt)) {
       this.#finish(command, wholeOutput(FOREIGN_BLOCK));
       this.#shell.takeBack(wireCommand, prompt.text);
@@ -71,12 +75,24 @@ export class UnreportedEnds {
       command.promptShown(wireCommand.split('\n').length, 0);
       this.#finish(command);
       this.#shell.takeBack(wireCommand, prompt.text);
-    } else if (isSamePrompt(prompt.text, this.#shell.line.prompt)) {
-      // It follows an output without a line end on the same line.
-      const outputWidth = textBeforeCursor.endsWith(prompt.text) ? cursorColumn - prompt.width : 0;
-      command.promptShown(1, outputWidth);
-      this.#finish(command);
+    } else {
+      this.#endAtPrompt(command, prompt);
     }
+  }
+
+  #endAtPrompt(command: TrackedCommand, prompt: TypedPrompt): void {
+    if (!isSamePrompt(prompt.text, this.#shell.line.prompt)) return;
+    const { textBeforeCursor, cursorColumn } = this.#screen;
+    // It follows an output without a line end on the same line.
+    const outputWidth = textBeforeCursor.endsWith(prompt.text) ? cursorColumn - prompt.width : 0;
+    command.promptShown(1, outputWidth);
+    this.#finish(command);
+  }
+
+  /** Somebody is about to type. At a prompt that is not for the command any more, and hides that it has ended. */
+  beforeInput(command: TrackedCommand): void {
+    const prompt = this.#typedAt;
+    if (prompt && this.#screen.cursorLine > prompt.line) this.#endAtPrompt(command, prompt);
   }
 
   /** Whether the line editor goes on below the command, of which the next one would become a part. */
