@@ -276,15 +276,17 @@ describe('commands beside the shell', () => {
     t.after(() => common.close());
     const tab = await openSshTab(t, backend, common);
     await tab.until(/korvash_precmd/);
-    for (let round = 0; round < 3; round++) {
+    const pids = join(common.homeOf('alice'), 'pids');
+    await backend.execOnSession(tab.id, ': > pids');
+    let started: string[] = [];
+    // A server allows ten sessions at once, and a busy one takes its time to end those that were abandoned.
+    for (let round = 0; round < 20 && started.length <= 10; round++) {
       const late = Array.from({ length: 5 }, () =>
         backend.execOnSession(tab.id, 'echo $$ >> pids; exec sleep 60', 300),
       );
       assert.deepEqual(new Set(await Promise.all(late)), new Set([null]));
+      started = readFileSync(pids, 'utf8').split('\n').filter(Boolean);
     }
-    const started = readFileSync(join(common.homeOf('alice'), 'pids'), 'utf8')
-      .trim()
-      .split('\n');
     assert.ok(started.length > 10, `${started.length} commands ran`);
     await untilGone(started);
     assert.equal((await backend.execOnSession(tab.id, 'echo free'))?.stdout, 'free\n');
