@@ -76,6 +76,22 @@ test('a new tab is listed once the host knows it', async (t) => {
   assert.equal(list.mock.calls.at(-1)?.arguments[0], id);
 });
 
+test('what was listed for a tab goes with the tab, also when the answer comes later', async (t) => {
+  const { model, two, list } = await openPanel(t);
+  const { store, listings } = model;
+  const late = Promise.withResolvers<DirectoryListing>();
+  list.mock.mockImplementationOnce(() => late.promise);
+  model.showTab(two);
+  assert.ok(listings.stateOf('two').loading);
+  store.reconcileTerminalTabs({ terminals: [listedTab('one', {})] });
+  late.resolve(listing('/late'));
+  await settled();
+  assert.deepEqual(
+    ['one', 'two'].map((id) => listings.stateOf(id).hasBootstrapped),
+    [true, false],
+  );
+});
+
 test('a link whose target is told late does not call the user back', async (t) => {
   const { browser, actions } = await openPanel(t);
   const answer = Promise.withResolvers<never>();

@@ -1,3 +1,4 @@
+import { compareShallow, reaction } from 'mobx';
 import type { AppStore } from '../../stores/AppStore.ts';
 import type { TerminalTab } from '../../stores/terminals/TerminalTab.ts';
 import { EntryActions } from './EntryActions.ts';
@@ -24,8 +25,14 @@ export class FilePanelModel {
   /** Answers the way to stop. */
   start(): () => void {
     const stopFollowing = followFinishedTransfers(this.store, this.listings);
+    const stopForgetting = reaction(
+      () => this.store.terminalTabs.map(({ id }) => id),
+      (ids) => this.listings.forgetOthers(new Set(ids)),
+      { equals: compareShallow },
+    );
     return () => {
       stopFollowing();
+      stopForgetting();
       this.listings.cancelReloads();
     };
   }

@@ -30,7 +30,7 @@ const FRESH_TAB = createInitialTabState();
 export class TabListings {
   sortMode = DEFAULT_FILESYSTEM_SORT_MODE;
   readonly #states = observable.map<string, FileSystemPanelTabState>({}, { deep: false });
-  readonly #requestVersions = new Map<string, number>();
+  readonly #newestRequests = new Map<string, symbol>();
   readonly #reloadTimers = new Map<string, ReturnType<typeof setTimeout>>();
 
   constructor() {
@@ -58,9 +58,9 @@ export class TabListings {
    * newest request counts; it never rejects.
    */
   async loadDirectory(tabId: string, dirPath?: string, kept: Partial<PanelTexts> = {}): Promise<void> {
-    const version = (this.#requestVersions.get(tabId) ?? 0) + 1;
-    this.#requestVersions.set(tabId, version);
-    const isNewest = () => this.#requestVersions.get(tabId) === version;
+    const request = Symbol(dirPath);
+    this.#newestRequests.set(tabId, request);
+    const isNewest = () => this.#newestRequests.get(tabId) === request;
     this.updateTabState(tabId, {
       hasBootstrapped: true,
       loading: true,
@@ -107,6 +107,17 @@ export class TabListings {
     };
     clearTimeout(this.#reloadTimers.get(tabId));
     this.#reloadTimers.set(tabId, setTimeout(reload, RELOAD_DELAY_MS));
+  }
+
+  /** Listings can be long, and a window outlives thousands of tabs. */
+  forgetOthers(openTabIds: ReadonlySet<string>): void {
+    for (const tabId of [...this.#states.keys()]) {
+      if (openTabIds.has(tabId)) continue;
+      this.#states.delete(tabId);
+      this.#newestRequests.delete(tabId);
+      clearTimeout(this.#reloadTimers.get(tabId));
+      this.#reloadTimers.delete(tabId);
+    }
   }
 
   cancelReloads(): void {
