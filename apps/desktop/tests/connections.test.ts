@@ -134,6 +134,14 @@ test('tasks that are run at once each ask for approval in a chat that the histor
     await page.getByRole('button', { name: 'Allow' }).click();
     await waitFor('the run', () => existsSync(join(desktop.home.path, id)));
   }
+
+  await page.evaluate(async () => {
+    for (const { id } of appStore.settings!.models.profiles) await appStore.deleteProfile(id);
+  });
+  await manager.open();
+  await manager.section('Scheduled Tasks');
+  await manager.row('task one').getByRole('button', { name: 'Run now' }).click();
+  await page.locator('.toast').getByText('The agent has no model yet.').waitFor();
 });
 
 test('two windows and the agent change one list, and a half-filled form outlives all of it', async (t) => {

@@ -50,8 +50,10 @@ export const EntryList = observer(function EntryList({
           const entry = entries[index];
           const edit = () => state.startEdit(entry);
           const run = () => {
-            play?.run(entry);
-            toastStore.push({ title: entry.name, message: t.connections.agentAsked });
+            const hasModel = Boolean(store.settings?.models.activeProfileId);
+            if (hasModel) play?.run(entry);
+            const { agentAsked, agentNeedsModel } = t.connections;
+            toastStore.push({ title: entry.name, message: hasModel ? agentAsked : agentNeedsModel });
           };
           return (
             <ListRow

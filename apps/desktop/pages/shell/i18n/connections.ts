@@ -35,6 +35,10 @@ export const connections = {
     'The agent has been asked. Its answer, or its question, is in the chat history.',
     '已交给 Agent。它的回答或提问可在对话历史中查看。',
   ],
+  agentNeedsModel: [
+    'The agent has no model yet. Add one under Settings → Model.',
+    'Agent 尚无可用模型。请在“设置 → 模型”中添加。',
+  ],
   none: formatter(
     (name: string) => `${name}: None`,
     (name) => `${name}：无`,
