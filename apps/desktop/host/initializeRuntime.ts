@@ -50,7 +50,8 @@ async function startServices(host: DesktopHost): Promise<void> {
   log.inBackground('Creating the memory file', stores.memoryService.ensureMemoryFile());
   const services = buildServices({ name: 'desktop', dataDir: userDataDir, storeDir, stores });
   host.services = services;
-  const { agentService, gatewayService, resourceMonitorService } = services;
+  const { agentService, fileSystemService, gatewayService, resourceMonitorService, terminalService } =
+    services;
   agentService.setModelAdvice(DESKTOP_MODEL_ADVICE);
   services.resources.defer(
     blockSleepDuringRuns(shell.powerSaveBlocker, host.uiSettingsStore, gatewayService),
@@ -63,6 +64,14 @@ async function startServices(host: DesktopHost): Promise<void> {
   gatewayService.sessionsDeleted.add((sessionIds) =>
     shell.broadcast('agent:sessionsDeleted', { sessionIds }),
   );
+  fileSystemService.pathRenamed.add(({ terminalId, sourcePath, targetPath }) => {
+    const machine = terminalService.getFileSystemIdentity(terminalId);
+    // An editor may show the file through another tab of the machine.
+    for (const { id } of terminalService.getDisplayTerminals()) {
+      if (terminalService.getFileSystemIdentity(id) !== machine) continue;
+      shell.broadcast('filesystem:pathRenamed', { terminalId: id, sourcePath, targetPath });
+    }
+  });
 
   const gatewayControl = createDesktopGatewayControl(services);
   const mobileWebServer = new MobileWebServerService(join(APP_DIR, '../mobile-web/dist'), () => {

@@ -119,7 +119,7 @@ test('the find never takes the keys, and unsaved text survives a failed save and
   assert.ok(!hasWritten('# a# alisten'));
 });
 
-test('a detached editor keeps its unsaved text through a reload, and follows its file to a new name', async (t) => {
+test('a detached editor keeps its unsaved text through a reload, and follows its file to a new name and place', async (t) => {
   const { desktop, page, panel, directory } = await browse(t, { 'a.ini': '\ufeffa\r\nb' }, 'listPanel');
   const window = await desktop.openWindow(() => panel.row('a.ini').dblclick());
   acceptQuestions(window);
@@ -140,6 +140,20 @@ test('a detached editor keeps its unsaved text through a reload, and follows its
   await window.getByText('File saved.').waitFor();
   assert.deepEqual(readdirSync(directory), ['b.ini']);
   assert.equal(readFileSync(join(directory, 'b.ini'), 'utf8'), '\ufeffnew\r\na\r\nb');
+
+  mkdirSync(join(directory, 'moved'));
+  await page.evaluate(
+    ([id, directory]) =>
+      korvash.filesystem.transferEntries(id, [`${directory}/b.ini`], id, `${directory}/moved`, {
+        mode: 'move',
+      }),
+    [otherTab, directory] as const,
+  );
+  await window.waitForFunction(() => appStore.fileEditor.filePath?.endsWith('moved/b.ini'));
+  await window.getByRole('textbox', { name: 'b.ini' }).press('x');
+  await window.keyboard.press('Control+s');
+  await waitFor('the save', () => readFileSync(join(directory, 'moved/b.ini'), 'utf8').includes('x'));
+  assert.deepEqual(readdirSync(directory), ['moved']);
 });
 
 test('images and PDFs are shown, and broken ones say so', async (t) => {

@@ -6,8 +6,6 @@ import { EntryTransfers } from './EntryTransfers.ts';
 export function filesystemRequests({
   fileSystemService: files,
   fileTransferService: tasks,
-  terminalService: terminals,
-  shell,
 }: RequestContext): RequestHandlers<keyof FilesystemRequests> {
   const transfers = new EntryTransfers(files);
   const confirm = (work: Promise<void>) => work.then(() => OK);
@@ -20,16 +18,7 @@ export function filesystemRequests({
     'filesystem:createDirectory': (_page, ...args) => confirm(files.createDirectory(...args)),
     'filesystem:createFile': (_page, ...args) => confirm(files.createFile(...args)),
     'filesystem:deletePath': (_page, ...args) => confirm(files.deletePath(...args)),
-    async 'filesystem:renamePath'(_page, terminalId, sourcePath, targetPath) {
-      const machine = terminals.getFileSystemIdentity(terminalId);
-      await files.renamePath(terminalId, sourcePath, targetPath);
-      // An editor may show the file through another tab of the machine.
-      for (const { id } of terminals.getDisplayTerminals()) {
-        if (terminals.getFileSystemIdentity(id) !== machine) continue;
-        shell.broadcast('filesystem:pathRenamed', { terminalId: id, sourcePath, targetPath });
-      }
-      return OK;
-    },
+    'filesystem:renamePath': (_page, ...args) => confirm(files.renamePath(...args)),
     'filesystem:transferEntries': (...args) => transfers.run(...args),
     'filesystem:cancelTransfer': (_page, transferId) => ({ ok: transfers.cancel(transferId) }),
     'filesystem:startTransfer': (_page, request) => tasks.startTransfer(request),

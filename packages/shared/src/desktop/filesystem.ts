@@ -70,7 +70,7 @@ export interface FilesystemRequests {
   'filesystem:renamePath'(terminalId: string, sourcePath: string, targetPath: string): { ok: true };
 }
 
-/** An entry that a window has given another path; for a directory, everything below it has moved along. */
+/** An entry that has another path now; for a directory, everything below it has moved along. */
 export interface PathRename {
   terminalId: string;
   sourcePath: string;

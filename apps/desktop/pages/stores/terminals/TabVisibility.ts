@@ -88,6 +88,14 @@ export class TabVisibility {
     this.#changeLinked(this.#layoutHiddenTabIdsByKind, kind, tabIds, 'delete');
   }
 
+  /** For tabs that are closed: their marks would stay for as long as the window is open. */
+  forgetTerminalTabs(tabIds: readonly string[]): void {
+    for (const sets of [this.#suppressedTabIdsByKind, this.#layoutHiddenTabIdsByKind]) {
+      for (const kind of ['terminal', 'filesystem', 'monitor'] as const)
+        changeSet(sets[kind], tabIds, 'delete');
+    }
+  }
+
   /** True when anything changed, which it never does in the main window. */
   updateDetachedVisibleTabIds(kind: PanelKind, tabIds: readonly string[], mode: 'add' | 'delete'): boolean {
     const visible = this.#detachedVisibleTabIdsByKind;

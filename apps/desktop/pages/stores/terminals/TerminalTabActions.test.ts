@@ -117,4 +117,7 @@ test('suppression hits one kind, and a background connection stays out of file p
   );
   store.layout.attachTabToPanel('filesystem', id, 'filesystem');
   assert.deepEqual(store.layout.getPanelTabIds('filesystem'), ['a', 'b', id]);
+  host.push('terminal:tabs', { terminals: [listedTab('b')] });
+  host.push('terminal:tabs', { terminals: [listedTab('a')] });
+  assert.deepEqual(store.getOwnedTabIds('terminal'), ['a', id], 'the mark of a closed tab is forgotten');
 });

@@ -112,7 +112,8 @@ export class TerminalTabActions {
   }
 
   reconcileTerminalTabs({ terminals }: { terminals: readonly DesktopTerminal[] }): void {
-    const { inventory, monitor, layout } = this.#with;
+    const { inventory, visibility, monitor, layout } = this.#with;
+    const idsBefore = inventory.terminalTabs.map(({ id }) => id);
     const listed = terminals.filter(({ id }) => !this.#closingIds.has(id));
     const listedIds = listed.map(({ id }) => id);
     // A restored panel stays although its tabs did not come back.
@@ -124,6 +125,7 @@ export class TerminalTabActions {
       if (monitorIdentity) monitor.adoptMonitorIdentity(id, monitorIdentity);
     }
     inventory.replace(reconcileTabs(inventory.terminalTabs, listed, this.#unlistedIds));
+    visibility.forgetTerminalTabs(idsBefore.filter((id) => !inventory.getTerminalTab(id)));
     layout.syncPanelBindings();
     monitor.syncMonitorSessions();
   }

@@ -1,3 +1,4 @@
+import type { PathRename } from '@tovrel/shared/desktop/filesystem.ts';
 import type {
   Base64FileReadResult,
   DirectoryListing,
@@ -6,6 +7,7 @@ import type {
   TextFileReadResult,
 } from '@tovrel/shared/terminals/files.ts';
 import type { FileTransferResult } from '@tovrel/shared/terminals/fileTransfers.ts';
+import { Listeners } from '@tovrel/shared/util/Listeners.ts';
 import type { TerminalService } from '../terminal/TerminalService.ts';
 import {
   DEFAULT_BASE64_MAX_BYTES,
@@ -31,6 +33,8 @@ const MAX_KEPT_BYTES = 16 * 1024 * 1024;
 
 /** The files of every tab's machine: browsed, read, written, and copied between machines. */
 export class FileSystemService {
+  /** An entry has another path now, by a rename or by a move within its machine. */
+  readonly pathRenamed = new Listeners<[PathRename]>();
   readonly #terminals: TerminalService;
   readonly #claimedTargets = new Set<string>();
 
@@ -54,8 +58,9 @@ export class FileSystemService {
     return this.#terminals.deletePath(terminalId, targetPath, options);
   }
 
-  renamePath(terminalId: string, sourcePath: string, targetPath: string): Promise<void> {
-    return this.#terminals.renamePath(terminalId, sourcePath, targetPath);
+  async renamePath(terminalId: string, sourcePath: string, targetPath: string): Promise<void> {
+    await this.#terminals.renamePath(terminalId, sourcePath, targetPath);
+    this.pathRenamed.notify({ terminalId, sourcePath, targetPath });
   }
 
   async readTextFile(
@@ -140,7 +145,11 @@ export class FileSystemService {
       this.#terminals,
       this.#claimedTargets,
       { sourceTerminalId, sourcePaths, targetTerminalId, targetDirPath },
-      options,
+      {
+        ...options,
+        onMoved: (sourcePath, targetPath) =>
+          this.pathRenamed.notify({ terminalId: sourceTerminalId, sourcePath, targetPath }),
+      },
     );
   }
 

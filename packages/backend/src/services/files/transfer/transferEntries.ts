@@ -33,6 +33,8 @@ export interface FileTransferOptions {
   transferId?: string;
   signal?: AbortSignal;
   onProgress?: (progress: FileTransferProgress) => void;
+  /** For each source that a move has given another path of the same file system. */
+  onMoved?: (sourcePath: string, targetPath: string) => void;
 }
 
 export interface TransferPlaces {
@@ -74,7 +76,7 @@ export async function transferEntries(
 async function transfer(
   sourcePaths: readonly string[],
   planOptions: PlanOptions,
-  { transferId, signal, chunkSize, onProgress }: FileTransferOptions,
+  { transferId, signal, chunkSize, onProgress, onMoved }: FileTransferOptions,
 ): Promise<FileTransferResult> {
   const { mode } = planOptions;
   const { roots, omittedPaths } = await planTransfer(sourcePaths, planOptions);
@@ -88,6 +90,9 @@ async function transfer(
     const copier = new FileCopier({ ...planOptions, chunkSize: normalizeChunkSize(chunkSize) });
     await copyTrees(roots, planOptions, copier, progress);
     if (mode === 'move') await removeSources(roots, planOptions);
+    if (mode === 'move' && planOptions.isShared) {
+      for (const { node, targetPath } of roots) onMoved?.(node.sourcePath, targetPath);
+    }
     progress.report(true);
     return present({ ...progress.result, notice: describeOmitted(omittedPaths) });
   } catch (error) {

@@ -38,7 +38,14 @@ export const manageOncall = observabilityTool({
         if (!incidentId || !policyId || !title || !severity)
           return 'page requires incidentId, policyId, title, severity.';
         const page = await oncall.page({ incidentId, policyId, title, severity });
-        return `Paged (page ${page.id}) at level 0.`;
+        const channels = new Set(
+          oncall.getPolicy(policyId)?.levels[0]?.targets.map(({ channel }) => channel),
+        );
+        const missing = [...channels.difference(new Set(oncall.listChannels()))];
+        const notices = missing.map(
+          (name) => ` Nobody was told by "${name}": there is no such paging channel.`,
+        );
+        return `Paged (page ${page.id}) at level 0.${notices.join('')}`;
       }
       case 'ack':
         if (!pageId || !by) return 'ack requires pageId + by.';
