@@ -40,3 +40,29 @@ test('a storm of matches fires each trigger once a cooldown, and no more at a ti
   }
   assert.deepEqual(fired, ['ab', 'c', '', 'ab', 'ab']);
 });
+
+test('a schedule as long as its cooldown fires each time, however late in its minute, and once after a sleep', () => {
+  let now = 0;
+  const engine = new TriggerEngine({
+    now: () => now,
+    runPlaybook: async () => 'ok',
+    proposeChange: async () => 'ok',
+    maxConcurrent: 10,
+  });
+  engine.upsert({ name: 't', enabled: true, kind: 'schedule', cron: '*/5 * * * *', playbookId: 'p' });
+  const start = Date.parse('2031-01-01T10:00Z');
+  for (const [minutes, lateMs] of [
+    [0, 8],
+    [5, 2],
+    [10, 9000],
+    [15, 1],
+  ] as const) {
+    now = start + minutes * 60_000 + lateMs;
+    engine.fire_schedule(new Date(start + minutes * 60_000));
+  }
+  assert.equal(engine.listFires().length, 4);
+  now = start + 60 * 60_000;
+  for (let minutes = 20; minutes <= 60; minutes += 5)
+    engine.fire_schedule(new Date(start + minutes * 60_000));
+  assert.equal(engine.listFires().length, 5);
+});

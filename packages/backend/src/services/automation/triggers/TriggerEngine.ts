@@ -4,7 +4,7 @@ import type {
   TriggerFireRecord,
   TriggerKind,
 } from '@tovrel/shared/automation/automation.ts';
-import { isDue } from '@tovrel/shared/automation/cron.ts';
+import { isDue, MINUTE_MS } from '@tovrel/shared/automation/cron.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { present } from '../../../util/present.ts';
@@ -172,10 +172,9 @@ export class TriggerEngine {
   /** Cooldown and slot are taken before the action starts, so that the next match in the same turn sees them. */
   #fire(trigger: AutomationTrigger, reason: string): void {
     const { maxConcurrent = MAX_CONCURRENT_DEFAULT, historyLimit = HISTORY_LIMIT_DEFAULT } = this.#options;
-    const { id, name, kind, action, playbookId, lastFiredAt, cooldownSeconds = DEFAULT_COOLDOWN_S } = trigger;
+    const { id, name, kind, action, playbookId } = trigger;
     const at = this.#now();
-    // A last fire that lies far in the future was stamped by a clock that has been set right since.
-    if (lastFiredAt && Math.abs(at - lastFiredAt) < cooldownSeconds * 1000) {
+    if (isInCooldown(trigger, at)) {
       this.#log(name, 'matched but is in cooldown — skipped');
       return;
     }
@@ -229,6 +228,15 @@ export class TriggerEngine {
 /** Whether events of the host, which is the id of a tab, count for the trigger. */
 export function inScope({ scopeHosts }: AutomationTrigger, host: string): boolean {
   return !scopeHosts?.length || scopeHosts.some((entry) => nameKey(entry) === nameKey(host));
+}
+
+function isInCooldown(trigger: AutomationTrigger, now: number): boolean {
+  const { kind, lastFiredAt, cooldownSeconds = DEFAULT_COOLDOWN_S } = trigger;
+  if (!lastFiredAt) return false;
+  // A schedule fires some moments into its minute: by the exact time, one as long as its cooldown would miss runs.
+  const read = (time: number) => (kind === 'schedule' ? time - (time % MINUTE_MS) : time);
+  // A last fire that lies far in the future was stamped by a clock that has been set right since.
+  return Math.abs(read(now) - read(lastFiredAt)) < cooldownSeconds * 1000;
 }
 
 function laterFire(...triggers: ({ lastFiredAt?: number } | undefined)[]): number | undefined {
