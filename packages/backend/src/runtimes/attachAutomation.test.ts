@@ -175,6 +175,29 @@ test('the agent cannot take the need for an approval off a playbook by itself', 
   assert.ok(!existsSync(join(directory, 'ran')));
 });
 
+test("a trigger that the operator switches off while the agent's change to it waits stays off", async (t) => {
+  const { host, catalogue, call } = await start(t);
+  host.changeSettings({ commandPolicyMode: 'standard' });
+  const { id: playbookId } = catalogue.createPlaybook({ name: 'p', steps: [step('reboot')] });
+  catalogue.upsertTrigger({ id: 't', name: 't', enabled: true, kind: 'webhook', playbookId });
+  const update = () => call('manage_trigger', { action: 'update', id: 't', cooldownSeconds: 60 });
+  const answerAfter = (act: () => void) => {
+    host.services.commandPolicyService.requestApproval = async () => {
+      act();
+      return true;
+    };
+  };
+  answerAfter(() => catalogue.setTriggerEnabled('t', false));
+  assert.match(await update(), /^Updated/);
+  assert.deepEqual(
+    catalogue.listTriggers().map(({ enabled, cooldownSeconds }) => [enabled, cooldownSeconds]),
+    [[false, 60]],
+  );
+  answerAfter(() => catalogue.deleteTrigger('t'));
+  assert.match(await update(), /^No trigger/);
+  assert.deepEqual(catalogue.listTriggers(), []);
+});
+
 test('a machine that was renamed does not drop out of a run unseen', async (t) => {
   const { host, catalogue, call } = await start(t);
   const { home } = await addWebServer(t, host);

@@ -106,7 +106,10 @@ async function update(stored: AutomationTrigger, fields: Fields, call: Catalogue
   }
   const refusal = changesWhatRuns(fields) && (findMatchFault(changed) ?? (await judge(changed, call)));
   if (refusal) return refusal;
-  const { name, id } = call.catalogue.upsertTrigger(changed);
+  // The operator may have changed or deleted it before answering.
+  const current = call.catalogue.listTriggers().find(({ id }) => id === stored.id);
+  if (!current) return `No trigger "${stored.name}".`;
+  const { name, id } = call.catalogue.upsertTrigger({ ...current, ...fields });
   return `Updated trigger "${name}" (${id}).`;
 }
 
