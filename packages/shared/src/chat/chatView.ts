@@ -79,6 +79,10 @@ export interface UiMessage {
   backendMessageId?: string;
 }
 
+export function isRetryHint({ type, metadata }: UiMessage): boolean {
+  return type === 'alert' && metadata?.subToolLevel === 'info';
+}
+
 export interface UiSession {
   id: string;
   title: string;

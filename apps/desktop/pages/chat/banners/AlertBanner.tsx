@@ -1,11 +1,10 @@
-import type { UiMessage } from '@tovrel/shared/chat/chatView.ts';
+import { isRetryHint, type UiMessage } from '@tovrel/shared/chat/chatView.ts';
 import { CircleX, TriangleAlert, X } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
 import { CodeBlock } from '../../shell/kit/CodeBlock.tsx';
 import { Dialog } from '../../shell/kit/Dialog.tsx';
 import { IconButton } from '../../shell/kit/IconButton.tsx';
 import { Spinner } from '../../shell/kit/Spinner.tsx';
-import { isRetryHint } from '../transcript/chatRenderItems.ts';
 import { useControllableBoolean } from './useControllableBoolean.ts';
 
 const LOOKS = {

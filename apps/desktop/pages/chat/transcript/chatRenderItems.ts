@@ -1,4 +1,4 @@
-import type { UiMessage, UiMessageType } from '@tovrel/shared/chat/chatView.ts';
+import { isRetryHint, type UiMessage, type UiMessageType } from '@tovrel/shared/chat/chatView.ts';
 import type { ChatDisplayMode } from '@tovrel/shared/settings/uiSettings.ts';
 import type { MarkdownBlock } from '../markdown/splitMarkdownBlocks.ts';
 
@@ -46,10 +46,6 @@ const SPECIAL_ASSISTANT_TYPES: Partial<Record<UiMessageType, number>> = {
 };
 const SEAMLESS_TOOL_TYPES = new Set<UiMessageType>(['command', 'tool_call', 'file_edit', 'sub_tool']);
 const NO_IDS: readonly string[] = [];
-
-export function isRetryHint({ type, metadata }: UiMessage): boolean {
-  return type === 'alert' && metadata?.subToolLevel === 'info';
-}
 
 function isCompletedWhitespaceAssistantText(message: UiMessage): boolean {
   return (

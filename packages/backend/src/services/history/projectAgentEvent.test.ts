@@ -123,6 +123,18 @@ const cases: Case[] = [
     last: { content: 'Unknown error', metadata: { details: '' } },
   },
   {
+    title: 'nothing is said to be tried again once the run is over',
+    events: [
+      { type: 'user_input' },
+      { type: 'alert', message: 'Retrying...', level: 'info' },
+      { type: 'alert', message: 'Careful', level: 'warning' },
+      { type: 'alert', message: 'Retrying...', level: 'info' },
+      { type: 'done' },
+    ],
+    actions: 'ADD_MESSAGE ADD_MESSAGE ADD_MESSAGE ADD_MESSAGE REMOVE_MESSAGE REMOVE_MESSAGE DONE',
+    last: { content: 'Careful' },
+  },
+  {
     title: 'a compaction is marked once, before the message that it kept',
     events: [
       { type: 'user_input', messageId: 'u' },

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { AgentEvent } from '@tovrel/shared/chat/agentEvents.ts';
 import { buildAutoSessionTitle } from '@tovrel/shared/chat/chatTitles.ts';
-import type { UiMessage, UiUpdateAction } from '@tovrel/shared/chat/chatView.ts';
+import { isRetryHint, type UiMessage, type UiUpdateAction } from '@tovrel/shared/chat/chatView.ts';
 import {
   boundaryAnchors,
   isBoundaryMarker,
@@ -56,7 +56,7 @@ const ANSWERING_EVENTS: ReadonlySet<AgentEvent['type']> = new Set([
   'sub_tool_finished',
 ]);
 
-/** Between two runs nobody waits for an answer, whatever became of the run that asked. */
+/** Between two runs nobody waits for an answer and nothing is tried again, whatever became of the last run. */
 const RUN_BOUNDARIES: ReadonlySet<AgentEvent['type']> = new Set(['user_input', 'done', 'error']);
 
 /**
@@ -64,15 +64,17 @@ const RUN_BOUNDARIES: ReadonlySet<AgentEvent['type']> = new Set(['user_input', '
  * same way.
  */
 export function projectAgentEvent(live: LiveUiSession, event: AgentEvent): UiUpdateAction[] {
-  return [...dropSettledApprovals(live, event), ...(PROJECTIONS[event.type]?.(live, event) ?? [])];
+  return [...dropSettled(live, event), ...(PROJECTIONS[event.type]?.(live, event) ?? [])];
 }
 
 /** Every client hears that a question is gone: the answer may have come from another one, or from none. */
-function dropSettledApprovals(live: LiveUiSession, { type, messageId }: AgentEventFields): UiUpdateAction[] {
+function dropSettled(live: LiveUiSession, { type, messageId }: AgentEventFields): UiUpdateAction[] {
   const endsAll = RUN_BOUNDARIES.has(type);
   if (!endsAll && !ANSWERING_EVENTS.has(type)) return [];
   const isSettled = (message: UiMessage) =>
-    message.type === 'ask' && (endsAll || message.backendMessageId === messageId);
+    message.type === 'ask'
+      ? endsAll || message.backendMessageId === messageId
+      : endsAll && isRetryHint(message);
   const settled = live.messages.filter(isSettled);
   if (settled.length === 0) return [];
   live.rearrange(live.messages.filter((message) => !isSettled(message)));
