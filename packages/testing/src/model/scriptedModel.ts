@@ -46,7 +46,7 @@ export type AnswerPart =
   | { finish: string | null }
   | { usage: ScriptedUsage }
   | { roleless: true }
-  | { status: number; error: { message: string; [field: string]: unknown } }
+  | { status: number; error: { message: string; [field: string]: unknown }; retryAfter?: string }
   | { status: number; page: string };
 
 export type ScriptedAnswer = string | AnswerPart[];
@@ -309,6 +309,7 @@ class AnswerWriter {
         return void this.#response.writeHead(part.status, { 'content-type': 'text/html' }).end(part.page);
       }
       if (typeof part === 'object' && 'status' in part) {
+        if (part.retryAfter) this.#response.setHeader('retry-after', part.retryAfter);
         return sendError(this.#response, part.status, part.error);
       }
       if (typeof part === 'object' && 'cut' in part) {

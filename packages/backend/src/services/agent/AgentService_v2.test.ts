@@ -108,6 +108,11 @@ const ACCIDENTS: Record<string, { answers: ScriptedAnswer[]; said: string; alert
     alerts: ['Retrying (1/4)...'],
   },
   'a busy provider': { answers: [[BUSY], 'The answer.'], said: 'The answer.', alerts: ['Retrying (1/4)...'] },
+  'a provider that says when it has time': {
+    answers: [[{ ...BUSY, retryAfter: '2' }], 'The answer.'],
+    said: 'The answer.',
+    alerts: ["The model's provider asks for a pause. Retrying (1/4) in 2 seconds...", 'Retrying (1/4)...'],
+  },
   'a finish without the announced tool call': {
     answers: [[{ finish: 'tool_calls' }], 'The answer.'],
     said: 'The answer.',

@@ -196,7 +196,7 @@ async function askWithFailover(
   const chain = buildFailoverChain({ model: primary.model, label }, binding.fallbackModels);
   const askCandidate = (candidate: FailoverCandidate) => {
     const model = candidate.model === primary.model ? primary : switchToFallback(turn, candidate);
-    return ask(turn, model.bindTools(turn.tools), view);
+    return ask(turn, model.bindTools(turn.tools), view, candidate === chain.at(-1));
   };
   const onAttempt = (attempt: FailoverAttempt) => {
     // The failure of the only candidate is the run's, which is told as such.
@@ -237,7 +237,21 @@ function switchToFallback(
   );
 }
 
-function ask({ id, run }: ModelTurn, model: ChatModel, view: readonly ChatMessage[]): Promise<ModelAnswer> {
+/** Another model answers sooner than one that asks for a long pause: only the last one gets it. */
+function ask(
+  { id, run }: ModelTurn,
+  model: ChatModel,
+  view: readonly ChatMessage[],
+  isLast: boolean,
+): Promise<ModelAnswer> {
+  const announcePause = (attempt: number, delayMs: number) => {
+    run.publish({
+      type: 'alert',
+      messageId: `pause-${id}-${attempt}`,
+      message: `The model's provider asks for a pause. Retrying (${attempt}/${MODEL_RETRY_MAX}) in ${Math.ceil(delayMs / 1000)} seconds...`,
+      level: 'info',
+    });
+  };
   return invokeWithRetryAndSanitizedInput({
     helpers: run.runtime.helpers,
     messages: view,
@@ -253,6 +267,7 @@ function ask({ id, run }: ModelTurn, model: ChatModel, view: readonly ChatMessag
         level: 'info',
       });
     },
+    ...(isLast && { onLongPause: announcePause }),
     operation: (messages) => streamAnswer(run, model, messages, id),
   });
 }

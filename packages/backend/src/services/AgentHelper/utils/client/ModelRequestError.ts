@@ -15,16 +15,16 @@ export class ModelRequestError extends Error {
   readonly error?: Record<string, unknown>;
   /** The provider took the request and then failed at it, which is as passing as a lost connection. */
   readonly brokeOff?: true;
+  /** How long the provider wants to be left alone. */
+  readonly retryAfterMs?: number;
 
-  constructor(
-    message: string,
-    details: { status?: number; code?: string; error?: Record<string, unknown>; brokeOff?: true } = {},
-  ) {
+  constructor(message: string, details: Omit<ModelRequestError, keyof Error> = {}) {
     super(message);
     if (details.status !== undefined) this.status = details.status;
     if (details.code !== undefined) this.code = details.code;
     if (details.error !== undefined) this.error = details.error;
     if (details.brokeOff) this.brokeOff = true;
+    if (details.retryAfterMs !== undefined) this.retryAfterMs = details.retryAfterMs;
   }
 }
 
@@ -41,6 +41,7 @@ export function toModelRequestError(failure: unknown, apiKey: string): ModelRequ
       ? JSON.parse(mask(JSON.stringify(failure.error)))
       : undefined;
     const status = failure.status ?? statusOf(provider);
+    const retryAfterMs = readRetryAfter(failure.headers?.get('retry-after'));
     const text = withoutMarkup(failure.message);
     const message = failure.status === undefined && status !== undefined ? `${status} ${text}` : text;
     return new ModelRequestError(mask(message), {
@@ -48,6 +49,7 @@ export function toModelRequestError(failure: unknown, apiKey: string): ModelRequ
       ...(typeof failure.code === 'string' && { code: mask(failure.code) }),
       ...(provider && { error: provider }),
       ...(failure.status === undefined && status !== undefined && status >= 500 && { brokeOff: true }),
+      ...(retryAfterMs !== undefined && { retryAfterMs }),
     });
   }
   const reason = mask(describeWithCause(failure));
@@ -56,6 +58,14 @@ export function toModelRequestError(failure: unknown, apiKey: string): ModelRequ
     : reason;
   const code = failure instanceof Error && codeOf(rootCause(failure));
   return new ModelRequestError(message, code ? { code } : {});
+}
+
+/** The header holds seconds or a date. */
+function readRetryAfter(header: string | null | undefined): number | undefined {
+  if (!header) return undefined;
+  const seconds = Number(header);
+  const wait = Number.isNaN(seconds) ? Date.parse(header) - Date.now() : seconds * 1000;
+  return wait > 0 ? wait : undefined;
 }
 
 /**

@@ -9,6 +9,7 @@ import {
 } from '@tovrel/testing/model/scriptedModel.ts';
 import { z } from 'zod';
 import { type ChatMessageChunk, ChatModel } from './chatModel.ts';
+import type { ModelRequestError } from './ModelRequestError.ts';
 
 const QUESTION: ChatMessage[] = [{ type: 'human', data: { content: 'hello' } }];
 
@@ -151,6 +152,22 @@ test('every failure says what happened, and none of them shows the key', async (
     (error: Error) => !error.message.includes(brokenKey),
   );
   await assert.rejects(connect('other').invoke(QUESTION), { status: 401, message: '401 invalid api key' });
+});
+
+test('a refusal tells how long to wait, in seconds or by a date', async () => {
+  const cases: [retryAfter: string, minutes: number | undefined][] = [
+    ['120', 2],
+    [new Date(Date.now() + 3_600_000).toUTCString(), 60],
+    [new Date(0).toUTCString(), undefined],
+    ['soon', undefined],
+  ];
+  for (const [retryAfter, minutes] of cases) {
+    endpoint.expect([{ status: 429, error: { message: 'slow down' }, retryAfter }]);
+    await assert.rejects(connect().invoke(QUESTION), ({ retryAfterMs }: ModelRequestError) => {
+      assert.equal(retryAfterMs && Math.round(retryAfterMs / 60_000), minutes);
+      return true;
+    });
+  }
 });
 
 test('a stop ends the request wherever it stands', async () => {

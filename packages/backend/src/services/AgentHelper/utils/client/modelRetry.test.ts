@@ -61,6 +61,18 @@ test('a transient failure is repeated up to the limit, a lasting one is not', as
   await assert.rejects(stopped, { message: 'AbortError' });
 });
 
+test('a pause grows to what the provider asks for, within a minute', async () => {
+  const pauses: number[] = [];
+  const failures = [70_000, 5, undefined].map(
+    (retryAfterMs) => new ModelRequestError('429 busy', { ...(retryAfterMs && { retryAfterMs }) }),
+  );
+  const fn = async (attempt: number) => {
+    if (failures[attempt]) throw failures[attempt];
+  };
+  await invokeWithRetry(fn, 4, [0, 0, 0], undefined, (attempt, delayMs) => pauses.push(attempt, delayMs));
+  assert.deepEqual(pauses, [2, 5]);
+});
+
 test('the chain moves on where another model may help', async () => {
   const chain = buildFailoverChain({ model: 'a' }, [
     { model: 'a' },

@@ -10,6 +10,8 @@ const log = logger('AgentService');
 export const MODEL_RETRY_MAX = 4;
 /** The pause after the first failed attempt, after the second, and so on. */
 export const MODEL_RETRY_DELAYS_MS: readonly number[] = [1000, 2000, 4000, 6000];
+/** A provider that asks for a longer pause is not busy but out of quota, and the user learns that soon. */
+const MAX_RETRY_AFTER_MS = 60_000;
 
 /** Words of failures that a second attempt would only repeat; they win over the transient ones. */
 const LASTING_FAILURES = [
@@ -64,13 +66,15 @@ const TRANSIENT_STATUS = /\b(429|502|503|504)\b/;
 
 /**
  * Runs `fn` until it succeeds. Transient failures are repeated after a pause that ends at once when the signal
- * fires; every other failure, and the last one, reaches the caller unchanged.
+ * fires; every other failure, and the last one, reaches the caller unchanged. Only a caller that can tell its user of a
+ * longer pause, by `onLongPause`, waits as long as the provider asks.
  */
 export async function invokeWithRetry<T>(
   fn: (attempt: number) => Promise<T>,
   maxRetries = MODEL_RETRY_MAX,
   delays: readonly number[] = MODEL_RETRY_DELAYS_MS,
   signal?: AbortSignal,
+  onLongPause?: (attempt: number, delayMs: number) => void,
 ): Promise<T> {
   for (let attempt = 0; ; attempt++) {
     if (signal?.aborted) throw createAbortError();
@@ -78,7 +82,12 @@ export async function invokeWithRetry<T>(
       return await fn(attempt);
     } catch (error) {
       if (attempt + 1 >= maxRetries || !isRetryableError(error)) throw error;
-      const delay = delays[attempt] ?? 0;
+      let delay = delays[attempt] ?? 0;
+      const retryAfter = error instanceof ModelRequestError ? (error.retryAfterMs ?? 0) : 0;
+      if (onLongPause && retryAfter > delay && retryAfter <= MAX_RETRY_AFTER_MS) {
+        delay = retryAfter;
+        onLongPause(attempt + 1, delay);
+      }
       log.warn(
         `Model invocation failed (Attempt ${attempt + 1}/${maxRetries}). ` +
           `Error: ${messageOf(error)}. Retrying in ${delay}ms...`,

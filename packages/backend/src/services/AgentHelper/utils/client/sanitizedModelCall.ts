@@ -11,6 +11,8 @@ export interface SanitizedModelCall<T> extends ModelInputOptions {
   operation: (messages: readonly ChatMessage[]) => Promise<T>;
   /** Called before each attempt but the first, with 1 for the first retry. */
   onRetry?: (attempt: number) => void;
+  /** Called when the provider has asked for a longer pause before that attempt; without it the pause stays short. */
+  onLongPause?: (attempt: number, delayMs: number) => void;
   maxRetries?: number;
   delaysMs?: readonly number[];
 }
@@ -24,5 +26,5 @@ export function invokeWithRetryAndSanitizedInput<T>(call: SanitizedModelCall<T>)
     if (index > 0) onRetry?.(index);
     return operation(input);
   };
-  return helpers.invokeWithRetry(attempt, maxRetries, delaysMs, signal);
+  return helpers.invokeWithRetry(attempt, maxRetries, delaysMs, signal, call.onLongPause);
 }
