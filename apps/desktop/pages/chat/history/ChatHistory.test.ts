@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { ChatHistoryEntry } from '@tovrel/shared/chat/chatSessions.ts';
+import { toastStore } from '../../shell/state/toastStore.ts';
 import { ChatHistory } from './ChatHistory.ts';
 
 async function openHistory(titles: string[]) {
@@ -36,11 +37,14 @@ test('a range is selected among the visible entries, and a new search term clear
   assert.deepEqual([history.selectedIds.size, history.visibleEntries.length], [0, 1]);
 });
 
-test('a failed rename is undone, and an older list does not bring a deleted entry back', async (t) => {
+test('a failed rename is told and undone, and an older list does not bring a deleted entry back', async (t) => {
   t.mock.method(console, 'error', () => {});
   const { host, history, titles } = await openHistory(['a', 'b']);
   await history.handleConfirmRename('0', 'new');
   assert.equal(titles(), 'a,b');
+  const toast = toastStore.items[0]!;
+  assert.equal(toast.message, 'Failed to rename session: The disk is full.');
+  toastStore.dismiss(toast.id);
 
   const [before, late] = [host.stored, Promise.withResolvers<ChatHistoryEntry[]>()];
   t.mock.method(host, 'getAllChatHistory', () => late.promise, { times: 1 });
