@@ -75,7 +75,10 @@ function labelled(label: string, language: string, text: string | undefined): st
 
 function fenced(language: string, text: string | undefined): string[] {
   const body = normalizeText(text);
-  return body ? [`\`\`\`${language}`, body, '```'] : [];
+  // Text that holds a fence itself, as Markdown files do, needs a longer one around it.
+  const runs = body.match(/`{3,}/g) ?? [];
+  const fence = '`'.repeat(runs.reduce((longest, run) => Math.max(longest, run.length), 2) + 1);
+  return body ? [fence + language, body, fence] : [];
 }
 
 /** Exactly one empty line stands between two pieces, also between a fence and its text. */

@@ -95,7 +95,7 @@ test('a transcript holds what user and assistant said and did', () => {
     createMessage('reasoning', '', { output: 'hidden' }),
     createMessage('tool_call', '', { toolName: 'search' }),
     createMessage('file_edit', 'written', { filePath: '/etc/hosts', diff: '-a\n+b' }),
-    createMessage('compaction', '', { output: 'short' }),
+    createMessage('compaction', '', { output: '```\nls\n```' }),
   ];
   const fragment = [
     ['Attached images:\n- a.png'],
@@ -112,7 +112,7 @@ test('a transcript holds what user and assistant said and did', () => {
       '-a\n+b',
       '```',
     ],
-    ['Compaction: Compaction', '```text', 'short', '```'],
+    ['Compaction: Compaction', '````text', '```\nls\n```', '````'],
   ].map((pieces) => pieces.join('\n\n'));
   assert.equal(toReadableMarkdownFragment(messages), fragment.join('\n\n'));
 
