@@ -110,6 +110,19 @@ test('the stored title and creation time outlive later saves; a rename changes t
   assert.equal(service.getAllSessionSummaries()[0]!.messagesCount, 1);
 });
 
+test('a conversation that the disk has no room for can still be exported', (t) => {
+  const { store, service } = open(t);
+  const disk = openSqliteDatabase(store.getFilePath());
+  t.after(() => disk.close());
+  disk.exec(`CREATE TRIGGER full BEFORE INSERT ON chat_session_messages
+    BEGIN SELECT RAISE(ABORT, 'disk is full'); END`);
+  assert.throws(() => service.saveSession(createSession(2)), /disk is full/);
+  const exported = service.exportSession('s');
+  disk.exec('DROP TRIGGER full');
+  service.saveSession(createSession(2));
+  assert.deepEqual(exported?.messages, service.exportSession('s')?.messages);
+});
+
 test('only a whole marker tells of an interrupted run', (t) => {
   const { store, service } = open(t);
   const marker = { runId: 'run-1', startedAt: 5, inputPreview: 'Restart nginx' };

@@ -1,5 +1,10 @@
 import type { ChatMessage } from '@tovrel/shared/chat/chatMessages.ts';
-import type { ChatSession, ChatSessionSummary, StoredChatSession } from '@tovrel/shared/chat/chatSessions.ts';
+import type {
+  ChatSession,
+  ChatSessionSummary,
+  StoredChatMessage,
+  StoredChatSession,
+} from '@tovrel/shared/chat/chatSessions.ts';
 import { countCommonHead } from '../../util/countCommonHead.ts';
 import type { ChatSessionMeta, HistorySqliteStore } from './HistorySqliteStore.ts';
 
@@ -62,9 +67,9 @@ export class ChatHistoryService {
       {
         id: session.id,
         title: stored?.title ?? session.title,
-        messages: state.records.slice(from).map((data, index) => {
-          return { id: state.ids[from + index]!, type: data.type ?? 'unknown', data };
-        }),
+        messages: state.records
+          .slice(from)
+          .map((data, index) => toStoredMessage(state.ids[from + index]!, data)),
         lastCheckpointOffset: session.lastCheckpointOffset,
         lastProfileMaxTokens: session.lastProfileMaxTokens,
         createdAt: stored?.createdAt || updatedAt,
@@ -149,10 +154,24 @@ export class ChatHistoryService {
     this.#store.dropOldVersions();
   }
 
-  /** The session as it is stored, with its times and message types. */
+  /** The session with its times and message types; on a full disk, an export elsewhere is what can still save it. */
   exportSession(sessionId: string): StoredChatSession | null {
-    return this.#store.loadChatSession(sessionId);
+    const stored = this.#store.loadChatSession(sessionId);
+    const unsaved = this.#unsaved.get(sessionId);
+    if (!unsaved) return stored;
+    const updatedAt = Date.now();
+    return {
+      ...unsaved,
+      title: stored?.title ?? unsaved.title,
+      messages: Array.from(unsaved.messages, ([id, data]) => toStoredMessage(id, data)),
+      createdAt: stored?.createdAt ?? updatedAt,
+      updatedAt,
+    };
   }
+}
+
+function toStoredMessage(id: string, data: ChatMessage): StoredChatMessage {
+  return { id, type: data.type ?? 'unknown', data };
 }
 
 function runMarkerKey(sessionId: string): string {
