@@ -405,6 +405,8 @@ test('the agent works while nothing can be stored, and the conversation is store
     host.eventsOf(SESSION, 'error')[0]!.message,
     /^The conversation could not be stored: .* is full/,
   );
+  const lastId = [...host.chatHistory.loadSession(SESSION)!.messages.keys()].at(-1)!;
+  await assert.rejects(host.gateway.rollbackSessionToMessage(SESSION, lastId), /is full/);
 
   for (const { name } of triggers) database.exec(`DROP TRIGGER ${name}`);
   await assertGoesOn(started);

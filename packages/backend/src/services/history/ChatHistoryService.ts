@@ -47,9 +47,12 @@ export class ChatHistoryService {
     return this.#store.directory;
   }
 
-  /** Stores the session. A title that is stored already stays; only `renameSession` changes it. */
-  saveSession(session: ChatSession): void {
-    this.#unsaved.set(session.id, { ...session });
+  /**
+   * Stores the session. A title that is stored already stays; only `renameSession` changes it. A session that cannot be
+   * written goes on from here all the same, unless the change is all or nothing.
+   */
+  saveSession(session: ChatSession, { isAllOrNothing = false } = {}): void {
+    if (!isAllOrNothing) this.#unsaved.set(session.id, { ...session });
     this.#write(session);
     this.#unsaved.delete(session.id);
   }

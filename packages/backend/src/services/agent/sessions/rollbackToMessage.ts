@@ -29,7 +29,7 @@ export function rollbackToMessage(
   updateSessionFromMessages(session, keptMessages, session.lastProfileMaxTokens, {
     keepRawResponses: settings?.debugMode === true,
   });
-  services.chatHistoryService.saveSession(session);
+  services.chatHistoryService.saveSession(session, { isAllOrNothing: true });
   const earlierMessages = sanitizeStoredMessagesForChatRuntime(
     entries.map(([, message]) => message),
   ).messages;
