@@ -108,6 +108,10 @@ export class SSHBackend implements TerminalBackend, Required<TerminalFileSystemB
     return this.#sessions.get(ptyId)?.initializationState;
   }
 
+  isAsking(ptyId: string): boolean | undefined {
+    return this.#sessions.get(ptyId)?.isAsking;
+  }
+
   isLoginRefused(ptyId: string): boolean | undefined {
     return this.#sessions.get(ptyId)?.isLoginRefused;
   }

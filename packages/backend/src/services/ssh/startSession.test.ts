@@ -116,3 +116,36 @@ test('a wrong password is not tried again', async (t) => {
   await ended;
   assert.equal(service.getTerminalById('a')?.reconnectState?.gaveUp, true);
 });
+
+test('what the start files ask is shown, and answered by the user alone', async (t) => {
+  const server = await startSshServer();
+  t.after(() => server.close());
+  writeFileSync(
+    join(server.homeOf('alice'), '.bash_profile'),
+    `echo Loading; sleep 1.5; read -p 'Which environment? ' first
+    echo 'Press ENTER to accept the notice.'; read second`,
+  );
+  const service = createTerminalService({ backends: { ssh: backend } });
+  t.after(() => service.kill('a'));
+  let shown = '';
+  let wake = () => {};
+  service.setRawEventPublisher((_channel, event) => {
+    shown += (event as { data?: string }).data ?? '';
+    wake();
+  });
+  const until = async (isReached: () => boolean) => {
+    while (!isReached()) await new Promise<void>((resolve) => (wake = resolve));
+  };
+  const { host, port, password } = server;
+  await service.createTerminal({
+    ...{ type: 'ssh', id: 'a', title: 'a', cols: 80, rows: 24 },
+    ...{ host, port, username: 'alice', authMethod: 'password', password },
+  });
+  await until(() => shown.includes('Which environment? '));
+  service.write('a', 'prod\r');
+  await until(() => shown.includes('accept the notice.'));
+  service.write('a', 'yes\r');
+  await until(() => service.getTerminalById('a')?.runtimeState === 'ready');
+  const { stdoutDelta, exitCode } = await service.runCommandAndWait('a', 'echo "<$first,$second>"; (exit 3)');
+  assert.deepEqual([stdoutDelta, exitCode], ['<prod,yes>', 3]);
+});

@@ -37,6 +37,8 @@ export interface TerminalBackend {
 
   /** Where a session that connects in the background stands. */
   getInitializationState?(ptyId: string): 'initializing' | 'ready' | 'failed' | undefined;
+  /** Whether a session that is not ready yet waits for an answer of its user. */
+  isAsking?(ptyId: string): boolean | undefined;
   /** Whether the session has failed because the machine does not accept the login. */
   isLoginRefused?(ptyId: string): boolean | undefined;
   /** Whether the session's shell prints completion markers; absent or undefined means that it is not known. */

@@ -29,11 +29,15 @@ const INTERRUPT = '\x03\n\n';
 
 const ALTERNATE_SCREEN = '\x1b[?1049h';
 
+/** Bracketed paste, which bash, zsh and fish switch on for as long as they edit a line. */
+const LINE_EDITOR = '\x1b[?2004h';
+
 const CONTINUATION_RETURN_MS = 50;
 
 /**
  * Brings the shell integration into a shell that has just started, and hides all that the shell prints until the
- * integration reports that it is in place. A shell that never does is handed to the user as it is.
+ * integration reports that it is in place. A shell that never does is handed to the user as it is. What start files ask
+ * is the user's to answer.
  */
 export class ShellStart {
   readonly #session: SshSession;
@@ -41,6 +45,7 @@ export class ShellStart {
   /** Set for PowerShell: the line that starts it with its integration. */
   readonly #powerShellLine: (() => string) | undefined;
   readonly #timers = new Set<NodeJS.Timeout>();
+  #silence: NodeJS.Timeout | undefined;
   #buffer = '';
   #ticks = 0;
   #hasTyped = false;
@@ -65,10 +70,9 @@ export class ShellStart {
       return;
     }
     // What is typed before a prompt shows may reach whatever the start files run, such as an editor in a multiplexer.
-    // So the line goes out at the first prompt, or here to a shell that shows none.
-    this.#later(firstInjectionMs, () => {
-      if (!this.#hasTyped) this.#type();
-    });
+    // So the line goes out at the first prompt, or after a silence to a shell that shows none.
+    this.#silence = setTimeout(() => this.#judgeSilence(), firstInjectionMs);
+    this.#timers.add(this.#silence);
   }
 
   receive(text: string): void {
@@ -86,7 +90,12 @@ export class ShellStart {
     } else if (this.#buffer.includes(ALTERNATE_SCREEN)) {
       this.#leaveAlone();
     } else if (!this.#hasTyped) {
+      if (this.#session.isAsking) {
+        this.#ticks = 0;
+        this.#session.emit(text);
+      }
       if (this.#standsAtPrompt()) this.#typeAtPrompt();
+      else this.#silence?.refresh();
     } else if (!this.#isRefused && isHookLineRefused(this.#buffer)) {
       this.#isRefused = true;
       this.#type();
@@ -95,7 +104,7 @@ export class ShellStart {
 
   /** Shows what a shell that closes before it was ready has said, such as that the account is locked. */
   showRefusal(): void {
-    if (this.#session.initializationState !== 'initializing') return;
+    if (this.#session.initializationState !== 'initializing' || this.#session.isAsking) return;
     this.#session.emit(removeEcho(this.#buffer, this.#startLine().trimEnd()));
   }
 
@@ -134,12 +143,26 @@ export class ShellStart {
     this.#buffer = '';
   }
 
+  #judgeSilence(): void {
+    if (this.#hasTyped || this.#session.isAsking) return;
+    if (isQuestion(this.#buffer)) {
+      this.#session.isAsking = true;
+      // The user may come back to the tab much later. Time counts again from the first sign of an answer.
+      this.#ticks = Number.NEGATIVE_INFINITY;
+      this.#session.emit(this.#buffer);
+    } else if (!this.#buffer.endsWith('\r\n')) {
+      this.#type();
+    }
+    // After a whole line on a terminal the start files are at work, and may yet ask something.
+  }
+
   #retry(): void {
     this.#ticks++;
     if (this.#ticks >= MAX_ATTEMPTS) {
       this.#giveUp();
       return;
     }
+    if (this.#session.isAsking) return;
     const count = `${this.#ticks}/${MAX_ATTEMPTS}`;
     this.#session.report('warning', `Initialization timeout, retrying (${count})...`);
     this.#interruptAndType();
@@ -148,6 +171,7 @@ export class ShellStart {
   /** The shell works, only nobody learns when its commands end. */
   #giveUp(): void {
     this.#stopTimers();
+    if (this.#session.isAsking) this.#session.emit('\r\n');
     this.#session.initializationState = 'ready';
     this.#session.hasShellIntegration = false;
     this.#session.report('failure', 'Initialization failed. Entering fallback mode.');
@@ -159,6 +183,7 @@ export class ShellStart {
   }
 
   #typeAtPrompt(): void {
+    this.#session.isAsking = false;
     this.#type();
     // An interrupt is only for a shell that waits: in the middle of its start files it would cut them off.
     this.#later(this.#timing.firstInjectionMs, () => {
@@ -188,7 +213,8 @@ export class ShellStart {
   }
 
   #standsAtPrompt(): boolean {
-    return stripTerminalControlSequences(lastLine(this.#buffer)).trim() !== '';
+    const line = stripTerminalControlSequences(lastLine(this.#buffer));
+    return /[$#%>] $/.test(line) || (line.trim() !== '' && this.#buffer.includes(LINE_EDITOR));
   }
 
   #later(ms: number, task: () => void): void {
@@ -207,4 +233,10 @@ export class ShellStart {
 
 function lastLine(text: string): string {
   return text.slice(text.lastIndexOf('\n') + 1);
+}
+
+/** Whether output ends as a question does, or a notice that wants a key. */
+function isQuestion(output: string): boolean {
+  const text = stripTerminalControlSequences(output).trimEnd();
+  return /\?|:$|\by(?:es)?\/no?\b|\b(?:press|hit|type|enter)\b/i.test(lastLine(text));
 }

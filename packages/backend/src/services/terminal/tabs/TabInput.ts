@@ -44,6 +44,9 @@ export class TabInput {
     } else if (canWrite(this.#record)) {
       this.send(data);
       this.#events.data.notify(this.#record.id);
+    } else if (this.#backend.isAsking?.(this.#record.ptyId)) {
+      // No part of the shell's command line, which has not begun.
+      this.#backend.write(this.#record.ptyId, data);
     } else {
       this.#hold(data);
     }
