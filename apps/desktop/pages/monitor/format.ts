@@ -32,6 +32,7 @@ export function formatUsage(amounts: { usedBytes: number; totalBytes: number } |
   return `${formatBytes(amounts?.usedBytes)} / ${formatBytes(amounts?.totalBytes)}`;
 }
 
+/** Where the line is too short for both rates, it breaks between them. */
 export function formatTraffic({
   rxBytesPerSec,
   txBytesPerSec,
@@ -39,7 +40,9 @@ export function formatTraffic({
   rxBytesPerSec: number;
   txBytesPerSec: number;
 }): string {
-  return `↓ ${formatBytesPerSec(rxBytesPerSec)} · ↑ ${formatBytesPerSec(txBytesPerSec)}`;
+  return [`↓ ${formatBytesPerSec(rxBytesPerSec)} ·`, `↑ ${formatBytesPerSec(txBytesPerSec)}`]
+    .map((rate) => rate.replaceAll(' ', '\u00a0'))
+    .join(' ');
 }
 
 export function formatPercent(percent: number | undefined): string {
