@@ -5,7 +5,7 @@ import { standInPage } from '../../tests/drivers/standInWindow.ts';
 import { toastStore } from '../shell/state/toastStore.ts';
 import type { Field } from './form/Field.ts';
 import { ManagerState } from './ManagerState.ts';
-import { parseEnv } from './sections/envText.ts';
+import { formatEnv, parseEnv } from './sections/envText.ts';
 import { connectionNavLabel, getConnectionManagerSectionDefinition } from './sectionTable.ts';
 
 /** The manager of a window on one section, worked through the rows of its editor. */
@@ -369,4 +369,7 @@ test('an unknown section is the first, and a label falls back to English, then t
 test("a step's variables are read from one line", () => {
   assert.deepEqual(parseEnv(' A=0, B = x=y , =lost, C, A={{a}}'), { A: '{{a}}', B: 'x=y', C: '' });
   assert.equal(parseEnv('  '), undefined);
+  assert.deepEqual(parseEnv(String.raw`OPTS=a\,b, DIR=C:\new`), { OPTS: 'a,b', DIR: String.raw`C:\new` });
+  const stored = { OPTS: 'a,b=1,', SHARE: String.raw`\\files\x\,y`, DIR: 'C:\\', END: 'D:\\' };
+  assert.deepEqual(parseEnv(formatEnv(stored)), stored);
 });

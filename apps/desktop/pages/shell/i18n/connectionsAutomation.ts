@@ -115,8 +115,8 @@ export const automationForms = {
       "运行条件（{{env}} == 'prod' 或一条检查命令）",
     ],
     env: [
-      'Env vars (KEY=value, comma-separated; {{param}} ok)',
-      '环境变量（KEY=value，以逗号分隔；可用 {{param}}）',
+      'Env vars (KEY=value, comma-separated; \\, is a plain comma; {{param}} ok)',
+      '环境变量（KEY=value，以逗号分隔，值中的逗号写作 \\,；可用 {{param}}）',
     ],
   },
 
