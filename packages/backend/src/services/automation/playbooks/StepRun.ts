@@ -2,7 +2,7 @@ import type { FailurePolicy, PlaybookStep, StepValidation } from '@tovrel/shared
 import { logger } from '@tovrel/shared/util/logger.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { present } from '../../../util/present.ts';
-import { outputTail, type TimedCommandResult } from '../targets/RunTab.ts';
+import { outputTail, shownExit, type TimedCommandResult } from '../targets/RunTab.ts';
 import type { ChangeStepPhase } from './changeLedger.ts';
 import { evaluateWhen, matchExpectation } from './conditions.ts';
 import type { TargetRun } from './PlaybookRun.ts';
@@ -92,7 +92,7 @@ export class StepRun {
 
   async #check(command: string, title: string): Promise<TimedCommandResult> {
     const result = await this.target.tab.run(this.target.variables.fill(command));
-    if (result.exitCode < 0) throw new Error(`${title} never answered (exit code ${result.exitCode})`);
+    if (result.exitCode < 0) throw new Error(`${title} never answered (exit code ${shownExit(result)})`);
     return result;
   }
 
@@ -113,12 +113,13 @@ export class StepRun {
   }
 
   /** Takes over how its command has ended. */
-  settle({ exitCode, stdoutDelta, timedOut }: TimedCommandResult, keep = outputTail): void {
+  settle(result: TimedCommandResult, keep = outputTail): void {
+    const { exitCode, stdoutDelta, timedOut } = result;
     const { outcome } = this;
     outcome.exitCode = exitCode;
     outcome.output = keep(this.target.run.hide(stdoutDelta));
     if (exitCode !== 0)
-      this.#fail(timedOut ? `timed out after ${this.timeoutSeconds}s` : `exit code ${exitCode}`);
+      this.#fail(timedOut ? `timed out after ${this.timeoutSeconds}s` : `exit code ${shownExit(result)}`);
     this.recordEvent('execute', outcome.ok, outcome.error ?? outcome.output);
   }
 
@@ -162,7 +163,7 @@ export class StepRun {
     let detail: string | undefined;
     try {
       const result = await tab.run(resolveRollbackCommand(this.step.rollback!, run.deps.automationManager));
-      if (result.exitCode !== 0) this.outcome.rollbackError = `rollback exit code ${result.exitCode}`;
+      if (result.exitCode !== 0) this.outcome.rollbackError = `rollback exit code ${shownExit(result)}`;
       detail = this.#wording.rollbackDetail(result);
     } catch (error) {
       detail = messageOf(error);

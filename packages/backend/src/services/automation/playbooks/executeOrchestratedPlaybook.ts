@@ -1,5 +1,6 @@
 import type { Playbook } from '@tovrel/shared/automation/automation.ts';
 import type { Destination } from '../targets/destinations.ts';
+import { shownExit } from '../targets/RunTab.ts';
 import { checkDesiredState } from './conditions.ts';
 import { PlaybookRun, type PlaybookRunnerDeps, type TargetRun } from './PlaybookRun.ts';
 import { chunk, planDag } from './planDag.ts';
@@ -14,7 +15,7 @@ export interface OrchestratedRunnerDeps extends PlaybookRunnerDeps {
 const WORDING: Wording = {
   expectation: ({ expect }) => `"${expect}"`,
   mismatch: () => '',
-  rollbackDetail: ({ exitCode }) => (exitCode === 0 ? undefined : `exit ${exitCode}`),
+  rollbackDetail: (result) => (result.exitCode === 0 ? undefined : `exit ${shownExit(result)}`),
 };
 
 /** Whether the playbook has fields that only this runner knows. */

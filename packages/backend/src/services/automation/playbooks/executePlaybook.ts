@@ -1,7 +1,7 @@
 import type { Playbook } from '@tovrel/shared/automation/automation.ts';
 import { MINUTE_MS } from '@tovrel/shared/automation/cron.ts';
 import type { Destination } from '../targets/destinations.ts';
-import { outputTail } from '../targets/RunTab.ts';
+import { outputTail, shownExit } from '../targets/RunTab.ts';
 import { executeOrchestratedPlaybook, playbookNeedsOrchestration } from './executeOrchestratedPlaybook.ts';
 import { PlaybookRun, type PlaybookRunnerDeps, type TargetRun } from './PlaybookRun.ts';
 import { chunk } from './planDag.ts';
@@ -15,8 +15,8 @@ const MISMATCH_TAIL = 500;
 const WORDING: Wording = {
   expectation: ({ expect, expectMode }) => `${expectMode || 'substring'} "${expect}"`,
   mismatch: (output) => ` — got: ${output.slice(-MISMATCH_TAIL)}`,
-  rollbackDetail: ({ exitCode, stdoutDelta }) =>
-    exitCode === 0 ? outputTail(stdoutDelta) : `rollback exit code ${exitCode}`,
+  rollbackDetail: (result) =>
+    result.exitCode === 0 ? outputTail(result.stdoutDelta) : `rollback exit code ${shownExit(result)}`,
 };
 
 /** Runs the steps in their order on every target of the playbook. What fails on a target stands in the record. */

@@ -59,13 +59,23 @@ test('a health check asks until the status is right or its time is up, and a fai
   assert.equal(trace(), 'undone');
 });
 
-test('targets that the runtime limit has kept from running fail the run', async (t) => {
+/** Connections with these names, all to one server of the test's own. */
+async function startHosts(t: TestContext, names: string[]): Promise<SavedSshConnection[]> {
   const sshd = await startSshServer();
   t.after(() => sshd.close());
   const login = { host: sshd.host, port: sshd.port, username: 'alice', privateKeyPath: sshd.keyPath };
+  return names.map((name) => ({ id: name, name, authMethod: 'privateKey', ...login }));
+}
+
+test('a step whose connection is lost says so', async (t) => {
+  const { run } = await prepare(t, await startHosts(t, ['a']));
+  const { targets } = await run({ targets: ['a'], steps: [step('kill -9 $PPID; sleep 60')] });
+  assert.equal(targets[0]!.steps[0]!.error, 'exit code -1, the session ended');
+});
+
+test('targets that the runtime limit has kept from running fail the run', async (t) => {
   const targets = ['a', 'b', 'c', 'd', 'e'];
-  const ssh = targets.map((name) => ({ id: name, name, authMethod: 'privateKey' as const, ...login }));
-  const { run } = await prepare(t, ssh, holdClock(t));
+  const { run } = await prepare(t, await startHosts(t, targets), holdClock(t));
   const steps = [step('', { kind: 'wait', waitSeconds: 61 })];
   for (const [maxParallelTargets, onTargetError, expected] of [
     [1, 'stop', 'a b-late'],

@@ -1,5 +1,5 @@
 import type { Playbook } from '@tovrel/shared/automation/automation.ts';
-import { outputTail } from '../targets/RunTab.ts';
+import { outputTail, shownExit } from '../targets/RunTab.ts';
 import type { PlaybookRunRecord } from './runRecords.ts';
 import type { StepRun } from './StepRun.ts';
 import { findSubPlaybook, resolveHealthProbe, resolveTemplateWrite } from './stepCommands.ts';
@@ -55,10 +55,10 @@ async function writeTemplate(current: StepRun): Promise<void> {
     current.target.run.deps.automationManager,
   );
   current.target.log(`${current.label} (template → ${path})`);
-  const { exitCode, timedOut } = await current.act(command);
-  current.outcome.exitCode = exitCode;
-  const failure = timedOut ? 'template write timed out' : `exit code ${exitCode}`;
-  conclude(current, `# wrote ${bytes} bytes to ${path}`, exitCode !== 0 && failure);
+  const result = await current.act(command);
+  current.outcome.exitCode = result.exitCode;
+  const failure = result.timedOut ? 'template write timed out' : `exit code ${shownExit(result)}`;
+  conclude(current, `# wrote ${bytes} bytes to ${path}`, result.exitCode !== 0 && failure);
 }
 
 async function checkHealth(current: StepRun): Promise<void> {

@@ -4,7 +4,7 @@ import type { AutomationManager } from '../AutomationManager.ts';
 import { type RunCatalogue, resolveScriptCommand } from '../catalogue/RunCatalogue.ts';
 import { executeWithFittingRunner } from '../playbooks/executeWithFittingRunner.ts';
 import { announcement, type Destination, resolveDestinations } from '../targets/destinations.ts';
-import { outputTail, pause, type RunTabDeps, withRunTab } from '../targets/RunTab.ts';
+import { outputTail, pause, type RunTabDeps, shownExit, withRunTab } from '../targets/RunTab.ts';
 import {
   type ConnectionSettings,
   findLostTargets,
@@ -75,16 +75,17 @@ async function runOn(
   const target = destination.name;
   try {
     // A backup takes as long as it takes.
-    const { exitCode, stdoutDelta } = await withRunTab(deps, destination, [], (tab) =>
+    const result = await withRunTab(deps, destination, [], (tab) =>
       tab.run(command, Number.POSITIVE_INFINITY),
     );
+    const { exitCode, stdoutDelta } = result;
     const ok = exitCode === 0;
     return {
       target,
       ok,
       exitCode,
       output: outputTail(stdoutDelta),
-      ...(!ok && { error: `exit code ${exitCode}` }),
+      ...(!ok && { error: `exit code ${shownExit(result)}` }),
     };
   } catch (error) {
     return { target, ok: false, error: messageOf(error) };

@@ -3,10 +3,11 @@ import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { mock, type TestContext, test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
+import { untilPrinted } from '@tovrel/testing/agentTools.ts';
 import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 import { resolveDestinations } from './destinations.ts';
-import { type RunTab, type RunTabDeps, withRunTab } from './RunTab.ts';
+import { type RunTab, type RunTabDeps, shownExit, withRunTab } from './RunTab.ts';
 
 // One clock for all tests: a tab that closes late clears timers, which another test's clock would take for its own.
 mock.timers.enable({ apis: ['setTimeout', 'Date'], now: Date.now() });
@@ -22,6 +23,7 @@ async function inTab(
     outlast: (seconds: number) => Promise<void>,
     home: string,
     close: () => void,
+    untilShown: (text: string) => Promise<void>,
   ) => Promise<void>,
   secrets: string[] = [],
 ) {
@@ -44,8 +46,10 @@ async function inTab(
   };
   const [local] = resolveDestinations({}, {}, { idPrefix: 'pb', title: 'run' });
   const { terminalService } = deps;
-  const close = () => terminalService.kill(terminalService.getDisplayTerminals()[0]!.id);
-  await withRunTab(deps, local!, secrets, (tab) => work(tab, outlast, home, close));
+  const tabId = () => terminalService.getDisplayTerminals()[0]!.id;
+  const close = () => terminalService.kill(tabId());
+  const untilShown = (text: string) => untilPrinted(terminalService, tabId(), text);
+  await withRunTab(deps, local!, secrets, (tab) => work(tab, outlast, home, close, untilShown));
 }
 
 const HANG = `sh -c 'touch reached; exec sleep 600'`;
@@ -73,6 +77,18 @@ for (const timeoutSeconds of [undefined, 200]) {
       assert.equal((await tab.run('ls -1')).stdoutDelta, 'reached');
     }));
 }
+
+test('a command that the shell or the clock has kept from its end says which it was', (t) =>
+  inTab(t, async (tab, outlast, _home, _close, untilShown) => {
+    const slow = tab.run(HANG);
+    await outlast(121);
+    assert.equal(shownExit(await slow), '-1, still running after 120s');
+    const open = tab.run(`echo "it's`);
+    await untilShown('> ');
+    await outlast(121);
+    assert.match(shownExit(await open), /^-1, .* is a quote left open\?$/);
+    assert.equal((await tab.run('echo free')).stdoutDelta, 'free');
+  }));
 
 test('a run with secrets leaves none in the history of the shell', (t) =>
   inTab(

@@ -1,6 +1,8 @@
 import { logger } from '@tovrel/shared/util/logger.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { TurnQueue } from '@tovrel/shared/util/TurnQueue.ts';
 import { waitWithSignal } from '../../../util/async/abort.ts';
+import type { TerminalCommandResult, TerminalCommandTask } from '../../terminal/commands/commandTasks.ts';
 import { WAIT_LIMIT_MS } from '../../terminal/commands/commandWait.ts';
 import type { TerminalService } from '../../terminal/TerminalService.ts';
 import { waitForTabState } from '../../terminal/waitForTabState.ts';
@@ -16,6 +18,8 @@ const LONGEST_TIMER_MS = 2 ** 31 - 1;
 const CLOCK_SLACK_MS = 1000;
 /** A device that knows no such command may never tell that it is done with it. */
 const HISTORY_OFF_SECONDS = 10;
+/** What bash and zsh ask with while a quote or a here-document is open. */
+const ASKS_FOR_REST = /(?:^|\n)(?:\w*quote|heredoc)?> ?$/;
 /** The characters at the end of an output that records keep. */
 const OUTPUT_TAIL = 4096;
 
@@ -33,6 +37,8 @@ export interface TimedCommandResult {
   exitCode: number;
   stdoutDelta: string;
   timedOut: boolean;
+  /** Why its end was not seen, where that is known. */
+  unseen?: string;
 }
 
 export type ShellKind = 'posix' | 'powershell' | 'cmd';
@@ -159,7 +165,7 @@ export async function runCommandWithTimeout(
   const timer = hasLimit ? setTimeout(() => limit.abort(), timerMs(timeoutSeconds)) : undefined;
   try {
     const signal = AbortSignal.any(stop ? [limit.signal, stop] : [limit.signal]);
-    const { exitCode, stdoutDelta } = await awaitCommand(
+    const { exitCode, stdoutDelta, unseen } = await awaitCommand(
       deps.terminalService,
       tabId,
       command,
@@ -168,11 +174,11 @@ export async function runCommandWithTimeout(
     );
     if (exitCode < 0) stop?.throwIfAborted();
     if (exitCode < 0 && limit.signal.aborted) return { exitCode: -1, stdoutDelta: '', timedOut: true };
-    return { exitCode, stdoutDelta, timedOut: false };
+    return { exitCode, stdoutDelta, timedOut: false, ...(unseen && { unseen }) };
   } catch (error) {
     // Under a time-out, a tab that refuses the command counts as an attempt that failed.
     if (!hasLimit || stop?.aborted || timeoutSeconds === Number.POSITIVE_INFINITY) throw error;
-    return { exitCode: -1, stdoutDelta: '', timedOut: false };
+    return { exitCode: -1, stdoutDelta: '', timedOut: false, unseen: messageOf(error) };
   } finally {
     clearTimeout(timer);
   }
@@ -184,7 +190,7 @@ async function awaitCommand(
   command: string,
   signal: AbortSignal,
   outlastsWaitLimit: boolean,
-) {
+): Promise<TerminalCommandResult & { unseen?: string }> {
   const startedAt = Date.now();
   // A host that gives up by itself would leave the command running beside the rollback.
   const options = { signal, hostLimitMs: Number.POSITIVE_INFINITY };
@@ -195,12 +201,29 @@ async function awaitCommand(
 
   if (isRunning()) {
     await terminals.waitForTask(tabId, taskId, { signal: AbortSignal.abort() });
-    return { ...result, stdoutDelta: `Command timed out (${WAIT_LIMIT_MS / 1000}s) and was interrupted.` };
+    return {
+      ...result,
+      stdoutDelta: `Command timed out (${WAIT_LIMIT_MS / 1000}s) and was interrupted.`,
+      unseen: `still running after ${WAIT_LIMIT_MS / 1000}s`,
+    };
   }
+  if (result.exitCode !== -1) return result;
   // A tab without completion markers has been given up on by the service, but its command may still run.
-  if (result.exitCode === -1 && Date.now() - startedAt > WAIT_LIMIT_MS - CLOCK_SLACK_MS)
-    terminals.interrupt(tabId);
-  return result;
+  if (Date.now() - startedAt > WAIT_LIMIT_MS - CLOCK_SLACK_MS) terminals.interrupt(tabId);
+  return { ...result, unseen: whyUnseen(result, terminals.getCommandTask(tabId, taskId)) };
+}
+
+function whyUnseen({ stdoutDelta }: TerminalCommandResult, task?: TerminalCommandTask): string | undefined {
+  if (task?.status === 'aborted' && task.exitCode === -1) return 'the session ended';
+  if (task?.status !== 'finished' || task.exitCode !== undefined) return undefined;
+  return ASKS_FOR_REST.test(stdoutDelta)
+    ? 'the shell waited for the rest of the command: is a quote left open?'
+    : 'the shell did not report one';
+}
+
+/** The exit code as records show it, with what is known of an end that was not seen. */
+export function shownExit({ exitCode, unseen }: TimedCommandResult): string {
+  return unseen ? `${exitCode}, ${unseen}` : `${exitCode}`;
 }
 
 export function pause(deps: RunTabDeps, seconds = 0, signal?: AbortSignal): Promise<void> {
