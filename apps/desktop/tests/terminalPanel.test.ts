@@ -64,6 +64,24 @@ test("find counts and steps, and only the user's own selection reaches the clipb
   await terminal.shows(/^(\^\[\[<[12];\d+;\d+[Mm]){4}shifted$/m);
 });
 
+test('dragging over the same rows of the next page copies that page', async (t) => {
+  const { page } = await startDesktop(t);
+  const terminal = await ShownTerminal.open(page);
+  await terminal.run('seq -f "line %g" 200 | less');
+  const { x, y } = await terminal.pointAt('line 1');
+  const { width } = (await terminal.view.locator('.xterm-screen').boundingBox())!;
+  for (let turned = 0; turned < 2; turned++) {
+    const [first] = await terminal.rows();
+    await page.mouse.move(x, y);
+    await page.mouse.down();
+    await page.mouse.move(x + width, y);
+    await page.mouse.up();
+    await waitFor(`the copy of "${first}"`, async () => (await clipboard(page)) === first);
+    await page.keyboard.press('Space');
+    await waitFor('the next page', async () => (await terminal.rows())[0] !== first);
+  }
+});
+
 test('the menu copies, pastes and renames; links open; drops are typed; settings apply at once', async (t) => {
   const desktop = await startDesktop(t);
   const { page } = desktop;

@@ -14,6 +14,10 @@ interface ClipboardTarget {
   onRename(): void;
 }
 
+interface EmulatorInsides {
+  _core: { _selectionService: { _oldSelectionStart: unknown } };
+}
+
 /** Copy on select and by keys, paste, the right button and its menu. */
 export function attachClipboard(target: ClipboardTarget, signal: AbortSignal): void {
   const { term, mountEl } = target;
@@ -46,6 +50,10 @@ export function attachClipboard(target: ClipboardTarget, signal: AbortSignal): v
     if (target.settings().copyOnSelect) copy(usersSelection());
   });
 
+  // The emulator says nothing of a drag over the same cells as the last, though they may hold another text by now.
+  const handleMouseDown = () => {
+    (term as Terminal & EmulatorInsides)._core._selectionService._oldSelectionStart = undefined;
+  };
   // Ctrl+C is the shell's, and the browser knows no other key for it.
   const handleKeyDown = ({ key, ctrlKey, shiftKey }: KeyboardEvent) => {
     if (ctrlKey && shiftKey && key.toUpperCase() === 'C') copy(term.getSelection());
@@ -73,6 +81,7 @@ export function attachClipboard(target: ClipboardTarget, signal: AbortSignal): v
     const menu = { id: contextMenuId, canCopy, canPaste: true, canRename: true };
     log.inBackground('Opening the menu', korvash.ui.showContextMenu(menu));
   };
+  mountEl.addEventListener('mousedown', handleMouseDown, { capture: true, signal });
   mountEl.addEventListener('keydown', handleKeyDown, { capture: true, signal });
   mountEl.addEventListener('paste', handlePaste, { capture: true, signal });
   mountEl.addEventListener('mouseup', handleMouseUp, { signal });
