@@ -7,6 +7,7 @@ import { Pause } from '@tovrel/testing/model/scriptedModel.ts';
 import type { Page } from 'playwright-core';
 import { FILESYSTEM_PANEL_DRAG_MIME } from '../pages/filesystem/dragPayload.ts';
 import { ShownTerminal } from './drivers/ShownTerminal.ts';
+import { workspaceOf } from './drivers/workspaceDriver.ts';
 
 const DRAFT = 'terminal_command_draft';
 
@@ -190,6 +191,20 @@ test('a connection that is opened from the palette takes the keys', async (t) =>
   await page.keyboard.type('Open SSH');
   await page.keyboard.press('Enter');
   await page.locator('.terminal-view[data-terminal-id^="ssh"] textarea:focus').waitFor({ state: 'attached' });
+});
+
+test('a tab that is split off takes the keys, by pointer and by menu', async (t) => {
+  const { page } = await startDesktop(t);
+  const { drag, panels, tab } = workspaceOf(page);
+  const dragged = await ShownTerminal.open(page);
+  const chosen = await ShownTerminal.open(page);
+  const hasKeys = (terminal: ShownTerminal) =>
+    terminal.view.locator('textarea:focus').waitFor({ state: 'attached' });
+  await drag(tab(dragged.id), panels('terminal'), 0.5, 0.95);
+  await hasKeys(dragged);
+  await tab(chosen.id).click({ button: 'right' });
+  await menuItem(page, 'Split Right').click();
+  await hasKeys(chosen);
 });
 
 test('a drafted command waits at the prompt; one whose lines would run asks first', async (t) => {

@@ -13,6 +13,8 @@ export interface LayoutOwner {
   readonly fileSystemTabs: readonly { id: string }[];
   readonly monitorTabs: readonly { id: string }[];
   setActiveTerminal(tabId: string): void;
+  /** The keys follow the tab. */
+  pickTerminal(tabId: string): void;
   readonly chat: {
     readonly sessionInventoryHydrated: boolean;
     readonly activeSessionId: string | null;

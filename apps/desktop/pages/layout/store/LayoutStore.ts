@@ -270,6 +270,7 @@ export class LayoutStore {
   /** Puts the tab into the target, or into a new panel at its edge. A panel that this leaves empty goes. */
   commitTabDrop({ kind, tabId }: DraggedTab, target: DropTarget): void {
     if (!this.drag.canAcceptTabDrop(kind, target)) return;
+    if (kind === 'terminal') this.#owner.pickTerminal(tabId);
     if (target.direction === 'center') {
       this.attachTabToPanel(kind, tabId, target.panelId, target.reorder);
       return;
