@@ -160,10 +160,10 @@ for (const kind of KINDS) {
   test(`real keys that are a browser's shortcuts reach the shell, and so does an input method's text: ${kind}`, async (t) => {
     const { desktop, terminal } = await startTerminal(t, kind, { display: true });
     const { page, display } = desktop;
-    await terminal.run(`stty raw -echo; printf 'ready\\r\\n'; head -c 6 | od -An -tx1; stty sane`);
+    await terminal.run(`stty raw -echo; printf 'ready\\r\\n'; head -c 7 | od -An -tx1; stty sane`);
     await terminal.shows(/^ready$/m);
-    await display.xdotool('key', ...[...'cwrktn'].map((letter) => `ctrl+${letter}`));
-    await terminal.shows(/03 17 12 0b 14 0e\n.*[$#] $/m);
+    await display.xdotool('key', ...[...'cwrktn', 'slash'].map((name) => `ctrl+${name}`));
+    await terminal.shows(/03 17 12 0b 14 0e 1f\n.*[$#] $/m);
     assert.equal(page.context().pages().length, 1);
     assert.equal(await page.getByRole('dialog').count(), 0);
 

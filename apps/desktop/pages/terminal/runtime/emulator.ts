@@ -19,6 +19,8 @@ const RULER_WIDTH = 10;
 /** It stands there already, but until it is told so, or has had the keys once, it draws no cursor. */
 const SHOW_NORMAL_SCREEN = '\x1b[?47l';
 
+const UNDO = '\x1f';
+
 /** The two come from different files. */
 const LETTER_AND_FRAME = 'W│';
 
@@ -35,6 +37,14 @@ export function loadTerminalFont(): Promise<unknown> {
 export function toEmulatorOptions(settings: TerminalViewSettings): ITerminalOptions {
   const { fontSize, lineHeight, scrollback, cursorStyle, cursorBlink } = settings;
   return { fontSize, lineHeight: Math.max(1, lineHeight), scrollback, cursorStyle, cursorBlink };
+}
+
+/** The emulator sends nothing for Ctrl+/, which undoes in shells and editors. */
+function sendUndoKey(term: Terminal): void {
+  term.attachCustomKeyEventHandler(({ type, key, ctrlKey, altKey, metaKey }) => {
+    if (type === 'keydown' && key === '/' && ctrlKey && !altKey && !metaKey) term.input(UNDO);
+    return true;
+  });
 }
 
 /** It begins with the tab's own size: any other would squeeze a full-screen program that is running there. */
@@ -67,6 +77,7 @@ export function createEmulator(size: TerminalSize): Terminal {
   boundLinks(term);
   boundRepetitions(term);
   mendCornerErase(term);
+  sendUndoKey(term);
   term.write(SHOW_NORMAL_SCREEN);
   return term;
 }
