@@ -65,12 +65,15 @@ test("find counts and steps, and only the user's own selection reaches the clipb
   await terminal.shows(/^(\^\[\[<[12];\d+;\d+[Mm]){4}shifted$/m);
 });
 
-test('dragging over the same rows of the next page copies that page', async (t) => {
+test('in a pager, a notch of the wheel moves three lines, and a drag over the same rows copies each page', async (t) => {
   const { page } = await startDesktop(t);
   const terminal = await ShownTerminal.open(page);
   await terminal.run('seq -f "line %g" 200 | less');
   const { x, y } = await terminal.pointAt('line 1');
   const { width } = (await terminal.view.locator('.xterm-screen').boundingBox())!;
+  await page.mouse.move(x, y);
+  await page.mouse.wheel(0, 120);
+  await terminal.shows(/^line 4\n/);
   for (let turned = 0; turned < 2; turned++) {
     const [first] = await terminal.rows();
     await page.mouse.move(x, y);

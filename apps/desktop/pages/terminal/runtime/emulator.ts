@@ -21,6 +21,9 @@ const SHOW_NORMAL_SCREEN = '\x1b[?47l';
 
 const UNDO = '\x1f';
 
+/** In pixels. Touchpads report smaller steps, and many of them. */
+const MIN_NOTCH = 50;
+
 /** The two come from different files. */
 const LETTER_AND_FRAME = 'W│';
 
@@ -43,6 +46,18 @@ export function toEmulatorOptions(settings: TerminalViewSettings): ITerminalOpti
 function sendUndoKey(term: Terminal): void {
   term.attachCustomKeyEventHandler(({ type, key, ctrlKey, altKey, metaKey }) => {
     if (type === 'keydown' && key === '/' && ctrlKey && !altKey && !metaKey) term.input(UNDO);
+    return true;
+  });
+}
+
+/** A pager or editor without the mouse gets one cursor key for a notch of the wheel: two more make it three lines. */
+function speedUpWheel(term: Terminal): void {
+  term.attachCustomWheelEventHandler(({ deltaY, shiftKey }) => {
+    const { mouseTrackingMode, applicationCursorKeysMode } = term.modes;
+    const isForKeys = term.buffer.active.type === 'alternate' && mouseTrackingMode === 'none' && !shiftKey;
+    if (isForKeys && Math.abs(deltaY) >= MIN_NOTCH) {
+      term.input(`\x1b${applicationCursorKeysMode ? 'O' : '['}${deltaY < 0 ? 'A' : 'B'}`.repeat(2));
+    }
     return true;
   });
 }
@@ -78,6 +93,7 @@ export function createEmulator(size: TerminalSize): Terminal {
   boundRepetitions(term);
   mendCornerErase(term);
   sendUndoKey(term);
+  speedUpWheel(term);
   term.write(SHOW_NORMAL_SCREEN);
   return term;
 }
