@@ -65,7 +65,9 @@ export class SSHBackend implements TerminalBackend, Required<TerminalFileSystemB
   }
 
   write(ptyId: string, data: string): void {
-    this.#sessions.get(ptyId)?.write(data);
+    const session = this.#sessions.get(ptyId);
+    if (session?.isAsking) session.isAnswering = true;
+    session?.write(data);
   }
 
   resize(ptyId: string, cols: number, rows: number): void {

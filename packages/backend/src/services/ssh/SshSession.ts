@@ -35,6 +35,8 @@ export class SshSession {
   initializationState: 'initializing' | 'ready' | 'failed' = 'initializing';
   /** Whether the start files of the shell have asked the user something. */
   isAsking = false;
+  /** Whether the user has typed something since the last line feed of the start files. */
+  isAnswering = false;
   /** Whether a machine on the way has not accepted the user's password or key. */
   isLoginRefused = false;
   /** Whether the shell reports the end of its commands; unknown until it is ready. */

@@ -4,6 +4,7 @@ import { appendFileSync, readFileSync, writeFileSync } from 'node:fs';
 import type { AddressInfo } from 'node:net';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
 import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
 import { startSshServer } from '@tovrel/testing/network/sshServer.ts';
 import { openSshTab } from '@tovrel/testing/network/sshTab.ts';
@@ -144,7 +145,9 @@ test('what the start files ask is shown, and answered by the user alone', async 
   await until(() => shown.includes('Which environment? '));
   service.write('a', 'prod\r');
   await until(() => shown.includes('accept the notice.'));
-  service.write('a', 'yes\r');
+  service.write('a', 'ye');
+  await pause(1500);
+  service.write('a', 's\r');
   await until(() => service.getTerminalById('a')?.runtimeState === 'ready');
   const { stdoutDelta, exitCode } = await service.runCommandAndWait('a', 'echo "<$first,$second>"; (exit 3)');
   assert.deepEqual([stdoutDelta, exitCode], ['<prod,yes>', 3]);

@@ -94,6 +94,16 @@ test('slow start files are neither cut off nor shown', async (t) => {
   assert.doesNotMatch(tab.output(), /working|greeting/);
 });
 
+for (const prompt of ['alice@db:', '[12:00] ~/enter-data : ', '~ [?] ❯ ']) {
+  test(`after a greeting that resembles a question, the prompt "${prompt}" is known`, async (t) => {
+    const quick = new SSHBackend({ timing: { firstInjectionMs: 300, interruptSettleMs: 20 } });
+    const profile = `bind 'set enable-bracketed-paste off'; echo 'Type help for more.'; sleep 0.6; PS1='${prompt}'`;
+    const tab = await openWithProfile(t, profile, quick);
+    await tab.until(/korvash_precmd;ec=0;/);
+    await tab.run('(exit 3)', 3);
+  });
+}
+
 test('hooks that an interrupt has cut short are completed by the next attempt', async (t) => {
   const quick = new SSHBackend({ timing: { firstInjectionMs: 200, interruptSettleMs: 20 } });
   const interrupt = `trap 'case $BASH_COMMAND in __korvash_turn=*)trap - DEBUG;kill -INT $$;;esac' DEBUG`;

@@ -32,6 +32,12 @@ const ALTERNATE_SCREEN = '\x1b[?1049h';
 /** Bracketed paste, which bash, zsh and fish switch on for as long as they edit a line. */
 const LINE_EDITOR = '\x1b[?2004h';
 
+/** How a question ends, or a notice that wants a key. */
+const QUESTION = /\w\? |\?$|\by(?:es)?\/no?\b|\b(?:press|hit|type|enter) |pass(?:word|phrase)\b.*:$/i;
+
+/** What asks for a value, as `Name: ` does, and unlike the prompts `user@host:`, `host: ` and `[12:00] ~/data : `. */
+const LABEL = /^(?:[A-Z]|[a-z]+ )[^@~]*:$/;
+
 const CONTINUATION_RETURN_MS = 50;
 
 /**
@@ -92,6 +98,7 @@ export class ShellStart {
     } else if (!this.#hasTyped) {
       if (this.#session.isAsking) {
         this.#ticks = 0;
+        if (text.includes('\n')) this.#session.isAnswering = false;
         this.#session.emit(text);
       }
       if (this.#standsAtPrompt()) this.#typeAtPrompt();
@@ -144,13 +151,15 @@ export class ShellStart {
   }
 
   #judgeSilence(): void {
-    if (this.#hasTyped || this.#session.isAsking) return;
+    if (this.#hasTyped || this.#session.isAnswering) return;
     if (isQuestion(this.#buffer)) {
+      if (this.#session.isAsking) return;
       this.#session.isAsking = true;
       // The user may come back to the tab much later. Time counts again from the first sign of an answer.
       this.#ticks = Number.NEGATIVE_INFINITY;
       this.#session.emit(this.#buffer);
     } else if (!this.#buffer.endsWith('\r\n')) {
+      this.#session.isAsking = false;
       this.#type();
     }
     // After a whole line on a terminal the start files are at work, and may yet ask something.
@@ -235,8 +244,7 @@ function lastLine(text: string): string {
   return text.slice(text.lastIndexOf('\n') + 1);
 }
 
-/** Whether output ends as a question does, or a notice that wants a key. */
 function isQuestion(output: string): boolean {
-  const text = stripTerminalControlSequences(output).trimEnd();
-  return /\?|:$|\by(?:es)?\/no?\b|\b(?:press|hit|type|enter)\b/i.test(lastLine(text));
+  const line = lastLine(stripTerminalControlSequences(output).trimEnd());
+  return QUESTION.test(line) || LABEL.test(line);
 }
