@@ -11,6 +11,8 @@ export const SSH_TIMING = {
   shellOpeningMs: 60_000,
   /** How long a shell may start without a prompt, or stand at one as if it had missed the hook line. */
   firstInjectionMs: 1000,
+  /** Where nobody answers what the start files ask, as in a scheduled task; a run waits a minute for its tab. */
+  unansweredMs: 40_000,
   /** From the interrupt that clears the command line to the hook line. */
   interruptSettleMs: 500,
   shellInitRetryMs: 8000,

@@ -104,6 +104,15 @@ for (const prompt of ['alice@db:', '[12:00] ~/enter-data : ', '~ [?] ❯ ']) {
   });
 }
 
+test('a question that nobody answers, as in a scheduled task, does not keep the shell from coming up', async (t) => {
+  const quick = new SSHBackend({
+    timing: { firstInjectionMs: 200, interruptSettleMs: 20, unansweredMs: 500 },
+  });
+  const tab = await openWithProfile(t, `read -p 'Press ENTER to accept: '`, quick);
+  await tab.until(/accept: .*korvash_precmd/s);
+  await tab.run('(exit 3)', 3);
+});
+
 test('hooks that an interrupt has cut short are completed by the next attempt', async (t) => {
   const quick = new SSHBackend({ timing: { firstInjectionMs: 200, interruptSettleMs: 20 } });
   const interrupt = `trap 'case $BASH_COMMAND in __korvash_turn=*)trap - DEBUG;kill -INT $$;;esac' DEBUG`;

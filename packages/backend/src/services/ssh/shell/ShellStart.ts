@@ -158,11 +158,20 @@ export class ShellStart {
       // The user may come back to the tab much later. Time counts again from the first sign of an answer.
       this.#ticks = Number.NEGATIVE_INFINITY;
       this.#session.emit(this.#buffer);
+      this.#later(this.#timing.unansweredMs, () => this.#goOnUnanswered());
     } else if (!this.#buffer.endsWith('\r\n')) {
       this.#session.isAsking = false;
       this.#type();
     }
     // After a whole line on a terminal the start files are at work, and may yet ask something.
+  }
+
+  #goOnUnanswered(): void {
+    const hasAnswer = this.#session.isAnswering || this.#ticks >= 0;
+    if (hasAnswer) return;
+    this.#session.isAsking = false;
+    this.#ticks = 0;
+    this.#interruptAndType();
   }
 
   #retry(): void {
