@@ -8,12 +8,12 @@ import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { spawn } from '@lydell/node-pty';
 import { SSHBackend } from '@tovrel/backend/services/ssh/SSHBackend.ts';
 import { mapConcurrently } from '@tovrel/backend/util/async/mapConcurrently.ts';
 import { median } from '@tovrel/shared/util/statistics.ts';
 import { startSshServer } from '@tovrel/testing/network/sshServer.ts';
 import { startTcpRelay } from '@tovrel/testing/network/tcpRelay.ts';
-import { spawn } from 'node-pty';
 
 const LARGE_FILE_MIB = 512;
 const SMALL_FILES = 2000;

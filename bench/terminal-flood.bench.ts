@@ -6,10 +6,10 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { spawn } from '@lydell/node-pty';
 import { median } from '@tovrel/shared/util/statistics.ts';
 import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
 import xterm from '@xterm/headless';
-import { spawn } from 'node-pty';
 
 const TAB_COUNTS = [1, 8, 20];
 /** Bare and service take turns, so that whatever else the machine does meets both. */

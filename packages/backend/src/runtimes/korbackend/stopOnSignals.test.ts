@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { spawn } from '@lydell/node-pty';
 import { findFreePort } from '@tovrel/testing/network/sshServer.ts';
 import { startServer } from '@tovrel/testing/startServer.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
-import { spawn } from 'node-pty';
 
 const MAIN = join(import.meta.dirname, '../../../../../apps/korbackend/src/main.ts');
 

@@ -1,11 +1,11 @@
 import { accessSync, constants, existsSync, rmSync, statSync } from 'node:fs';
 import { arch, homedir, hostname, platform, release } from 'node:os';
 import { isAbsolute } from 'node:path';
+import type { IPty } from '@lydell/node-pty';
 import type { LocalConnectionConfig, TerminalConfig } from '@tovrel/shared/terminals/connectionConfigs.ts';
 import type { RemoteOs, TerminalSystemInfo } from '@tovrel/shared/terminals/terminals.ts';
 import { Listeners } from '@tovrel/shared/util/Listeners.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
-import type { IPty } from 'node-pty';
 import { utf8Locale } from '../../../util/processes/utf8Locale.ts';
 import { buildShellIntegration, type ShellIntegration } from '../shell/shellIntegration.ts';
 import {
@@ -251,9 +251,9 @@ function noteDirectories(instance: LocalPtyInstance, { cwd, homeDir }: ReportedD
 }
 
 /** Loaded at the first local tab, so that a host without the native module still serves the other tab kinds. */
-async function loadPty(): Promise<typeof import('node-pty')> {
+async function loadPty(): Promise<typeof import('@lydell/node-pty')> {
   try {
-    return await import('node-pty');
+    return await import('@lydell/node-pty');
   } catch (error) {
     throw new Error(
       'node-pty is not available in this build (local PTY terminals are unavailable; ' +

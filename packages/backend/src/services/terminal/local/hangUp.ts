@@ -1,4 +1,4 @@
-import type { IPty } from 'node-pty';
+import type { IPty } from '@lydell/node-pty';
 
 const SECOND_CALL_MS = 250;
 /** Time for a shell to write its history and to run its exit traps. */

@@ -1,5 +1,5 @@
 import { Readable } from 'node:stream';
-import type { IPty } from 'node-pty';
+import type { IPty } from '@lydell/node-pty';
 
 /** Time for what the system still holds to arrive once reading goes on; background jobs may keep the line open. */
 const LAST_READ_MS = 200;
