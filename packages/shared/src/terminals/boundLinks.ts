@@ -1,9 +1,4 @@
-interface EmulatorInsides {
-  _core: {
-    buffers: { active: { markers: { length: number } } };
-    _oscLinkService: { _dataByLinkId: Map<number, { lines: { dispose(): void }[] }> };
-  };
-}
+import { insidesOf } from './emulatorInsides.ts';
 
 /** More than a large screen shows at once. */
 const MAX_LINKED_LINES = 2000;
@@ -15,7 +10,7 @@ const MAX_LINKED_LINES = 2000;
 export function boundLinks(emulator: {
   parser: { registerOscHandler(id: number, handler: () => boolean): unknown };
 }): void {
-  const { buffers, _oscLinkService: links } = (emulator as typeof emulator & EmulatorInsides)._core;
+  const { buffers, _oscLinkService: links } = insidesOf(emulator);
   emulator.parser.registerOscHandler(8, () => {
     for (const { lines } of links._dataByLinkId.values()) {
       if (buffers.active.markers.length < MAX_LINKED_LINES) break;

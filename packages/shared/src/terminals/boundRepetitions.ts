@@ -1,3 +1,5 @@
+import { insidesOf } from './emulatorInsides.ts';
+
 interface Emulator {
   cols: number;
   rows: number;
@@ -10,19 +12,12 @@ interface Emulator {
   };
 }
 
-interface EmulatorInsides {
-  _core: {
-    /** In contrast to the public method, it hands over the parameters themselves and not a copy. */
-    registerCsiHandler(id: { final: string }, handler: (sequence: { params: Int32Array }) => boolean): void;
-  };
-}
-
 /**
  * An emulator does what some sequences ask for as often as they say, be it two thousand million times: a dozen bytes in
  * a log file would stop every tab for hours. More often than the screen has room for, it changes nothing in sight.
  */
 export function boundRepetitions(emulator: Emulator): void {
-  const { _core: core } = emulator as Emulator & EmulatorInsides;
+  const core = insidesOf(emulator);
   const bound = (finals: string, getLimit: () => number) => {
     for (const final of finals) {
       core.registerCsiHandler({ final }, ({ params }) => {

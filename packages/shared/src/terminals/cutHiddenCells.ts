@@ -1,14 +1,10 @@
-interface EmulatorInsides {
-  _core: {
-    buffers: { alt: { lines: { length: number; get(index: number): { resize(cols: number): void } } } };
-  };
-}
+import { insidesOf } from './emulatorInsides.ts';
 
 /**
  * An emulator that has become narrower keeps the cells of a full-screen program that it no longer shows, and few
  * programs erase what lies beyond the edge. It would be copied, found and read by the agent.
  */
 export function cutHiddenCells(emulator: { cols: number }): void {
-  const { lines } = (emulator as typeof emulator & EmulatorInsides)._core.buffers.alt;
-  for (let index = 0; index < lines.length; index++) lines.get(index).resize(emulator.cols);
+  const { lines } = insidesOf(emulator).buffers.alt;
+  for (let index = 0; index < lines.length; index++) lines.get(index)!.resize(emulator.cols);
 }

@@ -1,17 +1,9 @@
+import { insidesOf } from './emulatorInsides.ts';
+
 interface Emulator {
   cols: number;
   rows: number;
   buffer: { active: { cursorX: number; cursorY: number } };
-}
-
-interface EmulatorInsides {
-  _core: {
-    /** In contrast to the public method, it hands over the parameters themselves and not a copy. */
-    registerCsiHandler(
-      id: { prefix?: string; final: string },
-      handler: (sequence: { params: Int32Array }) => boolean,
-    ): void;
-  };
 }
 
 const UP_TO_CURSOR = 1;
@@ -22,7 +14,7 @@ const WHOLE_SCREEN = 2;
  * From the last cell of the screen it has the whole of it to erase, which it does without looking further.
  */
 export function mendCornerErase(emulator: Emulator): void {
-  const { _core: core } = emulator as Emulator & EmulatorInsides;
+  const core = insidesOf(emulator);
   for (const prefix of ['', '?']) {
     core.registerCsiHandler({ prefix, final: 'J' }, ({ params }) => {
       const { cursorX, cursorY } = emulator.buffer.active;

@@ -1,3 +1,4 @@
+import { insidesOf } from '@tovrel/shared/terminals/emulatorInsides.ts';
 import { clamp } from '@tovrel/shared/util/clamp.ts';
 import type { Terminal } from '@xterm/xterm';
 import { broadcastStore } from '../../shell/state/broadcastStore.ts';
@@ -14,10 +15,6 @@ const MAX_WAITING_CHARS = 10_000_000;
 const REPORTED_EVENTS = /^(mouse(down|up|move)|wheel|focus|blur)$/;
 
 const FULL_RESET = '\x1bc';
-
-interface EmulatorInsides {
-  _core: { _writeBuffer: { handleUserInput(): void } };
-}
 
 /** Both directions between an emulator and its tab in the host. */
 export class TerminalStream implements Disposable {
@@ -89,7 +86,7 @@ export class TerminalStream implements Disposable {
     if (size) this.#term.resize(size.cols, size.rows);
     // The emulator parses at once what follows a key press, and otherwise on a timer of its own, where nobody could
     // tell its answers from typing. The public way to feign a key would also scroll down and drop the selection.
-    (this.#term as Terminal & EmulatorInsides)._core._writeBuffer.handleUserInput();
+    insidesOf(this.#term)._writeBuffer.handleUserInput();
     this.#parsing = isReplay ? 'replay' : 'live';
     try {
       this.#term.write(text);

@@ -1,4 +1,5 @@
 import type { TerminalViewSettings } from '@tovrel/shared/settings/uiSettings.ts';
+import { insidesOf } from '@tovrel/shared/terminals/emulatorInsides.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
 import type { Terminal } from '@xterm/xterm';
 import { stripControlCharacters } from './stripControlCharacters.ts';
@@ -12,10 +13,6 @@ interface ClipboardTarget {
   settings(): TerminalViewSettings;
   onSelectionChange(text: string): void;
   onRename(): void;
-}
-
-interface EmulatorInsides {
-  _core: { _selectionService: { _oldSelectionStart: unknown } };
 }
 
 /** Copy on select and by keys, paste, the right button and its menu. */
@@ -52,7 +49,7 @@ export function attachClipboard(target: ClipboardTarget, signal: AbortSignal): v
 
   // The emulator says nothing of a drag over the same cells as the last, though they may hold another text by now.
   const handleMouseDown = () => {
-    (term as Terminal & EmulatorInsides)._core._selectionService._oldSelectionStart = undefined;
+    insidesOf(term)._selectionService._oldSelectionStart = undefined;
   };
   // Ctrl+C is the shell's, and the browser knows no other key for it.
   const handleKeyDown = ({ key, ctrlKey, shiftKey }: KeyboardEvent) => {

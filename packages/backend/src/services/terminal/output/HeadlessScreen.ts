@@ -1,6 +1,7 @@
 import { boundLinks } from '@tovrel/shared/terminals/boundLinks.ts';
 import { boundRepetitions } from '@tovrel/shared/terminals/boundRepetitions.ts';
 import { cutHiddenCells } from '@tovrel/shared/terminals/cutHiddenCells.ts';
+import { insidesOf } from '@tovrel/shared/terminals/emulatorInsides.ts';
 import { mendCornerErase } from '@tovrel/shared/terminals/mendCornerErase.ts';
 import { Listeners } from '@tovrel/shared/util/Listeners.ts';
 import unicode from '@xterm/addon-unicode11';
@@ -35,11 +36,6 @@ const FREE_TERMINAL = '\x1b[?1000;1002;1003;1004l\x1b[!p';
 
 /** Shells switch it on while they edit a line, and off when the line is accepted. */
 const BRACKETED_PASTE_MODE = 2004;
-
-/** Two modes of which the emulator's public face does not tell. */
-interface EmulatorInsides {
-  _core: { coreService: { isCursorHidden: boolean }; coreMouseService: { activeEncoding: string } };
-}
 
 const MOUSE_MODES = { none: [], x10: [9], vt200: [1000], drag: [1002], any: [1003] };
 
@@ -316,7 +312,7 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
   /** Puts another emulator into the modes of this one: keys, paste, reports of mouse and focus, cursor. */
   get modeSwitches(): string {
     const { modes } = this.#terminal;
-    const { coreService, coreMouseService } = (this.#terminal as xterm.Terminal & EmulatorInsides)._core;
+    const { coreService, coreMouseService } = insidesOf(this.#terminal);
     const on = [
       ...(modes.applicationCursorKeysMode ? [1] : []),
       ...(modes.bracketedPasteMode ? [BRACKETED_PASTE_MODE] : []),

@@ -1,3 +1,9 @@
+import {
+  type BufferInsides,
+  insidesOf,
+  type LineInsides,
+  type StyleInsides,
+} from '@tovrel/shared/terminals/emulatorInsides.ts';
 import type xterm from '@xterm/headless';
 
 /** As much text as one emulator draws, and another reads, in a few milliseconds. */
@@ -9,47 +15,7 @@ const WRAP = '\u3000\r\x1b[2X';
 
 const CURSOR_SHAPES = { block: 2, underline: 4, bar: 6 };
 
-/** How a cell looks, or the next character will. */
-interface Style extends xterm.IBufferCell {
-  fg: number;
-  bg: number;
-  /** Links and kinds of underlines; cells that were written together share it. */
-  extended: { urlId: number };
-  hasExtendedAttrs(): number;
-  getUnderlineStyle(): number;
-}
-
-interface Line {
-  isWrapped: boolean;
-  loadCell(column: number, cell: Style): Style;
-  /** Where the text ends. */
-  getTrimmedLength(): number;
-  /** Where the last background ends, if not the text. */
-  getNoBgTrimmedLength(): number;
-}
-
-interface Buffer {
-  lines: { length: number; get(index: number): Line | undefined };
-  /** Of the screen's first line. */
-  ybase: number;
-  x: number;
-  y: number;
-  scrollTop: number;
-  scrollBottom: number;
-}
-
-interface EmulatorInsides {
-  _core: {
-    buffers: { normal: Buffer; alt: Buffer; active: Buffer };
-    coreService: {
-      decPrivateModes: { cursorStyle?: keyof typeof CURSOR_SHAPES; cursorBlink?: boolean };
-    };
-    _inputHandler: { _curAttrData: Style };
-    /** Without a set the characters are ASCII; programs use another one to draw frames. */
-    _charsetService: { _charsets: (object | undefined)[]; glevel: number };
-    _oscLinkService: { getLinkData(id: number): { uri: string } | undefined };
-  };
-}
+type Style = xterm.IBufferCell & StyleInsides;
 
 /**
  * Output that shows the emulator's screen and scrollback in a new one of the same size. The emulator's own add-on for
@@ -57,11 +23,11 @@ interface EmulatorInsides {
  */
 export function drawScreen(terminal: xterm.Terminal): string {
   const { cols, rows } = terminal;
-  const { _core: core } = terminal as xterm.Terminal & EmulatorInsides;
+  const core = insidesOf(terminal);
   const { buffers } = core;
   const cell = terminal.buffer.normal.getNullCell() as Style;
 
-  function draw({ lines, ybase, x, y, scrollTop, scrollBottom }: Buffer): string {
+  function draw({ lines, ybase, x, y, scrollTop, scrollBottom }: BufferInsides): string {
     const drawn: string[] = [];
     let length = 0;
     const last = lines.length - 1;
@@ -77,7 +43,7 @@ export function drawScreen(terminal: xterm.Terminal): string {
     return drawn.reverse().join('') + region + placeCursor(lines.get(ybase + y)!, x, y);
   }
 
-  function placeCursor(line: Line, x: number, y: number): string {
+  function placeCursor(line: LineInsides, x: number, y: number): string {
     const goTo = (column: number) => `\x1b[${y + 1};${column + 1}H`;
     if (x < cols) return goTo(x);
     // Behind the last column it stands only after a character that was written there.
@@ -85,7 +51,7 @@ export function drawScreen(terminal: xterm.Terminal): string {
     return goTo(column) + drawLine(line, true, column);
   }
 
-  function drawLine(line: Line, isContinued: boolean, start = 0): string {
+  function drawLine(line: LineInsides, isContinued: boolean, start = 0): string {
     const filledEnd = line.getNoBgTrimmedLength();
     // A wide character that did not fit has left the last cell empty.
     const textEnd = isContinued ? Math.max(cols - 1, filledEnd) : line.getTrimmedLength();
@@ -110,7 +76,7 @@ export function drawScreen(terminal: xterm.Terminal): string {
   }
 
   /** Draws the backgrounds of cells without text. */
-  function fillLine(line: Line, start: number): string {
+  function fillLine(line: LineInsides, start: number): string {
     let text = '';
     let bg = 0;
     for (let column = start; column < cols; column++) {
@@ -144,7 +110,7 @@ export function drawScreen(terminal: xterm.Terminal): string {
   }
 
   const { _charsets: charsets, glevel } = core._charsetService;
-  const next = core._inputHandler._curAttrData;
+  const next = core._inputHandler._curAttrData as Style;
   const { cursorStyle, cursorBlink } = core.coreService.decPrivateModes;
   return [
     draw(buffers.normal),

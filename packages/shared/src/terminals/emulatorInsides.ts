@@ -1,0 +1,70 @@
+/**
+ * All that this system uses of the emulators beyond their public face. Each release may change it without a word, so
+ * their versions are exact, and a test asks both emulators for every member.
+ */
+export interface EmulatorInsides {
+  /** In contrast to the public method, it hands over the parameters themselves and not a copy. */
+  registerCsiHandler(
+    id: { prefix?: string; final: string },
+    handler: (sequence: { params: Int32Array }) => boolean,
+  ): void;
+  buffers: { normal: BufferInsides; alt: BufferInsides; active: BufferInsides };
+  coreService: {
+    isCursorHidden: boolean;
+    decPrivateModes: { cursorStyle?: 'block' | 'underline' | 'bar'; cursorBlink?: boolean };
+  };
+  coreMouseService: { activeEncoding: string };
+  /** `_curAttrData` is how the next character will look. */
+  _inputHandler: { _curAttrData: StyleInsides };
+  /** Without a set the characters are ASCII; programs use another one to draw frames. */
+  _charsetService: { _charsets: (object | undefined)[]; glevel: number };
+  _oscLinkService: {
+    getLinkData(id: number): { uri: string } | undefined;
+    _dataByLinkId: Map<number, { lines: { dispose(): void }[] }>;
+  };
+  /** `handleUserInput` has the next text parsed at once, as after a key press. */
+  _writeBuffer: { handleUserInput(): void };
+}
+
+/** What only a window's emulator has, and only once it is open. */
+export interface OpenEmulatorInsides extends EmulatorInsides {
+  _selectionService: { _oldSelectionStart: unknown };
+}
+
+export interface BufferInsides {
+  lines: { length: number; get(index: number): LineInsides | undefined };
+  markers: { length: number };
+  /** Of the screen's first line. */
+  ybase: number;
+  x: number;
+  y: number;
+  scrollTop: number;
+  scrollBottom: number;
+}
+
+export interface LineInsides {
+  isWrapped: boolean;
+  resize(cols: number): void;
+  loadCell<Cell extends StyleInsides>(column: number, cell: Cell): Cell;
+  /** Where the text ends. */
+  getTrimmedLength(): number;
+  /** Where the last background ends, if not the text. */
+  getNoBgTrimmedLength(): number;
+}
+
+/** How a cell looks, or the next character will. */
+export interface StyleInsides {
+  fg: number;
+  bg: number;
+  /** Links and kinds of underlines; cells that were written together share it. */
+  extended: { urlId: number };
+  hasExtendedAttrs(): number;
+  getUnderlineStyle(): number;
+}
+
+/** The one way in. */
+export function insidesOf(emulator: { textarea: unknown }): OpenEmulatorInsides;
+export function insidesOf(emulator: object): EmulatorInsides;
+export function insidesOf(emulator: object): EmulatorInsides {
+  return (emulator as { _core: EmulatorInsides })._core;
+}
