@@ -1,9 +1,8 @@
-import { spawn } from 'node:child_process';
-import { once } from 'node:events';
 import { chmodSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { removeDirectory } from '../packages/testing/src/removeDirectory.ts';
+import { runToEnd } from './runToEnd.mjs';
 
 /**
  * Runs Node.js with these arguments to its end; its failure becomes this process's exit code. Shells that it opens and
@@ -19,20 +18,8 @@ export async function runInOwnHome(args) {
   // Without start files zsh asks a new user questions.
   writeFileSync(join(home, '.zshrc'), '');
 
-  const child = spawn(process.execPath, args, {
-    stdio: 'inherit',
-    env: { ...process.env, HOME: home, TMPDIR: temporary },
-  });
-  // Ctrl-C reaches the child by itself; this process only waits for its end.
-  let wasInterrupted = false;
-  const interrupt = (signal) => {
-    wasInterrupted = true;
-    if (signal === 'SIGTERM') child.kill();
-  };
-  process.on('SIGINT', interrupt).on('SIGTERM', interrupt);
-  const [code] = await once(child, 'exit');
-  process.off('SIGINT', interrupt).off('SIGTERM', interrupt);
+  const env = { ...process.env, HOME: home, TMPDIR: temporary };
+  const { wasInterrupted } = await runToEnd(process.execPath, args, env);
   await removeDirectory(home);
-  if (code !== 0) process.exitCode = code ?? 1;
   if (wasInterrupted) process.exit();
 }

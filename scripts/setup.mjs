@@ -1,8 +1,7 @@
-// Runs before npm start, npm test and the other commands, possibly on a fresh clone and an older Node.js,
+// Runs before npm test and the other commands, possibly on a fresh clone and an older Node.js,
 // so it uses nothing but Node's own modules.
-import { readFileSync } from 'node:fs';
-import { join } from 'node:path';
-import { hasFontFor, installPackages, isOnMachine, root, run } from './machine.mjs';
+import { hasFontFor, installPackages, isOnMachine } from './machine.mjs';
+import { updatePackages } from './packages.mjs';
 
 /** Programs and libraries that tests use, with the Debian package that brings each. */
 const TEST_PROGRAMS = {
@@ -37,24 +36,6 @@ const TEST_PROGRAMS = {
 /** Languages whose texts the pages draw in a font of the system, with the Debian package that brings one. */
 const TEST_FONTS = { en: 'fonts-dejavu-core', 'zh-cn': 'fonts-noto-cjk' };
 
-/** True when every package of the lock file is installed in its locked version. */
-function arePackagesInstalled() {
-  const readPackages = (file) => JSON.parse(readFileSync(join(root, file), 'utf8')).packages;
-  try {
-    const installed = readPackages('node_modules/.package-lock.json');
-    return Object.entries(readPackages('package-lock.json')).every(
-      ([path, entry]) =>
-        path === '' ||
-        entry.optional ||
-        entry.link ||
-        !path.startsWith('node_modules/') ||
-        installed[path]?.version === entry.version,
-    );
-  } catch {
-    return false;
-  }
-}
-
 function installTestPrograms() {
   const missing = [
     ...Object.entries(TEST_PROGRAMS).filter(([program]) => !isOnMachine(program)),
@@ -70,8 +51,5 @@ function installTestPrograms() {
   process.exit(1);
 }
 
-if (!arePackagesInstalled()) {
-  console.log('Installing packages (once; it can take a few minutes) …');
-  run('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error']);
-}
+updatePackages();
 if (process.argv.includes('--test-programs')) installTestPrograms();

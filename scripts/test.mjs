@@ -22,10 +22,10 @@ function runTests(files, concurrency) {
 }
 
 const paths = process.argv.slice(2);
-const files = (paths.length > 0 ? paths : ['packages', 'apps']).flatMap((path) => {
+const files = (paths.length > 0 ? paths : ['packages', 'apps', 'scripts']).flatMap((path) => {
   if (!existsSync(path)) return [];
   if (statSync(path).isFile()) return [path];
-  return globSync(`${path}/**/*.test.ts`, { exclude: (name) => name === 'node_modules' });
+  return globSync(`${path}/**/*.test.{ts,mjs}`, { exclude: (name) => name === 'node_modules' });
 });
 if (files.length === 0) {
   console.error(`No test files below ${paths.join(', ')}.`);

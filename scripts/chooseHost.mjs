@@ -1,0 +1,28 @@
+// Opens the desktop's window, or runs the headless server where there is no display. With "--dev" the pages reload as
+// they are edited.
+import { describeMissingBrowser, findBrowser } from '../apps/desktop/host/shell/chromium/findBrowser.ts';
+import { arePagesBuilt } from './builtPages.mjs';
+import { installPackages, run } from './machine.mjs';
+
+const { DISPLAY, WAYLAND_DISPLAY, TOVREL_BROWSER } = process.env;
+const hasDisplay = ['darwin', 'win32'].includes(process.platform) || Boolean(DISPLAY || WAYLAND_DISPLAY);
+const reloadsPages = process.argv.includes('--dev');
+
+if (hasDisplay) {
+  if (
+    !findBrowser() &&
+    (TOVREL_BROWSER || !installPackages('the browser that draws the window', ['chromium']))
+  ) {
+    console.error(describeMissingBrowser());
+    process.exit(1);
+  }
+  // In a process of its own, so that the host does not carry the bundler for the rest of its life.
+  if (!reloadsPages && !arePagesBuilt()) run(process.execPath, ['scripts/buildPages.mjs']);
+  await import('../apps/desktop/host/main.ts');
+} else if (reloadsPages) {
+  console.error('There is no display to open a window on.');
+  process.exit(1);
+} else {
+  console.log('There is no display to open a window on; starting the headless server instead.');
+  await import('../apps/korbackend/src/main.ts');
+}
