@@ -20,11 +20,16 @@ const MEMORY_STEPS = 200;
 
 /** What a tool step may cost beyond the request that it sends, however long the conversation. */
 const MAX_STEP_OVERHEAD_MS = 20;
+/** What one long run, or many that are over, may leave in memory. */
 const MAX_GROWTH_MB = 20;
 
-/** Lets the model call the tool so often before it answers; with `holds` it never answers. */
+const COMMAND_RUNS = 100;
+
+/** Lets the model call a tool so often before it answers; with `holds` it never answers. */
 interface Script {
   toolCalls: number;
+  /** "tick" unless given. */
+  tool?: { name: string; args: Record<string, unknown> };
   holds?: boolean;
 }
 
@@ -47,11 +52,12 @@ function serveModel(): void {
     else answer(response, script.toolCalls-- > 0);
   });
   const answer = (response: ServerResponse, callsTool: boolean) => {
+    const { name, args } = script.tool ?? { name: 'tick', args: {} };
     const call = {
       index: 0,
       id: `call-${now()}`,
       type: 'function',
-      function: { name: 'tick', arguments: '{}' },
+      function: { name, arguments: JSON.stringify(args) },
     };
     const delta = callsTool
       ? { role: 'assistant', tool_calls: [call] }
@@ -162,11 +168,12 @@ async function measureBareRequests(host: AgentHost, model: ModelThread, length: 
   return median(stepsOf(await model.script({ toolCalls: 0 })));
 }
 
+function heapMb(): number {
+  globalThis.gc!();
+  return process.memoryUsage().heapUsed / 2 ** 20;
+}
+
 async function measureMemory(host: AgentHost, model: ModelThread): Promise<number> {
-  const heapMb = () => {
-    globalThis.gc!();
-    return process.memoryUsage().heapUsed / 2 ** 20;
-  };
   const sizes: number[] = [];
   host.agent.setPluginTools([
     {
@@ -183,6 +190,26 @@ async function measureMemory(host: AgentHost, model: ModelThread): Promise<numbe
   return sizes.at(-1)! - sizes[0]!;
 }
 
+/** What runs leave behind that are over, each of which has run a command in the same tab. */
+async function measureFinishedRuns(host: AgentHost, model: ModelThread, directory: string): Promise<number> {
+  const tabIdOrName = await host.openTab(directory);
+  store(host, 'commands', MEMORY_LENGTH);
+  const sizes: number[] = [];
+  for (let run = 0; run < COMMAND_RUNS; run++) {
+    await model.script({
+      toolCalls: 1,
+      tool: { name: 'exec_command', args: { tabIdOrName, command: 'df' } },
+    });
+    await host.gateway.dispatchTask('commands', 'And now?');
+    // The host keeps what its client has seen, and that holds the whole history.
+    host.events.length = 0;
+    sizes.push(heapMb());
+  }
+  const commands = host.terminalService.getCommandTasks(tabIdOrName);
+  if (commands.length !== COMMAND_RUNS) throw new Error(`Only ${commands.length} commands have run.`);
+  return sizes.at(-1)! - sizes[0]!;
+}
+
 async function measure(): Promise<void> {
   const directory = mkdtempSync(join(tmpdir(), 'tovrel-bench-'));
   const model = new ModelThread();
@@ -194,7 +221,11 @@ async function measure(): Promise<void> {
     models: { main: { maxTokens: 1e9 } },
     settings: {
       recursionLimit: 10_000,
-      experimental: { taskFinishGuardEnabled: false, runtimeThinkingCorrectionEnabled: false },
+      experimental: {
+        taskFinishGuardEnabled: false,
+        runtimeThinkingCorrectionEnabled: false,
+        execCommandActionModelEnabled: false,
+      },
     },
   });
   host.agent.setPluginTools([{ name: 'tick', handler: () => 'tock' }]);
@@ -213,10 +244,14 @@ async function measure(): Promise<void> {
     }
     const growth = await measureMemory(host, model);
     print(`${MEMORY_STEPS} steps over ${MEMORY_LENGTH} messages: ${growth.toFixed(1)} MB more memory`);
+    const left = await measureFinishedRuns(host, model, directory);
+    print(
+      `${COMMAND_RUNS} finished runs over as many, with a command each: ${left.toFixed(1)} MB more memory`,
+    );
     print(
       `a tool step costs at most ${worstOverhead.toFixed(1)} ms more than its request (limit ${MAX_STEP_OVERHEAD_MS} ms)`,
     );
-    if (worstOverhead > MAX_STEP_OVERHEAD_MS || growth > MAX_GROWTH_MB) process.exitCode = 1;
+    if (worstOverhead > MAX_STEP_OVERHEAD_MS || Math.max(growth, left) > MAX_GROWTH_MB) process.exitCode = 1;
   } finally {
     await host.close();
     await model.stop();

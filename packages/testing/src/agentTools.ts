@@ -58,9 +58,11 @@ export function createToolContext(
     savedSerialConnections: [],
     savedProxies: [],
     savedTunnels: [],
-    enqueueQueuedInsertion: (notice) => records.add(records.notices, notice),
-    registerBackgroundExecCommand: (command) => records.add(records.registered, command),
-    completeBackgroundExecCommand: (command) => records.add(records.completed, command),
+    background: {
+      enqueueQueuedInsertion: (notice) => records.add(records.notices, notice),
+      registerBackgroundExecCommand: (command) => records.add(records.registered, command),
+      completeBackgroundExecCommand: (command) => records.add(records.completed, command),
+    },
     ...overrides,
   };
   return { context, records };

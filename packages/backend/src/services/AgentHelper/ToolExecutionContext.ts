@@ -53,6 +53,18 @@ export interface BackgroundFileTransferInput {
   originAgentRunId?: string;
 }
 
+/**
+ * By these the work that a call leaves running reports to its run. Such work may last for days and must hold nothing else
+ * of its call, which would keep the run's whole conversation in memory.
+ */
+export interface BackgroundReports {
+  enqueueQueuedInsertion?: (insertion: QueuedInsertionInput) => void;
+  registerBackgroundExecCommand?: (command: BackgroundExecCommandInput) => void;
+  completeBackgroundExecCommand?: (command: BackgroundExecCommandInput) => void;
+  registerBackgroundFileTransfer?: (transfer: BackgroundFileTransferInput) => void;
+  completeBackgroundFileTransfer?: (transfer: BackgroundFileTransferInput) => void;
+}
+
 /** Runs the nodes of a tool graph. */
 export interface GraphToolExecutor {
   /** Answers the tool's result text; fails when the tool fails or when it may not run. */
@@ -97,11 +109,7 @@ export interface ToolExecutionContext
   savedTunnels: readonly SavedTunnel[];
   /** Resolves with true when a notice for the run is queued, with false when none can come any more. */
   waitForQueuedInsertion?: (signal?: AbortSignal) => Promise<boolean>;
-  enqueueQueuedInsertion?: (insertion: QueuedInsertionInput) => void;
-  registerBackgroundExecCommand?: (command: BackgroundExecCommandInput) => void;
-  completeBackgroundExecCommand?: (command: BackgroundExecCommandInput) => void;
-  registerBackgroundFileTransfer?: (transfer: BackgroundFileTransferInput) => void;
-  completeBackgroundFileTransfer?: (transfer: BackgroundFileTransferInput) => void;
+  background: BackgroundReports;
   /** Has the value erased from what is kept of the conversation. */
   onSecretStored?: (value: string) => void;
   /** Fires when the run is stopped. */

@@ -28,11 +28,9 @@ describe('copies that the agent starts', () => {
   test('a copy is answered at once, and its run learns of the end', async (t) => {
     const { from, to } = makePlaces(t, { x: 'new' }, { x: 'old' });
     const steps: [string, BackgroundFileTransferInput][] = [];
-    const { context, records } = createToolContext(tabs.terminals, {
-      fileTransferService,
-      registerBackgroundFileTransfer: (transfer) => steps.push(['registered', transfer]),
-      completeBackgroundFileTransfer: (transfer) => steps.push(['completed', transfer]),
-    });
+    const { context, records } = createToolContext(tabs.terminals, { fileTransferService });
+    context.background.registerBackgroundFileTransfer = (transfer) => steps.push(['registered', transfer]);
+    context.background.completeBackgroundFileTransfer = (transfer) => steps.push(['completed', transfer]);
     const answer = await copyBetweenTabs(args(from, to), context);
     const { message, transfer, next_step } = JSON.parse(answer);
     assert.equal(message, 'File copy started asynchronously. Do not assume it has completed.');

@@ -6,7 +6,11 @@ import {
   buildFileTransferFinishedInsertion,
   type FinishedFileTransfer,
 } from '../prompts/backgroundWorkNotices.ts';
-import type { BackgroundFileTransferInput, ToolExecutionContext } from '../ToolExecutionContext.ts';
+import type {
+  BackgroundFileTransferInput,
+  BackgroundReports,
+  ToolExecutionContext,
+} from '../ToolExecutionContext.ts';
 import {
   checkFilesystemForTool,
   resolveTerminalForTool,
@@ -41,7 +45,7 @@ export async function copyBetweenTabs(
   args: z.infer<typeof copyBetweenTabsSchema>,
   context: ToolExecutionContext,
 ): Promise<string> {
-  const { fileTransferService, sessionId, agentRunId, messageId, sendEvent } = context;
+  const { fileTransferService, sessionId, agentRunId, messageId, sendEvent, background } = context;
   if (!fileTransferService) return NO_SERVICE;
   const source = findSide(
     context,
@@ -79,10 +83,10 @@ export async function copyBetweenTabs(
       sessionId,
       ...present({ agentRunId }),
       toolMessageId: messageId,
-      onSettled: (settled) => tellRun(settled, context),
+      onSettled: tellRun.bind(undefined, background),
     });
     // The copy begins only after this turn, so the run knows of it before it can end.
-    context.registerBackgroundFileTransfer?.(buildBackgroundTransferInput(transfer));
+    background.registerBackgroundFileTransfer?.(buildBackgroundTransferInput(transfer));
     return finishSubTool(
       context,
       toText({
@@ -142,15 +146,15 @@ function findSide(
   return message === undefined ? resolution : { ok: false, message };
 }
 
-function tellRun(transfer: FileTransferTaskSnapshot, context: ToolExecutionContext): void {
+function tellRun(background: BackgroundReports, transfer: FileTransferTaskSnapshot): void {
   const record = {
     ...buildBackgroundTransferInput(transfer),
     status: transfer.status as FinishedFileTransfer['status'],
     ...present({ error: transfer.errorMessage || undefined }),
   };
   // The run may end its turn on the notice, so by then the transfer must count as finished.
-  context.completeBackgroundFileTransfer?.(record);
-  context.enqueueQueuedInsertion?.(buildFileTransferFinishedInsertion(record));
+  background.completeBackgroundFileTransfer?.(record);
+  background.enqueueQueuedInsertion?.(buildFileTransferFinishedInsertion(record));
 }
 
 function buildBackgroundTransferInput(transfer: FileTransferTaskSnapshot): BackgroundFileTransferInput {

@@ -57,11 +57,10 @@ test('a command that the user stops waiting for is announced once when it ends',
 
 test('a background command keeps its tab busy, shows its output and announces its end', async (t) => {
   const { terminalService, tab } = await openBashTab(t);
-  const { context, records } = createToolContext(terminalService, {
-    registerBackgroundExecCommand() {
-      throw new Error('The registry is gone.');
-    },
-  });
+  const { context, records } = createToolContext(terminalService);
+  context.background.registerBackgroundExecCommand = () => {
+    throw new Error('The registry is gone.');
+  };
   t.mock.method(console, 'warn', () => {});
   const started = await runCommandNowait({ tabIdOrName: 'Local', command: 'echo ready; read line' }, context);
   const id = matchIdIn(started);

@@ -64,7 +64,7 @@ export async function runCommand(
   if (!policy.allowed) return report.refuse(policy.message);
 
   report.start();
-  const background = new BackgroundCommand(context, tab, command);
+  const background = new BackgroundCommand(context.background, tab, command);
   const skip = listenForSkip(context);
   try {
     const result = await context.terminalService.runCommandAndWait(tab.id, command, {
@@ -72,7 +72,7 @@ export async function runCommand(
       // Stopping the agent must not kill what it started in the user's tab.
       interruptOnAbort: false,
       shouldSkip: () => skip.isRequested || options.shouldSkipWait?.() === true,
-      onFinished: (finished) => background.finish(finished),
+      onFinished: background.finish,
     });
     const id = result.history_command_match_id;
     switch (outcomeOf(result)) {
@@ -110,11 +110,9 @@ export async function runCommandNowait(
   if (!policy.allowed) return report.refuse(policy.message);
 
   report.start();
-  const background = new BackgroundCommand(context, tab, command);
+  const background = new BackgroundCommand(context.background, tab, command);
   try {
-    const id = await context.terminalService.runCommandNoWait(tab.id, command, (finished) =>
-      background.finish(finished),
-    );
+    const id = await context.terminalService.runCommandNoWait(tab.id, command, background.finish);
     background.register(id);
     return answers.formatStartedInBackground(id, tab);
   } catch (error) {

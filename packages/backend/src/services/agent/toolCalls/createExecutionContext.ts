@@ -1,19 +1,12 @@
-import type { ToolExecutionContext } from '../../AgentHelper/ToolExecutionContext.ts';
+import type { BackgroundReports, ToolExecutionContext } from '../../AgentHelper/ToolExecutionContext.ts';
+import type { GatewayHooks } from '../GatewayHooks.ts';
 import type { AgentRun } from '../run/AgentRun.ts';
 
-/**
- * Builds what one tool call sees of the system. What the call leaves running reports to the run that started it, also
- * when that run is over.
- */
+/** Builds what one tool call sees of the system. */
 export function createExecutionContext(run: AgentRun, messageId: string): ToolExecutionContext {
   const { runtime, sessionId, agentRunId } = run;
   const { services, collaborators, settings, hooks } = runtime;
   const connections = settings?.connections;
-  const bind = <Work extends { originAgentRunId?: string }>(
-    hook: ((sessionId: string, work: Work) => void) | undefined,
-  ) =>
-    hook &&
-    ((work: Work) => hook(sessionId, { ...work, originAgentRunId: work.originAgentRunId ?? agentRunId }));
   const waiter = hooks.queuedInsertionAvailabilityWaiter;
   return {
     ...collaborators,
@@ -34,12 +27,28 @@ export function createExecutionContext(run: AgentRun, messageId: string): ToolEx
     waitForQueuedInsertion:
       waiter &&
       (async (signal) => (agentRunId ? ((await waiter(sessionId, agentRunId, signal)) ?? false) : false)),
+    background: createBackgroundReports(hooks, sessionId, agentRunId),
+    onSecretStored: (value) => void run.storedSecrets.add(value),
+    signal: run.signal,
+  };
+}
+
+/** What a call leaves running reports to the run that started it, also when that run is over. */
+function createBackgroundReports(
+  hooks: GatewayHooks,
+  sessionId: string,
+  agentRunId: string | undefined,
+): BackgroundReports {
+  const bind = <Work extends { originAgentRunId?: string }>(
+    hook: ((sessionId: string, work: Work) => void) | undefined,
+  ) =>
+    hook &&
+    ((work: Work) => hook(sessionId, { ...work, originAgentRunId: work.originAgentRunId ?? agentRunId }));
+  return {
     enqueueQueuedInsertion: bind(hooks.queuedInsertionEnqueuer),
     registerBackgroundExecCommand: bind(hooks.backgroundExecCommandRegistrar),
     completeBackgroundExecCommand: bind(hooks.backgroundExecCommandCompleter),
     registerBackgroundFileTransfer: bind(hooks.backgroundFileTransferRegistrar),
     completeBackgroundFileTransfer: bind(hooks.backgroundFileTransferCompleter),
-    onSecretStored: (value) => void run.storedSecrets.add(value),
-    signal: run.signal,
   };
 }

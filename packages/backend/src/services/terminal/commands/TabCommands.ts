@@ -217,12 +217,12 @@ export class TabCommands {
   /** The first of all reports of a command's end counts. */
   #finish(command: TrackedCommand, exitCode: number | undefined, given?: CommandOutput): void {
     if (command.ended.aborted) return;
-    const { task } = command;
+    const { task, onFinished } = command;
     this.#end(command, 'finished', exitCode, given ?? this.#readOutput(command));
     this.#windows.showEnd(task);
     if (task.suppressFinishCallback) return;
     try {
-      command.onFinished?.(resultOf(task));
+      onFinished?.(resultOf(task));
     } catch (error) {
       log.warn(`The finish callback of command ${task.id} failed:`, error);
     }

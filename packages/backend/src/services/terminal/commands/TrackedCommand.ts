@@ -200,10 +200,11 @@ export class TrackedCommand {
     this.close();
   }
 
-  /** Lets go of the screen and of whoever waits. */
+  /** Lets go of the screen and of whoever waits: the record of a command outlives them, and would keep their memory. */
   close(): void {
     this.#capture?.dispose();
     this.#capture = undefined;
+    this.onFinished = undefined;
     this.#ended.abort();
   }
 }

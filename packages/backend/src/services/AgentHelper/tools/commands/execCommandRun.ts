@@ -2,7 +2,11 @@ import { logger } from '@tovrel/shared/util/logger.ts';
 import { abortIfNeeded, isAbortError } from '../../../../util/async/abort.ts';
 import type { TerminalCommandResult } from '../../../terminal/commands/commandTasks.ts';
 import { buildExecCommandNowaitCompletedInsertion } from '../../prompts/backgroundWorkNotices.ts';
-import type { BackgroundExecCommandInput, ToolExecutionContext } from '../../ToolExecutionContext.ts';
+import type {
+  BackgroundExecCommandInput,
+  BackgroundReports,
+  ToolExecutionContext,
+} from '../../ToolExecutionContext.ts';
 import type { ToolTab } from '../terminal_runtime_guard.ts';
 
 const log = logger('AgentService_v2');
@@ -49,20 +53,20 @@ export class CommandReport {
 
 /** Tells the agent run about a command's end, once, and only when the command was sent to the background. */
 export class BackgroundCommand {
-  readonly #context: ToolExecutionContext;
+  readonly #reports: BackgroundReports;
   readonly #command: Omit<BackgroundExecCommandInput, 'historyCommandMatchId'>;
   #isRegistered = false;
   #finished: TerminalCommandResult | undefined;
 
-  constructor(context: ToolExecutionContext, tab: ToolTab, command: string) {
-    this.#context = context;
+  constructor(reports: BackgroundReports, tab: ToolTab, command: string) {
+    this.#reports = reports;
     this.#command = { terminalId: tab.id, terminalName: tab.name, command };
   }
 
   register(historyCommandMatchId: string): void {
     this.#isRegistered = true;
     try {
-      this.#context.registerBackgroundExecCommand?.({ ...this.#command, historyCommandMatchId });
+      this.#reports.registerBackgroundExecCommand?.({ ...this.#command, historyCommandMatchId });
       if (this.#finished) this.#notify(this.#finished);
     } catch (error) {
       // The command runs whether or not the run's registry knows of it.
@@ -70,15 +74,15 @@ export class BackgroundCommand {
     }
   }
 
-  finish(result: TerminalCommandResult): void {
+  readonly finish = (result: TerminalCommandResult): void => {
     this.#finished = result;
     if (this.#isRegistered) this.#notify(result);
-  }
+  };
 
   #notify({ history_command_match_id: historyCommandMatchId, exitCode }: TerminalCommandResult): void {
     const command = { ...this.#command, historyCommandMatchId, exitCode };
-    this.#context.completeBackgroundExecCommand?.(command);
-    this.#context.enqueueQueuedInsertion?.(buildExecCommandNowaitCompletedInsertion(command));
+    this.#reports.completeBackgroundExecCommand?.(command);
+    this.#reports.enqueueQueuedInsertion?.(buildExecCommandNowaitCompletedInsertion(command));
   }
 }
 
