@@ -1,4 +1,5 @@
 // The floors of the house, lowest first: a file imports from its own floor or a lower one, and never in a circle.
+// A new folder needs its name on a floor here ("on-no-floor"), above all that it imports.
 const BACKEND = [
   'util',
   'security|AgentHelper/catalogue|Gateway/toolingSummary',

@@ -8,6 +8,7 @@ import { useOverlayViews } from './App/useOverlayViews.ts';
 import { VersionDialog } from './App/VersionDialog.tsx';
 import { LayoutWorkspace } from './layout/LayoutWorkspace.tsx';
 import { CommandPalette } from './shell/CommandPalette.tsx';
+import { Contained } from './shell/Contained.tsx';
 import { currentPlatform } from './shell/state/platform.ts';
 import { ToastStack } from './shell/ToastStack.tsx';
 import { TopBar } from './shell/TopBar.tsx';
@@ -22,7 +23,9 @@ export const App = observer(function App({ store }: { store: AppStore }) {
   const overlay = (name: typeof view) => ({ store, view: name, inert: notice !== null });
   return (
     <div className={`app platform-${currentPlatform()}`}>
-      <TopBar store={store} />
+      <Contained store={store}>
+        <TopBar store={store} />
+      </Contained>
       <main className="app__body">
         <LayoutWorkspace store={store} isCovered={view !== 'main' || notice !== null} />
         <Overlay {...overlay('settings')}>{views && <views.SettingsView store={store} />}</Overlay>
@@ -30,9 +33,15 @@ export const App = observer(function App({ store }: { store: AppStore }) {
         <Overlay {...overlay('dashboard')}>{views && <views.DashboardView store={store} />}</Overlay>
         {notice && <HistoryMigrationOverlay state={notice} />}
       </main>
-      <VersionDialog store={store} />
-      <ToastStack />
-      <CommandPalette store={store} />
+      <Contained store={store}>
+        <VersionDialog store={store} />
+      </Contained>
+      <Contained store={store}>
+        <ToastStack />
+      </Contained>
+      <Contained store={store}>
+        <CommandPalette store={store} />
+      </Contained>
     </div>
   );
 });

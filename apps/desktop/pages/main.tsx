@@ -4,7 +4,9 @@ import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';
 import { listenToPage } from './App/listenToPage.ts';
 import { App } from './App.tsx';
+import { ErrorBoundary } from './shell/kit/ErrorBoundary.tsx';
 import { applyAppThemeFromTerminalScheme } from './shell/themes/applyAppThemeFromTerminalScheme.ts';
+import { ViewFailure } from './shell/ViewFailure.tsx';
 import { AppStore } from './stores/AppStore.ts';
 
 applyAppThemeFromTerminalScheme(korvashPage.scheme);
@@ -15,5 +17,11 @@ listenToPage(store);
 // An error that a boundary has contained is a fault all the same, and is told as one.
 const root = createRoot(document.getElementById('root')!, { onCaughtError: (error) => reportError(error) });
 // Drawn before the start: the workspace must hear the other windows, and see what a reload left, from the first.
-flushSync(() => root.render(<App store={store} />));
+flushSync(() =>
+  root.render(
+    <ErrorBoundary fallback={(failure) => <ViewFailure store={store} {...failure} />}>
+      <App store={store} />
+    </ErrorBoundary>,
+  ),
+);
 logger('App').inBackground('Starting the window', store.bootstrap());

@@ -6,7 +6,7 @@ import type { Page } from 'playwright-core';
 import { workspaceOf } from './drivers/workspaceDriver.ts';
 
 /** Makes a member of the store throw, which only one view reads; answers the way to mend it. */
-async function spoil(page: Page, member: 'isMonitorSourceEnabled' | 'settingsSection') {
+async function spoil(page: Page, member: 'isMonitorSourceEnabled' | 'settingsSection' | 'isDetachedWindow') {
   const mend = await page.evaluateHandle((member) => {
     const before = Object.getOwnPropertyDescriptor(appStore, member);
     const get = () => {
@@ -47,6 +47,19 @@ test('a view that throws says so in its own place, and comes back when it is tri
   await page.evaluate(() => appStore.openSettings());
   await button('Try Again').click();
   await page.locator('.settings-content').waitFor();
+
+  await button('Back').click();
+  const mendTopBar = await spoil(page, 'isDetachedWindow');
+  await page.evaluate(() => appStore.setLanguage('zh-CN'));
+  const failedTopBar = page.locator('.app').getByRole('alert').getByRole('button');
+  await failedTopBar.waitFor();
+  assert.match(String(await failedTopBar.getAttribute('title')), /Spoiled isDetachedWindow/);
+  assert.deepEqual(await seriousViolations(page), []);
+  await desktop.screenshot('top-bar-failure');
+  await page.locator('.rail__kind').first().waitFor();
+  await mendTopBar();
+  await failedTopBar.click();
+  await page.locator('.top-bar').waitFor();
 
   assert.ok((await page.pageErrors()).length >= 2, 'a contained error still reaches the tests');
 });

@@ -1,6 +1,7 @@
 import { logger } from '@tovrel/shared/util/logger.ts';
 import { observer } from 'mobx-react-lite';
 import { useLayoutEffect, useRef, useState } from 'react';
+import { Contained } from '../shell/Contained.tsx';
 import { ConfirmDialog } from '../shell/kit/ConfirmDialog.tsx';
 import type { AppStore } from '../stores/AppStore.ts';
 import { PanelLeaves } from './canvas/PanelLeaves.tsx';
@@ -53,7 +54,9 @@ export const LayoutWorkspace = observer(function LayoutWorkspace(props: {
       }}
     >
       {!store.isDetachedWindow && (
-        <div className="workspace__rail">{isStarted && <PanelTypeRail workspace={workspace} />}</div>
+        <div className="workspace__rail">
+          <Contained store={store}>{isStarted && <PanelTypeRail workspace={workspace} />}</Contained>
+        </div>
       )}
       <div ref={canvas} className="workspace__canvas">
         {isStarted && (

@@ -34,6 +34,10 @@ export class PageProblems {
     const unexpected = [...this.#found].filter(
       (problem) => !this.#expected.some((pattern) => pattern.test(problem)),
     );
-    if (unexpected.length > 0) throw new Error(`The desktop met:\n${unexpected.join('\n')}`);
+    if (unexpected.length === 0) return;
+    const report = `The desktop met:\n${unexpected.join('\n')}`;
+    // Of a test that has failed already, such as by waiting for what an error has kept away, only that failure is shown.
+    console.error(report);
+    throw new Error(report);
   }
 }

@@ -1,21 +1,20 @@
 import { observer } from 'mobx-react-lite';
 import { panelKindLabel } from '../frame/panelKindLabel.ts';
-import { PANEL_KIND_META_REGISTRY, PANEL_KIND_ORDER, type PanelKind } from '../tree/LayoutTree.ts';
+import { PANEL_KIND_ORDER, type PanelKind } from '../tree/LayoutTree.ts';
 import type { Workspace } from '../Workspace.ts';
 import { LayoutSlotRailControls } from './LayoutSlotRailControls.tsx';
-import { PANEL_KIND_UI_REGISTRY, resolveRailClickIntent } from './panelKindUi.ts';
+import { PANEL_KIND_UI_REGISTRY, type PanelKindUiItem, resolveRailClickIntent } from './panelKindUi.ts';
 import './rail.css';
-
-const PANEL_KINDS_WITH_RAIL = PANEL_KIND_ORDER.filter((kind) => PANEL_KIND_META_REGISTRY[kind].showInRail);
 
 /** The column at the main window's left edge: a button for each kind of panel, and the saved layouts. */
 export function PanelTypeRail({ workspace }: { workspace: Workspace }) {
   return (
     <div className="rail">
       <div className="rail__group">
-        {PANEL_KINDS_WITH_RAIL.map((kind) => (
-          <KindButton key={kind} kind={kind} workspace={workspace} />
-        ))}
+        {PANEL_KIND_ORDER.map((kind) => {
+          const item = PANEL_KIND_UI_REGISTRY[kind];
+          return item && <KindButton key={kind} kind={kind} item={item} workspace={workspace} />;
+        })}
       </div>
       <LayoutSlotRailControls store={workspace.store} />
     </div>
@@ -24,13 +23,15 @@ export function PanelTypeRail({ workspace }: { workspace: Workspace }) {
 
 const KindButton = observer(function KindButton({
   kind,
+  item,
   workspace,
 }: {
   kind: PanelKind;
+  item: PanelKindUiItem;
   workspace: Workspace;
 }) {
   const { store, windows } = workspace;
-  const { icon: Icon, actionKey, getOwnerTabCount, createDefaultTab } = PANEL_KIND_UI_REGISTRY[kind]!;
+  const { icon: Icon, actionKey, getOwnerTabCount, createDefaultTab } = item;
   const { t } = store.i18n;
   const label = `${panelKindLabel(t, kind)} · ${t.layout[actionKey]}`;
   const count = getOwnerTabCount?.(store);

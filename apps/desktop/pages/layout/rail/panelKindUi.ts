@@ -19,7 +19,8 @@ export interface PanelKindUiItem {
   createDefaultTab?(store: AppStore, panelId: string): void;
 }
 
-export const PANEL_KIND_UI_REGISTRY: Partial<Record<PanelKind, PanelKindUiItem>> = {
+/** The rail's buttons. A kind without one is opened from elsewhere. */
+export const PANEL_KIND_UI_REGISTRY: Readonly<Record<PanelKind, PanelKindUiItem | undefined>> = {
   chat: {
     icon: MessageSquare,
     actionKey: 'addChatSession',
@@ -38,6 +39,7 @@ export const PANEL_KIND_UI_REGISTRY: Partial<Record<PanelKind, PanelKindUiItem>>
     actionKey: 'openFilesystemPanel',
     getOwnerTabCount: (store) => store.fileSystemTabs.length,
   },
+  fileEditor: undefined,
   monitor: {
     icon: Activity,
     actionKey: 'openMonitorPanel',

@@ -15,17 +15,16 @@ export type PanelKind = (typeof PANEL_KIND_ORDER)[number];
 export interface PanelKindMeta {
   category: 'normal' | 'special';
   supportsTabs: boolean;
-  showInRail: boolean;
   maxPanels?: number;
 }
 
 export const PANEL_KIND_META_REGISTRY: Readonly<Record<PanelKind, PanelKindMeta>> = {
-  chat: { category: 'normal', supportsTabs: true, showInRail: true },
-  terminal: { category: 'normal', supportsTabs: true, showInRail: true },
-  filesystem: { category: 'normal', supportsTabs: true, showInRail: true },
-  fileEditor: { category: 'special', supportsTabs: false, showInRail: false, maxPanels: 1 },
-  monitor: { category: 'normal', supportsTabs: true, showInRail: true },
-  listPanel: { category: 'normal', supportsTabs: false, showInRail: true, maxPanels: 1 },
+  chat: { category: 'normal', supportsTabs: true },
+  terminal: { category: 'normal', supportsTabs: true },
+  filesystem: { category: 'normal', supportsTabs: true },
+  fileEditor: { category: 'special', supportsTabs: false, maxPanels: 1 },
+  monitor: { category: 'normal', supportsTabs: true },
+  listPanel: { category: 'normal', supportsTabs: false, maxPanels: 1 },
 };
 
 export const LAYOUT_V2_SCHEMA_VERSION = 2;
