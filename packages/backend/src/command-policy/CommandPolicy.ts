@@ -14,6 +14,7 @@ export interface CommandApprovalRequest {
 
 /** What the tools need of the command policy. */
 export interface CommandPolicy {
+  /** A control character, on which a line editor acts, makes a line that may run anything. */
   evaluate(command: string, mode: CommandPolicyMode): Promise<CommandPolicyDecision>;
   /** Answers true only when the user allowed the command; fails with "AbortError" when the run is stopped. */
   requestApproval(request: CommandApprovalRequest): Promise<boolean>;

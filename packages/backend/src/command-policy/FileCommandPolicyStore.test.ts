@@ -9,12 +9,11 @@ import type { MessageFeedback } from './CommandPolicy.ts';
 import { type CommandPolicyHost, commandPolicyOptions } from './commandPolicyOptions.ts';
 import { FileCommandPolicyStore } from './FileCommandPolicyStore.ts';
 
-function createStore(t: TestContext, host: CommandPolicyHost = 'headless', resolveEntries?: () => never) {
+function createStore(t: TestContext, host: CommandPolicyHost = 'headless') {
   const directory = mkdtempSync(join(tmpdir(), 'command-policy-'));
   t.after(() => rmSync(directory, { recursive: true }));
   const options = commandPolicyOptions(host, directory);
-  const store = new FileCommandPolicyStore(resolveEntries ? { ...options, resolveEntries } : options);
-  return { store, directory, filePath: options.filePath };
+  return { store: new FileCommandPolicyStore(options), directory, filePath: options.filePath };
 }
 
 const lists = (rules: Partial<CommandPolicyLists>): CommandPolicyLists => ({
@@ -88,10 +87,11 @@ test('a ban meets what the shell would run, however it is written', async (t) =>
     'coproc rm x',
     'coproc named { rm x; }',
     'ls #\rrm x',
+    'for i in 1; { rm x; }',
+    '((ls); "rm" x)',
+    '{fd}>x sudo /bin/rm x',
   ];
   for (const line of banned) assert.equal(await store.evaluate(line, 'smart'), 'deny', line);
-  const misread = ['for i in 1; { rm x; }', '((ls); "rm" x)', '{fd}>x sudo /bin/rm x'];
-  for (const line of misread) assert.equal(await store.evaluate(line, 'smart'), 'ask', line);
   const harmless = [
     'Get-ChildItem | ForEach-Object { $_.Name }',
     `echo 'a; rm x'`,
@@ -105,6 +105,29 @@ test('a ban meets what the shell would run, however it is written', async (t) =>
   for (const line of harmless) assert.equal(await store.evaluate(line, 'smart'), 'allow', line);
 });
 
+test('no line is in doubt where no rule forbids anything, and no plain arithmetic where one does', async (t) => {
+  const { store } = createStore(t);
+  const plain = ['sleep $((RANDOM % 3))', 'for ((i=0;i<3;i++)); do ls; done', 'total=$((total + s)); ls'];
+  const doubtful = ["a='b[$(rm x)]'; ls $((a))", `ls \${!name}`, 'ls )', 'ls \x15'];
+  const judgeAll = (lines: string[]) => Promise.all(lines.map((line) => store.evaluate(line, 'smart')));
+  assert.deepEqual(new Set(await judgeAll([...plain, ...doubtful])), new Set(['allow']));
+  await store.setLists(lists({ denylist: ['rm *'] }));
+  assert.deepEqual(new Set(await judgeAll(plain)), new Set(['allow']));
+  assert.deepEqual(new Set(await judgeAll(doubtful)), new Set(['ask']));
+});
+
+test('a rule can name the command "[", and "*" covers what has no name', async (t) => {
+  const { store } = createStore(t);
+  const line = '[ -f x ] && dir=/var/log';
+  await store.setLists(lists({ allowlist: ['[ *'] }));
+  assert.deepEqual(
+    [await store.evaluate('[ -f x ]', 'safe'), await store.evaluate(line, 'safe')],
+    ['allow', 'deny'],
+  );
+  await store.setLists(lists({ allowlist: ['*'], denylist: ['rm *'] }));
+  assert.equal(await store.evaluate(line, 'safe'), 'allow');
+});
+
 test('an exact rule covers every use of a command on the headless server only', async (t) => {
   const rules = lists({ allowlist: ['ls', 'git status*'] });
   const decisions: Record<CommandPolicyHost, CommandPolicyDecision[]> = { headless: [], desktop: [] };
@@ -116,22 +139,6 @@ test('an exact rule covers every use of a command on the headless server only', 
     }
   }
   assert.deepEqual(decisions, { headless: ['allow', 'allow', 'allow'], desktop: ['allow', 'deny', 'allow'] });
-});
-
-test('without a syntax tree, a piece that may hide a command is asked about', async (t) => {
-  const { store } = createStore(t, 'headless', () => {
-    throw new Error('No parser.');
-  });
-  await store.setLists(lists({ allowlist: ['ls *'], denylist: ['rm *'] }));
-  const cases: [string, CommandPolicyDecision][] = [
-    ['ls -la; ls', 'allow'],
-    ['ls -la && rm x', 'deny'],
-    ['ls | rm x', 'ask'],
-    ['ls $(rm x)', 'ask'],
-    ['ls & rm x', 'ask'],
-    ['rm x | ls', 'deny'],
-  ];
-  for (const [line, decision] of cases) assert.equal(await store.evaluate(line, 'smart'), decision, line);
 });
 
 test('changes keep what else the file holds, and changes at the same time all count', async (t) => {
@@ -174,18 +181,6 @@ test('a missing file that cannot be created leaves every command to the user', a
     commandPolicyOptions('headless', join(filePath, 'no directory')),
   );
   assert.equal(await elsewhere.evaluate('df -h', 'smart'), 'ask');
-});
-
-test('a burst of evaluations leaves no syntax trees behind', async () => {
-  const { resolveEntries } = commandPolicyOptions('headless', '');
-  const line = 'echo "$(ls)" | grep x; '.repeat(30);
-  const parse = async (times: number) => {
-    for (let i = 0; i < times; i++) await resolveEntries?.(line);
-    return process.memoryUsage().rss;
-  };
-  const before = await parse(1000);
-  const grown = (await parse(2000)) - before;
-  assert.ok(grown < 50e6, `grew by ${grown} bytes`);
 });
 
 /** Holds replies as the gateway does: the first that comes, early or not, goes to one wait. */

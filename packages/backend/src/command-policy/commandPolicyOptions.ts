@@ -1,9 +1,8 @@
 import { join } from 'node:path';
 import type { PlainObject } from '@tovrel/shared/util/plainObject.ts';
 import { prefix } from './BashArity.ts';
-import type { ShortForm } from './CommandPolicyEntry.ts';
-import { type CommandPolicyStoreOptions, DEFAULT_LISTS } from './FileCommandPolicyStore.ts';
-import { parseCommandEntries } from './parseCommandEntries.ts';
+import type { CommandPolicyStoreOptions } from './FileCommandPolicyStore.ts';
+import type { ShortForm } from './judgeLine.ts';
 
 export type CommandPolicyHost = 'headless' | 'desktop';
 
@@ -16,21 +15,16 @@ const SYNTAX_NOTE =
  */
 const HOSTS: Record<CommandPolicyHost, { shortForm: ShortForm; defaultFileContent: PlainObject }> = {
   headless: {
-    shortForm: (tokens) => tokens[0],
-    defaultFileContent: { ...DEFAULT_LISTS },
+    shortForm: ([name = '']) => name,
+    defaultFileContent: {},
   },
   desktop: {
     shortForm: (tokens) => `${prefix(tokens).join(' ')}*`,
-    defaultFileContent: { ...DEFAULT_LISTS, __syntax_note: SYNTAX_NOTE },
+    defaultFileContent: { __syntax_note: SYNTAX_NOTE },
   },
 };
 
 /** The command policy of a host whose stores lie in `directory`. */
 export function commandPolicyOptions(host: CommandPolicyHost, directory: string): CommandPolicyStoreOptions {
-  const { shortForm, defaultFileContent } = HOSTS[host];
-  return {
-    filePath: join(directory, 'command-policy.json'),
-    defaultFileContent,
-    resolveEntries: (command) => parseCommandEntries(command, shortForm),
-  };
+  return { filePath: join(directory, 'command-policy.json'), ...HOSTS[host] };
 }

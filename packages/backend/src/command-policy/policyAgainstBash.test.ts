@@ -64,6 +64,18 @@ const SMUGGLING = [
   "ls {a['$(touch F)']}>x",
   "cat <<'E'F\nEF\ntouch F\nE",
   'ls; <<<x <<E touch F\nE',
+  '(ls a == b; touch F)',
+  '! { touch F; }',
+  '(test "$ENV" == prod || touch F)',
+  'ls "$(cat <<E)"\n`touch F`\nE',
+  "OPTIND='a[$(touch F)]'; ls",
+  "(('$(touch F)')); ls",
+  "a=(['$(touch F)']=1); ls",
+  "a=abc; ls ${a:'$(touch F)'}",
+  '>&-touch F; ls',
+  'a=\'$(touch F)\'; ls >&"$a"',
+  'echo ${BASH_CMDS[ls]:=/usr/bin/touch}; ls F',
+  "printf -v PROMPT_COMMAND 'touch F'",
   // Every prompt after this one runs the program too.
   "PROMPT_COMMAND+=$'\\ntouch F'; ls",
 ];

@@ -1,0 +1,56 @@
+import { type CommandArgument, forEachChild, parse, type SyntaxNode } from 'unbash';
+import { hidesCommands } from './hidesCommands.ts';
+
+export interface LineCommand {
+  /** The words as they are written. */
+  written: string[];
+  /** The words as the shell takes them, without quotes and backslashes. */
+  meant: string[];
+  /** Behind `time`, which to the shell is no command, but to a rule may be the first word. */
+  isTimed?: boolean;
+}
+
+/** An assignment or a test that stands as a statement of its own. */
+export const NAMELESS: LineCommand = { written: [''], meant: [''] };
+
+export interface LineReading {
+  commands: LineCommand[];
+  /** The shell may run more than was found. */
+  isUncertain: boolean;
+}
+
+/** What it gives is unknown, so that a word of nothing else has no text for the rules. */
+const EXPANSION = /^((Simple|Parameter|Command|Arithmetic)Expansion|ProcessSubstitution)$/;
+
+/** Finds every command that bash would run, in compounds and substitutions too. */
+export function readBashLine(line: string): LineReading {
+  const commands: LineCommand[] = [];
+  let timed: SyntaxNode | undefined;
+  const visit = (node: SyntaxNode): void => {
+    if (node.type === 'Pipeline' && node.prefixes.some(({ type }) => type === 'Time')) {
+      timed = node.commands[0];
+    } else if (node.type === 'Command' && node.name) {
+      const words = [node.name, ...node.args.filter(hasText)];
+      const written = words.map(({ text }) => text);
+      commands.push({ written, meant: words.map(unquote), isTimed: node === timed });
+    } else if (node.type === 'TestCommand' || (node.type === 'Command' && node.prefix.some(isAssignment))) {
+      commands.push(NAMELESS);
+    }
+    forEachChild(node, visit);
+  };
+  const script = parse(line);
+  visit(script);
+  return { commands, isUncertain: hidesCommands(script) };
+}
+
+const isAssignment = ({ type }: SyntaxNode) => type === 'Assignment';
+
+function hasText(word: CommandArgument): boolean {
+  return word.type !== 'Word' || word.parts?.length !== 1 || !EXPANSION.test(word.parts[0]!.type);
+}
+
+function unquote(word: CommandArgument): string {
+  if (word.type === 'Word') return word.value;
+  const { text, pos, value } = word;
+  return value.type === 'Word' ? text.slice(0, value.pos - pos) + value.value : text;
+}
