@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { logger } from '@tovrel/shared/util/logger.ts';
 import { AutomationManager } from '../services/automation/AutomationManager.ts';
 import { CHANGE_LEDGER_FILE_NAME, ChangeLedger } from '../services/automation/playbooks/changeLedger.ts';
-import { logSkippedTask, runScheduledTask } from '../services/automation/scheduler/runScheduledTask.ts';
+import { reportSkippedTask, runScheduledTask } from '../services/automation/scheduler/runScheduledTask.ts';
 import { SchedulerService } from '../services/automation/scheduler/SchedulerService.ts';
 import { RunsInFlight } from '../services/automation/targets/RunsInFlight.ts';
 import { createTriggerActions } from '../services/automation/triggers/createTriggerActions.ts';
@@ -49,7 +49,10 @@ export function attachAutomation(services: Services, { natsBus, onTaskDue }: Edg
     run: (task) => runScheduledTask({ ...runnerDeps, onLog: printTaskLine }, scheduler, task),
     ...(onTaskDue
       ? { onDue: onTaskDue }
-      : { onSkip: logSkippedTask, onMinute: (minute) => triggerEngine.fire_schedule(minute) }),
+      : {
+          onSkip: (task, reason) => reportSkippedTask(scheduler, task, reason),
+          onMinute: (minute) => triggerEngine.fire_schedule(minute),
+        }),
   });
   resources.defer(() => scheduler.stop());
   agentService.setAutomationRuns({

@@ -12,6 +12,6 @@ export interface AutomationCollaborators {
   changeLedger?: ChangeLedger;
   triggerEngine?: Pick<TriggerEngine, 'reloadFrom' | 'listFires'>;
   runsInFlight?: RunsInFlight;
-  scheduledTaskHistory?: Omit<RunHistoryStore, 'record' | 'clear'>;
+  scheduledTaskHistory?: Omit<RunHistoryStore, 'begin' | 'record' | 'skip' | 'clear'>;
   scheduledTaskRunner?: (task: ScheduledTask) => Promise<RunNowResult>;
 }

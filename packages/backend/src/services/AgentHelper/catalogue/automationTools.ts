@@ -38,7 +38,7 @@ export const MANAGE_PLAYBOOK_DESCRIPTION = [
 ].join('\n');
 
 export const RUN_PLAYBOOK_DESCRIPTION = [
-  'Execute a saved playbook by id or name: open a short-lived headless session per target, run each step to completion in order and tear the session down. Returns a per-target, per-step report (ok or failed, exit codes, which steps ran).',
+  'Execute a saved playbook by id or name: open a short-lived headless session per target, run each step to completion in order and tear the session down. Returns a per-target, per-step report (ok or failed, exit codes, which steps ran, the last lines of each output).',
   'Session output is captured by session logging when that is enabled, so playbook runs can be audited with list_session_logs and search_session_logs. The run is also stamped on the playbook (lastRunAt, lastRunOk).',
 ].join('\n');
 
@@ -46,7 +46,7 @@ export const MANAGE_CHANGE_DESCRIPTION = [
   'Drive a MOP-style change record through its full lifecycle: plan, approve, run, then status or list. Every change is recorded durably in the change ledger (SQLite) with per-step execute, validate and rollback events.',
   '"plan" (playbookId or name) resolves the target scope, snapshots it and creates a change in status planned. Present the plan to the operator.',
   '"approve" (changeId, optional approvedBy) records the operator\'s sign-off, from planned to approved. NEVER approve without the operator\'s explicit confirmation in the conversation.',
-  '"run" (changeId) executes the playbook and requires status approved. Steps with a validate block run a post-step check whose output must match expect (substring or regular expression). Any step or validation failure stops that target and automatically executes the rollback actions in reverse step order; the final status is "committed", "rolled_back" or "failed".',
+  '"run" (changeId) executes the playbook and requires status approved. Steps with a validate block run a post-step check whose output must match expect (substring or regular expression). Any step or validation failure stops that target and automatically executes the rollback actions in reverse step order, that of the failed step included; the final status is "committed", "rolled_back" or "failed".',
   '"status" (changeId) and "list" (optional status and limit) give the audit trail: who approved, what executed, what validation saw, whether rollback completed.',
   'Playbooks in MOP mode (requireApproval=true) can ONLY run this way; plain run_playbook refuses them.',
 ].join('\n');

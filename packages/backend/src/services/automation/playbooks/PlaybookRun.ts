@@ -2,21 +2,25 @@ import { randomUUID } from 'node:crypto';
 import type { Playbook } from '@tovrel/shared/automation/automation.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
+import { redactText } from '../../redaction/redactText.ts';
 import { createSecretMasker } from '../../redaction/secretValues.ts';
 import type { RunCatalogue } from '../catalogue/RunCatalogue.ts';
 import { announcement, type Destination, resolveDestinations } from '../targets/destinations.ts';
 import { type RunTab, type RunTabDeps, withRunTab } from '../targets/RunTab.ts';
 import { type ConnectionSettings, findLostTargets } from '../targets/resolveTargets.ts';
 import type { ChangeLedger } from './changeLedger.ts';
+import { planGroups } from './planDag.ts';
 import type { PlaybookRunRecord, PlaybookTargetOutcome } from './runRecords.ts';
 import { TargetVariables } from './TargetVariables.ts';
-import { maskSecrets, secretValues, type Variables } from './variables.ts';
+import { maskSecrets, resolveParams, secretValues, type Variables } from './variables.ts';
 
 const log = logger('playbook');
 
 export interface PlaybookRunnerDeps extends RunTabDeps {
   automationManager: RunCatalogue;
   getSettings(): ConnectionSettings;
+  /** For the declared parameters; those that it lacks have their defaults. */
+  paramValues?: Variables;
   onLog?: (line: string) => void;
   historyLimit?: number;
   /** With `changeId`, every step, check and rollback becomes an event of that change. */
@@ -34,22 +38,28 @@ export interface TargetRun {
   log(event: string): void;
 }
 
-/** What every run does around its steps, whichever runner orders those: scope, tabs, log lines, record and stamp. */
+/** What a run holds and does around its steps: plan, scope, tabs, log lines, record and stamp. */
 export class PlaybookRun {
   readonly deps: PlaybookRunnerDeps;
   readonly playbook: Playbook;
   readonly record: PlaybookRunRecord;
-  /** Masks the run's secret parameters in a text that is kept. */
+  /** The positions of the steps that run side by side, in their order. */
+  readonly groups: readonly (readonly number[])[];
+  /** Masks the run's secret parameters, and what looks like a secret, in a text that is kept. */
   readonly hide: (text: string) => string;
   readonly #params: Variables;
   readonly #secrets: string[];
 
-  constructor(deps: PlaybookRunnerDeps, playbook: Playbook, params: Variables = {}) {
+  /** Fails for a parameter without a value and for steps that cannot be planned. */
+  constructor(deps: PlaybookRunnerDeps, playbook: Playbook) {
+    const params = resolveParams(playbook.params, deps.paramValues);
+    this.groups = planGroups(playbook);
     this.deps = deps;
     this.playbook = playbook;
     this.#params = params;
     this.#secrets = secretValues(playbook.params, params);
-    this.hide = createSecretMasker(this.#secrets);
+    const mask = createSecretMasker(this.#secrets);
+    this.hide = (text) => redactText(mask(text));
     this.record = {
       runId: `run-${randomUUID()}`,
       playbookId: playbook.id,

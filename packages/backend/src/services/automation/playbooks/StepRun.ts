@@ -1,10 +1,11 @@
-import type { FailurePolicy, PlaybookStep, StepValidation } from '@tovrel/shared/automation/automation.ts';
+import type { FailurePolicy, PlaybookStep, StepKind } from '@tovrel/shared/automation/automation.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { present } from '../../../util/present.ts';
-import { outputTail, shownExit, type TimedCommandResult } from '../targets/RunTab.ts';
+import { withLastLines } from '../targets/RunFailure.ts';
+import { outputTail, shownExit, type TimedCommandResult } from '../targets/timedCommand.ts';
 import type { ChangeStepPhase } from './changeLedger.ts';
-import { evaluateWhen, matchExpectation } from './conditions.ts';
+import { checkDesiredState, evaluateWhen, matchExpectation } from './conditions.ts';
 import type { TargetRun } from './PlaybookRun.ts';
 import type { PlaybookStepOutcome } from './runRecords.ts';
 import {
@@ -15,14 +16,8 @@ import {
 
 const log = logger('playbook');
 
-/** The texts in which the two runners differ. */
-export interface Wording {
-  /** What a check was to show. */
-  expectation(validation: StepValidation): string;
-  /** What follows the expectation in the ledger when the check showed something else. */
-  mismatch(output: string): string;
-  rollbackDetail(result: TimedCommandResult): string | undefined;
-}
+/** The kinds whose work an unwind takes back only where they have failed. */
+const KEPT_WHEN_DONE: readonly StepKind[] = ['template', 'healthCheck', 'playbook'];
 
 /** One step on one target, from its condition to its rollback. */
 export class StepRun {
@@ -31,12 +26,10 @@ export class StepRun {
   readonly outcome: PlaybookStepOutcome;
   /** Whether it has sent its machine anything that a rollback could undo. */
   hasActed = false;
-  readonly #wording: Wording;
 
-  constructor(target: TargetRun, stepIndex: number, wording: Wording) {
+  constructor(target: TargetRun, stepIndex: number) {
     this.target = target;
     this.step = target.run.playbook.steps[stepIndex]!;
-    this.#wording = wording;
     const { id: stepId, name, kind } = this.step;
     this.outcome = present({ stepId, stepIndex, name, kind, ok: true });
     target.outcome.steps.push(this.outcome);
@@ -96,14 +89,24 @@ export class StepRun {
     return result;
   }
 
+  /** Whether its work was done before it came. */
+  async isDone(): Promise<boolean> {
+    const isDone = await checkDesiredState(this.step, async (command) => {
+      const { stdoutDelta, exitCode } = await this.target.tab.run(this.target.variables.fill(command));
+      return { stdout: stdoutDelta, exitCode };
+    });
+    if (!isDone) return false;
+    this.outcome.skipped = 'already in desired state';
+    this.outcome.output = '[skipped: already in desired state]';
+    this.target.log(`${this.label} (${this.step.name || this.step.id}) skipped — desired state already met`);
+    return true;
+  }
+
   /** Its command as the shell receives it. */
   buildCommand(): string {
     const { variables, run } = this.target;
-    const command = resolvePlaybookStepCommand(this.step, run.deps.automationManager);
-    if (command !== undefined) return variables.envPrefix(this.step.env) + variables.fill(command);
-    throw new Error(
-      `${this.step.kind} steps cannot run in a playbook that a trigger starts or that has parameters, dependencies or parallel steps`,
-    );
+    const command = resolvePlaybookStepCommand(this.step, run.deps.automationManager) ?? '';
+    return variables.envPrefix(this.step.env) + variables.fill(command);
   }
 
   /** Runs what changes the machine, within the step's time. */
@@ -120,7 +123,8 @@ export class StepRun {
     outcome.output = keep(this.target.run.hide(stdoutDelta));
     if (exitCode !== 0)
       this.#fail(timedOut ? `timed out after ${this.timeoutSeconds}s` : `exit code ${shownExit(result)}`);
-    this.recordEvent('execute', outcome.ok, outcome.error ?? outcome.output);
+    const { error, output } = outcome;
+    this.recordEvent('execute', outcome.ok, error === undefined ? output : withLastLines(error, output));
   }
 
   /** Runs its check, when it has one and has succeeded so far. */
@@ -138,13 +142,10 @@ export class StepRun {
         this.recordEvent('validate', true);
         return;
       }
-      const expectation = this.#wording.expectation(validate);
-      this.outcome.validation = { ok: false, error: 'validation pattern not found in output' };
-      this.recordEvent(
-        'validate',
-        false,
-        `expect ${expectation}${this.#wording.mismatch(run.hide(stdoutDelta))}`,
-      );
+      const expectation = `${validate.expectMode || 'substring'} "${validate.expect}"`;
+      const output = outputTail(run.hide(stdoutDelta));
+      this.outcome.validation = { ok: false, error: 'validation pattern not found in output', output };
+      this.recordEvent('validate', false, withLastLines(`expect ${expectation}`, output));
       this.#fail(`validation failed: expected ${expectation} in check output`);
     } catch (error) {
       this.outcome.validation = { ok: false, error: messageOf(error) };
@@ -154,26 +155,29 @@ export class StepRun {
   }
 
   get canRollBack(): boolean {
-    return this.hasActed && this.step.rollback !== undefined;
+    const isKept = this.outcome.ok && KEPT_WHEN_DONE.includes(this.step.kind);
+    return this.hasActed && this.step.rollback !== undefined && !isKept;
   }
 
   /** Runs its rollback as written, without variables; a failure stands in the outcomes and stops nothing. */
   async rollBack(): Promise<void> {
     const { run, tab, outcome: target } = this.target;
-    let detail: string | undefined;
+    const { outcome } = this;
+    let output: string | undefined;
     try {
       const result = await tab.run(resolveRollbackCommand(this.step.rollback!, run.deps.automationManager));
-      if (result.exitCode !== 0) this.outcome.rollbackError = `rollback exit code ${shownExit(result)}`;
-      detail = this.#wording.rollbackDetail(result);
+      output = outputTail(run.hide(result.stdoutDelta));
+      if (result.exitCode !== 0) outcome.rollbackError = `rollback exit code ${shownExit(result)}`;
     } catch (error) {
-      detail = messageOf(error);
-      this.outcome.rollbackError = detail;
+      outcome.rollbackError = messageOf(error);
     }
-    const ok = this.outcome.rollbackError === undefined;
-    this.outcome.rolledBack = true;
+    const { rollbackError } = outcome;
+    const ok = rollbackError === undefined;
+    if (!ok) outcome.rollbackOutput = output;
+    outcome.rolledBack = true;
     target.rolledBack = true;
     target.rollbackOk = ok && target.rollbackOk !== false;
-    this.recordEvent('rollback', ok, detail);
+    this.recordEvent('rollback', ok, ok ? output : withLastLines(rollbackError, output));
   }
 
   /** Enters an event under the run's change, when it has one. */

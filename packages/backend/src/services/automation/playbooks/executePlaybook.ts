@@ -1,25 +1,17 @@
 import type { Playbook } from '@tovrel/shared/automation/automation.ts';
 import { MINUTE_MS } from '@tovrel/shared/automation/cron.ts';
 import type { Destination } from '../targets/destinations.ts';
-import { outputTail, shownExit } from '../targets/RunTab.ts';
-import { executeOrchestratedPlaybook, playbookNeedsOrchestration } from './executeOrchestratedPlaybook.ts';
 import { PlaybookRun, type PlaybookRunnerDeps, type TargetRun } from './PlaybookRun.ts';
-import { chunk } from './planDag.ts';
 import { rememberPlaybookRun } from './runHistory.ts';
-import type { PlaybookRunRecord } from './runRecords.ts';
-import { StepRun, type Wording } from './StepRun.ts';
-import { runSequentialStep } from './sequentialSteps.ts';
+import type { PlaybookRunRecord, PlaybookTargetOutcome } from './runRecords.ts';
+import { StepRun } from './StepRun.ts';
+import { runStep } from './stepWork.ts';
 
-const MISMATCH_TAIL = 500;
-
-const WORDING: Wording = {
-  expectation: ({ expect, expectMode }) => `${expectMode || 'substring'} "${expect}"`,
-  mismatch: (output) => ` — got: ${output.slice(-MISMATCH_TAIL)}`,
-  rollbackDetail: (result) =>
-    result.exitCode === 0 ? outputTail(result.stdoutDelta) : `rollback exit code ${shownExit(result)}`,
-};
-
-/** Runs the steps in their order on every target of the playbook. What fails on a target stands in the record. */
+/**
+ * Runs the playbook on every machine of its scope, whoever has started it and whichever of its options are set. Fails,
+ * before any tab opens, for a parameter without a value and for steps that cannot be planned; what fails on a machine
+ * stands in the record.
+ */
 export async function executePlaybook(
   deps: PlaybookRunnerDeps,
   playbook: Playbook,
@@ -36,67 +28,72 @@ async function runOn(
 ): Promise<PlaybookRunRecord> {
   const { maxParallelTargets = 1, maxRuntimeMinutes, onTargetError } = run.playbook;
   const { targets } = run.record;
-  const batchSize = Math.max(1, maxParallelTargets);
+  const batchSize = Math.max(1, Math.floor(maxParallelTargets));
   const stopsAtFailure = onTargetError !== 'continue';
   const deadline = maxRuntimeMinutes ? Date.now() + maxRuntimeMinutes * MINUTE_MS : Number.POSITIVE_INFINITY;
   for (const destination of destinations) run.announce(destination);
 
-  for (const batch of chunk(destinations, batchSize)) {
-    if (batch[0]!.kind !== 'local' && Date.now() > deadline) {
-      run.log(': maxRuntimeMinutes exceeded — aborting remaining targets');
-      for (const { name } of stopsAtFailure ? batch.slice(0, 1) : batch) {
-        targets.push({ target: name, ok: false, steps: [], error: 'playbook runtime limit exceeded' });
-      }
-      if (stopsAtFailure) break;
-      continue;
-    }
+  let remaining = destinations;
+  while (remaining.length > 0) {
+    const isLate = Date.now() > deadline;
+    const batch = remaining.slice(0, isLate && stopsAtFailure ? 1 : batchSize);
+    remaining = remaining.slice(batch.length);
+    if (isLate) run.log(': maxRuntimeMinutes exceeded — aborting remaining targets');
     const outcomes = await Promise.all(
-      batch.map((destination) => run.visit(destination, (target) => runSteps(target, callers))),
+      batch.map((destination) =>
+        isLate ? tooLate(destination) : run.visit(destination, (target) => runSteps(target, callers)),
+      ),
     );
     targets.push(...outcomes);
-    if (!stopsAtFailure || batch[0]!.kind === 'local' || outcomes.every(({ ok }) => ok)) continue;
-    const failed = batchSize > 1 ? 'a target in this batch' : `target ${batch[0]!.name}`;
-    run.log(`: ${failed} failed — stopping remaining targets (onTargetError=stop)`);
+    if (!stopsAtFailure || outcomes.every(({ ok }) => ok)) continue;
+    if (remaining.length > 0) {
+      const failed = batchSize > 1 ? 'a target in this batch' : `target ${batch[0]!.name}`;
+      run.log(`: ${failed} failed — stopping remaining targets (onTargetError=stop)`);
+      run.record.notReached = remaining.map(({ name }) => name);
+    }
     break;
   }
-  const notReached = destinations
-    .map(({ name }) => name)
-    .filter((name) => !targets.some(({ target }) => target === name));
-  if (notReached.length > 0) run.record.notReached = notReached;
   rememberPlaybookRun(run.record, run.deps.historyLimit);
   return run.finish();
 }
 
+function tooLate({ name }: Destination): PlaybookTargetOutcome {
+  return { target: name, ok: false, steps: [], error: 'playbook runtime limit exceeded' };
+}
+
 async function runSteps(target: TargetRun, callers: string[]): Promise<void> {
-  const { deps, playbook } = target.run;
+  const { deps, playbook, groups } = target.run;
   const chain = [...callers, playbook.id];
   const runSub = async (sub: Playbook) => {
     if (chain.includes(sub.id)) throw new Error(`sub-playbook "${sub.name}" leads back to itself`);
-    return playbookNeedsOrchestration(sub)
-      ? executeOrchestratedPlaybook(deps, sub, [target.destination])
-      : runOn(new PlaybookRun(deps, sub), [target.destination], chain);
+    const run = new PlaybookRun({ ...deps, paramValues: undefined }, sub);
+    return runOn(run, [target.destination], chain);
   };
 
-  const undo: StepRun[] = [];
-  for (const index of playbook.steps.keys()) {
-    const current = new StepRun(target, index, WORDING);
-    await current.perform((step) => runSequentialStep(step, runSub));
-    const { outcome } = current;
-    const isCommand =
-      outcome.kind !== 'template' && outcome.kind !== 'healthCheck' && outcome.kind !== 'playbook';
-    if (current.canRollBack && (isCommand || !outcome.ok)) undo.push(current);
-    if (outcome.ok) continue;
-
-    const stops = current.policy === 'stop';
-    target.log(`${current.label} failed (${outcome.error}) — ${stops ? 'stopping target' : 'continuing'}`);
-    if (stops) return unwind(target, undo);
-    outcome.continuedAfterFailure = true;
+  const started: StepRun[] = [];
+  for (const group of groups) {
+    const steps = group.map((index) => new StepRun(target, index));
+    started.push(...steps);
+    await Promise.all(steps.map((current) => current.perform((step) => runStep(step, runSub))));
+    const failed = steps.filter(({ outcome }) => !outcome.ok);
+    for (const { label, outcome, policy } of failed) {
+      target.log(
+        `${label} failed (${outcome.error}) — ${policy === 'stop' ? 'stopping target' : 'continuing'}`,
+      );
+      if (policy === 'continue') outcome.continuedAfterFailure = true;
+    }
+    if (failed.some(({ policy }) => policy === 'stop')) return unwind(target, started);
   }
 }
 
-async function unwind(target: TargetRun, undo: StepRun[]): Promise<void> {
-  if (undo.length === 0) return;
-  for (const step of undo.toReversed()) {
+/**
+ * Undoes the steps from the last that started to the first. A failed one may have done half of its work, so it is undone
+ * as well.
+ */
+async function unwind(target: TargetRun, started: StepRun[]): Promise<void> {
+  const undone = started.filter(({ canRollBack }) => canRollBack).reverse();
+  if (undone.length === 0) return;
+  for (const step of undone) {
     target.log(`rollback ${step.label}${step.nameNote}`);
     await step.rollBack();
   }

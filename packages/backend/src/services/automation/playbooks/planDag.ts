@@ -1,3 +1,4 @@
+import type { Playbook } from '@tovrel/shared/automation/automation.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 
 export interface DagStep {
@@ -35,6 +36,12 @@ export function planDag(steps: readonly DagStep[]): { batches: number[][] } {
     batches.push(batch);
   }
   return { batches };
+}
+
+/** The positions of the steps that run side by side, group by group. Fails also for a playbook that would do nothing. */
+export function planGroups({ steps, maxParallelSteps = 1 }: Pick<Playbook, 'steps' | 'maxParallelSteps'>) {
+  if (steps.length === 0) throw new Error('it has no steps');
+  return planDag(steps).batches.flatMap((wave) => chunk(wave, Math.max(1, maxParallelSteps)));
 }
 
 /** Why the steps cannot be planned, or null when they can. */

@@ -1,4 +1,6 @@
 import type { StepKind } from '@tovrel/shared/automation/automation.ts';
+import { present } from '../../../util/present.ts';
+import type { RunFailure } from '../targets/RunFailure.ts';
 
 /** One step on one target. */
 export interface PlaybookStepOutcome {
@@ -12,10 +14,12 @@ export interface PlaybookStepOutcome {
   exitCode?: number;
   output?: string;
   error?: string;
-  validation?: { ok: boolean; error?: string };
+  /** With the output of a check that has not shown what it should. */
+  validation?: { ok: boolean; error?: string; output?: string };
   /** Its rollback was tried; `rollbackError` says when that failed. */
   rolledBack?: boolean;
   rollbackError?: string;
+  rollbackOutput?: string;
   continuedAfterFailure?: boolean;
 }
 
@@ -44,4 +48,32 @@ export interface PlaybookRunRecord {
   notReached?: string[];
   /** The values of the declared parameters, secret ones masked. */
   params?: Record<string, string>;
+}
+
+/** All that has failed in a run: on each machine first what went wrong, then what could not be undone. */
+export function failuresOf({ targets }: Pick<PlaybookRunRecord, 'targets'>): RunFailure[] {
+  return targets.flatMap(({ target: host, error, steps }) => {
+    const failed = steps.filter(({ ok }) => !ok);
+    const notUndone = steps.filter(({ rollbackError }) => rollbackError);
+    return [
+      ...failed.map((step) => failure(host, step.error, telling(step), step)),
+      ...(error ? [failure(host, error)] : []),
+      ...notUndone.map((step) => failure(host, step.rollbackError, step.rollbackOutput, step)),
+    ];
+  });
+}
+
+function failure(
+  host: string,
+  reason = 'unknown',
+  output?: string,
+  step?: Pick<PlaybookStepOutcome, 'stepIndex' | 'name'>,
+): RunFailure {
+  const label = step && `step ${step.stepIndex + 1}${step.name ? ` (${step.name})` : ''}`;
+  return present({ host, step: label, reason, output });
+}
+
+/** The output that tells how the step has gone: that of its check, where the check has failed it. */
+export function telling({ output, validation }: PlaybookStepOutcome): string | undefined {
+  return validation?.ok === false ? validation.output : output;
 }

@@ -5,6 +5,7 @@ import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { present } from '../../../util/present.ts';
 import { RunHistoryStore, type ScheduledRunRecord } from './RunHistoryStore.ts';
 import { type SkipReason, shouldFire } from './scheduleRules.ts';
+import { untilTurnIsOver } from './untilTurnIsOver.ts';
 
 const log = logger('scheduler');
 
@@ -36,7 +37,6 @@ export type RunNowResult = { ran: true; error?: string } | { ran: false; reason:
 export class SchedulerService {
   readonly history: RunHistoryStore;
   readonly #options: SchedulerOptions;
-  readonly #running = new Set<string>();
   #timer: NodeJS.Timeout | undefined;
   #lastTickMs = 0;
 
@@ -77,7 +77,7 @@ export class SchedulerService {
         if (!task.enabled || fired.has(task.id) || !(isCurrent || task.catchUp) || !isDue(task, minute))
           continue;
         fired.add(task.id);
-        await untilTurnIsOver(this.#fire(task.id, minute, now));
+        await untilTurnIsOver(this.#fire(task.id, minute, now), LONGEST_TURN_MS);
       }
       log.attempt('The minute hook', undefined, () => this.#options.onMinute?.(minute));
     }
@@ -100,17 +100,18 @@ export class SchedulerService {
     // It may have been changed or deleted while the tasks before it ran.
     const task = getTasks().find(({ id }) => id === taskId);
     if (!task) return;
-    const decision = shouldFire(task, now, this.#running.has(taskId));
-    if (!decision.fire)
+    const decision = shouldFire(task, now, this.#isRunning(taskId));
+    if (!decision.fire) {
+      if (decision.reason === 'overlap-skip') this.history.skip(taskId);
       log.attempt('The skip hook', undefined, () => onSkip?.(task, decision.reason, minute));
-    else if (onDue) onDue(task);
+    } else if (onDue) onDue(task);
     else await this.execute(task, minute);
   }
 
   /** Runs a task whether it is due or not, unless it is disabled, paused or still running. */
   async runNow(task: ScheduledTask): Promise<RunNowResult> {
     const now = this.#now();
-    const decision = shouldFire(task, now, this.#running.has(task.id));
+    const decision = shouldFire(task, now, this.#isRunning(task.id));
     if (!decision.fire) {
       this.#options.onSkip?.(task, decision.reason, now);
       return { ran: false, reason: decision.reason };
@@ -121,23 +122,21 @@ export class SchedulerService {
 
   /** One run under the overlap guard, with its entry in the history. */
   async execute(task: ScheduledTask, fireTime: Date): Promise<ScheduledRunRecord> {
-    this.#running.add(task.id);
+    const at = fireTime.toISOString();
+    const end = this.history.begin(task.id, at);
     const startedAt = Date.now();
     const error = await Promise.try(() => this.#options.run(task, fireTime)).then(() => undefined, messageOf);
-    this.#running.delete(task.id);
     const durationMs = Date.now() - startedAt;
-    const record = present({ at: fireTime.toISOString(), ok: error === undefined, durationMs, error });
-    this.history.record(task.id, record);
+    const record = present({ at, ok: error === undefined, durationMs, error });
+    end(record);
     return record;
+  }
+
+  #isRunning(taskId: string): boolean {
+    return this.history.underWay(taskId).length > 0;
   }
 
   #now(): Date {
     return new Date(this.#options.now?.() ?? Date.now());
   }
-}
-
-async function untilTurnIsOver(run: Promise<void>): Promise<void> {
-  const limit = Promise.withResolvers<void>();
-  const timer = setTimeout(limit.resolve, LONGEST_TURN_MS).unref();
-  await Promise.race([run, limit.promise]).finally(() => clearTimeout(timer));
 }

@@ -1,20 +1,22 @@
 import type { Playbook, ScheduledTask } from '@tovrel/shared/automation/automation.ts';
+import { MINUTE_MS } from '@tovrel/shared/automation/cron.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import type { AutomationManager } from '../AutomationManager.ts';
 import { type RunCatalogue, resolveScriptCommand } from '../catalogue/RunCatalogue.ts';
-import { executeWithFittingRunner } from '../playbooks/executeWithFittingRunner.ts';
+import { executePlaybook } from '../playbooks/executePlaybook.ts';
+import { failuresOf } from '../playbooks/runRecords.ts';
 import { announcement, type Destination, resolveDestinations } from '../targets/destinations.ts';
-import { outputTail, pause, type RunTabDeps, shownExit, withRunTab } from '../targets/RunTab.ts';
-import {
-  type ConnectionSettings,
-  findLostTargets,
-  isLocalScope,
-  UNMATCHED_SCOPE,
-} from '../targets/resolveTargets.ts';
+import { describeFailure, withLastLines } from '../targets/RunFailure.ts';
+import { pause, type RunTabDeps, withRunTab } from '../targets/RunTab.ts';
+import { type ConnectionSettings, findLostTargets, isLocalScope } from '../targets/resolveTargets.ts';
+import { outputTail, shownExit } from '../targets/timedCommand.ts';
+import { untilTurnIsOver } from './untilTurnIsOver.ts';
 
 const DEFAULT_RETRY_DELAY_SECONDS = 60;
 /** The characters at the beginning of a playbook's run record that an outcome keeps. */
 const RECORD_HEAD = 2048;
+/** The machines of a task get its command one after another, but one on which it hangs holds up the next no longer. */
+const LONGEST_TURN_MS = MINUTE_MS;
 
 export interface ScheduledTaskRunnerDeps extends RunTabDeps {
   automationManager: RunCatalogue & Pick<AutomationManager, 'getPlaybook'>;
@@ -27,6 +29,7 @@ export interface ScheduledTaskOutcome {
   ok: boolean;
   exitCode?: number;
   output?: string;
+  /** Why it has failed, with the last of the output. */
   error?: string;
 }
 
@@ -60,10 +63,14 @@ export async function executeScheduledTask(
   const settings = deps.getSettings();
   const outcomes: ScheduledTaskOutcome[] = findLostTargets(task, settings);
   const localTab = { idPrefix: 'sch', title: `[sched] ${task.name}` };
+  const runs: Promise<ScheduledTaskOutcome>[] = [];
   for (const destination of resolveDestinations(task, settings, localTab)) {
     logEvent(deps, task, announcement(destination));
-    outcomes.push(await runOn(deps, destination, command));
+    const run = runOn(deps, destination, command);
+    runs.push(run);
+    await untilTurnIsOver(run, LONGEST_TURN_MS);
   }
+  outcomes.push(...(await Promise.all(runs)));
   return isLocalScope(task) ? applyRetries(deps, task, outcomes) : outcomes;
 }
 
@@ -85,7 +92,7 @@ async function runOn(
       ok,
       exitCode,
       output: outputTail(stdoutDelta),
-      ...(!ok && { error: `exit code ${shownExit(result)}` }),
+      ...(!ok && { error: withLastLines(`exit code ${shownExit(result)}`, stdoutDelta) }),
     };
   } catch (error) {
     return { target, ok: false, error: messageOf(error) };
@@ -111,7 +118,7 @@ export async function applyRetries(
     const { target } = outcome;
     for (let retry = 1; !outcome.ok && retry <= retryAttempts; retry++) {
       const next = `retry ${retry}/${retryAttempts} in ${retryDelaySeconds}s`;
-      logEvent(deps, task, ` target ${target} failed (${outcome.error}); ${next}`);
+      logEvent(deps, task, ` target ${target} failed (${outcome.error?.split('\n', 1)[0]}); ${next}`);
       await pause(deps, retryDelaySeconds);
       // A retry that cannot even start leaves the failure before it standing.
       const again = await executeScheduledTaskNoRetry(deps, task).catch(() => []);
@@ -131,13 +138,11 @@ export async function executePlaybookForTask(
   const target = `playbook:${playbook.name}`;
   logEvent(deps, task, ` → playbook "${playbook.name}" (${playbook.steps.length} steps)`);
   try {
-    const record = await executeWithFittingRunner({ ...deps, onLog: undefined }, playbook);
+    const record = await executePlaybook({ ...deps, onLog: undefined }, playbook);
     const output = JSON.stringify(record).slice(0, RECORD_HEAD);
     if (record.ok) return [{ target, ok: true, output }];
-    const isUnmatched = record.targets[0]?.error === UNMATCHED_SCOPE.error;
-    return [
-      { target, ok: false, output, error: isUnmatched ? UNMATCHED_SCOPE.error : 'playbook status: failed' },
-    ];
+    const failures = failuresOf(record).map(describeFailure);
+    return [{ target, ok: false, output, error: ['playbook status: failed', ...failures].join('\n') }];
   } catch (error) {
     return [{ target, ok: false, error: messageOf(error) }];
   }

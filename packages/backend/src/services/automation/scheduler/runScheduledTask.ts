@@ -14,10 +14,16 @@ export function logDueTask({ name, cron, timezone }: ScheduledTask): void {
   log.info(`due task: ${name} (${cron}${timezone ? ` @ ${timezone}` : ''})`);
 }
 
-export function logSkippedTask({ name, pausedUntil }: ScheduledTask, reason: SkipReason): void {
-  if (reason === 'overlap-skip')
-    log.warn(`task "${name}" still running — skipping this firing (overlap guard)`);
+export function reportSkippedTask(
+  { history }: SchedulerService,
+  task: ScheduledTask,
+  reason: SkipReason,
+): void {
+  const { id, name, pausedUntil } = task;
   if (reason === 'paused') log.info(`task "${name}" paused until ${pausedUntil}`);
+  if (reason !== 'overlap-skip') return;
+  log.warn(`task "${name}" still running — skipping this firing (overlap guard)`);
+  alertOfFailures(task, history.consecutiveFailures(id));
 }
 
 /** One run with all that follows from it: stamp, alert and the next task. A failed run rejects only after those. */
@@ -32,7 +38,8 @@ export async function runScheduledTask(
   log.attempt('Stamping the task', undefined, () =>
     deps.automationManager.markScheduledTaskRun(task.id, failure === undefined),
   );
-  if (failure !== undefined) alertOfFailures(scheduler, task);
+  // The history learns of this run only when it is over.
+  if (failure !== undefined) alertOfFailures(task, scheduler.history.consecutiveFailures(task.id) + 1);
   await runNextTask(deps, scheduler, task, failure === undefined ? 'onSuccess' : 'onFailure');
   if (failure !== undefined) throw new Error(failure);
 }
@@ -47,19 +54,14 @@ async function runAndLog(deps: Deps, task: ScheduledTask): Promise<string | unde
       .map(({ target, error }) => `target ${target} failed: ${error ?? 'unknown'}`);
     for (const failure of failures) log.warn(`${label} ${failure}`);
     log.info(`${label} finished: ${outcomes.length - failures.length}/${outcomes.length} target(s) ok`);
-    return failures.join('; ') || undefined;
+    return failures.join('\n') || undefined;
   } catch (error) {
     log.warn(`${label} could not run:`, messageOf(error));
     return messageOf(error);
   }
 }
 
-function alertOfFailures(
-  { history }: SchedulerService,
-  { id, name, alertAfterFailures = 0 }: ScheduledTask,
-): void {
-  // The history learns of this run only when it is over.
-  const failures = history.consecutiveFailures(id) + 1;
+function alertOfFailures({ name, alertAfterFailures = 0 }: ScheduledTask, failures: number): void {
   if (alertAfterFailures <= 0 || failures < alertAfterFailures) return;
   log.warn(
     `task "${name}" has failed ${failures} consecutive run(s) — alert threshold ${alertAfterFailures} reached`,
@@ -77,5 +79,6 @@ async function runNextTask(
   const next = automationManager.listScheduledTasks().find(({ id }) => id === nextId);
   if (!next) return log.warn(`chain target "${nextId}" not found`);
   log.info(`chaining "${task.name}" → "${next.name}" (${link})`);
-  await scheduler.runNow(next).catch((error) => log.warn(`chained task "${next.name}" failed:`, error));
+  const result = await scheduler.runNow(next);
+  if (!result.ran) log.warn(`chained task "${next.name}" was not run: ${result.reason}`);
 }

@@ -7,7 +7,8 @@ import { untilPrinted } from '@tovrel/testing/agentTools.ts';
 import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 import { resolveDestinations } from './destinations.ts';
-import { type RunTab, type RunTabDeps, shownExit, withRunTab } from './RunTab.ts';
+import { type RunTab, type RunTabDeps, withRunTab } from './RunTab.ts';
+import { shownExit } from './timedCommand.ts';
 
 // One clock for all tests: a tab that closes late clears timers, which another test's clock would take for its own.
 mock.timers.enable({ apis: ['setTimeout', 'Date'], now: Date.now() });

@@ -1,59 +1,55 @@
 import { logger } from '@tovrel/shared/util/logger.ts';
-import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { TurnQueue } from '@tovrel/shared/util/TurnQueue.ts';
 import { waitWithSignal } from '../../../util/async/abort.ts';
-import type { TerminalCommandResult, TerminalCommandTask } from '../../terminal/commands/commandTasks.ts';
-import { WAIT_LIMIT_MS } from '../../terminal/commands/commandWait.ts';
-import type { TerminalService } from '../../terminal/TerminalService.ts';
+import { quotePosixWord } from '../../../util/text/quotePosixWord.ts';
+import { quotePowerShellString } from '../../../util/text/quotePowerShellString.ts';
+import { readFailures } from '../../terminal/statusLines.ts';
 import { waitForTabState } from '../../terminal/waitForTabState.ts';
 import type { Destination } from './destinations.ts';
-import type { RunsInFlight } from './RunsInFlight.ts';
+import {
+  runCommandWithTimeout,
+  type TimedCommandDeps,
+  type TimedCommandResult,
+  timerMs,
+} from './timedCommand.ts';
 
 const log = logger('automation');
 
 const READY_TIMEOUT_MS = 60_000;
-/** A longer timer would fire at once. */
-const LONGEST_TIMER_MS = 2 ** 31 - 1;
-/** Timers and the clock differ by a moment. */
-const CLOCK_SLACK_MS = 1000;
-/** A device that knows no such command may never tell that it is done with it. */
-const HISTORY_OFF_SECONDS = 10;
-/** What bash and zsh ask with while a quote or a here-document is open. */
-const ASKS_FOR_REST = /(?:^|\n)(?:\w*quote|heredoc)?> ?$/;
-/** The characters at the end of an output that records keep. */
-const OUTPUT_TAIL = 4096;
+/** For what prepares a new session. A device that knows no such command may never tell that it is done with it. */
+const SETUP_SECONDS = 10;
+const TAB_CLOSED = 'its tab was closed';
 
-export interface RunTabDeps {
-  terminalService: TerminalService;
-  runsInFlight?: RunsInFlight;
+export interface RunTabDeps extends TimedCommandDeps {
   /** Takes the place of the timer in every pause of a run. */
   sleepMs?: (ms: number) => Promise<void>;
   readyTimeoutMs?: number;
   readyPollMs?: number;
 }
 
-export interface TimedCommandResult {
-  /** Negative when the command's end was not seen. */
-  exitCode: number;
-  stdoutDelta: string;
-  timedOut: boolean;
-  /** Why its end was not seen, where that is known. */
-  unseen?: string;
-}
-
 export type ShellKind = 'posix' | 'powershell' | 'cmd';
 
-/** The tab of one run on one machine. Commands that come at the same time take turns. */
+/**
+ * The tab of one run on one machine. Commands that come at the same time take turns. A script may end its shell by "exit"
+ * or "set -e": what follows, and be it an undo, gets a new session in the same directory.
+ */
 export class RunTab {
   readonly #deps: RunTabDeps;
-  readonly #id: string;
+  readonly #destination: Destination;
+  readonly #secrets: readonly string[];
   readonly #turns = new TurnQueue();
+  #id = '';
+  /** Where the shell stood before the latest command. */
+  #directory: string | undefined;
+  /** Whether a new session has yet to enter that directory. */
+  #isAstray = false;
   /** Since when the tab has been held by a command that was given up on. */
   #interruptedAt: number | undefined;
 
-  constructor(deps: RunTabDeps, id: string) {
+  constructor(deps: RunTabDeps, destination: Destination, secrets: readonly string[]) {
     this.#deps = deps;
-    this.#id = id;
+    this.#destination = destination;
+    this.#secrets = secrets;
   }
 
   get shell(): ShellKind {
@@ -63,17 +59,62 @@ export class RunTab {
     return terminalService.getRemoteOs(this.#id) === 'windows' ? 'powershell' : 'posix';
   }
 
+  /** Resolves when a session is ready; it takes the place of one that has ended. */
+  async open(): Promise<void> {
+    this.#deps.runsInFlight?.signal.throwIfAborted();
+    const { id } = await this.#deps.terminalService.createRunTerminal(
+      this.#destination.newTab(),
+      this.#secrets,
+    );
+    const endedId = this.#id;
+    this.#id = id;
+    this.#interruptedAt = undefined;
+    this.#closeTab(endedId);
+    await untilReady(this.#deps, id);
+    // A shell that ends writes all that was typed into its history file.
+    if (this.#secrets.length > 0 && this.shell === 'posix') await this.#prepare('unset HISTFILE');
+  }
+
+  close(): void {
+    this.#closeTab(this.#id);
+  }
+
+  #closeTab(id: string): void {
+    if (!id) return;
+    const { terminalService } = this.#deps;
+    log.attempt(`Closing the tab on ${this.#destination.name}`, undefined, () => terminalService.kill(id));
+  }
+
   /** The time-out counts from the command's turn on. */
   run(command: string, timeoutSeconds?: number): Promise<TimedCommandResult> {
     return this.#turns.run(async () => {
+      const { terminalService } = this.#deps;
       this.#assertOpen();
+      await this.#untilInSession();
       await this.#untilFree();
+      this.#directory = terminalService.getCwd(this.#id) ?? this.#directory;
       const result = await runCommandWithTimeout(this.#deps, this.#id, command, timeoutSeconds).finally(() =>
         this.#assertOpen(),
       );
       this.#interruptedAt = result.exitCode < 0 ? Date.now() : undefined;
       return result;
     });
+  }
+
+  async #untilInSession(): Promise<void> {
+    if (this.#deps.terminalService.getTerminalRuntimeSnapshot(this.#id)?.runtimeState === 'exited') {
+      this.#isAstray = this.#directory !== undefined;
+      await this.open();
+    }
+    if (!this.#isAstray) return;
+    // Elsewhere, the relative paths of an undo would mean other files.
+    const { exitCode } = await this.#prepare(changeDirectory(this.#directory!, this.shell));
+    if (exitCode !== 0) throw new Error(`its new session could not enter ${this.#directory}`);
+    this.#isAstray = false;
+  }
+
+  #prepare(command: string): Promise<TimedCommandResult> {
+    return runCommandWithTimeout(this.#deps, this.#id, command, SETUP_SECONDS);
   }
 
   /** Time between two commands; it is over when the tab is closed. */
@@ -92,7 +133,7 @@ export class RunTab {
 
   /** Closing the tab is how a user stops a run on one machine. */
   #assertOpen(): void {
-    if (!this.#deps.terminalService.getTerminalConfig(this.#id)) throw new Error('its tab was closed');
+    if (!this.#deps.terminalService.getTerminalConfig(this.#id)) throw new Error(TAB_CLOSED);
   }
 
   /**
@@ -109,6 +150,11 @@ export class RunTab {
   }
 }
 
+function changeDirectory(path: string, shell: ShellKind): string {
+  if (shell === 'posix') return `cd ${quotePosixWord(path)}`;
+  return shell === 'cmd' ? `cd /d "${path}"` : `Set-Location -LiteralPath ${quotePowerShellString(path)}`;
+}
+
 /** Opens a tab on the machine, does the work once it is ready, and closes it whatever happens. */
 export function withRunTab<Result>(
   deps: RunTabDeps,
@@ -116,114 +162,38 @@ export function withRunTab<Result>(
   secrets: readonly string[],
   work: (tab: RunTab) => Promise<Result>,
 ): Promise<Result> {
-  const { terminalService, runsInFlight } = deps;
+  const { runsInFlight } = deps;
   const visit = async () => {
     runsInFlight?.signal.throwIfAborted();
-    const { id } = await terminalService.createRunTerminal(destination.newTab(), secrets);
+    const tab = new RunTab(deps, destination, secrets);
     try {
-      await untilReady(deps, id);
-      const tab = new RunTab(deps, id);
-      // A shell that ends writes all that was typed into its history file.
-      if (secrets.length > 0 && tab.shell === 'posix') await tab.run('unset HISTFILE', HISTORY_OFF_SECONDS);
+      await tab.open();
       return await work(tab);
     } finally {
-      log.attempt(`Closing the tab on ${destination.name}`, undefined, () => terminalService.kill(id));
+      tab.close();
     }
   };
   return runsInFlight?.track(visit()) ?? visit();
 }
 
 async function untilReady(deps: RunTabDeps, id: string): Promise<void> {
+  const { terminalService } = deps;
   const tab = await withStopReason(deps, (signal) =>
-    waitForTabState(deps.terminalService, id, {
+    waitForTabState(terminalService, id, {
       limitMs: deps.readyTimeoutMs ?? READY_TIMEOUT_MS,
       pollMs: deps.readyPollMs,
       signal,
       isSettled: ({ runtimeState }) => runtimeState !== 'initializing',
     }),
   );
-  if (tab?.runtimeState === 'ready') return;
-  throw new Error(
-    tab?.runtimeState === 'initializing' ? 'session ready timeout' : 'session exited before becoming ready',
-  );
-}
-
-/**
- * Runs a command until it ends or its time is up; without a time-out that is after two minutes. A command that is given
- * up on is interrupted, so that retries, checks and rollbacks find the tab free.
- */
-export async function runCommandWithTimeout(
-  deps: RunTabDeps,
-  tabId: string,
-  command: string,
-  timeoutSeconds = 0,
-): Promise<TimedCommandResult> {
-  const stop = deps.runsInFlight?.signal;
-  stop?.throwIfAborted();
-  const hasLimit = timeoutSeconds > 0;
-  const limit = new AbortController();
-  const timer = hasLimit ? setTimeout(() => limit.abort(), timerMs(timeoutSeconds)) : undefined;
-  try {
-    const signal = AbortSignal.any(stop ? [limit.signal, stop] : [limit.signal]);
-    const { exitCode, stdoutDelta, unseen } = await awaitCommand(
-      deps.terminalService,
-      tabId,
-      command,
-      signal,
-      hasLimit,
-    );
-    if (exitCode < 0) stop?.throwIfAborted();
-    if (exitCode < 0 && limit.signal.aborted) return { exitCode: -1, stdoutDelta: '', timedOut: true };
-    return { exitCode, stdoutDelta, timedOut: false, ...(unseen && { unseen }) };
-  } catch (error) {
-    // Under a time-out, a tab that refuses the command counts as an attempt that failed.
-    if (!hasLimit || stop?.aborted || timeoutSeconds === Number.POSITIVE_INFINITY) throw error;
-    return { exitCode: -1, stdoutDelta: '', timedOut: false, unseen: messageOf(error) };
-  } finally {
-    clearTimeout(timer);
-  }
-}
-
-async function awaitCommand(
-  terminals: TerminalService,
-  tabId: string,
-  command: string,
-  signal: AbortSignal,
-  outlastsWaitLimit: boolean,
-): Promise<TerminalCommandResult & { unseen?: string }> {
-  const startedAt = Date.now();
-  // A host that gives up by itself would leave the command running beside the rollback.
-  const options = { signal, hostLimitMs: Number.POSITIVE_INFINITY };
-  let result = await terminals.runCommandAndWait(tabId, command, options);
-  const taskId = result.history_command_match_id;
-  const isRunning = () => terminals.getActiveTaskId(tabId) === taskId;
-  while (outlastsWaitLimit && isRunning()) result = await terminals.waitForTask(tabId, taskId, { signal });
-
-  if (isRunning()) {
-    await terminals.waitForTask(tabId, taskId, { signal: AbortSignal.abort() });
-    return {
-      ...result,
-      stdoutDelta: `Command timed out (${WAIT_LIMIT_MS / 1000}s) and was interrupted.`,
-      unseen: `still running after ${WAIT_LIMIT_MS / 1000}s`,
-    };
-  }
-  if (result.exitCode !== -1) return result;
-  // A tab without completion markers has been given up on by the service, but its command may still run.
-  if (Date.now() - startedAt > WAIT_LIMIT_MS - CLOCK_SLACK_MS) terminals.interrupt(tabId);
-  return { ...result, unseen: whyUnseen(result, terminals.getCommandTask(tabId, taskId)) };
-}
-
-function whyUnseen({ stdoutDelta }: TerminalCommandResult, task?: TerminalCommandTask): string | undefined {
-  if (task?.status === 'aborted' && task.exitCode === -1) return 'the session ended';
-  if (task?.status !== 'finished' || task.exitCode !== undefined) return undefined;
-  return ASKS_FOR_REST.test(stdoutDelta)
-    ? 'the shell waited for the rest of the command: is a quote left open?'
-    : 'the shell did not report one';
-}
-
-/** The exit code as records show it, with what is known of an end that was not seen. */
-export function shownExit({ exitCode, unseen }: TimedCommandResult): string {
-  return unseen ? `${exitCode}, ${unseen}` : `${exitCode}`;
+  if (!tab) throw new Error(TAB_CLOSED);
+  if (tab.runtimeState === 'ready') return;
+  const what =
+    tab.runtimeState === 'initializing' ? 'session ready timeout' : 'session exited before becoming ready';
+  const why =
+    readFailures(terminalService.getBufferDelta(id, 0)).join('; ') ||
+    terminalService.getRecentOutput(id).trimEnd().split('\n').at(-1);
+  throw new Error(why ? `${what}: ${why}` : what);
 }
 
 export function pause(deps: RunTabDeps, seconds = 0, signal?: AbortSignal): Promise<void> {
@@ -246,12 +216,4 @@ async function withStopReason<Result>(
   } catch (error) {
     throw runsInFlight?.signal.reason ?? error;
   }
-}
-
-function timerMs(seconds: number): number {
-  return Math.min(Math.max(0, seconds) * 1000, LONGEST_TIMER_MS);
-}
-
-export function outputTail(output: string): string {
-  return output.slice(-OUTPUT_TAIL);
 }

@@ -1,9 +1,10 @@
 import type { AutomationManager } from '../AutomationManager.ts';
 import type { ChangeLedger } from '../playbooks/changeLedger.ts';
-import { executeOrchestratedPlaybook } from '../playbooks/executeOrchestratedPlaybook.ts';
+import { executePlaybook } from '../playbooks/executePlaybook.ts';
 import type { PlaybookRunnerDeps } from '../playbooks/PlaybookRun.ts';
 import { planChange } from '../playbooks/planChange.ts';
-import { UNMATCHED_SCOPE } from '../targets/resolveTargets.ts';
+import { failuresOf } from '../playbooks/runRecords.ts';
+import { describeFailure } from '../targets/RunFailure.ts';
 import type { TriggerActions } from './TriggerEngine.ts';
 
 const CHANGE_ID_RANDOM_LENGTH = 4;
@@ -22,9 +23,9 @@ export function createTriggerActions(
       if (!playbook) return notFound(playbookId);
       if (playbook.requireApproval) return `playbook "${playbook.name}" runs only under an approved change`;
       deps.runsInFlight?.signal.throwIfAborted();
-      const { ok, runId, targets } = await executeOrchestratedPlaybook(deps, playbook);
-      const why = targets[0]?.error === UNMATCHED_SCOPE.error ? `: ${UNMATCHED_SCOPE.error}` : '';
-      return `${ok ? 'ok' : 'failed'} (runId=${runId})${why}`;
+      const record = await executePlaybook(deps, playbook);
+      const outcome = `${record.ok ? 'ok' : 'failed'} (runId=${record.runId})`;
+      return [outcome, ...failuresOf(record).map(describeFailure)].join('\n');
     },
 
     async proposeChange(playbookId, reason) {

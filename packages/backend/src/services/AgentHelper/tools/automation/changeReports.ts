@@ -1,14 +1,13 @@
 import type { Playbook } from '@tovrel/shared/automation/automation.ts';
+import { UNDO_NOTE } from '../../../automation/playbooks/buildPlaybookDryRunPlan.ts';
 import type { ChangeRecord, ChangeStepRecord } from '../../../automation/playbooks/changeLedger.ts';
-import type {
-  PlaybookRunRecord,
-  PlaybookStepOutcome,
-  PlaybookTargetOutcome,
-} from '../../../automation/playbooks/runRecords.ts';
+import type { PlaybookRunRecord, PlaybookStepOutcome } from '../../../automation/playbooks/runRecords.ts';
+import { lastLines } from '../../../automation/targets/RunFailure.ts';
 import type { AutomationTarget } from '../../../automation/targets/resolveTargets.ts';
-import { parenthesized } from './toolFrame.ts';
+import { frameTerminalContent } from '../terminal_runtime_guard.ts';
+import { describeSuccess, describeTargets, shareOf } from './runReport.ts';
+import { parenthesized, quoteRecord } from './toolFrame.ts';
 
-const DETAIL_LENGTH = 200;
 const ERROR_LENGTH = 120;
 
 const iso = (time: number) => new Date(time).toISOString();
@@ -22,40 +21,31 @@ export function describePlan({ steps }: Playbook, targets: readonly AutomationTa
       ({ kind, name, validate, rollback }, index) =>
         `  ${index + 1}. [${kind}] ${name || kind}${parenthesized(validate && 'validated', rollback && 'rollback')}`,
     ),
+    ...(steps.some(({ rollback }) => rollback) ? [UNDO_NOTE] : []),
   ];
 }
 
-export function describeTargetOutcome({
-  target,
-  ok,
-  rolledBack,
-  rollbackOk,
-  error,
-  steps,
-}: PlaybookTargetOutcome): string[] {
-  const undone = parenthesized(rolledBack && `rolled back${rollbackOk === false ? ' WITH FAILURES' : ''}`);
-  return [
-    `Target ${target}: ${ok ? 'OK' : 'FAILED'}${undone}${error ? ` — ${error}` : ''}`,
-    ...steps.map(describeStepOutcome),
-  ];
+export function describeOutcomes(record: PlaybookRunRecord): string[] {
+  return describeTargets(
+    record,
+    ({ target, ok, rolledBack, rollbackOk, error }) => {
+      const undone = parenthesized(
+        rolledBack && `rolled back${rollbackOk === false ? ' WITH FAILURES' : ''}`,
+      );
+      return `Target ${target}: ${ok ? 'OK' : 'FAILED'}${undone}${error ? ` — ${error}` : ''}`;
+    },
+    describeStep,
+  );
 }
 
-function describeStepOutcome(step: PlaybookStepOutcome): string {
-  const { stepIndex, name, kind, ok, error, validation, rolledBack, rollbackError } = step;
+function describeStep(step: PlaybookStepOutcome): string {
+  const { name, kind, ok, error, validation, rolledBack, rollbackError } = step;
   const facts = [
     ok ? describeSuccess(step) : `FAILED${error ? `: ${error}` : ''}`,
     validation && `validation=${validation.ok ? 'pass' : 'FAIL'}`,
     rolledBack && `rolled back${parenthesized(rollbackError)}`,
   ];
-  return `  ${stepIndex + 1}. ${name || kind} — ${facts.filter(Boolean).join(', ')}`;
-}
-
-export function describeSuccess({ skipped }: PlaybookStepOutcome): string {
-  return `ok${parenthesized(skipped && `skipped, ${skipped}`)}`;
-}
-
-export function describeNotReached({ notReached = [] }: PlaybookRunRecord): string[] {
-  return notReached.length > 0 ? [`Not reached: ${notReached.join(', ')}`] : [];
+  return `${name || kind} — ${facts.filter(Boolean).join(', ')}`;
 }
 
 export function describeChange(change: ChangeRecord, events: readonly ChangeStepRecord[]): string {
@@ -81,18 +71,24 @@ export function describeChange(change: ChangeRecord, events: readonly ChangeStep
     error && `error: ${error}`,
     runId && `runId: ${runId}`,
   ];
+  const detailLength = shareOf(events.length);
   return [
     `Change ${changeId} — playbook "${playbookName}" — status=${status}`,
     facts.filter(Boolean).join('; '),
     `Targets: ${change.targetsSnapshot ?? 'n/a'}`,
     'Events:',
-    events.map(describeEvent).join('\n') || '  (no step events recorded yet)',
+    events.map((event) => describeEvent(event, detailLength)).join('\n') || '  (no step events recorded yet)',
   ].join('\n');
 }
 
-function describeEvent({ phase, target, stepIndex, stepName, ok, detail }: ChangeStepRecord): string {
-  const note = detail ? ` — ${detail.slice(0, DETAIL_LENGTH)}` : '';
-  return `  [${phase}] ${target} step ${stepIndex + 1}${parenthesized(stepName)}: ${ok ? 'ok' : 'FAILED'}${note}`;
+function describeEvent(event: ChangeStepRecord, detailLength: number): string {
+  const { phase, target, stepIndex, stepName, ok, detail = '' } = event;
+  const head = `  [${phase}] ${target} step ${stepIndex + 1}${parenthesized(stepName)}: ${ok ? 'ok' : 'FAILED'}`;
+  if (!detail) return head;
+  // That of a success is an output as a whole.
+  return ok
+    ? `${head}\n${frameTerminalContent(lastLines(detail, detailLength))}`
+    : `${head} — ${quoteRecord(detail.slice(0, detailLength))}`;
 }
 
 export function summarizeChange({

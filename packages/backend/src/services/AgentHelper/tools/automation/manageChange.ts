@@ -7,28 +7,22 @@ import {
   type ChangeRecord,
   MAX_LIST_LIMIT,
 } from '../../../automation/playbooks/changeLedger.ts';
-import { executeWithFittingRunner } from '../../../automation/playbooks/executeWithFittingRunner.ts';
 import { planChange } from '../../../automation/playbooks/planChange.ts';
 import {
   hashPlaybookDefinition,
   listPlaybookCommands,
 } from '../../../automation/playbooks/playbookContents.ts';
-import type { PlaybookRunRecord } from '../../../automation/playbooks/runRecords.ts';
+import { failuresOf, type PlaybookRunRecord } from '../../../automation/playbooks/runRecords.ts';
 import { storedSecrets } from '../../../automation/playbooks/variables.ts';
+import { describeFailure } from '../../../automation/targets/RunFailure.ts';
 import {
   addressOf,
   findLostTargets,
   resolveScheduledTaskTargets,
 } from '../../../automation/targets/resolveTargets.ts';
 import { createSecretMasker } from '../../../redaction/secretValues.ts';
-import {
-  describeChange,
-  describeNotReached,
-  describePlan,
-  describeTargetOutcome,
-  summarizeChange,
-} from './changeReports.ts';
-import { runnerDeps } from './runPlaybook.ts';
+import { describeChange, describeOutcomes, describePlan, summarizeChange } from './changeReports.ts';
+import { runAndLog, runnerDeps } from './runPlaybook.ts';
 import { askOperator, type CatalogueCall, catalogueTool, listing, settingsFromContext } from './toolFrame.ts';
 
 const TOOL_NAME = 'manage_change';
@@ -163,7 +157,7 @@ async function run(change: ChangeRecord, call: ChangeCall): Promise<string> {
     return `Change ${changeId} could not transition to executing (status=${currentStatus(change, ledger)}).`;
   }
   try {
-    return close(changeId, await executeWithFittingRunner(deps, playbook), call);
+    return close(changeId, await runAndLog(deps, playbook), call);
   } catch (error) {
     ledger.finishChange(changeId, 'failed', messageOf(error));
     return `Change ${changeId} failed to execute: ${messageOf(error)}`;
@@ -176,15 +170,15 @@ function close(changeId: string, record: PlaybookRunRecord, { ledger, context }:
   const keptCount = record.targets.length - failed.length;
   // Only the targets that failed are undone, so what is called rolled back may still stand on the others.
   const kept = status !== 'committed' && keptCount > 0 ? `; ${keptCount} kept the change` : '';
+  const reasons = failuresOf(record).map((failure) => describeFailure({ ...failure, output: undefined }));
   const error =
     status === 'committed'
       ? undefined
-      : `${failed.length} target(s) failed — ${FAILURE_NOTES[status]}${kept}`;
+      : `${failed.length} target(s) failed — ${FAILURE_NOTES[status]}${kept}; ${reasons.join('; ')}`;
   ledger.finishChange(changeId, status, error, record.runId);
   return [
     `Change ${changeId} finished with status=${status} (runId=${record.runId})${kept}.`,
-    ...record.targets.flatMap(describeTargetOutcome),
-    ...describeNotReached(record),
+    ...describeOutcomes(record),
   ].join('\n');
 }
 

@@ -58,7 +58,9 @@ export const stepSchema = z.object({
       scriptId: text('Saved undo script id (kind=script).'),
     })
     .optional()
-    .describe('Undo action executed (reverse step order) when a later step or validation fails.'),
+    .describe(
+      'Undo action, executed (reverse step order) when this step itself, its validation or a later step fails. It must therefore be safe when this step has changed nothing: for "mkdir app" that is "rmdir app" and not "rm -r app", which would remove an app that was there before.',
+    ),
 });
 
 export const managePlaybookSchema = z.object({

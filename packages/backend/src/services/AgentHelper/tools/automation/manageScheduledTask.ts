@@ -5,9 +5,17 @@ import { present } from '../../../../util/present.ts';
 import type { AutomationManager } from '../../../automation/AutomationManager.ts';
 import { commandIfAny, listPlaybookCommands } from '../../../automation/playbooks/playbookContents.ts';
 import { resolveScheduledTaskCommand } from '../../../automation/scheduler/executeScheduledTask.ts';
+import type { ScheduledRunRecord } from '../../../automation/scheduler/RunHistoryStore.ts';
 import { detectDrift, type ScheduleDriftEntry } from '../../../automation/scheduler/scheduleRules.ts';
 import type { ToolExecutionContext } from '../../ToolExecutionContext.ts';
-import { type CatalogueCall, catalogueTool, changesWhatRuns, listing } from './toolFrame.ts';
+import {
+  type CatalogueCall,
+  catalogueTool,
+  changesWhatRuns,
+  listing,
+  parenthesized,
+  quoteRecord,
+} from './toolFrame.ts';
 
 const text = z.string().optional();
 const number = z.number().optional();
@@ -108,7 +116,8 @@ async function runNow(
   if (refusal) return refusal;
   const result = await context.scheduledTaskRunner(task);
   if (!result.ran) return `Task "${task.name}" not run: ${result.reason}.`;
-  return `Task "${task.name}" executed now${result.error === undefined ? '' : ` and FAILED: ${result.error}`}.`;
+  if (result.error === undefined) return `Task "${task.name}" executed now.`;
+  return `Task "${task.name}" executed now and FAILED: ${quoteRecord(result.error)}`;
 }
 
 /** What the task runs, and what the tasks that follow from it do. */
@@ -171,6 +180,7 @@ function describeHistory(
   if (tasks.length === 0) return wantedId ? `No task ${wantedId}.` : 'No scheduled tasks.';
   const lines = tasks.map(({ id, name }) => {
     const records = store.history(id);
+    const underWay = store.underWay(id);
     const last = records.at(-1);
     const streak = store.consecutiveFailures(id);
     const facts = [
@@ -178,9 +188,18 @@ function describeHistory(
       `${Math.round(store.successRate(id) * 100)}% success`,
       `avg ${store.avgDurationMs(id)}ms`,
       ...(streak > 0 ? [`${streak} consecutive failure(s)`] : []),
-      last ? `last ${last.ok ? 'ok' : 'FAILED'} at ${last.at}` : 'never ran',
+      ...underWay.map(
+        ({ at, skipped }) =>
+          `under way since ${at}${parenthesized(skipped > 0 && `${skipped} firing(s) skipped because of it`)}`,
+      ),
+      ...(last || underWay.length === 0 ? [describeLast(last)] : []),
     ];
     return `- ${name} (id=${id}): ${facts.join(', ')}`;
   });
   return ['Scheduled task history:', ...lines].join('\n');
+}
+
+function describeLast(last: ScheduledRunRecord | undefined): string {
+  if (!last) return 'never ran';
+  return `last ${last.ok ? 'ok' : 'FAILED'} at ${last.at}${last.error ? `: ${quoteRecord(last.error)}` : ''}`;
 }

@@ -13,7 +13,7 @@ import { findPatternFault } from '../../../../util/text/userPatterns.ts';
 import { hasIdOrName, nameKey } from '../../../automation/catalogue/names.ts';
 import { listPlaybookCommands } from '../../../automation/playbooks/playbookContents.ts';
 import { inScope } from '../../../automation/triggers/TriggerEngine.ts';
-import { type CatalogueCall, catalogueTool, changesWhatRuns, listing } from './toolFrame.ts';
+import { type CatalogueCall, catalogueTool, changesWhatRuns, listing, quoteRecord } from './toolFrame.ts';
 
 const DEFAULT_FIRES_LIMIT = 20;
 
@@ -140,7 +140,7 @@ function describeFires(fires: readonly TriggerFireRecord[], limit = DEFAULT_FIRE
   if (fires.length === 0) return 'No trigger firings recorded yet.';
   const lines = fires.slice(0, Math.max(1, limit)).map((fire) => {
     const { at, triggerName, kind, reason, action = 'run-playbook', playbookId, outcome } = fire;
-    return `  [${new Date(at).toISOString()}] ${triggerName} (${kind}): ${reason} → ${action} ${playbookId}${outcome ? ` — ${outcome}` : ''}`;
+    return `  [${new Date(at).toISOString()}] ${triggerName} (${kind}): ${reason} → ${action} ${playbookId}${outcome ? ` — ${quoteRecord(outcome)}` : ''}`;
   });
   return [`Recent trigger firings (${lines.length} of ${fires.length}):`, ...lines].join('\n');
 }

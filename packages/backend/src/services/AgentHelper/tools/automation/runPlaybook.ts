@@ -1,3 +1,5 @@
+import type { Playbook } from '@tovrel/shared/automation/automation.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { z } from 'zod';
 import { pinCatalogue } from '../../../automation/catalogue/RunCatalogue.ts';
@@ -6,16 +8,23 @@ import {
   type PlaybookDryRunPlan,
   type PlaybookDryRunStep,
 } from '../../../automation/playbooks/buildPlaybookDryRunPlan.ts';
-import { executeWithFittingRunner } from '../../../automation/playbooks/executeWithFittingRunner.ts';
+import { executePlaybook } from '../../../automation/playbooks/executePlaybook.ts';
 import type { PlaybookRunnerDeps } from '../../../automation/playbooks/PlaybookRun.ts';
 import { listPlaybookCommands } from '../../../automation/playbooks/playbookContents.ts';
-import type { PlaybookRunRecord, PlaybookStepOutcome } from '../../../automation/playbooks/runRecords.ts';
+import {
+  failuresOf,
+  type PlaybookRunRecord,
+  type PlaybookStepOutcome,
+} from '../../../automation/playbooks/runRecords.ts';
 import { secretValues } from '../../../automation/playbooks/variables.ts';
+import { describeFailure } from '../../../automation/targets/RunFailure.ts';
 import { addressOf } from '../../../automation/targets/resolveTargets.ts';
 import { hideParamValues } from '../../../redaction/automationArguments.ts';
 import type { ToolExecutionContext } from '../../ToolExecutionContext.ts';
-import { describeNotReached, describeSuccess } from './changeReports.ts';
+import { describeSuccess, describeTargets } from './runReport.ts';
 import { type CatalogueCall, catalogueTool, parenthesized, settingsFromContext } from './toolFrame.ts';
+
+const log = logger('playbook');
 
 export const runPlaybookSchema = z.object({
   id: z.string().optional().describe('Playbook id to run.'),
@@ -45,13 +54,13 @@ export const runPlaybook = catalogueTool<Args>(
     if (playbook.requireApproval) {
       return `Playbook "${playbook.name}" is in MOP mode (requireApproval). Run it through a change record: manage_change action=plan name="${playbook.name}" → approve → run.`;
     }
-    const deps = runnerDeps(call);
+    const deps = { ...runnerDeps(call), paramValues };
     if (dryRun) return describePlan(buildPlaybookDryRunPlan(deps, playbook));
 
     const commands = listPlaybookCommands(playbook, deps.automationManager, paramValues);
     const refusal = await call.refusalOf(commands, secretValues(playbook.params, paramValues ?? {}));
     if (refusal) return refusal;
-    return executeWithFittingRunner({ ...deps, paramValues }, playbook).then(
+    return runAndLog(deps, playbook).then(
       describeRun,
       (error) => `Playbook "${playbook.name}" could not run: ${messageOf(error)}`,
     );
@@ -64,6 +73,14 @@ export function runnerDeps({ catalogue, context }: CatalogueCall): PlaybookRunne
   const { terminalService, runsInFlight } = context;
   const getSettings = () => settingsFromContext(context);
   return { terminalService, runsInFlight, automationManager: pinCatalogue(catalogue), getSettings };
+}
+
+/** The model hears why a run has failed by its answer, the operator by the log. */
+export async function runAndLog(deps: PlaybookRunnerDeps, playbook: Playbook): Promise<PlaybookRunRecord> {
+  const record = await executePlaybook(deps, playbook);
+  for (const failure of failuresOf(record))
+    log.warn(`"${playbook.name}" failed on ${describeFailure(failure)}`);
+  return record;
 }
 
 function withoutSecrets(args: Args, { automationManager }: ToolExecutionContext): Args {
@@ -102,11 +119,11 @@ function describeRun(record: PlaybookRunRecord): string {
   const okCount = targets.filter((target) => target.ok).length;
   return [
     `Playbook "${playbookName}" ${ok ? 'completed OK' : 'FAILED'} (runId=${runId}, ${okCount}/${targets.length} target(s) ok):`,
-    ...targets.flatMap((target) => [
-      `Target ${target.target}: ${target.ok ? 'OK' : 'FAILED'}${parenthesized(target.error)}`,
-      ...target.steps.map(describeStepOutcome),
-    ]),
-    ...describeNotReached(record),
+    ...describeTargets(
+      record,
+      (target) => `Target ${target.target}: ${target.ok ? 'OK' : 'FAILED'}${parenthesized(target.error)}`,
+      describeStepOutcome,
+    ),
   ].join('\n');
 }
 
@@ -115,5 +132,5 @@ function describeStepOutcome(step: PlaybookStepOutcome): string {
   const failure = `FAILED${parenthesized(continuedAfterFailure && 'continued')}${error ? `: ${error}` : ''}`;
   const undone = rollbackError ? `, rollback FAILED${parenthesized(rollbackError)}` : ', rolled back';
   const title = name || `${kind} step ${stepIndex + 1}`;
-  return `  ${stepIndex + 1}. ${title} — ${ok ? describeSuccess(step) : failure}${rolledBack ? undone : ''}`;
+  return `${title} — ${ok ? describeSuccess(step) : failure}${rolledBack ? undone : ''}`;
 }

@@ -4,6 +4,7 @@ import type { ConnectionSettings } from '../../../automation/targets/resolveTarg
 import { createSecretMasker } from '../../../redaction/secretValues.ts';
 import type { ToolExecutionContext } from '../../ToolExecutionContext.ts';
 import { checkCommandsPolicy } from '../commands/commandPolicyCheck.ts';
+import { frameTerminalContent } from '../terminal_runtime_guard.ts';
 import { reportToolCall } from '../toolEvents.ts';
 
 export const NO_CATALOGUE =
@@ -62,6 +63,12 @@ export function askOperator(
 /** A head with the number of lines, then the lines; `whenEmpty` when there are none. */
 export function listing(title: string, lines: readonly string[], whenEmpty: string): string {
   return lines.length === 0 ? whenEmpty : [`${title} (${lines.length}):`, ...lines].join('\n');
+}
+
+/** A text from a record of a run. Under its first line machines may speak, which the model must not take for the tool. */
+export function quoteRecord(text: string): string {
+  const [first, ...output] = text.split('\n');
+  return output.length > 0 ? `${first}\n${frameTerminalContent(output.join('\n'))}` : text;
 }
 
 /** The notes that apply, in parentheses behind a blank; nothing when none does. */

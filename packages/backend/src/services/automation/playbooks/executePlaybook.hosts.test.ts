@@ -8,9 +8,9 @@ import { type TestContext, test } from 'node:test';
 import type { Playbook } from '@tovrel/shared/automation/automation.ts';
 import type { SavedSshConnection } from '@tovrel/shared/settings/settings.ts';
 import { openBashTab } from '@tovrel/testing/agentTools.ts';
-import { startSshServer } from '@tovrel/testing/network/sshServer.ts';
+import { findFreePort, startSshServer } from '@tovrel/testing/network/sshServer.ts';
 import { step } from '@tovrel/testing/playbookSteps.ts';
-import { executeWithFittingRunner } from './executeWithFittingRunner.ts';
+import { executePlaybook } from './executePlaybook.ts';
 
 async function prepare(t: TestContext, ssh: SavedSshConnection[] = [], sleepMs = async (_ms: number) => {}) {
   const { terminalService, directory } = await openBashTab(t);
@@ -24,8 +24,7 @@ async function prepare(t: TestContext, ssh: SavedSshConnection[] = [], sleepMs =
   };
   const deps = { terminalService, automationManager, getSettings: () => ({ connections: { ssh } }), sleepMs };
   return {
-    run: (fields: Omit<Playbook, 'id' | 'name'>) =>
-      executeWithFittingRunner(deps, { id: 'p', name: 'p', ...fields }),
+    run: (fields: Omit<Playbook, 'id' | 'name'>) => executePlaybook(deps, { id: 'p', name: 'p', ...fields }),
     trace: () => readFileSync(join(directory, 'trace'), 'utf8'),
   };
 }
@@ -71,6 +70,61 @@ test('a step whose connection is lost says so', async (t) => {
   const { run } = await prepare(t, await startHosts(t, ['a']));
   const { targets } = await run({ targets: ['a'], steps: [step('kill -9 $PPID; sleep 60')] });
   assert.equal(targets[0]!.steps[0]!.error, 'exit code -1, the session ended');
+});
+
+test('a script that ends its shell leaves the rest of the run a new one, in the same directory', async (t) => {
+  const hosts = await startHosts(t, ['a']);
+  for (const targets of [[], ['a']]) {
+    const { run } = await prepare(t, hosts);
+    const record = await run({
+      targets,
+      steps: [
+        step('mkdir app; cd app'),
+        step('set -euo pipefail; touch one; exit 0', { undo: 'rm one' }),
+        step('set -e; touch two', { undo: 'rm two' }),
+        step('touch never', { when: 'test -e no-such-file' }),
+        step('ls; exit 3'),
+      ],
+    });
+    const [target] = record.targets;
+    assert.deepEqual(
+      target!.steps.map(({ skipped, error }) => error ?? skipped),
+      [undefined, undefined, undefined, 'when-check exit 1', 'exit code 3'],
+      `targets: ${targets}`,
+    );
+    assert.match(target!.steps.at(-1)!.output!, /^one +two\b/);
+    assert.equal(target!.rollbackOk, true);
+  }
+});
+
+test('a failed machine keeps the playbook from the next ones, whichever options are set', async (t) => {
+  const targets = ['a', 'b', 'c'];
+  const { run } = await prepare(t, await startHosts(t, targets));
+  const steps = [step('false', { retryAttempts: 1 })];
+  for (const options of [{}, { params: [{ name: 'x', defaultValue: '' }] }, { maxParallelSteps: 2 }]) {
+    const record = await run({ targets, steps, ...options });
+    assert.deepEqual([record.targets.map(({ target }) => target), record.notReached], [['a'], ['b', 'c']]);
+  }
+});
+
+test('a machine that cannot be reached says why', async (t) => {
+  const [reachable] = await startHosts(t, ['a']);
+  const { run } = await prepare(t, [
+    { ...reachable!, name: 'port', port: await findFreePort() },
+    { ...reachable!, name: 'password', authMethod: 'password', password: 'wrong' },
+    { ...reachable!, name: 'key', privateKeyPath: '/no/such/key' },
+  ]);
+  const { targets } = await run({
+    targets: ['port', 'password', 'key'],
+    steps: [step('true')],
+    onTargetError: 'continue',
+  });
+  const reasons = [
+    /: .*ECONNREFUSED/,
+    /: .*authentication methods failed/,
+    /: .*no such file.*\/no\/such\/key/,
+  ];
+  for (const [index, reason] of reasons.entries()) assert.match(targets[index]!.error!, reason);
 });
 
 test('targets that the runtime limit has kept from running fail the run', async (t) => {

@@ -1,8 +1,10 @@
 import type { Playbook } from '@tovrel/shared/automation/automation.ts';
-import { outputTail, shownExit } from '../targets/RunTab.ts';
-import type { PlaybookRunRecord } from './runRecords.ts';
+import { describeFailure, withLastLines } from '../targets/RunFailure.ts';
+import { outputTail, shownExit } from '../targets/timedCommand.ts';
+import { failuresOf, type PlaybookRunRecord } from './runRecords.ts';
 import type { StepRun } from './StepRun.ts';
 import { findSubPlaybook, resolveHealthProbe, resolveTemplateWrite } from './stepCommands.ts';
+import { captureVar } from './variables.ts';
 
 const DEFAULT_RETRY_DELAY_SECONDS = 30;
 export const DEFAULT_HEALTH_STATUS = 200;
@@ -11,15 +13,15 @@ const DEFAULT_HEALTH_INTERVAL_SECONDS = 5;
 
 type SubRunner = (playbook: Playbook) => Promise<PlaybookRunRecord>;
 
-/** Does the work of a step of any kind. */
-export async function runSequentialStep(current: StepRun, runSub: SubRunner): Promise<void> {
+/** Does the work of a step of any kind, unless its condition or the state of the machine spares it. */
+export async function runStep(current: StepRun, runSub: SubRunner): Promise<void> {
   const { step, target } = current;
-  if (step.kind === 'wait') {
-    target.log(`wait ${step.waitSeconds ?? 0}s`);
-    return target.tab.pause(step.waitSeconds);
-  }
-  if (await current.isSkipped()) return;
+  if (step.kind !== 'wait' && (await current.isSkipped())) return;
+  if (await current.isDone()) return;
   switch (step.kind) {
+    case 'wait':
+      target.log(`wait ${step.waitSeconds ?? 0}s`);
+      return target.tab.pause(step.waitSeconds);
     case 'template':
       return writeTemplate(current);
     case 'healthCheck':
@@ -46,19 +48,28 @@ async function runCommand(current: StepRun): Promise<void> {
     result = await current.act(command);
   }
   current.settle(result, step.outputCapture === 'full' ? (output) => output : outputTail);
+  if (current.outcome.ok) capture(current, result.stdoutDelta);
   await current.validate();
 }
 
+function capture({ step, target }: StepRun, output: string): void {
+  if (!step.captureVar) return;
+  const { name, pattern, regex } = step.captureVar;
+  const value = captureVar(output, pattern, regex);
+  if (value === undefined) return;
+  target.variables.capture(name, value);
+  target.log(`captured ${name}=${value}`);
+}
+
 async function writeTemplate(current: StepRun): Promise<void> {
-  const { command, path, bytes } = resolveTemplateWrite(
-    current.step,
-    current.target.run.deps.automationManager,
-  );
-  current.target.log(`${current.label} (template → ${path})`);
+  const { step, target } = current;
+  const { command, path, bytes } = resolveTemplateWrite(step, target.run.deps.automationManager);
+  target.log(`${current.label} (template → ${path})`);
   const result = await current.act(command);
   current.outcome.exitCode = result.exitCode;
+  if (result.exitCode === 0) return conclude(current, `# wrote ${bytes} bytes to ${path}`);
   const failure = result.timedOut ? 'template write timed out' : `exit code ${shownExit(result)}`;
-  conclude(current, `# wrote ${bytes} bytes to ${path}`, result.exitCode !== 0 && failure);
+  conclude(current, outputTail(target.run.hide(result.stdoutDelta)), failure);
 }
 
 async function checkHealth(current: StepRun): Promise<void> {
@@ -99,16 +110,17 @@ async function runSubPlaybook(current: StepRun, runSub: SubRunner): Promise<void
   target.log(`${current.label} (${title})`);
   const { ok, targets } = await runSub(playbook);
   current.hasActed = true;
+  const failures = failuresOf({ targets }).map(describeFailure).join('\n');
   const failed = targets.filter((outcome) => !outcome.ok).map((outcome) => outcome.target);
   conclude(
     current,
-    `# ${title} ${ok ? 'ok' : 'FAILED'} on ${targets.length} target(s)`,
+    withLastLines(`# ${title} ${ok ? 'ok' : 'FAILED'} on ${targets.length} target(s)`, failures),
     !ok && `${title} failed on: ${failed.join(', ')}`,
   );
 }
 
 /** The ledger learns what the step has done, and with a second event why that was a failure. */
-function conclude(current: StepRun, output: string, failure: string | false): void {
+function conclude(current: StepRun, output: string, failure: string | false = false): void {
   current.outcome.output = output;
   current.recordEvent('execute', !failure, output);
   if (failure) throw new Error(failure);
