@@ -321,6 +321,42 @@ test('a failed task says so, and a shutdown closes the change under way as abort
   await answer;
 });
 
+test('whoever asks for a failure hears where it was and what was printed last, marked as output', async (t) => {
+  const logged = t.mock.method(console, 'warn', () => {});
+  const { automation, catalogue, call, approved } = await start(t);
+  const command = 'echo "db password=hunter22"; echo No space left on device; (exit 3)';
+  const { id: playbookId } = catalogue.createPlaybook({
+    name: 'p',
+    steps: [step('echo 41% used'), step(command, { name: 'copy' })],
+  });
+  catalogue.upsertTrigger({ id: 't', name: 't', enabled: true, kind: 'webhook', playbookId });
+  const task = { name: 't', cron: '0 2 * * *', enabled: true };
+  const tasks = [{ playbookId }, { command }].map((does) =>
+    catalogue.createScheduledTask({ ...task, ...does }),
+  );
+  const changeId = await approved('p');
+
+  const answers = [
+    await call('run_playbook', { name: 'p' }),
+    await call('manage_change', { action: 'run', changeId }),
+    await call('manage_change', { action: 'status', changeId }),
+  ];
+  for (const answer of answers) assert.match(answer, /<terminal_content>\n41% used\n<\/terminal_content>/);
+  for (const { id } of tasks) {
+    answers.push(await call('manage_scheduled_task', { action: 'runNow', id }));
+    answers.push(await call('manage_scheduled_task', { action: 'history', id }));
+  }
+  automation.triggerEngine.fire_webhook('t');
+  await waitFor('the outcome', () => automation.triggerEngine.listFires()[0]?.outcome);
+  answers.push(await call('manage_trigger', { action: 'fires' }));
+  const log = logged.mock.calls.map(({ arguments: [line] }) => String(line));
+  for (const answer of answers) {
+    assert.match(answer, /local[\s\S]*exit code 3\n<terminal_content>[^<]*No space left on device\n<\/term/);
+    assert.doesNotMatch(answer, /hunter22/);
+  }
+  assert.equal(log.filter((line) => /local.*exit code 3\n[\s\S]*\| No space/.test(line)).length, 4);
+});
+
 test('a task that could not be stored is not there, so that the second attempt makes the only one', async (t) => {
   const { directory, catalogue, call } = await start(t);
   const create = () =>

@@ -23,6 +23,11 @@ export function withLastLines(text: string, output = ''): string {
   return lines ? `${text}\n${lines.replace(/^/gm, '  | ')}` : text;
 }
 
+/** Puts each output under such a text into the frame in place of its marks. */
+export function frameLastLines(text: string, frame: (output: string) => string): string {
+  return text.replace(/(?<=\n) {2}\| .*(?:\n {2}\| .*)*/g, (lines) => frame(lines.replace(/^ {2}\| /gm, '')));
+}
+
 /** The end of an output as it is shown outside of the record of its run, without what looks like a secret. */
 export function lastLines(output: string, maxLength = MAX_LENGTH): string {
   const lines = redactText(output).trimEnd().split('\n').slice(-MAX_LINES).join('\n');

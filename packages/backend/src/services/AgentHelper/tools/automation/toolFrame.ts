@@ -1,5 +1,6 @@
 import type { AutomationManager } from '../../../automation/AutomationManager.ts';
 import { storedSecrets } from '../../../automation/playbooks/variables.ts';
+import { frameLastLines } from '../../../automation/targets/RunFailure.ts';
 import type { ConnectionSettings } from '../../../automation/targets/resolveTargets.ts';
 import { createSecretMasker } from '../../../redaction/secretValues.ts';
 import type { ToolExecutionContext } from '../../ToolExecutionContext.ts';
@@ -65,10 +66,9 @@ export function listing(title: string, lines: readonly string[], whenEmpty: stri
   return lines.length === 0 ? whenEmpty : [`${title} (${lines.length}):`, ...lines].join('\n');
 }
 
-/** A text from a record of a run. Under its first line machines may speak, which the model must not take for the tool. */
+/** A text from the record of a run, with the output in it as the model knows output. */
 export function quoteRecord(text: string): string {
-  const [first, ...output] = text.split('\n');
-  return output.length > 0 ? `${first}\n${frameTerminalContent(output.join('\n'))}` : text;
+  return frameLastLines(text, frameTerminalContent);
 }
 
 /** The notes that apply, in parentheses behind a blank; nothing when none does. */
