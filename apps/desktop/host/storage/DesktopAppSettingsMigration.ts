@@ -9,6 +9,7 @@ import { SETTINGS_SECRETS } from '@tovrel/backend/services/settings/settingsSecr
 import { datedBackupPath } from '@tovrel/backend/util/disk/datedBackupPath.ts';
 import { parseJsonFile } from '@tovrel/backend/util/disk/parseJsonFile.ts';
 import { replaceFileSync } from '@tovrel/backend/util/disk/replaceFile.ts';
+import { describeUnknownMode } from '@tovrel/shared/tools/commandPolicy.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import type { PlainObject } from '@tovrel/shared/util/plainObject.ts';
@@ -46,6 +47,8 @@ export class DesktopAppSettingsMigration {
     const written = [
       this.#rewrite(backend, (stored) => {
         const known = this.#resetPaths.has(backend.path) ? UNREADABLE_SETTINGS : stored;
+        const unknownMode = describeUnknownMode(known?.commandPolicyMode);
+        if (unknownMode) this.notices.push(`${unknownMode} Settings → Security changes it.`);
         return secrets.protect(migrateBackendSettings(secrets.reveal(known), legacy));
       }),
       this.#rewrite(ui, (stored) => migrateUiSettings(stored, legacy)),

@@ -70,6 +70,24 @@ test('settings that cannot be read leave the agent with no more than the rules a
   }
 });
 
+test('a mode counts in any letter case, and one that does not exist as the strictest, with a notice', (t) => {
+  for (const [written, mode, notice] of [
+    ['Standard', 'standard', /^$/],
+    ['paranoid', 'safe', /"paranoid", which does not exist\. It is Safe now/],
+    [true, 'safe', /mode true/],
+  ] as const) {
+    const directory = temporaryDirectory(t);
+    writeFileSync(
+      join(directory, 'korvash-backend-settings.json'),
+      JSON.stringify({ commandPolicyMode: written }),
+    );
+    const migration = new DesktopAppSettingsMigration(directory);
+    migration.run();
+    assert.match(migration.notices.join(), notice);
+    assert.equal(new SettingsService(directory).getSettings().commandPolicyMode, mode);
+  }
+});
+
 test('a settings file whose blocks this version cannot use is kept and told of, once', (t) => {
   const directory = temporaryDirectory(t);
   const text = JSON.stringify({ connections: { ssh: { id: 'db', password: 'p' } }, fleet: [{ id: 1 }] });

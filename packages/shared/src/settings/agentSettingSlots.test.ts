@@ -72,7 +72,7 @@ test('a snapshot keeps what is usable and takes the rest from the document', () 
   assert.deepEqual(snapshot, {
     version: 1,
     security: {
-      commandPolicyMode: 'smart',
+      commandPolicyMode: 'safe',
       commandPolicyLists: { allowlist: [], denylist: ['7', 'a', 'b'], asklist: [] },
     },
     tools: { builtIn: { x: false }, mcp: {} },

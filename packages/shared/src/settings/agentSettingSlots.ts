@@ -1,7 +1,7 @@
 import {
   COMMAND_POLICY_LIST_NAMES,
   type CommandPolicyLists,
-  type CommandPolicyMode,
+  normalizeCommandPolicyMode,
 } from '../tools/commandPolicy.ts';
 import { asFiniteNumber, trimmedText } from '../util/looseJson.ts';
 import { asRecord, isPlainObject } from '../util/plainObject.ts';
@@ -38,10 +38,6 @@ export function normalizeAgentSettingProfileId(value: unknown): string | null {
 
 export function normalizeAgentSettingSlotNumber(value: unknown): AgentSettingSlotNumber | null {
   return AGENT_SETTING_SLOT_NUMBERS.find((slot) => slot === value) ?? null;
-}
-
-export function normalizeCommandPolicyMode(value: unknown): CommandPolicyMode {
-  return value === 'safe' || value === 'standard' ? value : 'smart';
 }
 
 export function normalizeBooleanMap(value: unknown): Record<string, boolean> {

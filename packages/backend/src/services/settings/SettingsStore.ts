@@ -1,8 +1,9 @@
 import type { BackendSettings, SettingsPatch } from '@tovrel/shared/settings/settings.ts';
+import { describeUnknownMode } from '@tovrel/shared/tools/commandPolicy.ts';
 import { Listeners } from '@tovrel/shared/util/Listeners.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
-import { asRecord, isPlainObject, type PlainObject } from '@tovrel/shared/util/plainObject.ts';
-import { parseJsonFile } from '../../util/disk/parseJsonFile.ts';
+import { asRecord, type PlainObject } from '@tovrel/shared/util/plainObject.ts';
+import { parseJsonObject } from '../../util/disk/parseJsonFile.ts';
 import { SecretMembers } from '../security/SecretMembers.ts';
 import type { SecretProtector } from '../security/SecretProtector.ts';
 import { deepMerge } from './deepMerge.ts';
@@ -98,7 +99,10 @@ export class SettingsStore {
     const writeBack = () => {
       const text = this.#serialize(this.#held, this.#secrets);
       if (text === stored) return;
-      const lost = stored === undefined ? [] : findLostBlocks(parseDocument(stored), JSON.parse(text));
+      const document = stored === undefined ? {} : parseJsonObject(stored);
+      const unknownMode = describeUnknownMode(document.commandPolicyMode);
+      if (unknownMode) log.warn(unknownMode);
+      const lost = findLostBlocks(document, JSON.parse(text));
       if (lost.length > 0) {
         log.warn(`This version cannot use all of the settings (${lost.join(', ')}).`);
         this.#storage.setAside();
@@ -110,7 +114,7 @@ export class SettingsStore {
   }
 
   #adopt(text: string, secrets: SecretMembers): BackendSettings {
-    return this.#normalize(withoutEmptyModels(secrets.reveal(parseDocument(text))));
+    return this.#normalize(withoutEmptyModels(secrets.reveal(parseJsonObject(text))));
   }
 
   #normalize(document: unknown): BackendSettings {
@@ -139,12 +143,6 @@ function withoutEmptyModels(document: PlainObject): PlainObject {
   const { models, ...rest } = document;
   const { items, profiles } = asRecord(models);
   return [items, profiles].every((list) => Array.isArray(list) && list.length === 0) ? rest : document;
-}
-
-function parseDocument(text: string): PlainObject {
-  const document = parseJsonFile(text);
-  if (!isPlainObject(document)) throw new Error('The settings document is not a JSON object.');
-  return document;
 }
 
 /** A listener's failure is its own; neither the change nor the other listeners depend on it. */

@@ -15,7 +15,7 @@ import {
   DEFAULT_MAX_TOKENS,
   DEFAULT_RECURSION_LIMIT,
 } from '@tovrel/shared/settings/settingsDefaults.ts';
-import type { CommandPolicyMode } from '@tovrel/shared/tools/commandPolicy.ts';
+import { normalizeCommandPolicyMode } from '@tovrel/shared/tools/commandPolicy.ts';
 import { optionalText } from '@tovrel/shared/util/looseJson.ts';
 import { asRecord, isPlainObject, type PlainObject } from '@tovrel/shared/util/plainObject.ts';
 import {
@@ -49,8 +49,7 @@ export function normalizeBackendSettings(settings: unknown): BackendSettings {
   const experimental = normalizeExperimentalFlags(document.experimental, DEFAULT_EXPERIMENTAL_FLAGS);
   return {
     schemaVersion: BACKEND_SETTINGS_SCHEMA_VERSION,
-    // The command policy takes any other mode for "smart".
-    commandPolicyMode: document.commandPolicyMode as CommandPolicyMode,
+    commandPolicyMode: normalizeCommandPolicyMode(document.commandPolicyMode),
     tools: normalizeTools(document.tools),
     ...activeModelMembers(models),
     models,

@@ -80,7 +80,7 @@ test('a request that cannot be served says why, and changes nothing', async (t) 
     ['settings:set', { settings: [] }, 'BAD_REQUEST', 'Missing or invalid parameter: settings'],
     [
       'settings:set',
-      { settings: { recursionLimit: 3, commandPolicyMode: 'Standard' } },
+      { settings: { recursionLimit: 3, commandPolicyMode: 'strict' } },
       'BAD_REQUEST',
       'commandPolicyMode must be "safe", "standard", or "smart" when provided.',
     ],

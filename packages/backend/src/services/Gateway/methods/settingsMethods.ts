@@ -1,5 +1,5 @@
 import type { AgentSettingResult } from '@tovrel/shared/settings/agentSettingResult.ts';
-import type { CommandPolicyMode } from '@tovrel/shared/tools/commandPolicy.ts';
+import { COMMAND_POLICY_MODES, findCommandPolicyMode } from '@tovrel/shared/tools/commandPolicy.ts';
 import { isPlainObject, type PlainObject } from '@tovrel/shared/util/plainObject.ts';
 import type { SettingsReplacement } from '../../settings/SettingsBackupService.ts';
 import type { ServiceBridges } from '../bridges/serviceBridges.ts';
@@ -17,8 +17,6 @@ import { maskSettingsSecrets, restoreSettingsSecrets, restoreSettingsText } from
 const settings = methodsOf('settingsBridge');
 const agentSettings = methodsOf('agentSettingsBridge');
 const commandPolicy = methodsOf('commandPolicyBridge');
-
-const COMMAND_POLICY_MODES: readonly CommandPolicyMode[] = ['safe', 'standard', 'smart'];
 
 const backupsRefusal = 'settings backups are not available on this gateway.';
 
@@ -79,8 +77,12 @@ export const settingsMethods = {
 
 function readSettingsPatch(params: RequestParameters, { settingsBridge }: ServiceBridges): PlainObject {
   const patch = readObjectParam(params, 'settings');
-  // An unknown mode counts as the one that never asks, so a slip of typing would let the agent run everything.
-  readOptionalChoiceParam(patch, 'commandPolicyMode', COMMAND_POLICY_MODES);
+  const { commandPolicyMode: mode } = patch;
+  readOptionalChoiceParam(
+    { commandPolicyMode: findCommandPolicyMode(mode) ?? mode },
+    'commandPolicyMode',
+    COMMAND_POLICY_MODES,
+  );
   const stored = settingsBridge?.getSettings?.();
   if (!stored) return patch;
   requireSameKinds(patch, stored, '');
