@@ -12,7 +12,7 @@ interface RuleInputProps extends SectionProps {
   label: string;
 }
 
-/** The line in which a new rule is typed. Only the button adds it, so no stray Enter allows half a command. */
+/** The line in which a new rule is typed. */
 export const RuleInput = observer(function RuleInput({ store, drafts, list, label }: RuleInputProps) {
   const { common, settings: t } = store.i18n.t;
   const text = drafts.ruleTexts[list];
@@ -34,6 +34,7 @@ export const RuleInput = observer(function RuleInput({ store, drafts, list, labe
         placeholder={t.commandPolicyAddRulePlaceholder}
         value={text}
         onChange={(event) => setText(event.target.value)}
+        onKeyDown={(event) => event.key === 'Enter' && add()}
       />
       <IconButton icon={Plus} variant="secondary" label={common.add} onClick={add} />
     </div>
