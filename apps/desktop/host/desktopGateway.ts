@@ -38,11 +38,10 @@ export function assertInForce({ running, access, port }: WsGatewayState): void {
   throw new Error(`The gateway cannot listen on port ${port}; another program may be using it.`);
 }
 
-/** What the environment says counts for this start only. Without a gateway the windows still work, and are told. */
+/** What the environment says counts for this start only. Without a gateway the windows still work. */
 export async function applyStartupPolicy(
   control: WebSocketGatewayControlService,
   saved: WsGatewayConfig,
-  notices: string[],
 ): Promise<void> {
   try {
     const state = await control.applyPolicy(
@@ -56,7 +55,6 @@ export async function applyStartupPolicy(
     );
     assertInForce(state);
   } catch (error) {
-    notices.push(`${messageOf(error)} See Settings → Gateway.`);
     log.error('Failed to apply websocket gateway startup policy:', messageOf(error));
   }
 }

@@ -93,7 +93,7 @@ async function startServices(host: DesktopHost): Promise<void> {
   shell.handle(monitorRequests(monitorRegistry, resourceMonitorService));
   shell.handle(windowRequests(shell, host.windows));
 
-  await applyStartupPolicy(gatewayControl, settingsService.getSettings().gateway.ws, host.settingsNotices);
+  await applyStartupPolicy(gatewayControl, settingsService.getSettings().gateway.ws);
   log.inBackground('Starting the MCP servers', stores.mcpToolService.reloadAll());
   agentService.updateSettings(settingsService.getSettings());
   const { agentRunLedger, automation } = attachWings(services, { onTaskDue: logDueTask });

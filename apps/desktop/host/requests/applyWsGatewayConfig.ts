@@ -26,9 +26,7 @@ export async function applyWsGatewayConfig(
     assertInForce(state);
     return settings.changeSettings({ ...patch, gateway: { ...patch.gateway, ws } }).gateway.ws;
   } catch (error) {
-    await control.applyPolicy(
-      former.running ? { ...former, hostOverride: former.host } : { access: 'disabled', port: former.port },
-    );
+    await control.applyPolicy({ ...former, hostOverride: former.host });
     throw error;
   }
 }

@@ -1,9 +1,11 @@
 import type { SettingsRequests } from '@tovrel/shared/desktop/settings.ts';
 import { STALE_WRITE, writeBasis } from '@tovrel/shared/desktop/writeBasis.ts';
+import { describeUnreadable } from '@tovrel/shared/settings/inForce.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import type { RequestHandlers } from '../shell/DesktopShell.ts';
 import { applyWsGatewayConfig } from './applyWsGatewayConfig.ts';
 import { OK, type RequestContext } from './Collaborators.ts';
+import { followInForce } from './followInForce.ts';
 import { normalizeSyncSettingsPatch } from './normalizeSyncSettingsPatch.ts';
 
 export function settingsRequests(context: RequestContext): RequestHandlers<keyof SettingsRequests> {
@@ -28,6 +30,7 @@ export function settingsRequests(context: RequestContext): RequestHandlers<keyof
         return { ok: false, error: messageOf(error) };
       }
     },
+    'settings:getInForce': followInForce(context),
     'settings:takeNotices': () => context.settingsNotices.splice(0),
     'settings:setWsGatewayAccess': (_page, access) =>
       applyWsGatewayConfig(gatewayControl, settings, { ...savedGateway(), access }),
@@ -56,7 +59,7 @@ export function settingsRequests(context: RequestContext): RequestHandlers<keyof
     async 'themes:reloadCustom'() {
       const loaded = await themes.loadCustomThemes();
       // An empty list would cost the user the theme that they have chosen.
-      if (themes.failure) throw new Error(themes.failure);
+      if (themes.file.unreadable) throw new Error(describeUnreadable(themes.file.unreadable));
       windows.updateWindowsThemeIfNeeded();
       return loaded;
     },

@@ -1,8 +1,8 @@
 import { chmodSync, readdirSync, readFileSync, renameSync, rmSync, statSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
-import { parseJsonFile } from '@tovrel/backend/util/disk/parseJsonFile.ts';
+import { parseJsonObject } from '@tovrel/backend/util/disk/parseJsonFile.ts';
 import { replaceFileSync } from '@tovrel/backend/util/disk/replaceFile.ts';
-import { isPlainObject, type PlainObject } from '@tovrel/shared/util/plainObject.ts';
+import type { PlainObject } from '@tovrel/shared/util/plainObject.ts';
 
 export const OWNER_ONLY = 0o600;
 
@@ -22,8 +22,7 @@ export class JsonStoreFile {
   read(): PlainObject | undefined {
     try {
       const text = readFileSync(this.path, 'utf8');
-      const document = parseJsonFile(text);
-      if (!isPlainObject(document)) throw new Error('The document is not a JSON object.');
+      const document = parseJsonObject(text);
       [this.#text, this.#unreadable] = [text, undefined];
       return document;
     } catch (error) {

@@ -1,28 +1,27 @@
 import { existsSync } from 'node:fs';
-import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { EditedFile } from '@tovrel/backend/util/disk/EditedFile.ts';
+import { parseJsonFile } from '@tovrel/backend/util/disk/parseJsonFile.ts';
 import type { OpenPath } from '@tovrel/backend/util/disk/requireOpenPath.ts';
 import { COLOR_NAMES, type TerminalScheme } from '@tovrel/shared/themes/themes.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
-import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { isPlainObject, type PlainObject } from '@tovrel/shared/util/plainObject.ts';
 
 const log = logger('ThemeConfigStore');
 
 /** The colour schemes that the user keeps in a file of their own. */
 export class ThemeConfigStore {
-  readonly #storeDir: string;
+  readonly file: EditedFile;
   readonly #openPath: OpenPath;
   #themes: TerminalScheme[] = [];
-  #failure: string | undefined;
 
   constructor(storeDir: string, openPath: OpenPath) {
-    this.#storeDir = storeDir;
+    this.file = new EditedFile(join(storeDir, 'custom-themes.json'));
     this.#openPath = openPath;
   }
 
   getCustomThemesPath(): string {
-    return join(this.#storeDir, 'custom-themes.json');
+    return this.file.path;
   }
 
   /** As they were last loaded. */
@@ -30,29 +29,15 @@ export class ThemeConfigStore {
     return this.#themes;
   }
 
-  /** Why the file counted as empty when it was last read. */
-  get failure(): string | undefined {
-    return this.#failure;
-  }
-
   async loadCustomThemes(): Promise<TerminalScheme[]> {
-    const path = this.getCustomThemesPath();
-    this.#failure = undefined;
-    try {
-      const text = existsSync(path) ? (await readFile(path, 'utf8')).trim() : '';
-      this.#themes = text === '' ? [] : normalizeThemeList(JSON.parse(text));
-    } catch (error) {
-      log.warn('Failed to load custom themes:', error);
-      this.#failure = `${path} cannot be read: ${messageOf(error)}`;
-      this.#themes = [];
-    }
+    const parse = (text: string) => (text.trim() === '' ? [] : normalizeThemeList(parseJsonFile(text)));
+    this.#themes = log.attempt('Loading the custom themes', [], () => this.file.read(parse));
     return this.#themes;
   }
 
   async openCustomThemeFile(): Promise<void> {
-    const path = this.getCustomThemesPath();
-    if (!existsSync(path)) await writeFile(path, '[]\n');
-    await this.#openPath(path);
+    if (!existsSync(this.file.path)) this.file.write('[]\n');
+    await this.#openPath(this.file.path);
   }
 }
 

@@ -22,7 +22,6 @@ export async function openWindowStores(
   migration.run();
   const themeConfigStore = new ThemeConfigStore(storeDir, openPath);
   await themeConfigStore.loadCustomThemes();
-  if (themeConfigStore.failure) migration.notices.push(themeConfigStore.failure);
   return {
     settingsService: new SettingsService(userDataDir),
     uiSettingsStore: new UiSettingsStore(userDataDir),

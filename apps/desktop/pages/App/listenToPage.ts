@@ -14,9 +14,10 @@ export function listenToPage(store: AppStore): void {
   addEventListener('keydown', togglePalette);
   addEventListener('dragover', refuseStrayFiles, { capture: true });
   addEventListener('drop', refuseStrayFiles, { capture: true });
-  // The host does not tell a window what the user has saved in another one.
+  // The host does not tell a window what the user has saved in another one, or in an editor.
   addEventListener('focus', () => {
-    if (store.settings) log.inBackground('Reading the settings', store.rereadSettings());
+    if (!store.settings) return;
+    log.inBackground('Reading the settings', Promise.all([store.rereadSettings(), store.loadHostFacts()]));
   });
   offerPuttyImport(store);
   // The browser then asks whether to leave; text that is not saved is kept nowhere else.

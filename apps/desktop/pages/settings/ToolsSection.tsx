@@ -9,6 +9,7 @@ import { Divider } from '../shell/kit/Divider.tsx';
 import { InfoTooltip } from '../shell/kit/InfoTooltip.tsx';
 import { Notice } from '../shell/kit/Notice.tsx';
 import { Section } from '../shell/kit/Section.tsx';
+import { FileContent } from './FileContent.tsx';
 import { ListCard } from './ListCard.tsx';
 import { ReloadButton } from './ReloadButton.tsx';
 import type { SectionProps } from './SectionProps.ts';
@@ -55,30 +56,35 @@ export const ToolsSection = observer(function ToolsSection({ store }: SectionPro
                 {t.editMcpConfig}
               </Button>
             </InfoTooltip>
-            <ReloadButton label={t.reloadMcpTools} reload={store.reloadMcpTools} />
+            <ReloadButton
+              label={t.reloadMcpTools}
+              reload={() => store.rereadFile('mcpServers', store.reloadMcpTools)}
+            />
           </>
         }
       >
         {t.mcpConfig}
       </Divider>
-      <ListCard empty={t.noMcpTools}>
-        {store.mcpTools.map(({ name, enabled, status, error, toolCount }) => (
-          <Fragment key={name}>
-            <SwitchedRow
-              name={name}
-              detail={toolCount === undefined ? t.toolsUnknown : `${toolCount} ${t.toolsCount}`}
-              enabled={enabled}
-              state={serverState(status)}
-              onChange={(on) => store.setMcpToolEnabled(name, on)}
-            />
-            {error && (
-              <Notice tone="danger" className="mcp-error">
-                {error}
-              </Notice>
-            )}
-          </Fragment>
-        ))}
-      </ListCard>
+      <FileContent store={store} file="mcpServers">
+        <ListCard empty={t.noMcpTools}>
+          {store.mcpTools.map(({ name, enabled, status, error, toolCount }) => (
+            <Fragment key={name}>
+              <SwitchedRow
+                name={name}
+                detail={toolCount === undefined ? t.toolsUnknown : `${toolCount} ${t.toolsCount}`}
+                enabled={enabled}
+                state={serverState(status)}
+                onChange={(on) => store.setMcpToolEnabled(name, on)}
+              />
+              {error && (
+                <Notice tone="danger" className="mcp-error">
+                  {error}
+                </Notice>
+              )}
+            </Fragment>
+          ))}
+        </ListCard>
+      </FileContent>
 
       <Divider>{t.builtInTools}</Divider>
       <ListCard empty={t.noBuiltInTools}>{builtInTools.map(builtInRow)}</ListCard>

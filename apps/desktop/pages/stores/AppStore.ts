@@ -49,6 +49,12 @@ export class AppStore {
   /** For the layout store, which writes its own entry. */
   readonly applyLayoutSettings = (layout: Partial<LayoutSettings>) => this.#areas.copy.note(() => ({ layout }));
 
+  get unreadableFiles() { return this.#areas.facts.unreadableFiles; }
+  get gatewayInForce() { return this.#areas.facts.gatewayInForce; }
+  readonly loadHostFacts = this.#areas.facts.load;
+  readonly rereadFile = this.#areas.facts.rereadFile;
+  readonly describeUnreadableFile = this.#areas.facts.describe;
+
   get customThemes() { return this.#areas.appearance.customThemes; }
   get terminalWidgetTheme() { return this.#areas.appearance.terminalWidgetTheme; }
   readonly setLanguage = this.#areas.appearance.setLanguage;

@@ -9,6 +9,7 @@ import { AgentSkills } from './settings/AgentSkills.ts';
 import { AgentTools } from './settings/AgentTools.ts';
 import { Appearance } from './settings/Appearance.ts';
 import { CatalogueActions } from './settings/CatalogueActions.ts';
+import { HostFacts } from './settings/HostFacts.ts';
 import { ModelActions } from './settings/ModelActions.ts';
 import { OperationsBlocks } from './settings/OperationsBlocks.ts';
 import { Preferences } from './settings/Preferences.ts';
@@ -30,6 +31,7 @@ export type StoreAreas = ReturnType<typeof buildStoreAreas>;
 /** Builds the areas of a window's state and gives each its collaborators. Nothing is asked of the host yet. */
 export function buildStoreAreas(context: WindowContext, i18n: I18nStore, layout: LayoutStore) {
   const copy = new SettingsCopy(i18n);
+  const facts = new HostFacts(i18n, context.role === 'main');
   const tools = new AgentTools(copy);
   const skills = new AgentSkills(copy);
 
@@ -56,6 +58,7 @@ export function buildStoreAreas(context: WindowContext, i18n: I18nStore, layout:
     copy,
     preferences: new Preferences(copy),
     operations: new OperationsBlocks(copy),
+    facts,
     appearance: new Appearance(copy, i18n),
     tools,
     skills,

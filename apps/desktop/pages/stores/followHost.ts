@@ -16,6 +16,8 @@ export function followHost({
   tools,
   skills,
   agent,
+  remote,
+  facts,
 }: StoreAreas): void {
   korvash.agent.onUiUpdate(chat.handleUiUpdate);
   korvash.agent.onSessionRenamed(({ sessionId, title }) => chat.applyTitle(sessionId, title));
@@ -23,6 +25,13 @@ export function followHost({
   korvash.terminal.onTabsUpdated(tabs.reconcileTerminalTabs);
   monitor.ensureMonitorListener(copy.settings?.monitorEnabledSources);
   korvash.settings.onUpdated(copy.applyBackendSettingsUpdate);
+  korvash.settings.onInForceUpdated((inForce) => {
+    facts.apply(inForce);
+    log.inBackground(
+      'Reading the edited files',
+      Promise.all([agent.loadCommandPolicyLists(), remote.loadAccessTokens()]),
+    );
+  });
   korvash.settings.onCommandPolicyListsUpdated(agent.applyCommandPolicyListsUpdate);
   korvash.tools.onMcpUpdated(tools.applyMcpToolsUpdate);
   korvash.tools.onPluginsUpdated(tools.applyPluginToolsUpdate);
@@ -35,8 +44,9 @@ export function followHost({
 }
 
 /** Fills the copies that the workspace does not wait for. */
-export function loadInBackground({ tools, skills, agent, remote, version }: StoreAreas): void {
+export function loadInBackground({ facts, tools, skills, agent, remote, version }: StoreAreas): void {
   const loads = [
+    facts.load(),
     tools.loadTools(),
     skills.loadSkills(),
     agent.loadMemory(),

@@ -1,10 +1,9 @@
 import { randomBytes, timingSafeEqual } from 'node:crypto';
-import { existsSync } from 'node:fs';
-import { readFile } from 'node:fs/promises';
 import type { AccessTokenSummary, CreatedAccessToken } from '@tovrel/shared/gateway/accessTokens.ts';
-import { asRecord, isPlainObject } from '@tovrel/shared/util/plainObject.ts';
+import { isPlainObject, type PlainObject } from '@tovrel/shared/util/plainObject.ts';
 import { TurnQueue } from '@tovrel/shared/util/TurnQueue.ts';
-import { replaceFileSync } from '../util/disk/replaceFile.ts';
+import { EditedFile } from '../util/disk/EditedFile.ts';
+import { parseJsonObject } from '../util/disk/parseJsonFile.ts';
 import { singleLine } from '../util/text/singleLine.ts';
 import { TokenHasher } from './TokenHasher.ts';
 
@@ -25,21 +24,21 @@ export interface AccessTokenIdentity {
 
 /** Keeps the named tokens that let remote clients into the gateway. */
 export class FileAccessTokenStore {
-  readonly #filePath: string;
+  readonly file: EditedFile;
   readonly #mutations = new TurnQueue();
   readonly #hasher = new TokenHasher();
 
   constructor(filePath: string) {
-    this.#filePath = filePath;
+    this.file = new EditedFile(filePath, { firstText: () => serialize([]), mode: OWNER_ONLY });
   }
 
   getStorageFilePath(): string {
-    return this.#filePath;
+    return this.file.path;
   }
 
   /** The tokens, newest first. */
   async list(): Promise<AccessTokenSummary[]> {
-    return (await this.#read()).map(toSummary);
+    return this.#read().map(toSummary);
   }
 
   /** Creates a token and answers its value, which cannot be had again. */
@@ -50,7 +49,7 @@ export class FileAccessTokenStore {
       throw new Error(`Token name must be <= ${TOKEN_NAME_MAX_LENGTH} characters.`);
     }
     return this.#mutations.run(async () => {
-      const records = await this.#read();
+      const records = this.#read();
       if (records.some((record) => record.name.toLowerCase() === tokenName.toLowerCase())) {
         throw new Error(`Token name already exists: ${tokenName}`);
       }
@@ -73,7 +72,7 @@ export class FileAccessTokenStore {
     const deleted = id.trim();
     if (deleted === '') return false;
     return this.#mutations.run(async () => {
-      const records = await this.#read();
+      const records = this.#read();
       const kept = records.filter((record) => record.id !== deleted);
       if (kept.length === records.length) return false;
       this.#write(kept);
@@ -89,7 +88,7 @@ export class FileAccessTokenStore {
   async identify(token: string): Promise<AccessTokenIdentity | undefined> {
     const presented = token.trim();
     if (presented === '') return undefined;
-    for (const record of await this.#read()) {
+    for (const record of this.#read()) {
       // A record that cannot be checked opens nothing, and the others still count.
       const matches = await this.#matches(presented, record).catch(() => false);
       if (matches) return { id: record.id, name: record.name };
@@ -103,25 +102,27 @@ export class FileAccessTokenStore {
     return actual.length === expected.length && timingSafeEqual(actual, expected);
   }
 
-  async #read(): Promise<AccessTokenRecord[]> {
-    // No wait between the look and the write: a document that a creation has just written is never replaced.
-    if (!existsSync(this.#filePath)) this.#write([]);
-    const text = await readFile(this.#filePath, 'utf8');
+  #read(): AccessTokenRecord[] {
     try {
-      return normalizeRecords(JSON.parse(text));
-    } catch {
-      throw new Error('Access token storage file is invalid JSON.');
+      return this.file.read((text) => normalizeRecords(parseJsonObject(text)));
+    } catch (cause) {
+      // A disk's own failure speaks for itself.
+      if (Object.hasOwn(cause as Error, 'code')) throw cause;
+      throw new Error('Access token storage file is invalid JSON.', { cause });
     }
   }
 
   #write(records: AccessTokenRecord[]): void {
-    const document = { schemaVersion: FILE_SCHEMA_VERSION, tokens: records.toSorted(newestFirst) };
-    replaceFileSync(this.#filePath, JSON.stringify(document, null, 2), { mode: OWNER_ONLY });
+    this.file.write(serialize(records));
   }
 }
 
-function normalizeRecords(document: unknown): AccessTokenRecord[] {
-  const { tokens } = asRecord(document);
+function serialize(records: AccessTokenRecord[]): string {
+  const document = { schemaVersion: FILE_SCHEMA_VERSION, tokens: records.toSorted(newestFirst) };
+  return JSON.stringify(document, null, 2);
+}
+
+function normalizeRecords({ tokens }: PlainObject): AccessTokenRecord[] {
   return (Array.isArray(tokens) ? tokens : [])
     .filter(isRecord)
     .map(({ id, name, createdAt, tokenSalt, tokenHash }) => ({ id, name, createdAt, tokenSalt, tokenHash }))

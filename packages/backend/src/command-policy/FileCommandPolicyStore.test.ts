@@ -143,7 +143,7 @@ test('an exact rule covers every use of a command on the headless server only', 
 
 test('changes keep what else the file holds, and changes at the same time all count', async (t) => {
   const { store, filePath } = createStore(t, 'desktop');
-  writeFileSync(filePath, JSON.stringify({ mine: [1], allowlist: ['b', 'b'], denylist: 'no list' }));
+  writeFileSync(filePath, JSON.stringify({ mine: [1], allowlist: ['b', 'b'] }));
   await Promise.all(['  c  ', 'a', 'c'].map((rule) => store.addRule('denylist', rule)));
   await store.deleteRule('denylist', 'a ');
   const { __syntax_note, ...content } = JSON.parse(readFileSync(filePath, 'utf8'));
@@ -159,6 +159,11 @@ test('a broken file lifts no ban and is kept when a rule changes', async (t) => 
   assert.equal(await store.evaluate('rm x', 'smart'), 'deny');
   assert.equal(await store.evaluate('ls', 'smart'), 'allow');
   assert.equal(warn.mock.callCount(), 1);
+
+  writeFileSync(filePath, '{"denylist": "rm *"}');
+  assert.equal(await store.evaluate('rm x', 'smart'), 'deny');
+  assert.equal(store.file.unreadable?.reason, '"denylist" is no list.');
+  writeFileSync(filePath, '{"denylist": ["rm *", }');
 
   const restarted = new FileCommandPolicyStore(commandPolicyOptions('headless', directory));
   assert.equal(await restarted.evaluate('ls', 'smart'), 'ask');

@@ -1,14 +1,15 @@
-import { constants, copyFileSync, existsSync, readFileSync } from 'node:fs';
-import type {
-  CommandPolicyDecision,
-  CommandPolicyListName,
-  CommandPolicyLists,
-  CommandPolicyMode,
+import { constants, copyFileSync } from 'node:fs';
+import {
+  COMMAND_POLICY_LIST_NAMES,
+  type CommandPolicyDecision,
+  type CommandPolicyListName,
+  type CommandPolicyLists,
+  type CommandPolicyMode,
 } from '@tovrel/shared/tools/commandPolicy.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
-import { asRecord, isPlainObject, type PlainObject } from '@tovrel/shared/util/plainObject.ts';
-import { parseJsonFile } from '../util/disk/parseJsonFile.ts';
-import { replaceFileSync } from '../util/disk/replaceFile.ts';
+import { asRecord, type PlainObject } from '@tovrel/shared/util/plainObject.ts';
+import { EditedFile } from '../util/disk/EditedFile.ts';
+import { parseJsonObject } from '../util/disk/parseJsonFile.ts';
 import { CommandApprovals, type FeedbackWaiter } from './CommandApprovals.ts';
 import type { CommandApprovalRequest, CommandPolicy } from './CommandPolicy.ts';
 import { judgeLine, type ShortForm } from './judgeLine.ts';
@@ -26,12 +27,16 @@ export interface CommandPolicyStoreOptions {
 export class FileCommandPolicyStore implements CommandPolicy {
   readonly #options: CommandPolicyStoreOptions;
   readonly #approvals = new CommandApprovals();
+  readonly file: EditedFile;
   /** The file as last read. It stays in force while the file is broken, so that no slip of the pen lifts a ban. */
   #content: PlainObject | undefined;
-  #isBroken = false;
 
   constructor(options: CommandPolicyStoreOptions) {
     this.#options = options;
+    this.file = new EditedFile(options.filePath, {
+      firstText: () => this.#serialize({}, toLists({})),
+      keepsFormer: true,
+    });
   }
 
   setFeedbackWaiter(waiter: FeedbackWaiter): void {
@@ -44,7 +49,7 @@ export class FileCommandPolicyStore implements CommandPolicy {
 
   /** Creates the file without rules when it is missing. */
   async ensurePolicyFile(): Promise<void> {
-    if (!existsSync(this.#options.filePath)) this.#write({}, toLists({}));
+    this.file.ensure();
   }
 
   async getLists(): Promise<CommandPolicyLists> {
@@ -53,7 +58,7 @@ export class FileCommandPolicyStore implements CommandPolicy {
 
   /** False while the file has been broken at every reading so far: the empty lists then stand for unknown ones. */
   get areListsKnown(): boolean {
-    return !this.#isBroken || this.#content !== undefined;
+    return this.file.unreadable?.keepsFormer !== false;
   }
 
   /** Adds the trimmed rule and sorts its list; a blank rule changes nothing. */
@@ -71,10 +76,10 @@ export class FileCommandPolicyStore implements CommandPolicy {
 
   async setLists(lists: CommandPolicyLists): Promise<CommandPolicyLists> {
     const content = this.#read();
-    const { filePath } = this.#options;
-    if (this.#isBroken) copyFileSync(filePath, `${filePath}.corrupt-${Date.now()}`, constants.COPYFILE_EXCL);
-    this.#write(content ?? {}, toLists(lists));
-    return toLists(lists);
+    const { path, unreadable } = this.file;
+    if (unreadable) copyFileSync(path, `${path}.corrupt-${Date.now()}`, constants.COPYFILE_EXCL);
+    this.file.write(this.#serialize(content ?? {}, toLists(lists)));
+    return toLists(this.#read());
   }
 
   async evaluate(command: string, mode: CommandPolicyMode): Promise<CommandPolicyDecision> {
@@ -105,31 +110,32 @@ export class FileCommandPolicyStore implements CommandPolicy {
 
   /** The file as it stands or, while it is broken, as it was last read. */
   #read(): PlainObject | undefined {
-    const { filePath } = this.#options;
+    const wasBroken = this.file.unreadable !== undefined;
     try {
-      // Fails on a full disk, where commands can still be run after a question.
-      if (!existsSync(filePath)) this.#write({}, toLists({}));
-      const content = parseJsonFile(readFileSync(filePath, 'utf8'));
-      if (!isPlainObject(content)) throw new Error('The file holds no JSON object.');
-      this.#content = content;
-      this.#isBroken = false;
+      this.#content = this.file.read(parsePolicy);
     } catch (error) {
       const consequence = this.#content
         ? 'the rules last read stay in force'
         : 'no command runs without asking';
-      if (!this.#isBroken) log.warn(`${filePath} cannot be read; ${consequence}:`, error);
-      this.#isBroken = true;
+      if (!wasBroken) log.warn(`${this.file.path} cannot be read; ${consequence}:`, error);
     }
     return this.#content;
   }
 
-  #write(content: PlainObject, lists: CommandPolicyLists): void {
-    const { filePath, defaultFileContent } = this.#options;
-    const written = { ...lists, ...defaultFileContent, ...content, ...lists };
-    replaceFileSync(filePath, JSON.stringify(written, null, 2));
-    this.#content = written;
-    this.#isBroken = false;
+  #serialize(content: PlainObject, lists: CommandPolicyLists): string {
+    const written = { ...lists, ...this.#options.defaultFileContent, ...content, ...lists };
+    return JSON.stringify(written, null, 2);
   }
+}
+
+/** A list in another form would count as empty, and lift every ban in it. */
+function parsePolicy(text: string): PlainObject {
+  const content = parseJsonObject(text);
+  for (const name of COMMAND_POLICY_LIST_NAMES) {
+    if (content[name] !== undefined && !Array.isArray(content[name]))
+      throw new Error(`"${name}" is no list.`);
+  }
+  return content;
 }
 
 function toLists(value: unknown): CommandPolicyLists {

@@ -5,6 +5,7 @@ import { Listeners } from '@tovrel/shared/util/Listeners.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import type { PlainObject } from '@tovrel/shared/util/plainObject.ts';
 import { TurnQueue } from '@tovrel/shared/util/TurnQueue.ts';
+import { EditedFile } from '../util/disk/EditedFile.ts';
 import { type OpenPath, requireOpenPath } from '../util/disk/requireOpenPath.ts';
 import { present } from '../util/present.ts';
 import type { McpConnection, McpTool } from './McpConnection.ts';
@@ -44,29 +45,25 @@ interface McpServerState {
 export class McpRuntimeCore {
   /** Hears of every change of the servers' states. */
   readonly updated = new Listeners<[McpServerSummary[]]>();
+  readonly file: EditedFile;
   readonly #options: McpRuntimeOptions;
   readonly #changes = new TurnQueue();
   readonly #servers = new Map<string, McpServerState>();
   #config: McpConfig = emptyMcpConfig();
-  #configFailure: string | undefined;
   #toolsByName = new Map<string, McpTool>();
 
   constructor(options: McpRuntimeOptions) {
     this.#options = options;
+    this.file = new EditedFile(options.getConfigPath());
   }
 
   getConfigPath(): string {
-    return this.#options.getConfigPath();
-  }
-
-  /** Why the file counted as empty when it was last read. */
-  get configFailure(): string | undefined {
-    return this.#configFailure;
+    return this.file.path;
   }
 
   async openConfigFile(): Promise<void> {
     const openPath = requireOpenPath(this.#options.openPath);
-    await ensureMcpConfigFile(this.getConfigPath(), this.#options.readTemplateConfig);
+    await ensureMcpConfigFile(this.file, this.#options.readTemplateConfig);
     await openPath(this.getConfigPath());
   }
 
@@ -142,14 +139,11 @@ export class McpRuntimeCore {
 
   /** A file that cannot be read holds no servers and stays as it is. */
   async #load(): Promise<McpConfig> {
-    const path = this.getConfigPath();
-    await ensureMcpConfigFile(path, this.#options.readTemplateConfig);
-    this.#configFailure = undefined;
+    await ensureMcpConfigFile(this.file, this.#options.readTemplateConfig);
     try {
-      return await loadMcpConfig(path);
+      return loadMcpConfig(this.file);
     } catch (error) {
-      this.#configFailure = `${path} cannot be read: ${messageOf(error)}`;
-      this.#warn(`${path} cannot be read, so that it counts as empty.`, error);
+      this.#warn(`${this.file.path} cannot be read, so that it counts as empty.`, error);
       return emptyMcpConfig();
     }
   }
@@ -157,7 +151,7 @@ export class McpRuntimeCore {
   /** Writes the switches into the file and answers the starts that follow from them. */
   async #switch(config: McpConfig, enabledByName: ReadonlyMap<string, boolean>): Promise<Promise<void>[]> {
     for (const [name, enabled] of enabledByName) config.mcpServers[name]!.enable = enabled;
-    writeMcpConfig(this.getConfigPath(), config);
+    writeMcpConfig(this.file, config);
     this.#config = config;
     // A server that runs ends before it is started anew.
     await Promise.all([...enabledByName.keys()].map((name) => this.#stop(name)));

@@ -1,9 +1,8 @@
 import { existsSync } from 'node:fs';
-import { readFile } from 'node:fs/promises';
 import { asString } from '@tovrel/shared/util/looseJson.ts';
 import { asRecord, isPlainObject, type PlainObject } from '@tovrel/shared/util/plainObject.ts';
-import { parseJsonFile } from '../util/disk/parseJsonFile.ts';
-import { replaceFileSync } from '../util/disk/replaceFile.ts';
+import type { EditedFile } from '../util/disk/EditedFile.ts';
+import { parseJsonObject } from '../util/disk/parseJsonFile.ts';
 import { present } from '../util/present.ts';
 
 /** One server of the configuration file. `serverUrl` means SSE, else `url` streamable HTTP, else `command` a program. */
@@ -26,30 +25,30 @@ export function emptyMcpConfig(): McpConfig {
   return { mcpServers: {} };
 }
 
-export function writeMcpConfig(path: string, config: PlainObject | McpConfig): void {
-  replaceFileSync(path, JSON.stringify(config, null, 2));
-}
-
+/** Creates the file when it is missing. */
 export async function ensureMcpConfigFile(
-  path: string,
+  file: EditedFile,
   readTemplate?: () => Promise<PlainObject | undefined>,
 ): Promise<void> {
-  if (existsSync(path)) return;
+  if (existsSync(file.path)) return;
   const template = await readTemplate?.();
-  writeMcpConfig(path, template ?? emptyMcpConfig());
+  writeMcpConfig(file, template ?? emptyMcpConfig());
+}
+
+export function writeMcpConfig(file: EditedFile, config: PlainObject | McpConfig): void {
+  file.write(JSON.stringify(config, null, 2));
 }
 
 /** Reads the file, and completes it where a server lacks its switch. */
-export async function loadMcpConfig(path: string): Promise<McpConfig> {
-  const { config, isIncomplete } = normalizeMcpConfig(parseJsonFile(await readFile(path, 'utf8')));
-  if (isIncomplete) writeMcpConfig(path, config);
+export function loadMcpConfig(file: EditedFile): McpConfig {
+  const { config, isIncomplete } = file.read((text) => normalizeMcpConfig(parseJsonObject(text)));
+  if (isIncomplete) writeMcpConfig(file, config);
   return config;
 }
 
 /** Takes what the runtime knows of the document; it is incomplete when a server's switch is missing. */
-function normalizeMcpConfig(document: unknown): { config: McpConfig; isIncomplete: boolean } {
-  const servers = asRecord(asRecord(document).mcpServers);
-  const entries = Object.entries(servers).filter((entry): entry is [string, PlainObject] =>
+function normalizeMcpConfig({ mcpServers }: PlainObject): { config: McpConfig; isIncomplete: boolean } {
+  const entries = Object.entries(asRecord(mcpServers)).filter((entry): entry is [string, PlainObject] =>
     isPlainObject(entry[1]),
   );
   return {

@@ -3,7 +3,7 @@ import { AGENT_GROUPS, type AgentPushes, type AgentRequests } from './agent.ts';
 import { FILESYSTEM_GROUPS, type FilesystemPushes, type FilesystemRequests } from './filesystem.ts';
 import { MONITOR_GROUPS, type MonitorPushes, type MonitorRequests } from './monitor.ts';
 import { REPORT_GROUPS, type ReportRequests } from './reports.ts';
-import { SETTINGS_GROUPS, type SettingsRequests } from './settings.ts';
+import { SETTINGS_GROUPS, type SettingsPushes, type SettingsRequests } from './settings.ts';
 import { SYSTEM_GROUPS, type SystemPushes, type SystemRequests } from './system.ts';
 import { TERMINAL_GROUPS, type TerminalPushes, type TerminalRequests } from './terminal.ts';
 import { TOOLING_GROUPS, type ToolingRequests } from './tooling.ts';
@@ -27,6 +27,7 @@ export interface PagePushes
     AgentPushes,
     FilesystemPushes,
     MonitorPushes,
+    SettingsPushes,
     SystemPushes,
     TerminalPushes,
     WindowPushes {}

@@ -1,4 +1,5 @@
 import type { AccessTokenSummary, CreatedAccessToken } from '../gateway/accessTokens.ts';
+import type { InForce } from '../settings/inForce.ts';
 import type {
   BackendSettings,
   GatewayAccessMode,
@@ -23,6 +24,7 @@ export interface SettingsRequests {
    */
   'settings:set'(patch: SettingsPatch, basis?: number): void;
   'settings:setSync'(patch: SyncSettingsPatch): { ok: true } | { ok: false; error: string };
+  'settings:getInForce'(): InForce;
   /** What was wrong with the settings files at this start, as sentences for the user; each is answered once. */
   'settings:takeNotices'(): string[];
   'settings:setWsGatewayAccess'(access: GatewayAccessMode): WsGatewayConfig;
@@ -42,10 +44,16 @@ export interface SettingsRequests {
   'themes:getCustom'(): TerminalScheme[];
 }
 
+export interface SettingsPushes {
+  'settings:inForceUpdated': InForce;
+}
+
 export const SETTINGS_GROUPS = {
   settings: {
     get: 'settings:get',
     set: 'settings:set',
+    getInForce: 'settings:getInForce',
+    onInForceUpdated: 'settings:inForceUpdated',
     takeNotices: 'settings:takeNotices',
     setWsGatewayAccess: 'settings:setWsGatewayAccess',
     setWsGatewayConfig: 'settings:setWsGatewayConfig',

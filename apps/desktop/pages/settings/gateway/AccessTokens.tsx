@@ -9,6 +9,7 @@ import { Input } from '../../shell/kit/Input.tsx';
 import { ListRow } from '../../shell/kit/ListRow.tsx';
 import { Notice } from '../../shell/kit/Notice.tsx';
 import { DeleteConfirmation } from '../DeleteConfirmation.tsx';
+import { FileContent } from '../FileContent.tsx';
 import { ListCard } from '../ListCard.tsx';
 import type { SectionProps } from '../SectionProps.ts';
 import { showFailureOf } from '../showFailureOf.ts';
@@ -36,17 +37,19 @@ export const AccessTokens = observer(function AccessTokens({ store, drafts }: Se
       </div>
       {form.error && <Notice tone="danger">{form.error}</Notice>}
       <Divider>{t.accessTokenIssuedList}</Divider>
-      <ListCard empty={t.noAccessTokens}>
-        {store.accessTokens.map((token) => (
-          <ListRow
-            key={token.id}
-            icon={KeyRound}
-            label={token.name}
-            detail={new Date(token.createdAt).toLocaleString()}
-            trailing={<IconButton icon={Trash2} label={common.delete} onClick={() => setDoomed(token)} />}
-          />
-        ))}
-      </ListCard>
+      <FileContent store={store} file="accessTokens">
+        <ListCard empty={t.noAccessTokens}>
+          {store.accessTokens.map((token) => (
+            <ListRow
+              key={token.id}
+              icon={KeyRound}
+              label={token.name}
+              detail={new Date(token.createdAt).toLocaleString()}
+              trailing={<IconButton icon={Trash2} label={common.delete} onClick={() => setDoomed(token)} />}
+            />
+          ))}
+        </ListCard>
+      </FileContent>
       {doomed && (
         <DeleteConfirmation
           store={store}

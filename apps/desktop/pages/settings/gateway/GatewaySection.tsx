@@ -23,7 +23,12 @@ export const GatewaySection = observer(function GatewaySection({ store, drafts }
     <Section
       title={t.accessTokens}
       help={t.tooltips.accessTokens}
-      actions={<ReloadButton label={common.refresh} reload={store.loadAccessTokens} />}
+      actions={
+        <ReloadButton
+          label={common.refresh}
+          reload={() => store.rereadFile('accessTokens', store.loadAccessTokens)}
+        />
+      }
     >
       <Card>
         <FormRow label={t.wsGatewayAccess} help={t.tooltips.wsGatewayAccess}>

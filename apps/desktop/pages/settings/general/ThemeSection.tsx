@@ -4,6 +4,7 @@ import { Button } from '../../shell/kit/Button.tsx';
 import { Divider } from '../../shell/kit/Divider.tsx';
 import { InfoTooltip } from '../../shell/kit/InfoTooltip.tsx';
 import { Section } from '../../shell/kit/Section.tsx';
+import { FileContent } from '../FileContent.tsx';
 import { ReloadButton } from '../ReloadButton.tsx';
 import type { SectionProps } from '../SectionProps.ts';
 import { showFailureOf } from '../showFailureOf.ts';
@@ -39,12 +40,16 @@ export const ThemeSection = observer(function ThemeSection({ store }: SectionPro
             </Button>
           </InfoTooltip>
           <InfoTooltip content={t.tooltips.themeReload} position="bottom">
-            <ReloadButton label={t.reloadCustomThemes} reload={store.reloadCustomThemes} />
+            <ReloadButton
+              label={t.reloadCustomThemes}
+              reload={() => store.rereadFile('customThemes', store.reloadCustomThemes)}
+            />
           </InfoTooltip>
         </>
       }
     >
       {tiles(BUILTIN_THEMES)}
+      <FileContent store={store} file="customThemes" />
       {customThemes.length > 0 && (
         <>
           <Divider>{t.themeSectionCustom}</Divider>

@@ -8,6 +8,7 @@ import { FormRow } from '../../shell/kit/FormRow.tsx';
 import { optionsOf } from '../../shell/kit/Option.ts';
 import { RadioGroup } from '../../shell/kit/RadioGroup.tsx';
 import { Section } from '../../shell/kit/Section.tsx';
+import { FileContent } from '../FileContent.tsx';
 import { ReloadButton } from '../ReloadButton.tsx';
 import type { SectionProps } from '../SectionProps.ts';
 import { showFailureOf } from '../showFailureOf.ts';
@@ -38,7 +39,10 @@ export const SecuritySection = observer(function SecuritySection({ store, drafts
           <Button size="sm" onClick={() => showFailureOf(store.openCommandPolicyFile())}>
             {t.editCommandPolicyFile}
           </Button>
-          <ReloadButton label={common.refresh} reload={store.loadCommandPolicyLists} />
+          <ReloadButton
+            label={common.refresh}
+            reload={() => store.rereadFile('commandPolicy', store.loadCommandPolicyLists)}
+          />
         </>
       }
     >
@@ -51,15 +55,17 @@ export const SecuritySection = observer(function SecuritySection({ store, drafts
           />
         </FormRow>
       </Card>
-      {COMMAND_POLICY_LIST_NAMES.map((list) => (
-        <Fragment key={list}>
-          <Divider>{titles[list]}</Divider>
-          <Card padded role="group" aria-label={titles[list]}>
-            <RuleInput store={store} drafts={drafts} list={list} label={titles[list]} />
-            <RuleChipList store={store} drafts={drafts} list={list} />
-          </Card>
-        </Fragment>
-      ))}
+      <FileContent store={store} file="commandPolicy">
+        {COMMAND_POLICY_LIST_NAMES.map((list) => (
+          <Fragment key={list}>
+            <Divider>{titles[list]}</Divider>
+            <Card padded role="group" aria-label={titles[list]}>
+              <RuleInput store={store} drafts={drafts} list={list} label={titles[list]} />
+              <RuleChipList store={store} drafts={drafts} list={list} />
+            </Card>
+          </Fragment>
+        ))}
+      </FileContent>
     </Section>
   );
 });

@@ -250,6 +250,23 @@ export const settings = {
     lan: ['LAN only (private network)', '仅局域网（私有网络）'],
     custom: ['Custom IP ranges', '自定义 IP 范围'],
   },
+  unreadableFile: formatter(
+    (path: string, reason: string) => `${path} cannot be read: ${reason}.`,
+    (path, reason) => `无法读取 ${path}：${reason}。`,
+  ),
+  inPlaceOf: {
+    formerRules: [
+      'Until it is mended, the rules last read stay in force.',
+      '修复之前，上次读取的规则继续生效。',
+    ],
+    commandPolicy: [
+      'Until it is mended, its rules are unknown and no command runs without asking.',
+      '修复之前，其中的规则未知，任何命令都不会未经询问就运行。',
+    ],
+    mcpServers: ['Until it is mended, no MCP server runs.', '修复之前，不会运行任何 MCP 服务器。'],
+    accessTokens: ['Until it is mended, no token lets anybody in.', '修复之前，任何令牌都无法用于连接。'],
+    customThemes: ['Until it is mended, there are no custom themes.', '修复之前，没有可用的自定义主题。'],
+  },
   mcpStates: {
     connecting: ['Connecting', '正在连接'],
     connected: ['Connected', '已连接'],

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import type { AccessTokenSummary, CreatedAccessToken } from '@tovrel/shared/gateway/accessTokens.ts';
 import { FileAccessTokenStore } from '../../access-token/FileAccessTokenStore.ts';
+import type { EditedFile } from '../../util/disk/EditedFile.ts';
 
 /** The headless server's access tokens, kept as "access-tokens.json" in the data directory. */
 export class NodeAccessTokenService {
@@ -8,6 +9,10 @@ export class NodeAccessTokenService {
 
   constructor(dataDirectory: string) {
     this.#store = new FileAccessTokenStore(join(dataDirectory, 'access-tokens.json'));
+  }
+
+  get file(): EditedFile {
+    return this.#store.file;
   }
 
   getStorageFilePath(): string {

@@ -18,3 +18,14 @@ test('a complaint about a file repeats nothing of what stands in it', () => {
     );
   }
 });
+
+test('a complaint names its place, also where the parser does not', () => {
+  for (const [text, place] of [
+    ['{\n  "denylist": ["rm *",],\n  "asklist": []\n}', 'position 24 (line 2 column 23)'],
+    ['{"a": tru}', 'position 9 (line 1 column 10)'],
+    ['?', 'position 0 (line 1 column 1)'],
+    ['{"a": 1,}', 'position 8 (line 1 column 9)'],
+  ] as const) {
+    assert.throws(() => parseJsonFile(text), { message: new RegExp(`${RegExp.escape(place)}$`) }, text);
+  }
+});

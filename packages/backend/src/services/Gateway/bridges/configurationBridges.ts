@@ -1,5 +1,6 @@
 import type { RawEventPublisher } from '@tovrel/shared/gateway/pushes.ts';
 import type { AgentSettingResult } from '@tovrel/shared/settings/agentSettingResult.ts';
+import { describeUnreadable } from '@tovrel/shared/settings/inForce.ts';
 import type { BackendSettings, SettingsPatch } from '@tovrel/shared/settings/settings.ts';
 import { isPlainObject } from '@tovrel/shared/util/plainObject.ts';
 import type { McpRuntimeCore } from '../../../mcp/McpRuntimeCore.ts';
@@ -129,7 +130,7 @@ export function createToolsBridge(
     async reloadMcp() {
       const servers = await mcpTools.reloadAll();
       // Whoever has just edited the file would take the empty list for what it says.
-      if (mcpTools.configFailure) throw new Error(mcpTools.configFailure);
+      if (mcpTools.file.unreadable) throw new Error(describeUnreadable(mcpTools.file.unreadable));
       return servers;
     },
     getMcp: () => mcpTools.getSummaries(),

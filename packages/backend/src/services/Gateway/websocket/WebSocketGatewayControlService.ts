@@ -1,4 +1,5 @@
 import { DEFAULT_GATEWAY_PORT } from '@tovrel/shared/settings/settingsDefaults.ts';
+import { Listeners } from '@tovrel/shared/util/Listeners.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { TurnQueue } from '@tovrel/shared/util/TurnQueue.ts';
 import type { GatewayIpFilter } from './ClientAdmission.ts';
@@ -32,6 +33,8 @@ export interface WebSocketGatewayControlServiceOptions {
 
 /** Holds the access policy in force and the one adapter that serves it. */
 export class WebSocketGatewayControlService {
+  /** Tells that another state is in force. */
+  readonly changed = new Listeners();
   readonly #createAdapter: WebSocketGatewayControlServiceOptions['createAdapter'];
   readonly #logger: GatewayLogger;
   #adapter: ControlledGatewayAdapter | null = null;
@@ -54,7 +57,7 @@ export class WebSocketGatewayControlService {
       const wanted = normalizeWsGatewayPolicy(policy);
       if (wanted.access === 'disabled') {
         await this.#stopAdapter();
-        this.#state = { running: false, access: 'disabled', port: wanted.port };
+        this.#setState({ running: false, access: 'disabled', port: wanted.port });
         return this.getState();
       }
       const host = wanted.hostOverride || resolveWsGatewayHost(wanted.access);
@@ -75,6 +78,11 @@ export class WebSocketGatewayControlService {
     });
   }
 
+  #setState(state: WsGatewayState): void {
+    this.#state = state;
+    this.changed.notify();
+  }
+
   async #startAdapter(next: WsGatewayState & { host: string; allowedCidrs: string[] }): Promise<void> {
     const { access, port, host, allowedCidrs } = next;
     const adapter = this.#createAdapter(host, port, ipFilterFor(access, allowedCidrs));
@@ -85,11 +93,11 @@ export class WebSocketGatewayControlService {
         `[WebSocketGatewayControlService] Cannot listen on ${host}:${port}.`,
         messageOf(error),
       );
-      this.#state = { running: false, access, port };
+      this.#setState({ running: false, access, port, allowedCidrs });
       return;
     }
     this.#adapter = adapter;
-    this.#state = next;
+    this.#setState(next);
     this.#logger.info(`[WebSocketGatewayControlService] Active ws://${host}:${port} (${access})`);
   }
 
@@ -97,7 +105,7 @@ export class WebSocketGatewayControlService {
     const adapter = this.#adapter;
     if (!adapter) return;
     this.#adapter = null;
-    this.#state = { running: false, access: 'disabled', port: this.#state.port };
+    this.#setState({ running: false, access: 'disabled', port: this.#state.port });
     await adapter.stop();
   }
 }
