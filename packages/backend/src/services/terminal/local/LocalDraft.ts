@@ -1,5 +1,5 @@
-import type { Stats } from 'node:fs';
-import { type FileHandle, mkdir, open, realpath, rename, stat, unlink } from 'node:fs/promises';
+import { constants, type Stats } from 'node:fs';
+import { copyFile, type FileHandle, mkdir, open, realpath, rename, stat, unlink } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { draftName } from '../../../util/disk/draftName.ts';
 import { writeFully } from './localFileHandles.ts';
@@ -52,6 +52,25 @@ export class LocalDraft {
     return new LocalDraft(file, createdPath ?? path, createdPath);
   }
 
+  /**
+   * Lets the draft share the content of `source` until one of them changes, which takes no time and no space. Answers
+   * false, with the draft as it was, where the file system cannot do it.
+   */
+  async clone(source: FileHandle): Promise<boolean> {
+    const [{ mode: sourceMode }, { mode }] = await Promise.all([source.stat(), this.#file.stat()]);
+    // The draft has the source's rights for a moment, which may not let in anybody whom its own keep out.
+    if (sourceMode & ~mode) return false;
+    try {
+      await copyFile(openFilePath(source), openFilePath(this.#file), constants.COPYFILE_FICLONE_FORCE);
+      return true;
+    } catch {
+      return false;
+    } finally {
+      // Where this fails, as on some network shares, the rights have not changed either.
+      await this.#file.chmod(mode & 0o777).catch(() => {});
+    }
+  }
+
   async write(bytes: Buffer, position: number): Promise<void> {
     const write = writeFully(this.#file, bytes, position);
     this.#writes.add(write);
@@ -70,6 +89,11 @@ export class LocalDraft {
     await this.#file.close().catch(() => {});
     if (this.#createdPath) await unlink(this.#createdPath).catch(() => {});
   }
+}
+
+/** Names the open file itself, whatever stands at its path by now. Only Linux has such names. */
+function openFilePath({ fd }: FileHandle): string {
+  return `/proc/self/fd/${fd}`;
 }
 
 async function createFile(path: string, mode: number): Promise<FileHandle> {

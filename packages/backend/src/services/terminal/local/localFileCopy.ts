@@ -4,6 +4,8 @@ import { LocalDraft } from './LocalDraft.ts';
 import { openWithStatus } from './localFileHandles.ts';
 
 const PIECE_BYTES = 512 * 1024;
+/** Smaller files are copied in the time that it takes to ask for a clone. */
+const SMALLEST_CLONE_BYTES = PIECE_BYTES;
 /** Files that the system makes up while they are read claim to be empty. */
 const SMALLEST_PIECE_BYTES = 4096;
 
@@ -20,10 +22,13 @@ export async function copyLocalFile(
   const target =
     (await LocalDraft.createNew(targetPath, mode)) ?? (await replaceOther(targetPath, sourcePath));
   try {
-    await copyContent(source, totalBytes, target, (bytesTransferred) => {
-      signal?.throwIfAborted();
-      onProgress?.({ bytesTransferred, totalBytes, eof: bytesTransferred >= totalBytes });
-    });
+    const isCloned = totalBytes >= SMALLEST_CLONE_BYTES && (await target.clone(source));
+    if (!isCloned) {
+      await copyContent(source, totalBytes, target, (bytesTransferred) => {
+        signal?.throwIfAborted();
+        onProgress?.({ bytesTransferred, totalBytes, eof: bytesTransferred >= totalBytes });
+      });
+    }
     signal?.throwIfAborted();
     await target.commit();
   } catch (error) {
