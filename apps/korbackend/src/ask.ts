@@ -42,7 +42,7 @@ async function show(event: AgentEvent): Promise<void> {
   if (event.type === 'error') failure = event.message;
   if (event.type !== 'command_ask') return;
   const where = event.tabName ? ` on ${event.tabName}` : '';
-  process.stdout.write(`\nThe agent wants to run${where}: ${event.command}\nAllow it? (y/N) `);
+  process.stdout.write(`\nThe agent needs your approval${where}: ${event.command}\nAllow it? (y/N) `);
   const decision = /^y/i.test(await readAnswer()) ? 'allow' : 'deny';
   send('agent:replyCommandApproval', { approvalId: event.approvalId, decision });
 }

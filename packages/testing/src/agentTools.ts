@@ -52,6 +52,7 @@ export function createToolContext(
     sendEvent: (_sessionId, event) => records.add(records.events, event),
     commandPolicyService: { evaluate: async () => 'allow', requestApproval: async () => true },
     commandPolicyMode: 'smart',
+    ownFiles: { includes: async () => false },
     agentRunId: 'run',
     savedSshConnections: [],
     savedWinrmConnections: [],

@@ -5,6 +5,9 @@ import { TurnQueue } from '@tovrel/shared/util/TurnQueue.ts';
 import { appendMemoryNote } from './appendMemoryNote.ts';
 import { FileMemoryStore } from './FileMemoryStore.ts';
 
+const MAIN_FILE = 'memory.md';
+const SLOTS_DIRECTORY = 'agent-settings';
+
 /**
  * The agent's memory: the main file and one file for each agent-setting slot. Only the id of a slot selects its file;
  * any other id means the main one, so that no id ever names a path.
@@ -16,6 +19,11 @@ export class ProfileMemory {
   /** `getDirectory` is asked by every operation. */
   constructor(getDirectory: () => string) {
     this.#getDirectory = getDirectory;
+  }
+
+  /** All that the memory consists of: the main file and the directory of the others. */
+  getPaths(): string[] {
+    return [MAIN_FILE, SLOTS_DIRECTORY].map((name) => resolve(this.#getDirectory(), name));
   }
 
   getMemoryFilePath(profileId?: string | null): Promise<string> {
@@ -61,9 +69,9 @@ export class ProfileMemory {
 
   #storeOf(profileId: string | null | undefined): FileMemoryStore {
     const slotId = normalizeAgentSettingProfileId(profileId);
-    const slotPath = slotId === null ? [] : ['agent-settings', slotId];
+    const slotPath = slotId === null ? [] : [SLOTS_DIRECTORY, slotId];
     return new FileMemoryStore({
-      getMemoryFilePath: () => resolve(this.#getDirectory(), ...slotPath, 'memory.md'),
+      getMemoryFilePath: () => resolve(this.#getDirectory(), ...slotPath, MAIN_FILE),
     });
   }
 }

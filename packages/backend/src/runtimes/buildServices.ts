@@ -13,6 +13,8 @@ import { ModelCapabilityService } from '../services/models/ModelCapabilityServic
 import { TerminalCommandDraftService } from '../services/models/TerminalCommandDraftService.ts';
 import { ResourceMonitorService } from '../services/monitor/ResourceMonitorService.ts';
 import type { ObservabilityHandle } from '../services/observability/createObservability.ts';
+import { pluginRoots } from '../services/plugin/pluginFolders.ts';
+import { OwnFiles } from '../services/security/OwnFiles.ts';
 import { AgentSettingProfileService } from '../services/settings/AgentSettingProfileService.ts';
 import { KnownHosts } from '../services/ssh/connection/KnownHosts.ts';
 import { TerminalService } from '../services/terminal/TerminalService.ts';
@@ -54,6 +56,10 @@ export function buildServices({ name, dataDir, storeDir = dataDir, stores }: Hos
   resources.defer(() => uiHistoryService.dispose());
   const chatHistoryService = new ChatHistoryService({ store: historyStore });
 
+  const ownFiles = new OwnFiles({
+    directories: [dataDir, storeDir, ...pluginRoots()],
+    open: async () => [...memoryService.getPaths(), await skillService.resolvePrimaryRoot()],
+  });
   const agentService = new AgentService_v2(
     terminalService,
     commandPolicyService,
@@ -62,6 +68,7 @@ export function buildServices({ name, dataDir, storeDir = dataDir, stores }: Hos
     memoryService,
     uiHistoryService,
     chatHistoryService,
+    ownFiles,
     imageAttachmentService,
     fileTransferService,
   );

@@ -13,6 +13,7 @@ import type { AutomationCollaborators } from '../automation/AutomationCollaborat
 import type { FileTransferService } from '../files/FileTransferService.ts';
 import type { ObservabilityCollaborators } from '../observability/ObservabilityCollaborators.ts';
 import type { OperationsCollaborators } from '../ops/OperationsCollaborators.ts';
+import type { OwnFiles } from '../security/OwnFiles.ts';
 import type { ConnectionManager } from '../settings/ConnectionManager.ts';
 import type { TerminalService } from '../terminal/TerminalService.ts';
 
@@ -99,6 +100,8 @@ export interface ToolExecutionContext
   commandPolicyService: CommandPolicy;
   commandPolicyMode: CommandPolicyMode;
   fileTransferService?: FileTransferService;
+  /** What no tool writes to without asking. */
+  ownFiles: Pick<OwnFiles, 'includes'>;
   connectionManager?: ConnectionManager;
   agentRunId?: string;
   /** The saved connections as they stand when the call starts. */

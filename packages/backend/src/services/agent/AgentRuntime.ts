@@ -13,6 +13,7 @@ import type { ChatHistoryService } from '../history/ChatHistoryService.ts';
 import type { UIHistoryService } from '../history/UIHistoryService.ts';
 import type { ObservabilityCollaborators } from '../observability/ObservabilityCollaborators.ts';
 import type { OperationsCollaborators } from '../ops/OperationsCollaborators.ts';
+import type { OwnFiles } from '../security/OwnFiles.ts';
 import type { ConnectionManager } from '../settings/ConnectionManager.ts';
 import type { TerminalService } from '../terminal/TerminalService.ts';
 import type { EnabledSkills } from './EnabledSkills.ts';
@@ -47,6 +48,7 @@ export interface AgentServices {
   readonly memoryService: MemoryService;
   readonly uiHistoryService: UIHistoryService;
   readonly chatHistoryService: ChatHistoryService;
+  readonly ownFiles: OwnFiles;
   readonly imageAttachmentService?: InputImageStore;
   readonly fileTransferService?: FileTransferService;
 }

@@ -54,8 +54,8 @@ async function assertGoesOn(
 
 test('a message runs several tools in the tab and ends with an answer', async (t) => {
   const started = await startAgentHost(t);
-  const { host, model, directory } = started;
-  const tabIdOrName = await host.openTab(directory);
+  const { host, model } = started;
+  const tabIdOrName = await host.openTab(temporaryDirectory(t));
   const command = 'echo sum=$((40+2))';
   model.expect(['Let me look.', { call: 'exec_command', args: { tabIdOrName, command } }]);
   model.expect([

@@ -50,6 +50,7 @@ export class AgentService_v2 {
     memoryService: AgentServices['memoryService'],
     uiHistoryService: AgentServices['uiHistoryService'],
     chatHistoryService: AgentServices['chatHistoryService'],
+    ownFiles: AgentServices['ownFiles'],
     imageAttachmentService?: AgentServices['imageAttachmentService'],
     fileTransferService?: AgentServices['fileTransferService'],
   ) {
@@ -62,6 +63,7 @@ export class AgentService_v2 {
         memoryService,
         uiHistoryService,
         chatHistoryService,
+        ownFiles,
         imageAttachmentService,
         fileTransferService,
       },

@@ -28,6 +28,8 @@ export const COMPLETED_TRANSFER_RETENTION_MS = 15 * 60 * 1000;
 export interface FileTransferTaskRequest extends FileTransferRequest {
   /** Called once, when the task has settled. */
   onSettled?: (snapshot: FileTransferTaskSnapshot) => void;
+  /** Fails when the transfer must not write there. */
+  checkTarget?: (targetPath: string) => Promise<void>;
 }
 
 interface FileTransferTaskEntry {
@@ -164,6 +166,7 @@ export class FileTransferService {
           chunkSize: task.request.chunkSize,
           transferId: id,
           signal: task.controller.signal,
+          checkTarget: task.request.checkTarget,
           onProgress: (progress) => this.#showProgress(task, progress),
         },
       );

@@ -16,8 +16,14 @@ import type { TerminalService } from '../../terminal/TerminalService.ts';
 import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
 import { replace } from '../textReplacement/replace.ts';
 import { hostKeyForTab } from './commands/hostConcurrency.ts';
+import { askAboutOwnFiles } from './files/askAboutOwnFiles.ts';
 import { createUnifiedDiff, trimDiff } from './files/unifiedDiff.ts';
-import { checkFilesystemForTool, resolveTerminalForTool, tabArgument } from './terminal_runtime_guard.ts';
+import {
+  checkFilesystemForTool,
+  resolveTerminalForTool,
+  tabArgument,
+  terminalDisplayName,
+} from './terminal_runtime_guard.ts';
 import { reportToolCall } from './toolEvents.ts';
 
 /** The old content is held whole while a file is edited or compared. */
@@ -129,6 +135,8 @@ interface FileTarget {
   terminalId: string;
   filePath: string;
   signal?: AbortSignal;
+  /** Has the user asked where the file is Tovrel's own, and answers whether it was. */
+  askIfOwn(describe: () => string): Promise<boolean>;
 }
 
 interface FileMutationResult {
@@ -172,7 +180,13 @@ async function runFileMutationTool(
   const file = `${hostKeyForTab(terminal, terminalService.getTerminalConfig(terminal.id))}:${filePath}`;
   try {
     const result = await turns.take([file], () =>
-      change({ terminalService, terminalId: terminal.id, filePath, signal }),
+      change({
+        ...{ terminalService, terminalId: terminal.id, filePath, signal },
+        askIfOwn: (describe) => {
+          const tab = { terminalId: terminal.id, tabName: terminalDisplayName(terminal) };
+          return askAboutOwnFiles({ ...tab, toolName, paths: [filePath], describe }, context);
+        },
+      }),
     );
     return report({ ...result, output: formatFileMutationOutput(filePath, result) });
   } catch (error) {
@@ -186,7 +200,7 @@ function formatFileMutationOutput(filePath: string, { output, diff, action }: Fi
 }
 
 async function runWriteTool(target: FileTarget, content: string): Promise<FileMutationResult> {
-  const { terminalService, terminalId, filePath, signal } = target;
+  const { terminalService, terminalId, filePath } = target;
   const { exists, size = 0 } = await statTarget(target);
   const isComparable = size <= MAX_OLD_FILE_BYTES;
   const oldBytes = exists && isComparable ? await terminalService.readFile(terminalId, filePath) : undefined;
@@ -194,8 +208,7 @@ async function runWriteTool(target: FileTarget, content: string): Promise<FileMu
   const diff = hasDiff
     ? trimDiff(createUnifiedDiff(filePath, Buffer.from(oldBytes ?? []).toString('utf8'), content))
     : '';
-  abortIfNeeded(signal);
-  await overwriteFile(terminalService, terminalId, filePath, content, oldBytes);
+  await overwrite(target, content, oldBytes, () => diff || content);
   return { output: 'Wrote file successfully.', diff, action: exists ? 'edited' : 'created' };
 }
 
@@ -223,11 +236,30 @@ async function runEditTool(
   const unmarked = (text: string) => (text.startsWith(mark) ? text.slice(mark.length) : text);
   const newText =
     mark + (await replace(unmarked(oldText), unmarked(oldString), unmarked(newString), replaceAll));
-  abortIfNeeded(signal);
-  await overwriteFile(terminalService, terminalId, filePath, newText, oldBytes);
+  await overwrite(target, newText, oldBytes, () => createUnifiedDiff(filePath, oldText, newText) || newText);
   const storedText = await readBack(target, newText);
   const diff = createUnifiedDiff(filePath, normalizeLineEndings(oldText), normalizeLineEndings(storedText));
   return { output: 'Edit applied successfully.', diff: trimDiff(diff), action: 'edited' };
+}
+
+async function overwrite(
+  target: FileTarget,
+  text: string,
+  oldBytes: Uint8Array | undefined,
+  describe: () => string,
+): Promise<void> {
+  const { terminalService, terminalId, filePath, signal, askIfOwn } = target;
+  abortIfNeeded(signal);
+  const wasAsked = await askIfOwn(describe);
+  // An answer takes its time, and what Tovrel has stored meanwhile would be lost.
+  if (
+    wasAsked &&
+    oldBytes &&
+    Buffer.compare(await terminalService.readFile(terminalId, filePath), oldBytes)
+  ) {
+    throw new Error(`${filePath} has changed while the user was asked, and was not written. Read it again.`);
+  }
+  await overwriteFile(terminalService, terminalId, filePath, text, oldBytes);
 }
 
 async function statTarget({ terminalService, terminalId, filePath, signal }: FileTarget) {

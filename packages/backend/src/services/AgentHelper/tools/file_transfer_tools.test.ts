@@ -1,10 +1,14 @@
 import assert from 'node:assert/strict';
+import { readFileSync, symlinkSync } from 'node:fs';
+import { join } from 'node:path';
 import { after, before, describe, test } from 'node:test';
 import { createToolContext } from '@tovrel/testing/agentTools.ts';
 import { openTestTabs, type TestTabs } from '@tovrel/testing/testTabs.ts';
 import { makePlaces, readTree } from '@tovrel/testing/testTrees.ts';
+import type { CommandApprovalRequest } from '../../../command-policy/CommandPolicy.ts';
 import { FileSystemService } from '../../files/FileSystemService.ts';
 import { FileTransferService } from '../../files/FileTransferService.ts';
+import { OwnFiles } from '../../security/OwnFiles.ts';
 import type { BackgroundFileTransferInput } from '../ToolExecutionContext.ts';
 import { copyBetweenTabs, copyBetweenTabsSchema, readFileTransferStatus } from './file_transfer_tools.ts';
 
@@ -82,6 +86,45 @@ describe('copies that the agent starts', () => {
     assert.deepEqual(JSON.parse(one), { transfer: transfers[0] });
     const open = await readFileTransferStatus({ includeCompleted: false }, context);
     assert.deepEqual(JSON.parse(open), { transfers: [] });
+  });
+
+  test("no copy reaches Tovrel's own files unasked, whichever tab and link lead to them", async (t) => {
+    const { from, to } = makePlaces(t, { x: 'new', 'd/own/x': 'new' }, { 'own/x': 'old', 'd/': '' });
+    symlinkSync('../own', join(to, 'd/own'));
+    const questions: CommandApprovalRequest[] = [];
+    const { context, records } = createToolContext(tabs.terminals, {
+      fileTransferService,
+      ownFiles: new OwnFiles({ directories: [join(to, 'own')], open: async () => [] }),
+      commandPolicyService: {
+        evaluate: async () => 'allow',
+        requestApproval: async (request) => {
+          questions.push(request);
+          return false;
+        },
+      },
+    });
+    const copy = (name: string, targetDirPath: string, source = 'elsewhere', target = 'local') =>
+      copyBetweenTabs(
+        {
+          sourceTabIdOrName: source,
+          sourcePaths: [join(from, name)],
+          targetTabIdOrName: target,
+          targetDirPath,
+          conflictStrategy: 'overwrite',
+        },
+        context,
+      );
+    const refusal = `Error: User rejected writing to ${join(to, 'own/x')}, where`;
+    assert.ok((await copy('x', join(to, 'own'))).startsWith(refusal));
+    assert.ok((await copy('x', join(to, 'own'), 'local', 'elsewhere')).startsWith(refusal));
+    assert.deepEqual(
+      questions.map(({ tabName }) => tabName),
+      ['This machine', 'Tab elsewhere'],
+    );
+    await copy('d', to);
+    await records.until(({ notices }) => notices.length > 0);
+    assert.match(records.notices[0].content, /"error": ".*\/to\/d\/own.* leads to where Tovrel keeps/);
+    assert.equal(readFileSync(join(to, 'own/x'), 'utf8'), 'old');
   });
 
   test('a copy that cannot start says why', async () => {

@@ -1,7 +1,9 @@
 import type { FileTransferTaskSnapshot } from '@tovrel/shared/terminals/fileTransfers.ts';
+import type { TerminalRecord } from '@tovrel/shared/terminals/terminals.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { z } from 'zod';
 import { present } from '../../../util/present.ts';
+import { basenamePathForOs, joinPathForOs } from '../../files/osPaths.ts';
 import {
   buildFileTransferFinishedInsertion,
   type FinishedFileTransfer,
@@ -11,6 +13,7 @@ import type {
   BackgroundReports,
   ToolExecutionContext,
 } from '../ToolExecutionContext.ts';
+import { askAboutOwnFiles } from './files/askAboutOwnFiles.ts';
 import {
   checkFilesystemForTool,
   resolveTerminalForTool,
@@ -45,7 +48,7 @@ export async function copyBetweenTabs(
   args: z.infer<typeof copyBetweenTabsSchema>,
   context: ToolExecutionContext,
 ): Promise<string> {
-  const { fileTransferService, sessionId, agentRunId, messageId, sendEvent, background } = context;
+  const { fileTransferService, sessionId, agentRunId, messageId, sendEvent, background, ownFiles } = context;
   if (!fileTransferService) return NO_SERVICE;
   const source = findSide(
     context,
@@ -71,6 +74,7 @@ export async function copyBetweenTabs(
     input: JSON.stringify(args),
   });
   try {
+    const wasAllowed = await askAboutTarget(target, args, context);
     const transfer = fileTransferService.startTransfer({
       origin: 'agent',
       mode: 'copy',
@@ -83,6 +87,7 @@ export async function copyBetweenTabs(
       sessionId,
       ...present({ agentRunId }),
       toolMessageId: messageId,
+      ...(!wasAllowed && { checkTarget: spare(ownFiles) }),
       onSettled: tellRun.bind(undefined, background),
     });
     // The copy begins only after this turn, so the run knows of it before it can end.
@@ -144,6 +149,29 @@ function findSide(
   if (!resolution.ok) return resolution;
   const message = checkFilesystemForTool(resolution, operation, label);
   return message === undefined ? resolution : { ok: false, message };
+}
+
+/** The user is asked about Tovrel's own files as far as the names of the copies lead to them. */
+function askAboutTarget(
+  { terminal }: { terminal: TerminalRecord },
+  { targetDirPath, sourcePaths }: z.infer<typeof copyBetweenTabsSchema>,
+  context: ToolExecutionContext,
+): Promise<boolean> {
+  const copies = sourcePaths.map((path) =>
+    joinPathForOs(targetDirPath, basenamePathForOs(path), terminal.remoteOs),
+  );
+  const tab = { terminalId: terminal.id, tabName: terminalDisplayName(terminal) };
+  return askAboutOwnFiles({ ...tab, toolName: 'copy_between_tabs', paths: copies }, context);
+}
+
+/** A copied directory may hold names that lead to them, by which the user has not been asked. */
+function spare(ownFiles: ToolExecutionContext['ownFiles']): (path: string) => Promise<void> {
+  return async (path) => {
+    if (!(await ownFiles.includes(path))) return;
+    throw new Error(
+      `${path} leads to where Tovrel keeps its own rules, settings and secrets. Copy to it by itself, so that the user is asked.`,
+    );
+  };
 }
 
 function tellRun(background: BackgroundReports, transfer: FileTransferTaskSnapshot): void {

@@ -14,6 +14,7 @@ export function createExecutionContext(run: AgentRun, messageId: string): ToolEx
     messageId,
     terminalService: services.terminalService,
     fileTransferService: services.fileTransferService,
+    ownFiles: services.ownFiles,
     sendEvent: (_sessionId, event) => run.publish(event),
     waitForFeedback: hooks.waitForFeedback,
     commandPolicyService: services.commandPolicyService,

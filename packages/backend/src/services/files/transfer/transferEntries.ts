@@ -3,12 +3,14 @@ import type {
   FileTransferProgress,
   FileTransferResult,
 } from '@tovrel/shared/terminals/fileTransfers.ts';
+import { mapConcurrently } from '../../../util/async/mapConcurrently.ts';
 import { present } from '../../../util/present.ts';
 import type { TerminalService } from '../../terminal/TerminalService.ts';
 import { normalizeChunkSize } from '../byteLimits.ts';
 import { copyTrees } from './copying/copyTrees.ts';
 import { FileCopier } from './copying/FileCopier.ts';
 import { resolveConflictStrategy } from './planning/conflictNames.ts';
+import { listTargets } from './planning/listTargets.ts';
 import { planTransfer } from './planning/planTransfer.ts';
 import { TargetClaims } from './planning/TargetClaims.ts';
 import type { PlanOptions } from './planning/TransferPlan.ts';
@@ -20,7 +22,7 @@ import {
   isFileSystemTransferCancelledError,
   TransferCancellation,
 } from './transferCancellation.ts';
-import { describeSide, sharesFileSystem } from './transferSides.ts';
+import { describeSide, REQUESTS_AT_ONCE, sharesFileSystem } from './transferSides.ts';
 
 export interface FileTransferOptions {
   /** "move" removes the sources once everything has been copied; anything else copies. */
@@ -35,6 +37,8 @@ export interface FileTransferOptions {
   onProgress?: (progress: FileTransferProgress) => void;
   /** For each source that a move has given another path of the same file system. */
   onMoved?: (sourcePath: string, targetPath: string) => void;
+  /** Fails when the transfer must not write there; then nothing is copied. */
+  checkTarget?: (targetPath: string) => Promise<void>;
 }
 
 export interface TransferPlaces {
@@ -76,10 +80,12 @@ export async function transferEntries(
 async function transfer(
   sourcePaths: readonly string[],
   planOptions: PlanOptions,
-  { transferId, signal, chunkSize, onProgress, onMoved }: FileTransferOptions,
+  { transferId, signal, chunkSize, onProgress, onMoved, checkTarget }: FileTransferOptions,
 ): Promise<FileTransferResult> {
   const { mode } = planOptions;
   const { roots, omittedPaths } = await planTransfer(sourcePaths, planOptions);
+  if (checkTarget)
+    await mapConcurrently(listTargets(roots, planOptions.target), REQUESTS_AT_ONCE, checkTarget);
   if (roots.length === 0) return { mode, totalBytes: 0, transferredFiles: 0, totalFiles: 0 };
 
   const totalBytes = roots.reduce((sum, { node }) => sum + node.size, 0);

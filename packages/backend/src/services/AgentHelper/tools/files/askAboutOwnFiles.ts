@@ -1,0 +1,45 @@
+import type { ToolExecutionContext } from '../../ToolExecutionContext.ts';
+
+interface OwnFileChange {
+  terminalId: string;
+  tabName: string;
+  toolName: string;
+  /** Where the tool would write. */
+  paths: readonly string[];
+  /** Shows what it would write there. */
+  describe?: () => string;
+}
+
+/**
+ * Has the user decide when a tool would write to Tovrel's own files, by which the agent could give itself any leave.
+ * Answers whether there was anything to ask, and fails when the change must not be made.
+ */
+export async function askAboutOwnFiles(
+  { terminalId, tabName, toolName, paths, describe }: OwnFileChange,
+  context: ToolExecutionContext,
+): Promise<boolean> {
+  const { ownFiles, terminalService, commandPolicyService, commandPolicyMode } = context;
+  const { sessionId, messageId, sendEvent, signal } = context;
+  const resolved = await Promise.all(
+    paths.map((path) => terminalService.resolvePathForFileSystem(terminalId, path)),
+  );
+  const areOwn = await Promise.all(resolved.map((path) => ownFiles.includes(path)));
+  const own = resolved.filter((_, index) => areOwn[index]);
+  if (own.length === 0) return false;
+  const names = own.join(', ');
+  if (commandPolicyMode === 'safe') {
+    throw new Error(
+      `Tovrel keeps its own rules, settings and secrets in ${names}. In the "safe" mode of the command policy no tool writes there.`,
+    );
+  }
+  const question = `Write to ${names}, where Tovrel keeps its own rules, settings and secrets`;
+  const isAllowed = await commandPolicyService.requestApproval({
+    ...{ sessionId, messageId, sendEvent, signal, toolName, tabName },
+    command: describe ? `${question}:\n\n${describe()}` : question,
+  });
+  if (!isAllowed)
+    throw new Error(
+      `User rejected writing to ${names}, where Tovrel keeps its own rules, settings and secrets.`,
+    );
+  return true;
+}
