@@ -25,8 +25,8 @@ export class TargetVariables {
 
   /** Fails when a captured value cannot be made harmless in its place. */
   fill(command: string): string {
-    return substituteVars(command, this.#values, (name, value, before) =>
-      this.#captured.has(name) ? this.#quote(name, value, before) : value,
+    return substituteVars(command, this.#values, (name, value, before, after) =>
+      this.#captured.has(name) ? this.#quote(name, value, before, after) : value,
     );
   }
 
@@ -39,8 +39,8 @@ export class TargetVariables {
     });
   }
 
-  #quote(name: string, value: string, before: string): string {
-    const quoted = quoteCaptured(value, before, this.#shell);
+  #quote(name: string, value: string, before: string, after?: string): string {
+    const quoted = quoteCaptured(value, before, this.#shell, after);
     if (quoted !== undefined) return quoted;
     throw new Error(`the captured value of "${name}" cannot be inserted safely at its place in the command`);
   }

@@ -83,22 +83,49 @@ test('a captured value is refused where no quoting holds', () => {
   for (const before of ['cat <<E\n', 'echo `a ', 'echo $', 'echo \\', '# note ', 'echo $((']) {
     assert.equal(quoteCaptured('a;b', before, 'posix'), undefined, before);
   }
-  for (const before of [
-    'sudo sh -c "echo ',
-    "su - app -lc 'a ",
-    'ssh -p 2 web "cd /; a ',
-    'eval ',
-    "sh -c 'a'\"",
+  const quote = (command: string) => {
+    const [before = '', after] = command.split('@');
+    return quoteCaptured('a;b', before, 'posix', after);
+  };
+  for (const command of [
+    'sudo sh -c "echo @"',
+    '"bash" -lc "echo @"',
+    "su - app -lc 'a @'",
+    'su app --command="a @"',
+    'ssh -p 2 web "cd /; a @"',
+    'eval @',
+    `sh -c 'a'"@"`,
+    'flock -w 5 /lock -c "a @"',
+    'script -qc "a @" /dev/null',
+    'echo "@" | bash',
+    'echo "@" | grep a | sudo bash -s b',
+    'if a; then echo "@"; fi | ssh -p 2 web',
+    'echo @ | ssh web sudo bash',
+    'echo @ | at now',
+    'bash <<< "a @"',
+    '{ read -r a; sh; } <<< "@"',
+    '. <(echo @)',
+    'bash <(echo @)',
+    'echo @ | . /dev/stdin',
+    'ls | xargs -I{} sh -c "rm @/{}"',
+    'echo "@" | xargs -I{} sh -c "rm {}"',
+    '$SHELL -c "a @"',
   ]) {
-    assert.equal(quoteCaptured('a;b', before, 'posix'), undefined, before);
+    assert.equal(quote(command), undefined, command);
   }
-  for (const before of [
-    `sh -c 'echo "$1"' _ `,
-    'ssh web df; a "by ssh ',
-    'journalctl -u ssh -S "',
-    'bash a.sh "',
+  for (const command of [
+    `sh -c 'echo "$1"' _ @`,
+    'ssh web df; a "by ssh @"',
+    'journalctl -u ssh -S "@"',
+    'bash a.sh "@"',
+    'grep -c "@" log',
+    'echo @ | sudo sh -c "cat > /etc/motd"',
+    'tar c @ | ssh -p 2 web "tar x"',
+    'echo "@" | bash a.sh',
+    'printf %s @ | xargs rm',
+    'diff <(echo @) old',
   ]) {
-    assert.ok(quoteCaptured('a;b', before, 'posix')?.includes("'a;b'"), before);
+    assert.ok(quote(command)?.includes("'a;b'"), command);
   }
   assert.equal(quoteCaptured('a;b', 'echo "$(cat ', 'posix'), "'a;b'");
   assert.equal(quoteCaptured('$x"', 'echo "', 'powershell'), '`$x`"');

@@ -1,6 +1,7 @@
 import { quotePowerShellString } from '../../../util/text/quotePowerShellString.ts';
 import { quoteUnixWord } from '../../../util/text/quoteUnixWord.ts';
 import type { ShellKind } from '../targets/RunTab.ts';
+import { isReadByAnotherShell } from './readByAnotherShell.ts';
 
 // What a machine has printed goes into later commands as data, whatever it holds. Where that cannot be promised, the
 // command is not built at all.
@@ -9,23 +10,27 @@ import type { ShellKind } from '../targets/RunTab.ts';
 const PLAIN = /^(?!=)[\w.,:/@%+=-]*$/;
 /** Keys that a terminal acts on before any shell sees a quote. */
 const CONTROL_CHARACTER = /[\x00-\x09\x0b-\x1f\x7f]/;
-// A shell reads the text of these commands once more, and by then the quotes of this one are gone. `-u ssh` is a service.
-const READS_ITS_WORDS =
-  /(?:^|[^\w.-])(?:eval|(?<!-u |--unit[ =])ssh|trap|iex|invoke-expression|cmd(?:\.exe)?)\s/i;
-const READS_ITS_OPTION =
-  /(?:^|[^\w.-])(?:(?:ba|da|z|k|a|fi|pw)?sh|su|runuser|powershell(?:\.exe)?)\s(?:.*\s)?-(?:\w*c|command)\b\s*\S*$/is;
+/** PowerShell, or the old interpreter, reads the text of these once more, and by then the quotes of this one are gone. */
+const READS_ITS_WORDS = /(?:^|[^\w.-])(?:iex|invoke-expression|cmd(?:\.exe)?)\s/i;
+const READS_ITS_OPTION = /(?:^|[^\w.-])(?:pwsh|powershell(?:\.exe)?)\s(?:.*\s)?-(?:\w*c|command)\b\s*\S*$/is;
 
 /** "unknown" is any place with rules of its own: a here-document, backticks, a comment, an expansion, `sh -c`. */
 type Place = 'bare' | 'single' | 'double' | 'unknown';
 
-/** What stands for the value behind `before`; nothing when no quoting is sure to hold there. */
-export function quoteCaptured(value: string, before: string, shell: ShellKind): string | undefined {
+/** What stands for the value between `before` and `after`; nothing when no quoting is sure to hold there. */
+export function quoteCaptured(
+  value: string,
+  before: string,
+  shell: ShellKind,
+  after = '',
+): string | undefined {
   if (PLAIN.test(value)) return value;
   if (CONTROL_CHARACTER.test(value) || (shell !== 'posix' && value.includes('\n'))) return undefined;
   if (shell === 'cmd') return quoteForCmd(value, before);
   if (shell === 'posix' && hasCommandInSubscript(`${before.split(/\s/).at(-1)}${value}`)) return undefined;
   const place = findPlace(before, shell);
   if (place === 'unknown') return undefined;
+  if (shell === 'posix' && isReadByAnotherShell(`${before}x${after}`, before.length)) return undefined;
   const word = shell === 'posix' ? quoteUnixWord(value) : quotePowerShellString(value);
   if (place === 'bare') return word;
   if (place === 'single') return word.slice(1, -1);
@@ -81,7 +86,8 @@ function findPlace(before: string, shell: 'posix' | 'powershell'): Place {
       open.pop();
     }
   }
-  if (READS_ITS_WORDS.test(words) || READS_ITS_OPTION.test(words)) return 'unknown';
+  if (shell === 'powershell' && (READS_ITS_WORDS.test(words) || READS_ITS_OPTION.test(words)))
+    return 'unknown';
   const inner = open.at(-1);
   if (inner === "'") return 'single';
   return inner === '"' ? 'double' : 'bare';

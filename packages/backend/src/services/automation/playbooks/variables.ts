@@ -39,12 +39,12 @@ export function secretValues(params: readonly PlaybookParam[] = [], values: Vari
 
 /**
  * Fills the placeholders of a command; one without a variable stays as it is. `insert` is handed the command as far as
- * it is built, and answers what stands for the value there.
+ * it is built and what follows the placeholder, and answers what stands for the value there.
  */
 export function substituteVars(
   command: string,
   variables: Variables,
-  insert: (name: string, value: string, before: string) => string = (_name, value) => value,
+  insert: (name: string, value: string, before: string, after: string) => string = (_name, value) => value,
 ): string {
   let built = '';
   let position = 0;
@@ -52,8 +52,8 @@ export function substituteVars(
     const value = lookUp(variables, match[1]!);
     if (value === undefined) continue;
     built += command.slice(position, match.index);
-    built += insert(match[1]!, value, built);
     position = match.index + match[0].length;
+    built += insert(match[1]!, value, built, command.slice(position));
   }
   return built + command.slice(position);
 }

@@ -1,0 +1,99 @@
+import { type Command, forEachChild, parse, type SyntaxNode } from 'unbash';
+
+/** They read commands behind "-c", else in a file, else in their input. */
+const SHELL = /^(?:\S*\/)?(?:(?:ba|da|z|k|a|fi|pw)?sh|su|runuser)$|^\$/;
+const TAKES_TEXT_AS_OPTION = /^(?:\S*\/)?(?:flock|script)$/;
+/** Whatever they are given, a shell reads. */
+const READS_ITS_WORDS = /^(?:\S*\/)?(?:eval|trap|ssh|watch|parallel|tmux|screen|xterm)$/;
+const READS_ITS_INPUT = /^(?:\S*\/)?(?:at|batch|crontab|parallel)$/;
+const RUNS_FILES = /^(?:\.|source)$/;
+const INPUT_AS_FILE = /^(?:-|\/dev\/stdin|\/dev\/fd\/0|\/proc\/self\/fd\/0)$/;
+
+const TEXT_OPTION = /^-\w*c$|^--command$/;
+const OPTION_WITH_TEXT = /^-\w*c.|^--command=/s;
+/** The options of ssh that take the next word. */
+const SSH_OPTION_WITH_VALUE = /^-\w*[bcDEeFIiJLlmOopQRSWw]$/;
+
+/**
+ * Whether the text at `position` of a line comes to a shell a second time, where the quotes of the first are gone. What
+ * goes through a variable or a file on its way there is not seen.
+ */
+export function isReadByAnotherShell(line: string, position: number): boolean {
+  const holds = ({ pos, end }: SyntaxNode) => pos <= position && position < end;
+  const visit = (node: SyntaxNode): boolean => {
+    let isRead = false;
+    if (node.type === 'Command') isRead = readsWord(node, holds);
+    if (node.type === 'Pipeline') {
+      const own = node.commands.findIndex(holds);
+      isRead = own >= 0 && node.commands.slice(own + 1).some(readsInput);
+    }
+    forEachChild(node, (child) => {
+      if (!holds(child)) return;
+      isRead ||= (child.type === 'HereString' && readsInput(node)) || visit(child);
+    });
+    return isRead;
+  };
+  return visit(parse(line));
+}
+
+function wordsOf({ name, args }: Command) {
+  return name ? [name, ...args] : args;
+}
+
+function meant(word: SyntaxNode): string {
+  return word.type === 'Word' ? word.value : '';
+}
+
+function readsWord(command: Command, holds: (node: SyntaxNode) => boolean): boolean {
+  const words = wordsOf(command);
+  const own = words.findIndex(holds);
+  const texts = words.map(meant);
+  return texts.slice(0, Math.max(0, own)).some((text, index) => {
+    // A unit of the service manager may be called so.
+    if (READS_ITS_WORDS.test(text)) return !/^(?:-u|--unit)$/.test(texts[index - 1] ?? '');
+    const isShell = SHELL.test(text);
+    if ((isShell || RUNS_FILES.test(text)) && /^<\(/.test(texts[own]!)) return true;
+    if (!isShell && !TAKES_TEXT_AS_OPTION.test(text)) return false;
+    return own === findText(texts, index);
+  });
+}
+
+/** Where the text stands that the shell at `shell` gets behind "-c"; -1 when it gets none. */
+function findText(texts: readonly string[], shell: number): number {
+  const option = texts.findIndex((text, index) => index > shell && TEXT_OPTION.test(text));
+  const joined = texts.findIndex((text, index) => index > shell && OPTION_WITH_TEXT.test(text));
+  if (option < 0) return joined;
+  return texts.findIndex((text, index) => index > option && !text.startsWith('-'));
+}
+
+/** Whether something in it takes what comes in for commands. */
+function readsInput(node: SyntaxNode): boolean {
+  if (node.type === 'Command') {
+    const texts = wordsOf(node).map(meant);
+    if (texts.some((text, index) => runsInput(text, texts.slice(index + 1)))) return true;
+  }
+  let reads = false;
+  forEachChild(node, (child) => {
+    reads ||= readsInput(child);
+  });
+  return reads;
+}
+
+function runsInput(program: string, words: readonly string[]): boolean {
+  if (READS_ITS_INPUT.test(program)) return true;
+  // It builds the text out of what comes in.
+  if (program === 'xargs') return words.some((word) => SHELL.test(word));
+  if (RUNS_FILES.test(program)) return words.some((word) => INPUT_AS_FILE.test(word));
+  if (program === 'ssh') {
+    const operands = words.filter(
+      (word, index) => !word.startsWith('-') && !SSH_OPTION_WITH_VALUE.test(words[index - 1] ?? ''),
+    );
+    const remote = operands.slice(1).join(' ');
+    return !remote || remote.split(/[\s;|&]+/).some((word) => SHELL.test(word));
+  }
+  if (!SHELL.test(program) || findText([program, ...words], 0) >= 0) return false;
+  const file = words.find((word) => !/^[-+]./.test(word));
+  return (
+    file === undefined || INPUT_AS_FILE.test(file) || /^(?:su|runuser)$/.test(program) || words.includes('-s')
+  );
+}
