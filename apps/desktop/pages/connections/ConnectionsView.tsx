@@ -77,6 +77,16 @@ export const ConnectionsView = observer(function ConnectionsView({ store }: { st
         onConfirm={state.confirmDelete}
         onCancel={state.cancelDelete}
       />
+      <ConfirmDialog
+        danger
+        open={state.next !== null}
+        title={t.connections.discardTitle}
+        message={t.connections.discardMessage(state.draft?.name ?? '')}
+        confirmText={t.connections.discard}
+        cancelText={t.common.cancel}
+        onConfirm={state.discardDraft}
+        onCancel={state.keepDraft}
+      />
     </Activity>
   );
 });

@@ -295,6 +295,26 @@ test('a failed save keeps the draft and a failed delete its question, each with 
   assert.equal(state.editingId, null);
 });
 
+test('a changed draft waits while another section is used, and is asked about before another entry', async (t) => {
+  const { state, enter } = await openSection(t, 'playbooks');
+  const [first, second] = playbooks.map((stored) => ({ ...stored, name: `${stored.name}!` }));
+  state.startEdit(first!);
+  enter('Name', 'renamed');
+  state.selectSection('groups');
+  assert.equal(state.draft, null);
+  state.startNewEntry();
+  state.selectSection('playbooks');
+  assert.equal(state.draft?.name, 'renamed');
+  state.startEdit(second!);
+  state.keepDraft();
+  assert.deepEqual([state.draft.name, state.next], ['renamed', null]);
+  state.startEdit(second!);
+  state.discardDraft();
+  assert.deepEqual([state.editingId, state.next], ['second', null]);
+  state.startEdit(first!);
+  assert.equal(state.editingId, 'first');
+});
+
 test('who deletes a proxy is told which connections then go out without it', async (t) => {
   const [used, unused] = ['used', 'unused'].map((id) => ({ id, name: id }));
   const ssh = [

@@ -8,17 +8,26 @@ import { getConnectionManagerSectionDefinition } from './sectionTable.ts';
 
 const PASTED_TEXTS = ['host', 'targetAddress', 'username', 'privateKeyPath', 'path'];
 
+/** An entry that is being edited. */
+interface OpenEntry {
+  /** The entry before anything was typed. */
+  opened: SavedEntry;
+  draft: SavedEntry;
+  /** Counts the drafts that were opened, so that nothing typed into one is shown in the next. */
+  number: number;
+}
+
 /** What the connection manager shows and edits. It lives as long as its window, so closing the view loses nothing. */
 export class ManagerState {
   section = 'ssh';
-  draft: SavedEntry | null = null;
-  /** Counts the drafts that were opened, so that nothing typed into one is shown in the next. */
-  draftNumber = 0;
   deleteConfirm: { section: string; id: string } | null = null;
   isDeleting = false;
+  /** What the user wants to edit in place of a draft that is changed, and is asked about. */
+  next: SavedEntry | null = null;
+  /** One a section: whoever needs a group for a playbook makes it in the middle of writing the steps. */
+  private open: Readonly<Record<string, OpenEntry | undefined>> = {};
   private beingSaved: SavedEntry | null = null;
-  /** The draft before anything was typed into it. */
-  #opened: SavedEntry | undefined;
+  #count = 0;
   readonly #store: AppStore;
 
   constructor(store: AppStore) {
@@ -28,6 +37,14 @@ export class ManagerState {
 
   get definition(): ConnectionManagerSectionDefinition {
     return getConnectionManagerSectionDefinition(this.section);
+  }
+
+  get draft(): SavedEntry | null {
+    return this.open[this.section]?.draft ?? null;
+  }
+
+  get draftNumber(): number {
+    return this.open[this.section]?.number ?? 0;
   }
 
   /** Typing leaves it as it is, so the list is not drawn again. */
@@ -40,6 +57,15 @@ export class ManagerState {
     return this.draft !== null && this.draft === this.beingSaved;
   }
 
+  private get isChanged(): boolean {
+    const current = this.open[this.section];
+    return (
+      current !== undefined &&
+      !this.isSaving &&
+      JSON.stringify(current.draft) !== JSON.stringify(current.opened)
+    );
+  }
+
   get deleteWarning(): string | undefined {
     if (!this.deleteConfirm) return undefined;
     const { section, id } = this.deleteConfirm;
@@ -48,8 +74,8 @@ export class ManagerState {
 
   selectSection(section: string): void {
     if (section === this.section) return;
+    if (!this.isChanged) this.replace(this.section, undefined);
     this.section = section;
-    this.draft = null;
   }
 
   startNewEntry(): void {
@@ -57,34 +83,53 @@ export class ManagerState {
   }
 
   startEdit(entry: SavedEntry): void {
-    this.#opened = entry;
-    this.draft = { ...entry };
-    this.draftNumber++;
+    if (this.isChanged) this.next = entry;
+    else this.edit(entry);
+  }
+
+  /** Gives the changes up for what the user wanted to edit. */
+  discardDraft(): void {
+    if (this.next) this.edit(this.next);
+    this.next = null;
+  }
+
+  keepDraft(): void {
+    this.next = null;
+  }
+
+  private edit(entry: SavedEntry): void {
+    this.replace(this.section, { opened: entry, draft: { ...entry }, number: ++this.#count });
+  }
+
+  private replace(section: string, entry: OpenEntry | undefined): void {
+    this.open = { ...this.open, [section]: entry };
   }
 
   /** A field given as undefined stays in the draft without a value, which is how a save learns to remove it. */
   change(patch: object): void {
-    this.draft &&= { ...this.draft, ...patch };
+    const current = this.open[this.section];
+    if (current) this.replace(this.section, { ...current, draft: { ...current.draft, ...patch } });
   }
 
   async saveDraft(): Promise<void> {
-    const { draft, draftNumber, definition } = this;
-    if (!draft || this.isSaving) return;
+    const { section, definition, isSaving } = this;
+    const saved = this.open[section];
+    if (!saved || isSaving) return;
+    const { draft, opened, number } = saved;
     this.beingSaved = draft;
     const wasSaved = await succeeds(
-      definition.saveDraft(this.#store, withoutPastedBlanks(draft, PASTED_TEXTS), this.#opened),
+      definition.saveDraft(this.#store, withoutPastedBlanks(draft, PASTED_TEXTS), opened),
     );
     runInAction(() => {
       this.beingSaved = null;
     });
     if (!wasSaved) return;
-    const { saved, savedMessage } = this.#store.i18n.t.connections;
-    toastStore.push({ kind: 'success', title: saved, message: savedMessage(definition.id) });
+    const { saved: title, savedMessage } = this.#store.i18n.t.connections;
+    toastStore.push({ kind: 'success', title, message: savedMessage(definition.id) });
     // What was typed or opened while the write was under way is not saved yet, and stays.
-    if (this.draftNumber === draftNumber) this.#opened = draft;
-    runInAction(() => {
-      if (this.draft === draft) this.draft = null;
-    });
+    const current = this.open[section];
+    if (current?.number !== number) return;
+    this.replace(section, current.draft === draft ? undefined : { ...current, opened: draft });
   }
 
   deleteCurrent(): void {
@@ -108,7 +153,7 @@ export class ManagerState {
       const { deleted, deletedMessage } = this.#store.i18n.t.connections;
       toastStore.push({ kind: 'danger', title: deleted, message: deletedMessage(section) });
       this.deleteConfirm = null;
-      this.draft = null;
+      this.replace(section, undefined);
     });
   }
 }

@@ -1,4 +1,10 @@
-import { type Playbook, type PlaybookStep, STEP_KINDS } from '@tovrel/shared/automation/automation.ts';
+import {
+  type AutomationScript,
+  type Playbook,
+  type PlaybookStep,
+  STEP_KINDS,
+  type StepRollback,
+} from '@tovrel/shared/automation/automation.ts';
 import {
   CircleCheck,
   CircleX,
@@ -11,6 +17,7 @@ import {
   RotateCw,
   SquareTerminal,
   Timer,
+  Undo2,
   Variable,
   Workflow,
 } from 'lucide-react';
@@ -104,7 +111,7 @@ function kindFields(form: Form<PlaybookStep>, playbook: Playbook): Field[] {
 
 /** How the step is run. */
 function runFields(form: Form<PlaybookStep>, { onError = 'stop' }: Playbook): (Field | false)[] {
-  const { draft, change, t } = form;
+  const { draft, change, t, store } = form;
   const { onFailure, playbookForm, step: texts } = t.connections;
   const field = fieldsOf(form);
   const runsInShell = draft.kind === 'command' || draft.kind === 'script';
@@ -126,5 +133,14 @@ function runFields(form: Form<PlaybookStep>, { onError = 'stop' }: Playbook): (F
       initialText: formatEnv(draft.env),
       onChange: (text: string) => change({ env: parseEnv(text) }),
     },
+    draft.rollback !== undefined && {
+      control: 'note',
+      icon: Undo2,
+      label: texts.undo(describeUndo(draft.rollback, catalogueOf(store).scripts)),
+    },
   ];
+}
+
+function describeUndo({ command, scriptId }: StepRollback, scripts: readonly AutomationScript[]): string {
+  return command || scripts.find(({ id }) => id === scriptId)?.name || (scriptId ?? '');
 }

@@ -1,6 +1,6 @@
 import type { Playbook } from '@tovrel/shared/automation/automation.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
-import { CircleX, FolderTree, Pencil, ServerOff, Split, Timer, Workflow } from 'lucide-react';
+import { CircleX, FolderTree, Info, Pencil, ServerOff, Split, Timer, Workflow } from 'lucide-react';
 import type { NumberField } from '../form/Field.ts';
 import { byName, fieldsOf } from '../form/fieldsOf.ts';
 import type { ConnectionManagerSectionDefinition } from '../SectionDefinition.ts';
@@ -43,7 +43,10 @@ export const playbooks: ConnectionManagerSectionDefinition<Playbook> = {
   },
 
   fields(form) {
-    const { change, t, store } = form;
+    const { draft, change, t, store } = form;
+    const { groups } = catalogueOf(store);
+    // The agent can name machines and tags, which the form does not write.
+    const names = [...(draft.targets ?? []), ...(draft.tags ?? [])].join(', ');
     const { description, onFailure, playbookForm: texts } = t.connections;
     const field = fieldsOf(form);
     return [
@@ -53,9 +56,10 @@ export const playbooks: ConnectionManagerSectionDefinition<Playbook> = {
         'groupId',
         FolderTree,
         texts.scope,
-        texts.localScope,
-        byName(catalogueOf(store).groups, texts.groupScope),
+        names ? texts.namedScope(names) : texts.localScope,
+        byName(groups, texts.groupScope),
       ),
+      groups.length === 0 && !names && { control: 'note', icon: Info, label: texts.scopeHint },
       field.choice('onError', CircleX, onFailure, texts.failurePolicies),
       field.choice('onTargetError', ServerOff, texts.onTargetError, texts.targetFailurePolicies),
       {

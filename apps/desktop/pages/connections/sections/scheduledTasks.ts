@@ -61,7 +61,9 @@ export const scheduledTasks: ConnectionManagerSectionDefinition<ScheduledTask> =
     const { draft, t, store } = form;
     const { cron, state, states, playbook, selectPlaybook, taskForm: texts } = t.connections;
     const catalogue = catalogueOf(store);
-    const others = allBut(draft, catalogue.scheduledTasks);
+    const others = allBut(draft, catalogue.scheduledTasks).map((task) =>
+      task.enabled ? task : { ...task, name: texts.disabledNext(task.name || task.id) },
+    );
     const field = fieldsOf(form);
     return [
       field.text('name', ShieldCheck, t.common.name),

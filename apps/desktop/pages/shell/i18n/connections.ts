@@ -31,6 +31,12 @@ export const connections = {
     (name: string) => `${name} entry removed`,
     (name) => `${name} 条目已删除`,
   ),
+  discard: ['Discard', '放弃'],
+  discardTitle: ['Discard changes?', '放弃更改？'],
+  discardMessage: formatter(
+    (name: string) => `${name ? `“${name}”` : 'The new entry'} has changes that are not saved.`,
+    (name) => `${name ? `“${name}”` : '新条目'}有未保存的更改。`,
+  ),
   agentAsked: [
     'The agent has been asked. Its answer, or its question, is in the chat history.',
     '已交给 Agent。它的回答或提问可在对话历史中查看。',

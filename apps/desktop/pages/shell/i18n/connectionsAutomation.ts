@@ -25,8 +25,8 @@ export const automationForms = {
 
   taskForm: {
     whoRuns: [
-      'The desktop does not run these tasks by itself; the headless server does.',
-      '桌面端不会自行运行这些任务，它们由无界面服务器运行。',
+      'The desktop runs these tasks only when asked. A headless server runs those in its own settings, and knows none of these.',
+      '桌面端仅在您要求时运行这些任务。无界面服务器只运行其自身设置中的任务，并不知道此处的任务。',
     ],
     cronColumn: ['Cron', 'Cron'],
     runNow: ['Run now', '立即运行'],
@@ -42,10 +42,17 @@ export const automationForms = {
     runsPlaybook: ['Runs: playbook', '运行：剧本'],
     retryAttempts: ['Retry attempts (0 = none)', '重试次数（0 = 不重试）'],
     retryDelay: ['Retry delay (seconds)', '重试间隔（秒）'],
-    alertAfterFailures: ['Alert after N consecutive failures (0 = never)', '连续失败 N 次后告警（0 = 从不）'],
+    alertAfterFailures: [
+      "Warn in the server's log after N consecutive failures (0 = never)",
+      '连续失败 N 次后在服务器日志中警告（0 = 从不）',
+    ],
     pausedUntil: ['Pause until (ISO date, blank = active)', '暂停至（ISO 日期，留空 = 不暂停）'],
     onSuccess: ['On success', '成功时'],
     nothingOnSuccess: ['On success: (nothing)', '成功时：（无）'],
+    disabledNext: formatter(
+      (name: string) => `${name} (disabled: will be skipped)`,
+      (name) => `${name}（已停用，将被跳过）`,
+    ),
     nextOnSuccess: formatter(
       (name: string) => `On success → ${name}`,
       (name) => `成功时 → ${name}`,
@@ -72,6 +79,14 @@ export const automationForms = {
       (name: string) => `Scope: group ${name}`,
       (name) => `范围：分组 ${name}`,
     ),
+    namedScope: formatter(
+      (names: string) => `Scope: ${names}`,
+      (names) => `范围：${names}`,
+    ),
+    scopeHint: [
+      'To run on saved hosts, put them into a group (Groups, then the Group of each host) and choose it here. This draft stays open meanwhile.',
+      '要在已保存的主机上运行，请先将其归入一个分组（先新建分组，再在各主机中选择该分组），然后在此选择。此草稿会一直保留。',
+    ],
     failurePolicies: {
       stop: ['On failure: stop', '失败时：停止'],
       continue: ['On failure: continue', '失败时：继续'],
@@ -82,7 +97,10 @@ export const automationForms = {
       continue: ['Target fails: continue all targets', '目标失败时：继续所有目标'],
     },
     maxParallelTargets: ['Max parallel targets (1 = one at a time)', '最大并行目标数（1 = 逐个执行）'],
-    maxRuntimeMinutes: ['Abort after N minutes (blank = no cap)', 'N 分钟后中止（留空 = 不限）'],
+    maxRuntimeMinutes: [
+      'Start no further target after N minutes (blank = no cap)',
+      'N 分钟后不再启动新目标（留空 = 不限）',
+    ],
   },
 
   step: {
@@ -114,6 +132,11 @@ export const automationForms = {
       "Only run when ({{env}} == 'prod' or a check command)",
       "运行条件（{{env}} == 'prod' 或一条检查命令）",
     ],
+    undo: formatter(
+      (work: string) =>
+        `Undo: ${work} — also runs when this step itself fails, so it must be safe when the step has changed nothing.`,
+      (work) => `撤销：${work} — 此步骤自身失败时也会运行，因此在步骤未作任何更改时也必须安全。`,
+    ),
     env: [
       'Env vars (KEY=value, comma-separated; \\, is a plain comma; {{param}} ok)',
       '环境变量（KEY=value，以逗号分隔，值中的逗号写作 \\,；可用 {{param}}）',
@@ -122,8 +145,8 @@ export const automationForms = {
 
   triggerForm: {
     whoFires: [
-      'The desktop does not fire triggers of the kinds schedule and webhook; the headless server does.',
-      '桌面端不会触发“定时”和“Webhook”类型的触发器，它们由无界面服务器触发。',
+      'The desktop does not fire triggers of the kinds schedule and webhook. A headless server fires those in its own settings, and knows none of these.',
+      '桌面端不会触发“定时”和“Webhook”类型的触发器。无界面服务器只触发其自身设置中的触发器，并不知道此处的触发器。',
     ],
     fires: ['Fires', '触发次数'],
     kinds: {

@@ -19,3 +19,14 @@ steps:
   assert.equal(execSync(`${when} && ${command}`, { encoding: 'utf8' }), 'one\n');
   assert.throws(() => parseDaguYaml('steps:\n  - [a'), /line 2/);
 });
+
+test('a command that is given as words gets these very words', () => {
+  const { playbook } = parseDaguYaml(`
+steps:
+  - command: [printf, "%s|", "hi there", "it's $X", "", "a;b", "$(date)"]`);
+  const output = execSync(playbook.steps[0]!.command!, {
+    encoding: 'utf8',
+    env: { ...process.env, X: 'so' },
+  });
+  assert.equal(output, "hi there|it's so||a;b|$(date)|");
+});

@@ -3,6 +3,7 @@ import type { Playbook, PlaybookParam, PlaybookStep } from '@tovrel/shared/autom
 import { asRecord, type PlainObject } from '@tovrel/shared/util/plainObject.ts';
 import { present } from '../../util/present.ts';
 import { shortId } from '../../util/shortId.ts';
+import { quoteExpandingWord } from '../../util/text/quoteExpandingWord.ts';
 import { quotePosixWord } from '../../util/text/quotePosixWord.ts';
 import { planDag, validateDag } from '../automation/playbooks/planDag.ts';
 
@@ -83,10 +84,17 @@ function convertStep(step: PlainObject, index: number, warnings: string[]): Play
 }
 
 function commandOf({ run, command, cmd, script, call }: PlainObject): string {
-  const given = textOf(run) ?? textOf(command) ?? textOf(cmd);
+  const given = lineOf(run) ?? lineOf(command) ?? lineOf(cmd);
   if (given) return given;
   if (script) return `bash -c "${String(script).replace(/[\\"$`]/g, '\\$&')}"`;
   return call ? `# call sub-workflow: ${call}` : 'true';
+}
+
+/** A line, or the words of one. */
+function lineOf(given: unknown): string | undefined {
+  return textOf(
+    Array.isArray(given) ? given.map((word) => quoteExpandingWord(String(word))).join(' ') : given,
+  );
 }
 
 /**

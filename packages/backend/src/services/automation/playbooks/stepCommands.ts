@@ -5,6 +5,7 @@ import type {
   StepValidation,
 } from '@tovrel/shared/automation/automation.ts';
 import { renderTemplate } from '@tovrel/shared/automation/templates/renderTemplate.ts';
+import { quoteExpandingWord } from '../../../util/text/quoteExpandingWord.ts';
 import { quotePosixWord } from '../../../util/text/quotePosixWord.ts';
 import { type RunCatalogue, resolveScriptCommand } from '../catalogue/RunCatalogue.ts';
 
@@ -44,15 +45,9 @@ export function resolveTemplateWrite(step: PlaybookStep, catalogue: RunCatalogue
   return { command, path, bytes: content.length };
 }
 
-/** One word of the shell, in which a leading "~/" and variables still expand. */
+/** A leading "~/" still leads to the home directory. */
 function quoteTargetPath(path: string): string {
-  if (/^[\w./:@%+=,~-]+$/.test(path)) return path;
-  const home = path.startsWith('~/') ? '~/' : '';
-  const pieces = path.slice(home.length).split(/(\$[A-Za-z_]\w*|\$\{[A-Za-z_]\w*\})/);
-  return (
-    home +
-    pieces.map((piece, index) => (index % 2 === 1 ? `"${piece}"` : piece && quotePosixWord(piece))).join('')
-  );
+  return path.startsWith('~/') ? `~/${quoteExpandingWord(path.slice(2))}` : quoteExpandingWord(path);
 }
 
 /** The command that prints the HTTP status of a health check's address. */
