@@ -297,22 +297,24 @@ test('a failed save keeps the draft and a failed delete its question, each with 
 
 test('a changed draft waits while another section is used, and is asked about before another entry', async (t) => {
   const { state, enter } = await openSection(t, 'playbooks');
-  const [first, second] = playbooks.map((stored) => ({ ...stored, name: `${stored.name}!` }));
+  const [first, second] = playbooks;
+  const shown = () => [state.draft?.name, state.next?.name];
   state.startEdit(first!);
   enter('Name', 'renamed');
   state.selectSection('groups');
-  assert.equal(state.draft, null);
+  assert.deepEqual(shown(), [undefined, undefined]);
   state.startNewEntry();
   state.selectSection('playbooks');
-  assert.equal(state.draft?.name, 'renamed');
+  assert.deepEqual(shown(), ['renamed', undefined]);
   state.startEdit(second!);
+  assert.deepEqual(shown(), ['renamed', 'second']);
   state.keepDraft();
-  assert.deepEqual([state.draft.name, state.next], ['renamed', null]);
+  assert.deepEqual(shown(), ['renamed', undefined]);
   state.startEdit(second!);
   state.discardDraft();
-  assert.deepEqual([state.editingId, state.next], ['second', null]);
+  assert.deepEqual(shown(), ['second', undefined]);
   state.startEdit(first!);
-  assert.equal(state.editingId, 'first');
+  assert.deepEqual(shown(), ['first', undefined]);
 });
 
 test('who deletes a proxy is told which connections then go out without it', async (t) => {

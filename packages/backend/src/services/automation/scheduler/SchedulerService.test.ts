@@ -45,21 +45,31 @@ test('after a sleep only a task that catches up fires, and once', async () => {
   }
 });
 
-test('a task that still runs is skipped, and a host that keeps no schedule records nothing', async () => {
+test('a task that still runs is skipped, which counts as a failure until a run succeeds', async () => {
   const skips: string[] = [];
-  const busy = hold(
+  const run = Promise.withResolvers<void>();
+  const { scheduler, after } = hold(
     '2031-01-01T10:00Z',
     {},
-    { run: () => new Promise(() => {}), onSkip: (_task, why) => skips.push(why) },
+    { run: () => run.promise, onSkip: (_task, why) => skips.push(why) },
   );
-  void busy.after(1);
-  await busy.after(1);
-  const told = hold('2031-01-01T10:00Z', {}, { onDue: () => skips.push('due') });
+  const { history } = scheduler;
+  const first = after(1);
+  await after(1);
+  await after(1);
+  assert.deepEqual(skips, ['overlap-skip', 'overlap-skip']);
+  assert.deepEqual(history.underWay('t'), [{ at: '2031-01-01T10:01:00.000Z', skipped: 2 }]);
+  assert.equal(history.consecutiveFailures('t'), 2);
+  run.resolve();
+  await first;
+  assert.deepEqual([history.underWay('t'), history.consecutiveFailures('t')], [[], 0]);
+});
+
+test('a host that keeps no schedule records nothing', async () => {
+  const due: string[] = [];
+  const told = hold('2031-01-01T10:00Z', {}, { onDue: ({ id }) => due.push(id) });
   await told.after(1);
-  assert.deepEqual(
-    [skips, told.fired, told.scheduler.history.history('t')],
-    [['overlap-skip', 'due'], [], []],
-  );
+  assert.deepEqual([due, told.fired, told.scheduler.history.history('t')], [['t'], [], []]);
 });
 
 test('a task that hangs holds up the others of its minute for a while only', async (t) => {

@@ -11,8 +11,8 @@ import { createTriggerRuntime } from '../createTriggerRuntime.ts';
 import { NatsEventBus } from './NatsEventBus.ts';
 import { stayConnected } from './stayConnected.ts';
 
-function startNode(t: TestContext, url: string) {
-  const bus = new NatsEventBus({ servers: url, maxReconnectAttempts: 1, reconnectTimeWait: 10 });
+function startNode(t: TestContext, url: string, queue?: string) {
+  const bus = new NatsEventBus({ servers: url, queue, maxReconnectAttempts: 1, reconnectTimeWait: 10 });
   const leave = new AbortController();
   void stayConnected(bus, { signal: leave.signal, retryMs: 20, onUnavailable() {} });
   t.after(() => {
@@ -67,6 +67,17 @@ test('output fires a trigger once on each node, also after the mesh was away', a
   }
 });
 
+test('in a queue group every event reaches another node than the one that it comes from', async (t) => {
+  const nats = await prepareNatsServer(t);
+  await nats.start();
+  const nodes = [startNode(t, nats.url, 'group'), startNode(t, nats.url, 'group')] as const;
+  await Promise.all(nodes.map(({ engine }) => engine.busReady));
+  const heard = t.mock.method(nodes[1].engine, 'handleTerminalData');
+  for (let event = 0; event < 200; event++) nodes[0].print(`tab-${event}`);
+  for (const { bus } of nodes) await bus.connection?.flush();
+  assert.equal(heard.mock.callCount(), 200);
+});
+
 test('requests, streams and buckets carry JSON', async (t) => {
   const nats = await prepareNatsServer(t);
   const bus = new NatsEventBus({ servers: nats.url, prefix: 'ops' });
@@ -74,7 +85,11 @@ test('requests, streams and buckets carry JSON', async (t) => {
   await nats.start();
   await bus.connect();
   t.after(() => bus.connection?.close());
-  bus.respond('double', (value) => Number(value) * 2);
+  const other = new NatsEventBus({ servers: nats.url, prefix: 'ops' });
+  await other.connect();
+  t.after(() => other.close());
+  other.respond('double', (value) => Number(value) * 2);
+  await other.connection?.flush();
   assert.equal(await bus.request('ops.double', 21), 42);
   await bus.streamAdd({ name: 'jobs', subjects: ['ops.job'] });
   await bus.jsPublish('job', { n: 1 }, { msgId: 'a' });

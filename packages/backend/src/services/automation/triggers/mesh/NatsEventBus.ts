@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto';
 import type { Msg } from '@nats-io/transport-node';
 import { TurnQueue } from '@tovrel/shared/util/TurnQueue.ts';
 import { present } from '../../../../util/present.ts';
@@ -11,9 +10,6 @@ const DEFAULT_REQUEST_TIMEOUT_MS = 5000;
 const MAX_UNCONFIRMED_LENGTH = 32_000_000;
 const CONFIRM_EVERY_LENGTH = 1_000_000;
 
-/** Names the node that sent an event, by which that node knows its own echo. */
-const ORIGIN_HEADER = 'Tovrel-Origin';
-
 /** The subjects by which nodes share the events of their triggers. */
 const TriggerMesh = {
   termData: 'term.data',
@@ -25,7 +21,6 @@ type Handler = (payload: unknown, meta: { subject: string; headers?: MessageHead
 
 /** A node's place in the mesh: JSON messages under one prefix, and the events of triggers among them. */
 export class NatsEventBus extends NatsStores {
-  readonly #origin = { [ORIGIN_HEADER]: randomUUID() };
   #publishedLength = 0;
   #askedLength = 0;
   #confirmedLength = 0;
@@ -78,11 +73,11 @@ export class NatsEventBus extends NatsStores {
   }
 
   publishTermData(event: { host: string; data: string }): void {
-    this.publish(TriggerMesh.termData, event, this.#origin);
+    this.publish(TriggerMesh.termData, event);
   }
 
   publishMonitorSnapshot(event: { host: string; metrics: object }): void {
-    this.publish(TriggerMesh.monitorSnapshot, event, this.#origin);
+    this.publish(TriggerMesh.monitorSnapshot, event);
   }
 
   publishTriggerFire(event: { triggerId?: string; reason?: string }): void {
@@ -90,23 +85,20 @@ export class NatsEventBus extends NatsStores {
   }
 
   onTermData(handler: Handler): Promise<void> {
-    return this.#hearOthers(TriggerMesh.termData, handler);
+    return this.#onEvent(TriggerMesh.termData, handler);
   }
 
   onMonitorSnapshot(handler: Handler): Promise<void> {
-    return this.#hearOthers(TriggerMesh.monitorSnapshot, handler);
+    return this.#onEvent(TriggerMesh.monitorSnapshot, handler);
   }
 
   onTriggerFire(handler: Handler): Promise<void> {
-    return this.#hearOthers(TriggerMesh.triggerFire, handler);
+    return this.#onEvent(TriggerMesh.triggerFire, handler);
   }
 
   /** Resolves when the server knows of the subscription. */
-  async #hearOthers(subject: string, handler: Handler): Promise<void> {
-    this.#listen(subject, undefined, (message) => {
-      const isEcho = message.headers?.get(ORIGIN_HEADER) === this.#origin[ORIGIN_HEADER];
-      return isEcho ? undefined : handler(message.json(), metaOf(message));
-    });
+  async #onEvent(subject: string, handler: Handler): Promise<void> {
+    this.subscribe(subject, handler);
     await this.connection?.flush();
   }
 

@@ -41,6 +41,8 @@ export function toConnectionOptions(nats: NatsLibrary, options: NatsBusOptions):
   return present({
     servers,
     name,
+    // A node knows its own events. In a queue group, each one that came back to it would reach no other node.
+    noEcho: true,
     authenticator: chooseAuthenticator(nats, auth),
     tls: Object.keys(tls).length > 0 ? tls : undefined,
     maxReconnectAttempts,
