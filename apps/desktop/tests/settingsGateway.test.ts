@@ -4,7 +4,6 @@ import { type AddressInfo, createServer } from 'node:net';
 import { test } from 'node:test';
 import { seriousViolations } from '@tovrel/testing/desktop/accessibility.ts';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
-import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
 import { GatewayClient } from '@tovrel/testing/GatewayClient.ts';
 import { findFreePort } from '@tovrel/testing/network/sshServer.ts';
 import { answer, choose, openSection, storedSettings } from './drivers/settingsDriver.ts';
@@ -27,14 +26,13 @@ test('a token is shown once, lets a client in after a restart, and stands in no 
   const token = await dialog.locator('pre').innerText();
   await desktop.screenshot('settings-token');
   assert.deepEqual(await seriousViolations(page), []);
-  await dialog.locator('pre').hover();
-  await page.mouse.down();
-  await page.mouse.move(5, 5);
-  await page.mouse.up();
-  await dialog.getByRole('button', { name: 'Copy Token' }).click();
-  const clipboard = () => page.evaluate(() => navigator.clipboard.readText());
-  await waitFor('the copy', async () => (await clipboard()) === token);
   await page.mouse.click(5, 5);
+  await page.keyboard.press('Escape');
+  await dialog.getByRole('button', { name: 'Copy Token' }).click();
+  await dialog.getByRole('status').getByText('Copied').waitFor();
+  assert.equal(await page.evaluate(() => navigator.clipboard.readText()), token);
+  await desktop.screenshot('settings-token-copied');
+  await dialog.getByRole('button', { name: 'Close' }).click();
   await dialog.waitFor({ state: 'detached' });
 
   await name.fill('PHONE');
@@ -67,14 +65,17 @@ test('exposure, port and the mobile web server', async (t) => {
   const ranges = section.getByRole('textbox', { name: 'Allowed IP Ranges' });
   const mobileWeb = section.getByRole('switch', { name: 'Mobile Web Server' });
 
-  await mobileWeb.click();
-  await answer(page, 'OK');
-  assert.equal(await mobileWeb.isChecked(), false);
+  // The pages for phones are not part of this repository.
+  await section.getByText('This build has no pages for phones').waitFor();
+  assert.equal(await mobileWeb.isDisabled(), true);
 
   await choose(section, EXPOSURE, 'Custom IP ranges');
-  await ranges.fill(' , ');
-  await ranges.blur();
+  await section.getByText('takes effect with the first range. Until then: Localhost only.').waitFor();
   assert.equal(await exposure.innerText(), 'Localhost only');
+  await desktop.screenshot('settings-awaits-ranges');
+  await page.keyboard.type(' , ');
+  await ranges.blur();
+  await ranges.waitFor({ state: 'detached' });
   await choose(section, EXPOSURE, 'Custom IP ranges');
   await ranges.fill('10.0.0.0/8, 192.168.1.0/24\n172.16.0.0/12');
   await page.evaluate(async () => void (await appStore.saveCurrentAgentSetting()));
@@ -90,12 +91,10 @@ test('exposure, port and the mobile web server', async (t) => {
   await ranges.fill('10.0.0.0/8');
   await section.getByRole('alert').waitFor({ state: 'detached' });
 
-  // The pages for phones are not part of this repository, so a real start fails.
-  await mobileWeb.click();
-  await section.getByRole('alert').getByText('index.html').waitFor();
-  assert.equal(await mobileWeb.isChecked(), false);
   await page.evaluate(() => {
+    korvash.mobileWeb.getStatus = async () => ({ running: false });
     korvash.mobileWeb.start = async () => ({ running: true, port: 1, urls: ['http://192.0.2.1:1/'] });
+    return appStore.loadMobileWebStatus();
   });
   await mobileWeb.click();
   await section.getByText('http://192.0.2.1:1/').waitFor();
@@ -103,6 +102,9 @@ test('exposure, port and the mobile web server', async (t) => {
   await desktop.screenshot('settings-exposed');
   await mobileWeb.click();
   await choose(section, EXPOSURE, 'Localhost only');
+  await mobileWeb.click();
+  await answer(page, 'OK');
+  assert.equal(await mobileWeb.isChecked(), false);
 
   // The page's clock stands, so the pause is the test's however slowly it types.
   await page.clock.install();
@@ -128,4 +130,29 @@ test('exposure, port and the mobile web server', async (t) => {
   await page.getByText('another program may be using it').waitFor();
   assert.equal(await port.inputValue(), String(newPort));
   await (await GatewayClient.connect(`ws://127.0.0.1:${newPort}/`)).close();
+});
+
+test('a gateway that cannot listen says so in its section for as long as that is so', async (t) => {
+  const squatter = createServer().listen(0, '127.0.0.1');
+  t.after(() => squatter.close());
+  await once(squatter, 'listening');
+  const { port } = squatter.address() as AddressInfo;
+  const desktop = await startDesktop(t, { env: { KORVASH_WS_PORT: String(port) } });
+  const { page } = desktop;
+  const section = await openSection(page, 'Gateway');
+  const notice = section.getByRole('alert').filter({ hasText: `cannot listen on port ${port}` });
+  await notice.waitFor();
+  assert.equal(await page.locator('.toast').count(), 0);
+  await desktop.screenshot('settings-gateway-taken');
+  squatter.close();
+  await notice.getByRole('button', { name: 'Try Again' }).click();
+  await notice.waitFor({ state: 'detached' });
+});
+
+test('what the environment has opened is shown beside what is saved', async (t) => {
+  const { page } = await startDesktop(t, { env: { KORVASH_WS_HOST: '0.0.0.0' } });
+  const section = await openSection(page, 'Gateway');
+  await section.getByText('In force now: Internet (all interfaces)').waitFor();
+  await choose(section, EXPOSURE, 'Localhost only');
+  await section.getByText('In force now').waitFor({ state: 'detached' });
 });

@@ -16,6 +16,7 @@ test('it serves its folder and nothing beyond, and no overlapping start or idle 
   let target: GatewayTarget;
   const service = new MobileWebServerService(folder, () => target);
   t.after(() => service.stop());
+  assert.deepEqual(service.getStatus(), { running: false, isMissing: true });
   await assert.rejects(service.start(null), /Mobile web runtime is missing index\.html/);
   mkdirSync(folder);
   for (const name of ['secret', 'pages/index.html', 'pages/app.JS']) writeFileSync(join(outside, name), name);

@@ -28,7 +28,7 @@ export class MobileWebServerService {
   }
 
   getStatus(): MobileWebStatus {
-    if (!this.#server) return { running: false };
+    if (!this.#server) return { running: false, ...(!existsSync(this.#index) && { isMissing: true }) };
     const { port } = this.#server.address() as AddressInfo;
     return { running: true, port, urls: getLanUrls(port, this.#getGatewayTarget()) };
   }
@@ -37,9 +37,8 @@ export class MobileWebServerService {
   start(preferredPort: number | null): Promise<MobileWebStatus> {
     return this.#turns.run(async () => {
       await this.#close();
-      const index = join(this.#folder, INDEX_PAGE);
-      if (!existsSync(index))
-        throw new Error(`[MobileWebServerService] Mobile web runtime is missing index.html: ${index}`);
+      if (!existsSync(this.#index))
+        throw new Error(`[MobileWebServerService] Mobile web runtime is missing index.html: ${this.#index}`);
       const server = createServer(
         (request, response) => void serveMobileWeb(this.#folder, request.url, response),
       );
@@ -53,6 +52,10 @@ export class MobileWebServerService {
 
   stop(): Promise<void> {
     return this.#turns.run(() => this.#close());
+  }
+
+  get #index(): string {
+    return join(this.#folder, INDEX_PAGE);
   }
 
   async #close(): Promise<void> {

@@ -43,6 +43,7 @@ export class AppStore {
   readonly closeSettings = this.closeOverlay;
 
   get settings() { return this.#areas.copy.settings; }
+  get isSavingSettings() { return this.#areas.copy.isWriting; }
   readonly fetchCombinedSettings = this.#areas.copy.fetchCombinedSettings;
   readonly rereadSettings = this.#areas.copy.reread;
   readonly applyBackendSettingsUpdate = this.#areas.copy.applyBackendSettingsUpdate;

@@ -22,6 +22,8 @@ export interface VersionInfo {
 
 export interface MobileWebStatus {
   running: boolean;
+  /** Set in a build without the pages that it would serve. */
+  isMissing?: true;
   /** This and `urls` only while it runs. */
   port?: number;
   urls?: string[];

@@ -13,7 +13,7 @@ interface RevealProps {
   onClose(): void;
 }
 
-/** Shows a new token for the only time. */
+/** Shows a new token for the only time, so that no click or key beside its button can lose it. */
 export const AccessTokenRevealDialog = observer(function AccessTokenRevealDialog(props: RevealProps) {
   const { store, token, onClose } = props;
   const { common, settings: t } = store.i18n.t;
@@ -27,9 +27,6 @@ export const AccessTokenRevealDialog = observer(function AccessTokenRevealDialog
   return (
     <Dialog
       title={t.accessTokenCreatedTitle}
-      closeLabel={common.close}
-      onClose={onClose}
-      onBackdropClick={onClose}
       footer={
         <>
           <Button onClick={onClose}>{common.close}</Button>
@@ -41,6 +38,7 @@ export const AccessTokenRevealDialog = observer(function AccessTokenRevealDialog
     >
       <CodeBlock>{token}</CodeBlock>
       <p className="kit-dialog__message">{t.accessTokenCreatedHint}</p>
+      {outcome === 'copied' && <Notice tone="success">{t.accessTokenCopied}</Notice>}
       {outcome === 'failed' && <Notice tone="danger">{t.accessTokenCopyFailed}</Notice>}
     </Dialog>
   );

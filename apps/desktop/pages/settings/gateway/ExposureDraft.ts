@@ -4,9 +4,9 @@ import { makeAutoObservable, reaction } from 'mobx';
 import type { AppStore } from '../../stores/AppStore.ts';
 import { STORE_OPTIONS } from '../../stores/storeOptions.ts';
 
-/** The gateway's exposure as the form shows it: the stored one, except that "custom" waits here for its ranges. */
+/** What is being typed about the gateway's exposure. "Custom" cannot be in force before it has a range. */
 export class ExposureDraft {
-  private awaitsRanges = false;
+  awaitsRanges = false;
   private typedRanges: string | null = null;
   readonly #store: AppStore;
 
@@ -35,8 +35,8 @@ export class ExposureDraft {
     return this.#store.settings?.gateway.ws.allowedCidrs?.join('\n') ?? '';
   }
 
-  get access(): GatewayAccessMode {
-    return this.awaitsRanges ? 'custom' : this.storedAccess;
+  get showsRanges(): boolean {
+    return this.awaitsRanges || this.storedAccess === 'custom';
   }
 
   get ranges(): string {

@@ -9,6 +9,7 @@ import { TextArea } from '../../shell/kit/TextArea.tsx';
 import { ReloadButton } from '../ReloadButton.tsx';
 import type { SectionProps } from '../SectionProps.ts';
 import { AccessTokens } from './AccessTokens.tsx';
+import { GatewayProblem } from './GatewayProblem.tsx';
 import { MobileWebServer } from './MobileWebServer.tsx';
 import { PortInput } from './PortInput.tsx';
 import './gateway.css';
@@ -33,7 +34,7 @@ export const GatewaySection = observer(function GatewaySection({ store, drafts }
       <Card>
         <FormRow label={t.wsGatewayAccess} help={t.tooltips.wsGatewayAccess}>
           <Select
-            value={exposure.access}
+            value={exposure.storedAccess}
             options={ACCESS_MODES.map((value) => ({ value, label: t.wsGatewayAccessModes[value] }))}
             onChange={exposure.chooseAccess}
           />
@@ -44,10 +45,23 @@ export const GatewaySection = observer(function GatewaySection({ store, drafts }
             onChange={store.setWsGatewayPort}
           />
         </FormRow>
-        {exposure.access === 'custom' && (
-          <FormRow stacked label={t.wsGatewayCidrs} help={t.tooltips.wsGatewayCidrs}>
+        <GatewayProblem store={store} />
+        {exposure.showsRanges && (
+          <FormRow
+            stacked
+            label={t.wsGatewayCidrs}
+            help={t.tooltips.wsGatewayCidrs}
+            description={
+              exposure.awaitsRanges &&
+              t.customAwaitsRanges(
+                t.wsGatewayAccessModes.custom,
+                t.wsGatewayAccessModes[exposure.storedAccess],
+              )
+            }
+          >
             <TextArea
               mono
+              autoFocus={exposure.awaitsRanges}
               placeholder={'192.168.1.0/24\n10.0.0.0/8'}
               value={exposure.ranges}
               invalid={exposure.unreadableRanges.length > 0}
@@ -57,7 +71,7 @@ export const GatewaySection = observer(function GatewaySection({ store, drafts }
             />
           </FormRow>
         )}
-        {exposure.access === 'custom' && exposure.unreadableRanges.length > 0 && (
+        {exposure.showsRanges && exposure.unreadableRanges.length > 0 && (
           <Notice tone="danger">{t.unreadableRanges(exposure.unreadableRanges.join(', '))}</Notice>
         )}
       </Card>

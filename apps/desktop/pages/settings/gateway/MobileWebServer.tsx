@@ -20,7 +20,7 @@ const FIRST_MANUAL_PORT = 17889;
 /** The server of the pages for phones, which are of use only while the gateway can be reached from the network. */
 export const MobileWebServer = observer(function MobileWebServer({ store, drafts }: SectionProps) {
   const { common, settings: t } = store.i18n.t;
-  const { running, urls = [] } = store.mobileWebStatus;
+  const { running, isMissing, urls = [] } = store.mobileWebStatus;
   const port = store.settings?.gateway.mobileWeb?.port ?? null;
   const [showsWarning, setShowsWarning] = useState(false);
   const [startFailure, setStartFailure] = useState<string | null>(null);
@@ -36,17 +36,23 @@ export const MobileWebServer = observer(function MobileWebServer({ store, drafts
     <>
       <Divider>{t.mobileWebServer}</Divider>
       <Card>
-        <FormRow label={t.mobileWebServer} help={t.tooltips.mobileWebServer}>
-          <Switch checked={running} onChange={turn} />
+        <FormRow
+          label={t.mobileWebServer}
+          help={t.tooltips.mobileWebServer}
+          description={isMissing && t.mobileWebMissing}
+        >
+          <Switch checked={running} disabled={isMissing} onChange={turn} />
         </FormRow>
         <FormRow label={t.mobileWebPort}>
           <RadioGroup
             value={port === null ? 'auto' : 'manual'}
             options={optionsOf({ auto: t.mobileWebPortAuto, manual: t.mobileWebPortManual })}
-            disabled={running}
+            disabled={running || isMissing}
             onChange={(choice) => store.setMobileWebPort(choice === 'auto' ? null : FIRST_MANUAL_PORT)}
           />
-          {port !== null && <PortInput value={port} disabled={running} onChange={store.setMobileWebPort} />}
+          {port !== null && (
+            <PortInput value={port} disabled={running || isMissing} onChange={store.setMobileWebPort} />
+          )}
         </FormRow>
         {running && urls.length > 0 && (
           <FormRow stacked label={t.mobileWebAccessLinks}>

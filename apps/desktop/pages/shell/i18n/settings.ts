@@ -143,6 +143,7 @@ export const settings = {
   ),
   accessTokenNamePlaceholder: ['Token name (e.g. mobile-web)', '令牌名称（例如 mobile-web）'],
   accessTokenNameRequired: ['Token name is required.', '请输入令牌名称。'],
+  accessTokenCopied: ['Copied. It is in the clipboard now.', '已复制到剪贴板。'],
   accessTokenCopyFailed: [
     'Failed to copy token to clipboard. Please copy it manually.',
     '无法将令牌复制到剪贴板，请手动复制。',
@@ -199,6 +200,25 @@ export const settings = {
     (ranges: string) => `Not an IPv4 address or range, and so admits nobody: ${ranges}`,
     (ranges) => `不是 IPv4 地址或范围，不会允许任何连接：${ranges}`,
   ),
+  customAwaitsRanges: formatter(
+    (custom: string, current: string) =>
+      `"${custom}" takes effect with the first range. Until then: ${current}.`,
+    (custom, current) => `填写第一个范围后“${custom}”才会生效。在此之前：${current}。`,
+  ),
+  gatewayNotOpen: formatter(
+    (port: number) =>
+      `The gateway is not open: it cannot listen on port ${port}. Another program may be using it.`,
+    (port) => `网关未开放：无法监听端口 ${port}，可能已被其他程序占用。`,
+  ),
+  gatewayOtherwise: formatter(
+    (access: string, port: number) =>
+      `In force now: ${access}, port ${port}. The environment of this start says so, until you change it here.`,
+    (access, port) => `当前生效：${access}，端口 ${port}。这由本次启动的环境变量决定，直到你在此处更改。`,
+  ),
+  mobileWebMissing: [
+    'This build has no pages for phones, so there is nothing to serve.',
+    '此版本不含手机页面，因此没有可提供的内容。',
+  ],
   mobileWebServer: ['Mobile Web Server', '移动端 Web 服务'],
   mobileWebPort: ['Mobile Web Port', '移动端 Web 端口'],
   mobileWebPortAuto: ['Auto', '自动'],

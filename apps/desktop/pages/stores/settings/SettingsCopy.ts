@@ -51,6 +51,10 @@ export class SettingsCopy {
     return this.stored && this.underWay.reduce(edited, this.stored);
   }
 
+  get isWriting(): boolean {
+    return this.underWay.length > 0;
+  }
+
   /** Reads both documents and changes nothing here. */
   async fetchCombinedSettings(): Promise<BackendSettings & UiSettings> {
     const [backend, ui] = await Promise.all([korvash.settings.get(), korvash.uiSettings.get()]);
