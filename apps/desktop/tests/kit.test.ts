@@ -142,13 +142,13 @@ test('a select works by keyboard, follows a scroll, and its Escape leaves the di
   await hasFocus(button('Dialog'));
 });
 
-test('a question keeps the focus, is answered only by its buttons, and gives the focus back through the menu', async (t) => {
+test('a question keeps the focus, no stray key or click destroys anything, and Escape gives the focus back through the menu', async (t) => {
   const { page, button, press } = await openGallery(t);
   await button('More').press('Enter');
   await press('ArrowUp', 'Enter');
   const question = page.getByRole('alertdialog');
   await hasFocus(question);
-  await press('Enter', 'Escape');
+  await press('Enter');
   await page.mouse.click(5, 5);
   await page.evaluate('__tovrelTogglePalette()');
   await page.locator('.command-palette[inert]').waitFor();
@@ -158,7 +158,7 @@ test('a question keeps the focus, is answered only by its buttons, and gives the
   await hasFocus(button('Overwrite and Paste'));
   await press('Tab');
   await hasFocus(question.getByTitle('Cancel'));
-  await press('Enter');
+  await press('Escape');
   await hasFocus(button('More'));
 });
 

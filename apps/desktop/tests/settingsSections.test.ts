@@ -179,8 +179,28 @@ test('a slot keeps the agent settings, says what it could not restore, and takes
   const { page } = desktop;
   const section = await openSection(page, 'Security');
   const slot = page.getByRole('button', { name: 'Agent Setting 1' });
-  await page.getByRole('button', { name: 'Save the current Agent settings' }).click();
-  await answer(page, 'Save');
+  const save = page.getByRole('button', { name: 'Save the current Agent settings' });
+  const question = page.getByRole('alertdialog');
+  await save.click();
+  // Somebody who types has not seen the question.
+  await question.press('l');
+  await question.press('Enter');
+  await question.press('Escape');
+  await question.waitFor({ state: 'detached' });
+  assert.equal(await slot.count(), 0);
+  await page.evaluate(() => {
+    const { saveCurrent } = korvash.agentSettings;
+    korvash.agentSettings.saveCurrent = async () => {
+      korvash.agentSettings.saveCurrent = saveCurrent;
+      throw new Error('No space is left.');
+    };
+  });
+  await save.click();
+  await question.press('Enter');
+  // Above the question, and until it is closed.
+  await page.locator('.toast').getByText('No space is left.').click();
+  await question.press('Enter');
+  await question.waitFor({ state: 'detached' });
 
   await section.getByRole('radio', { name: 'Smart' }).check();
   await page.evaluate(async () => {

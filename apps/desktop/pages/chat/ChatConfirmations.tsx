@@ -32,6 +32,7 @@ export const ChatConfirmations = observer(function ChatConfirmations({
       {isStillQueued && (
         <ConfirmDialog
           open
+          danger
           title={queue.editConfirmTitle}
           message={queue.editConfirmMessage}
           confirmText={queue.editConfirm}

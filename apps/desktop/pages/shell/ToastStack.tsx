@@ -13,7 +13,13 @@ export const ToastStack = observer(function ToastStack() {
   if (toastStore.items.length === 0) return null;
   return (
     <Layer>
-      <div className="toast-stack" role="status" aria-live="polite">
+      {/* A click must not take the keys from an open question. */}
+      <div
+        className="toast-stack"
+        role="status"
+        aria-live="polite"
+        onMouseDown={(event) => event.preventDefault()}
+      >
         {toastStore.items.map((toast) => (
           <Toast key={toast.id} toast={toast} />
         ))}

@@ -1,4 +1,4 @@
-import { logger } from '@tovrel/shared/util/logger.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { Plus } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
 import { useState } from 'react';
@@ -6,10 +6,9 @@ import { ConfirmDialog } from '../../shell/kit/ConfirmDialog.tsx';
 import { IconButton } from '../../shell/kit/IconButton.tsx';
 import { Menu, MenuItem } from '../../shell/kit/Menu.tsx';
 import { SlotButton } from '../../shell/kit/SlotButton.tsx';
+import { toastStore } from '../../shell/state/toastStore.ts';
 import type { AppStore } from '../../stores/AppStore.ts';
 import type { SavedLayoutSlot } from '../tree/savedLayoutSlots.ts';
-
-const log = logger('Layout');
 
 /** The saved layouts: a click applies one, its menu deletes it, and the plus saves the present layout. */
 export const LayoutSlotRailControls = observer(function LayoutSlotRailControls({
@@ -27,10 +26,13 @@ export const LayoutSlotRailControls = observer(function LayoutSlotRailControls({
   /** After a failure the question stays open, for another try. */
   const run = (operation: Promise<unknown>) => {
     setBusy(true);
-    log.inBackground(
-      'Writing the saved layouts',
-      operation.then(() => setPending(null)).finally(() => setBusy(false)),
-    );
+    operation
+      .then(
+        () => setPending(null),
+        (error: unknown) =>
+          toastStore.push({ kind: 'danger', title: common.saveFailed, message: messageOf(error) }),
+      )
+      .finally(() => setBusy(false));
   };
   const question = {
     open: true,

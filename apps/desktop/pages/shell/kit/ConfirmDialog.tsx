@@ -10,6 +10,7 @@ interface ConfirmDialogProps {
   cancelText: string;
   onConfirm(): void;
   onCancel(): void;
+  /** Confirming destroys something or cannot be undone. */
   danger?: boolean;
   loading?: boolean;
   /** With `onSecondary`, a third button between the two. */
@@ -18,11 +19,12 @@ interface ConfirmDialogProps {
   secondaryDanger?: boolean;
 }
 
-/** A question above everything else. It is left only through its buttons, so no stray key or click answers it. */
+/** A question above everything else. Escape cancels it, and Enter confirms what destroys nothing. */
 export function ConfirmDialog(props: ConfirmDialogProps) {
   const { loading, secondaryText, onSecondary } = props;
   const messageId = useId();
   if (!props.open) return null;
+  const confirmsWithEnter = !props.danger && !loading;
   return (
     <Dialog
       role="alertdialog"
@@ -31,6 +33,8 @@ export function ConfirmDialog(props: ConfirmDialogProps) {
       onClose={props.onCancel}
       closeLabel={props.cancelText}
       closeDisabled={loading}
+      onEscape={loading ? undefined : props.onCancel}
+      onEnter={confirmsWithEnter ? props.onConfirm : undefined}
       footer={
         <>
           <Button disabled={loading} onClick={() => props.onCancel()}>

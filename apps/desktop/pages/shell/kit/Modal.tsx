@@ -1,4 +1,5 @@
 import { type ComponentProps, useRef } from 'react';
+import { toastStore } from '../state/toastStore.ts';
 import { classNames } from './classNames.ts';
 import { keepTabInside, useBorrowedFocus } from './focus.ts';
 import { isNativeImeKeyEvent } from './imeComposition.ts';
@@ -7,6 +8,8 @@ import { Layer } from './Layer.tsx';
 export interface ModalProps extends Omit<ComponentProps<'div'>, 'ref' | 'onKeyDown'> {
   /** Without it Escape does nothing. */
   onEscape?(): void;
+  /** Called by an Enter that no control of the card has taken, and that does not end something typed for elsewhere. */
+  onEnter?(): void;
   /** Without it a click beside the card does nothing. */
   onBackdropClick?(): void;
 }
@@ -28,14 +31,17 @@ function activateFrontCard(): void {
 }
 
 /** A bare card over the dimmed window, rendered only while it is open. It keeps the focus and gives it back. */
-export function Modal({ onEscape, onBackdropClick, className, ...rest }: ModalProps) {
+export function Modal({ onEscape, onEnter, onBackdropClick, className, ...rest }: ModalProps) {
   const ref = useRef<HTMLDivElement>(null);
+  const hasStrayText = useRef(false);
   const pressedBackdrop = useRef(false);
 
   useBorrowedFocus(ref, (card) => {
     openCards.add(card);
     activateFrontCard();
+    const releaseToasts = toastStore.hold();
     return () => {
+      releaseToasts();
       openCards.delete(card);
       activateFrontCard();
     };
@@ -63,9 +69,17 @@ export function Modal({ onEscape, onBackdropClick, className, ...rest }: ModalPr
           className={classNames('kit-modal', className)}
           onKeyDown={(event) => {
             keepTabInside(event);
-            if (event.key !== 'Escape' || event.defaultPrevented || isNativeImeKeyEvent(event)) return;
+            if (event.defaultPrevented || isNativeImeKeyEvent(event)) return;
+            if (event.key === 'Escape') {
+              event.preventDefault();
+              onEscape?.();
+            }
+            if (!onEnter || event.target !== event.currentTarget) return;
+            // Who types at a card without fields has not seen it come, and means the terminal.
+            if (event.key.length === 1) hasStrayText.current = true;
+            if (event.key !== 'Enter' || event.repeat || hasStrayText.current) return;
             event.preventDefault();
-            onEscape?.();
+            onEnter();
           }}
           {...rest}
         />

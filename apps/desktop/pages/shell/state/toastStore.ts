@@ -17,6 +17,7 @@ export interface ToastItem {
 export class ToastStore {
   items: readonly ToastItem[] = [];
   readonly #timers = new Map<string, ReturnType<typeof setTimeout>>();
+  #holders = 0;
 
   constructor() {
     makeAutoObservable(this, { items: observableRef });
@@ -24,13 +25,21 @@ export class ToastStore {
 
   push({ duration = DEFAULT_DURATION_MS, ...toast }: Omit<ToastItem, 'id'>): string {
     const id = `toast-${Date.now()}-${Math.random().toString(36).slice(2, 7).padEnd(5, '0')}`;
-    this.items = [...this.items, { ...toast, id, duration }];
-    if (duration > 0)
-      this.#timers.set(
-        id,
-        setTimeout(() => this.dismiss(id), duration),
-      );
+    const item = { ...toast, id, duration };
+    this.items = [...this.items, item];
+    if (this.#holders === 0) this.#startTime(item);
     return id;
+  }
+
+  /** A dialog stops every toast's time while it is open: one may tell why the dialog's own button has failed. */
+  hold(): () => void {
+    this.#holders++;
+    for (const timer of this.#timers.values()) clearTimeout(timer);
+    this.#timers.clear();
+    return () => {
+      this.#holders--;
+      if (this.#holders === 0) this.items.forEach(this.#startTime);
+    };
   }
 
   dismiss(id: string): void {
@@ -39,6 +48,14 @@ export class ToastStore {
     clearTimeout(this.#timers.get(id));
     this.#timers.delete(id);
   }
+
+  readonly #startTime = ({ id, duration = 0 }: ToastItem): void => {
+    if (duration <= 0) return;
+    this.#timers.set(
+      id,
+      setTimeout(() => this.dismiss(id), duration),
+    );
+  };
 }
 
 export const toastStore = new ToastStore();

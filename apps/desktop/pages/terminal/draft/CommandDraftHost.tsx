@@ -84,6 +84,7 @@ export const CommandDraftHost = observer(function CommandDraftHost(props: Comman
         />
       )}
       <ConfirmDialog
+        danger
         open={isActive && flow.unconfirmedCommand !== undefined}
         title={t.terminal.commandDraftTitle}
         message={
