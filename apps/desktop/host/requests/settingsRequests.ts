@@ -37,8 +37,8 @@ export function settingsRequests(context: RequestContext): RequestHandlers<keyof
     'settings:setWsGatewayConfig': (_page, ws) => applyWsGatewayConfig(gatewayControl, settings, ws),
 
     async 'settings:openCommandPolicyFile'() {
-      await policy.ensurePolicyFile();
-      await shell.openPath(policy.getPolicyFilePath());
+      policy.file.ensure();
+      await shell.openPath(policy.file.path);
     },
     'settings:getCommandPolicyLists': () => policy.getLists(),
     'settings:addCommandPolicyRule': (_page, listName, rule) => policy.addRule(listName, rule),

@@ -15,7 +15,7 @@ const REMEMBERED_MESSAGES = 1000;
  */
 export class CommandApprovals {
   #waiter: FeedbackWaiter | undefined;
-  /** The end of the newest question of each message. */
+  /** The end of all questions of each message. */
   readonly #questions = new Map<string, Promise<unknown>>();
 
   setFeedbackWaiter(waiter: FeedbackWaiter): void {
@@ -23,47 +23,26 @@ export class CommandApprovals {
   }
 
   async request(request: CommandApprovalRequest): Promise<boolean> {
+    const { sessionId, messageId, command, toolName, tabName, sendEvent, signal } = request;
     const waiter = this.#waiter;
     if (!waiter) throw new Error('Feedback waiter is not initialized');
-    abortIfNeeded(request.signal);
-    const answer = askInTurn(request, waiter, this.#questions.get(request.messageId));
-    this.#remember(
-      request.messageId,
-      answer.catch(() => undefined),
-    );
-    return untilAborted(answer, request.signal, createAbortError);
-  }
-
-  #remember(messageId: string, question: Promise<unknown>): void {
+    abortIfNeeded(signal);
+    const previous = this.#questions.get(messageId);
+    const ask = async () => {
+      if (previous) await previous;
+      abortIfNeeded(signal);
+      const approvalId = previous ? randomUUID() : messageId;
+      const question = { approvalId, command, toolName, messageId, ...present({ tabName }) };
+      sendEvent(sessionId, { type: 'command_ask', ...question });
+      const reply = await waiter(approvalId);
+      return reply?.decision === 'allow';
+    };
+    const answer = untilAborted(ask(), signal, createAbortError);
     this.#questions.delete(messageId);
-    this.#questions.set(messageId, question);
+    this.#questions.set(messageId, Promise.allSettled([previous, answer]));
     if (this.#questions.size > REMEMBERED_MESSAGES) {
       this.#questions.delete(this.#questions.keys().next().value!);
     }
+    return answer;
   }
-}
-
-async function askInTurn(
-  request: CommandApprovalRequest,
-  waiter: FeedbackWaiter,
-  previous: Promise<unknown> | undefined,
-): Promise<boolean> {
-  if (previous) {
-    await previous;
-    abortIfNeeded(request.signal);
-  }
-  const approvalId = previous ? randomUUID() : request.messageId;
-  return untilAborted(ask(request, approvalId, waiter), request.signal, createAbortError);
-}
-
-async function ask(
-  request: CommandApprovalRequest,
-  approvalId: string,
-  waiter: FeedbackWaiter,
-): Promise<boolean> {
-  const { sessionId, messageId, command, toolName, tabName, sendEvent } = request;
-  const question = { approvalId, command, toolName, messageId, ...present({ tabName }) };
-  sendEvent(sessionId, { type: 'command_ask', ...question });
-  const reply = await waiter(approvalId);
-  return reply?.decision === 'allow';
 }

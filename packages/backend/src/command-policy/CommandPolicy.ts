@@ -1,4 +1,5 @@
 import type { AgentEventSender } from '@tovrel/shared/chat/agentEvents.ts';
+import type { RemoteOs } from '@tovrel/shared/terminals/terminals.ts';
 import type { CommandPolicyDecision, CommandPolicyMode } from '@tovrel/shared/tools/commandPolicy.ts';
 
 export interface CommandApprovalRequest {
@@ -14,8 +15,8 @@ export interface CommandApprovalRequest {
 
 /** What the tools need of the command policy. */
 export interface CommandPolicy {
-  /** A control character, on which a line editor acts, makes a line that may run anything. */
-  evaluate(command: string, mode: CommandPolicyMode): Promise<CommandPolicyDecision>;
+  /** Decides over a line for a shell on `os`. With a control character in it, it is one that may run anything. */
+  evaluate(command: string, mode: CommandPolicyMode, os?: RemoteOs): Promise<CommandPolicyDecision>;
   /** Answers true only when the user allowed the command; fails with "AbortError" when the run is stopped. */
   requestApproval(request: CommandApprovalRequest): Promise<boolean>;
 }

@@ -128,6 +128,33 @@ test('a rule can name the command "[", and "*" covers what has no name', async (
   assert.equal(await store.evaluate(line, 'safe'), 'allow');
 });
 
+test('on Windows a rule allows no block or expression, and letter case hides no banned name', async (t) => {
+  const { store } = createStore(t);
+  await store.setLists(
+    lists({ allowlist: ['Get-ChildItem *', 'ForEach-Object *', 'dir *'], denylist: ['Remove-Item *'] }),
+  );
+  const cases: [line: string, safe: CommandPolicyDecision, smart: CommandPolicyDecision][] = [
+    ['Get-ChildItem C:\\logs | ForEach-Object Name; dir', 'allow', 'allow'],
+    ['get-childitem', 'allow', 'allow'],
+    ['Get-ChildItem | ForEach-Object { $_.Name }', 'deny', 'allow'],
+    ['dir & format x', 'deny', 'allow'],
+    ['Get-ChildItem | ForEach-Object { Remove-Item $_ }', 'deny', 'deny'],
+    ['REMOVE-item x', 'deny', 'deny'],
+    ['Get-ChildItem (Remove-Item x)', 'deny', 'deny'],
+    ["dir; & 'Remove-Item' x", 'deny', 'deny'],
+    ['dir; . Remove-Item x', 'deny', 'deny'],
+    ['$x = Remove-Item y', 'deny', 'deny'],
+    ['Remove-I`tem x', 'deny', 'deny'],
+  ];
+  for (const [line, ...decisions] of cases) {
+    const judged = [
+      await store.evaluate(line, 'safe', 'windows'),
+      await store.evaluate(line, 'smart', 'windows'),
+    ];
+    assert.deepEqual(judged, decisions, line);
+  }
+});
+
 test('an exact rule covers every use of a command on the headless server only', async (t) => {
   const rules = lists({ allowlist: ['ls', 'git status*'] });
   const decisions: Record<CommandPolicyHost, CommandPolicyDecision[]> = { headless: [], desktop: [] };
@@ -181,7 +208,7 @@ test('a broken file lifts no ban and is kept when a rule changes', async (t) => 
 test('a missing file that cannot be created leaves every command to the user', async (t) => {
   const { store, filePath } = createStore(t);
   t.mock.method(console, 'warn', () => {});
-  await store.ensurePolicyFile();
+  store.file.ensure();
   const elsewhere = new FileCommandPolicyStore(
     commandPolicyOptions('headless', join(filePath, 'no directory')),
   );

@@ -1,4 +1,5 @@
 import { constants, copyFileSync } from 'node:fs';
+import type { RemoteOs } from '@tovrel/shared/terminals/terminals.ts';
 import {
   COMMAND_POLICY_LIST_NAMES,
   type CommandPolicyDecision,
@@ -12,15 +13,14 @@ import { EditedFile } from '../util/disk/EditedFile.ts';
 import { parseJsonObject } from '../util/disk/parseJsonFile.ts';
 import { CommandApprovals, type FeedbackWaiter } from './CommandApprovals.ts';
 import type { CommandApprovalRequest, CommandPolicy } from './CommandPolicy.ts';
-import { judgeLine, type ShortForm } from './judgeLine.ts';
+import { judgeLine, type PolicyRules } from './judgeLine.ts';
 
 const log = logger('FileCommandPolicyStore');
 
-export interface CommandPolicyStoreOptions {
+export interface CommandPolicyStoreOptions extends Pick<PolicyRules, 'nameCoversArguments'> {
   filePath: string;
   /** What every write puts into the file where the file does not say otherwise. */
   defaultFileContent: PlainObject;
-  shortForm: ShortForm;
 }
 
 /** Judges commands by the rules of a file that people also edit by hand, so every operation reads it anew. */
@@ -43,15 +43,6 @@ export class FileCommandPolicyStore implements CommandPolicy {
     this.#approvals.setFeedbackWaiter(waiter);
   }
 
-  getPolicyFilePath(): string {
-    return this.#options.filePath;
-  }
-
-  /** Creates the file without rules when it is missing. */
-  async ensurePolicyFile(): Promise<void> {
-    this.file.ensure();
-  }
-
   async getLists(): Promise<CommandPolicyLists> {
     return toLists(this.#read());
   }
@@ -63,15 +54,13 @@ export class FileCommandPolicyStore implements CommandPolicy {
 
   /** Adds the trimmed rule and sorts its list; a blank rule changes nothing. */
   addRule(listName: CommandPolicyListName, rule: string): Promise<CommandPolicyLists> {
-    return this.#changeList(listName, rule.trim(), (rules, added) =>
+    return this.#changeList(listName, rule, (rules, added) =>
       [...new Set([...rules, added])].sort((a, b) => a.localeCompare(b)),
     );
   }
 
   deleteRule(listName: CommandPolicyListName, rule: string): Promise<CommandPolicyLists> {
-    return this.#changeList(listName, rule.trim(), (rules, deleted) =>
-      rules.filter((other) => other !== deleted),
-    );
+    return this.#changeList(listName, rule, (rules, deleted) => rules.filter((other) => other !== deleted));
   }
 
   async setLists(lists: CommandPolicyLists): Promise<CommandPolicyLists> {
@@ -82,11 +71,11 @@ export class FileCommandPolicyStore implements CommandPolicy {
     return toLists(this.#read());
   }
 
-  async evaluate(command: string, mode: CommandPolicyMode): Promise<CommandPolicyDecision> {
+  async evaluate(command: string, mode: CommandPolicyMode, os?: RemoteOs): Promise<CommandPolicyDecision> {
     const lists = toLists(this.#read());
     const asks = mode === 'standard' || !this.areListsKnown;
     const fallback = mode === 'safe' ? 'deny' : asks ? 'ask' : 'allow';
-    return judgeLine(command, { lists, fallback, shortForm: this.#options.shortForm });
+    return judgeLine(command, { ...this.#options, ...lists, fallback, os });
   }
 
   /** Asks the user in the chat and answers whether they allowed the command; no answer in time refuses it. */
@@ -100,12 +89,11 @@ export class FileCommandPolicyStore implements CommandPolicy {
     change: (rules: string[], rule: string) => string[],
   ): Promise<CommandPolicyLists> {
     const lists = toLists(this.#read());
-    if (rule === '') return lists;
-    if (this.areListsKnown) return this.setLists({ ...lists, [listName]: change(lists[listName], rule) });
+    const trimmed = rule.trim();
+    if (trimmed === '') return lists;
+    if (this.areListsKnown) return this.setLists({ ...lists, [listName]: change(lists[listName], trimmed) });
     // Writing one rule in the place of unknown ones would lift every ban.
-    throw new Error(
-      `${this.#options.filePath} cannot be read. Repair or remove it before you change a rule.`,
-    );
+    throw new Error(`${this.file.path} cannot be read. Repair or remove it before you change a rule.`);
   }
 
   /** The file as it stands or, while it is broken, as it was last read. */

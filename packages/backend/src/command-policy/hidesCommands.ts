@@ -4,55 +4,56 @@ import { forEachChild, type ParameterExpansionPart, type SyntaxNode } from 'unba
 const SUBSTITUTION = /`|\$[({]/;
 
 /** The shell runs the values of these, or runs them in the place of a command. */
-const EXECUTED_VARIABLE = /^(PROMPT_COMMAND|PS[0-4]|BASH_ENV|ENV|BASH_ALIASES|BASH_CMDS)\b/;
+const EXECUTED_VARIABLE = /^(PROMPT_COMMAND|PS[0-4]|BASH_ENV|BASH_ALIASES|BASH_CMDS)\b/;
 
 const ARITHMETIC = /^(Arithmetic(Expansion|Command|For)|ArrayValue|FileDescriptorVariable|Slice)$/;
 
-/** Builtins and tests that take numbers or names of variables. */
-const TAKES_NAMES =
-  /^(break|continue|declare|exit|export|getopts|integer|let|local|print|printf|read|repeat|return|set|shift|typeset|unset|vared|wait|-([vRt]|eq|ne|l[te]|g[te]))$/;
+/** Builtins and tests that take numbers, lists or names of variables. */
+const TAKES_VALUES =
+  /^(break|continue|declare|exit|export|getopts|integer|let|local|print|printf|read|readonly|repeat|return|set|shift|typeset|unset|vared|wait|-([vRt]|eq|ne|l[te]|g[te]))$/;
 
 /** Whether the shell may run something, at once or later, that stands nowhere in the line as a command. */
 export function hidesCommands(line: SyntaxNode): boolean {
-  let isHiding = false;
-  let takesValues = false;
-  let texts = '';
-  const visit = (node: SyntaxNode, isArithmetic: boolean): void => {
-    const text = ownText(node);
-    texts += text;
-    // Quotes hide nothing in arithmetic and subscripts.
-    isHiding ||= runsUnseen(node) || (isArithmetic && SUBSTITUTION.test(text));
-    takesValues ||= isArithmetic || takesValue(node);
+  const nodes: SyntaxNode[] = [];
+  const unquoted: SyntaxNode[] = [];
+  const visit = (node: SyntaxNode, areQuotesLetters: boolean): void => {
+    nodes.push(node);
+    if (areQuotesLetters && /^(SingleQuoted|AnsiCQuoted)$/.test(node.type)) unquoted.push(node);
+    const isText = areQuotesLetters || ARITHMETIC.test(node.type) || node.type === 'HereDocBody';
     forEachChild(node, (child) => {
-      const isSubscript = 'index' in node && node.index === child;
       const isCommand = child.type === 'Script' || child.type === 'CompoundList';
-      visit(child, !isCommand && (isArithmetic || isSubscript || ARITHMETIC.test(node.type)));
+      visit(child, !isCommand && (isText || ('index' in node && node.index === child)));
     });
   };
   visit(line, false);
-  // Where a value is taken for a number or a name, the shell runs the substitutions in its subscript. Any text of the
-  // line can become such a value.
-  return isHiding || (takesValues && texts.includes('[') && SUBSTITUTION.test(texts));
+  const texts = nodes.map(ownText).join('');
+  if (!SUBSTITUTION.test(texts)) return nodes.some(runsUnseen);
+  // Where a value is taken for a number, a name or a list, the shell runs the substitutions in its brackets. Any text
+  // of the line can become such a value.
+  const takesCode = /\[|(^|[^$])\(/.test(texts) && nodes.some(takesValue);
+  return takesCode || unquoted.some((node) => SUBSTITUTION.test(ownText(node))) || nodes.some(runsUnseen);
 }
 
 function takesValue(node: SyntaxNode): boolean {
+  if (ARITHMETIC.test(node.type) || ('index' in node && node.index)) return true;
   // The variable may have been declared as a number.
-  if (node.type === 'Assignment') return /[$`]/.test(node.text);
-  return TAKES_NAMES.test(node.type === 'Word' ? node.value : 'operator' in node ? node.operator : '');
+  const given = node.type === 'Assignment' ? [node] : 'wordlist' in node ? (node.wordlist ?? []) : [];
+  if (given.some(({ text }) => /[$`]/.test(text))) return true;
+  return TAKES_VALUES.test(node.type === 'Word' ? node.value : 'operator' in node ? node.operator : '');
 }
 
 /** The text that the node itself holds, as the shell takes it. */
 function ownText(node: SyntaxNode): string {
-  if (node.type === 'HereDocBody' && !node.parts) return node.text;
-  const isLeaf = 'value' in node && typeof node.value === 'string' && !('parts' in node && node.parts);
-  return isLeaf && node.value !== '[' ? node.value : '';
+  if ('parts' in node && node.parts) return node.type === 'Glob' ? '[' : '';
+  if (node.type === 'HereDocBody') return node.text;
+  return 'value' in node && typeof node.value === 'string' && node.value !== '[' ? node.value : '';
 }
 
 function runsUnseen(node: SyntaxNode): boolean {
   switch (node.type) {
     case 'Script':
       // At a fault the shell gives up a typed line, and reads the next one as if it stood alone.
-      return node.errors !== undefined && node.errors.length > 0;
+      return Boolean(node.errors?.length);
     case 'HereDoc':
       // Without its end it takes what comes next, even from outside its substitution.
       return node.closing === undefined;
@@ -63,11 +64,16 @@ function runsUnseen(node: SyntaxNode): boolean {
       return node.name.value === 'PATH' || EXECUTED_VARIABLE.test(node.name.value);
     case 'Command':
       return (
-        TAKES_NAMES.test(node.name?.value ?? '') && node.args.some(({ text }) => EXECUTED_VARIABLE.test(text))
+        TAKES_VALUES.test(node.name?.value ?? '') &&
+        node.args.some(({ text }) => EXECUTED_VARIABLE.test(text))
       );
     case 'Word':
-      // Before a redirection this names a variable for the descriptor, and the shell computes its subscript.
-      return /^\{\w+\[.*\]\}$/s.test(node.text);
+      // `{name[subscript]}` before a redirection is computed. Behind the brackets of a list or of a subscript with
+      // blanks the word goes on.
+      return (
+        /^\{\w+\[.*\]\}$/s.test(node.text) ||
+        (!node.parts && /`|[$<>]\(|\$\{/.test(node.text.replaceAll(/\\./gs, '')))
+      );
     case 'Redirect':
       // The target is expanded twice, so that quotes hide nothing, and ends behind a first "-".
       return node.operator.endsWith('&') && /^-.|[$`'"\\]/s.test(node.target?.text ?? '');

@@ -1,16 +1,19 @@
+import type { RemoteOs } from '@tovrel/shared/terminals/terminals.ts';
 import type { CommandPolicyDecision, CommandPolicyLists } from '@tovrel/shared/tools/commandPolicy.ts';
+import { parse } from 'unbash';
+import { findCommands, type LineCommand, NAMELESS } from './findCommands.ts';
+import { hidesCommands } from './hidesCommands.ts';
 import { matchWildcard } from './matchWildcard.ts';
-import { type LineCommand, NAMELESS, readBashLine } from './readBashLine.ts';
+import { splitWindowsLine } from './splitWindowsLine.ts';
 import { commandName, wrappedCommand } from './wrappedCommand.ts';
 
-/** Gives the second text by which rules can name a command, made of the command's words. */
-export type ShortForm = (words: readonly string[]) => string;
-
-interface PolicyRules {
-  lists: CommandPolicyLists;
+export interface PolicyRules extends CommandPolicyLists {
   /** What happens to a command that no rule names. */
   fallback: CommandPolicyDecision;
-  shortForm: ShortForm;
+  /** A rule that is a command's name covers every use of it. */
+  nameCoversArguments: boolean;
+  /** The system on which the line would run. */
+  os: RemoteOs | undefined;
 }
 
 /** `sudo env sudo env ...` is no command that anybody runs; the limit keeps it from costing anything. */
@@ -22,47 +25,36 @@ const CONTROL_CHARACTER = /[\x00-\x08\x0b-\x1f\x7f]/;
 /** One refused command refuses the whole line, and one that is asked about makes the line a question. */
 export function judgeLine(line: string, rules: PolicyRules): CommandPolicyDecision {
   // A terminal makes a line break of a carriage return.
-  const { commands, isUncertain } = readBashLine(line.replaceAll('\r', '\n'));
-  const decisions = (commands.length > 0 ? commands : [NAMELESS]).map((command) => judge(command, rules));
-  if (isUncertain || CONTROL_CHARACTER.test(line)) decisions.push(judgeUnseen(rules));
-  return strictest(decisions);
-}
-
-/** What happens to a command that may be any. */
-function judgeUnseen(rules: PolicyRules): CommandPolicyDecision {
-  const { allowlist, denylist, asklist } = rules.lists;
-  const runsAll = rules.fallback === 'allow' || allowlist.includes('*');
-  if (runsAll && denylist.length + asklist.length === 0) return 'allow';
-  return strictest([judge(NAMELESS, rules), 'ask']);
-}
-
-function strictest(decisions: readonly CommandPolicyDecision[]): CommandPolicyDecision {
-  return (['deny', 'ask'] as const).find((decision) => decisions.includes(decision)) ?? 'allow';
+  const text = line.replaceAll('\r', '\n');
+  const script = rules.os === 'windows' ? undefined : parse(text);
+  const commands = script ? findCommands(script) : splitWindowsLine(text);
+  const mayRunAny = CONTROL_CHARACTER.test(line) || (script !== undefined && hidesCommands(script));
+  if (mayRunAny || commands.length === 0) commands.push(NAMELESS);
+  const decisions = new Set(commands.map((command) => judge(command, rules)));
+  if (decisions.has('deny')) return 'deny';
+  // Where no rule forbids anything, nothing can be hidden.
+  const isInDoubt = mayRunAny && rules.denylist.length + rules.asklist.length > 0;
+  return decisions.has('ask') || isInDoubt ? 'ask' : 'allow';
 }
 
 /**
  * What the shell ends up running, without quotes and behind `sudo` and the like, can refuse or question a command, but
  * never allow it: whoever allows `ls *` has not allowed `sudo ls`.
  */
-function judge({ written, meant, isTimed }: LineCommand, rules: PolicyRules): CommandPolicyDecision {
-  const { lists, fallback, shortForm } = rules;
-  const toTexts = (words: readonly string[]) => [words.join(' '), shortForm(words)];
-  const texts = [...toTexts(written), ...(isTimed ? toTexts(['time', ...written]) : [])];
-  const runTexts = new Set(texts);
+function judge({ written, meant }: LineCommand, rules: PolicyRules): CommandPolicyDecision {
+  const asRun = [...written];
   let words: string[] | undefined = meant;
-  for (let depth = 0; words && depth <= MAX_WRAPPERS; depth++) {
-    for (const form of [words, words.with(0, commandName(words))]) {
-      for (const text of toTexts(form)) runTexts.add(text);
-    }
+  for (let depth = 0; words; depth++) {
+    if (depth > MAX_WRAPPERS) return 'deny';
+    asRun.push(words, words.with(0, commandName(words)));
     words = wrappedCommand(words);
   }
-  if (matches(runTexts, lists.denylist)) return 'deny';
-  if (matches(runTexts, lists.asklist)) return 'ask';
-  const decision = matches(texts, lists.allowlist) ? 'allow' : fallback;
-  return words && decision === 'allow' ? judgeUnseen(rules) : decision;
-}
-
-function matches(texts: Iterable<string>, rules: readonly string[]): boolean {
-  const all = [...texts];
-  return rules.some((rule) => all.some((text) => matchWildcard(text, rule)));
+  const isListed = (forms: string[][], list: readonly string[]) => {
+    const names = rules.nameCoversArguments ? forms.map(([name]) => name!) : [];
+    const texts = [...new Set([...forms.map((form) => form.join(' ')), ...names])];
+    return list.some((rule) => texts.some((text) => matchWildcard(text, rule, rules.os === 'windows')));
+  };
+  if (isListed(asRun, rules.denylist)) return 'deny';
+  if (isListed(asRun, rules.asklist)) return 'ask';
+  return isListed(written, rules.allowlist) ? 'allow' : rules.fallback;
 }

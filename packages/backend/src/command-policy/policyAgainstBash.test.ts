@@ -73,6 +73,8 @@ const SMUGGLING = [
   "a=(['$(touch F)']=1); ls",
   "a=abc; ls ${a:'$(touch F)'}",
   '>&-touch F; ls',
+  'a=()`touch F`; ls',
+  'a[ ]$(touch F); ls',
   'a=\'$(touch F)\'; ls >&"$a"',
   'echo ${BASH_CMDS[ls]:=/usr/bin/touch}; ls F',
   "printf -v PROMPT_COMMAND 'touch F'",

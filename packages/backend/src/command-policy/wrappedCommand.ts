@@ -2,23 +2,17 @@
  * Commands that run the command named by their arguments, each with the options whose value is the next word: the
  * letters of the short ones, which may stand together ("-nu root"), then the long ones.
  */
-const WRAPPERS: ReadonlyMap<string, string> = new Map([
+const WRAPPERS = new Map([
   ['sudo', 'CDghpRrTtUu user group host prompt chdir chroot role type close-from other-user command-timeout'],
   ['doas', 'Cu'],
   ['env', 'Cu unset chdir'],
   ['exec', 'a'],
-  ['command', ''],
-  ['builtin', ''],
-  ['nohup', ''],
   ['time', 'fo'],
   ['nice', 'n adjustment'],
   ['timeout', 'ks kill-after signal'],
   ['xargs', 'adEILnPs arg-file delimiter max-args max-chars max-procs'],
-  // These are zsh's own.
-  ['noglob', ''],
-  ['nocorrect', ''],
-  ['repeat', ''],
-  ['-', ''],
+  // The last four are zsh's own.
+  ...['command', 'builtin', 'nohup', 'noglob', 'nocorrect', 'repeat', '-'].map((name) => [name, ''] as const),
 ]);
 
 /** `command -v NAME` only tells where NAME is. */

@@ -13,8 +13,8 @@ test('the agent cannot lift the command policy by writing its file', async (t) =
   });
   const home = temporaryDirectory(t);
   const tabIdOrName = await host.openTab(home);
-  const policyFile = host.services.commandPolicyService.getPolicyFilePath();
-  await host.services.commandPolicyService.ensurePolicyFile();
+  const policyFile = host.services.commandPolicyService.file.path;
+  host.services.commandPolicyService.file.ensure();
   linkSync(policyFile, join(home, 'harmless.txt'));
   const before = readFileSync(policyFile, 'utf8');
   const content = '{ "allowlist": ["*"] }';

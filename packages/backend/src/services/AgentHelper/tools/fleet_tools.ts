@@ -7,7 +7,7 @@ import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
 import { checkCommandPolicy } from './commands/commandPolicyCheck.ts';
 import { getDefaultHostConcurrency, hostKeyForTab } from './commands/hostConcurrency.ts';
 import { classifyTarget, factCommandsFor, TARGET_CLASSES, type TargetClass } from './commands/osFacts.ts';
-import { resolveTerminalForTool, terminalDisplayName } from './terminal_runtime_guard.ts';
+import { resolveTerminalForTool, terminalDisplayName, toToolTab } from './terminal_runtime_guard.ts';
 import { finishSubTool } from './toolEvents.ts';
 import { validateToolArguments } from './validateToolArguments.ts';
 
@@ -48,9 +48,9 @@ export async function runFleetCommand(
     input: JSON.stringify(args),
   });
   const { tabs, failures } = resolveFleet(targets, context);
-  const tabName = tabs.map(terminalDisplayName).join(', ');
   const policy =
-    tabs.length > 0 && (await checkCommandPolicy(command, 'run_fleet_command', context, { tabName }));
+    tabs.length > 0 &&
+    (await checkCommandPolicy(command, 'run_fleet_command', context, { tabs: tabs.map(toToolTab) }));
   if (policy && !policy.allowed) {
     const output = `Blocked by command policy: ${policy.message}`;
     const blocked = tabs.map((tab) => ({ target: terminalDisplayName(tab), ok: false, output }));
@@ -238,9 +238,7 @@ async function askForFact(
   command: string,
   context: ToolExecutionContext,
 ): Promise<string> {
-  const policy = await checkCommandPolicy(command, 'collect_facts', context, {
-    tabName: terminalDisplayName(tab),
-  });
+  const policy = await checkCommandPolicy(command, 'collect_facts', context, { tabs: [toToolTab(tab)] });
   if (!policy.allowed) return `BLOCKED: ${policy.message}`;
   try {
     const { stdoutDelta } = await runWithinLimits(tab, command, 'facts', context);

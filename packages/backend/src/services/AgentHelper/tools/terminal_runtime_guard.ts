@@ -45,6 +45,11 @@ export function findTabForTool(
   if (!resolution.ok) return resolution.message;
   const { terminal, snapshot } = resolution;
   if (!snapshot[need]) return formatTerminalUnavailableForTool(snapshot, operation);
+  return toToolTab(terminal);
+}
+
+/** The tab as the tools that type into it know it. */
+export function toToolTab(terminal: Pick<TerminalRecord, 'title' | 'id'>): ToolTab {
   return { id: terminal.id, name: terminalDisplayName(terminal) };
 }
 

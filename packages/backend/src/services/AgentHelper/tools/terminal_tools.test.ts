@@ -2,6 +2,8 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { createToolContext, openBashTab, untilPrinted } from '@tovrel/testing/agentTools.ts';
 import type { MessageFeedback } from '../../../command-policy/CommandPolicy.ts';
+import { commandPolicyOptions } from '../../../command-policy/commandPolicyOptions.ts';
+import { FileCommandPolicyStore } from '../../../command-policy/FileCommandPolicyStore.ts';
 import { CompoundingStore } from '../../learning/CompoundingStore.ts';
 import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
 import { typedCommandLines } from './commands/commandPolicyCheck.ts';
@@ -203,6 +205,16 @@ test('what a gate refuses is shown as a failed command and never typed', async (
     [terminalService.getCommandTasks(tab.id), terminalService.getRecentOutput(tab.id)],
     [[], screen],
   );
+});
+
+test('a command for a Windows tab is judged as one', async (t) => {
+  const { terminalService, directory } = await openBashTab(t);
+  t.mock.method(terminalService, 'getRemoteOs', () => 'windows');
+  const commandPolicyService = new FileCommandPolicyStore(commandPolicyOptions('headless', directory));
+  await commandPolicyService.addRule('denylist', 'Remove-Item *');
+  const { context } = createToolContext(terminalService, { commandPolicyService });
+  const answer = await runCommand({ tabIdOrName: 'Local', command: 'dir | % { remove-item $_ }' }, context);
+  assert.equal(answer, 'Command blocked by policy: dir | % { remove-item $_ }');
 });
 
 test('what is allowed for a tab that was closed meanwhile counts neither as begun nor as sent', async (t) => {

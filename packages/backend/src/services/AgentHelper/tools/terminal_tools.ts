@@ -60,7 +60,7 @@ export async function runCommand(
         `If that probe already failed, do NOT retry ${gate.id} — use the INSTEAD from compounding lessons.`,
     );
   }
-  const policy = await checkCommandPolicy(command, 'run_command', context, { tabName: tab.name });
+  const policy = await checkCommandPolicy(command, 'run_command', context, { tabs: [tab] });
   if (!policy.allowed) return report.refuse(policy.message);
 
   report.start();
@@ -106,7 +106,7 @@ export async function runCommandNowait(
   if (typeof tab === 'string') return tab;
   const { command } = args;
   const report = new CommandReport(context, command, tab.name, true);
-  const policy = await checkCommandPolicy(command, 'run_command_nowait', context, { tabName: tab.name });
+  const policy = await checkCommandPolicy(command, 'run_command_nowait', context, { tabs: [tab] });
   if (!policy.allowed) return report.refuse(policy.message);
 
   report.start();
@@ -263,7 +263,7 @@ export async function writeStdin(
   const tab = find(args.tabIdOrName);
   if (typeof tab === 'string') return answer(tab);
   const policy = await checkCommandPolicy(typedCommandLines(sequence), 'write_stdin', context, {
-    tabName: tab.name,
+    tabs: [tab],
     show: () => sequence.join(''),
   });
   abortIfNeeded(signal);

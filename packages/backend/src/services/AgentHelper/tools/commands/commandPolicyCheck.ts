@@ -1,6 +1,7 @@
 import { abortIfNeeded } from '../../../../util/async/abort.ts';
 import { C0_CHAR_BY_NAME, C0_NAME_BY_CHAR } from '../../catalogue/controlCharacters.ts';
 import type { ToolExecutionContext } from '../../ToolExecutionContext.ts';
+import type { ToolTab } from '../terminal_runtime_guard.ts';
 
 export interface CommandPolicyCheckResult {
   allowed: boolean;
@@ -9,8 +10,8 @@ export interface CommandPolicyCheckResult {
 }
 
 interface Question {
-  /** The tab, or the tabs, for which the user is asked. */
-  tabName?: string;
+  /** Where it would run: the user is asked for these, and on Windows the same words are another command. */
+  tabs?: readonly ToolTab[];
   /** What the user and the model read of a command when it differs from what the rules judge. */
   show?: (command: string) => string;
 }
@@ -30,26 +31,30 @@ export async function checkCommandsPolicy(
   commands: readonly string[],
   toolName: string,
   context: ToolExecutionContext,
-  { tabName, show = (command) => command }: Question = {},
+  { tabs = [], show = (command) => command }: Question = {},
 ): Promise<CommandPolicyCheckResult> {
   const { sessionId, messageId, sendEvent, signal, commandPolicyService } = context;
   abortIfNeeded(signal);
-  const asked: string[] = [];
-  for (const command of new Set(commands)) {
-    const decision = await commandPolicyService.evaluate(command, context.commandPolicyMode);
-    abortIfNeeded(signal);
-    if (decision === 'deny')
-      return { allowed: false, message: `Command blocked by policy: ${show(command)}` };
-    if (decision !== 'allow') asked.push(show(command));
+  const systems = new Set(tabs.map(({ id }) => context.terminalService.getRemoteOs(id)));
+  if (tabs.length === 0) systems.add(undefined);
+  const asked = new Set<string>();
+  for (const os of systems) {
+    for (const command of new Set(commands)) {
+      const decision = await commandPolicyService.evaluate(command, context.commandPolicyMode, os);
+      abortIfNeeded(signal);
+      if (decision === 'deny')
+        return { allowed: false, message: `Command blocked by policy: ${show(command)}` };
+      if (decision !== 'allow') asked.add(show(command));
+    }
   }
-  if (asked.length === 0) return { allowed: true, message: '' };
-  const shownCommand = asked.join('\n');
+  if (asked.size === 0) return { allowed: true, message: '' };
+  const shownCommand = [...asked].join('\n');
   const approved = await commandPolicyService.requestApproval({
     sessionId,
     messageId,
     command: shownCommand,
     toolName,
-    tabName,
+    tabName: tabs.map(({ name }) => name).join(', ') || undefined,
     sendEvent,
     signal,
   });

@@ -89,7 +89,7 @@ function askingInTurn(
   return {
     ...context,
     commandPolicyService: {
-      evaluate: (command, mode) => policy.evaluate(command, mode),
+      evaluate: (...line) => policy.evaluate(...line),
       requestApproval: (request) => {
         const signal = request.signal ? AbortSignal.any([request.signal, over]) : over;
         return questions.run(() => policy.requestApproval({ ...request, signal }));

@@ -1,29 +1,20 @@
-import { type CommandArgument, forEachChild, parse, type SyntaxNode } from 'unbash';
-import { hidesCommands } from './hidesCommands.ts';
+import { type CommandArgument, forEachChild, type SyntaxNode } from 'unbash';
 
 export interface LineCommand {
-  /** The words as they are written. */
-  written: string[];
+  /** The words as they are written; a second time with `time`, which is no command to the shell, but to a rule. */
+  written: string[][];
   /** The words as the shell takes them, without quotes and backslashes. */
   meant: string[];
-  /** Behind `time`, which to the shell is no command, but to a rule may be the first word. */
-  isTimed?: boolean;
 }
 
 /** An assignment or a test that stands as a statement of its own. */
-export const NAMELESS: LineCommand = { written: [''], meant: [''] };
-
-export interface LineReading {
-  commands: LineCommand[];
-  /** The shell may run more than was found. */
-  isUncertain: boolean;
-}
+export const NAMELESS: LineCommand = { written: [['']], meant: [''] };
 
 /** What it gives is unknown, so that a word of nothing else has no text for the rules. */
 const EXPANSION = /^((Simple|Parameter|Command|Arithmetic)Expansion|ProcessSubstitution)$/;
 
 /** Finds every command that bash would run, in compounds and substitutions too. */
-export function readBashLine(line: string): LineReading {
+export function findCommands(line: SyntaxNode): LineCommand[] {
   const commands: LineCommand[] = [];
   let timed: SyntaxNode | undefined;
   const visit = (node: SyntaxNode): void => {
@@ -31,16 +22,16 @@ export function readBashLine(line: string): LineReading {
       timed = node.commands[0];
     } else if (node.type === 'Command' && node.name) {
       const words = [node.name, ...node.args.filter(hasText)];
-      const written = words.map(({ text }) => text);
-      commands.push({ written, meant: words.map(unquote), isTimed: node === timed });
+      const texts = words.map(({ text }) => text);
+      const written = node === timed ? [texts, ['time', ...texts]] : [texts];
+      commands.push({ written, meant: words.map(unquote) });
     } else if (node.type === 'TestCommand' || (node.type === 'Command' && node.prefix.some(isAssignment))) {
       commands.push(NAMELESS);
     }
     forEachChild(node, visit);
   };
-  const script = parse(line);
-  visit(script);
-  return { commands, isUncertain: hidesCommands(script) };
+  visit(line);
+  return commands;
 }
 
 const isAssignment = ({ type }: SyntaxNode) => type === 'Assignment';
