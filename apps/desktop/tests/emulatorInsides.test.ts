@@ -44,6 +44,7 @@ const KINDS: Kinds<{ core: OpenEmulatorInsides; line: LineInsides }> = {
     _oscLinkService: { getLinkData: 'function', _dataByLinkId: 'object' },
     _writeBuffer: { handleUserInput: 'function' },
     _selectionService: { _oldSelectionStart: 'undefined' },
+    _syncTextArea: 'function',
   },
   line: {
     isWrapped: 'boolean',
@@ -78,7 +79,7 @@ async function findKinds({
 }
 
 test('both emulators have every inner member that is used of them', async (t) => {
-  const { _selectionService, ...core } = KINDS.core;
+  const { _selectionService, _syncTextArea, ...core } = KINDS.core;
   const kinds = { ...KINDS, core };
   const emulator = new xterm.Terminal({ allowProposedApi: true });
   assert.deepEqual(await findKinds({ emulator, output: OUTPUT, kinds }), kinds);

@@ -174,8 +174,9 @@ for (const kind of KINDS) {
     await terminal.view.locator('.xterm-rows').getByText('ab').waitFor();
     const cursor = (await terminal.view.locator('.xterm-cursor').boundingBox())!;
     await input.send('Input.imeSetComposition', { text: 'zhongwen', selectionStart: 8, selectionEnd: 8 });
-    const composed = (await terminal.view.locator('.composition-view').boundingBox())!;
+    const composed = (await terminal.view.locator('textarea').boundingBox())!;
     assert.ok(Math.hypot(composed.x - cursor.x, composed.y - cursor.y) < 3);
+    assert.ok(composed.width > 7 * cursor.width);
     await input.send('Input.insertText', { text: '中文' });
     await terminal.view.locator('.xterm-rows').getByText('文').waitFor();
     assert.equal((await terminal.rows())[0], 'ab中文');

@@ -29,6 +29,8 @@ export interface EmulatorInsides {
 /** What only a window's emulator has, and only once it is open. */
 export interface OpenEmulatorInsides extends EmulatorInsides {
   _selectionService: { _oldSelectionStart: unknown };
+  /** Puts the field that takes the keys where the cursor is, as each move of the cursor does. */
+  _syncTextArea(): void;
 }
 
 export interface BufferInsides {

@@ -8,6 +8,7 @@ import type { AppStore } from '../../stores/AppStore.ts';
 import type { TerminalTab } from '../../stores/terminals/TerminalTab.ts';
 import { attachClipboard } from './attachClipboard.ts';
 import { attachFileDrop } from './attachFileDrop.ts';
+import { attachTextInput } from './attachTextInput.ts';
 import { createEmulator, loadTerminalFont, toEmulatorOptions } from './emulator.ts';
 import { GpuRenderer } from './GpuRenderer.ts';
 import type { PooledRuntime } from './LingeringPool.ts';
@@ -183,6 +184,7 @@ export class TerminalRuntime implements PooledRuntime {
       },
       signal,
     );
+    attachTextInput(term, this.#mountEl, signal);
     attachFileDrop(terminalId, this.#mountEl, signal);
     showScrollbarOnScroll(term, this.#mountEl, signal);
   }
