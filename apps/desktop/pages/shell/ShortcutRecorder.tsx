@@ -16,19 +16,19 @@ interface ShortcutRecorderProps {
   onChange(value: string): void;
 }
 
-/** A button that, once clicked, takes the next key press as the shortcut. Escape disables the shortcut. */
+/** A button that, once clicked, takes the next shortcut pressed. Escape disables it; Enter and Tab leave it as it is. */
 export function ShortcutRecorder({ value, disabledLabel, listeningLabel, onChange }: ShortcutRecorderProps) {
   const [isListening, setListening] = useState(false);
   const id = useId();
   const rowLabelId = useFieldLabel({})['aria-labelledby'];
 
   const record = useEffectEvent((event: KeyboardEvent) => {
+    const captured = captureCommandDraftShortcut(event);
+    if (captured === null && event.key === 'Tab') return setListening(false);
     event.preventDefault();
     event.stopImmediatePropagation();
-    const captured = captureCommandDraftShortcut(event);
-    if (captured === null) return;
-    onChange(resolveCommandDraftShortcut(captured));
-    setListening(false);
+    if (captured !== null) onChange(resolveCommandDraftShortcut(captured));
+    if (captured !== null || event.key === 'Enter') setListening(false);
   });
 
   useEffect(() => {

@@ -58,6 +58,13 @@ test('recording waits for a real key, and what it records is displayed and match
   runOn('linux');
   assert.equal(captureCommandDraftShortcut(press('Shift', 'shift')), null);
   assert.equal(captureCommandDraftShortcut(press('Escape', 'ctrl')), '');
+  // A terminal could no longer be worked without them, whatever is stored.
+  for (const key of ['Enter', 'Tab', ' ', 'a', 'Delete']) {
+    assert.equal(captureCommandDraftShortcut(press(key)), null, key);
+    assert.equal(captureCommandDraftShortcut(press(key, 'shift')), null, key);
+    assert.equal(matchesCommandDraftShortcut(press(key), key), false, key);
+  }
+  assert.equal(captureCommandDraftShortcut(press('F5')), 'F5');
   for (const [key, shown] of [
     [' ', 'Ctrl+Space'],
     ['+', 'Ctrl+Plus'],

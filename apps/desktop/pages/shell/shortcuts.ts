@@ -68,12 +68,15 @@ export function resolveModifierState(event: KeyPress): Set<Modifier> {
   return held;
 }
 
+/** Null for a key that a terminal needs: alone or with Shift, only function keys are free. */
 function pressedShortcut(event: KeyPress): string | null {
   const key = normalizeShortcutKey(event.key);
-  return key && serializeShortcut(resolveModifierState(event), key);
+  const isBare = !(event.ctrlKey || event.metaKey || event.altKey);
+  if (!key || (isBare && !/^F\d+$/.test(key))) return null;
+  return serializeShortcut(resolveModifierState(event), key);
 }
 
-/** What a press records: a shortcut, the empty text for Escape (disabled), or null while only modifiers are down. */
+/** What a press records: a shortcut, the empty text for Escape (disabled), or null for one that can be none. */
 export function captureCommandDraftShortcut(event: KeyPress): string | null {
   if (event.key === 'Escape') return '';
   return MODIFIER_KEYS.has(event.key) ? null : pressedShortcut(event);
