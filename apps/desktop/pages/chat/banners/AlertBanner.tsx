@@ -41,14 +41,14 @@ export const AlertBanner = observer(function AlertBanner({ msg, onRemove, ...fla
           <IconButton icon={X} size="xs" label="Dismiss" onClick={onRemove} />
         )}
       </div>
-      {details ? (
-        <button type="button" className="chat-banner__text selectable" onClick={() => setShowDetails(true)}>
-          {msg.content}
-          <small>Click to see details</small>
-        </button>
-      ) : (
-        <p className="chat-banner__text selectable">{msg.content}</p>
-      )}
+      <div className="chat-banner__text selectable">
+        {msg.content}
+        {details && (
+          <button type="button" onClick={() => setShowDetails(true)}>
+            Click to see details
+          </button>
+        )}
+      </div>
       {details && showDetails && (
         <Dialog wide title="Error Details" onClose={hide} onEscape={hide} onBackdropClick={hide}>
           <CodeBlock>{details}</CodeBlock>
