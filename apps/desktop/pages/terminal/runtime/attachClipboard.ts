@@ -44,7 +44,8 @@ export function attachClipboard(target: ClipboardTarget, signal: AbortSignal): v
     const cause = window.event;
     isUsersSelection = cause?.type === 'mouseup' || (cause?.composedPath().includes(mountEl) ?? false);
     target.onSelectionChange(term.getSelection());
-    if (target.settings().copyOnSelect) copy(usersSelection());
+    // A double click beside a word selects a blank, for which nobody gives up what was copied before.
+    if (target.settings().copyOnSelect && usersSelection().trim()) copy(usersSelection());
   });
 
   // The emulator says nothing of a drag over the same cells as the last, though they may hold another text by now.
@@ -72,8 +73,10 @@ export function attachClipboard(target: ClipboardTarget, signal: AbortSignal): v
   };
   const handleContextMenu = (event: MouseEvent) => {
     event.preventDefault();
-    if (isForProgram(event)) return;
-    if (target.settings().rightClickToPaste) return pasteClipboard();
+    // The keyboard's own key for it presses no button, and opens the menu.
+    const isClick = event.button >= 0;
+    if (isClick && isForProgram(event)) return;
+    if (isClick && target.settings().rightClickToPaste) return pasteClipboard();
     const canCopy = term.getSelection().trim() !== '';
     const menu = { id: contextMenuId, canCopy, canPaste: true, canRename: true };
     log.inBackground('Opening the menu', korvash.ui.showContextMenu(menu));
