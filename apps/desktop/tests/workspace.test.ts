@@ -107,13 +107,13 @@ test('a narrow panel stacks its tabs into a menu, in which they are chosen, reor
   await page.locator('.korvash-compact-tab-menu:focus').waitFor();
 });
 
-test('when a tab is closed, the keyboard goes on from the one that is shown then', async (t) => {
+test('when a tab is closed by keyboard, the one that is shown then takes the keys', async (t) => {
   const { page, tab, terminalIds } = await openWorkspace(t);
   const [, b, c] = terminalIds;
   await tab(c).getByRole('button', { name: 'Close' }).press('Enter');
   await page.getByRole('alertdialog').getByRole('button', { name: 'Close', exact: true }).press('Enter');
   await tab(c).waitFor({ state: 'detached' });
-  await tab(b).locator('[aria-current="true"]:focus').waitFor();
+  await page.locator(`.terminal-view[data-terminal-id="${b}"] textarea:focus`).waitFor({ state: 'attached' });
 });
 
 test('the tab list brings a tab forward, and gives one without a panel its own', async (t) => {

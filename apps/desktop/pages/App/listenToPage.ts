@@ -1,5 +1,6 @@
 import { logger } from '@tovrel/shared/util/logger.ts';
 import { importPuttyFile, PUTTY_FILE_TYPES } from '../connections/importPuttyFile.ts';
+import { keepKeysSettled } from '../shell/kit/settleKeys.ts';
 import { PUTTY_IMPORT_EVENT } from '../shell/paletteItems.ts';
 import type { AppStore } from '../stores/AppStore.ts';
 
@@ -10,8 +11,10 @@ const log = logger('App');
 
 /** Answers the keys and events that belong to no view, for the life of the page. */
 export function listenToPage(store: AppStore): void {
+  keepKeysSettled();
   // In the bubbling phase, so that a terminal can keep the key for its shell.
   addEventListener('keydown', togglePalette);
+  if (!import.meta.env.DEV) addEventListener('keydown', withholdDeveloperTools);
   addEventListener('dragover', refuseStrayFiles, { capture: true });
   addEventListener('drop', refuseStrayFiles, { capture: true });
   // The host does not tell a window what the user has saved in another one, or in an editor.
@@ -29,6 +32,13 @@ function togglePalette(event: KeyboardEvent): void {
   if (!(event.metaKey || event.ctrlKey) || event.key.toLowerCase() !== 'k') return;
   event.preventDefault();
   globalThis.__tovrelTogglePalette?.();
+}
+
+/** In the browser's own tools, a Delete that was meant for a shell takes a part of the page away. */
+function withholdDeveloperTools(event: KeyboardEvent): void {
+  const { key, ctrlKey, metaKey, altKey, shiftKey } = event;
+  const isTheirs = (ctrlKey && shiftKey) || (metaKey && altKey);
+  if (key === 'F12' || (isTheirs && /^[ijc]$/i.test(key))) event.preventDefault();
 }
 
 /** The browser would open the file in the page's place. */

@@ -1,5 +1,5 @@
 import { observer } from 'mobx-react-lite';
-import { type MouseEvent, useMemo, useRef } from 'react';
+import { useMemo, useRef } from 'react';
 import type { PanelRendererProps } from '../layout/frame/PanelRendererProps.ts';
 import { PromptTextModal } from '../shell/kit/PromptTextModal.tsx';
 import { PanelFindBar } from '../shell/PanelFindBar.tsx';
@@ -11,7 +11,6 @@ import { ChatNavigation } from './header/ChatNavigation.tsx';
 import { useChatContextMenu } from './header/useChatContextMenu.ts';
 import { useUserNavigation } from './header/useUserNavigation.ts';
 import { SeamlessOverlay } from './SeamlessOverlay.tsx';
-import { shouldFocusChatPanelRoot } from './shouldFocusChatPanelRoot.ts';
 import { ChatMessageList } from './transcript/ChatMessageList.tsx';
 import type { ChatMessageListHandle } from './transcript/TranscriptViewport.ts';
 import { useChatFind } from './useChatFind.ts';
@@ -21,30 +20,14 @@ import './ChatPanel.css';
 export const ChatPanel = observer(function ChatPanel(panel: PanelRendererProps) {
   const { store, panelId, activeTabId, onSelectTab } = panel;
   const session = store.chat.getSessionById(activeTabId);
-  const root = useRef<HTMLDivElement>(null);
   const list = useRef<ChatMessageListHandle>(null);
   const actions = useMemo(() => new ChatActions(store, panelId, onSelectTab), [store, panelId, onSelectTab]);
   const find = useChatFind(session, store.i18n.t);
   const navigation = useUserNavigation(session, list);
   const contextMenu = useChatContextMenu(store, panelId, session, actions.composer);
 
-  // The root holds the keyboard focus for what cannot, so that the find shortcut reaches the panel.
-  const onMouseDownCapture = ({ target }: MouseEvent) => {
-    const isOwn = target instanceof Element && root.current?.contains(target);
-    if (!isOwn || !shouldFocusChatPanelRoot(target)) return;
-    requestAnimationFrame(() => {
-      if (!root.current?.contains(document.activeElement)) root.current?.focus({ preventScroll: true });
-    });
-  };
-
   return (
-    <div
-      ref={root}
-      className="chat-panel"
-      tabIndex={-1}
-      onKeyDownCapture={find.onKeyDownCapture}
-      onMouseDownCapture={onMouseDownCapture}
-    >
+    <div className="chat-panel" tabIndex={-1} onKeyDownCapture={find.onKeyDownCapture}>
       <ChatHeader {...panel} actions={actions} />
       <div role="none" className="chat-panel__body" onContextMenu={contextMenu.onContextMenu}>
         {find.isOpen && <PanelFindBar {...find.bar} />}

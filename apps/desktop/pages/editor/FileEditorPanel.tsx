@@ -7,6 +7,7 @@ import { EmptyState } from '../shell/kit/EmptyState.tsx';
 import { IconButton } from '../shell/kit/IconButton.tsx';
 import { StatusDot } from '../shell/kit/StatusDot.tsx';
 import { StatusLine } from '../shell/kit/StatusLine.tsx';
+import { TAKES_KEYS } from '../shell/kit/settleKeys.ts';
 import { usePanelFind } from '../shell/usePanelFind.ts';
 import type { AppStore } from '../stores/AppStore.ts';
 import { ImagePreview } from './preview/ImagePreview.tsx';
@@ -59,6 +60,7 @@ export const FileEditorPanel = observer(function FileEditorPanel(panel: PanelRen
       role="none"
       className="file-editor"
       tabIndex={-1}
+      {...TAKES_KEYS}
       onKeyDownCapture={isText ? find.onKeyDownCapture : undefined}
     >
       <PanelHeader {...panel} kind="fileEditor" actions={actions}>

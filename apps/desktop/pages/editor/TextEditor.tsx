@@ -10,6 +10,7 @@ import {
   useRef,
   useState,
 } from 'react';
+import { claimKeys, TAKES_KEYS } from '../shell/kit/settleKeys.ts';
 import { PanelFindBar } from '../shell/PanelFindBar.tsx';
 import {
   cycleSearchIndex,
@@ -48,11 +49,7 @@ export const TextEditor = observer(function TextEditor({ store, panelId, find }:
       area.current.setSelectionRange(0, 0);
     }
   }, [text]);
-  // The user has opened a window for this text, and nothing else in it takes the keys. The panel itself may have the
-  // focus, from a click while the file was read.
-  useEffect(() => {
-    if (store.isDetachedWindow && document.activeElement?.contains(area.current)) area.current?.focus();
-  }, [store]);
+  useEffect(() => claimKeys(area.current!), []);
   const edit = (value: string) =>
     fileEditor.updateContent(applyEdit(fileEditor.content, value, area.current?.selectionEnd ?? 0, lineEnd));
   const openMenu = useTextareaMenu(`file-editor:${panelId}`, area, edit);
@@ -89,6 +86,7 @@ export const TextEditor = observer(function TextEditor({ store, panelId, find }:
       </div>
       <textarea
         ref={area}
+        {...TAKES_KEYS}
         aria-label={fileEditor.filePath ?? undefined}
         wrap="off"
         spellCheck={false}

@@ -14,6 +14,7 @@ import {
 } from 'react';
 import { Highlighted } from '../shell/Highlighted.tsx';
 import { EmptyState } from '../shell/kit/EmptyState.tsx';
+import { TAKES_KEYS } from '../shell/kit/settleKeys.ts';
 import { findTextMatches } from '../shell/textFind.ts';
 import { EntryMenu, type FileContextMenu } from './EntryMenu.tsx';
 import { handleRowDragStart, useEntryDropTarget } from './entryDrags.ts';
@@ -99,6 +100,7 @@ export const EntryList = observer(function EntryList({ ref, model, rowHeight }: 
         role={hasRows ? 'listbox' : 'group'}
         {...(hasRows && listbox)}
         {...focusable}
+        {...TAKES_KEYS}
         {...dropTarget}
       >
         {hasRows && (

@@ -1,14 +1,6 @@
 import { EllipsisVertical, Folder } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
-import {
-  type CSSProperties,
-  type KeyboardEvent,
-  useCallback,
-  useEffect,
-  useLayoutEffect,
-  useRef,
-  useState,
-} from 'react';
+import { type CSSProperties, type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { fromPanelSize } from '../layout/frame/fromPanelSize.ts';
 import { PanelHeader } from '../layout/frame/PanelHeader.tsx';
 import type { PanelRendererProps } from '../layout/frame/PanelRendererProps.ts';
@@ -68,7 +60,6 @@ const Browser = observer(function Browser({
   useLayoutEffect(() => browser.setFilter(find.query), [browser, find.query]);
 
   const list = useRef<HTMLDivElement>(null);
-  const focusList = useCallback(() => list.current?.focus({ preventScroll: true }), []);
   const pasteOnShortcut = (event: KeyboardEvent) => {
     if (!isPasteShortcut(event) || !store.fileSystemClipboard) return;
     event.preventDefault();
@@ -95,8 +86,8 @@ const Browser = observer(function Browser({
           onRequestCloseTabs={undefined}
         />
       </PanelHeader>
-      <FileToolbar key={active.id} model={model} focusList={focusList} />
-      <InlineActionBar model={model} focusList={focusList} />
+      <FileToolbar key={active.id} model={model} />
+      <InlineActionBar model={model} />
       <div className="filesystem-body">
         {find.isOpen && (
           <PanelFindBar

@@ -32,29 +32,14 @@ const SORT_LABELS = {
   'type-desc': 'sortTypeDesc',
 } as const;
 
-export const FileToolbar = observer(function FileToolbar({
-  model,
-  focusList,
-}: {
-  model: FilePanelModel;
-  focusList(): void;
-}) {
+export const FileToolbar = observer(function FileToolbar({ model }: { model: FilePanelModel }) {
   const { store, listings, browser, actions, transfers } = model;
   const { filesystem: t, common } = store.i18n.t;
   const { isBusy, currentPath, selectedEntries: selected, state } = browser;
   const hasSelection = selected.length > 0;
 
-  // Each of them is disabled or replaced by what it does, and would take the panel's shortcuts along with the focus.
   const button = (icon: LucideIcon, label: string, act: () => void, enabled = true) => (
-    <IconButton
-      icon={icon}
-      label={label}
-      disabled={isBusy || !enabled}
-      onClick={() => {
-        focusList();
-        act();
-      }}
-    />
+    <IconButton icon={icon} label={label} disabled={isBusy || !enabled} onClick={act} />
   );
   return (
     <Toolbar className="filesystem-toolbar">
@@ -70,6 +55,7 @@ export const FileToolbar = observer(function FileToolbar({
           aria-label={t.pathPlaceholder}
           readOnly={isBusy}
           onChange={(event) => browser.setPathInput(event.target.value)}
+          onBlur={() => state.pathInput.trim() || browser.setPathInput(currentPath)}
           onKeyDown={({ key }) => key === 'Enter' && !isBusy && browser.openTypedPath()}
         />
       </div>

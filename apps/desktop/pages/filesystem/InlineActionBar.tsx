@@ -14,28 +14,15 @@ const PLACEHOLDERS = {
 } as const;
 
 /** Asks for the name of a new or a renamed entry. */
-export const InlineActionBar = observer(function InlineActionBar({
-  model,
-  focusList,
-}: {
-  model: FilePanelModel;
-  focusList(): void;
-}) {
+export const InlineActionBar = observer(function InlineActionBar({ model }: { model: FilePanelModel }) {
   const { actions } = model;
   const { filesystem: t, common } = model.store.i18n.t;
   const action = actions.inlinePathAction;
   if (!action) return null;
 
-  const apply = () => {
-    void actions.applyInlineAction();
-    if (!actions.inlinePathAction) focusList();
-  };
-  const cancel = () => {
-    actions.closeInlineAction();
-    focusList();
-  };
+  const apply = () => void actions.applyInlineAction();
   const onKeyDown = (event: KeyboardEvent) => {
-    const answer = { Enter: apply, Escape: cancel }[event.key];
+    const answer = { Enter: apply, Escape: actions.closeInlineAction }[event.key];
     if (!answer || isNativeImeKeyEvent(event)) return;
     event.preventDefault();
     answer();
@@ -54,7 +41,7 @@ export const InlineActionBar = observer(function InlineActionBar({
         onKeyDown={onKeyDown}
       />
       <IconButton icon={Check} label={common.create} onClick={apply} />
-      <IconButton icon={X} label={common.cancel} onClick={cancel} />
+      <IconButton icon={X} label={common.cancel} onClick={actions.closeInlineAction} />
     </Toolbar>
   );
 });

@@ -3,6 +3,7 @@ import { observer } from 'mobx-react-lite';
 import { useLayoutEffect, useRef, useState } from 'react';
 import { Contained } from '../shell/Contained.tsx';
 import { ConfirmDialog } from '../shell/kit/ConfirmDialog.tsx';
+import { settleKeys } from '../shell/kit/settleKeys.ts';
 import type { AppStore } from '../stores/AppStore.ts';
 import { PanelLeaves } from './canvas/PanelLeaves.tsx';
 import { SplitDividers } from './canvas/SplitDividers.tsx';
@@ -23,7 +24,6 @@ export const LayoutWorkspace = observer(function LayoutWorkspace(props: {
   const [workspace] = useState(() => new Workspace(store));
   const root = useRef<HTMLDivElement>(null);
   const canvas = useRef<HTMLDivElement>(null);
-  const lastFocused = useRef<HTMLElement>(null);
 
   useLayoutEffect(() => workspace.attach(root.current!), [workspace]);
   useLayoutEffect(() => {
@@ -34,25 +34,14 @@ export const LayoutWorkspace = observer(function LayoutWorkspace(props: {
     return () => sizes.disconnect();
   }, [store]);
 
-  // An overlay that closes takes the focus with it, unless it is on the top bar.
   useLayoutEffect(() => {
-    const { activeElement } = document;
-    if (isCovered || (activeElement !== document.body && activeElement?.checkVisibility())) return;
-    lastFocused.current?.focus({ preventScroll: true });
+    if (!isCovered) settleKeys();
   }, [isCovered]);
 
   // Until the stored layout is read nothing is drawn that would then jump. A failed start gets the default one.
   const isStarted = store.isBootstrapped;
   return (
-    <div
-      ref={root}
-      role="none"
-      className="workspace"
-      inert={isCovered || !isStarted}
-      onFocus={({ target }) => {
-        lastFocused.current = target;
-      }}
-    >
+    <div ref={root} role="none" className="workspace" inert={isCovered || !isStarted}>
       {!store.isDetachedWindow && (
         <div className="workspace__rail">
           <Contained store={store}>{isStarted && <PanelTypeRail workspace={workspace} />}</Contained>

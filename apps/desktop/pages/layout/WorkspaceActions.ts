@@ -34,7 +34,11 @@ export class WorkspaceActions {
 
   requestCloseTabsByKind(kind: PanelKind, tabIds: readonly string[]): void {
     const { chat, getTerminalTab } = this.#store;
-    if (kind === 'chat') for (const id of unique(tabIds)) chat.closeSession(id);
+    this.#goOnWith(kind, tabIds[0]);
+    if (kind === 'chat') {
+      for (const id of unique(tabIds)) chat.closeSession(id);
+      this.#goOnWith(kind);
+    }
     if (kind !== 'terminal') return;
     const ids = unique(tabIds).filter((id) => getTerminalTab(id));
     if (ids.length > 0) this.pendingTerminalCloseIds = ids;
@@ -47,7 +51,20 @@ export class WorkspaceActions {
   async confirmTerminalClose(): Promise<void> {
     const ids = this.pendingTerminalCloseIds;
     this.pendingTerminalCloseIds = [];
-    for (const id of ids) await this.#store.closeTab(id);
+    const closings = ids.map(this.#store.closeTab);
+    this.#goOnWith('terminal');
+    await Promise.all(closings);
+  }
+
+  /** The keys stay with the kind: in the tab's panel, or in another one once that has gone with its last tab. */
+  #goOnWith(kind: PanelKind, tabId?: string): void {
+    const { layout } = this.#store;
+    const panelIds = layout.getPanelIdsByKind(kind);
+    const panelId =
+      panelIds.find((id) => tabId && layout.getPanelTabIds(id).includes(tabId)) ??
+      panelIds.find((id) => id === layout.focusedPanelId) ??
+      panelIds.at(0);
+    if (panelId) layout.setFocusedPanel(panelId);
   }
 
   /** The panel's tabs stay open, and go to another panel of the kind when there is one. */

@@ -8,6 +8,7 @@ import { toMachineTab } from '../layout/frame/terminalTabLook.tsx';
 import { Button } from '../shell/kit/Button.tsx';
 import { EmptyState } from '../shell/kit/EmptyState.tsx';
 import { Switch } from '../shell/kit/Switch.tsx';
+import { TAKES_KEYS } from '../shell/kit/settleKeys.ts';
 import { useElementSize } from '../shell/kit/useElementSize.ts';
 import type { TerminalTab } from '../stores/terminals/TerminalTab.ts';
 import { MonitorTabView } from './MonitorTabView.tsx';
@@ -49,8 +50,14 @@ export const MonitorPanel = observer(function MonitorPanel({
           />
         )}
       </PanelHeader>
-      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard must be able to scroll it */}
-      <section ref={body} className="monitor-body" aria-label={monitorKind} tabIndex={0}>
+      <section
+        ref={body}
+        className="monitor-body selectable"
+        aria-label={monitorKind}
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard must be able to scroll it
+        tabIndex={0}
+        {...TAKES_KEYS}
+      >
         {!active && <EmptyState icon={Activity}>{monitorKind}: No active connections</EmptyState>}
         {active && !enabled && (
           <EmptyState

@@ -1,5 +1,6 @@
 import { ChevronDown, ChevronUp, Search, X } from 'lucide-react';
-import type { KeyboardEvent, Ref } from 'react';
+import { type KeyboardEvent, type Ref, useRef } from 'react';
+import { useBorrowedFocus } from './kit/focus.ts';
 import { IconButton } from './kit/IconButton.tsx';
 import { isNativeImeKeyEvent } from './kit/imeComposition.ts';
 import { ToolbarSeparator } from './kit/Toolbar.tsx';
@@ -22,6 +23,10 @@ interface PanelFindBarProps {
 /** Floats at the top right of the positioned panel around it, whose style sheet may set `--find-bar-top`. */
 export function PanelFindBar(props: PanelFindBarProps) {
   const { onPrevious, onNext, onClose, disableNavigation = false } = props;
+  const bar = useRef<HTMLElement>(null);
+  useBorrowedFocus(bar, (element) => {
+    element.querySelector('input')?.focus();
+  });
   const onKeyDown = (event: KeyboardEvent) => {
     const action = {
       Escape: onClose,
@@ -35,7 +40,13 @@ export function PanelFindBar(props: PanelFindBarProps) {
     action();
   };
   return (
-    <search className="panel-find-bar" aria-label={props.placeholder}>
+    <search
+      ref={bar}
+      className="panel-find-bar"
+      aria-label={props.placeholder}
+      // A click on a button leaves the keys in the field.
+      onMouseDown={(event) => event.target instanceof HTMLInputElement || event.preventDefault()}
+    >
       <Search />
       <input
         ref={props.inputRef}

@@ -5,22 +5,15 @@ import { isFindShortcutEvent } from './textFind.ts';
 /** What every panel with a find bar keeps: whether it is open, the query, and the shortcut that opens it. */
 export function usePanelFind() {
   const inputRef = useRef<HTMLInputElement>(null);
-  const focusedBefore = useRef<Element | null>(null);
   const [isOpen, setOpen] = useState(false);
   const [query, setQuery] = useState('');
 
   const open = () => {
-    if (!isOpen) focusedBefore.current = document.activeElement;
     setOpen(true);
-    requestAnimationFrame(() => {
-      inputRef.current?.focus();
-      inputRef.current?.select();
-    });
+    inputRef.current?.focus();
+    inputRef.current?.select();
   };
   const close = () => {
-    const hasFocus = inputRef.current?.parentElement?.contains(document.activeElement);
-    if (hasFocus && focusedBefore.current instanceof HTMLElement)
-      focusedBefore.current.focus({ preventScroll: true });
     setOpen(false);
     setQuery('');
   };

@@ -1,6 +1,6 @@
 import { EllipsisVertical, Sparkles, SquareTerminal } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
-import { useDeferredValue, useEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, useDeferredValue, useEffect, useRef, useState } from 'react';
 import { PanelHeader } from '../layout/frame/PanelHeader.tsx';
 import type { PanelRendererProps } from '../layout/frame/PanelRendererProps.ts';
 import { PanelTabBar } from '../layout/frame/PanelTabBar.tsx';
@@ -12,6 +12,7 @@ import { MenuButton } from '../shell/kit/MenuButton.tsx';
 import { PanelFindBar } from '../shell/PanelFindBar.tsx';
 import { findResultLabel, usePanelFind } from '../shell/usePanelFind.ts';
 import type { TerminalTab } from '../stores/terminals/TerminalTab.ts';
+import { isForFullScreenProgram } from './isForFullScreenProgram.ts';
 import { runtimePool } from './runtime/runtimePool.ts';
 import { TerminalTabMark } from './TerminalTabMark.tsx';
 import { TerminalView, type TerminalViewHandle } from './TerminalView.tsx';
@@ -54,9 +55,14 @@ export const TerminalPanel = observer(function TerminalPanel({ tabs, ...panel }:
     store.pickTerminal(null);
   }, [store, isPicked, activeId]);
 
-  const pickTab = (tabId: string) => {
-    panel.onSelectTab(tabId);
-    store.pickTerminal(tabId);
+  const findOnShortcut = (event: KeyboardEvent) => {
+    const { ctrlKey, shiftKey, key } = event;
+    // No program ever sees Shift with a control key, so this way out of a terminal is always open.
+    if (ctrlKey && shiftKey && key === 'F') {
+      event.preventDefault();
+      event.stopPropagation();
+      find.open();
+    } else if (!isForFullScreenProgram(event, runtimePool.get(activeId)?.term)) find.onKeyDownCapture(event);
   };
   const closeFind = () => {
     find.close();
@@ -69,12 +75,7 @@ export const TerminalPanel = observer(function TerminalPanel({ tabs, ...panel }:
   });
   const actions = (
     <>
-      <TerminalAddButton
-        store={store}
-        targetPanelId={panelId}
-        title={t.terminal.newTab}
-        onTabCreated={store.pickTerminal}
-      />
+      <TerminalAddButton store={store} targetPanelId={panelId} title={t.terminal.newTab} />
       <MenuButton icon={EllipsisVertical} label={t.common.showMore}>
         <MenuItem
           icon={Sparkles}
@@ -88,9 +89,9 @@ export const TerminalPanel = observer(function TerminalPanel({ tabs, ...panel }:
   );
 
   return (
-    <div className="terminal-panel" onKeyDownCapture={find.onKeyDownCapture}>
+    <div className="terminal-panel" onKeyDownCapture={findOnShortcut}>
       <PanelHeader {...panel} kind="terminal" actions={actions}>
-        <PanelTabBar {...panel} kind="terminal" tabs={panelTabs} onSelectTab={pickTab} />
+        <PanelTabBar {...panel} kind="terminal" tabs={panelTabs} />
       </PanelHeader>
       <div className="terminal-panel__body">
         {find.isOpen && (

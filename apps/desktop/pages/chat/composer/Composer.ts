@@ -44,7 +44,18 @@ export class Composer implements RichInputHandle {
   }
 
   focus(): void {
-    if (this.editor.current?.isContentEditable) this.#select(this.#caret());
+    if (this.editor.current?.isContentEditable) this.editor.current.focus();
+  }
+
+  /**
+   * However the focus comes, the caret stands where it stood; the browser would put it at the beginning. A handler of
+   * the view would hear nothing from a dialog that gives the focus back as it closes.
+   */
+  keepCaret(): () => void {
+    const editor = this.editor.current!;
+    const restore = () => setSelection(this.#lastRange ?? this.#end());
+    editor.addEventListener('focus', restore);
+    return () => editor.removeEventListener('focus', restore);
   }
 
   getDraft(): ChatComposerDraft {
@@ -139,15 +150,22 @@ export class Composer implements RichInputHandle {
 
   handlePaste(event: ClipboardEvent): void {
     event.preventDefault();
-    const pasted = resolveRichInputClipboardPaste(event.clipboardData);
-    if (pasted.kind === 'text') this.insertText(pasted.text);
-    else log.inBackground('Attaching images', this.#attachLocalImages(pasted.files));
+    const { clipboardData } = event;
+    const pasted = resolveRichInputClipboardPaste(clipboardData);
+    if (pasted.kind === 'imageFiles')
+      log.inBackground('Attaching images', this.#attachLocalImages(pasted.files));
+    else if (pasted.text) this.insertText(pasted.text);
+    else this.#takeFiles(clipboardData);
   }
 
   handleDrop(event: DragEvent): void {
     event.preventDefault();
+    this.#takeFiles(event.dataTransfer);
+  }
+
+  #takeFiles(data: DataTransfer): void {
     if (!this.editor.current?.isContentEditable) return;
-    const { paths, images } = readDroppedFiles(event.dataTransfer, this.#store);
+    const { paths, images } = readDroppedFiles(data, this.#store);
     for (const name of paths) {
       const info = getMentionInfo(this.editor.current);
       this.#insertMention({ type: 'file', name }, info?.tag ? undefined : info?.range);
@@ -226,10 +244,14 @@ export class Composer implements RichInputHandle {
     return range;
   }
 
-  #select({ startContainer, startOffset, endContainer, endOffset }: Range): void {
+  #select(range: Range): void {
     this.editor.current!.focus();
-    getSelection()?.setBaseAndExtent(startContainer, startOffset, endContainer, endOffset);
+    setSelection(range);
   }
+}
+
+function setSelection({ startContainer, startOffset, endContainer, endOffset }: Range): void {
+  getSelection()?.setBaseAndExtent(startContainer, startOffset, endContainer, endOffset);
 }
 
 function withKeys(images: readonly ChatInputImage[]): ChatComposerImage[] {

@@ -11,6 +11,7 @@ import {
   useState,
 } from 'react';
 import { IconButton } from '../../shell/kit/IconButton.tsx';
+import { TAKES_KEYS } from '../../shell/kit/settleKeys.ts';
 import { useImeGuard } from '../../shell/kit/useImeGuard.ts';
 import type { AppStore } from '../../stores/AppStore.ts';
 import { MentionMenu } from '../mentions/MentionMenu.tsx';
@@ -42,6 +43,7 @@ export const RichInput = observer(function RichInput(props: RichInputProps) {
   useImperativeHandle(props.ref, () => composer, [composer]);
 
   useEffect(() => keepDraft(composer, panelId), [composer, panelId]);
+  useEffect(() => composer.keepCaret(), [composer]);
   const report = useEffectEvent(props.onInput);
   useEffect(() => autorun(() => report({ text: composer.text, images: composer.images })), [composer]);
   const isOutOfReach = disabled || store.view !== 'main';
@@ -89,6 +91,7 @@ export const RichInput = observer(function RichInput(props: RichInputProps) {
         tabIndex={disabled ? -1 : 0}
         spellCheck={false}
         aria-multiline
+        {...TAKES_KEYS}
         aria-label={placeholder}
         aria-disabled={disabled}
         aria-autocomplete="list"

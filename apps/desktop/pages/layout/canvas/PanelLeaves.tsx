@@ -1,7 +1,8 @@
 import { computed } from 'mobx';
 import { observer } from 'mobx-react-lite';
-import { type CSSProperties, type MouseEvent, useMemo, useRef } from 'react';
+import { type CSSProperties, type MouseEvent, useEffect, useMemo, useRef } from 'react';
 import { ErrorBoundary, type Failure } from '../../shell/kit/ErrorBoundary.tsx';
+import { settleKeys } from '../../shell/kit/settleKeys.ts';
 import { ViewFailure } from '../../shell/ViewFailure.tsx';
 import { panelAttributes } from '../frame/dragAttributes.ts';
 import { PanelHeader } from '../frame/PanelHeader.tsx';
@@ -44,6 +45,11 @@ function keepingOrder(drawn: readonly Panel[], panels: readonly Panel[]): Panel[
 const PanelLeaf = observer(function PanelLeaf({ id, kind, workspace }: LeafProps) {
   const { layout } = workspace.store;
   const rect = layout.getPanelRect(id);
+  const isFocused = layout.focusedPanelId === id;
+  // Where nothing has the keys, the panel may have come to this because another one was taken away.
+  useEffect(() => {
+    if (isFocused && document.activeElement !== document.body) settleKeys();
+  }, [isFocused]);
   // A view that is mounted before the canvas is measured would start its shell at a size of nothing.
   if (!rect) return null;
   const { left, top, width, height } = snapToPixels(rect);
@@ -55,11 +61,12 @@ const PanelLeaf = observer(function PanelLeaf({ id, kind, workspace }: LeafProps
       role="none"
       className="panel-leaf"
       style={{ left, top, width, height, readingOrder } as CSSProperties}
-      data-focused={layout.focusedPanelId === id || undefined}
+      data-focused={isFocused || undefined}
       data-dragged={(dragged?.type === 'panel' && dragged.panelId === id) || undefined}
       {...panelAttributes(id, kind)}
       onMouseDownCapture={takeFocus}
       onFocusCapture={takeFocus}
+      onDropCapture={takeFocus}
     >
       <PanelView id={id} kind={kind} workspace={workspace} />
     </div>

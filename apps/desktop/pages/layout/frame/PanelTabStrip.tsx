@@ -15,14 +15,6 @@ export function PanelTabStrip(props: TabChoiceProps) {
     sizes.observe(strip.current!);
     return () => sizes.disconnect();
   }, [value]);
-  const focusedTabId = useRef<string>(undefined);
-  // A tab that is closed takes the focus with it. The keyboard goes on from the one that is shown then.
-  useEffect(() => {
-    if (!focusedTabId.current || options.some((tab) => tab.value === focusedTabId.current)) return;
-    focusedTabId.current = undefined;
-    if (document.activeElement !== document.body) return;
-    strip.current!.querySelector<HTMLElement>('[data-active] > .panel-tab__face')?.focus();
-  });
   return (
     <div
       ref={strip}
@@ -30,9 +22,6 @@ export function PanelTabStrip(props: TabChoiceProps) {
       aria-label={label}
       className="panel-tabs"
       {...tabBarAttributes(panelId, panelKind)}
-      onFocus={({ target }) => {
-        focusedTabId.current = target.closest<HTMLElement>('[data-layout-tab-id]')?.dataset.layoutTabId;
-      }}
       onKeyDown={moveFocus}
       onWheel={({ currentTarget, deltaY }) => currentTarget.scrollBy(deltaY, 0)}
     >

@@ -243,7 +243,7 @@ export class LayoutStore {
     if (!kind || !tabIds.includes(tabId)) return;
     this.tree = withBinding(this.tree, panelId, { tabIds, activeTabId: tabId });
     this.persistence.saveLayoutDebounced();
-    this.#bringToFront(kind, tabId);
+    this.#pick(kind, tabId);
   }
 
   /** Moves the tab into a panel of its kind, at the end unless an anchor is given, and shows it. */
@@ -252,7 +252,7 @@ export class LayoutStore {
     const moved = createTreeWithMovedTab(this.tree, kind, tabId, panelId, anchor);
     if (!moved) return;
     // First, or the pass would put the tab that was in front before back over it.
-    this.#bringToFront(kind, tabId);
+    this.#pick(kind, tabId);
     this.#install(moved);
   }
 
@@ -270,7 +270,6 @@ export class LayoutStore {
   /** Puts the tab into the target, or into a new panel at its edge. A panel that this leaves empty goes. */
   commitTabDrop({ kind, tabId }: DraggedTab, target: DropTarget): void {
     if (!this.drag.canAcceptTabDrop(kind, target)) return;
-    if (kind === 'terminal') this.#owner.pickTerminal(tabId);
     if (target.direction === 'center') {
       this.attachTabToPanel(kind, tabId, target.panelId, target.reorder);
       return;
@@ -294,7 +293,7 @@ export class LayoutStore {
     const split = projectSplit(this, besideId, kind, toSplitPlacement(edge), panelId);
     if (!split) return null;
     const incoming = bindTabs(supportsTabs(kind) ? unique(binding?.tabIds ?? []) : [], binding?.activeTabId);
-    if (incoming.activeTabId) this.#bringToFront(kind, incoming.activeTabId);
+    if (incoming.activeTabId) this.#pick(kind, incoming.activeTabId);
     this.#install(withBinding(createTreeWithoutTabs(split, kind, incoming.tabIds), panelId, incoming));
     return panelId;
   }
@@ -312,6 +311,12 @@ export class LayoutStore {
 
   #emptyPanelIds(): Set<string> {
     return new Set(this.panels.map(({ id }) => id).filter((id) => this.getPanelTabIds(id).length === 0));
+  }
+
+  /** A tab that the user brings forward takes the keys. */
+  #pick(kind: PanelKind, tabId: string): void {
+    this.#bringToFront(kind, tabId);
+    if (kind === 'terminal') this.#owner.pickTerminal(tabId);
   }
 
   #bringToFront(kind: PanelKind, tabId: string): void {

@@ -1,4 +1,5 @@
 import { type KeyboardEvent, type RefObject, useEffectEvent, useLayoutEffect, useState } from 'react';
+import { settleKeys } from './settleKeys.ts';
 
 const FOCUSABLE = 'a[href], button, input, textarea, summary, [contenteditable], [tabindex]';
 const SKIPPED = ':disabled, [role="radiogroup"]:has(:checked) input:not(:checked)';
@@ -39,7 +40,13 @@ export function useBorrowedFocus(
       const wentElsewhere =
         document.activeElement !== document.body && !element.contains(document.activeElement);
       leave?.();
-      if (!wentElsewhere && lender instanceof HTMLElement) lender.focus({ preventScroll: true });
+      if (wentElsewhere) return;
+      // At once, for a layer that opens as this one ends.
+      if (lender instanceof HTMLElement) lender.focus({ preventScroll: true });
+      // What ended the layer may also take the lender away.
+      queueMicrotask(() => {
+        if ([lender, document.body].includes(document.activeElement)) settleKeys(lender);
+      });
     };
   }, [layer, focusedAtRender]);
 }

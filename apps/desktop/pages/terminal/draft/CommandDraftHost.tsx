@@ -5,6 +5,7 @@ import { ConfirmDialog } from '../../shell/kit/ConfirmDialog.tsx';
 import { getDefaultCommandDraftShortcut, matchesCommandDraftShortcut } from '../../shell/shortcuts.ts';
 import { broadcastStore } from '../../shell/state/broadcastStore.ts';
 import type { AppStore } from '../../stores/AppStore.ts';
+import { isForFullScreenProgram } from '../isForFullScreenProgram.ts';
 import type { TerminalRuntime } from '../runtime/TerminalRuntime.ts';
 import { CommandDraftBadge } from './CommandDraftBadge.tsx';
 import { CommandDraftFlow, type CommandDraftPosition, type DraftTarget } from './CommandDraftFlow.ts';
@@ -55,6 +56,7 @@ export const CommandDraftHost = observer(function CommandDraftHost(props: Comman
     };
     const openOnShortcut = (event: KeyboardEvent) => {
       if (!matchesCommandDraftShortcut(event, shortcut)) return;
+      if (isForFullScreenProgram(event, runtime.term)) return;
       // Also when it opens nothing: to a shell Ctrl+O means "run this line".
       event.preventDefault();
       event.stopPropagation();
@@ -65,7 +67,7 @@ export const CommandDraftHost = observer(function CommandDraftHost(props: Comman
     host.current?.addEventListener('mousemove', notePointer, options);
     host.current?.addEventListener('keydown', openOnShortcut, options);
     return () => listening.abort();
-  }, [flow, host, shortcut]);
+  }, [flow, host, shortcut, runtime]);
 
   return (
     <>

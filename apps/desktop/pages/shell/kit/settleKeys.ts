@@ -1,0 +1,141 @@
+// The one home of "where the keys go next". Every layer that ends, every press, drop and removal passes here, so that no
+// view has to move the focus after what it does.
+
+/** Marks where a panel takes keys: the field that the user types into, or the list that is worked by them. */
+export const TAKES_KEYS = { 'data-takes-keys': true };
+
+const EMULATOR_FIELD = '.xterm-helper-textarea';
+const KEY_PLACES = `[data-takes-keys], ${EMULATOR_FIELD}`;
+const FOCUSED_PANEL = '.panel-leaf[data-focused]';
+const OPEN_VIEW = '.app__overlay:not([hidden])';
+/** In a form and in whatever floats over the page, the keyboard goes on from the control that was worked last. */
+const FORMS = '.app__overlay, body > :not(#root)';
+const PRESSED_CONTROLS = 'button, a, summary, [type="checkbox"], [type="radio"], [role="separator"]';
+const TEXT_FIELDS = 'input, textarea, [contenteditable="true"], [role="listbox"]';
+
+/** An element that is taken out of the page no longer tells where it stood. */
+const ancestorsOf = new WeakMap<Element, Element[]>();
+
+/** While a mouse button is down, which moves the focus itself. */
+let isPressed = false;
+
+function canHaveKeys(element: Element): element is HTMLElement {
+  return (
+    element instanceof HTMLElement &&
+    element !== document.body &&
+    element.isConnected &&
+    element.checkVisibility() &&
+    !element.matches(':disabled') &&
+    !element.closest('[inert]')
+  );
+}
+
+/** Outside of forms a control that is only pressed never keeps the keys: the next blank would press it again. */
+function keepsKeys(element: HTMLElement): boolean {
+  if (element.closest(FORMS)) return true;
+  return (
+    element.closest(FOCUSED_PANEL) !== null && element.tabIndex >= 0 && !element.matches(PRESSED_CONTROLS)
+  );
+}
+
+function placeInPanel(): HTMLElement | undefined {
+  const places = document.querySelector(FOCUSED_PANEL)?.querySelectorAll(KEY_PLACES) ?? [];
+  return [...places].filter(canHaveKeys).at(-1);
+}
+
+function nextPlace(from: Element | null): HTMLElement | undefined {
+  const isThere = from !== null && canHaveKeys(from);
+  if (isThere && keepsKeys(from)) return from;
+  const around = (from && ancestorsOf.get(from)) ?? [];
+  const view = document.querySelector(OPEN_VIEW);
+  return (
+    around.filter(canHaveKeys).find((element) => element.closest(FORMS)) ??
+    (view && canHaveKeys(view) ? view : placeInPanel()) ??
+    (isThere ? from : undefined)
+  );
+}
+
+function giveKeys(place: HTMLElement | undefined): void {
+  if (!place || place === document.activeElement) return;
+  if (place.tabIndex < 0 && !place.hasAttribute('tabindex')) {
+    place.tabIndex = -1;
+    place.addEventListener('blur', () => place.removeAttribute('tabindex'), { once: true });
+  }
+  place.focus({ preventScroll: true });
+}
+
+/** Gives the keys to where the user types next, after something that was done at `from`. */
+export function settleKeys(from: Element | null = document.activeElement): void {
+  if (!isPressed) giveKeys(nextPlace(from));
+}
+
+/** For a place that was not there yet when the keys were given to what is around it. */
+export function claimKeys(place: HTMLElement): void {
+  if (document.activeElement?.contains(place) && place.closest(FOCUSED_PANEL)) giveKeys(place);
+}
+
+/** Settles the keys whenever a press or a drag ends and whenever what has them goes away, for the life of the page. */
+export function keepKeysSettled(): void {
+  const listen = <Type extends keyof WindowEventMap>(
+    types: Type[],
+    handle: (event: WindowEventMap[Type]) => void,
+  ) => {
+    for (const type of types) addEventListener(type, handle, { capture: true });
+  };
+
+  listen(['focusin'], ({ target }) => {
+    const [element, ...around] = elementsFrom(target);
+    ancestorsOf.set(element, around);
+  });
+  listen(['focusout'], ({ target, relatedTarget }) => {
+    if (relatedTarget || isPressed) return;
+    // By then the page has all that came with the removal.
+    queueMicrotask(() => {
+      if (document.activeElement !== document.body) return;
+      const next = nextPlace(target as Element);
+      // A shell's tab that somebody else has closed: the rest of the line is meant for no other place.
+      const isStray = (target as Element).matches(EMULATOR_FIELD) && next?.matches(KEY_PLACES);
+      if (!isStray) giveKeys(next);
+    });
+  });
+  listen(['mousedown'], () => {
+    isPressed = true;
+  });
+  // Its end is told to the dragged element alone, which may have gone to another window by then.
+  listen(['dragstart'], () => {
+    isPressed = false;
+  });
+  // Before the click, so that a menu or a question that it opens borrows the keys from where they belong.
+  listen(['mouseup', 'dragend'], () => {
+    isPressed = false;
+    const isPressedControl = document.activeElement?.matches(PRESSED_CONTROLS);
+    // Putting the keys into a field would drop the text that was just selected.
+    const hasSelectedText = !isPressedControl && getSelection()?.isCollapsed === false;
+    if (!hasSelectedText && !document.querySelector(OPEN_VIEW)) settleKeys();
+  });
+  // Its panel has the focus only once the page is drawn anew.
+  listen(['drop'], () => {
+    isPressed = false;
+    setTimeout(settleKeys);
+  });
+  listen(['keydown'], (event) => {
+    const { activeElement } = document;
+    if (!isTyped(event) || !activeElement?.closest(FOCUSED_PANEL) || activeElement.matches(TEXT_FIELDS))
+      return;
+    const place = placeInPanel();
+    if (!place?.contains(activeElement)) giveKeys(place);
+  });
+}
+
+function elementsFrom(target: EventTarget | null): Element[] {
+  const elements: Element[] = [];
+  for (let element = target as Element | null; element; element = element.parentElement)
+    elements.push(element);
+  return elements;
+}
+
+/** A blank scrolls, or works the control in focus. */
+function isTyped(event: KeyboardEvent): boolean {
+  const isShortcut = event.ctrlKey || event.metaKey || event.altKey;
+  return event.key.length === 1 && event.key !== ' ' && (!isShortcut || event.getModifierState('AltGraph'));
+}

@@ -1,0 +1,209 @@
+import assert from 'node:assert/strict';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
+import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
+import type { Locator } from 'playwright-core';
+import { filePanelOf, showLayout } from './drivers/filesDriver.ts';
+import { row, treeOf } from './drivers/layoutSketch.ts';
+import { ShownTerminal } from './drivers/ShownTerminal.ts';
+import { type Point, pointIn, workspaceOf } from './drivers/workspaceDriver.ts';
+
+/** Keys come from the display, as a person's do: a page that has the focus nowhere gets them too. */
+async function startWindow(t: TestContext, panels: string[]) {
+  const desktop = await startDesktop(t, { display: true });
+  const { page, display } = desktop;
+  const directory = join(desktop.home.path, 'work');
+  mkdirSync(directory);
+  await showLayout(
+    page,
+    treeOf(
+      row(
+        panels,
+        panels.map(() => 100 / panels.length),
+      ),
+    ),
+  );
+  return {
+    desktop,
+    page,
+    directory,
+    workspace: workspaceOf(page),
+    composer: page.locator('.rich-input-editor'),
+    type: (text: string) => display.xdotool('type', '--delay', 8, text),
+    press: (...keys: string[]) => display.xdotool('key', '--delay', 8, ...keys),
+    /** By the display's own pointer: the browser carries no other drag in a real window. */
+    async drag(source: Locator, target: Locator): Promise<void> {
+      const move = (point: Point) => display.xdotool('mousemove', Math.round(point.x), Math.round(point.y));
+      const seen = page.evaluate(
+        () =>
+          new Promise<Point>((resolve) =>
+            addEventListener('mousemove', (event) =>
+              resolve({ x: event.screenX - event.clientX, y: event.screenY - event.clientY }),
+            ),
+          ),
+      );
+      for (const x of [600, 610, 620]) await move({ x, y: 400 });
+      const origin = await seen;
+      const onScreen = ({ x, y }: Point) => ({ x: x + origin.x, y: y + origin.y });
+      const [from, to] = [onScreen(await pointIn(source)), onScreen(await pointIn(target))];
+      await move(from);
+      await display.xdotool('mousedown', 1);
+      for (const step of [10, 20, 30]) await move({ x: from.x + step, y: from.y });
+      let step = 0;
+      const accepted = page.evaluate(
+        () =>
+          new Promise<void>((resolve) => {
+            let count = 0;
+            addEventListener('dragover', () => ++count > 5 && resolve(), { capture: true });
+          }),
+      );
+      const isAccepted = accepted.then(() => true);
+      await waitFor('the drag', async () => {
+        await move({ x: to.x + (step++ % 8), y: to.y });
+        return Promise.race([isAccepted, Promise.resolve(false)]);
+      });
+      await display.xdotool('mouseup', 1);
+    },
+  };
+}
+
+test('who closes a terminal tab, cancels that or leaves a menu types into the terminal that is shown', async (t) => {
+  const { page, workspace, type, press } = await startWindow(t, ['chat', 'terminal']);
+  const first = await ShownTerminal.open(page);
+  const second = await ShownTerminal.open(page);
+  const closeTab = async (id: string, answer: string) => {
+    await workspace.tab(id).getByRole('button', { name: 'Close' }).click();
+    await page.getByRole('alertdialog').getByText(answer, { exact: true }).click();
+  };
+  const types = async (terminal: ShownTerminal, word: string) => {
+    await type(`echo ${word} typed\n`);
+    await terminal.shows(new RegExp(`^${word} typed$`, 'm'));
+  };
+
+  await closeTab(second.id, 'Cancel');
+  await types(second, 'cancelled');
+  await workspace.panels('terminal').locator('.panel-header__grip').click();
+  await page.getByRole('menu').waitFor();
+  await press('Escape');
+  await types(second, 'escaped');
+  await workspace.panels('terminal').locator('.panel-header').click({ button: 'right' });
+  await page.getByRole('menu').waitFor();
+  await press('Escape');
+  await types(second, 'left');
+  await closeTab(second.id, 'Close');
+  await first.view.waitFor();
+  await types(first, 'closed');
+});
+
+test('undo changes the field that has the focus, and only that', async (t) => {
+  const { page, directory, composer, type, press } = await startWindow(t, ['chat', 'terminal', 'fileEditor']);
+  const file = join(directory, 'notes.txt');
+  writeFileSync(file, 'old\n');
+  const terminal = await ShownTerminal.open(page);
+  await page.evaluate(([id, path]) => appStore.fileEditor.openFromFileSystem(id, path), [
+    terminal.id,
+    file,
+  ] as const);
+  const area = page.locator('.file-editor textarea');
+
+  await area.click();
+  await press('ctrl+Home');
+  await type('new ');
+  await press('ctrl+s');
+  await page.getByText('File saved.').waitFor();
+  await terminal.view.click();
+  await type('ls -la');
+  await terminal.shows(/ls -la$/m);
+  await composer.click();
+  await type('word');
+  await press('ctrl+z', 'ctrl+z', 'ctrl+z');
+  await type('message');
+  await waitFor('the message', async () => (await composer.textContent()) === 'message');
+  assert.equal(await area.inputValue(), 'new old\n');
+  await terminal.shows(/ls -la$/m);
+
+  // A field still reaches its own older steps.
+  await area.click();
+  await press('ctrl+z');
+  await waitFor('the undo', async () => (await area.inputValue()) === 'old\n');
+  await press('ctrl+shift+z');
+  await waitFor('the redo', async () => (await area.inputValue()) === 'new old\n');
+  assert.equal(await composer.textContent(), 'message');
+});
+
+test('Tab types a tab into a file, and Escape gives it back to the keyboard', async (t) => {
+  const { page, directory, type, press } = await startWindow(t, ['terminal', 'fileEditor']);
+  const file = join(directory, 'Makefile');
+  writeFileSync(file, '');
+  const terminal = await ShownTerminal.open(page);
+  await page.evaluate(([id, path]) => appStore.fileEditor.openFromFileSystem(id, path), [
+    terminal.id,
+    file,
+  ] as const);
+  const area = page.locator('.file-editor textarea');
+  await area.click();
+  await type('all:\n\tgo build ./...\n\tgo vet ./...\n');
+  await press('Tab', 'ctrl+z', 'ctrl+s');
+  await page.getByText('File saved.').waitFor();
+  assert.equal(readFileSync(file, 'utf8'), 'all:\n\tgo build ./...\n\tgo vet ./...\n');
+  await press('Escape', 'Tab');
+  await waitFor('the focus to leave', () => area.evaluate((element) => document.activeElement !== element));
+});
+
+test('after a drop, a save and the last tab of a panel, the keys are where the next words belong', async (t) => {
+  const { page, directory, workspace, drag, type, press } = await startWindow(t, [
+    'filesystem',
+    'terminal',
+    'fileEditor',
+  ]);
+  writeFileSync(join(directory, 'notes.txt'), 'old');
+  const terminal = await ShownTerminal.open(page);
+  const files = filePanelOf(page);
+  await workspace.tab(terminal.id, 'filesystem').click();
+  await files.open(directory);
+
+  await files.row('notes.txt').click();
+  await drag(files.row('notes.txt'), terminal.view);
+  await terminal.shows(/txt'? ?$/m);
+  await press('Home');
+  await type('ls -l ');
+  await press('Return');
+  await terminal.shows(/^-rw/m);
+  assert.equal(await page.locator('.file-editor textarea').count(), 0);
+
+  await files.row('notes.txt').dblclick();
+  await page.locator('.file-editor textarea').waitFor();
+  await press('ctrl+End');
+  await type(' and');
+  await page.locator('.file-editor').getByRole('button', { name: 'Save' }).click();
+  await page.getByText('File saved.').waitFor();
+  await type(' new');
+  await press('ctrl+s');
+  await waitFor('the save', () => readFileSync(join(directory, 'notes.txt'), 'utf8') === 'old and new');
+});
+
+test('a program that fills the screen gets Ctrl+O and Ctrl+F, and only the right button pastes', async (t) => {
+  const { page, type, press } = await startWindow(t, ['chat', 'terminal']);
+  const terminal = await ShownTerminal.open(page);
+  await terminal.run(
+    `stty raw -echo; printf '\\e[?1049hready'; head -c 2 | od -An -tx1 >seen; stty sane; printf '\\e[?1049l'; cat seen`,
+  );
+  await terminal.shows(/^ready$/m);
+  await press('ctrl+o', 'ctrl+f');
+  await terminal.shows(/^ 0f 06$/m);
+  assert.equal(await page.locator('.command-draft, .panel-find-bar').count(), 0);
+
+  await page.evaluate(() => navigator.clipboard.writeText('echo pasted\n'));
+  await press('Menu');
+  await page.getByRole('menuitem', { name: 'Paste' }).waitFor();
+  await press('Escape', 'ctrl+shift+i', 'ctrl+shift+j');
+  await type('echo typed\n');
+  await terminal.shows(/^typed$/m);
+  assert.doesNotMatch((await terminal.rows()).join('\n'), /pasted/);
+  await press('ctrl+f');
+  await page.locator('.panel-find-bar input:focus').waitFor();
+  await press('shift+Tab');
+  await page.locator('.panel-header button:focus').waitFor();
+});
