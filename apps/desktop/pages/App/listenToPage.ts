@@ -2,6 +2,7 @@ import { logger } from '@tovrel/shared/util/logger.ts';
 import { importPuttyFile, PUTTY_FILE_TYPES } from '../connections/importPuttyFile.ts';
 import { keepKeysSettled } from '../shell/kit/settleKeys.ts';
 import { PUTTY_IMPORT_EVENT } from '../shell/paletteItems.ts';
+import { keepTextHistories } from '../shell/undo/keepTextHistories.ts';
 import type { AppStore } from '../stores/AppStore.ts';
 
 /** The views that take dropped files themselves. */
@@ -12,6 +13,7 @@ const log = logger('App');
 /** Answers the keys and events that belong to no view, for the life of the page. */
 export function listenToPage(store: AppStore): void {
   keepKeysSettled();
+  keepTextHistories();
   // In the bubbling phase, so that a terminal can keep the key for its shell.
   addEventListener('keydown', togglePalette);
   if (!import.meta.env.DEV) addEventListener('keydown', withholdDeveloperTools);

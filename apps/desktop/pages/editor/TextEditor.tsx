@@ -21,7 +21,7 @@ import {
 import { findResultLabel, type usePanelFind } from '../shell/usePanelFind.ts';
 import type { AppStore } from '../stores/AppStore.ts';
 import { applyEdit, prevailingLineEnd, toEditorText } from './lineEnds.ts';
-import { lineOf, revealTextareaMatch } from './textareaEdits.ts';
+import { indentInTextarea, lineOf, revealTextareaMatch } from './textareaEdits.ts';
 import { useTextareaMenu } from './useTextareaMenu.ts';
 
 interface TextEditorProps {
@@ -52,11 +52,21 @@ export const TextEditor = observer(function TextEditor({ store, panelId, find }:
   useEffect(() => claimKeys(area.current!), []);
   const edit = (value: string) =>
     fileEditor.updateContent(applyEdit(fileEditor.content, value, area.current?.selectionEnd ?? 0, lineEnd));
-  const openMenu = useTextareaMenu(`file-editor:${panelId}`, area, edit);
+  const openMenu = useTextareaMenu(`file-editor:${panelId}`, area);
   const saveOnShortcut = (event: KeyboardEvent) => {
     if (!(event.ctrlKey || event.metaKey) || event.altKey || event.key.toLowerCase() !== 's') return;
     event.preventDefault();
     void fileEditor.save();
+  };
+
+  const hasEscaped = useRef(false);
+  const indentOnTab = (event: KeyboardEvent<HTMLTextAreaElement>) => {
+    if (event.key === 'Shift') return;
+    const isForText = event.key === 'Tab' && !hasEscaped.current && !event.ctrlKey && !event.altKey;
+    hasEscaped.current = event.key === 'Escape';
+    if (!isForText) return;
+    event.preventDefault();
+    indentInTextarea(event.currentTarget, event.shiftKey);
   };
 
   const query = find.query.trim();
@@ -94,6 +104,7 @@ export const TextEditor = observer(function TextEditor({ store, panelId, find }:
         autoComplete="off"
         readOnly={fileEditor.busy}
         onInput={(event) => edit(event.currentTarget.value)}
+        onKeyDown={indentOnTab}
         onScroll={(event) => followScroll(event.currentTarget)}
         onContextMenu={openMenu}
       />

@@ -1,3 +1,4 @@
+import { editByCommand } from '../shell/undo/keepTextHistories.ts';
 import { toEditorText } from './lineEnds.ts';
 
 const DEFAULT_LINE_HEIGHT = 16;
@@ -5,17 +6,28 @@ const DEFAULT_LINE_HEIGHT = 16;
 const MARGIN_LINES = 2;
 
 /** Leaves the focus in the text area and the caret behind `text`. */
-export function replaceSelectionInTextarea(
-  textarea: HTMLTextAreaElement,
-  text: string,
-  onNextValue: (value: string) => void,
-): void {
+export function replaceSelectionInTextarea(textarea: HTMLTextAreaElement, text: string): void {
   textarea.focus();
-  // The user can undo what comes as an input, while a set value takes away the whole history. But the browser inserts
-  // line by line, which takes seconds for a long text, and nothing at all while the text is being saved.
-  if (!/[\r\n]/.test(text) && document.execCommand('insertText', false, text)) return;
+  // The browser inserts line by line, which takes seconds for a long text, and nothing while the text is being saved.
+  if (!/[\r\n]/.test(text) && editByCommand('insertText', text)) return;
   textarea.setRangeText(toEditorText(text), textarea.selectionStart, textarea.selectionEnd, 'end');
-  onNextValue(textarea.value);
+  textarea.dispatchEvent(new InputEvent('input', { bubbles: true }));
+}
+
+/** What Tab does: types one, or moves the selected lines; with `isOut` it moves the caret's line back too. */
+export function indentInTextarea(textarea: HTMLTextAreaElement, isOut: boolean): void {
+  const { value, selectionStart, selectionEnd } = textarea;
+  if (!isOut && !value.slice(selectionStart, selectionEnd).includes('\n')) {
+    replaceSelectionInTextarea(textarea, '\t');
+    return;
+  }
+  const start = value.lastIndexOf('\n', selectionStart - 1) + 1;
+  const lines = value.slice(start, selectionEnd);
+  const moved = isOut ? lines.replace(/^(\t| {1,4})/gm, '') : lines.replace(/^(?=.)/gm, '\t');
+  if (moved === lines) return;
+  textarea.setSelectionRange(start, selectionEnd);
+  replaceSelectionInTextarea(textarea, moved);
+  if (selectionStart < selectionEnd) textarea.setSelectionRange(start, start + moved.length);
 }
 
 /** Selects a match and brings its line into view. The focus stays where it is. */

@@ -5,18 +5,14 @@ import { replaceSelectionInTextarea } from './textareaEdits.ts';
 const log = logger('FileEditorPanel');
 
 /** Copy and Paste in the host's menu. Answers the handler of the right click. */
-export function useTextareaMenu(
-  menuId: string,
-  ref: RefObject<HTMLTextAreaElement | null>,
-  onEdit: (value: string) => void,
-) {
+export function useTextareaMenu(menuId: string, ref: RefObject<HTMLTextAreaElement | null>) {
   const copy = async ({ value, selectionStart, selectionEnd }: HTMLTextAreaElement) => {
     if (selectionEnd > selectionStart)
       await navigator.clipboard.writeText(value.slice(selectionStart, selectionEnd));
   };
   const paste = async () => {
     const text = await navigator.clipboard.readText();
-    if (text && ref.current) replaceSelectionInTextarea(ref.current, text, onEdit);
+    if (text && ref.current) replaceSelectionInTextarea(ref.current, text);
   };
   const act = useEffectEvent((action: string) => {
     if (ref.current) log.inBackground('Using the clipboard', action === 'copy' ? copy(ref.current) : paste());

@@ -3,6 +3,7 @@ import { logger } from '@tovrel/shared/util/logger.ts';
 import { makeAutoObservable, observableRef } from 'mobx';
 import type { ClipboardEvent, DragEvent, KeyboardEvent } from 'react';
 import { resolveRichInputClipboardPaste } from '../../shell/state/imageFiles.ts';
+import { editByCommand } from '../../shell/undo/keepTextHistories.ts';
 import type { AppStore } from '../../stores/AppStore.ts';
 import type { ChatInputImage } from '../../stores/chat/chatInput.ts';
 import { createImagePreviewDataUrl } from '../../stores/chat/createImagePreviewDataUrl.ts';
@@ -88,11 +89,7 @@ export class Composer implements RichInputHandle {
     this.#select(this.#caret());
     // The command for text would make a block of each line, and takes seconds over a long log.
     const lines = quoteMentions(text.replace(/\r\n?/g, '\n'));
-    document.execCommand(
-      'insertHTML',
-      false,
-      escapeHtml(lines) + (lines.endsWith('\n') ? CURSOR_MARKER : ''),
-    );
+    editByCommand('insertHTML', escapeHtml(lines) + (lines.endsWith('\n') ? CURSOR_MARKER : ''));
     this.#showCaret();
     this.menu.close();
   }
@@ -180,7 +177,7 @@ export class Composer implements RichInputHandle {
     const info = getMentionInfo(this.editor.current!);
     if (info?.tag && info.tag === this.#pendingTag) {
       this.#select(info.range);
-      document.execCommand('delete');
+      editByCommand('delete');
       this.#noteEdit();
       return true;
     }
@@ -193,7 +190,7 @@ export class Composer implements RichInputHandle {
     const token = toMentionToken(mention);
     if (readsBack(token)) {
       this.#select(replaced);
-      document.execCommand('insertHTML', false, buildTag(token).outerHTML + CURSOR_MARKER);
+      editByCommand('insertHTML', buildTag(token).outerHTML + CURSOR_MARKER);
     } else
       log.warn(
         `${JSON.stringify(mention.name)} cannot be mentioned: the agent would read it as something else.`,
