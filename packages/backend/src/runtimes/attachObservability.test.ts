@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
-import { cpSync, writeFileSync } from 'node:fs';
+import { cpSync, globSync, readFileSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
@@ -10,6 +10,7 @@ import { setImmediate } from 'node:timers/promises';
 import { MONITOR_SNAPSHOT } from '@tovrel/shared/terminals/resourceMonitor.ts';
 import { Listeners } from '@tovrel/shared/util/Listeners.ts';
 import { GatewayClient } from '@tovrel/testing/GatewayClient.ts';
+import { Pause } from '@tovrel/testing/model/scriptedModel.ts';
 import { assertOtlp } from '@tovrel/testing/observability/assertOtlp.ts';
 import { startObservedHost } from '@tovrel/testing/observability/observedHost.ts';
 import { WebSocket } from 'ws';
@@ -77,10 +78,41 @@ test('a target that goes down opens an incident, and its alert reaches a channel
   await uptimeWatchdog.probe(id);
   assert.match((await receiver.received('/hook'))[0]!, /web-01 is down/);
   assert.equal(await dashboard.summary(), '1 hosts · 1 down · 1 open incident · SLOs healthy');
+  host.changeSettings({ recursionLimit: 50 });
   assert.deepEqual(
     audit.ledger.list().map(({ summary }) => summary),
     ['secret set', 'secret get'],
+    'other settings read no secret',
   );
+});
+
+test('a secret that goes into the vault leaves the disk at once, whenever the process ends', async (t) => {
+  setEnv(t, 'TOVREL_SECRETS_MASTER_KEY', 'a master key');
+  const { host, model, observe } = await startObservedHost(t);
+  const { secrets } = observe();
+  const value = 'correct horse battery';
+  const readDisk = () =>
+    globSync(`${host.chatHistory.directory}/**/*`, { withFileTypes: true })
+      .filter((entry) => entry.isFile())
+      .map((entry) => readFileSync(join(entry.parentPath, entry.name), 'latin1'))
+      .join('\n');
+
+  const [storing, thinking] = [new Pause(), new Pause()];
+  model
+    .expect([storing, { call: 'manage_secret', args: { action: 'set', key: 'db', value } }])
+    .expect([{ call: 'manage_secret', args: { action: 'list' } }])
+    .expect([thinking, 'Stored.']);
+  const run = host.gateway.dispatchTask('chat', `Keep the password ${value} for me.`);
+  await storing.reached;
+  assert.ok(readDisk().includes(value));
+  storing.release();
+  await thinking.reached;
+  assert.equal(secrets.get('db'), value);
+  assert.ok(!readDisk().includes(value));
+  thinking.release();
+  await run;
+  assert.ok(!readDisk().includes(value));
+  assert.match(JSON.stringify(host.storedMessages('chat')), /Keep the password \[REDACTED\] for me/);
 });
 
 test("an agent run's cost is counted once, and its spans reach the ledger and the collector", async (t) => {

@@ -24,7 +24,7 @@ export interface AgentRun {
   readonly interruptionNotice?: ChatMessage;
   /** Shows an event to the session's users, as long as the run is not over. */
   readonly publish: (event: AgentEvent) => void;
-  /** What the run has put into the vault; when it ends, these are erased from what is kept of the session. */
+  /** What the run has put into the vault. It stays in the run's own memory, and in nothing that is kept of the session. */
   readonly storedSecrets: Set<string>;
   /** The whole history, as the last finished step left it. */
   messages: readonly ChatMessage[];

@@ -3,7 +3,9 @@ import type { ChatSession } from '@tovrel/shared/chat/chatSessions.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import type { RunMarker } from '../../history/ChatHistoryService.ts';
+import { secretEraser } from '../../redaction/secretEraser.ts';
 import type { AgentRuntime } from '../AgentRuntime.ts';
+import { eraseFromSession } from '../sessions/forgetSecrets.ts';
 import { restoreMessages, type StoredEntry } from '../sessions/restoreMessages.ts';
 import { updateSessionFromMessages } from '../sessions/updateSessionFromMessages.ts';
 import { withInterruptedToolCalls } from '../toolCalls/toolMessages.ts';
@@ -22,11 +24,19 @@ export class RunHistory {
   /** What was stored when the run began. */
   readonly #entries: readonly StoredEntry[];
   readonly #maxTokens: number;
+  readonly #secrets: ReadonlySet<string>;
   #progressSave: NodeJS.Immediate | undefined;
 
-  constructor(runtime: AgentRuntime, sessionId: string, maxTokens: number) {
+  /** What stands in `secrets` when the run is saved is left out. */
+  constructor(
+    runtime: AgentRuntime,
+    sessionId: string,
+    maxTokens: number,
+    secrets: ReadonlySet<string> = new Set(),
+  ) {
     this.#runtime = runtime;
     this.#maxTokens = maxTokens;
+    this.#secrets = secrets;
     const stored = runtime.services.chatHistoryService.loadSession(sessionId);
     this.#session = stored ?? {
       id: sessionId,
@@ -96,6 +106,7 @@ export class RunHistory {
       playbooks: this.#runtime.collaborators.automationManager,
     });
     if (untouched.length > 0) this.#session.messages = new Map([...untouched, ...this.#session.messages]);
+    if (this.#secrets.size > 0) eraseFromSession(this.#session, secretEraser(this.#secrets));
     services.chatHistoryService.saveSession(this.#session);
   }
 

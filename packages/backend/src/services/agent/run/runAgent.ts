@@ -122,7 +122,8 @@ async function carryOut(
     runtime.modelAdvice,
   );
   const maxTokens = getEffectiveMaxTokensFromBinding(binding);
-  const history = new RunHistory(runtime, sessionId, maxTokens);
+  const storedSecrets = new Set<string>();
+  const history = new RunHistory(runtime, sessionId, maxTokens, storedSecrets);
   const run: AgentRun = {
     ...ids,
     runtime,
@@ -134,7 +135,7 @@ async function carryOut(
     signal,
     interruptionNotice: history.interruptionNotice,
     publish: events.publish,
-    storedSecrets: new Set(),
+    storedSecrets,
     messages: history.messages,
   };
   const inputPreview = normalizeInputPayload(input).text.slice(0, INPUT_PREVIEW_LENGTH);

@@ -1,5 +1,6 @@
+import type { ChatSession } from '@tovrel/shared/chat/chatSessions.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
-import { secretEraser } from '../../redaction/secretEraser.ts';
+import { type SecretEraser, secretEraser } from '../../redaction/secretEraser.ts';
 import type { AgentRuntime } from '../AgentRuntime.ts';
 
 const log = logger('AgentService_v2');
@@ -11,14 +12,26 @@ export function forgetSecrets(
   secrets: ReadonlySet<string>,
 ): void {
   if (secrets.size === 0) return;
-  const { erase, erasePreview } = secretEraser(secrets);
-  collaborators.agentRunLedger?.rewritePreviews(sessionId, erasePreview);
-  log.attempt('Erasing secrets from the chat', undefined, () => uiHistoryService.rewrite(sessionId, erase));
+  const eraser = secretEraser(secrets);
+  collaborators.agentRunLedger?.rewritePreviews(sessionId, eraser.erasePreview);
+  log.attempt('Erasing secrets from the chat', undefined, () =>
+    uiHistoryService.rewrite(sessionId, eraser.erase),
+  );
   log.attempt('Erasing secrets from the conversation', undefined, () => {
     const session = chatHistoryService.loadSession(sessionId);
     if (!session) return;
-    session.messages = new Map(Array.from(session.messages, ([id, message]) => [id, erase(message)]));
+    eraseFromSession(session, eraser);
     chatHistoryService.saveSession(session);
   });
+  log.attempt('Erasing secrets from the run marker', undefined, () => {
+    const marker = chatHistoryService.getRunMarker(sessionId);
+    if (!marker) return;
+    const inputPreview = eraser.erasePreview(marker.inputPreview);
+    chatHistoryService.setRunMarker(sessionId, { ...marker, inputPreview });
+  });
   log.attempt('Erasing secrets from the files', undefined, () => chatHistoryService.dropOldVersions());
+}
+
+export function eraseFromSession(session: ChatSession, { erase }: SecretEraser): void {
+  session.messages = new Map(Array.from(session.messages, ([id, message]) => [id, erase(message)]));
 }

@@ -1,6 +1,7 @@
 import type { BackgroundReports, ToolExecutionContext } from '../../AgentHelper/ToolExecutionContext.ts';
 import type { GatewayHooks } from '../GatewayHooks.ts';
 import type { AgentRun } from '../run/AgentRun.ts';
+import { forgetSecrets } from '../sessions/forgetSecrets.ts';
 
 /** Builds what one tool call sees of the system. */
 export function createExecutionContext(run: AgentRun, messageId: string): ToolExecutionContext {
@@ -29,7 +30,11 @@ export function createExecutionContext(run: AgentRun, messageId: string): ToolEx
       waiter &&
       (async (signal) => (agentRunId ? ((await waiter(sessionId, agentRunId, signal)) ?? false) : false)),
     background: createBackgroundReports(hooks, sessionId, agentRunId),
-    onSecretStored: (value) => void run.storedSecrets.add(value),
+    onSecretStored: (value) => {
+      run.storedSecrets.add(value);
+      // At once, because the process may end before the run does.
+      forgetSecrets(runtime, sessionId, run.storedSecrets);
+    },
     signal: run.signal,
   };
 }
