@@ -1,4 +1,4 @@
-// Copy this folder into "plugins" of the data directory and start Tovrel: the agent has one tool more.
+// Copy this folder to where docs/plugins.md says and start Tovrel: the agent has one tool more.
 import { X509Certificate } from 'node:crypto';
 
 const DAY_MS = 86_400_000;

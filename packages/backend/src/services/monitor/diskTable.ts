@@ -28,17 +28,29 @@ export function parseDfEntries(text: string): MonitorDiskInfo[] {
     });
 }
 
-/** The disks of a Linux machine. */
-export function parseDfOutput(text: string): MonitorDiskInfo[] {
+/** The disks of a Linux machine, from `df` and the system's table of mounts. */
+export function parseDfOutput(text: string, mountTable: string): MonitorDiskInfo[] {
+  const readOnly = findReadOnly(mountTable, /^(\S+) \S+ \S+ (\S+)/, 'ro');
   const disks = parseDfEntries(text).filter(
-    (disk) => !MEMORY_FILESYSTEMS.test(disk.filesystem) && !isFullByNature(disk),
+    ({ filesystem }) => !MEMORY_FILESYSTEMS.test(filesystem) && !readOnly.has(filesystem),
   );
   return byUsedBytes(disks);
 }
 
-/** Snap packages and running AppImages are mounted images. Beside one, the fullest disk would be full for ever. */
-function isFullByNature({ filesystem, mountPoint }: MonitorDiskInfo): boolean {
-  return /^(\/var\/lib\/snapd)?\/snap\/|^\/tmp\/\.mount_/.test(mountPoint) || /^\/dev\/sr\d/.test(filesystem);
+/**
+ * What nobody can write to, such as a mounted image, by the names that `df` uses. Images are always full, and beside one
+ * the fullest disk would be so for ever. `entry` finds the name and the options in a line of the table.
+ */
+export function findReadOnly(mountTable: string, entry: RegExp, mark: string): Set<string> {
+  const [readOnly, writable] = [new Set<string>(), new Set<string>()];
+  for (const line of mountTable.split('\n')) {
+    const [, name, options] = entry.exec(line) ?? [];
+    if (!name || !options) continue;
+    const mounts = options.split(/, ?/).includes(mark) ? readOnly : writable;
+    mounts.add(name.replace(/\\(\d{3})/g, (_, code) => String.fromCharCode(Number.parseInt(code, 8))));
+  }
+  // A disk may also be shown a second time, only for reading.
+  return readOnly.difference(writable);
 }
 
 export function byUsedBytes(disks: MonitorDiskInfo[]): MonitorDiskInfo[] {

@@ -66,7 +66,12 @@ devfs                  200       200         0   100%    /dev
 /dev/disk3s6     971350180   2097152 400000000     1%    /System/Volumes/VM
 /dev/disk3s5     971350180 500000000 400000000    56%    /System/Volumes/Data
 map auto_home            0         0         0   100%    /System/Volumes/Data/home
-/dev/disk5s1       1000000    500000    500000    50%    /Volumes/USB  Stick`),
+/dev/disk5s1       1000000    500000    500000    50%    /Volumes/USB  Stick
+/dev/disk6s1        200000    200000         0   100%    /Volumes/Installer`),
+  mount: prints(`/dev/disk3s1 on / (apfs, sealed, local, read-only, journaled)
+/dev/disk3s5 on /System/Volumes/Data (apfs, local, journaled, nobrowse)
+/dev/disk5s1 on /Volumes/USB Stick (hfs, local, nodev, nosuid)
+/dev/disk6s1 on /Volumes/Installer (hfs, local, nodev, read-only, mounted by ops)`),
   diskutil: `case $1 in list) ${prints(JSON.stringify(DISK_LIST))}\n;; apfs) ${prints(JSON.stringify(APFS_LIST))}\n;; esac`,
   plutil: 'cat',
   netstat:

@@ -26,6 +26,7 @@ const DARWIN_SECTIONS = {
   memorySysctl: 'sysctl -n hw.memsize hw.logicalcpu hw.physicalcpu machdep.cpu.brand_string',
   swap: 'sysctl vm.swapusage',
   disks: 'df -P -k',
+  mounts: 'mount',
   diskList: 'diskutil list -plist | plutil -convert json -o - -',
   diskApfs: 'diskutil apfs list -plist | plutil -convert json -o - -',
   gpu: NVIDIA_GPU_COMMAND,
@@ -47,7 +48,9 @@ export async function collectDarwinSnapshot(request: SampleRequest): Promise<Mon
     loadAverage: parseDarwinLoadAvg(section('load')),
     cpu: parseDarwinCpu(section('cpu'), hardware),
     memory: parseDarwinMemory(section('vmStat'), hardware.totalBytes, section('swap')),
-    disks: unlessEmpty(parseDarwinDisks(section('disks'), section('diskList'), section('diskApfs'))),
+    disks: unlessEmpty(
+      parseDarwinDisks(section('disks'), section('mounts'), section('diskList'), section('diskApfs')),
+    ),
     gpus: unlessEmpty(parseNvidiaSmiOutput(section('gpu'))),
     network: network
       ? unlessEmpty(measureNetworkRates(parseDarwinNetstatInterfaces(network), startedAt, session))

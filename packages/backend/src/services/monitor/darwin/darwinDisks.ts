@@ -1,6 +1,6 @@
 import type { MonitorDiskInfo } from '@tovrel/shared/terminals/resourceMonitor.ts';
 import { asRecord, isPlainObject, type PlainObject } from '@tovrel/shared/util/plainObject.ts';
-import { byUsedBytes, parseDfEntries } from '../diskTable.ts';
+import { byUsedBytes, findReadOnly, parseDfEntries } from '../diskTable.ts';
 
 /** What `diskutil` tells of one device. */
 interface DarwinDiskMetadata {
@@ -23,16 +23,24 @@ const HIDDEN_ROLES: ReadonlySet<string> = new Set([
   'xART',
 ]);
 
-/** The volumes that a user knows, from `df` and the two lists of `diskutil` as JSON. */
-export function parseDarwinDisks(dfText: string, diskListJson: string, apfsJson: string): MonitorDiskInfo[] {
+/** The volumes that a user knows, from `df`, `mount` and the two lists of `diskutil` as JSON. */
+export function parseDarwinDisks(
+  dfText: string,
+  mountTable: string,
+  diskListJson: string,
+  apfsJson: string,
+): MonitorDiskInfo[] {
   const devices = parseDarwinDiskMetadata(diskListJson, apfsJson);
   const dataContainers = new Set(
     Array.from(devices.values(), (device) =>
       device.roles?.includes('Data') ? device.containerReference : undefined,
     ),
   );
+  const readOnly = findReadOnly(mountTable, /^(\S+) on .* \((.*)\)$/, 'read-only');
   const disks = parseDfEntries(dfText).flatMap((entry) => {
     if (!entry.filesystem.startsWith('/dev/disk')) return [];
+    // The system's own volume is sealed, and shares its room with the user's.
+    if (readOnly.has(entry.filesystem) && entry.mountPoint !== '/') return [];
     const identifier = entry.filesystem.slice('/dev/'.length);
     const device = devices.get(identifier);
     const roles = device?.roles ?? [];

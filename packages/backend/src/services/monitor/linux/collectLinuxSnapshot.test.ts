@@ -90,10 +90,19 @@ efivarfs 184 150 30 84% /sys/firmware/efi/efivars
 /dev/loop4 65536 65536 0 100% /var/lib/snapd/snap/bare/5
 /dev/sr0 65536 65536 0 100% /media/cdrom
 Some Editor.AppImage 65536 65536 0 100% /tmp/.mount_SomeEdAb12
+/dev/root 2560 2560 0 100% /rom
 /dev/sda1 1000 250 700 27% /
 /dev/sdc1 1000 948 0 100% /srv
 /dev/sdb1 2000 500 1500 25% /mnt/old  disk
 //nas/Disk 2 4000 3000 1000 75% /mnt/nas`,
+      mounts: `/dev/loop3 /snap/core20/2379 squashfs ro,nodev,relatime 0 0
+/dev/loop4 /var/lib/snapd/snap/bare/5 squashfs ro,nodev,relatime 0 0
+/dev/sr0 /media/cdrom iso9660 ro,relatime,norock 0 0
+Some\\040Editor.AppImage /tmp/.mount_SomeEdAb12 fuse.Some\\040Editor.AppImage ro,nosuid 0 0
+/dev/root /rom squashfs ro,relatime 0 0
+/dev/sda1 / ext4 rw,relatime,errors=remount-ro 0 0
+/dev/sdc1 /srv ext4 rw,relatime 0 0
+/dev/sdc1 /var/www/static ext4 ro,relatime 0 0`,
       processes: `  812 ops      S 12.3  2048 tmux: server    tmux new -s main
   901 ops      R  8.0  4096 Isolated Web Co /usr/lib/firefox/firefox -contentproc
   17 root     I  0.0     0 kworker/u32:9-i [kworker/u32:9-iou_exit]`,

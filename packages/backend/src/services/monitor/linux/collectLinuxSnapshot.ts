@@ -30,6 +30,7 @@ const LINUX_SECTIONS = {
   cpu: 'cat /proc/stat',
   memory: 'cat /proc/meminfo',
   disks: DISKS_COMMAND,
+  mounts: 'cat /proc/mounts',
   gpu: LINUX_GPU_COMMAND,
   network: 'cat /proc/net/dev',
   load: 'cat /proc/loadavg',
@@ -48,7 +49,7 @@ export async function collectLinuxSnapshot(request: SampleRequest): Promise<Moni
     loadAverage: parseLoadAvg(section('load')),
     cpu: parseProcStatForCpu(section('cpu'), session),
     memory: parseLinuxMeminfo(section('memory')),
-    disks: unlessEmpty(parseDfOutput(section('disks'))),
+    disks: unlessEmpty(parseDfOutput(section('disks'), section('mounts'))),
     gpus: unlessEmpty(parseLinuxGpuOutput(section('gpu'))),
     network: network
       ? unlessEmpty(measureNetworkRates(parseLinuxNetDev(network), startedAt, session))
