@@ -10,7 +10,8 @@ import { SecretsVault } from '../../secrets/SecretsVault.ts';
 import type { Surroundings } from './Surroundings.ts';
 
 /** The ways to reach people, the vault that holds their addresses, and the evidence of what was done. */
-export function buildResponse({ alertChannels, pagingChannels, readSettings, log }: Surroundings) {
+export function buildResponse(host: Surroundings) {
+  const { alertChannels, pagingChannels, readSettings, log } = host;
   const audit = { ledger: new AuditLedger(), sealer: new EvidenceSealer() };
   const secrets = new SecretsVault({
     masterKey: process.env.TOVREL_SECRETS_MASTER_KEY,
@@ -19,16 +20,18 @@ export function buildResponse({ alertChannels, pagingChannels, readSettings, log
   const liveAlertChannels = [...(alertChannels ?? [])];
   const oncall = new EscalationService({ channels: pagingChannels });
   const sources = { getSettings: readSettings, vault: secrets, log };
-  const refreshers = {
-    refreshAlertChannels() {
-      if (!alertChannels) refreshAlertChannels(liveAlertChannels, sources);
-    },
-    refreshOncallChannels() {
-      if (!pagingChannels) refreshOncallChannels(oncall, sources);
-    },
+  /** Each secret that is read becomes a record of the trail, so other settings build no channels. */
+  const refresherOf = (block: 'alerts' | 'oncall', refresh: () => void) => {
+    let builtFrom: string | undefined;
+    // The vault is empty at every start, so a channel's secret always comes after its settings.
+    secrets.onDidChange(refresh);
+    return host.guarded(`${block} refresh`, () => {
+      const entries = JSON.stringify(readSettings()[block] ?? {});
+      if (entries === builtFrom) return;
+      builtFrom = entries;
+      refresh();
+    });
   };
-  // The vault is empty at every start, so a channel's secret always comes after its settings.
-  for (const refresh of Object.values(refreshers)) secrets.onDidChange(refresh);
   return {
     audit,
     secrets,
@@ -36,6 +39,11 @@ export function buildResponse({ alertChannels, pagingChannels, readSettings, log
     recording: new SessionRecorder(),
     notify: { slackChannel, teamsChannel, smtpChannel, telegramChannel },
     liveAlertChannels,
-    ...refreshers,
+    refreshAlertChannels: refresherOf('alerts', () => {
+      if (!alertChannels) refreshAlertChannels(liveAlertChannels, sources);
+    }),
+    refreshOncallChannels: refresherOf('oncall', () => {
+      if (!pagingChannels) refreshOncallChannels(oncall, sources);
+    }),
   };
 }
