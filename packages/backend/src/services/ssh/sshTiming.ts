@@ -9,8 +9,10 @@ export const SSH_TIMING = {
   sftpStartMs: 10_000,
   /** A server that lives but opens no shell, as one out of processes; mounting a home directory may take a while. */
   shellOpeningMs: 60_000,
-  /** How long a shell may start without a prompt, or stand at one as if it had missed the hook line. */
+  /** How long a shell may start without a prompt, or stand at a new one as if it had missed the hook line. */
   firstInjectionMs: 1000,
+  /** How long start files may take before a prompt. */
+  startFilesMs: 120_000,
   /** Where nobody answers what the start files ask, as in a scheduled task; a run waits a minute for its tab. */
   unansweredMs: 40_000,
   /** From the interrupt that clears the command line to the hook line. */

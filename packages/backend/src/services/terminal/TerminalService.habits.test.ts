@@ -64,13 +64,14 @@ async function openTab(t: TestContext, { shell, isRemote, startFiles = {} }: Pla
     const { stdoutDelta, exitCode } = await service.runCommandAndWait('tab', command);
     return [stdoutDelta, exitCode];
   };
+  const refusal = (command: string) => run(command).then(String, ({ message }: Error) => message);
   const screen = () => service.getRecentOutput('tab');
   /** Types as a user does, and waits until the screen shows that it has arrived. */
   const type = async (keys: string, shown: RegExp) => {
     service.write('tab', keys);
     await until(() => shown.test(screen()));
   };
-  return { service, home, run, type, screen };
+  return { service, home, run, refusal, type, screen };
 }
 
 const PLACES: Record<string, Place> = {
@@ -135,16 +136,16 @@ for (const isRemote of [false, true]) {
     });
 
     test(`${where}: a command never joins what somebody has left on the line`, async (t) => {
-      const { service, run, type, screen, home } = await openTab(t, place);
+      const { service, run, refusal, type, screen, home } = await openTab(t, place);
       await run('touch data.db');
       await type('rm -f ', /rm -f/);
       assert.deepEqual(await run('ls data.db'), ['data.db', 0]);
       service.write('tab', 'rm -f \\\r');
-      assert.match(String(await run('ls data.db')), /waits for the rest of a command/);
+      assert.match(await refusal('ls data.db'), /waits for the rest of a command/);
       await until(() => /^> *$/m.test(screen()));
       await type("a.tmp; PS1='inner$ ' dash\r", /^inner\$/m);
       service.write('tab', 'rm -f \\\r');
-      assert.match(String(await run('ls data.db')), /waits for the rest of a command/);
+      assert.match(await refusal('ls data.db'), /waits for the rest of a command/);
       assert.ok(existsSync(join(home, 'data.db')));
     });
 
@@ -217,14 +218,14 @@ test('over SSH a killed shell gives no command the code 0, and errexit ends no z
 
 for (const isRemote of [false, true]) {
   test(`busybox ash${isRemote ? ' over SSH' : ''} is ready at once, and says that it does not know how commands end`, async (t) => {
-    const { run, type, screen } = await openTab(t, { shell: 'ash', isRemote });
+    const { run, refusal, type, screen } = await openTab(t, { shell: 'ash', isRemote });
     assert.doesNotMatch(screen(), /Initialization/);
     assert.deepEqual(await run("echo 'a\tb' | tr '\\t' -; false"), ['a-b', UNKNOWN]);
     // The banner of the first local tab comes between the prompt and the next command.
     if (!isRemote) await until(() => screen().includes('_____'));
     assert.deepEqual(await run('cd /\npwd'), ['/', UNKNOWN]);
     await type('echo half |\r', /\|\n> *$/m);
-    assert.match(String(await run('cat')), /waits for the rest of a command/);
+    assert.match(await refusal('cat'), /waits for the rest of a command/);
   });
 }
 

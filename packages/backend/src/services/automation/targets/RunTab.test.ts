@@ -3,7 +3,6 @@ import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { mock, type TestContext, test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
-import { untilPrinted } from '@tovrel/testing/agentTools.ts';
 import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 import { resolveDestinations } from './destinations.ts';
@@ -24,7 +23,6 @@ async function inTab(
     outlast: (seconds: number) => Promise<void>,
     home: string,
     close: () => void,
-    untilShown: (text: string) => Promise<void>,
   ) => Promise<void>,
   secrets: string[] = [],
 ) {
@@ -49,8 +47,7 @@ async function inTab(
   const { terminalService } = deps;
   const tabId = () => terminalService.getDisplayTerminals()[0]!.id;
   const close = () => terminalService.kill(tabId());
-  const untilShown = (text: string) => untilPrinted(terminalService, tabId(), text);
-  await withRunTab(deps, local!, secrets, (tab) => work(tab, outlast, home, close, untilShown));
+  await withRunTab(deps, local!, secrets, (tab) => work(tab, outlast, home, close));
 }
 
 const HANG = `sh -c 'touch reached; exec sleep 600'`;
@@ -79,15 +76,14 @@ for (const timeoutSeconds of [undefined, 200]) {
     }));
 }
 
-test('a command that the shell or the clock has kept from its end says which it was', (t) =>
-  inTab(t, async (tab, outlast, _home, _close, untilShown) => {
+test('a command says that the clock has kept it from its end, and fails at once with a quote left open', (t) =>
+  inTab(t, async (tab, outlast) => {
     const slow = tab.run(HANG);
     await outlast(121);
     assert.equal(shownExit(await slow), '-1, still running after 120s');
-    const open = tab.run(`echo "it's`);
-    await untilShown('> ');
-    await outlast(121);
-    assert.match(shownExit(await open), /^-1, .* is a quote left open\?$/);
+    const open = await tab.run(`echo "it's`);
+    assert.ok(open.exitCode > 0);
+    assert.match(open.stdoutDelta, /unexpected EOF/);
     assert.equal((await tab.run('echo free')).stdoutDelta, 'free');
   }));
 

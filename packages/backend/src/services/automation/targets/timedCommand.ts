@@ -1,5 +1,5 @@
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
-import type { TerminalCommandResult, TerminalCommandTask } from '../../terminal/commands/commandTasks.ts';
+import type { TerminalCommandTask } from '../../terminal/commands/commandTasks.ts';
 import { WAIT_LIMIT_MS } from '../../terminal/commands/commandWait.ts';
 import { stripTerminalControlSequences } from '../../terminal/output/outputText.ts';
 import type { TerminalService } from '../../terminal/TerminalService.ts';
@@ -9,8 +9,6 @@ import type { RunsInFlight } from './RunsInFlight.ts';
 const LONGEST_TIMER_MS = 2 ** 31 - 1;
 /** Timers and the clock differ by a moment. */
 const CLOCK_SLACK_MS = 1000;
-/** What bash and zsh ask with while a quote or a here-document is open. */
-const ASKS_FOR_REST = /(?:^|\n)(?:\w*quote|heredoc)?> ?$/;
 /** The characters at the end of an output that records keep. */
 const OUTPUT_TAIL = 4096;
 
@@ -89,15 +87,14 @@ async function awaitCommand(
   if (result.exitCode !== -1) return result;
   // A tab without completion markers has been given up on by the service, but its command may still run.
   if (Date.now() - startedAt > WAIT_LIMIT_MS - CLOCK_SLACK_MS) terminals.interrupt(tabId);
-  return { ...result, unseen: whyUnseen(result, terminals.getCommandTask(tabId, taskId)) };
+  return { ...result, unseen: whyUnseen(terminals.getCommandTask(tabId, taskId)) };
 }
 
-function whyUnseen({ stdoutDelta }: TerminalCommandResult, task?: TerminalCommandTask): string | undefined {
+function whyUnseen(task?: TerminalCommandTask): string | undefined {
   if (task?.status === 'aborted' && task.exitCode === -1) return 'the session ended';
-  if (task?.status !== 'finished' || task.exitCode !== undefined) return undefined;
-  return ASKS_FOR_REST.test(stdoutDelta)
-    ? 'the shell waited for the rest of the command: is a quote left open?'
-    : 'the shell did not report one';
+  return task?.status === 'finished' && task.exitCode === undefined
+    ? 'the shell did not report one'
+    : undefined;
 }
 
 /** The exit code as records show it, with what is known of an end that was not seen. */

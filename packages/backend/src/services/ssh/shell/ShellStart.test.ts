@@ -148,7 +148,7 @@ test('a shell that never takes the hooks is handed over as it is', async (t) => 
   chmodSync(program, 0o755);
   const mute = await startSshServer({ users: { alice: program } });
   t.after(() => mute.close());
-  const quick = new SSHBackend({ timing: { shellInitRetryMs: 150, interruptSettleMs: 20 } });
+  const quick = new SSHBackend({ timing: { shellInitRetryMs: 150, interruptSettleMs: 20, startFilesMs: 0 } });
   const tab = await openSshTab(t, quick, mute);
   await tab.until(/retrying \(1\/3\).*retrying \(2\/3\).*Entering fallback mode/s);
   assert.equal(quick.getInitializationState(tab.id), 'ready');

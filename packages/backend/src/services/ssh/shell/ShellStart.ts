@@ -1,5 +1,6 @@
 import { logger } from '@tovrel/shared/util/logger.ts';
 import { stripTerminalControlSequences } from '../../terminal/output/outputText.ts';
+import { asksQuestion } from '../../terminal/shell/question.ts';
 import { KORVASH_READY_MARKER, stripReadyMarker } from '../../terminal/shell/shellIntegrationMarkers.ts';
 import { CLEAR_SCREEN } from '../../terminal/statusLines.ts';
 import type { SshSession } from '../SshSession.ts';
@@ -29,16 +30,19 @@ const INTERRUPT = '\x03\n\n';
 
 const ALTERNATE_SCREEN = '\x1b[?1049h';
 
-/** Bracketed paste, which bash, zsh and fish switch on for as long as they edit a line. */
+/** Bracketed paste, which bash, zsh and fish switch on for as long as they edit a line, and off when they take it. */
 const LINE_EDITOR = '\x1b[?2004h';
-
-/** How a question ends, or a notice that wants a key. */
-const QUESTION = /\w\? |\?$|\by(?:es)?\/no?\b|\b(?:press|hit|type|enter) |pass(?:word|phrase)\b.*:$/i;
+const LINE_TAKEN = '\x1b[?2004l';
+/** How long after its prompt a shell may switch it on. */
+const LINE_EDITOR_MS = 100;
 
 /** What asks for a value, as `Name: ` does, and unlike the prompts `user@host:`, `host: ` and `[12:00] ~/data : `. */
 const LABEL = /^(?:[A-Z]|[a-z]+ )[^@~]*:$/;
 
 const CONTINUATION_RETURN_MS = 50;
+
+const START_FILES_CUT =
+  'The shell showed no prompt, so its start files were interrupted. What they would have set after that is missing.';
 
 /**
  * Brings the shell integration into a shell that has just started, and hides all that the shell prints until the
@@ -51,9 +55,16 @@ export class ShellStart {
   /** Set for PowerShell: the line that starts it with its integration. */
   readonly #powerShellLine: (() => string) | undefined;
   readonly #timers = new Set<NodeJS.Timeout>();
+  /** Runs while nothing is printed. */
   #silence: NodeJS.Timeout | undefined;
+  /** Runs while a question has no answer. */
+  #unanswered: NodeJS.Timeout | undefined;
+  #beganAtMs = performance.now();
+  #isLateReported = false;
   #buffer = '';
-  #ticks = 0;
+  /** What has been printed since the last line was typed, or since the start. */
+  #answer = '';
+  #attempts = 0;
   #hasTyped = false;
   /** Of the latest line or interrupt; answers to earlier ones do not count, since more prompts would follow them. */
   #number = 0;
@@ -66,19 +77,16 @@ export class ShellStart {
   }
 
   begin(): void {
-    const { firstInjectionMs, interruptSettleMs, shellInitRetryMs, windowsShellInitRetryMs } = this.#timing;
+    const { firstInjectionMs, interruptSettleMs, windowsShellInitRetryMs } = this.#timing;
     this.#session.resources.defer(() => this.#stopTimers());
-    this.#timers.add(
-      setInterval(() => this.#retry(), this.#powerShellLine ? windowsShellInitRetryMs : shellInitRetryMs),
-    );
     if (this.#powerShellLine) {
+      this.#timers.add(setInterval(() => this.#retry(), windowsShellInitRetryMs));
       this.#later(firstInjectionMs + interruptSettleMs, () => this.#type());
       return;
     }
     // What is typed before a prompt shows may reach whatever the start files run, such as an editor in a multiplexer.
     // So the line goes out at the first prompt, or after a silence to a shell that shows none.
-    this.#silence = setTimeout(() => this.#judgeSilence(), firstInjectionMs);
-    this.#timers.add(this.#silence);
+    this.#awaitSilence(firstInjectionMs);
   }
 
   receive(text: string): void {
@@ -87,6 +95,7 @@ export class ShellStart {
       return;
     }
     this.#buffer = (this.#buffer + text).slice(-MAX_BUFFER_LENGTH);
+    this.#answer = (this.#answer + text).slice(-MAX_BUFFER_LENGTH);
     const sign = this.#powerShellLine ? KORVASH_READY_MARKER : `${KORVASH_READY_MARKER}${this.#number}`;
     const ready = this.#buffer.indexOf(sign);
     if (ready >= 0) {
@@ -97,15 +106,21 @@ export class ShellStart {
       this.#leaveAlone();
     } else if (!this.#hasTyped) {
       if (this.#session.isAsking) {
-        this.#ticks = 0;
+        clearTimeout(this.#unanswered);
         if (text.includes('\n')) this.#session.isAnswering = false;
         this.#session.emit(text);
       }
-      if (this.#standsAtPrompt()) this.#typeAtPrompt();
-      else this.#silence?.refresh();
+      if (!this.#standsAtPrompt()) this.#awaitSilence(this.#timing.firstInjectionMs);
+      else if (this.#takesPaste) this.#type();
+      else this.#awaitSilence(LINE_EDITOR_MS);
     } else if (!this.#isRefused && isHookLineRefused(this.#buffer)) {
       this.#isRefused = true;
       this.#type();
+    } else {
+      // Nothing is interrupted while the echo of the line still comes.
+      this.#awaitSilence(
+        this.#promptsAgain() ? this.#timing.firstInjectionMs : this.#timing.shellInitRetryMs,
+      );
     }
   }
 
@@ -150,38 +165,60 @@ export class ShellStart {
     this.#buffer = '';
   }
 
+  #awaitSilence(ms: number): void {
+    if (this.#silence) this.#timers.delete(this.#silence);
+    clearTimeout(this.#silence);
+    this.#silence = this.#later(ms, () => this.#judgeSilence());
+  }
+
   #judgeSilence(): void {
-    if (this.#hasTyped || this.#session.isAnswering) return;
-    if (isQuestion(this.#buffer)) {
-      if (this.#session.isAsking) return;
-      this.#session.isAsking = true;
-      // The user may come back to the tab much later. Time counts again from the first sign of an answer.
-      this.#ticks = Number.NEGATIVE_INFINITY;
-      this.#session.emit(this.#buffer);
-      this.#later(this.#timing.unansweredMs, () => this.#goOnUnanswered());
-    } else if (!this.#buffer.endsWith('\r\n')) {
-      this.#session.isAsking = false;
-      this.#type();
-    }
+    if (this.#session.isAnswering) return;
+    if (this.#hasTyped) this.#judgeAnswer();
+    else if (isQuestion(this.#buffer)) this.#ask();
     // After a whole line on a terminal the start files are at work, and may yet ask something.
+    else if (this.#buffer.endsWith('\r\n')) this.#awaitPrompt();
+    else this.#type();
+  }
+
+  /** The shell has the line, and does nothing with it. */
+  #judgeAnswer(): void {
+    if (this.#standsAtPrompt()) this.#retry();
+    else this.#awaitPrompt();
+  }
+
+  /** Start files may take long, on a busy host or with a home directory behind a network. */
+  #awaitPrompt(): void {
+    const leftMs = this.#beganAtMs + this.#timing.startFilesMs - performance.now();
+    if (leftMs <= 0) {
+      if (this.#attempts === 0) this.#session.report('failure', START_FILES_CUT);
+      this.#retry();
+      return;
+    }
+    if (!this.#isLateReported) this.#session.report('warning', 'Waiting for the start files of the shell...');
+    this.#isLateReported = true;
+    this.#awaitSilence(Math.min(leftMs, this.#timing.shellInitRetryMs));
+  }
+
+  #ask(): void {
+    if (!this.#session.isAsking) this.#session.emit(this.#buffer);
+    this.#session.isAsking = true;
+    this.#unanswered = this.#later(this.#timing.unansweredMs, () => this.#goOnUnanswered());
   }
 
   #goOnUnanswered(): void {
-    const hasAnswer = this.#session.isAnswering || this.#ticks >= 0;
-    if (hasAnswer) return;
+    if (this.#session.isAnswering) return;
     this.#session.isAsking = false;
-    this.#ticks = 0;
+    this.#session.report('failure', START_FILES_CUT);
     this.#interruptAndType();
   }
 
   #retry(): void {
-    this.#ticks++;
-    if (this.#ticks >= MAX_ATTEMPTS) {
+    this.#attempts++;
+    if (this.#attempts >= MAX_ATTEMPTS) {
       this.#giveUp();
       return;
     }
-    if (this.#session.isAsking) return;
-    const count = `${this.#ticks}/${MAX_ATTEMPTS}`;
+    const count = `${this.#attempts}/${MAX_ATTEMPTS}`;
     this.#session.report('warning', `Initialization timeout, retrying (${count})...`);
     this.#interruptAndType();
   }
@@ -200,15 +237,6 @@ export class ShellStart {
     this.#buffer = '';
   }
 
-  #typeAtPrompt(): void {
-    this.#session.isAsking = false;
-    this.#type();
-    // An interrupt is only for a shell that waits: in the middle of its start files it would cut them off.
-    this.#later(this.#timing.firstInjectionMs, () => {
-      if (this.#standsAtPrompt()) this.#interruptAndType();
-    });
-  }
-
   #interruptAndType(): void {
     this.#number++;
     this.#session.write(INTERRUPT);
@@ -216,13 +244,17 @@ export class ShellStart {
   }
 
   #type(): void {
+    this.#session.isAsking = false;
     this.#hasTyped = true;
     this.#number++;
-    log.info(`Injection attempt ${this.#ticks + 1}...`);
+    log.info(`Injection attempt ${this.#attempts + 1}...`);
     const line = this.#startLine();
-    for (let start = 0; start < line.length; start += TYPED_SLICE_LENGTH) {
-      this.#session.write(line.slice(start, start + TYPED_SLICE_LENGTH));
-    }
+    this.#answer = '';
+    if (this.#takesPaste) this.#session.write(`\x1b[200~${line.trimEnd()}\x1b[201~\n`);
+    else
+      for (let start = 0; start < line.length; start += TYPED_SLICE_LENGTH)
+        this.#session.write(line.slice(start, start + TYPED_SLICE_LENGTH));
+    if (!this.#powerShellLine) this.#awaitSilence(this.#timing.shellInitRetryMs);
   }
 
   #startLine(): string {
@@ -235,12 +267,23 @@ export class ShellStart {
     return /[$#%>] $/.test(line) || (line.trim() !== '' && this.#buffer.includes(LINE_EDITOR));
   }
 
-  #later(ms: number, task: () => void): void {
+  get #takesPaste(): boolean {
+    return this.#buffer.lastIndexOf(LINE_EDITOR) > this.#buffer.lastIndexOf(LINE_TAKEN);
+  }
+
+  /** Whether the shell has taken the typed line and asks for another, as when it was interrupted halfway. */
+  #promptsAgain(): boolean {
+    const taken = this.#answer.indexOf(LINE_TAKEN);
+    return taken >= 0 && this.#answer.includes(LINE_EDITOR, taken);
+  }
+
+  #later(ms: number, task: () => void): NodeJS.Timeout {
     const timer = setTimeout(() => {
       this.#timers.delete(timer);
       task();
     }, ms);
     this.#timers.add(timer);
+    return timer;
   }
 
   #stopTimers(): void {
@@ -255,5 +298,5 @@ function lastLine(text: string): string {
 
 function isQuestion(output: string): boolean {
   const line = lastLine(stripTerminalControlSequences(output).trimEnd());
-  return QUESTION.test(line) || LABEL.test(line);
+  return asksQuestion(line) || LABEL.test(line);
 }

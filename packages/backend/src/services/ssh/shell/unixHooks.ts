@@ -1,12 +1,5 @@
-import { BASH_REGISTRATION, BASH_STAY_FIRST, ZSH_STAY_FIRST } from '../../terminal/shell/hookOrder.ts';
-import {
-  KORVASH_READY_MARKER,
-  OSC_PRECMD_PREFIX,
-  OSC_PREEXEC_PREFIX,
-} from '../../terminal/shell/shellIntegrationMarkers.ts';
-
-const PREEXEC_FORMAT = `${OSC_PREEXEC_PREFIX}\\007`.replace('\x1b', '\\033');
-const PRECMD_FORMAT = `${OSC_PRECMD_PREFIX};ec=%s;%s\\007`.replace('\x1b', '\\033');
+import { HOOK_FUNCTIONS, HOOK_REGISTRATION } from '../../terminal/shell/shellHooks.ts';
+import { KORVASH_READY_MARKER } from '../../terminal/shell/shellIntegrationMarkers.ts';
 
 /** Printed by every shell that could read the hooks, whether or not it can use them. */
 const POSIX_SHELL_SIGN = 'korvash:sh';
@@ -15,41 +8,25 @@ const NO_TERMINAL_SIGN = 'korvash:no-terminal';
 /** The line editors of small shells cut a line at about a thousand bytes. */
 const BASE64_LINE = /.{1,800}/g;
 
+/** Printed by a shell that has taken the hooks. */
+const HOOKS_SIGN = 'korvash:hooks';
+
 /**
  * What bash, zsh and plain shells run once. A second run completes what an interrupt has cut short; once a prompt has
- * been reported it changes nothing. It holds no single quotes.
+ * been reported it changes nothing.
  *
- * Small machines lack the locale that the session asks for, and without any in UTF-8 a shell garbles typed letters.
- * Encoding a directory starts several programs, so it happens only when the directory has changed. In bash the hook
- * stands left of `&&` so that the status which it hands on to the user's own prompt command neither fires an ERR
- * trap nor ends a shell with `set -e`. Where an administrator has locked the prompt command, to log what is typed, the
- * prompt calls the hook. Where bash keeps lines with leading blanks in its history, those that brought the hooks are
- * taken out again.
+ * Small machines lack the locale that the session asks for, and without any in UTF-8 a shell garbles typed letters. Where
+ * bash keeps lines with leading blanks in its history, those that brought the hooks are taken out again.
  */
 const HOOKS = `printf "\\n%s\\n" ${POSIX_SHELL_SIGN}
 [ -t 0 ]||echo ${NO_TERMINAL_SIGN}
 [ "$(locale charmap 2>/dev/null)" = UTF-8 ]||export LC_ALL=C.UTF-8 LANG=C.UTF-8
-if [ "\${ZSH_VERSION-}\${BASH_VERSION-}" ]&&[ -z "\${__korvash_at+x}" ];then
-__korvash_encode(){ __korvash_b64=$(printf %s "$1"|command base64);__korvash_b64=\${__korvash_b64//[[:space:]]/};}
-__korvash_preexec(){ { printf "${PREEXEC_FORMAT}";} 2>/dev/null;}
-__korvash_report(){ if [ "$PWD:$HOME" != "\${__korvash_at-}" ];then __korvash_at=$PWD:$HOME
-__korvash_encode "$PWD";__korvash_dirs=cwd_b64=$__korvash_b64
-[ "$HOME" = "$PWD" ]||__korvash_encode "$HOME";__korvash_dirs+=";home_b64=$__korvash_b64";fi
-printf "${PRECMD_FORMAT}" "$1" "$__korvash_dirs";}
-if [ "\${ZSH_VERSION-}" ];then __korvash_first(){ ${ZSH_STAY_FIRST};}
-__korvash_precmd(){ { __korvash_report $?;__korvash_first;} 2>/dev/null;}
-eval "preexec_functions+=(__korvash_preexec);precmd_functions=(__korvash_precmd __korvash_user_precmd \\\${precmd_functions-})"
-__korvash_first
-else __korvash_precmd(){ local ec=$?;local status=$ec
-${BASH_STAY_FIRST}
-__korvash_report "$status";return $ec;}
+if [ "\${ZSH_VERSION-}\${BASH_VERSION-}" ];then if [ -z "\${__korvash_at+x}" ];then
+${HOOK_FUNCTIONS}
 __korvash_tidy(){ set -- $(HISTTIMEFORMAT= history 1);case "$*" in *base64*--decode*)history -d $1&&__korvash_tidy;;esac;}
-PS0="\${PS0-}${PREEXEC_FORMAT}"
-if (PROMPT_COMMAND=)2>/dev/null;then
-${BASH_REGISTRATION}
-else PS1="\\\\[\\$(__korvash_precmd)\\\\]$PS1" __korvash_at=;fi
+${HOOK_REGISTRATION}
 fi
-__korvash_preexec
+echo ${HOOKS_SIGN}
 fi
 [ -z "\${BASH_VERSION-}" ]||__korvash_tidy`;
 
@@ -79,9 +56,9 @@ export function isPosixShell(output: string): boolean {
   return output.includes(POSIX_SHELL_SIGN);
 }
 
-/** Whether the shell took the hooks: it has then announced a command already, the one that installed them. */
+/** Whether the shell took the hooks. */
 export function hasHooks(output: string): boolean {
-  return output.includes(OSC_PREEXEC_PREFIX);
+  return output.includes(HOOKS_SIGN);
 }
 
 /** The complaints of csh, of old versions of fish and of restricted shells, which cannot run the hook line. */

@@ -17,8 +17,6 @@ const CONTINUED_LINE = /[$#%>] .*(?:\\|\||&&) *\n(?:pipe|cmdand|cmdor)?>(?: .*)?
 /** How far above the cursor such a command's prompt is looked for. */
 const CONTINUED_ROWS = 20;
 const PROMPT_END = /[$#%>] $/;
-/** The same without what programs also print while they work, as in "50% ". */
-const PLAIN_PROMPT_END = /[$#] $/;
 /** How the usual prompts of bash end, for a user and for root; "postgres=# " is none of them. */
 const BASH_PROMPT_END = /(?:\$|@.*:.*#|\]#|sh-[\d.]+#) $/;
 
@@ -28,8 +26,6 @@ export class CommandLine {
   hasPendingText = false;
   readonly #screen: HeadlessScreen;
   readonly #shell: ShellState;
-  /** Nearly every prompt ends in a blank, and hardly any command. */
-  #ownPromptEnd = ' ';
   #lastKeys = '';
 
   constructor(screen: HeadlessScreen, shell: ShellState) {
@@ -43,20 +39,14 @@ export class CommandLine {
     return PROMPT_END.test(text) ? text : undefined;
   }
 
-  /** Whether a shell without a line editor asks for the next line, such as that of a container. */
-  get isAtPlainPrompt(): boolean {
-    return !this.#screen.isEditingLine && PLAIN_PROMPT_END.test(this.#screen.textBeforeCursor);
+  /** Whether an unknown shell looks like bash, as after `sudo -i` or `ssh`. */
+  get isAtBashPrompt(): boolean {
+    return BASH_PROMPT_END.test(this.#screen.textBeforeCursor);
   }
 
-  /** Whether the next line is read by the tab's own shell, or by one that looks like bash, as after `sudo -i` or `ssh`. */
-  get isAtShellPrompt(): boolean {
-    return this.#shell.isPrompting || BASH_PROMPT_END.test(this.#screen.textBeforeCursor);
-  }
-
-  /** Whether the shell may drop the first letter of the next line, as bash does for an interrupt that came too late. */
+  /** Whether such a shell may drop the first letter of the next line, as bash does for an interrupt that came too late. */
   get mayLoseLetter(): boolean {
-    const { mayHoldInterrupt, isPrompting, isHeldUp } = this.#shell;
-    return mayHoldInterrupt && (isPrompting || isHeldUp || BASH_PROMPT_END.test(this.#textBeforeInterrupt));
+    return this.#lastKeys.endsWith('\x03') && BASH_PROMPT_END.test(this.#textBeforeInterrupt);
   }
 
   /** Bash may have shown the interrupt and gone back to the beginning of the line, to draw the prompt at the next key. */
@@ -77,30 +67,22 @@ export class CommandLine {
     return CONTINUED_LINE.test(screen.textBetween(Math.max(0, cursorLine - CONTINUED_ROWS), cursorLine));
   }
 
-  /**
-   * Whether the shell may have put text on the line by itself: a command from its history that it wants confirmed, or
-   * what a picker has chosen. The return key has then gone to the shell without beginning a command.
-   */
-  get mayHoldRecalledText(): boolean {
-    if (this.#shell.holdsLine) return true;
-    const last = this.#screen.textBeforeCursor.slice(-1);
-    return this.#shell.isPrompting && last.trim() !== '' && last !== this.#ownPromptEnd;
-  }
-
-  /** The line is known to be empty, so what stands before the cursor is the prompt. */
-  cleared(): void {
-    this.#ownPromptEnd = this.#screen.textBeforeCursor.slice(-1);
-  }
-
   /** Takes note of input; answers whether it sends a line off or cancels one. */
   noteInput(input: string): boolean {
     const keys = input.replace(TERMINAL_REPLY, '').replace(PASTE, 'pasted');
+    if (!keys) return false;
     this.#lastKeys = (this.#lastKeys + keys).slice(-3);
     const lines = keys.split(LINE_END);
     const endsLine = lines.length > 1;
     this.hasPendingText = lines.at(-1) !== '' || (this.hasPendingText && !endsLine);
-    if (endsLine) this.#shell.linesEnded(lines.length - 1, keys.includes('\x03'));
+    this.#shell.typed(lines.length - 1);
     return endsLine;
+  }
+
+  /** The system has typed a whole command. */
+  commandTyped(): void {
+    this.hasPendingText = false;
+    this.#lastKeys = '\n';
   }
 
   sessionStarted(): void {

@@ -1,109 +1,83 @@
-/** The exit code of what Ctrl-C has ended. */
-export const INTERRUPTED = 130;
-
 /**
  * How long a shell may take to begin a line that it has been sent, on a busy machine or a slow connection. After that
  * the return key has chosen something from a list.
  */
 const BEGIN_LIMIT_MS = 3000;
 
-/** What the tab's own shell does, by what it reports and by the lines and interrupts that it has been sent. */
+/** What the tab's own shell does, by what it reports and by the lines that it has been sent. */
 export class ShellState {
-  /** Whether the shell has reported the end of anything yet. */
+  /** How many lines it has run; unknown of a shell that does not count them. */
+  lines: number | undefined;
+  /** Whether it has reported a prompt yet. */
   hasPrompted = false;
-  /** Whether the shell may keep the last interrupt for its next line, since no effect of it has been seen. */
-  mayHoldInterrupt = false;
-  /**
-   * "entered" has been sent a line, but has begun no command with it. "interrupted" runs a command that has been sent
-   * an interrupt, which may come too late for it.
-   */
-  #phase: 'unknown' | 'prompting' | 'entered' | 'running' | 'interrupted' = 'unknown';
-  /** Returns and interrupts that the shell still has to answer, each with a new prompt. */
+  /** Whether it has emptied its line, and nobody has typed since. */
+  hasEmptyLine = false;
+  /** "entered" has been sent a line, but has neither begun a command with it nor prompted anew. */
+  #phase: 'unknown' | 'prompting' | 'entered' | 'running' = 'unknown';
+  /** Returns and interrupts that it still has to answer, each with a new prompt. */
   #unanswered = 0;
-  #announcesCommands = false;
   #lineSentAtMs = 0;
 
-  /** Whether the shell that reports its commands is the one who reads the next line. */
   get isPrompting(): boolean {
     return this.#phase === 'prompting';
   }
 
-  /** Whether the shell has a line with which it has begun no command. */
+  /** Whether it has a line with which it has begun no command. */
   get holdsLine(): boolean {
     return this.#phase === 'entered';
   }
 
-  /** Whether it has one although it announces what it runs. */
-  get isHeldUp(): boolean {
-    return this.holdsLine && this.#announcesCommands;
-  }
-
-  /** How long a command may still begin with the line that the shell has been sent. */
+  /** How long a command may still begin with that line. */
   get beginsWithinMs(): number {
-    if (this.isSettled || (this.mayHoldInterrupt && !this.isRunning)) return 0;
-    return Math.max(0, this.#lineSentAtMs + BEGIN_LIMIT_MS - performance.now());
+    return this.holdsLine ? Math.max(0, this.#lineSentAtMs + BEGIN_LIMIT_MS - performance.now()) : 0;
   }
 
   /** Whether it runs a command that it has announced. */
   get isRunning(): boolean {
-    return this.#phase === 'running' || this.#phase === 'interrupted';
+    return this.#phase === 'running';
   }
 
-  /** Whether every return and interrupt has had its effect; one that is under way would hit the next command. */
-  get isSettled(): boolean {
-    // A program that runs is what came of one line, and the shell reads the others after it.
-    const underWay = this.#phase === 'running' ? 1 : 0;
-    return this.#unanswered <= underWay || !this.hasPrompted;
-  }
-
-  /** What the shell has not answered by now has been taken by a program, or got lost. */
-  settle(): void {
-    this.#unanswered = 0;
-    if (this.#phase === 'interrupted') this.#phase = 'running';
-  }
-
-  /** Whether the shell announces its commands, by its latest one; a start file may have ended that, so it is asked once. */
-  expectsAnnouncement(): boolean {
-    const announces = this.#announcesCommands;
-    this.#announcesCommands = false;
-    return announces;
-  }
-
-  /** So many lines have been sent off or cancelled at once. */
-  linesEnded(count: number, withInterrupt: boolean): void {
-    this.mayHoldInterrupt = withInterrupt;
-    // The program reads it.
-    if (this.#phase === 'running' && !withInterrupt) return;
+  /** Somebody has typed, and has sent off or cancelled so many lines with that. */
+  typed(lineEnds: number): void {
+    this.hasEmptyLine = false;
+    // What reaches a program may be left to the shell, which then answers a line key that much later.
+    if (lineEnds === 0 || this.#phase === 'running' || this.#phase === 'unknown') return;
+    this.#phase = 'entered';
+    this.#unanswered += lineEnds;
     this.#lineSentAtMs = performance.now();
-    if (this.#phase === 'running') {
-      this.#phase = 'interrupted';
-      this.#unanswered = count;
-      return;
-    }
-    this.#unanswered += count;
-    if (this.#phase === 'prompting') this.#phase = 'entered';
   }
 
-  commandBegins(): void {
-    this.#announcesCommands = true;
+  /** The system has typed a command on an empty line. */
+  lineSent(): void {
+    this.#phase = 'entered';
+    this.#unanswered = 1;
+    this.#lineSentAtMs = performance.now();
+  }
+
+  commandBegins(lines: number | undefined): void {
+    this.lines = lines;
     this.#phase = 'running';
   }
 
-  prompts(exitCode: number | undefined): void {
-    // The first prompt comes by itself, and what was typed before it is still to be read.
-    if (this.hasPrompted && this.#unanswered > 0) this.#unanswered--;
+  prompts(lines: number | undefined): void {
+    this.lines = lines;
     this.hasPrompted = true;
-    if (exitCode === INTERRUPTED) this.mayHoldInterrupt = false;
-    // The command has ended by itself, and left its interrupt to the shell.
-    else if (this.#phase === 'interrupted') this.#unanswered++;
+    if (this.#unanswered > 0) this.#unanswered--;
+    this.#phase = this.#unanswered > 0 ? 'entered' : 'prompting';
+  }
+
+  /** It has answered a line key, and so has read everything before that. */
+  lineIsEmpty(): void {
+    this.hasEmptyLine = true;
+    this.#unanswered = 0;
     this.#phase = 'prompting';
   }
 
   sessionStarted(): void {
+    this.lines = undefined;
     this.hasPrompted = false;
-    this.mayHoldInterrupt = false;
+    this.hasEmptyLine = false;
     this.#phase = 'unknown';
     this.#unanswered = 0;
-    this.#announcesCommands = false;
   }
 }

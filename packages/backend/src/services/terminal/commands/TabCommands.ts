@@ -3,13 +3,14 @@ import { logger } from '@tovrel/shared/util/logger.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import type { RingBufferView } from '../output/ChunkedRingBuffer.ts';
 import type { HeadlessScreen } from '../output/HeadlessScreen.ts';
+import type { ShellReport } from '../shell/shellIntegrationMarkers.ts';
 import type { CommandTrackingToken, TerminalBackend } from '../TerminalBackend.ts';
 import { WindowsCommands } from '../windows/windowsCommands.ts';
 import { type CommandOutput, wholeOutput } from './commandOutput.ts';
 import type { RunCommandOptions, TerminalCommandResult, TerminalCommandTask } from './commandTasks.ts';
 import { followCommand, withTrackingFailure } from './commandTracking.ts';
 import { UNFINISHED, waitForCommandEnd } from './commandWait.ts';
-import { INTERRUPTED } from './ShellState.ts';
+import { RefusedCommand } from './TabLine.ts';
 import { TabShell } from './TabShell.ts';
 import { type ReportedEnd, TrackedCommand } from './TrackedCommand.ts';
 import { UnreportedEnds } from './UnreportedEnds.ts';
@@ -105,7 +106,7 @@ export class TabCommands {
       return;
     }
     try {
-      await this.shell.prepare(command.ended);
+      const reader = await this.shell.prepare(command.ended);
       // Without a hidden channel the end shows in the output.
       const token = await this.#backend.prepareCommandTracking?.(this.#record.ptyId).catch(() => undefined);
       if (command.ended.aborted) return;
@@ -114,11 +115,13 @@ export class TabCommands {
       const isRequested = token && (await this.#windows.request(command, token));
       if (command.ended.aborted) return;
       if (!isRequested) {
-        this.shell.type(command, () => this.#reportEnd({ exitCode: undefined, offset: this.#ring.offset }));
+        const onNextPrompt = () => this.#reportEnd({ exitCode: undefined, offset: this.#ring.offset });
+        this.shell.type(command, reader, onNextPrompt);
       }
       if (token) void this.#follow(command, token);
-      else this.#unreportedEnds.watch(command);
+      else this.#unreportedEnds.watch(command, reader);
     } catch (error) {
+      if (error instanceof RefusedCommand) command.refusal = error;
       this.#finish(command, -1, failureOutput(error));
     }
   }
@@ -157,16 +160,10 @@ export class TabCommands {
     this.#screen.noteInput(input);
     if (this.#active) this.#unreportedEnds.beforeInput(this.#active);
     const command = this.#active;
-    if (input.includes('\x03')) command?.interrupted();
     if (!this.shell.line.noteInput(input) || !command?.isTyped || this.shell.isWindows) return;
-    // The shell has not taken the command, and what it takes from now on may be this input.
-    if (!command.isAccepted && !command.isTakenNext) this.#finish(command, undefined);
+    // An unknown shell has not taken the command, and what it takes from now on may be this input.
+    if (!command.isAccepted && command.reader === 'line editor') this.#finish(command, undefined);
     else if (input.includes('\x03')) this.#unreportedEnds.afterInterrupt(command);
-  }
-
-  shellBeganCommand(): void {
-    this.shell.state.commandBegins();
-    this.#active?.began();
   }
 
   /** Takes note of output as users see it, which ends at the given offset. */
@@ -174,22 +171,27 @@ export class TabCommands {
     this.#active?.hear(text, endOffset);
   }
 
-  /** The shell is about to prompt, with the exit code of what it ran last. */
-  shellReported(end: ReportedEnd): void {
+  /** The tab's own shell reports what it does; in the tab's output that came at the given offset. */
+  shellReported(report: ShellReport, offset: number): void {
     const { state } = this.shell;
-    const isStartUp = !state.hasPrompted && this.shell.hasIntegration;
-    state.prompts(end.exitCode);
-    if (isStartUp) return;
-    this.#reportEnd(this.#isDoubtful(end) ? { ...end, exitCode: undefined } : end);
-  }
-
-  /** Whether the report may be of something else than the running command. */
-  #isDoubtful({ exitCode }: ReportedEnd): boolean {
     const command = this.#active;
-    if (!command?.isTyped) return false;
-    if (command.mayBeCancelled && exitCode !== INTERRUPTED) return true;
-    // Only a command that the shell cannot read ends without having begun, and never with 0.
-    return exitCode === 0 && !command.hasBegun && this.shell.state.expectsAnnouncement();
+    switch (report.event) {
+      case 'line':
+        state.lineIsEmpty();
+        if (!command?.isTyped) return;
+        state.lineSent();
+        command.lineBegins(report.lines);
+        return;
+      case 'preexec':
+        state.commandBegins(report.lines);
+        command?.lineRuns(report.lines, offset);
+        return;
+      case 'precmd': {
+        state.prompts(report.lines);
+        const exitCode = command?.exitCodeIn(report) ?? undefined;
+        if (exitCode !== 'none') this.#reportEnd({ exitCode, offset });
+      }
+    }
   }
 
   /** A line of the output names a finished task, or means the one that runs. */
@@ -200,14 +202,10 @@ export class TabCommands {
   /** Ends the running command once the screen shows everything that came before the report. */
   #reportEnd(end: ReportedEnd): void {
     const command = this.#active;
-    if (!command?.isAccepted) return;
     // The next report may come before the screen is ready, and is of what somebody else has run.
-    if (command.reportedEnd && (end.exitCode === undefined || command.reportedEnd.exitCode !== undefined))
-      return;
+    if (!command?.isTyped || command.reportedEnd) return;
     command.reportedEnd = end;
-    this.#screen.afterWrites(() => {
-      if (command.reportedEnd === end) this.#finish(command, end.exitCode);
-    });
+    this.#screen.afterWrites(() => this.#finish(command, end.exitCode));
   }
 
   #readOutput(command: TrackedCommand): CommandOutput {
@@ -283,6 +281,7 @@ export class TabCommands {
     if (reason === 'timed-out') this.#unreportedEnds.giveUpIfSilent(command);
     if (reason === 'ended' || ended.aborted) {
       if (this.#isClosed) throw new Error(`Task ${taskId} not found.`);
+      if (command.refusal) throw command.refusal;
       return resultOf(task);
     }
     if (suppresses) delete task.suppressFinishCallback;

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { RingBufferView } from '../output/ChunkedRingBuffer.ts';
 import type { CapturedText, ScreenCapture } from '../output/ScreenCapture.ts';
+import type { ShellReport } from '../shell/shellIntegrationMarkers.ts';
 import {
   type CommandOutput,
   plainText,
@@ -9,12 +10,10 @@ import {
   wholeOutput,
 } from './commandOutput.ts';
 import type { TerminalCommandResult, TerminalCommandTask } from './commandTasks.ts';
+import type { LineReader } from './LineReader.ts';
 
-/** What a shell prints when its line editor has taken a line. */
+/** What an unknown shell prints when its line editor has taken a line. */
 const LINE_ACCEPTED = '\x1b[?2004l';
-
-/** How long a shell may take to start a command's first program once it has announced the command. */
-const LAUNCH_MS = 200;
 
 /** The tail of an output that the tab does not show that is kept, in UTF-16 code units. */
 const MAX_HIDDEN_LENGTH = 200_000;
@@ -33,11 +32,14 @@ export class TrackedCommand {
   reportedEnd: ReportedEnd | undefined;
   readonly #ring: RingBufferView;
   readonly #ended = new AbortController();
-  /** Only a shell that has taken the typed line can report the command's end. */
-  #progress: 'waiting' | 'typed' | 'accepted' = 'waiting';
-  #begunAtMs = Number.POSITIVE_INFINITY;
-  /** Whether Ctrl-C may have kept the shell from running it; zsh then reports the exit code of the command before. */
-  mayBeCancelled = false;
+  /** Why it has not been typed, and never will be. */
+  refusal: Error | undefined;
+  /** Who has read it. */
+  #reader: LineReader | undefined;
+  /** Its number among the lines of the tab's own shell, once that has begun to read it. */
+  #lineNumber: number | undefined;
+  /** Whether the reader has taken the typed line, before which no report can be of this command. */
+  #isAccepted = false;
   /** Whether an interrupt may be left over from before, for which bash breaks the line once more. */
   followsInterrupt = false;
   #capture: ScreenCapture | undefined;
@@ -85,22 +87,22 @@ export class TrackedCommand {
   }
 
   get isTyped(): boolean {
-    return this.#progress !== 'waiting';
+    return this.#reader !== undefined;
   }
 
-  /** Whether it was typed at the prompt of the shell that reports. */
-  get isTakenNext(): boolean {
-    return this.#capture?.isTakenNext === true;
+  get reader(): LineReader | undefined {
+    return this.#reader;
   }
 
   get isAccepted(): boolean {
-    return this.#progress === 'accepted';
+    return this.#isAccepted;
   }
 
-  /** The command is about to be typed; `reportsAcceptance` says whether the shell tells when it has taken it. */
-  typed(wireCommand: string, capture: ScreenCapture, reportsAcceptance: boolean): void {
+  /** The command is about to be typed. */
+  typed(reader: LineReader, wireCommand: string, capture: ScreenCapture): void {
     this.#capture = capture;
-    this.#progress = reportsAcceptance ? 'typed' : 'accepted';
+    this.#reader = reader;
+    this.#isAccepted = reader === 'plain reader' || reader === 'PowerShell';
     this.#streamStart = this.#ring.offset;
     this.task.wireCommand = wireCommand;
     this.task.startAbsLine = capture.startLine;
@@ -109,7 +111,8 @@ export class TrackedCommand {
 
   /** The command has gone to the shell by another way than the terminal. */
   requested(displayMode: TerminalCommandTask['displayMode']): void {
-    this.#progress = 'accepted';
+    this.#reader = 'PowerShell';
+    this.#isAccepted = true;
     this.#streamStart = this.#ring.offset;
     this.task.startOffset = this.#ring.offset;
     if (displayMode) this.task.displayMode = displayMode;
@@ -120,39 +123,44 @@ export class TrackedCommand {
     if (!this.isTyped) return;
     this.task.lastOutputAtMs = Date.now();
     if (this.task.displayMode) this.#hiddenOutput = (this.#hiddenOutput + text).slice(-MAX_HIDDEN_LENGTH);
-    if (this.isAccepted) return;
+    if (this.#isAccepted || this.#reader !== 'line editor') return;
     const recent = this.#echoEnd + text;
     const accepted = recent.indexOf(LINE_ACCEPTED);
     if (accepted < 0) {
       this.#echoEnd = recent.slice(1 - LINE_ACCEPTED.length);
       return;
     }
-    this.#progress = 'accepted';
-    // The lines of a group are echoed one by one; they are found and dropped at the end.
-    if (this.#capture?.isGroup) return;
+    this.#isAccepted = true;
     this.#streamStart = endOffset - (recent.length - accepted - LINE_ACCEPTED.length);
   }
 
-  /** The tab's shell begins a command, which can only be this one when nobody has sent a line since. */
-  began(): void {
-    if (this.#progress === 'typed') this.#progress = 'accepted';
-    this.#begunAtMs = Math.min(this.#begunAtMs, performance.now());
+  /** The tab's own shell begins to read the command, after so many other lines. */
+  lineBegins(linesBefore = 0): void {
+    if (!this.#isAccepted) this.#lineNumber = linesBefore + 1;
   }
 
-  /** Whether the shell has announced that it runs the command. */
-  get hasBegun(): boolean {
-    return this.#begunAtMs < Number.POSITIVE_INFINITY;
+  /** It begins to run its line of that number; the output up to there is not the command's. */
+  lineRuns(lineNumber: number | undefined, offset: number): void {
+    if (this.#lineNumber === undefined || lineNumber !== this.#lineNumber) return;
+    this.#isAccepted = true;
+    this.#streamStart = offset;
   }
 
-  /** Somebody has sent Ctrl-C. */
-  interrupted(): void {
-    if (performance.now() < this.#begunAtMs + LAUNCH_MS) this.mayBeCancelled = true;
+  /**
+   * The exit code that a report holds for this command, as "none" when the report is of another line. Before the
+   * command has run, a new prompt means that the shell could not read it, or that somebody has cancelled it.
+   */
+  exitCodeIn({ lines, exitCode }: ShellReport): number | undefined | 'none' {
+    if (this.#reader !== 'own shell') return this.#isAccepted ? exitCode : 'none';
+    if (this.#lineNumber === undefined || lines === undefined) return 'none';
+    if (lines < this.#lineNumber) return this.#isAccepted ? 'none' : exitCode || undefined;
+    return lines === this.#lineNumber ? exitCode : undefined;
   }
 
   /** A shell that reports nothing shows its prompt again, at that column; so many lines reach from there to the cursor. */
   promptShown(lines: number, column: number): void {
     this.#endsInPrompt = true;
-    this.#capture?.promptReached(column, 1 - lines);
+    this.#capture?.endsHere(column, 1 - lines);
   }
 
   /** What the command has printed so far. */
@@ -176,7 +184,7 @@ export class TrackedCommand {
   readStreamed(): string {
     const text = plainText(this.task.output);
     const output = this.#endsInPrompt ? text.replace(/[^\n]*$/, '') : text;
-    const hasEcho = this.#streamStart === this.task.startOffset || this.#capture?.isGroup;
+    const hasEcho = this.#streamStart === this.task.startOffset;
     return stripEchoedCommand(output.replace(/^\n/, ''), hasEcho ? this.task.wireCommand : '');
   }
 

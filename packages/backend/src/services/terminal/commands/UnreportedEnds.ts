@@ -2,6 +2,7 @@ import type { RingBufferView } from '../output/ChunkedRingBuffer.ts';
 import type { HeadlessScreen } from '../output/HeadlessScreen.ts';
 import { type CommandOutput, wholeOutput } from './commandOutput.ts';
 import { WAIT_LIMIT_MS } from './commandWait.ts';
+import type { LineReader } from './LineReader.ts';
 import type { TabShell } from './TabShell.ts';
 import type { TrackedCommand } from './TrackedCommand.ts';
 
@@ -40,12 +41,12 @@ export class UnreportedEnds {
     this.#finish = finish;
   }
 
-  /** Watches a command that has just been typed. */
-  watch(command: TrackedCommand): void {
+  /** Watches a command that has just been typed for that reader. */
+  watch(command: TrackedCommand, reader: LineReader): void {
     const limit = setTimeout(() => this.giveUpIfSilent(command), WAIT_LIMIT_MS).unref();
     command.ended.addEventListener('abort', () => clearTimeout(limit));
     this.#typedAt = undefined;
-    if (!command.isTakenNext && !this.#shell.isWindows) this.#awaitPrompt(command);
+    if (reader === 'line editor' || reader === 'plain reader') this.#awaitPrompt(command);
   }
 
   /** The command has ended when the prompt at which it was typed stands there again, and nothing follows. */
@@ -70,11 +71,11 @@ export class UnreportedEnds {
     const { wireCommand } = command.task;
     if (quietMs > HELD_BLOCK_MS && this.#isHeldBlock(command, prompt)) {
       this.#finish(command, wholeOutput(FOREIGN_BLOCK));
-      this.#shell.takeBack(wireCommand, prompt.text);
+      this.#shell.foreign.takeBack(wireCommand, prompt.text);
     } else if (this.#isGivenBack(wireCommand, prompt)) {
       command.promptShown(wireCommand.split('\n').length, 0);
       this.#finish(command);
-      this.#shell.takeBack(wireCommand, prompt.text);
+      this.#shell.foreign.takeBack(wireCommand, prompt.text);
     } else {
       this.#endAtPrompt(command, prompt);
     }
@@ -118,19 +119,19 @@ export class UnreportedEnds {
   afterInterrupt(command: TrackedCommand): void {
     setTimeout(() => {
       this.giveUpIfSilent(command);
-      if (command.ended.aborted || !command.mayBeCancelled || !this.#shell.state.isHeldUp) return;
-      this.#shell.wakeLineEditor();
-      setTimeout(() => this.giveUpIfSilent(command), PROMPT_QUIET_MS).unref();
+      if (!command.ended.aborted && !command.isAccepted && command.reader === 'own shell')
+        this.#shell.own.wake();
     }, 2 * PROMPT_QUIET_MS).unref();
   }
 
   /** A command whose end nobody will report would keep its tab busy for ever. */
   giveUpIfSilent(command: TrackedCommand): void {
     if (!command.isTyped || command.task.completionTracking || command.ended.aborted) return;
-    const { line, state } = this.#shell;
-    const isEditingLine = this.#screen.isEditingLine && !this.#screen.isAlternate;
-    const asksForLine = line.prompt !== undefined || isEditingLine;
-    if (!state.hasPrompted || !command.isAccepted || asksForLine) this.#finish(command);
+    const { line, state, reader } = this.#shell;
+    const asksForLine = line.prompt !== undefined || reader === 'line editor';
+    const isReported = state.hasPrompted && command.isAccepted;
+    if (command.reader === 'own shell' ? asksForLine && state.isRunning : !isReported || asksForLine)
+      this.#finish(command);
   }
 }
 

@@ -3,17 +3,78 @@ import { type TestContext, test } from 'node:test';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
 import { ScriptedBackend } from '@tovrel/testing/ScriptedBackend.ts';
-import { OSC_PRECMD_PREFIX, OSC_PREEXEC_PREFIX } from '../shell/shellIntegrationMarkers.ts';
+import {
+  LINE_KEYS,
+  OSC_LINE_PREFIX,
+  OSC_PRECMD_PREFIX,
+  OSC_PREEXEC_PREFIX,
+} from '../shell/shellIntegrationMarkers.ts';
 
-const BEGINS = `${OSC_PREEXEC_PREFIX}\x07`;
-const prompt = (exitCode: number) => `${OSC_PRECMD_PREFIX};ec=${exitCode}\x07$ `;
+/** What it prints and how it ends; without an exit code it goes on, or is nothing that the shell can run. */
+const COMMANDS: Record<string, [output: string, exitCode?: number]> = {
+  make: ['failed\r\n', 2],
+  ls: ['Makefile\r\n', 0],
+  cat: [''],
+  tmux: ['\x1b[?2004h'],
+};
 
-/** A tab whose shell answers each piece of input as the test says. */
-async function openTab(
-  t: TestContext,
-  answer: (keys: string) => string | undefined,
-  firstOutput = prompt(0),
-) {
+/** A shell with hooks that reads its keys one after the other, whenever the test lets it. */
+class ReportingShell {
+  isStopped = false;
+  /** Whether it notices an interrupt only when it has read another key, which is lost then, as bash sometimes does. */
+  isInterruptedLate = false;
+  readonly ran: string[] = [];
+  readonly #print: (text: string) => void;
+  #unread = '';
+  #line = '';
+  #lines = 0;
+
+  constructor(print: (text: string) => void) {
+    this.#print = print;
+  }
+
+  write(keys: string): void {
+    this.#unread += keys;
+    if (!this.isStopped) this.read();
+  }
+
+  read(): void {
+    this.isStopped = false;
+    const keys = this.#unread.match(/\x1b\[\d+[hl]|./gs) ?? [];
+    this.#unread = '';
+    keys.forEach((key, index) => {
+      if (key === '\x03') {
+        if (this.isInterruptedLate) keys[index + 1] = '';
+        this.#line = '';
+        this.prompt(130);
+      } else if (key === LINE_KEYS.ask || key === LINE_KEYS.begin) {
+        this.#line = '';
+        this.#print(`${OSC_LINE_PREFIX};n=${this.#lines}\x07`);
+      } else if (/[\r\n]/.test(key)) this.#run();
+      else this.#line += key;
+    });
+  }
+
+  #run(): void {
+    const command = this.#line;
+    this.#line = '';
+    this.#print(`${command}\r\n`);
+    if (!command) {
+      this.prompt(0);
+      return;
+    }
+    this.ran.push(command);
+    const [output, exitCode] = COMMANDS[command] ?? ['', 0];
+    this.#print(`${OSC_PREEXEC_PREFIX};n=${++this.#lines}\x07${output}`);
+    if (exitCode !== undefined) this.prompt(exitCode);
+  }
+
+  prompt(exitCode: number): void {
+    this.#print(`${OSC_PRECMD_PREFIX};ec=${exitCode};n=${this.#lines}\x07$ `);
+  }
+}
+
+async function openTab(t: TestContext) {
   const backend = new ScriptedBackend();
   const service = createTerminalService({ backends: { serial: backend } });
   service.setRawEventPublisher(() => {});
@@ -21,141 +82,124 @@ async function openTab(
   const size = { cols: 80, rows: 24 };
   const device = { type: 'serial', path: '/dev/null', baudRate: 9600 } as const;
   await service.createTerminal({ ...device, ...size, id: 'tab', title: 'tab' });
-  t.mock.method(backend, 'write', (_ptyId: string, keys: string) => {
-    backend.written.push(keys);
-    const output = answer(keys);
-    if (output) setImmediate(() => backend.session.print(output));
-  });
-  backend.session.print(firstOutput);
+  const shell = new ReportingShell((text) => setImmediate(() => backend.session.print(text)));
+  t.mock.method(backend, 'write', (_ptyId: string, keys: string) => shell.write(keys));
   const run = async (command: string) => {
     const { stdoutDelta, exitCode } = await service.runCommandAndWait('tab', command);
     return [stdoutDelta, exitCode];
   };
-  return { service, backend, run };
+  const print = (text: string) => backend.session.print(text);
+  return {
+    shell,
+    run,
+    print,
+    interrupt: () => service.interrupt('tab'),
+    type: (keys: string) => service.write('tab', keys),
+  };
 }
 
-test('what somebody else runs right after a command does not lend it its exit code', async (t) => {
-  const { run } = await openTab(t, (keys) =>
-    keys === 'make\n' ? `make\r\n${BEGINS}failed\r\n${prompt(2)}ls\r\n${BEGINS}Makefile\r\n${prompt(0)}` : '',
-  );
-  assert.deepEqual(await run('make'), ['failed', 2]);
+async function turns(count = 5): Promise<void> {
+  for (let turn = 0; turn < count; turn++) await nextTurn();
+}
+
+test('what somebody types behind a command, or while it runs, does not lend it an exit code', async (t) => {
+  const { shell, run, type } = await openTab(t);
+  shell.prompt(0);
+  await run('true');
+  shell.isStopped = true;
+  const result = run('make');
+  await turns();
+  type('ls\r');
+  shell.read();
+  assert.deepEqual(await result, ['failed', 2]);
 });
 
-for (const [name, typed, shown, ...later] of [
-  [
-    'a line that the shell has yet to begin',
-    ['cd\rls\r'],
-    `cd\r\n${BEGINS}${prompt(0)}`,
-    '',
-    `ls\r\n${BEGINS}Makefile\r\n${prompt(0)}`,
-  ],
-  [
-    'an empty line after the interrupt of a program',
-    ['cat\r', '\x03', '\r'],
-    `cat\r\n${BEGINS}`,
-    `^C\r\n${prompt(130)}`,
-    `\r\n${prompt(130)}`,
-  ],
+for (const [name, typed] of [
+  ['lines that the shell has yet to read', 'cd\rls\r'],
+  ['an empty line behind an interrupt', '\x03\r'],
+  ['text that nobody has sent off', 'rm -r '],
 ] as const) {
-  test(`${name} does not lend a command its exit code`, async (t) => {
-    const made = `make\r\n${BEGINS}failed\r\n${prompt(2)}`;
-    let isSlow = true;
-    const { service, backend, run } = await openTab(t, (keys) =>
-      keys.trim() === 'make' && !isSlow ? made : '',
-    );
+  test(`${name} and a busy machine change nothing about the command behind them`, async (t) => {
+    const { shell, run, type } = await openTab(t);
+    shell.prompt(0);
+    await turns();
     t.mock.timers.enable({ apis: ['setTimeout'] });
-    service.write('tab', typed[0]);
-    backend.session.print(shown);
-    for (const keys of typed.slice(1)) service.write('tab', keys);
-    let result: unknown;
-    void run('make').then((ended) => {
-      result = ended;
-    });
-    for (let halfSeconds = 0; !result; halfSeconds++) {
-      await nextTurn();
+    shell.isStopped = true;
+    type(typed);
+    const result = run('make');
+    for (let halfSeconds = 0; halfSeconds < 8; halfSeconds++) {
+      await turns();
       t.mock.timers.tick(500);
-      if (halfSeconds === 1) backend.session.print(later[0]);
-      if (halfSeconds !== 3) continue;
-      isSlow = false;
-      const isTyped = backend.written.some((keys) => keys.trim() === 'make');
-      backend.session.print(later[1] + (isTyped ? made : ''));
     }
-    assert.deepEqual(result, ['failed', 2]);
+    shell.read();
+    assert.deepEqual(await result, ['failed', 2]);
+    assert.equal(shell.ran.at(-1), 'make');
+    assert.deepEqual(await run('ls'), ['Makefile', 0]);
   });
 }
 
 test('a line that was typed before the first prompt does not lend a command its exit code', async (t) => {
-  let unread = '';
-  const answer = (keys: string) => {
-    const output = unread + (keys === 'make\n' ? `make\r\n${BEGINS}failed\r\n${prompt(2)}` : '');
-    unread = keys === 'ls\r' ? `ls\r\n${BEGINS}Makefile\r\n${prompt(0)}` : '';
-    return output;
-  };
-  const { service, backend, run } = await openTab(t, answer, 'Welcome\r\n');
-  service.write('tab', 'ls\r');
-  backend.session.print(prompt(0));
-  assert.deepEqual(await run('make'), ['failed', 2]);
+  const { shell, run, type } = await openTab(t);
+  shell.isStopped = true;
+  type('ls\r');
+  shell.prompt(0);
+  await turns();
+  const result = run('make');
+  await turns();
+  shell.read();
+  assert.deepEqual(await result, ['failed', 2]);
 });
 
 test('a command waits for the prompt of a shell within the shell, which alone tells its end', async (t) => {
-  const { service, backend, run } = await openTab(t, (keys) =>
-    keys === 'date\n' ? 'date\r\ntoday\r\n$ ' : '',
-  );
-  service.write('tab', 'tmux\r');
-  backend.session.print(`tmux\r\n\x1b[?2004l${BEGINS}\x1b[?2004h`);
-  for (let turn = 0; turn < 5; turn++) await nextTurn();
+  const { shell, run, type, print } = await openTab(t);
+  shell.prompt(0);
+  await turns();
+  type('tmux\r');
+  await turns();
+  t.mock.method(shell, 'write', (keys: string) => {
+    if (keys === 'date\n') setImmediate(() => print('date\r\ntoday\r\n$ '));
+  });
   const result = run('date');
-  for (let turn = 0; turn < 5; turn++) await nextTurn();
-  backend.session.print('$ ');
+  await turns();
+  print('$ ');
   assert.deepEqual(await result, ['today', -1]);
 });
 
-test('the prompt after an empty line that somebody has sent is no success of the command', async (t) => {
-  let count = 0;
-  const { run } = await openTab(t, (keys) => {
-    if (!keys.endsWith('\n')) return '';
-    return ++count === 2 ? `\r\n${prompt(0)}` : `${BEGINS}ran\r\n${prompt(0)}`;
-  });
-  const exitCodes = [];
-  for (const command of ['one', 'two', 'three']) exitCodes.push((await run(command))[1]);
-  assert.deepEqual(exitCodes, [0, -1, 0]);
-});
-
 test('a command that was cancelled before it began has not succeeded', async (t) => {
-  const { service, run } = await openTab(t, (keys) => {
-    if (keys === 'make\n') setImmediate(() => service.interrupt('tab'));
-    return keys === '\x03' ? `make^C\r\n${prompt(0)}` : '';
-  });
-  assert.equal((await run('make'))[1], -1);
+  const { shell, run, interrupt } = await openTab(t);
+  shell.prompt(0);
+  await run('true');
+  const write = shell.write.bind(shell);
+  t.mock.method(shell, 'write', (keys: string) => write(keys.replace('make\n', 'make\x03')));
+  const [, exitCode] = await run('make');
+  assert.deepEqual([exitCode, shell.ran], [130, ['true']]);
+  interrupt();
+  assert.deepEqual(await run('ls'), ['Makefile', 0]);
 });
 
 test('an interrupt that has come too late costs the next command no letter', async (t) => {
-  let isInterrupted = false;
-  const { service, run } = await openTab(t, (keys) => {
-    if (keys === '\x03') isInterrupted = true;
-    if (!keys.endsWith('\n')) return '';
-    // As bash does it, which notices the interrupt when it has read a line.
-    const line = isInterrupted ? keys.slice(1) : keys;
-    isInterrupted = false;
-    return `${keys.trimEnd()}\r\n${BEGINS}ran ${line.trim()}\r\n${prompt(0)}`;
-  });
-  assert.deepEqual(await run('one'), ['ran one', 0]);
-  service.interrupt('tab');
-  assert.match(String(await run('two')), /ran two,0$/);
-  assert.deepEqual(await run('three'), ['ran three', 0]);
+  const { shell, run, interrupt } = await openTab(t);
+  shell.isInterruptedLate = true;
+  shell.prompt(0);
+  await run('true');
+  shell.isStopped = true;
+  interrupt();
+  const result = run('make');
+  await turns();
+  shell.read();
+  assert.deepEqual(await result, ['failed', 2]);
 });
 
 test('a command never joins what somebody types while the line is cleared for it', async (t) => {
-  let line = '';
-  let hasTypedAgain = false;
-  const { service, run } = await openTab(t, (keys) => {
-    if (keys.endsWith('\n')) return `${BEGINS}ran ${line}${keys.trim()}\r\n${prompt(0)}`;
-    line = keys === '\x03' ? '' : line + keys.replace('\x05\x15', '');
-    if (keys !== '\x03') return keys;
-    if (!hasTypedAgain) setImmediate(() => service.write('tab', 'rm -f '));
-    hasTypedAgain = true;
-    return `^C\r\n${prompt(130)}`;
-  });
-  service.write('tab', 'rm -r ');
-  assert.match(String(await run('ls')), /ran ls,0$/);
+  const { shell, run, type } = await openTab(t);
+  shell.prompt(0);
+  await turns();
+  type('rm -r ');
+  shell.isStopped = true;
+  const result = run('make');
+  await turns();
+  type('rm -f ');
+  shell.read();
+  assert.deepEqual(await result, ['failed', 2]);
+  assert.deepEqual(shell.ran, ['make']);
 });

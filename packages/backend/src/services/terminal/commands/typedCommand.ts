@@ -1,7 +1,8 @@
+import { parse } from 'unbash';
 import { quotePosixWord } from '../../../util/text/quotePosixWord.ts';
 
-/** zsh redraws its line at every key, so that typing 100 kB takes minutes; a paste it takes at once. */
-const LONGEST_TYPED = 4096;
+/** A few words. Line editors redraw their line at every key, some at great length; a paste they take at once. */
+const LONGEST_TYPED = 32;
 
 export interface TypedCommand {
   /** The text that the shell echoes. */
@@ -58,7 +59,13 @@ function asInScript(command: string, takesPaste: boolean, isGroup: boolean): str
   // An interactive zsh knows no comments. Any shell drops a group at its first syntax error and runs the lines below
   // that one by themselves.
   const mayHoldComment = /(^|[\s;&|(])#/.test(command);
-  return isGroup || mayHoldComment || recallsHistory(command) ? `'eval' ${quotePosixWord(command)}` : command;
+  const needsQuotes = isGroup || mayHoldComment || recallsHistory(command) || !isWhole(command);
+  return needsQuotes ? `'eval' ${quotePosixWord(command)}` : command;
+}
+
+/** An interactive shell would wait for the rest of a command that is not whole. */
+function isWhole(command: string): boolean {
+  return !command.endsWith('\\') && !parse(command).errors;
 }
 
 /**

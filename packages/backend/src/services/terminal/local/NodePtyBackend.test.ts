@@ -167,7 +167,7 @@ test('the last output of a shell that ends unread arrives when reading goes on',
   await tab.until(ended(0));
   const sign = join(home, 'ended');
   backend.write(tab.id, `trap 'echo last words; touch ${sign}' EXIT; sleep 0.2; exit 4\r`);
-  await tab.until(/preexec\x07/);
+  await tab.until(/preexec.*?\x07/);
   backend.setOutputPaused(tab.id, true);
   while (!existsSync(sign)) await pause(20);
   // Longer than the pseudo-terminal library leaves an ended shell's line open.

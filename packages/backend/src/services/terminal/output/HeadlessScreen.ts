@@ -6,10 +6,12 @@ import { mendCornerErase } from '@tovrel/shared/terminals/mendCornerErase.ts';
 import { Listeners } from '@tovrel/shared/util/Listeners.ts';
 import unicode from '@xterm/addon-unicode11';
 import xterm from '@xterm/headless';
+import { parseShellReport } from '../shell/shellIntegrationMarkers.ts';
 import type { TerminalSize } from '../tabs/terminalRuntimeConfig.ts';
 import { drawScreen } from './drawScreen.ts';
 import { takeTurns, type WaitingScreen } from './emulatorTurns.ts';
-import { type CapturedScreen, type CaptureOptions, ScreenCapture, type ScreenMark } from './ScreenCapture.ts';
+import { isEmptyBelowCursor } from './isEmptyBelowCursor.ts';
+import { type CapturedScreen, ScreenCapture, type ScreenMark } from './ScreenCapture.ts';
 
 /** Lines above the screen that stay readable. */
 export const SCROLLBACK_SIZE = 5000;
@@ -56,7 +58,7 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
   #hasReports = false;
   /** Whether it has announced the prompt that comes next. */
   #isPromptReported = false;
-  #isForeignPrompt = false;
+  #runningLine = '';
   /** Lines that the user has typed and the shell has not taken yet. */
   #typedLines = 0;
 
@@ -103,8 +105,10 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
       return false;
     });
     terminal.parser.registerOscHandler(1337, (data) => {
-      if (data.startsWith('korvash_preexec')) this.#commandBegins();
-      else if (data.startsWith('korvash_precmd')) this.#promptReported();
+      const { event, lines } = parseShellReport(data) ?? {};
+      if (event === 'line') this.#capture?.lineBegins(lines);
+      else if (event === 'preexec') this.#commandBegins(lines);
+      else if (event === 'precmd') this.#promptReported(lines);
       return true;
     });
     return terminal;
@@ -213,32 +217,28 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
     return this.#hasLineEditor;
   }
 
-  /**
-   * Whether the waiting line editor belongs to a program that does not report the end of its commands, such as a shell
-   * that the user has started in the tab's own.
-   */
-  get isForeignPrompt(): boolean {
-    return this.#isForeignPrompt;
+  /** The line that the tab's own shell has begun to run last, as it stood there behind the prompt. */
+  get runningLine(): string {
+    return this.#runningLine;
   }
 
-  #commandBegins(): void {
+  #commandBegins(lines: number | undefined): void {
     this.#isPromptReported = false;
-    this.#capture?.outputBegins();
+    this.#runningLine = this.#lineAboveCursor();
+    this.#capture?.outputBegins(lines);
   }
 
-  #promptReported(): void {
+  #promptReported(lines: number | undefined): void {
     this.#hasReports = true;
     this.#isPromptReported = true;
-    // Some shells report within the prompt itself.
-    this.#isForeignPrompt = false;
-    this.#capture?.promptReached();
+    this.#capture?.promptReported(lines);
   }
 
   #lineAwaited(): void {
-    this.#isForeignPrompt = !this.#isPromptReported;
+    const isForeign = !this.#isPromptReported;
     // What a program in the tab's shell edits says nothing of the shell.
-    if (!this.#isForeignPrompt || !this.#hasReports) this.#hasLineEditor = true;
-    if (this.#isForeignPrompt) this.#capture?.foreignPromptReached();
+    if (!isForeign || !this.#hasReports) this.#hasLineEditor = true;
+    if (isForeign) this.#capture?.foreignPromptReached();
   }
 
   #lineAccepted(): void {
@@ -349,10 +349,27 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
   }
 
   /** Follows the output of the line that is about to be typed, in place of an earlier one's. */
-  captureNextLine(options: CaptureOptions): ScreenCapture {
+  captureNextLine(onForeignPrompt?: () => void): ScreenCapture {
     this.#capture?.dispose();
-    this.#capture = new ScreenCapture(this, options);
+    this.#capture = new ScreenCapture(this, onForeignPrompt);
     return this.#capture;
+  }
+
+  /** Whether nothing follows the cursor in its part of the screen. */
+  get isEmptyBelowCursor(): boolean {
+    return isEmptyBelowCursor(this.#terminal);
+  }
+
+  #lineAboveCursor(): string {
+    const last = this.cursorLine - (this.cursorColumn > 0 ? 0 : 1);
+    let first = last;
+    while (this.isWrapped(first)) first--;
+    return this.textBetween(first, last);
+  }
+
+  /** Whether a line goes on from the one above. */
+  isWrapped(line: number): boolean {
+    return this.#terminal.buffer.active.getLine(line)?.isWrapped === true;
   }
 
   /** The text between two lines, both included; a long line that the screen has wrapped is one line again. */

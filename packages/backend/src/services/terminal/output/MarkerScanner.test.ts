@@ -10,11 +10,11 @@ function scan(chunks: string[]) {
   const scanner = new MarkerScanner({
     text: (text) => {
       const last = found.at(-1);
-      if (typeof last === 'string' && last !== 'began') found[found.length - 1] = last + text;
+      if (typeof last === 'string') found[found.length - 1] = last + text;
       else found.push(text);
     },
-    commandBegan: () => found.push('began'),
-    commandEnded: (exitCode) => found.push({ exitCode }),
+    shellReported: ({ event, exitCode, lines }) =>
+      found.push(event === 'precmd' ? { exitCode } : { event, lines }),
     taskFinished: (taskId, exitCode) => found.push({ taskId, exitCode }),
   });
   for (const chunk of chunks) scanner.scan(chunk);
@@ -22,7 +22,7 @@ function scan(chunks: string[]) {
 }
 
 test('markers are found and removed wherever the output is split', () => {
-  const output = `a_${PRECMD}\x1b[1mb\x1b[0m__KORVASH_TASK_FINISH__::id;ec=-1\nc\x1b]1337;korvash_precmd\x07d\x1b]1337;korvash_preexec\x07`;
+  const output = `a_${PRECMD}\x1b[1mb\x1b[0m__KORVASH_TASK_FINISH__::id;ec=-1\nc\x1b]1337;korvash_precmd\x07d\x1b]1337;korvash_preexec;n=12\x07`;
   const expected = [
     'a_',
     { exitCode: 3 },
@@ -31,7 +31,7 @@ test('markers are found and removed wherever the output is split', () => {
     'c',
     { exitCode: undefined },
     'd',
-    'began',
+    { event: 'preexec', lines: 12 },
   ];
   for (let first = 0; first <= output.length; first++) {
     const second = Math.min(output.length, first + 9);

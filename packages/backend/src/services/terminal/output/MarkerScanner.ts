@@ -1,24 +1,22 @@
 import {
-  OSC_PRECMD_PREFIX,
-  OSC_PREEXEC_PREFIX,
+  OSC_PREFIX,
   OSC_SUFFIX,
+  parseShellReport,
+  type ShellReport,
   WINDOWS_TASK_FINISH_PREFIX,
 } from '../shell/shellIntegrationMarkers.ts';
-import { CSI_SEQUENCE, stripKorvashOscMarkers } from './outputText.ts';
+import { CSI_SEQUENCE } from './outputText.ts';
 
 /** A marker that waits longer than this for its end is ordinary text. */
 const MAX_HELD_LENGTH = 16_384;
 
-const MARKER_STARTS = [OSC_PRECMD_PREFIX, OSC_PREEXEC_PREFIX + OSC_SUFFIX, WINDOWS_TASK_FINISH_PREFIX];
+const MARKER_STARTS = [OSC_PREFIX, WINDOWS_TASK_FINISH_PREFIX];
 
 /** What the scanner finds, in the order of the output. */
 export interface MarkerScannerEvents {
   /** Output as users see it. */
   text(text: string): void;
-  /** A shell has taken a whole command and begins to run it. */
-  commandBegan?(): void;
-  /** A shell has ended a command and is about to show its prompt. */
-  commandEnded(exitCode: number | undefined): void;
+  shellReported(report: ShellReport): void;
   /** A line reports the end of a task, or of the one that runs when it names none. */
   taskFinished(taskId: string | undefined, exitCode: number): void;
 }
@@ -49,8 +47,8 @@ export class MarkerScanner {
       start = nextMarker(text, position)
     ) {
       this.#text(text.slice(position, start));
-      const end = text.startsWith(OSC_PRECMD_PREFIX, start)
-        ? this.#commandMarker(text, start)
+      const end = text.startsWith(OSC_PREFIX, start)
+        ? this.#shellMarker(text, start)
         : this.#taskFinishLine(text, start);
       if (end < 0) {
         this.#held = text.slice(start);
@@ -60,9 +58,7 @@ export class MarkerScanner {
       position = end;
     }
     const end = Math.max(position, text.length - getTrailingControlPrefixLength(text));
-    const rest = text.slice(position, end);
-    if (mayHoldMarkers) this.#text(rest);
-    else if (rest) this.#events.text(rest);
+    this.#text(text.slice(position, end));
     this.#held = text.slice(end);
   }
 
@@ -74,16 +70,14 @@ export class MarkerScanner {
   }
 
   #text(text: string): void {
-    const visible = stripKorvashOscMarkers(text);
-    if (visible) this.#events.text(visible);
-    if (text.includes(OSC_PREEXEC_PREFIX)) this.#events.commandBegan?.();
+    if (text) this.#events.text(text);
   }
 
-  #commandMarker(text: string, start: number): number {
+  #shellMarker(text: string, start: number): number {
     const end = text.indexOf(OSC_SUFFIX, start);
     if (end < 0) return -1;
-    const exitCode = /ec=(-?\d+)/.exec(text.slice(start, end))?.[1];
-    this.#events.commandEnded(exitCode === undefined ? undefined : Number(exitCode));
+    const report = parseShellReport(text.slice(start, end));
+    if (report) this.#events.shellReported(report);
     return end + 1;
   }
 
@@ -99,7 +93,7 @@ export class MarkerScanner {
 }
 
 function nextMarker(text: string, position: number): number {
-  const command = text.indexOf(OSC_PRECMD_PREFIX, position);
+  const command = text.indexOf(OSC_PREFIX, position);
   const task = text.indexOf(WINDOWS_TASK_FINISH_PREFIX, position);
   return command < 0 || task < 0 ? Math.max(command, task) : Math.min(command, task);
 }

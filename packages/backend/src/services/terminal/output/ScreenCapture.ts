@@ -13,6 +13,7 @@ export interface CapturedScreen {
   readonly isAlternate: boolean;
   markLine(linesBelowCursor?: number): ScreenMark | undefined;
   markLineAbove(): ScreenMark | undefined;
+  isWrapped(line: number): boolean;
   textBetween(firstLine: number, lastLine: number, lastColumn?: number): string;
   endsInverse(lastLine: number): boolean;
 }
@@ -25,70 +26,67 @@ export interface CapturedText {
   isTruncated: boolean;
 }
 
-export interface CaptureOptions {
-  /** Whether the shell asks for several lines one by one, so that its first acceptance says little. */
-  isGroup: boolean;
-  /** Whether the next command that the tab's shell announces is this one. */
-  isTakenNext: boolean;
-  /** Called when the program that has taken the line asks for another without having reported an end. */
-  onForeignPrompt?: () => void;
-}
-
 /** The part of the screen that one typed command fills. */
 export class ScreenCapture {
   /** The line on which the command was typed. */
   readonly startLine: number;
-  readonly isGroup: boolean;
-  readonly isTakenNext: boolean;
-  readonly #onForeignPrompt: (() => void) | undefined;
   readonly #screen: CapturedScreen;
+  /** Called when the program that has taken the line asks for another without having reported an end. */
+  readonly #onForeignPrompt: (() => void) | undefined;
+  /** The number of the command among the lines of the shell that reports it. */
+  #lineNumber: number | undefined;
   #start: ScreenMark | undefined;
   /** Stands in for the start once a program has cleared the screen, and the start with it. */
   #above: ScreenMark | undefined;
   #hasEcho = true;
-  #hasOutput = false;
   /** Whether the shell tells what its line editor does as zsh does, and so draws a prompt before it awaits a line. */
   #drawsPromptFirst = false;
   /** Whether the screen no longer tells where the output is. */
   #isLost: boolean;
   #isOver = false;
-  #end: { mark: ScreenMark | undefined; column: number } | undefined;
+  /** The last row as it was then: a prompt may be drawn over it. */
+  #end: { mark: ScreenMark | undefined; row: string } | undefined;
 
-  constructor(screen: CapturedScreen, { isGroup, isTakenNext, onForeignPrompt }: CaptureOptions) {
+  /** Without `onForeignPrompt` the tab's own shell takes the line, and reports where its output begins and ends. */
+  constructor(screen: CapturedScreen, onForeignPrompt?: () => void) {
     this.#screen = screen;
-    this.isGroup = isGroup;
-    this.isTakenNext = isTakenNext;
     this.#onForeignPrompt = onForeignPrompt;
     this.startLine = screen.cursorLine;
     this.#start = screen.markLine();
     this.#isLost = screen.isAlternate;
   }
 
-  /** The shell has taken the line; what follows it is output. Bash breaks the line before it says so, zsh after. */
+  /** The shell begins the line of the command, after so many others. */
+  lineBegins(linesBefore = 0): void {
+    this.#lineNumber = linesBefore + 1;
+    this.#moveStart();
+  }
+
+  /** The shell begins to run a line. Some prompts are drawn anew, and elsewhere, once the line has been taken. */
+  outputBegins(lineNumber: number | undefined): void {
+    if (this.#isOver || lineNumber === undefined || lineNumber !== this.#lineNumber) return;
+    this.#echoEnds();
+  }
+
+  /** An unknown shell has taken the line; what follows it is output. Bash breaks the line before it says so, zsh after. */
   lineAccepted(): void {
     // Later on it is the command itself that edits lines.
-    if (this.#isOver || !this.#hasEcho || this.isGroup) return;
-    this.#start?.dispose();
+    if (this.#isOver || !this.#hasEcho || !this.#onForeignPrompt) return;
     this.#drawsPromptFirst = this.#screen.cursorColumn > 0;
-    this.#start = this.#screen.markLine(this.#drawsPromptFirst ? 1 : 0);
-    this.#echoEnded();
+    this.#echoEnds(this.#drawsPromptFirst ? 1 : 0);
   }
 
-  /** The output begins here. Some prompts are drawn anew, and elsewhere, once the line has been taken. */
-  outputBegins(): void {
-    if (this.#isOver || (this.#hasEcho && !this.isTakenNext) || this.#hasOutput) return;
-    this.#echoEnded();
-    this.#hasOutput = true;
-    this.#start?.dispose();
-    this.#start = this.#screen.markLine();
-  }
-
-  #echoEnded(): void {
-    if (!this.#hasEcho) return;
+  #echoEnds(linesBelowCursor?: number): void {
     this.#hasEcho = false;
+    this.#moveStart(linesBelowCursor);
     // The prompt at which the command was typed.
     this.#end?.mark?.dispose();
     this.#end = undefined;
+  }
+
+  #moveStart(linesBelowCursor = 0): void {
+    this.#start?.dispose();
+    this.#start = this.#screen.markLine(linesBelowCursor);
   }
 
   /** The screen is about to lose the rest of its lines, or all. */
@@ -102,19 +100,28 @@ export class ScreenCapture {
     this.#isLost = true;
   }
 
-  /** The output ends here; the shell goes on with its prompt. */
-  promptReached(column = this.#screen.cursorColumn, linesBelowCursor = 0): void {
-    // A second prompt follows something that somebody else has typed.
-    if (this.#isOver || (this.#end && !this.#hasEcho)) return;
-    this.#end?.mark?.dispose();
-    this.#end = { mark: this.#screen.markLine(linesBelowCursor), column };
+  /** The tab's own shell has run so many lines, and goes on with its prompt. One that it cannot read has no number. */
+  promptReported(lineNumber: number | undefined): void {
+    const isRefused = this.#hasEcho && this.#lineNumber !== undefined;
+    if (this.#onForeignPrompt || isRefused || lineNumber === this.#lineNumber) this.endsHere();
   }
 
   foreignPromptReached(): void {
-    // The tab's own shell has announced the command, and will report its end.
-    if (this.#isOver || this.#hasEcho || this.#hasOutput || !this.#onForeignPrompt) return;
-    this.promptReached(this.#drawsPromptFirst ? 0 : undefined);
+    if (this.#isOver || this.#hasEcho || !this.#onForeignPrompt) return;
+    this.endsHere(this.#drawsPromptFirst ? 0 : undefined);
     this.#onForeignPrompt();
+  }
+
+  /** The output ends here. */
+  endsHere(column = this.#screen.cursorColumn, linesBelowCursor = 0): void {
+    // A second prompt follows something that somebody else has typed.
+    if (this.#isOver || (this.#end && !this.#hasEcho)) return;
+    this.#end?.mark?.dispose();
+    const line = this.#screen.cursorLine + linesBelowCursor;
+    this.#end = {
+      mark: this.#screen.markLine(linesBelowCursor),
+      row: this.#screen.textBetween(line, line, column),
+    };
   }
 
   /** Nothing where the output cannot be told from the rest of the screen. */
@@ -130,11 +137,14 @@ export class ScreenCapture {
   }
 
   #readText(firstLine: number): string {
+    const screen = this.#screen;
     const lastLine = this.#end?.mark?.line ?? -1;
-    if (lastLine < 0) return this.#screen.textBetween(firstLine, this.#screen.cursorLine).trimEnd();
-    const text = this.#screen.textBetween(firstLine, lastLine, this.#end?.column).trimEnd();
+    if (!this.#end || lastLine < 0) return screen.textBetween(firstLine, screen.cursorLine).trimEnd();
+    const above = lastLine > firstLine ? screen.textBetween(firstLine, lastLine - 1) : '';
+    const lineBreak = lastLine > firstLine && !screen.isWrapped(lastLine) ? '\n' : '';
+    const text = (above + lineBreak + this.#end.row).trimEnd();
     // Before its prompt zsh marks an output that does not end in a line break.
-    return /[%#]$/.test(text) && this.#screen.endsInverse(lastLine - 1) ? text.slice(0, -1) : text;
+    return /[%#]$/.test(text) && screen.endsInverse(lastLine - 1) ? text.slice(0, -1) : text;
   }
 
   dispose(): void {

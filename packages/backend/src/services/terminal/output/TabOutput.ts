@@ -42,8 +42,7 @@ export class TabOutput {
         this.#cleaned += text;
         commands.hear(text, scannedOffset());
       },
-      commandBegan: () => commands.shellBeganCommand(),
-      commandEnded: (exitCode) => commands.shellReported({ exitCode, offset: scannedOffset() }),
+      shellReported: (report) => commands.shellReported(report, scannedOffset()),
       taskFinished: (taskId, exitCode) =>
         commands.taskReported(taskId, { exitCode, offset: scannedOffset() }),
     });

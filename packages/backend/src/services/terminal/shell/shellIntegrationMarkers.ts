@@ -1,8 +1,18 @@
+/** Start of all markers of a shell. */
+export const OSC_PREFIX = '\x1b]1337;korvash_';
 /** Start of the marker that a shell prints before a command runs. */
-export const OSC_PREEXEC_PREFIX = '\x1b]1337;korvash_preexec';
+export const OSC_PREEXEC_PREFIX = `${OSC_PREFIX}preexec`;
 /** Start of the completion marker that a shell prints before every prompt. */
-export const OSC_PRECMD_PREFIX = '\x1b]1337;korvash_precmd';
+export const OSC_PRECMD_PREFIX = `${OSC_PREFIX}precmd`;
+/** Start of the marker with which a shell answers a line key. */
+export const OSC_LINE_PREFIX = `${OSC_PREFIX}line`;
 export const OSC_SUFFIX = '\x07';
+/**
+ * Keys that no keyboard has. A shell with hooks answers them with an empty line that nobody else has begun: the first one
+ * asks for it, the second one goes before a command. What the shell runs next after its answer is that command, however
+ * much was typed before and however late the shell reads it. An editor that gets one by mistake moves its cursor.
+ */
+export const LINE_KEYS = { ask: '\x1b[5747h', begin: '\x1b[5747l' };
 /** Printed once, on a line of its own, when a shell's integration is in place. */
 export const KORVASH_READY_MARKER = '__KORVASH_READY__';
 /** Start of a line that reports the end of a tracked command in plain text. */
@@ -11,6 +21,26 @@ export const WINDOWS_TASK_FINISH_PREFIX = '__KORVASH_TASK_FINISH__::';
 /** A completion marker holds two directories in base64; text that waits longer than this for its end is none. */
 const MAX_SCAN_LENGTH = 8192;
 const KEPT_SCAN_LENGTH = 4096;
+
+/** What a shell says of itself in one marker. */
+export interface ShellReport {
+  /** It has answered a line key, begins to run a line, or is about to prompt. */
+  event: 'line' | 'preexec' | 'precmd';
+  /** How many lines it has run, this one included; unknown of a shell that does not count them. */
+  lines?: number;
+  /** Of what it ran last. */
+  exitCode?: number;
+}
+
+/** Reads a marker up to its end; nothing when it is none. */
+export function parseShellReport(marker: string): ShellReport | undefined {
+  const event = /korvash_(line|preexec|precmd)\b/.exec(marker)?.[1] as ShellReport['event'] | undefined;
+  const field = (pattern: RegExp) => {
+    const value = pattern.exec(marker)?.[1];
+    return value === undefined ? undefined : Number(value);
+  };
+  return event && { event, lines: field(/;n=(\d+)/), exitCode: field(/;ec=(-?\d+)/) };
+}
 
 /** Directories as a completion marker carries them, decoded but not judged. */
 export interface ReportedDirectories {

@@ -1,0 +1,134 @@
+import type { LineReader } from './LineReader.ts';
+import { LINE_IS_CONTINUED, LINE_IS_NOT_CLEARED, RefusedCommand, type TabLine } from './TabLine.ts';
+import type { TrackedCommand } from './TrackedCommand.ts';
+import { typeCommand } from './typedCommand.ts';
+
+/** How long a command waits for a prompt that may never come. */
+const PROMPT_LIMIT_MS = 500;
+/** The same where one is expected: a command typed before its prompt has nothing to tell its end by. */
+const EXPECTED_PROMPT_LIMIT_MS = 5000;
+/** How long a prompt may take to come that is drawn in several parts. */
+const PROMPT_PARTS_MS = 100;
+/** How long a command waits for a screen that has much to show. */
+const SHOWN_LIMIT_MS = 5000;
+/** How often the line is cleared again when somebody goes on typing. */
+const MAX_CLEARINGS = 5;
+
+const CUT_TO_START = '\x15';
+/** With Ctrl-E before it: the line is empty, and Ctrl-Y brings it back. */
+const CUT_LINE = `\x05${CUT_TO_START}`;
+
+/** Types commands for a line editor or plain reader that reports nothing: only the screen tells what it does. */
+export class ForeignLine {
+  readonly #tab: TabLine;
+  /** Whether a command has been typed here. */
+  #isTried = false;
+  /** Whether the last one went to a prompt. */
+  #wasAtPrompt = false;
+  #lineTakenBack = Promise.resolve();
+
+  constructor(tab: TabLine) {
+    this.#tab = tab;
+  }
+
+  sessionStarted(): void {
+    this.#isTried = false;
+  }
+
+  get #isPosixShell(): boolean {
+    const { state, backend, record } = this.#tab;
+    return state.hasPrompted || backend.isPosixShell?.(record.ptyId) === true;
+  }
+
+  /** Waits until the reader has shown its prompt, and empties its line. */
+  async prepare(reader: LineReader, signal: AbortSignal): Promise<void> {
+    const { line } = this.#tab;
+    await this.#lineTakenBack;
+    for (let clearings = 0; clearings < MAX_CLEARINGS; clearings++) {
+      await this.#promptIsShown(reader, signal);
+      if (line.isContinued) throw new RefusedCommand(LINE_IS_CONTINUED);
+      if (line.hasPendingText) await this.#cutLine(signal);
+      await this.#takeInterrupt(signal);
+      if (!line.hasPendingText || signal.aborted) return;
+    }
+    throw new RefusedCommand(LINE_IS_NOT_CLEARED);
+  }
+
+  async #promptIsShown(reader: LineReader, signal: AbortSignal): Promise<void> {
+    const { screen, line, state, record } = this.#tab;
+    const isPosixShell = this.#isPosixShell;
+    // One like tcsh prompts before its first command too. A serial line may be silent until it is sent something.
+    const mayPrompt = state.hasPrompted || isPosixShell || (!this.#isTried && record.type !== 'serial');
+    if (reader === 'plain reader' && mayPrompt) {
+      const limitMs = promptLimitMs(
+        this.#wasAtPrompt || (!state.hasPrompted && !this.#isTried && isPosixShell),
+      );
+      await screen.until(() => line.prompt !== undefined || screen.isEditingLine, limitMs, signal);
+    }
+    if (screen.isEditingLine || screen.hasLineEditor) {
+      await screen.untilEditingLine(PROMPT_LIMIT_MS, signal);
+      const limitMs = promptLimitMs(this.#wasAtPrompt || !this.#isTried);
+      await screen.until(() => screen.cursorColumn > 0, limitMs, signal);
+      await screen.until(() => line.prompt !== undefined, PROMPT_PARTS_MS, signal);
+    }
+    // On a screen that lags behind, half a prompt would pass for a whole one.
+    await screen.until(() => screen.isCurrent, SHOWN_LIMIT_MS, signal);
+  }
+
+  async #cutLine(signal: AbortSignal): Promise<void> {
+    const { ring, screen, line } = this.#tab;
+    const before = ring.offset;
+    this.#write(CUT_LINE);
+    line.hasPendingText = false;
+    await screen.until(() => ring.offset > before, PROMPT_LIMIT_MS, signal);
+  }
+
+  /**
+   * A shell that holds an interrupt draws its prompt anew at the next key. If that were the command's, the prompt would
+   * seem to tell of the command's end.
+   */
+  async #takeInterrupt(signal: AbortSignal): Promise<void> {
+    const { ring, screen, line } = this.#tab;
+    if (!line.mayLoseLetter || signal.aborted) return;
+    const before = ring.offset;
+    this.#write(CUT_LINE);
+    await screen.until(() => ring.offset > before && line.isAtBashPrompt, PROMPT_LIMIT_MS, signal);
+  }
+
+  /** `onNextPrompt` is called when a line editor awaits another line: it has dealt with this one. */
+  type(command: TrackedCommand, reader: LineReader, onNextPrompt: () => void): void {
+    const { screen, line } = this.#tab;
+    const { keys, wireCommand } = typeCommand(command.task.command, {
+      takesPaste: screen.isEditingLine,
+      isPosixShell: this.#isPosixShell,
+      isShellPrompt: line.isAtBashPrompt,
+    });
+    command.typed(reader, wireCommand, screen.captureNextLine(onNextPrompt));
+    command.followsInterrupt = line.mayLoseLetter;
+    this.#isTried = true;
+    this.#wasAtPrompt = screen.isEditingLine ? screen.cursorColumn > 0 : line.prompt !== undefined;
+    line.commandTyped();
+    this.#write(`${command.followsInterrupt ? ' ' : ''}${keys}\n`);
+  }
+
+  /**
+   * Takes a command off the line of a shell that has not run it, such as fish. An interrupt would also end what the shell
+   * asks for its prompt, which then stays empty.
+   */
+  takeBack(wireCommand: string, prompt: string): void {
+    const { screen, line } = this.#tab;
+    const isTakenBack = () => screen.textBeforeCursor === prompt || line.prompt !== undefined;
+    // It takes one key to empty a line, and one to join it with the line above.
+    this.#write(CUT_TO_START.repeat(2 * wireCommand.split('\n').length + 1));
+    this.#lineTakenBack = screen.until(isTakenBack, EXPECTED_PROMPT_LIMIT_MS);
+  }
+
+  #write(keys: string): void {
+    const { backend, record } = this.#tab;
+    backend.write(record.ptyId, keys);
+  }
+}
+
+function promptLimitMs(isExpected: boolean): number {
+  return isExpected ? EXPECTED_PROMPT_LIMIT_MS : PROMPT_LIMIT_MS;
+}

@@ -1,0 +1,28 @@
+import type { HeadlessScreen } from '../output/HeadlessScreen.ts';
+import { asksQuestion } from '../shell/question.ts';
+import type { ShellState } from './ShellState.ts';
+
+/**
+ * Who reads the next line that is typed into a tab.
+ * - "own shell": the tab's bash or zsh, whose hooks report each command
+ * - "line editor": one of which nothing else is known, as of fish, a nested shell or an interpreter
+ * - "plain reader": what takes lines as the terminal hands them over, such as dash, a container's shell or a switch
+ * - "program": something that asks for no command, such as an editor, a pager, a question or whatever else still runs
+ * - "PowerShell": has its own ways to take commands and to report them
+ */
+export type LineReader = 'own shell' | 'line editor' | 'plain reader' | 'program' | 'PowerShell';
+
+const PROMPT_END = /(?:[$#>]|%)\s*$/;
+/** What programs print while they work. */
+const PERCENTAGE = /(?:^|\s)[\d.]+\s?%\s*$/;
+
+export function whoReadsNext(state: ShellState, screen: HeadlessScreen, isWindows: boolean): LineReader {
+  if (isWindows || (state.hasPrompted && state.lines === undefined)) return 'PowerShell';
+  if (state.isPrompting || state.holdsLine) return 'own shell';
+  const text = screen.textBeforeCursor;
+  const isPrompt = PROMPT_END.test(text) && !PERCENTAGE.test(text);
+  if (screen.isAlternate ? !isPrompt || !screen.isEmptyBelowCursor : asksQuestion(text)) return 'program';
+  if (screen.isEditingLine) return 'line editor';
+  const isBusy = !isPrompt && (state.isRunning || screen.hasLineEditor);
+  return isBusy ? 'program' : 'plain reader';
+}

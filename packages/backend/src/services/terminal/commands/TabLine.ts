@@ -1,0 +1,26 @@
+import type { TerminalRecord } from '@tovrel/shared/terminals/terminals.ts';
+import type { RingBufferView } from '../output/ChunkedRingBuffer.ts';
+import type { HeadlessScreen } from '../output/HeadlessScreen.ts';
+import type { TerminalBackend } from '../TerminalBackend.ts';
+import type { CommandLine } from './CommandLine.ts';
+import type { ShellState } from './ShellState.ts';
+
+/** What is known of a tab when a command is to be typed into it. */
+export interface TabLine {
+  readonly record: Readonly<TerminalRecord>;
+  readonly backend: TerminalBackend;
+  readonly screen: HeadlessScreen;
+  readonly ring: RingBufferView;
+  /** The tab's own shell. */
+  readonly state: ShellState;
+  readonly line: CommandLine;
+}
+
+/** Why a command has not been typed. Nothing of it has run. */
+export class RefusedCommand extends Error {}
+
+export const LINE_IS_CONTINUED =
+  'The shell waits for the rest of a command that somebody has begun to type, and would take this one as part of it. Finish that command or cancel it with Ctrl-C first.';
+
+export const LINE_IS_NOT_CLEARED =
+  'The command line holds other text, and the shell has not cleared it. Nothing was run; try again.';
