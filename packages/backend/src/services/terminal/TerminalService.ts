@@ -29,6 +29,7 @@ import type {
 } from './TerminalBackend.ts';
 import { TerminalEvents } from './TerminalEvents.ts';
 import { isPathMissingError, TerminalFiles } from './TerminalFiles.ts';
+import type { BegunLine } from './tabs/BegunLine.ts';
 import { TabList } from './tabs/TabList.ts';
 import { TabSessions } from './tabs/TabSessions.ts';
 import { type RestoreOptions, type RestoreResult, TerminalTabs } from './tabs/TerminalTabs.ts';
@@ -399,6 +400,11 @@ export class TerminalService {
   isBusy(terminalId: string): boolean {
     const commands = this.#list.get(terminalId)?.commands;
     return commands !== undefined && (commands.active !== undefined || commands.shell.state.isRunning);
+  }
+
+  /** What of the tab's next line has been typed already. */
+  getBegunLine(terminalId: string): BegunLine {
+    return this.#list.get(terminalId)?.input.begunLine ?? { keys: '', isContinued: false };
   }
 
   readFile(terminalId: string, path: string): Promise<Uint8Array> {

@@ -30,6 +30,9 @@ import { reportToolCall } from './toolEvents.ts';
 const MAX_OLD_FILE_BYTES = 10 * 1024 * 1024;
 const BYTE_ORDER_MARK = '\uFEFF';
 
+/** The names of the files, which whoever is asked has read already. */
+const DIFF_HEADER = /^--- .*\n\+\+\+ .*\n/;
+
 const EMPTY_OLD_STRING = 'oldString must not be empty; use write_file to create or overwrite full files.';
 const PATH_RULE =
   'Use an absolute path when possible; a relative path resolves from the working directory of the terminal tab.';
@@ -250,7 +253,7 @@ async function overwrite(
 ): Promise<void> {
   const { terminalService, terminalId, filePath, signal, askIfOwn } = target;
   abortIfNeeded(signal);
-  const wasAsked = await askIfOwn(describe);
+  const wasAsked = await askIfOwn(() => describe().replace(DIFF_HEADER, ''));
   // An answer takes its time, and what Tovrel has stored meanwhile would be lost.
   if (
     wasAsked &&

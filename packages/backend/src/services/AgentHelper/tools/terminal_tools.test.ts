@@ -6,7 +6,6 @@ import { commandPolicyOptions } from '../../../command-policy/commandPolicyOptio
 import { FileCommandPolicyStore } from '../../../command-policy/FileCommandPolicyStore.ts';
 import { CompoundingStore } from '../../learning/CompoundingStore.ts';
 import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
-import { typedCommandLines } from './commands/commandPolicyCheck.ts';
 import { outcomeOf } from './commands/execCommandRun.ts';
 import {
   readCommandOutput,
@@ -188,7 +187,7 @@ test('what a gate refuses is shown as a failed command and never typed', async (
   assert.equal(await runCommandNowait({ ...on, command: 'date' }, context), 'User rejected command: date');
   assert.equal(
     await writeStdin({ ...on, sequence: ['reboot', 'CR'] }, context),
-    'Command blocked by policy: rebootCR',
+    'Command blocked by policy: reboot[Enter]',
   );
   assert.deepEqual(judged, ['date', 'reboot']);
   assert.deepEqual(
@@ -237,18 +236,6 @@ test('what is allowed for a tab that was closed meanwhile counts neither as begu
     });
     assert.match(await act(context), /^(?:Error: )?Terminal .*not found/i);
   }
-});
-
-test('the policy judges the lines that a key sequence types', () => {
-  const cases: [sequence: string[], lines: string][] = [
-    [['reboot', 'CR'], 'reboot'],
-    [['re', 'boot\r\nls', 'LF'], 'reboot\nls'],
-    [['ESC', ':wq', 'CR'], 'ESC\n:wq'],
-    [['ETX'], 'ETX'],
-    [['\x15reboot\r'], 'NAK\nreboot'],
-    [['etx'], 'etx'],
-  ];
-  for (const [sequence, lines] of cases) assert.equal(typedCommandLines(sequence), lines);
 });
 
 test('only the terminal service itself says that a command goes on', () => {

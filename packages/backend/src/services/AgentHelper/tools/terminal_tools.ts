@@ -4,7 +4,7 @@ import { matchGatedMutation } from '../../learning/gatedMutations.ts';
 import { C0_CHAR_BY_NAME } from '../catalogue/controlCharacters.ts';
 import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
 import { formatCommandOutputSlice } from './commands/commandOutput.ts';
-import { checkCommandPolicy, typedCommandLines } from './commands/commandPolicyCheck.ts';
+import { checkCommandPolicy, checkTypedKeys } from './commands/commandPolicyCheck.ts';
 import * as answers from './commands/execCommandAnswers.ts';
 import { BackgroundCommand, CommandReport, listenForSkip, outcomeOf } from './commands/execCommandRun.ts';
 import { DEFAULT_WINDOW_LINES, toLineNumber } from './files/LineWindow.ts';
@@ -262,19 +262,17 @@ export async function writeStdin(
     findTabForTool(context, idOrName, 'canWrite', 'send input to this terminal');
   const tab = find(args.tabIdOrName);
   if (typeof tab === 'string') return answer(tab);
-  const policy = await checkCommandPolicy(typedCommandLines(sequence), 'write_stdin', context, {
-    tabs: [tab],
-    show: () => sequence.join(''),
-  });
+  const keys = sequence.map((item) => C0_CHAR_BY_NAME.get(item) ?? item);
+  const policy = await checkTypedKeys(keys.join(''), tab, context);
   abortIfNeeded(signal);
   if (!policy.allowed) return answer(policy.message);
   // The tab may be gone when the user has taken a while to allow it.
   const current = find(tab.id);
   if (typeof current === 'string') return answer(current);
 
-  for (const item of sequence) {
+  for (const key of keys) {
     abortIfNeeded(signal);
-    terminalService.write(tab.id, C0_CHAR_BY_NAME.get(item) ?? item);
+    terminalService.write(tab.id, key);
     if (sequence.length > 1) await waitWithSignal(KEY_PAUSE_MS, signal);
   }
   await waitWithSignal(SETTLE_MS, signal);

@@ -2,7 +2,8 @@ import type { HeadlessScreen } from '../output/HeadlessScreen.ts';
 import type { ShellState } from './ShellState.ts';
 
 /** What a terminal answers by itself: reports of cursor, focus, mouse and colours. Nobody has typed them. */
-const TERMINAL_REPLY = /\x1b\[[?>]?[\d;]*(?:[cRnIOt]|\$y)|\x1b\[<[\d;]+[mM]|\x1b[\]P].*?(?:\x07|\x1b\\)/gs;
+export const TERMINAL_REPLY =
+  /\x1b\[[?>]?[\d;]*(?:[cRnIOt]|\$y)|\x1b\[<[\d;]+[mM]|\x1b[\]P].*?(?:\x07|\x1b\\)/gs;
 const PASTE = /\x1b\[200~.*?\x1b\[201~/gs;
 const LINE_END = /[\r\n\x03]/;
 const ESCAPED_RETURN = /(?<!\\)\\[\r\n]$/;

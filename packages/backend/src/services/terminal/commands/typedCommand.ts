@@ -1,5 +1,6 @@
 import { parse } from 'unbash';
 import { quotePosixWord } from '../../../util/text/quotePosixWord.ts';
+import { recallsHistory } from '../../../util/text/recallsHistory.ts';
 
 /** A few words. Line editors redraw their line at every key, some at great length; a paste they take at once. */
 const LONGEST_TYPED = 32;
@@ -66,13 +67,4 @@ function asInScript(command: string, takesPaste: boolean, isGroup: boolean): str
 /** An interactive shell would wait for the rest of a command that is not whole. */
 function isWhole(command: string): boolean {
   return !command.endsWith('\\') && !parse(command).errors;
-}
-
-/**
- * Whether an interactive shell would put an earlier command in place of an exclamation mark, as it does even in double
- * quotes, where a script means the character itself, or repeat one for a line that begins with `^`.
- */
-function recallsHistory(text: string): boolean {
-  const exposed = text.replace(/\\.|'[^'\n]*'|("(?:\\.|[^"\\])*")/g, '$1');
-  return /![^\s=(]|^\^/m.test(exposed);
 }

@@ -2,6 +2,7 @@ import type { TerminalRecord } from '@tovrel/shared/terminals/terminals.ts';
 import type { TabCommands } from '../commands/TabCommands.ts';
 import type { TerminalBackend } from '../TerminalBackend.ts';
 import type { TerminalEvents } from '../TerminalEvents.ts';
+import { type BegunLine, typeOn } from './BegunLine.ts';
 import { canWrite } from './tabReadiness.ts';
 
 /** What may wait for a connecting tab, in UTF-16 code units; nobody types more than that ahead. */
@@ -19,6 +20,7 @@ export class TabInput {
   #held: string[] = [];
   #heldLength = 0;
   #isPaused = false;
+  #typedKeys = '';
   /** When the latest part of an unfinished line came to nothing because the connection was lost. */
   #lineLostAtMs = Number.NEGATIVE_INFINITY;
 
@@ -32,6 +34,15 @@ export class TabInput {
     this.#backend = backend;
     this.#commands = commands;
     this.#events = events;
+  }
+
+  get begunLine(): BegunLine {
+    return { keys: this.#begunKeys, isContinued: this.#commands.shell.line.isContinued };
+  }
+
+  get #begunKeys(): string {
+    // The system clears a line before it types a command of its own.
+    return this.#commands.shell.line.hasPendingText ? this.#typedKeys : '';
   }
 
   write(data: string): void {
@@ -58,6 +69,7 @@ export class TabInput {
       this.#hold(data);
       return;
     }
+    this.#typedKeys = typeOn(this.#begunKeys, data);
     this.#commands.noteInput(data);
     this.#backend.write(this.#record.ptyId, data);
   }

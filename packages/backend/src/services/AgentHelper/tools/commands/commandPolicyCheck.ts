@@ -1,7 +1,8 @@
 import { abortIfNeeded } from '../../../../util/async/abort.ts';
-import { C0_CHAR_BY_NAME, C0_NAME_BY_CHAR } from '../../catalogue/controlCharacters.ts';
+import { C0_CHAR_BY_NAME } from '../../catalogue/controlCharacters.ts';
 import type { ToolExecutionContext } from '../../ToolExecutionContext.ts';
 import type { ToolTab } from '../terminal_runtime_guard.ts';
+import { describeKeys, readTypedKeys } from './readTypedKeys.ts';
 
 export interface CommandPolicyCheckResult {
   allowed: boolean;
@@ -63,17 +64,42 @@ export async function checkCommandsPolicy(
     : { allowed: false, message: `User rejected command: ${shownCommand}` };
 }
 
-/**
- * The command lines that a key sequence types, for the policy to judge: Enter ends a line, and any other control
- * character stands on a line of its own, so that a rule for `reboot` also meets `reboot` followed by Enter.
- */
-export function typedCommandLines(sequence: readonly string[]): string {
-  return sequence
-    .map((item) => C0_CHAR_BY_NAME.get(item) ?? item)
-    .join('')
-    .replaceAll(/[\x00-\x1f\x7f]/g, (character) =>
-      character === '\r' || character === '\n' ? '\n' : `\n${C0_NAME_BY_CHAR.get(character)}\n`,
-    )
-    .replaceAll(/\n+/g, '\n')
-    .replaceAll(/^\n|\n$/g, '');
+/** What the policy takes for a line that may run anything. */
+const ANY_LINE = C0_CHAR_BY_NAME.get('DLE')!;
+
+/** The last line of a screen on which a nested shell asks for the rest of a command. */
+const CONTINUED_LINE = /(?:^|\n)(?:[a-z]*quote|heredoc|pipe|cmd\w+)?>>?(?: .*)?$/;
+
+const MAY_RUN_OTHER =
+  'A shell may run something else than is written here: an earlier line, or one that these keys complete, change or continue.';
+
+/** The same for keys, which are judged with what stands on their line before them. */
+export async function checkTypedKeys(
+  keys: string,
+  tab: ToolTab,
+  context: ToolExecutionContext,
+): Promise<CommandPolicyCheckResult> {
+  const { terminalService, commandPolicyService, commandPolicyMode: mode } = context;
+  const begun = terminalService.getBegunLine(tab.id);
+  const screen = terminalService.getRecentOutput(tab.id).trimEnd();
+  const isContinued = begun.isContinued || CONTINUED_LINE.test(screen);
+  const { lines, mayRunOther } = readTypedKeys({ ...begun, isContinued }, keys);
+  // What a program has kept off the screen may be a password.
+  const shown = describeKeys((screen.includes(begun.keys) ? begun.keys : '…') + keys);
+  const os = terminalService.getRemoteOs(tab.id);
+  const isRefused =
+    mayRunOther && mode === 'safe' && (await commandPolicyService.evaluate(ANY_LINE, mode, os)) !== 'allow';
+  if (isRefused) {
+    return { allowed: false, message: `Command blocked by policy: ${shown}\n${MAY_RUN_OTHER}` };
+  }
+  const judged = mayRunOther ? [lines, ANY_LINE] : [lines];
+  const result = await checkCommandsPolicy(judged, 'write_stdin', context, {
+    tabs: [tab],
+    show: () => (mayRunOther ? `${shown}\n${MAY_RUN_OTHER}` : shown),
+  });
+  if (!result.allowed || terminalService.getBegunLine(tab.id).keys === begun.keys) return result;
+  return {
+    allowed: false,
+    message: 'Nothing was sent: somebody has typed into the tab meanwhile. Read it again.',
+  };
 }
