@@ -1,8 +1,13 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { LineInsides, OpenEmulatorInsides } from '@tovrel/shared/terminals/emulatorInsides.ts';
+import type {
+  LineInsides,
+  OpenEmulatorInsides,
+  PlainRendererInsides,
+} from '@tovrel/shared/terminals/emulatorInsides.ts';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
 import xterm from '@xterm/headless';
+import type { Terminal } from '@xterm/xterm';
 import { ShownTerminal } from './drivers/ShownTerminal.ts';
 
 /** Gives a value to members that have none in a new emulator. */
@@ -12,17 +17,20 @@ type Leaf = string | number | boolean | unknown[] | Map<unknown, unknown> | ((..
 /** What `typeof` says of each member. */
 type Kinds<T> = T extends Leaf ? string : { [Name in keyof T]-?: Kinds<NonNullable<T[Name]>> };
 
+const EXTENDED_STYLE = { urlId: 'number', clone: 'function' };
+
 const BUFFER = {
   lines: { length: 'number', get: 'function' },
   markers: { length: 'number' },
   ybase: 'number',
   x: 'number',
   y: 'number',
+  savedCurAttrData: { extended: EXTENDED_STYLE },
   scrollTop: 'number',
   scrollBottom: 'number',
 };
 
-const KINDS: Kinds<{ core: OpenEmulatorInsides; line: LineInsides }> = {
+const KINDS: Kinds<{ core: OpenEmulatorInsides; line: LineInsides; renderer: PlainRendererInsides }> = {
   core: {
     registerCsiHandler: 'function',
     buffers: { normal: BUFFER, alt: BUFFER, active: BUFFER },
@@ -35,16 +43,20 @@ const KINDS: Kinds<{ core: OpenEmulatorInsides; line: LineInsides }> = {
       _curAttrData: {
         fg: 'number',
         bg: 'number',
-        extended: { urlId: 'number' },
+        extended: EXTENDED_STYLE,
         hasExtendedAttrs: 'function',
+        updateExtended: 'function',
         getUnderlineStyle: 'function',
       },
+      saveCursor: 'function',
+      restoreCursor: 'function',
     },
     _charsetService: { _charsets: 'object', glevel: 'number' },
     _oscLinkService: { getLinkData: 'function', _dataByLinkId: 'object' },
     _writeBuffer: { handleUserInput: 'function' },
     _selectionService: { _oldSelectionStart: 'undefined' },
     _syncTextArea: 'function',
+    _createRenderer: 'function',
   },
   line: {
     isWrapped: 'boolean',
@@ -52,6 +64,17 @@ const KINDS: Kinds<{ core: OpenEmulatorInsides; line: LineInsides }> = {
     loadCell: 'function',
     getTrimmedLength: 'function',
     getNoBgTrimmedLength: 'function',
+  },
+  renderer: {
+    _rowFactory: {
+      _themeService: { colors: { foreground: {}, background: {} } },
+      _applyMinimumContrast: 'function',
+    },
+    _selectionRenderModel: { clear: 'function' },
+    handleSelectionChanged: 'function',
+    handleCharSizeChanged: 'function',
+    // Only other renderers have one.
+    clearTextureAtlas: 'missing',
   },
 };
 
@@ -75,17 +98,25 @@ async function findKinds({
       }),
     );
   const { _core: core } = emulator as xterm.Terminal & { _core: OpenEmulatorInsides };
-  return find({ core, line: core.buffers.active.lines.get(0) }, kinds);
+  return find(
+    { core, line: core.buffers.active.lines.get(0), renderer: 'renderer' in kinds && core._createRenderer() },
+    kinds,
+  );
 }
 
 test('both emulators have every inner member that is used of them', async (t) => {
-  const { _selectionService, _syncTextArea, ...core } = KINDS.core;
-  const kinds = { ...KINDS, core };
+  const { _selectionService, _syncTextArea, _createRenderer, ...core } = KINDS.core;
+  const kinds = { core, line: KINDS.line };
   const emulator = new xterm.Terminal({ allowProposedApi: true });
   assert.deepEqual(await findKinds({ emulator, output: OUTPUT, kinds }), kinds);
 
   const { page } = await startDesktop(t);
   const { id } = await ShownTerminal.open(page);
-  const shown = await page.evaluateHandle((tabId) => terminalRuntimes.get(tabId)!.term, id);
-  assert.deepEqual(await page.evaluate(findKinds, { emulator: shown, output: OUTPUT, kinds: KINDS }), KINDS);
+  const opened = await page.evaluateHandle((tabId) => {
+    const Emulator = terminalRuntimes.get(tabId)!.term.constructor as typeof Terminal;
+    const bare = new Emulator({ allowProposedApi: true });
+    bare.open(document.body);
+    return bare;
+  }, id);
+  assert.deepEqual(await page.evaluate(findKinds, { emulator: opened, output: OUTPUT, kinds: KINDS }), KINDS);
 });

@@ -14,8 +14,12 @@ export interface EmulatorInsides {
     decPrivateModes: { cursorStyle?: 'block' | 'underline' | 'bar'; cursorBlink?: boolean };
   };
   coreMouseService: { activeEncoding: string };
-  /** `_curAttrData` is how the next character will look. */
-  _inputHandler: { _curAttrData: StyleInsides };
+  _inputHandler: {
+    /** How the next character will look. */
+    _curAttrData: StyleInsides;
+    saveCursor(): boolean;
+    restoreCursor(): boolean;
+  };
   /** Without a set the characters are ASCII; programs use another one to draw frames. */
   _charsetService: { _charsets: (object | undefined)[]; glevel: number };
   _oscLinkService: {
@@ -31,6 +35,25 @@ export interface OpenEmulatorInsides extends EmulatorInsides {
   _selectionService: { _oldSelectionStart: unknown };
   /** Puts the field that takes the keys where the cursor is, as each move of the cursor does. */
   _syncTextArea(): void;
+  _createRenderer(): PlainRendererInsides;
+}
+
+/** It draws with elements of the page. */
+export interface PlainRendererInsides {
+  _rowFactory: {
+    _themeService: { colors: { foreground: object; background: object } };
+    _applyMinimumContrast(
+      element: object,
+      behind: object,
+      color: object,
+      cell: { isInverse(): number },
+      ...overrides: (object | undefined)[]
+    ): boolean;
+  };
+  _selectionRenderModel: { clear(): void };
+  handleSelectionChanged(start: object | undefined, end: object | undefined, isColumns: boolean): void;
+  handleCharSizeChanged(): void;
+  clearTextureAtlas?(): void;
 }
 
 export interface BufferInsides {
@@ -40,6 +63,7 @@ export interface BufferInsides {
   ybase: number;
   x: number;
   y: number;
+  savedCurAttrData: { extended: ExtendedStyleInsides };
   scrollTop: number;
   scrollBottom: number;
 }
@@ -58,10 +82,18 @@ export interface LineInsides {
 export interface StyleInsides {
   fg: number;
   bg: number;
-  /** Links and kinds of underlines; cells that were written together share it. */
-  extended: { urlId: number };
+  /** Cells that were written together share it. */
+  extended: ExtendedStyleInsides;
   hasExtendedAttrs(): number;
+  /** Has to follow each change of `extended`. */
+  updateExtended(): void;
   getUnderlineStyle(): number;
+}
+
+/** Links and kinds of underlines. */
+export interface ExtendedStyleInsides {
+  urlId: number;
+  clone(): ExtendedStyleInsides;
 }
 
 /** The one way in. */

@@ -1,5 +1,6 @@
 import type { Pushes } from '@tovrel/shared/gateway/pushes.ts';
 import { DEFAULT_UI_SETTINGS, type TerminalViewSettings } from '@tovrel/shared/settings/uiSettings.ts';
+import { followReversedScreen } from '@tovrel/shared/terminals/followReversedScreen.ts';
 import { FitAddon } from '@xterm/addon-fit';
 import { SearchAddon } from '@xterm/addon-search';
 import type { Terminal } from '@xterm/xterm';
@@ -43,6 +44,7 @@ export class TerminalRuntime implements PooledRuntime {
     this.#store = store;
     const term = this.#resources.adopt(createEmulator(config), (emulator) => emulator.dispose());
     this.term = term;
+    followReversedScreen(term, (isReversed) => this.#mountEl.toggleAttribute('data-reversed', isReversed));
     const fit = new FitAddon();
     term.loadAddon(fit);
     term.loadAddon(this.searchAddon);

@@ -3,10 +3,12 @@ import { boundLinks } from '@tovrel/shared/terminals/boundLinks.ts';
 import { boundRepetitions } from '@tovrel/shared/terminals/boundRepetitions.ts';
 import { cutHiddenCells } from '@tovrel/shared/terminals/cutHiddenCells.ts';
 import { mendCornerErase } from '@tovrel/shared/terminals/mendCornerErase.ts';
+import { mendSavedStyle } from '@tovrel/shared/terminals/mendSavedStyle.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
 import { Unicode11Addon } from '@xterm/addon-unicode11';
 import { WebLinksAddon } from '@xterm/addon-web-links';
 import { type ITerminalOptions, Terminal } from '@xterm/xterm';
+import { mendPlainRenderer } from './mendPlainRenderer.ts';
 import { resolveTerminalSize, type TerminalSize } from './terminalSize.ts';
 
 const log = logger('Terminal');
@@ -92,6 +94,8 @@ export function createEmulator(size: TerminalSize): Terminal {
   boundLinks(term);
   boundRepetitions(term);
   mendCornerErase(term);
+  mendSavedStyle(term);
+  mendPlainRenderer(term);
   sendUndoKey(term);
   speedUpWheel(term);
   term.write(SHOW_NORMAL_SCREEN);

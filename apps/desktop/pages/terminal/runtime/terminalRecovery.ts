@@ -4,7 +4,10 @@ type Reason = TerminalRecoveryHint['reason'];
 
 const REASONS: readonly Reason[] = ['resume', 'unlock-screen', 'display-metrics-changed'];
 
-/** Grows whenever the window comes back from something that may have spoilt its glyphs: sleep, a lock, a new display. */
+/**
+ * Grows whenever something may have spoilt the glyphs: the window comes back from sleep or a lock, it has a new display,
+ * or a font is there only now.
+ */
 export let terminalRecoveryEpoch = 0;
 
 export function noteTerminalRecoveryEvent(): number {
@@ -21,6 +24,8 @@ export function listenForRecovery(onRecovery: () => void, signal: AbortSignal): 
     onRecovery();
   };
   window.addEventListener('pageshow', recover, { signal });
+  // A font comes in a file for each script, which is fetched once a letter of it is to be shown.
+  document.fonts.addEventListener('loadingdone', recover, { signal });
   document.addEventListener('visibilitychange', () => document.hidden || recover(), { signal });
   const stop = korvash.terminal.onRecoveryHint(({ reason }) => {
     if (normalizeTerminalRecoveryReason(reason)) recover();

@@ -2,7 +2,9 @@ import { boundLinks } from '@tovrel/shared/terminals/boundLinks.ts';
 import { boundRepetitions } from '@tovrel/shared/terminals/boundRepetitions.ts';
 import { cutHiddenCells } from '@tovrel/shared/terminals/cutHiddenCells.ts';
 import { insidesOf } from '@tovrel/shared/terminals/emulatorInsides.ts';
+import { followReversedScreen, REVERSED_SCREEN_MODE } from '@tovrel/shared/terminals/followReversedScreen.ts';
 import { mendCornerErase } from '@tovrel/shared/terminals/mendCornerErase.ts';
+import { mendSavedStyle } from '@tovrel/shared/terminals/mendSavedStyle.ts';
 import { Listeners } from '@tovrel/shared/util/Listeners.ts';
 import unicode from '@xterm/addon-unicode11';
 import xterm from '@xterm/headless';
@@ -33,8 +35,8 @@ const PIECE_LENGTH = 131_072;
 const PIECE_LIMIT_MS = 10;
 const STEP_LENGTH = 2048;
 
-/** Ends reports of mouse and focus, and gives back what else a program has changed: cursor, keys, colours. */
-const FREE_TERMINAL = '\x1b[?1000;1002;1003;1004l\x1b[!p';
+/** Ends reports of mouse and focus, and gives back what else a program has changed: screen, cursor, keys, colours. */
+const FREE_TERMINAL = '\x1b[?5;1000;1002;1003;1004l\x1b[!p';
 
 /** Shells switch it on while they edit a line, and off when the line is accepted. */
 const BRACKETED_PASTE_MODE = 2004;
@@ -53,6 +55,7 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
   #waitingLength = 0;
   #isBacklogged = false;
   #capture: ScreenCapture | undefined;
+  #isReversed = false;
   #hasLineEditor = false;
   /** Whether the tab's shell announces its prompts. */
   #hasReports = false;
@@ -88,6 +91,10 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
     boundLinks(terminal);
     boundRepetitions(terminal);
     mendCornerErase(terminal);
+    mendSavedStyle(terminal);
+    followReversedScreen(terminal, (isReversed) => {
+      this.#isReversed = isReversed;
+    });
     terminal.parser.registerCsiHandler({ prefix: '?', final: 'h' }, (modes) => {
       if (modes.includes(BRACKETED_PASTE_MODE)) this.#lineAwaited();
       return false;
@@ -315,13 +322,14 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
     const { coreService, coreMouseService } = insidesOf(this.#terminal);
     const on = [
       ...(modes.applicationCursorKeysMode ? [1] : []),
+      ...(this.#isReversed ? [REVERSED_SCREEN_MODE] : []),
       ...(modes.bracketedPasteMode ? [BRACKETED_PASTE_MODE] : []),
       ...(modes.sendFocusMode ? [1004] : []),
       ...(coreMouseService.activeEncoding === 'SGR' ? [1006] : []),
       ...(coreService.isCursorHidden ? [] : [25]),
       ...MOUSE_MODES[modes.mouseTrackingMode],
     ];
-    return `\x1b[?1;25;1000;1004;1006;${BRACKETED_PASTE_MODE}l${on.length > 0 ? `\x1b[?${on.join(';')}h` : ''}`;
+    return `\x1b[?1;5;25;1000;1004;1006;${BRACKETED_PASTE_MODE}l${on.length > 0 ? `\x1b[?${on.join(';')}h` : ''}`;
   }
 
   /** Takes the terminal from a program that went down with its session; empty when none held it. */
