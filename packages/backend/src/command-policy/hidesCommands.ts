@@ -15,10 +15,11 @@ const TAKES_VALUES =
 /** Whether the shell may run something, at once or later, that stands nowhere in the line as a command. */
 export function hidesCommands(line: SyntaxNode): boolean {
   const nodes: SyntaxNode[] = [];
-  const unquoted: SyntaxNode[] = [];
+  let isUnquoted = false;
   const visit = (node: SyntaxNode, areQuotesLetters: boolean): void => {
     nodes.push(node);
-    if (areQuotesLetters && /^(SingleQuoted|AnsiCQuoted)$/.test(node.type)) unquoted.push(node);
+    const isQuoted = node.type === 'SingleQuoted' || node.type === 'AnsiCQuoted';
+    isUnquoted ||= isQuoted && areQuotesLetters && SUBSTITUTION.test(node.value);
     const isText = areQuotesLetters || ARITHMETIC.test(node.type) || node.type === 'HereDocBody';
     forEachChild(node, (child) => {
       const isCommand = child.type === 'Script' || child.type === 'CompoundList';
@@ -27,11 +28,10 @@ export function hidesCommands(line: SyntaxNode): boolean {
   };
   visit(line, false);
   const texts = nodes.map(ownText).join('');
-  if (!SUBSTITUTION.test(texts)) return nodes.some(runsUnseen);
   // Where a value is taken for a number, a name or a list, the shell runs the substitutions in its brackets. Any text
   // of the line can become such a value.
-  const takesCode = /\[|(^|[^$])\(/.test(texts) && nodes.some(takesValue);
-  return takesCode || unquoted.some((node) => SUBSTITUTION.test(ownText(node))) || nodes.some(runsUnseen);
+  const holdsCode = SUBSTITUTION.test(texts) && /\[|(^|[^$])\(/.test(texts);
+  return isUnquoted || nodes.some(runsUnseen) || (holdsCode && nodes.some(takesValue));
 }
 
 function takesValue(node: SyntaxNode): boolean {
@@ -67,29 +67,29 @@ function runsUnseen(node: SyntaxNode): boolean {
         TAKES_VALUES.test(node.name?.value ?? '') &&
         node.args.some(({ text }) => EXECUTED_VARIABLE.test(text))
       );
+    case 'Literal':
     case 'Word':
       // `{name[subscript]}` before a redirection is computed. Behind the brackets of a list or of a subscript with
       // blanks the word goes on.
       return (
         /^\{\w+\[.*\]\}$/s.test(node.text) ||
-        (!node.parts && /`|[$<>]\(|\$\{/.test(node.text.replaceAll(/\\./gs, '')))
+        (!('parts' in node && node.parts) && /`|[$<>]\(|\$\{/.test(node.text.replaceAll(/\\./gs, '')))
       );
     case 'Redirect':
       // The target is expanded twice, so that quotes hide nothing, and ends behind a first "-".
       return node.operator.endsWith('&') && /^-.|[$`'"\\]/s.test(node.target?.text ?? '');
-    case 'ParameterExpansion':
-      return runsValue(node);
-    default:
-      return false;
   }
+  return node.type === 'ParameterExpansion' && runsValue(node);
 }
 
 function runsValue({ operation, parameter, prefix, index, text }: ParameterExpansionPart): boolean {
   const listsNames = operation ? operation.type === 'Names' : /^[@*]$/.test(index?.value ?? '');
   const isIndirect = prefix === '!' && !listsNames;
   const assigns = operation?.type === 'Default' && operation.operator.endsWith('=');
+  // As a prompt, or by the flags of zsh, the value is expanded once more.
   const isPrompt = operation?.type === 'Transform' && operation.operand.value === 'P';
-  // The flags of zsh can ask for a second expansion, and single quotes within double quotes hide no brace from it.
-  const isForZsh = operation?.type === 'Unknown' || /'.*\}/s.test(text.slice(0, -1));
-  return isIndirect || isPrompt || isForZsh || (assigns && EXECUTED_VARIABLE.test(parameter));
+  const hasFlags = operation?.type === 'Unknown';
+  // Within double quotes, quotes in an expansion hide neither a brace from zsh nor a substitution from bash.
+  const isBare = /'.*\}|\$["']+[({]/s.test(text.slice(0, -1));
+  return isIndirect || isPrompt || hasFlags || isBare || (assigns && EXECUTED_VARIABLE.test(parameter));
 }

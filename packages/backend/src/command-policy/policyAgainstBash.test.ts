@@ -75,6 +75,8 @@ const SMUGGLING = [
   '>&-touch F; ls',
   'a=()`touch F`; ls',
   'a[ ]$(touch F); ls',
+  'a[ $(touch F)]; ls',
+  'ls "${a-"$"(touch F)}"',
   'a=\'$(touch F)\'; ls >&"$a"',
   'echo ${BASH_CMDS[ls]:=/usr/bin/touch}; ls F',
   "printf -v PROMPT_COMMAND 'touch F'",
