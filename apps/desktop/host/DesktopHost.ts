@@ -1,6 +1,7 @@
 import type { Automation } from '@tovrel/backend/runtimes/attachAutomation.ts';
 import type { Services } from '@tovrel/backend/runtimes/buildServices.ts';
 import type { WebSocketGatewayControlService } from '@tovrel/backend/services/Gateway/websocket/WebSocketGatewayControlService.ts';
+import type { OpenChats } from './chats/OpenChats.ts';
 import type { HistoryMigrationCoordinator } from './HistoryMigrationCoordinator.ts';
 import type { DesktopShell } from './shell/DesktopShell.ts';
 import type { WindowStores } from './storage/openWindowStores.ts';
@@ -18,6 +19,7 @@ export interface DesktopHost extends WindowStores {
   readonly storeDir: string;
 
   services?: Services;
+  openChats?: OpenChats;
   automation?: Automation;
   gatewayControl?: WebSocketGatewayControlService;
   mobileWebServer?: MobileWebServerService;

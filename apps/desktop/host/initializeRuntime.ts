@@ -5,9 +5,12 @@ import { restoreTerminals } from '@tovrel/backend/runtimes/restoreTerminals.ts';
 import { logDueTask } from '@tovrel/backend/services/automation/scheduler/runScheduledTask.ts';
 import { HistoryStorageMigration } from '@tovrel/backend/services/history/HistoryStorageMigration.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
+import { OpenChats } from './chats/OpenChats.ts';
+import { PromptQueues } from './chats/PromptQueues.ts';
 import type { DesktopHost } from './DesktopHost.ts';
 import { applyStartupPolicy, createDesktopGatewayControl } from './desktopGateway.ts';
 import { DESKTOP_MODEL_ADVICE } from './modelAdvice.ts';
+import { chatRequests } from './requests/chatRequests.ts';
 import { DesktopGatewayIpcAdapter } from './requests/DesktopGatewayIpcAdapter.ts';
 import { monitorRequests } from './requests/monitorRequests.ts';
 import { reportRequests } from './requests/reportRequests.ts';
@@ -57,13 +60,24 @@ async function startServices(host: DesktopHost): Promise<void> {
     blockSleepDuringRuns(shell.powerSaveBlocker, host.uiSettingsStore, gatewayService),
   );
   await restoreTerminals(services, { shellsAtOnce: SHELLS_BEFORE_WINDOW });
+  const openChats = new OpenChats(shell, userDataDir);
+  const promptQueues = new PromptQueues(openChats, (...task) => gatewayService.dispatchTask(...task));
+  host.openChats = openChats;
   gatewayService.registerTransport(new DesktopWindowTransport(shell));
+  gatewayService.registerTransport({
+    id: 'prompt-queues',
+    type: 'desktop',
+    send() {},
+    emitEvent() {},
+    sendUIUpdate: (update) => promptQueues.follow(update),
+  });
   gatewayService.sessionRenamed.add((sessionId, title) =>
     shell.broadcast('agent:sessionRenamed', { sessionId, title }),
   );
-  gatewayService.sessionsDeleted.add((sessionIds) =>
-    shell.broadcast('agent:sessionsDeleted', { sessionIds }),
-  );
+  gatewayService.sessionsDeleted.add((sessionIds) => {
+    shell.broadcast('agent:sessionsDeleted', { sessionIds });
+    for (const id of sessionIds) openChats.close(id);
+  });
   fileSystemService.pathRenamed.add(({ terminalId, sourcePath, targetPath }) => {
     const machine = terminalService.getFileSystemIdentity(terminalId);
     // An editor may show the file through another tab of the machine.
@@ -92,6 +106,7 @@ async function startServices(host: DesktopHost): Promise<void> {
   resourceMonitorService.setPublisher((_channel, snapshot) => monitorRegistry.publish(snapshot));
   shell.handle(monitorRequests(monitorRegistry, resourceMonitorService));
   shell.handle(windowRequests(shell, host.windows));
+  shell.handle(chatRequests(openChats, promptQueues));
 
   await applyStartupPolicy(gatewayControl, settingsService.getSettings().gateway.ws);
   log.inBackground('Starting the MCP servers', stores.mcpToolService.reloadAll());

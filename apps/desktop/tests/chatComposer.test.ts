@@ -38,7 +38,14 @@ test('the draft holds what was typed, pasted, picked and dropped', async (t) => 
   await chat.editor.click();
   const takeDraft = async () => {
     await keyboard.press('Enter');
-    return page.evaluate(() => appStore.chat.queue.shiftItem(appStore.chat.activeSessionId!)?.content);
+    const prompt = await page.waitForFunction(() => {
+      const { activeSessionId, belongings } = appStore.chat;
+      return belongings.queueOf(activeSessionId!).prompts.at(0);
+    });
+    return prompt.evaluate(async (prompt) => {
+      await korvash.chats.takePrompt(appStore.chat.activeSessionId!, prompt!.id);
+      return prompt!.content;
+    });
   };
 
   for (const text of ['a\nb', 'x:\n\n    <b>y</b>  &amp;\n\tz', 'ends\n', '\nbegins']) {
@@ -104,22 +111,21 @@ test('an image and a file reach the model, a refused draft comes back, and the c
   writeFileSync(notes, 'disk is full');
   await page.waitForFunction(() => appStore.activeTerminal?.runtimeState === 'ready');
   await dropEntries(chat.editor, await page.evaluate(() => appStore.activeTerminalId!), [notes]);
-  await chat.copyPicture();
-  await page.keyboard.press('Control+v');
-  await chat.button('Remove image').waitFor();
-
   const storing = await page.evaluateHandle(() => {
     const { system } = korvash;
     const { saveImageAttachment } = system;
     const held = Promise.withResolvers<never>();
     // The page first reads the image, and may ask only when this has been refused.
     held.promise.catch(() => {});
-    system.saveImageAttachment = () => {
-      system.saveImageAttachment = saveImageAttachment;
-      return held.promise;
-    };
+    system.saveImageAttachment = () =>
+      held.promise.finally(() => {
+        system.saveImageAttachment = saveImageAttachment;
+      });
     return held;
   });
+  await chat.copyPicture();
+  await page.keyboard.press('Control+v');
+  await chat.button('Remove image').waitFor();
   await page.keyboard.press('Enter');
   await page.keyboard.type('and this');
   await storing.evaluate((held) => held.reject(new Error('The disk is full.')));
@@ -154,7 +160,6 @@ test('what is typed and queued outlives the page', async (t) => {
   await chat.button('Normal').click();
   await chat.say('Look at the disks');
   await page.keyboard.type('And then');
-  await page.waitForFunction(() => Object.values(sessionStorage).includes('And then'));
   await desktop.reload();
   await chat.editor.getByText('And then').waitFor();
   await chat.panel.getByRole('listitem').getByText('Look at the disks').waitFor();

@@ -66,8 +66,12 @@ test('a chat is mentioned, a queued prompt edited, and stored chats are renamed 
   await chat.say('@chat');
   await page.getByRole('option', { name: 'Disk cleanup' }).click();
   await keyboard.press('Enter');
-  const queued = () =>
-    page.evaluate(() => appStore.chat.queue.getQueue(appStore.chat.activeSessionId!).at(0)?.content);
+  const queued = async () => {
+    const content = await page.waitForFunction(
+      () => appStore.chat.belongings.queueOf(appStore.chat.activeSessionId!).prompts.at(0)?.content,
+    );
+    return content.jsonValue();
+  };
   const prompt = await queued();
   assert.match(prompt!, /^\[MENTION_PASS_CHAT:#[\w-]+##Disk%20cleanup#\]$/);
   await keyboard.type('in the way');

@@ -6,7 +6,7 @@ import type { AgentStores } from '../storage/openAgentStores.ts';
 import type { VersionService } from '../system/VersionService.ts';
 
 /** Everything that answering the pages takes. */
-export type Collaborators = Required<Omit<DesktopHost, 'services' | 'automation'>> &
+export type Collaborators = Required<Omit<DesktopHost, 'services' | 'openChats' | 'automation'>> &
   Services &
   AgentStores & { versionService: VersionService };
 

@@ -1,5 +1,6 @@
 import { createLiveSettings } from '@tovrel/backend/services/Gateway/bridges/configurationBridges.ts';
 import type { RequestChannel } from '@tovrel/shared/desktop/channels.ts';
+import type { ChatRequests } from '@tovrel/shared/desktop/chats.ts';
 import type { MonitorRequests } from '@tovrel/shared/desktop/monitor.ts';
 import type { ReportRequests } from '@tovrel/shared/desktop/reports.ts';
 import type { WindowRequests } from '@tovrel/shared/desktop/windows.ts';
@@ -14,7 +15,7 @@ import { toolingRequests } from './toolingRequests.ts';
 
 /** The start-up registers these as soon as what answers them stands. */
 type AnsweredElsewhere =
-  `historyMigration:${string}` | keyof (MonitorRequests & ReportRequests & WindowRequests);
+  `historyMigration:${string}` | keyof (ChatRequests & MonitorRequests & ReportRequests & WindowRequests);
 
 /** Answers the pages' requests from the services; a channel that nobody answers fails the build here. */
 export class DesktopGatewayIpcAdapter {

@@ -28,6 +28,7 @@ export function listenToPage(store: AppStore): void {
   // The browser then asks whether to leave; text that is not saved is kept nowhere else.
   addEventListener('beforeunload', (event) => store.fileEditor.dirty && event.preventDefault());
   flushLayoutBeforeUnload(store);
+  addEventListener('pagehide', store.chat.belongings.reportDrafts);
 }
 
 function togglePalette(event: KeyboardEvent): void {

@@ -1,18 +1,19 @@
 import type { UiMessage } from '@tovrel/shared/chat/chatView.ts';
 import type { ApprovalDecision } from '@tovrel/shared/desktop/agent.ts';
+import type { QueuedPrompt } from '@tovrel/shared/desktop/chats.ts';
 import { makeAutoObservable, observable, observableRef, runInAction } from 'mobx';
 import type { AppStore } from '../stores/AppStore.ts';
-import type { ChatQueueItem } from '../stores/chat/ChatQueueStore.ts';
+import { type ComposerDraft, hasContent } from '../stores/chat/ChatBelongings.ts';
 import { STORE_OPTIONS } from '../stores/storeOptions.ts';
 import { log, succeeds } from './chatLog.ts';
-import { hasContent, normalizeInputImages, type RichInputHandle } from './composer/ChatComposerDraft.ts';
+import type { Composer } from './composer/Composer.ts';
 
 /** What the user does in one chat panel. Every flow keeps the session of its start, whichever tab shows by its end. */
 export class ChatActions {
-  readonly composer: { current: RichInputHandle | null } = { current: null };
+  readonly composer: { current: Composer | null } = { current: null };
   rollbackTarget: { sessionId: string; message: UiMessage } | null = null;
   isRollingBack = false;
-  queueEditTarget: ChatQueueItem | null = null;
+  queueEditTarget: QueuedPrompt | null = null;
   /** The approvals, by message id, whose answer is on its way. */
   readonly answering = observable.set<string>();
   readonly panelId: string;
@@ -40,46 +41,39 @@ export class ChatActions {
 
   /** Enter in the composer. */
   submitDraft(sessionId: string): void {
-    if (this.#store.chat.queue.isQueueMode(sessionId)) this.handleQueueAdd(sessionId);
-    else log.inBackground('Sending a message', this.handleSendNormal(sessionId));
+    const { isOn } = this.#belongings.queueOf(sessionId);
+    log.inBackground(
+      'Sending a message',
+      isOn ? this.handleQueueAdd(sessionId) : this.handleSendNormal(sessionId),
+    );
   }
 
   handlePrimaryAction(sessionId: string): void {
-    const { chat } = this.#store;
     this.#focusComposer();
-    if (hasContent(this.composer.current?.getDraft())) this.submitDraft(sessionId);
-    else if (chat.queue.isQueueMode(sessionId) && !chat.getSessionById(sessionId)?.isThinking) {
-      chat.startQueue(sessionId);
-    }
+    if (hasContent(this.#belongings.draftOf(sessionId))) this.submitDraft(sessionId);
+    else if (this.#belongings.queueOf(sessionId).isOn) this.#belongings.startQueue(sessionId);
   }
 
-  /** The draft leaves at once: storing its images takes a while, and what is typed meanwhile is the next message. */
   async handleSendNormal(sessionId: string): Promise<void> {
     const session = this.#store.chat.getSessionById(sessionId);
-    const draft = this.composer.current?.getDraft();
-    if (!hasContent(draft) || session?.isThinking || session?.isSessionBusy) return;
-    const input = { text: draft.text, images: normalizeInputImages(draft.images) };
-    this.composer.current?.clear();
-    const isSent = await this.#store.sendChatMessage(sessionId, input, { mode: 'normal' });
-    if (!isSent) this.composer.current?.prependDraft(input);
+    if (session?.isThinking || session?.isSessionBusy) return;
+    await this.#handOn(sessionId, (draft) => this.#store.sendChatMessage(sessionId, draft));
   }
 
-  handleQueueAdd(sessionId: string): void {
-    const draft = this.composer.current?.getDraft();
-    if (!hasContent(draft)) return;
-    this.#store.chat.addQueueItem(sessionId, draft.text, normalizeInputImages(draft.images));
-    this.composer.current?.clear();
+  async handleQueueAdd(sessionId: string): Promise<void> {
+    await this.#handOn(sessionId, (draft) =>
+      succeeds('Failed to queue a prompt:', () => this.#belongings.addPrompt(sessionId, draft)),
+    );
   }
 
-  handleQueueEditRequest(sessionId: string, item: ChatQueueItem): void {
-    if (hasContent(this.composer.current?.getDraft())) this.queueEditTarget = item;
-    else this.handleQueueEditConfirm(sessionId, item);
+  handleQueueEditRequest(sessionId: string, item: QueuedPrompt): void {
+    if (hasContent(this.#belongings.draftOf(sessionId))) this.queueEditTarget = item;
+    else log.inBackground('Editing a queued prompt', this.handleQueueEditConfirm(sessionId, item));
   }
 
-  handleQueueEditConfirm(sessionId: string, item: ChatQueueItem): void {
-    this.#store.chat.removeQueueItem(sessionId, item.id);
-    this.composer.current?.setDraft({ text: item.content, images: item.images ?? [] });
+  async handleQueueEditConfirm(sessionId: string, item: QueuedPrompt): Promise<void> {
     this.queueEditTarget = null;
+    await this.#belongings.editPrompt(sessionId, item);
     this.#focusComposer();
   }
 
@@ -94,7 +88,7 @@ export class ChatActions {
     this.#stopping.add(sessionId);
     this.#focusComposer();
     chat.setThinking(false, sessionId);
-    chat.stopQueue(sessionId);
+    this.#belongings.stopQueue(sessionId);
     for (const id of session.messageIds.filter((id) => session.messagesById.peek(id)?.type === 'ask')) {
       await this.handleAskDecision(sessionId, id, 'deny');
     }
@@ -140,7 +134,7 @@ export class ChatActions {
     await succeeds('Failed to rollback message:', async () => {
       await korvash.agent.rollbackToMessage(sessionId, backendMessageId);
       this.#store.chat.rollbackToMessage(sessionId, backendMessageId);
-      this.composer.current?.prependDraft({ text: content, images: metadata?.inputImages ?? [] });
+      this.#belongings.prependDraft(sessionId, { text: content, images: metadata?.inputImages ?? [] });
     });
     this.closeRollback();
     this.#focusComposer();
@@ -159,6 +153,18 @@ export class ChatActions {
       this.#onSelectSession(branch.sessionId);
     });
     this.#focusComposer();
+  }
+
+  get #belongings() {
+    return this.#store.chat.belongings;
+  }
+
+  /** The draft leaves at once, and comes back when nobody has taken it. What is typed meanwhile is the next message. */
+  async #handOn(sessionId: string, take: (draft: ComposerDraft) => Promise<boolean>): Promise<void> {
+    const draft = this.#belongings.draftOf(sessionId);
+    if (!hasContent(draft)) return;
+    this.#belongings.setDraft(sessionId, { text: '', images: [] });
+    if (!(await take(draft))) this.#belongings.prependDraft(sessionId, draft);
   }
 
   /** The button that was pressed may be gone by the next frame, and the keyboard with it. */

@@ -11,7 +11,8 @@ export const ChatConfirmations = observer(function ChatConfirmations({
 }: ChatViewProps) {
   const { rollback, queue } = store.i18n.t.chat;
   const target = actions.queueEditTarget;
-  const isStillQueued = session && target && store.chat.queue.getQueue(session.id).includes(target);
+  const prompts = store.chat.belongings.queueOf(session?.id ?? '').prompts;
+  const isStillQueued = session && target && prompts.some(({ id }) => id === target.id);
   useEffect(() => {
     if (target && !isStillQueued) actions.cancelQueueEdit();
   }, [actions, target, isStillQueued]);

@@ -1,10 +1,10 @@
 import { CornerDownLeft, Play, Plus, Square, Terminal } from 'lucide-react';
+import { computed } from 'mobx';
 import { observer } from 'mobx-react-lite';
-import { useState } from 'react';
 import { IconButton } from '../shell/kit/IconButton.tsx';
 import { Select } from '../shell/kit/Select.tsx';
+import { hasContent } from '../stores/chat/ChatBelongings.ts';
 import type { ChatViewProps } from './ChatViewProps.ts';
-import { hasContent } from './composer/ChatComposerDraft.ts';
 import { RichInput } from './composer/RichInput.tsx';
 import { QueueManager } from './queue/QueueManager.tsx';
 import { QueueModeSwitch } from './queue/QueueModeSwitch.tsx';
@@ -18,37 +18,35 @@ const PRIMARY_ACTIONS = {
 
 /** The queue, the composer, and the controls that start and stop the agent. */
 export const ChatInputArea = observer(function ChatInputArea({ store, session, actions }: ChatViewProps) {
-  const { chat } = store;
+  const { belongings } = store.chat;
   const { t } = store.i18n;
-  const [isEmpty, setEmpty] = useState(true);
   const sessionId = session?.id ?? '';
   const isThinking = session?.isThinking ?? false;
-  const isQueueMode = chat.queue.isQueueMode(sessionId);
-  const items = chat.queue.getQueue(sessionId);
-  const isQueueRunning = chat.queue.isRunning(sessionId);
-  const canRunQueue = isQueueMode && !isQueueRunning && items.length > 0;
+  const isEmpty = computed(() => !hasContent(belongings.draftOf(sessionId))).get();
+  const { isOn: isQueueMode, isRunning: isQueueRunning, prompts } = belongings.queueOf(sessionId);
+  const canRunQueue = isQueueMode && !isQueueRunning && prompts.length > 0;
   const queueAction = isEmpty ? 'run' : 'add';
 
   return (
     <div className="chat-input-area">
-      {isQueueMode && items.length > 0 && (
+      {isQueueMode && prompts.length > 0 && (
         <QueueManager
-          items={items}
+          items={prompts}
           isRunning={isQueueRunning}
           editLabel={t.common.edit}
-          onReorder={(from, to) => chat.moveQueueItem(sessionId, from, to)}
+          onMove={(prompt, to) => belongings.movePrompt(sessionId, prompt.id, to)}
           onEdit={(item) => actions.handleQueueEditRequest(sessionId, item)}
         />
       )}
       <div className="chat-input-box">
         <RichInput
+          key={sessionId}
           ref={actions.composer}
           store={store}
-          panelId={actions.panelId}
+          sessionId={sessionId}
           placeholder={t.chat.placeholder}
           disabled={!session}
           onSend={() => actions.submitDraft(sessionId)}
-          onInput={(draft) => setEmpty(!hasContent(draft))}
         />
         <div className="chat-input-box__footer">
           <ProfileSelector store={store} session={session} />
@@ -57,7 +55,7 @@ export const ChatInputArea = observer(function ChatInputArea({ store, session, a
             disabled={!session}
             labelOn={t.chat.queue.modeQueue}
             labelOff={t.chat.queue.modeNormal}
-            onToggle={() => chat.setQueueMode(sessionId, !isQueueMode)}
+            onToggle={() => belongings.setQueueMode(sessionId, !isQueueMode)}
           />
           {!(isThinking && isEmpty) && (
             <IconButton

@@ -58,6 +58,7 @@ export const LayoutWorkspace = observer(function LayoutWorkspace(props: {
       </div>
       <LayoutMenu workspace={workspace} />
       <TerminalCloseQuestion workspace={workspace} />
+      <ChatCloseQuestion workspace={workspace} />
     </div>
   );
 });
@@ -80,6 +81,23 @@ const TerminalCloseQuestion = observer(function TerminalCloseQuestion({
       cancelText={common.cancel}
       onConfirm={() => log.inBackground('Closing terminal tabs', actions.confirmTerminalClose())}
       onCancel={actions.cancelTerminalClose}
+    />
+  );
+});
+
+const ChatCloseQuestion = observer(function ChatCloseQuestion({ workspace }: { workspace: Workspace }) {
+  const { actions, store } = workspace;
+  const { common, chat } = store.i18n.t;
+  return (
+    <ConfirmDialog
+      open={actions.pendingChatCloseIds.length > 0}
+      danger
+      title={chat.confirmCloseTitle}
+      message={chat.confirmCloseMessage}
+      confirmText={common.close}
+      cancelText={common.cancel}
+      onConfirm={actions.confirmChatClose}
+      onCancel={actions.cancelChatClose}
     />
   );
 });

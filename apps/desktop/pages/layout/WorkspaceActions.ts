@@ -21,6 +21,8 @@ export class WorkspaceActions {
   layoutMenu: LayoutMenuRequest | null = null;
   /** Terminal tabs that wait for the user's word before they are closed. */
   pendingTerminalCloseIds: readonly string[] = [];
+  /** Chats that wait for it too, because something stands in them that was not sent. */
+  pendingChatCloseIds: readonly string[] = [];
   readonly #store: AppStore;
 
   constructor(store: AppStore) {
@@ -36,7 +38,11 @@ export class WorkspaceActions {
     const { chat, getTerminalTab } = this.#store;
     this.#goOnWith(kind, tabIds[0]);
     if (kind === 'chat') {
-      for (const id of unique(tabIds)) chat.closeSession(id);
+      const { true: written = [], false: others = [] } = Object.groupBy(unique(tabIds), (id) =>
+        chat.belongings.hasUnsentText(id) ? 'true' : 'false',
+      );
+      this.pendingChatCloseIds = written;
+      others.forEach(chat.closeSession);
       this.#goOnWith(kind);
     }
     if (kind !== 'terminal') return;
@@ -65,6 +71,16 @@ export class WorkspaceActions {
       panelIds.find((id) => id === layout.focusedPanelId) ??
       panelIds.at(0);
     if (panelId) layout.setFocusedPanel(panelId);
+  }
+
+  cancelChatClose(): void {
+    this.pendingChatCloseIds = [];
+  }
+
+  confirmChatClose(): void {
+    this.pendingChatCloseIds.forEach(this.#store.chat.closeSession);
+    this.pendingChatCloseIds = [];
+    this.#goOnWith('chat');
   }
 
   /** The panel's tabs stay open, and go to another panel of the kind when there is one. */

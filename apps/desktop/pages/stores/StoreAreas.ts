@@ -48,7 +48,6 @@ export function buildStoreAreas(context: WindowContext, i18n: I18nStore, layout:
   const savedConnections = () => copy.settings?.connections;
   const arrivals = new TabArrivals({ inventory, chat, visibility, layout });
   const sender = new ChatSender(chat, () => copy.settings?.models.activeProfileId);
-  chat.setQueueRunner((sessionId, input) => sender.sendChatMessage(sessionId, input, { mode: 'queue' }));
   chat.setSessionsChangedListener(arrivals.handleChatSessionsChanged);
 
   return {

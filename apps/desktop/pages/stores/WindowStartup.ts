@@ -2,8 +2,9 @@ import type { HistoryMigrationState } from '@tovrel/shared/chat/historyMigration
 import type { DesktopTerminal } from '@tovrel/shared/desktop/terminal.ts';
 import type { LayoutSettings } from '@tovrel/shared/settings/settings.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
-import { makeAutoObservable, runInAction } from 'mobx';
+import { compareShallow, makeAutoObservable, reaction, runInAction } from 'mobx';
 import { toastStore } from '../shell/state/toastStore.ts';
+import { distinctIds } from './distinctIds.ts';
 import { keepUnsavedText } from './editor/keepUnsavedText.ts';
 import { followHost, loadInBackground } from './followHost.ts';
 import type { StoreAreas } from './StoreAreas.ts';
@@ -46,28 +47,34 @@ export class WindowStartup {
   }
 
   async #start(): Promise<void> {
-    const { copy, appearance, chat, editor, layout } = this.#areas;
+    const { copy, appearance, chat, editor, layout, visibility } = this.#areas;
     appearance.follow();
     korvash.historyMigration.onStateChanged(this.setHistoryMigrationState);
     this.setHistoryMigrationState(await korvash.historyMigration.getState());
     this.setHistoryMigrationState(await korvash.historyMigration.waitUntilSettled());
     if (this.historyMigrationState?.status === 'error') return;
 
-    const [settings, customThemes] = await Promise.all([
+    // Before the list, so that nothing falls between the two that is typed while the window opens.
+    korvash.chats.onChanged(chat.belongings.follow);
+    const [settings, customThemes, openChats] = await Promise.all([
       copy.fetchCombinedSettings(),
       korvash.themes.getCustom(),
+      korvash.chats.list(),
     ]);
     const { role, detachedStateToken } = this.#context;
     const handed =
       role === 'detached' && detachedStateToken ? readDetachedWindowState(detachedStateToken) : null;
     const storedLayout = withHandedTree(settings.layout, handed?.layoutTree);
-    const { tabIds, preferredActiveTabId } = collectPersistedChatInventoryState(storedLayout);
+    const { tabIds: placedIds, preferredActiveTabId } = collectPersistedChatInventoryState(storedLayout);
+    // Like terminals, chats that stood in other windows at the last end come back in the main one.
+    const chatIds = distinctIds([...placedIds, ...(role === 'main' ? Object.keys(openChats) : [])]);
     runInAction(() => {
       appearance.setCustomThemes(customThemes);
       copy.install({ ...settings, layout: storedLayout });
       this.isBootstrapped = true;
       if (handed) this.#showHandedTabs(storedLayout);
-      chat.hydrateSessionInventoryFromLayout(tabIds, preferredActiveTabId);
+      chat.belongings.install(openChats);
+      chat.hydrateSessionInventoryFromLayout(chatIds, preferredActiveTabId);
       layout.bootstrap();
       if (handed) editor.fileEditor.restoreSnapshot(handed.fileEditorSnapshot);
       else keepUnsavedText(editor.fileEditor);
@@ -77,11 +84,16 @@ export class WindowStartup {
     this.#followHost();
     await Promise.all([
       this.#restoreTerminals(storedLayout, handed),
-      chat.hydrateSessionsFromBackend(tabIds, preferredActiveTabId),
+      chat.hydrateSessionsFromBackend(chatIds, preferredActiveTabId),
       korvash.filesystem
         .listTransfers({ includeCompleted: true })
         .then(this.#areas.transfers.applyFileTransferTasks),
     ]);
+    reaction(
+      () => visibility.getOwnedTabIds('chat'),
+      (ids) => log.inBackground('Reporting the shown chats', korvash.chats.show(ids)),
+      { equals: compareShallow, fireImmediately: true },
+    );
     performance.mark('store-ready');
     const shownIds = layout
       .getPanelIdsByKind('terminal')

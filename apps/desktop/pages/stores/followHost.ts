@@ -21,6 +21,7 @@ export function followHost({
 }: StoreAreas): void {
   korvash.agent.onUiUpdate(chat.handleUiUpdate);
   korvash.agent.onSessionRenamed(({ sessionId, title }) => chat.applyTitle(sessionId, title));
+  korvash.chats.onClosed(({ sessionId }) => chat.applyClosing(sessionId));
   korvash.agent.onSessionsDeleted(({ sessionIds }) => chat.applyDeletion(sessionIds));
   korvash.terminal.onTabsUpdated(tabs.reconcileTerminalTabs);
   monitor.ensureMonitorListener(copy.settings?.monitorEnabledSources);

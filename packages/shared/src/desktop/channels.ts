@@ -1,5 +1,6 @@
 import type { Pushes } from '../gateway/pushes.ts';
 import { AGENT_GROUPS, type AgentPushes, type AgentRequests } from './agent.ts';
+import { CHAT_GROUPS, type ChatPushes, type ChatRequests } from './chats.ts';
 import { FILESYSTEM_GROUPS, type FilesystemPushes, type FilesystemRequests } from './filesystem.ts';
 import { MONITOR_GROUPS, type MonitorPushes, type MonitorRequests } from './monitor.ts';
 import { REPORT_GROUPS, type ReportRequests } from './reports.ts';
@@ -12,6 +13,7 @@ import { WINDOW_GROUPS, type WindowPushes, type WindowRequests } from './windows
 /** What a page can ask of the desktop host, by channel: the arguments, and the answer. */
 export interface PageRequests
   extends AgentRequests,
+    ChatRequests,
     FilesystemRequests,
     MonitorRequests,
     ReportRequests,
@@ -25,6 +27,7 @@ export interface PageRequests
 export interface PagePushes
   extends Pushes,
     AgentPushes,
+    ChatPushes,
     FilesystemPushes,
     MonitorPushes,
     SettingsPushes,
@@ -47,5 +50,6 @@ export const BRIDGE_GROUPS = {
   ...FILESYSTEM_GROUPS,
   ...MONITOR_GROUPS,
   ...AGENT_GROUPS,
+  ...CHAT_GROUPS,
   ...TOOLING_GROUPS,
 } satisfies Record<string, Record<string, RequestChannel | PagePushChannel>>;

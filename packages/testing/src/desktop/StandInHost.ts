@@ -62,6 +62,10 @@ export class StandInHost {
     'monitor:subscribe': () => ({ ok: true }),
     'monitor:start': () => ({ ok: true }),
     'agent:startTask': () => new Promise(() => {}),
+    'chats:list': () => ({}),
+    'chats:show': () => {},
+    'chats:close': () => {},
+    'chats:setDraft': () => {},
   };
 
   /** Changes the settings as another window or the agent would. */

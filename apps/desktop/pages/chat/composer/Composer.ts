@@ -1,22 +1,17 @@
 import { quoteMentions } from '@tovrel/shared/chat/mentionText.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
-import { makeAutoObservable, observableRef } from 'mobx';
+import { makeAutoObservable, reaction } from 'mobx';
 import type { ClipboardEvent, DragEvent, KeyboardEvent } from 'react';
 import { resolveRichInputClipboardPaste } from '../../shell/state/imageFiles.ts';
 import { editByCommand } from '../../shell/undo/keepTextHistories.ts';
 import type { AppStore } from '../../stores/AppStore.ts';
+import type { ComposerDraft, ComposerImage, ShownDraft } from '../../stores/chat/ChatBelongings.ts';
 import type { ChatInputImage } from '../../stores/chat/chatInput.ts';
 import { createImagePreviewDataUrl } from '../../stores/chat/createImagePreviewDataUrl.ts';
 import { STORE_OPTIONS } from '../../stores/storeOptions.ts';
 import { MentionMenuState } from '../mentions/MentionMenuState.ts';
 import type { MentionSuggestion } from '../mentions/mentionSuggestions.ts';
 import { type Mention, readsBack, toMentionToken } from '../mentions/mentionTags.ts';
-import {
-  type ChatComposerDraft,
-  type ChatComposerImage,
-  normalizeInputImages,
-  type RichInputHandle,
-} from './ChatComposerDraft.ts';
 import { readDroppedFiles } from './droppedFiles.ts';
 import { buildTag, CURSOR_MARKER, escapeHtml, serializeEditor, toEditorNodes } from './editorContent.ts';
 import { getMentionInfo, selectedRangeIn } from './getMentionInfo.ts';
@@ -25,23 +20,44 @@ const log = logger('RichInput');
 
 const CARET_MARGIN_PX = 8;
 
-/** The editing of one composer. The text lives in the editor's element; edits go through the browser's commands, so undo works. */
-export class Composer implements RichInputHandle {
+/**
+ * The editing of one chat's draft. The text lives in the editor's element, and the draft follows it; edits go through
+ * the browser's commands, so undo works.
+ */
+export class Composer {
   readonly editor: { current: HTMLDivElement | null } = { current: null };
   readonly menu: MentionMenuState;
-  /** The editor's content, as of the last edit. */
-  text = '';
-  images: readonly ChatComposerImage[] = [];
   /** The tag that a second Backspace deletes. */
   #pendingTag: HTMLElement | undefined;
   /** Where the caret stood when the focus left. */
   #lastRange: Range | undefined;
+  /** What the editor holds; the draft's text is another one when it was changed elsewhere. */
+  #shownText = '';
   readonly #store: AppStore;
+  readonly #sessionId: string;
 
-  constructor(store: AppStore) {
+  constructor(store: AppStore, sessionId: string) {
     this.#store = store;
+    this.#sessionId = sessionId;
     this.menu = new MentionMenuState(store);
-    makeAutoObservable(this, { editor: false, menu: false, images: observableRef }, STORE_OPTIONS);
+    makeAutoObservable(this, { editor: false, menu: false }, STORE_OPTIONS);
+  }
+
+  get draft(): ShownDraft {
+    return this.#store.chat.belongings.draftOf(this.#sessionId);
+  }
+
+  /** Shows the draft, and whatever becomes of it outside of the editor. Answers what ends it. */
+  attach(): () => void {
+    const stop = reaction(
+      () => this.draft.text,
+      (text) => text !== this.#shownText && this.#show(text),
+      { fireImmediately: true },
+    );
+    return () => {
+      stop();
+      this.#store.chat.belongings.reportDrafts();
+    };
   }
 
   focus(): void {
@@ -59,31 +75,7 @@ export class Composer implements RichInputHandle {
     return () => editor.removeEventListener('focus', restore);
   }
 
-  getDraft(): ChatComposerDraft {
-    return { text: this.text, images: this.images };
-  }
-
-  setDraft({ text, images }: ChatComposerDraft): void {
-    const editor = this.editor.current;
-    if (!editor) return;
-    editor.replaceChildren(...toEditorNodes(text));
-    this.#lastRange = undefined;
-    if (document.activeElement === editor) this.#select(this.#end());
-    this.images = withKeys(images);
-    this.#noteEdit();
-  }
-
-  prependDraft({ text, images }: ChatComposerDraft): void {
-    this.setDraft({
-      text: [text, this.text].filter(Boolean).join('\n'),
-      images: [...images, ...this.images],
-    });
-  }
-
-  clear(): void {
-    this.setDraft({ text: '', images: [] });
-  }
-
+  /** At the caret, as if it were pasted. */
   insertText(text: string): void {
     if (!text || !this.editor.current?.isContentEditable) return;
     this.#select(this.#caret());
@@ -94,12 +86,8 @@ export class Composer implements RichInputHandle {
     this.menu.close();
   }
 
-  addImages(images: readonly ChatInputImage[]): void {
-    this.images = [...this.images, ...withKeys(images)];
-  }
-
-  removeImages(removed: readonly ChatComposerImage[]): void {
-    this.images = this.images.filter((image) => !removed.includes(image));
+  removeImages(removed: readonly ComposerImage[]): void {
+    this.#change({ images: this.draft.images.filter((image) => !removed.includes(image)) });
   }
 
   acceptSuggestion(entry: MentionSuggestion | undefined): void {
@@ -206,11 +194,29 @@ export class Composer implements RichInputHandle {
       const { name, type, size } = localFile;
       images.push({ fileName: name || 'image', mimeType: type, sizeBytes: size, previewDataUrl, localFile });
     }
-    this.addImages(images);
+    await this.#store.chat.belongings.attachImages(this.#sessionId, images);
+  }
+
+  #show(text: string): void {
+    const editor = this.editor.current!;
+    editor.replaceChildren(...toEditorNodes(text));
+    this.#lastRange = undefined;
+    if (document.activeElement === editor) this.#select(this.#end());
+    this.#shownText = text;
+    this.#endMention();
+  }
+
+  #change(change: Partial<ComposerDraft>): void {
+    this.#store.chat.belongings.setDraft(this.#sessionId, { ...this.draft, ...change });
   }
 
   #noteEdit(): void {
-    this.text = serializeEditor(this.editor.current!);
+    this.#shownText = serializeEditor(this.editor.current!);
+    this.#change({ text: this.#shownText });
+    this.#endMention();
+  }
+
+  #endMention(): void {
     this.#pendingTag = undefined;
     this.menu.close();
   }
@@ -249,8 +255,4 @@ export class Composer implements RichInputHandle {
 
 function setSelection({ startContainer, startOffset, endContainer, endOffset }: Range): void {
   getSelection()?.setBaseAndExtent(startContainer, startOffset, endContainer, endOffset);
-}
-
-function withKeys(images: readonly ChatInputImage[]): ChatComposerImage[] {
-  return normalizeInputImages(images).map((image) => ({ ...image, id: crypto.randomUUID() }));
 }

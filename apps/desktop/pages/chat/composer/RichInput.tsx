@@ -1,51 +1,47 @@
 import { Trash2, X } from 'lucide-react';
-import { autorun } from 'mobx';
 import { observer } from 'mobx-react-lite';
 import {
   type KeyboardEvent,
   type Ref,
   useEffect,
-  useEffectEvent,
   useId,
   useImperativeHandle,
+  useLayoutEffect,
   useState,
 } from 'react';
 import { IconButton } from '../../shell/kit/IconButton.tsx';
 import { TAKES_KEYS } from '../../shell/kit/settleKeys.ts';
 import { useImeGuard } from '../../shell/kit/useImeGuard.ts';
 import type { AppStore } from '../../stores/AppStore.ts';
+import { hasContent } from '../../stores/chat/ChatBelongings.ts';
 import { MentionMenu } from '../mentions/MentionMenu.tsx';
 import { Thumbnail } from '../Thumbnail.tsx';
-import { type ChatComposerDraft, hasContent, type RichInputHandle } from './ChatComposerDraft.ts';
 import { Composer } from './Composer.ts';
 import { findMentionAnchor } from './getMentionInfo.ts';
-import { keepDraft } from './keepDraft.ts';
 import './RichInput.css';
 
 interface RichInputProps {
-  ref: Ref<RichInputHandle>;
+  ref: Ref<Composer>;
   store: AppStore;
-  panelId: string;
+  sessionId: string;
   placeholder: string;
   disabled: boolean;
   /** The composer does not clear itself. */
-  onSend(draft: ChatComposerDraft): void;
-  onInput(draft: ChatComposerDraft): void;
+  onSend(): void;
 }
 
-/** The text box of a chat: free text with mention tags, and the attached images above it. */
+/** The text box of one chat for as long as that is shown: free text with mention tags, the attached images above it. */
 export const RichInput = observer(function RichInput(props: RichInputProps) {
-  const { store, panelId, placeholder, disabled } = props;
-  const [composer] = useState(() => new Composer(store));
-  const { menu, images } = composer;
+  const { store, sessionId, placeholder, disabled } = props;
+  const [composer] = useState(() => new Composer(store, sessionId));
+  const { menu } = composer;
+  const { images } = composer.draft;
   const menuId = useId();
   const isMenuOpen = menu.mode !== 'closed';
   useImperativeHandle(props.ref, () => composer, [composer]);
 
-  useEffect(() => keepDraft(composer, panelId), [composer, panelId]);
+  useLayoutEffect(() => composer.attach(), [composer]);
   useEffect(() => composer.keepCaret(), [composer]);
-  const report = useEffectEvent(props.onInput);
-  useEffect(() => autorun(() => report({ text: composer.text, images: composer.images })), [composer]);
   const isOutOfReach = disabled || store.view !== 'main';
   useEffect(() => {
     if (isOutOfReach) menu.close();
@@ -56,7 +52,7 @@ export const RichInput = observer(function RichInput(props: RichInputProps) {
     if (composer.handleKeyDown(event)) return event.preventDefault();
     if (event.key !== 'Enter' || event.shiftKey) return;
     event.preventDefault();
-    if (hasContent(composer.getDraft())) props.onSend(composer.getDraft());
+    if (hasContent(composer.draft)) props.onSend();
   };
 
   return (

@@ -5,7 +5,7 @@ import type { PromptTextModalState } from '../../shell/kit/PromptTextModal.tsx';
 import type { AppStore } from '../../stores/AppStore.ts';
 import type { UiChatSession } from '../../stores/chat/UiChatSession.ts';
 import { log } from '../chatLog.ts';
-import type { RichInputHandle } from '../composer/ChatComposerDraft.ts';
+import type { Composer } from '../composer/Composer.ts';
 
 const selectedText = () => getSelection()?.toString() ?? '';
 
@@ -14,7 +14,7 @@ export function useChatContextMenu(
   store: AppStore,
   panelId: string,
   session: UiChatSession | null,
-  composer: RefObject<RichInputHandle | null>,
+  composer: RefObject<Composer | null>,
 ) {
   const id = `chat-panel-${panelId}`;
   const [renamePrompt, setRenamePrompt] = useState<PromptTextModalState | null>(null);

@@ -1,28 +1,28 @@
+import type { QueuedPrompt } from '@tovrel/shared/desktop/chats.ts';
 import { GripVertical, Pencil } from 'lucide-react';
 import type { ComponentProps, KeyboardEvent } from 'react';
 import { Badge } from '../../shell/kit/Badge.tsx';
 import { IconButton } from '../../shell/kit/IconButton.tsx';
-import type { ChatQueueItem } from '../../stores/chat/ChatQueueStore.ts';
 import { MentionContent } from '../mentions/MentionContent.tsx';
 import { useQueueDrag } from './useQueueDrag.ts';
 import './queue.css';
 
 interface QueueManagerProps {
-  items: readonly ChatQueueItem[];
+  items: readonly QueuedPrompt[];
   isRunning: boolean;
   editLabel: string;
-  onReorder(fromIndex: number, toIndex: number): void;
-  onEdit(item: ChatQueueItem): void;
+  onMove(item: QueuedPrompt, toIndex: number): void;
+  onEdit(item: QueuedPrompt): void;
 }
 
 /** The prompts that wait, the next one on top. A card is moved by dragging, or by Alt and an arrow key. */
-export function QueueManager({ items, isRunning, editLabel, onReorder, onEdit }: QueueManagerProps) {
-  const drag = useQueueDrag(items, onReorder);
+export function QueueManager({ items, isRunning, editLabel, onMove, onEdit }: QueueManagerProps) {
+  const drag = useQueueDrag(items, onMove);
   const moveByKey = (event: KeyboardEvent, index: number) => {
     const step = { ArrowUp: -1, ArrowDown: 1 }[event.key];
     if (!step || !event.altKey) return;
     event.preventDefault();
-    onReorder(index, index + step);
+    onMove(items[index], index + step);
   };
   return (
     <ol
@@ -51,7 +51,7 @@ export function QueueManager({ items, isRunning, editLabel, onReorder, onEdit }:
 }
 
 interface QueueCardProps extends ComponentProps<'li'> {
-  item: ChatQueueItem;
+  item: QueuedPrompt;
   editLabel: string;
   onEdit(): void;
 }

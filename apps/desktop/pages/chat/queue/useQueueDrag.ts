@@ -1,11 +1,14 @@
+import type { QueuedPrompt } from '@tovrel/shared/desktop/chats.ts';
 import { type DragEvent as ReactDragEvent, useEffect, useEffectEvent, useRef, useState } from 'react';
-import type { ChatQueueItem } from '../../stores/chat/ChatQueueStore.ts';
 import { computeDropIndexByClientY, indexAfterDrop } from './dropSlots.ts';
 
 const AUTO_SCROLL_STEP_PX = 4;
 
 /** The drag of a queued prompt. While it lasts the whole window takes part, so that it need not end on the stack. */
-export function useQueueDrag(items: readonly ChatQueueItem[], onReorder: (from: number, to: number) => void) {
+export function useQueueDrag(
+  items: readonly QueuedPrompt[],
+  onMove: (item: QueuedPrompt, toIndex: number) => void,
+) {
   const stack = useRef<HTMLOListElement>(null);
   const [draggedId, setDraggedId] = useState<string | null>(null);
   const [slot, setSlot] = useState<number | null>(null);
@@ -17,7 +20,7 @@ export function useQueueDrag(items: readonly ChatQueueItem[], onReorder: (from: 
     setSlot(null);
   };
   const drop = useEffectEvent((target: number | null) => {
-    if (target !== null) onReorder(fromIndex, indexAfterDrop(fromIndex, target));
+    if (target !== null) onMove(items[fromIndex], indexAfterDrop(fromIndex, target));
     endDrag();
   });
 

@@ -1,6 +1,6 @@
 import { observer } from 'mobx-react-lite';
 import { panelKindLabel } from '../frame/panelKindLabel.ts';
-import { PANEL_KIND_ORDER, type PanelKind } from '../tree/LayoutTree.ts';
+import { PANEL_KIND_ORDER, type PanelKind, supportsTabs } from '../tree/LayoutTree.ts';
 import type { Workspace } from '../Workspace.ts';
 import { LayoutSlotRailControls } from './LayoutSlotRailControls.tsx';
 import { PANEL_KIND_UI_REGISTRY, type PanelKindUiItem, resolveRailClickIntent } from './panelKindUi.ts';
@@ -31,10 +31,10 @@ const KindButton = observer(function KindButton({
   workspace: Workspace;
 }) {
   const { store, windows } = workspace;
-  const { icon: Icon, actionKey, getOwnerTabCount, createDefaultTab } = item;
+  const { icon: Icon, actionKey, createDefaultTab } = item;
   const { t } = store.i18n;
   const label = `${panelKindLabel(t, kind)} · ${t.layout[actionKey]}`;
-  const count = getOwnerTabCount?.(store);
+  const count = supportsTabs(kind) ? store.getOwnedTabIds(kind).length : undefined;
   const onClick = () => {
     const intent = resolveRailClickIntent(store, kind);
     const panelId = store.layout.ensurePrimaryPanelForKind(kind);

@@ -13,8 +13,6 @@ export interface PanelKindUiItem {
     | 'openFilesystemPanel'
     | 'openMonitorPanel'
     | 'openListPanel';
-  /** Tabs that another window shows count too. Absent for a kind without tabs. */
-  getOwnerTabCount?(store: AppStore): number;
   /** Absent for a kind whose button only shows its panel. */
   createDefaultTab?(store: AppStore, panelId: string): void;
 }
@@ -24,33 +22,24 @@ export const PANEL_KIND_UI_REGISTRY: Readonly<Record<PanelKind, PanelKindUiItem 
   chat: {
     icon: MessageSquare,
     actionKey: 'addChatSession',
-    getOwnerTabCount: (store) => store.chat.sessions.length,
     createDefaultTab: ({ chat, layout }, panelId) =>
       layout.attachTabToPanel('chat', chat.createSession(), panelId),
   },
   terminal: {
     icon: SquareTerminal,
     actionKey: 'addTerminalTab',
-    getOwnerTabCount: (store) => store.terminalTabs.length,
     createDefaultTab: (store, panelId) => store.createLocalTab(panelId),
   },
-  filesystem: {
-    icon: FolderTree,
-    actionKey: 'openFilesystemPanel',
-    getOwnerTabCount: (store) => store.fileSystemTabs.length,
-  },
+  filesystem: { icon: FolderTree, actionKey: 'openFilesystemPanel' },
   fileEditor: undefined,
-  monitor: {
-    icon: Activity,
-    actionKey: 'openMonitorPanel',
-    getOwnerTabCount: (store) => store.monitorTabs.length,
-  },
+  monitor: { icon: Activity, actionKey: 'openMonitorPanel' },
   listPanel: { icon: ListTree, actionKey: 'openListPanel' },
 };
 
 /** Tabs that have lost their panel get it back first; only the next click opens a new one. */
 export function resolveRailClickIntent(store: AppStore, kind: PanelKind): RailClickIntent {
-  const item = PANEL_KIND_UI_REGISTRY[kind];
-  const hasHomelessTabs = !store.layout.getPrimaryPanelId(kind) && item?.getOwnerTabCount?.(store);
-  return item?.createDefaultTab && !hasHomelessTabs ? 'create-new-tab' : 'open-panel-only';
+  const hasHomelessTabs =
+    !store.layout.getPrimaryPanelId(kind) && store.getLayoutBindableTabIds(kind).length > 0;
+  const createsTabs = PANEL_KIND_UI_REGISTRY[kind]?.createDefaultTab !== undefined;
+  return createsTabs && !hasHomelessTabs ? 'create-new-tab' : 'open-panel-only';
 }

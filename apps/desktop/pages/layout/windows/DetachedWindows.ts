@@ -36,7 +36,7 @@ export class DetachedWindows {
   async detachPanelToWindow(panelId: string): Promise<void> {
     const store = this.#store;
     const kind = store.layout.getPanelKindById(panelId);
-    if (!kind || !store.layout.canRemovePanel(panelId) || !store.canClosePanel(kind)) return;
+    if (!kind || !store.layout.canRemovePanel(panelId)) return;
     const contents = packPanel(store, panelId, kind);
     if (!(await this.#open(kind, contents))) return;
     // What was typed while the window opened has not gone along.

@@ -1,6 +1,11 @@
 import type { Texts } from './bilingual.ts';
 
 export const chat = {
+  confirmCloseTitle: ['Close Chat', '关闭对话'],
+  confirmCloseMessage: [
+    'This chat holds text that has not been sent. Close it and lose that text?',
+    '此对话中有尚未发送的文本。要关闭对话并丢弃这些文本吗？',
+  ],
   placeholder: ['Type a command/question, or output @ refs...', '输入命令或问题，或用 @ 引用…'],
   searchPlaceholder: ['Find in current chat...', '在当前对话中查找…'],
   dragHint: ['Long-press the header and drag to move this panel', '长按标题栏并拖动，可移动此面板'],

@@ -4,15 +4,6 @@ import type { ChatStore } from './ChatStore.ts';
 import type { ChatInput } from './chatInput.ts';
 import { resolveUserInputPayloadForSend } from './resolveUserInputPayloadForSend.ts';
 
-const BUSY_WARNINGS = {
-  normal: 'Session is still busy (backend not confirmed), ignoring message.',
-  queue: 'Session is busy, ignoring message.',
-};
-
-export interface SendOptions {
-  mode?: keyof typeof BUSY_WARNINGS;
-}
-
 /** Starts the agent's tasks. */
 export class ChatSender {
   readonly #chat: ChatStore;
@@ -25,18 +16,14 @@ export class ChatSender {
   }
 
   /** True as soon as the task has been asked for, long before it ends. Without a session id it opens a new chat. */
-  readonly sendChatMessage = async (
-    sessionId: string | null,
-    content: ChatInput,
-    { mode = 'normal' }: SendOptions = {},
-  ): Promise<boolean> => {
+  readonly sendChatMessage = async (sessionId: string | null, content: ChatInput): Promise<boolean> => {
     const id = sessionId || this.#chat.createSession();
-    if (this.#refusesAsBusy(id, mode)) return false;
+    if (this.#refusesAsBusy(id)) return false;
     const payload = await orLogged('Failed to resolve image attachments before send:', () =>
       resolveUserInputPayloadForSend(content),
     );
     // Another send may have got through while the images were stored, and a second task would stop the first.
-    if (payload === null || this.#refusesAsBusy(id, mode)) return false;
+    if (payload === null || this.#refusesAsBusy(id)) return false;
     this.#chat.getSessionById(id)?.setRunState(true, this.#activeProfileId() || null);
     log.inBackground(
       'Starting a task',
@@ -45,9 +32,9 @@ export class ChatSender {
     return true;
   };
 
-  #refusesAsBusy(id: string, mode: keyof typeof BUSY_WARNINGS): boolean {
+  #refusesAsBusy(id: string): boolean {
     const isBusy = this.#chat.getSessionById(id)?.isSessionBusy ?? false;
-    if (isBusy) log.warn(BUSY_WARNINGS[mode]);
+    if (isBusy) log.warn('Session is still busy (backend not confirmed), ignoring message.');
     return isBusy;
   }
 
@@ -58,10 +45,7 @@ export class ChatSender {
       await task;
     } catch (error) {
       if (this.#latestTasks.get(id) === task) {
-        runInAction(() => {
-          this.#chat.getSessionById(id)?.setRunState(false, null);
-          this.#chat.stopQueue(id);
-        });
+        runInAction(() => this.#chat.getSessionById(id)?.setRunState(false, null));
       }
       throw error;
     } finally {

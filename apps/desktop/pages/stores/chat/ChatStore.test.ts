@@ -113,18 +113,22 @@ test('a chat that streams while the window starts loses no text and shows none t
   assert.deepEqual(host.requests('agent:getAllChatHistory'), []);
 });
 
-test('stored chat tabs come back as far as the host knows them or prompts wait in them', async (t) => {
+test('chats come back as far as the host knows them, also those of other windows', async (t) => {
   const { host, newWindow, started } = standInPage(t);
-  host.store(storedPanels({ chat: ['a', 'unsent', 'queued', 'b'] }));
+  host.store(storedPanels({ chat: ['a', 'unsent', 'written', 'b'] }));
   host.handlers['session:get'] = (id) =>
-    ['unsent', 'queued'].includes(id) ? Promise.reject(new Error('Session not found')) : snapshot(id);
-  const store = newWindow();
-  store.chat.addQueueItem('queued', 'next');
-  const { chat, layout, openChatSessionFromHistory } = await started(store);
-  assert.deepEqual([layout.getPanelTabIds('chat'), chat.activeSessionId], [['a', 'queued', 'b'], 'b']);
+    ['unsent', 'written'].includes(id) ? Promise.reject(new Error('Session not found')) : snapshot(id);
+  const open = {
+    draft: { text: 'Wait', images: [] },
+    queue: { isOn: false, isRunning: false, prompts: [] },
+  };
+  host.handlers['chats:list'] = () => ({ written: open, detached: open });
+  const { chat, layout, openChatSessionFromHistory } = await started(newWindow());
+  const expected = ['a', 'written', 'b', 'detached'];
+  assert.deepEqual([layout.getPanelTabIds('chat'), chat.activeSessionId], [expected, 'b']);
 
   await assert.rejects(openChatSessionFromHistory('unsent'), { message: 'Session not found: unsent' });
-  assert.deepEqual(layout.getPanelTabIds('chat'), ['a', 'queued', 'b', 'unsent']);
+  assert.deepEqual(layout.getPanelTabIds('chat'), [...expected, 'unsent']);
 });
 
 test('closing hands over to the left neighbour, deleting to the first, and a chat always remains', async (t) => {
@@ -139,35 +143,6 @@ test('closing hands over to the left neighbour, deleting to the first, and a cha
   assert.equal(chat.activeSessionId, session.id);
   await chat.deleteChatSessions([session.id, second]);
   assert.deepEqual([chat.sessions.length, chat.activeSession?.title], [1, 'New Chat']);
-});
-
-test('a running queue sends one prompt a task, until something stops it', async (t) => {
-  const stops: Record<string, (chat: Awaited<ReturnType<typeof openChat>>) => unknown> = {
-    'the stop control': ({ chat, session }) => chat.stopQueue(session.id),
-    'queue mode off': ({ chat, session }) => chat.setQueueMode(session.id, false),
-    'an error': ({ push }) => push({ type: 'ADD_MESSAGE', message: message('e', { type: 'error' }) }),
-    'a runner that refuses': ({ chat }) => chat.setQueueRunner(async () => false),
-    'a runner that fails': ({ chat }) => chat.setQueueRunner(() => Promise.reject(new Error('broken'))),
-  };
-  for (const [name, stop] of Object.entries(stops)) {
-    await t.test(name, async (t) => {
-      const opened = await openChat(t);
-      const { chat, session, push, sent } = opened;
-      for (const text of [' one ', '  ', 'three', 'two', 'four']) chat.addQueueItem(session.id, text, [{}]);
-      chat.moveQueueItem(session.id, 1, 2);
-      chat.startQueue(session.id);
-      await push();
-      assert.deepEqual(sent(), ['one']);
-      await push({ type: 'SESSION_READY' });
-      await stop(opened);
-      await push({ type: 'SESSION_READY' });
-      const left = chat.queue.getQueue(session.id).map(({ content }) => content);
-      assert.deepEqual(
-        [sent(), left, chat.queue.isRunning(session.id)],
-        [['one', 'two'], ['three', 'four'], false],
-      );
-    });
-  }
 });
 
 test('of two sends at once only one starts a task, with clean image references', async (t) => {

@@ -4,8 +4,7 @@ import { action, makeAutoObservable } from 'mobx';
 import { distinctIds } from '../distinctIds.ts';
 import { log, loggingFailure, orLogged } from '../storeLog.ts';
 import { STORE_OPTIONS } from '../storeOptions.ts';
-import { ChatQueueRunner, type QueueRunner } from './ChatQueueRunner.ts';
-import { ChatQueueStore } from './ChatQueueStore.ts';
+import { ChatBelongings } from './ChatBelongings.ts';
 import { applyHydrationPayload, type ChatHydrationPayload, ChatSessionReader } from './ChatSessionReader.ts';
 import { UiChatSession } from './UiChatSession.ts';
 
@@ -15,31 +14,19 @@ export interface LoadSessionOptions {
   loadAgentContext?: boolean;
 }
 
-/** The chats that a window has open; there is always at least one. */
+/** The chats that a window holds. The last one to be closed here makes room for a new one. */
 export class ChatStore {
   sessions: readonly UiChatSession[] = [];
   /** Until this is set, chat panels keep the tabs that the stored layout gives them. */
   sessionInventoryHydrated = false;
   activeSessionId: string | null = null;
-  readonly queue = new ChatQueueStore();
-  readonly #runner = new ChatQueueRunner(this.queue, (id) => this.getSessionById(id));
+  readonly belongings = new ChatBelongings();
   readonly #reader = new ChatSessionReader(() => this.getAllChatHistory());
   #sessionsChangedListener?: (sessionIds: string[]) => void;
-
-  readonly setQueueMode = this.#runner.setQueueMode;
-  readonly addQueueItem = this.#runner.addQueueItem;
-  readonly removeQueueItem = this.queue.removeItem;
-  readonly moveQueueItem = this.queue.moveItem;
-  readonly startQueue = this.#runner.startQueue;
-  readonly stopQueue = this.#runner.stopQueue;
 
   constructor() {
     makeAutoObservable(this, {}, STORE_OPTIONS);
     this.createSession();
-  }
-
-  setQueueRunner(runner: QueueRunner): void {
-    this.#runner.send = runner;
   }
 
   setSessionsChangedListener(listener: (sessionIds: string[]) => void): void {
@@ -89,10 +76,21 @@ export class ChatStore {
     this.activeSessionId = id;
   }
 
-  /** Closes the tab in this window; the host keeps the session. */
+  /** Closes the tab in this window. The host keeps the conversation, and what is written into a chat that another window shows. */
   closeSession(id: string): void {
     const index = this.sessions.findIndex((session) => session.id === id);
-    if (index !== -1) this.#drop([id], Math.max(0, index - 1));
+    if (index === -1) return;
+    this.#drop([id], Math.max(0, index - 1));
+    log.inBackground('Closing a chat', korvash.chats.close(id));
+  }
+
+  /** Lets go of a chat that the window which showed it has closed. */
+  applyClosing(id: string): void {
+    this.belongings.forget(id);
+    if (!this.getSessionById(id)) return;
+    this.sessions = this.sessions.filter((session) => session.id !== id);
+    this.activeSessionId = (this.activeSession ?? this.sessions.at(0))?.id ?? null;
+    this.#notify();
   }
 
   setThinking(thinking: boolean, sessionId: string): void {
@@ -138,10 +136,7 @@ export class ChatStore {
   /** The host pushes the updates of all sessions; those of a session that is not open here are dropped. */
   handleUiUpdate(update: UiUpdateAction): void {
     this.#reader.noteUpdate(update);
-    const session = this.getSessionById(update.sessionId);
-    if (!session) return;
-    session.applyUpdate(update);
-    this.#runner.follow(update);
+    this.getSessionById(update.sessionId)?.applyUpdate(update);
   }
 
   /** Opens the stored layout's chat tabs, still empty, so that the panels stand before the host has answered. */
@@ -154,7 +149,7 @@ export class ChatStore {
     this.sessionInventoryHydrated = true;
   }
 
-  /** Makes these sessions the open ones, as the host has them; one that it does not know leaves unless prompts wait in it. */
+  /** Makes these sessions the open ones, as the host has them; one of which it knows nothing leaves. */
   async hydrateSessionsFromBackend(
     sessionIds: readonly string[],
     preferredActiveSessionId?: string | null,
@@ -164,7 +159,7 @@ export class ChatStore {
     const heldBefore = new Set(this.sessions);
     const install = action((payloads: ChatHydrationPayload[]) => {
       const known = payloads
-        .filter(({ id, exists }) => exists || this.queue.getQueue(id).length > 0)
+        .filter(({ id, exists }) => exists || this.belongings.isOpen(id))
         .map((payload) => this.#restore(payload));
       // The window is in use while it loads: a chat that was opened meanwhile stays, and stays in front.
       const opened = this.sessions.filter((session) => !heldBefore.has(session) && !known.includes(session));
@@ -258,7 +253,6 @@ export class ChatStore {
   /** `heirIndex` is the place, among the remaining sessions, of the one that takes over from a dropped active one. */
   #drop(ids: readonly string[], heirIndex: number): void {
     this.sessions = this.sessions.filter(({ id }) => !ids.includes(id));
-    for (const id of ids) this.queue.clearSession(id);
     if (this.sessions.length === 0) {
       this.createSession();
       return;

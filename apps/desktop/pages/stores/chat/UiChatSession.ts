@@ -16,7 +16,7 @@ export class UiChatSession {
   messageIds: readonly string[] = [];
   /** Rises with every change of the transcript but streamed text and output. */
   renderListVersion = 0;
-  /** The agent works for this window; other windows see only `isSessionBusy`. */
+  /** The agent works; it may then need a moment more until it takes the next message. */
   isThinking = false;
   isSessionBusy = false;
   lockedProfileId: string | null = null;
@@ -67,12 +67,10 @@ export class UiChatSession {
         this.isThinking = false;
         break;
       case 'SESSION_PROFILE_LOCKED':
-        this.isSessionBusy = true;
-        this.lockedProfileId = update.lockedProfileId ?? null;
+        this.setRunState(true, update.lockedProfileId);
         break;
       case 'SESSION_READY':
-        this.isSessionBusy = false;
-        this.lockedProfileId = null;
+        this.setRunState(false, null);
         break;
       case 'ROLLBACK':
         this.truncateAt(update.messageId);

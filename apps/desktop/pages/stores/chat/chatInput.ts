@@ -5,7 +5,7 @@ export interface ChatInputImage extends Partial<ImageAttachmentRef> {
   localFile?: File;
 }
 
-export type ChatInput = string | { text: string; images?: ChatInputImage[] };
+export type ChatInput = string | { text: string; images?: readonly ChatInputImage[] };
 
 /** The reference fields that carry a value, and nothing else of the image. */
 export function sanitizeImageAttachmentForSend(image: ChatInputImage): Partial<ImageAttachmentRef> {
