@@ -18,6 +18,7 @@ export class Workspace {
     this.store = store;
     this.actions = new WorkspaceActions(store);
     this.windows = new DetachedWindows(store);
+    store.setTabWindowOpener((tabId) => this.windows.requestDetachTabToWindow({ kind: 'terminal', tabId }));
     this.#link = new WindowLink(store);
     this.dragController = new DragController({
       store,

@@ -200,6 +200,7 @@ export class AppStore {
   readonly getPreferredLocalTerminalId = this.#areas.inventory.getPreferredLocalTerminalId;
   readonly getUniqueTerminalTitle = this.#areas.inventory.getUniqueTerminalTitle;
 
+  readonly setTabWindowOpener = this.#areas.tabs.setWindowOpener;
   readonly createLocalTab = this.#areas.tabs.createLocalTab;
   readonly createSshTab = this.#areas.tabs.createSshTab;
   readonly createWinrmTab = this.#areas.tabs.createWinrmTab;

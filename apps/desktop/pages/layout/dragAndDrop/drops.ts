@@ -77,6 +77,7 @@ export function dropForeignPanel(
   const { sourceClientId, sourcePanelId, kind, tabBinding, fileEditorSnapshot } = panel;
   if (supportsTabs(kind) && !tabBinding) return;
   if (!store.layout.drag.canAcceptExternalPanelDrop(kind, target)) return;
+  if (!store.canClosePanel(kind)) return;
   if (kind === 'fileEditor' && !store.fileEditor.restoreSnapshot(fileEditorSnapshot)) return;
   takeInTabs(store, kind, panel);
   store.layout.importPanelFromExternal(kind, tabBinding, target);

@@ -1,9 +1,10 @@
 import { observer } from 'mobx-react-lite';
+import { toastStore } from '../../shell/state/toastStore.ts';
 import { panelKindLabel } from '../frame/panelKindLabel.ts';
 import { PANEL_KIND_ORDER, type PanelKind, supportsTabs } from '../tree/LayoutTree.ts';
 import type { Workspace } from '../Workspace.ts';
 import { LayoutSlotRailControls } from './LayoutSlotRailControls.tsx';
-import { PANEL_KIND_UI_REGISTRY, type PanelKindUiItem, resolveRailClickIntent } from './panelKindUi.ts';
+import { hasHomelessTabs, PANEL_KIND_UI_REGISTRY, type PanelKindUiItem } from './panelKindUi.ts';
 import './rail.css';
 
 /** The column at the main window's left edge: a button for each kind of panel, and the saved layouts. */
@@ -36,11 +37,13 @@ const KindButton = observer(function KindButton({
   const label = `${panelKindLabel(t, kind)} · ${t.layout[actionKey]}`;
   const count = supportsTabs(kind) ? store.getOwnedTabIds(kind).length : undefined;
   const onClick = () => {
-    const intent = resolveRailClickIntent(store, kind);
+    const isNewTabWanted = createDefaultTab && !hasHomelessTabs(store, kind);
     const panelId = store.layout.ensurePrimaryPanelForKind(kind);
-    if (!panelId) windows.requestOpenKindInDetachedWindow(kind, intent);
-    else if (intent === 'create-new-tab') createDefaultTab?.(store, panelId);
-    else store.layout.setFocusedPanel(panelId);
+    const tabId = isNewTabWanted && createDefaultTab(store);
+    if (panelId) store.layout.setFocusedPanel(panelId);
+    else if (kind === 'listPanel') toastStore.push({ message: t.layout.noRoomForList });
+    else if (tabId) windows.requestDetachTabToWindow({ kind, tabId });
+    else windows.requestOpenKindInDetachedWindow(kind);
   };
   return (
     <button

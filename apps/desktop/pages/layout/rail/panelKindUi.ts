@@ -2,8 +2,6 @@ import { Activity, FolderTree, ListTree, type LucideIcon, MessageSquare, SquareT
 import type { AppStore } from '../../stores/AppStore.ts';
 import type { PanelKind } from '../tree/LayoutTree.ts';
 
-export type RailClickIntent = 'create-new-tab' | 'open-panel-only';
-
 /** A kind's button in the rail. */
 export interface PanelKindUiItem {
   icon: LucideIcon;
@@ -13,8 +11,8 @@ export interface PanelKindUiItem {
     | 'openFilesystemPanel'
     | 'openMonitorPanel'
     | 'openListPanel';
-  /** Absent for a kind whose button only shows its panel. */
-  createDefaultTab?(store: AppStore, panelId: string): void;
+  /** In the kind's first panel, if there is one. Absent for a kind whose button only shows its panel. */
+  createDefaultTab?(store: AppStore): string;
 }
 
 /** The rail's buttons. A kind without one is opened from elsewhere. */
@@ -22,13 +20,16 @@ export const PANEL_KIND_UI_REGISTRY: Readonly<Record<PanelKind, PanelKindUiItem 
   chat: {
     icon: MessageSquare,
     actionKey: 'addChatSession',
-    createDefaultTab: ({ chat, layout }, panelId) =>
-      layout.attachTabToPanel('chat', chat.createSession(), panelId),
+    createDefaultTab({ chat, layout }) {
+      const id = chat.createSession();
+      layout.attachTabToPrimaryPanel('chat', id);
+      return id;
+    },
   },
   terminal: {
     icon: SquareTerminal,
     actionKey: 'addTerminalTab',
-    createDefaultTab: (store, panelId) => store.createLocalTab(panelId),
+    createDefaultTab: (store) => store.createLocalTab(),
   },
   filesystem: { icon: FolderTree, actionKey: 'openFilesystemPanel' },
   fileEditor: undefined,
@@ -37,9 +38,6 @@ export const PANEL_KIND_UI_REGISTRY: Readonly<Record<PanelKind, PanelKindUiItem 
 };
 
 /** Tabs that have lost their panel get it back first; only the next click opens a new one. */
-export function resolveRailClickIntent(store: AppStore, kind: PanelKind): RailClickIntent {
-  const hasHomelessTabs =
-    !store.layout.getPrimaryPanelId(kind) && store.getLayoutBindableTabIds(kind).length > 0;
-  const createsTabs = PANEL_KIND_UI_REGISTRY[kind]?.createDefaultTab !== undefined;
-  return createsTabs && !hasHomelessTabs ? 'create-new-tab' : 'open-panel-only';
+export function hasHomelessTabs(store: AppStore, kind: PanelKind): boolean {
+  return !store.layout.getPrimaryPanelId(kind) && store.getLayoutBindableTabIds(kind).length > 0;
 }

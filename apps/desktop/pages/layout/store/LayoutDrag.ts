@@ -56,7 +56,7 @@ export class LayoutDrag {
     const { panelId, direction, reorder } = dropTarget;
     if (dragged.type === 'panel') {
       const moved = movePanel(tree, dragged.panelId, panelId, direction);
-      const isPossible = moved !== tree && validateLayoutTree(moved, viewport).valid;
+      const isPossible = moved !== tree && validateLayoutTree(moved, viewport, tree).valid;
       return isPossible ? this.#rectOf(moved, dragged.panelId) : null;
     }
     const kind = dragged.type === 'tab' ? dragged.tab.kind : dragged.kind;

@@ -25,5 +25,7 @@ export interface LayoutOwner {
   showTabsInLayout(kind: PanelKind, tabIds: readonly string[]): void;
   materializeTransferredTabs(kind: PanelKind, tabIds: readonly string[]): string[];
   hydrateTransferredTabs(kind: PanelKind, tabIds: readonly string[]): unknown;
+  /** Asks the user where something would be lost. */
+  canClosePanel(kind: PanelKind): boolean;
   onPanelRemoved(kind: PanelKind): void;
 }

@@ -87,10 +87,48 @@ test('a new panel of a kind goes beside the focused one, the tab list to the far
   layout.setViewport(3000, 1000);
   layout.ensurePrimaryPanelForKind('monitor');
   assert.equal(outline(layout.tree.root, 'kind'), 'row(listPanel 25, chat 12.5, monitor 12.5, terminal 50)');
-  layout.setViewport(520, 340);
+  layout.setViewport(300, 170);
   assert.equal(layout.ensurePrimaryPanelForKind('filesystem'), null);
   layout.removePanel('A');
   assert.equal(layout.panels.length, 3, 'a panel goes although the rest does not fit');
+});
+
+test('a new panel finds room wherever there is some, and the tab list is always given it', async (t) => {
+  const narrow = row(['chat', column(['A', 'B']), 'filesystem'], [50, 25, 25]);
+  const { layout } = await windowWith(t, treeOf(narrow, { A: ['a'] }), ['a']);
+  layout.setViewport(1320, 700);
+  layout.setFocusedPanel('filesystem');
+  layout.ensurePrimaryPanelForKind('monitor');
+  assert.match(outline(layout.tree.root, 'kind'), /^row\(chat 25, monitor 25, column/);
+  layout.removePanel(layout.getPrimaryPanelId('monitor')!);
+  layout.setViewport(900, 700);
+  layout.setSplitSizes(layout.tree.root.id, [1, 60, 39]);
+  layout.ensurePrimaryPanelForKind('listPanel');
+  const [list, chat] = layout.panels.map(({ id }) => Math.round(layout.getPanelRect(id)!.width));
+  assert.ok(list >= 128 && chat >= 292, `${list} and ${chat} px`);
+});
+
+test('a panel that has become too small stands in the way of no other', async (t) => {
+  const { layout } = await windowWith(t, treeOf(row(['chat', 'A'], [25, 75])), ['a']);
+  layout.setViewport(1056, 800);
+  const right = toSplitPlacement('right');
+  assert.deepEqual(
+    ['chat', 'A'].map((id) => layout.canSplitPanel(id, 'terminal', right)),
+    [false, true],
+  );
+});
+
+test('a saved layout without an editor asks before it closes one with unsaved text', async (t) => {
+  const { layout, store, confirm } = await windowWith(t, treeOf(row(['A', 'fileEditor'])), ['a']);
+  const { persistence } = layout;
+  persistence.loadSlots({ savedLayouts: [{ slotNumber: 1, snapshot: { v2: treeOf('A') } }] });
+  store.fileEditor.restoreSnapshot({ terminalId: 'a', filePath: '/motd', mode: 'text', dirty: true });
+  for (const agrees of [false, true]) {
+    confirm.mock.mockImplementation(() => agrees);
+    assert.equal(await persistence.applySavedLayoutSlot('layout-slot-1'), agrees);
+    assert.deepEqual([layout.panels.length, store.fileEditor.dirty], agrees ? [1, false] : [2, true]);
+  }
+  assert.equal(confirm.mock.callCount(), 2);
 });
 
 test('in a window that has become too small for one panel the dividers of the others still move', async (t) => {

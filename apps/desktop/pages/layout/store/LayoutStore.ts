@@ -11,6 +11,7 @@ import {
   bindTabs,
   getFirstPanelId,
   type LayoutTree,
+  listPanelIdsOfKind,
   listPanels,
   makePanelId,
   type Panel,
@@ -24,6 +25,7 @@ import {
 import {
   clampSplitSizesToChildMinSizePercentages,
   computeChildMinSizePercentages,
+  raiseToMinimumSizes,
 } from '../tree/minimumSizes.ts';
 import { projectSplit } from '../tree/projectSplit.ts';
 import { buildLayoutTree } from '../tree/storedLayoutTree.ts';
@@ -35,7 +37,12 @@ import {
   type TabAnchor,
   withBinding,
 } from '../tree/tabBindings.ts';
-import { findSplitNodeById, removePanel, setSplitSizes } from '../tree/treeOperations.ts';
+import {
+  findSplitNodeById,
+  removePanel,
+  setSplitSizes,
+  splitPanelWithPanelId,
+} from '../tree/treeOperations.ts';
 import { canApplyRestoredTree, validateLayoutTree } from '../tree/validateLayoutTree.ts';
 import { runBindingPass } from './bindingPass.ts';
 import { type DraggedTab, type DropTarget, LayoutDrag } from './LayoutDrag.ts';
@@ -117,15 +124,23 @@ export class LayoutStore {
     this.isReady = true;
   }
 
-  /** Installs the tree of a saved slot, which may be too tight for the window. Its chats are opened again. */
+  /**
+   * Installs the tree of a saved slot, which may be too tight for the window. Its chats are opened again. A panel that
+   * it lacks is closed like any other, and the user may keep that open.
+   */
   restoreTree(tree: LayoutTree): boolean {
     if (!canApplyRestoredTree(tree, this.viewport)) return false;
     const owner = this.#owner;
+    const lostKinds = PANEL_KIND_LIST.filter(
+      (kind) => this.getPrimaryPanelId(kind) && listPanelIdsOfKind(tree, kind).length === 0,
+    );
+    if (!lostKinds.every((kind) => owner.canClosePanel(kind))) return false;
     owner.hydrateTransferredTabs(
       'chat',
       owner.materializeTransferredTabs('chat', collectTabIds(tree, 'chat')),
     );
     this.#installStored(tree);
+    for (const kind of lostKinds) owner.onPanelRemoved(kind);
     for (const kind of PANEL_KIND_LIST) {
       const inventory = getKnownInventory(owner, kind);
       if (inventory)
@@ -152,7 +167,7 @@ export class LayoutStore {
 
   /** The end of every change of structure. False, and nothing changes, when the tree does not fit the window. */
   applyTree(tree: LayoutTree): boolean {
-    if (tree === this.tree || !validateLayoutTree(tree, this.viewport).valid) return false;
+    if (tree === this.tree || !validateLayoutTree(tree, this.viewport, this.tree).valid) return false;
     this.#install(tree);
     return true;
   }
@@ -188,15 +203,18 @@ export class LayoutStore {
     return panelId;
   }
 
-  /** The kind's first panel, made when there is none; null when there is no room for it. */
+  /** The kind's first panel, made when there is none: beside the focused panel, else where there is room; null without any. */
   ensurePrimaryPanelForKind(kind: PanelKind): string | null {
     const primaryId = this.getPrimaryPanelId(kind);
     if (primaryId) return primaryId;
-    const [first] = this.panels;
-    if (kind === 'listPanel') return this.splitPanel(first.id, kind, toSplitPlacement('left'));
-    const others = this.panels.filter((panel) => panel.kind !== 'listPanel');
-    const target = others.find(({ id }) => id === this.focusedPanelId) ?? others.at(0) ?? first;
-    return this.splitPanel(target.id, kind, toSplitPlacement('right'));
+    if (kind === 'listPanel') return this.#openListPanel();
+    for (const edge of ['right', 'bottom'] as const) {
+      for (const besideId of this.#placesForNewPanel()) {
+        const panelId = this.splitPanel(besideId, kind, toSplitPlacement(edge));
+        if (panelId) return panelId;
+      }
+    }
+    return null;
   }
 
   canSplitPanel(panelId: string, kind: PanelKind, placement: SplitPlacement): boolean {
@@ -231,10 +249,7 @@ export class LayoutStore {
     const split = findSplitNodeById(this.tree.root, splitId);
     if (!split) return;
     const clamped = clampSplitSizesToChildMinSizePercentages(sizes, this.getChildMinSizePercentages(split));
-    const resized = setSplitSizes(this.tree, splitId, clamped);
-    // One panel that the window has become too small for must not hold every divider of the window.
-    if (!this.applyTree(resized) && !validateLayoutTree(this.tree, this.viewport).valid)
-      this.#install(resized);
+    this.applyTree(setSplitSizes(this.tree, splitId, clamped));
   }
 
   setPanelActiveTab(panelId: string, tabId: string): void {
@@ -296,6 +311,24 @@ export class LayoutStore {
     if (incoming.activeTabId) this.#pick(kind, incoming.activeTabId);
     this.#install(withBinding(createTreeWithoutTabs(split, kind, incoming.tabIds), panelId, incoming));
     return panelId;
+  }
+
+  /** The list belongs at the far left, and every other panel makes room for it. */
+  #openListPanel(): string | null {
+    const [first] = this.panels;
+    const placement = toSplitPlacement('left');
+    const panelId = this.splitPanel(first.id, 'listPanel', placement);
+    if (panelId) return panelId;
+    const list = { id: makePanelId('listPanel'), kind: 'listPanel' } as const;
+    const split = splitPanelWithPanelId(this.tree, first.id, list, placement);
+    return this.applyTree(raiseToMinimumSizes(split, this.viewport)) ? list.id : null;
+  }
+
+  /** The focused panel before the others; the tab list only when it is alone. */
+  #placesForNewPanel(): string[] {
+    const others = this.panels.filter(({ kind }) => kind !== 'listPanel').map(({ id }) => id);
+    const focused = others.filter((id) => id === this.focusedPanelId);
+    return others.length > 0 ? unique([...focused, ...others]) : [this.panels[0].id];
   }
 
   #install(tree: LayoutTree): void {

@@ -1,6 +1,12 @@
 import { sum } from '@tovrel/shared/util/statistics.ts';
 import type { LayoutViewport } from './geometry.ts';
-import { type LayoutNode, normalizeSizes, type PanelKind, type SplitNode } from './LayoutTree.ts';
+import {
+  type LayoutNode,
+  type LayoutTree,
+  normalizeSizes,
+  type PanelKind,
+  type SplitNode,
+} from './LayoutTree.ts';
 
 /** The composer's footer: padding 24, profile selector 160, gap 8, queue button 28, gap 8, run actions 63; border 1. */
 const CHAT_PANEL_MIN_WIDTH_PX = 292;
@@ -68,6 +74,21 @@ export function clampSplitSizesToChildMinSizePercentages(
   if (excess <= 0) return raised;
   const room = raised.map((size, index) => size - floors[index]);
   return raised.map((size, index) => size - (excess * room[index]) / sum(room));
+}
+
+/** The tree with its panels at their least sizes or above, as far as the window has the room, at the cost of the others. */
+export function raiseToMinimumSizes(tree: LayoutTree, viewport: LayoutViewport): LayoutTree {
+  const raise = (node: LayoutNode, size: LayoutViewport): LayoutNode => {
+    if (node.type === 'panel') return node;
+    const extent = node.direction === 'horizontal' ? 'width' : 'height';
+    const minimums = computeChildMinSizePercentages(node, size, viewport.height);
+    const sizes = clampSplitSizesToChildMinSizePercentages(node.sizes, minimums);
+    const children = node.children.map((child, index) =>
+      raise(child, { ...size, [extent]: (size[extent] * sizes[index]) / 100 }),
+    );
+    return { ...node, sizes, children };
+  };
+  return { ...tree, root: raise(tree.root, viewport) };
 }
 
 /**

@@ -23,5 +23,5 @@ export function projectSplit(
   const { maxPanels = Infinity } = PANEL_KIND_META_REGISTRY[kind];
   if (listPanelIdsOfKind(tree, kind).length >= maxPanels) return null;
   const split = splitPanelWithPanelId(tree, targetPanelId, { id: newPanelId, kind }, placement);
-  return split !== tree && validateLayoutTree(split, viewport).valid ? split : null;
+  return split !== tree && validateLayoutTree(split, viewport, tree).valid ? split : null;
 }

@@ -5,13 +5,15 @@ import {
   buildDetachedLayoutTree,
   openDetachedWindowState,
 } from '../../stores/windows/detachedWindowState.ts';
-import type { RailClickIntent } from '../rail/panelKindUi.ts';
 import type { DraggedTab } from '../store/LayoutDrag.ts';
 import { PANEL_KIND_ADAPTERS } from '../store/panelKindAdapters.ts';
-import { bindTabs, type PanelKind, supportsTabs } from '../tree/LayoutTree.ts';
+import { bindTabs, type PanelKind } from '../tree/LayoutTree.ts';
+import { isClosableKind } from '../WorkspaceActions.ts';
 import { letPanelGo, letTabsGo, type PanelContents, packPanel, packTabs } from './panelContents.ts';
 
 const log = logger('Workspace');
+
+type TabOfKind = Pick<DraggedTab, 'kind' | 'tabId'>;
 
 /** Moves work into new windows. Nothing leaves this one before the host has said that the other is open. */
 export class DetachedWindows {
@@ -25,12 +27,12 @@ export class DetachedWindows {
     log.inBackground('Detaching a panel', this.detachPanelToWindow(panelId));
   }
 
-  requestDetachTabToWindow(tab: DraggedTab): void {
+  requestDetachTabToWindow(tab: TabOfKind): void {
     log.inBackground('Detaching a tab', this.detachTabToWindow(tab));
   }
 
-  requestOpenKindInDetachedWindow(kind: PanelKind, intent: RailClickIntent): void {
-    log.inBackground('Opening a window', this.openKindInDetachedWindow(kind, intent));
+  requestOpenKindInDetachedWindow(kind: PanelKind): void {
+    log.inBackground('Opening a window', this.openKindInDetachedWindow(kind));
   }
 
   async detachPanelToWindow(panelId: string): Promise<void> {
@@ -48,19 +50,19 @@ export class DetachedWindows {
     runInAction(() => letPanelGo(store, panelId, kind, contents.tabBinding?.tabIds ?? []));
   }
 
-  async detachTabToWindow({ kind, tabId }: DraggedTab): Promise<void> {
+  async detachTabToWindow({ kind, tabId }: TabOfKind): Promise<void> {
     const store = this.#store;
     if (await this.#open(kind, packTabs(store, bindTabs([tabId]))))
       runInAction(() => letTabsGo(store, kind, [tabId]));
   }
 
-  /** For a kind that this window has no room for. Its tabs stay this window's as well. */
-  async openKindInDetachedWindow(kind: PanelKind, intent: RailClickIntent): Promise<void> {
+  /** For a kind that this window has no room for. Chats and terminals go there; files and figures can show in both. */
+  async openKindInDetachedWindow(kind: PanelKind): Promise<void> {
     const store = this.#store;
     const tabIds = store.getLayoutBindableTabIds(kind);
-    const isBound = supportsTabs(kind) && (intent === 'open-panel-only' || tabIds.length > 0);
     const binding = bindTabs(tabIds, PANEL_KIND_ADAPTERS[kind].getGlobalActiveTabId(store));
-    await this.#open(kind, isBound ? packTabs(store, binding) : {});
+    const isOpen = await this.#open(kind, packTabs(store, binding));
+    if (isOpen && isClosableKind(kind)) runInAction(() => letTabsGo(store, kind, tabIds));
   }
 
   #open(kind: PanelKind, { tabBinding, ...records }: PanelContents): Promise<boolean> {

@@ -7,6 +7,7 @@ import { buildLayoutMenu } from '../buildLayoutMenu.ts';
 import { completeDrag, readDragData, stashDrag } from '../dragAndDrop/dragPayloads.ts';
 import { dropForeignPanel, dropForeignTab, dropForeignTabOnZone } from '../dragAndDrop/drops.ts';
 import type { LayoutTree } from '../tree/LayoutTree.ts';
+import { Workspace } from '../Workspace.ts';
 import { WorkspaceActions } from '../WorkspaceActions.ts';
 import { DetachedWindows } from './DetachedWindows.ts';
 import { WindowLink } from './WindowLink.ts';
@@ -72,7 +73,7 @@ test('a tab that never connected is started with its password before it leaves w
     password: 'hunter2',
   });
   for (const tabId of ['a', store.createSshTab('db')!])
-    await windows.detachTabToWindow({ kind: 'terminal', tabId, sourcePanelId: 'A' });
+    await windows.detachTabToWindow({ kind: 'terminal', tabId });
   assert.equal(host.requests('terminal:createTab').length, 1);
   assert.match(JSON.stringify(host.requests('terminal:createTab')), /hunter2/);
   assert.equal(shared.texts.size, 2);
@@ -80,7 +81,7 @@ test('a tab that never connected is started with its password before it leaves w
 });
 
 test('text that is typed while the editor’s window opens stays here', async (t) => {
-  const { store, host, windows, kinds } = await workspaceWith(t, treeOf(row(['A', 'fileEditor'])));
+  const { store, host, windows, kinds, confirm } = await workspaceWith(t, treeOf(row(['A', 'fileEditor'])));
   host.handlers['windowing:openDetached'] = () => ({ ok: true });
   store.fileEditor.restoreSnapshot(UNSAVED);
   const detaching = windows.detachPanelToWindow('fileEditor');
@@ -89,6 +90,28 @@ test('text that is typed while the editor’s window opens stays here', async (t
   assert.deepEqual([kinds(), store.fileEditor.content], [['terminal', 'fileEditor'], 'xy']);
   await windows.detachPanelToWindow('fileEditor');
   assert.deepEqual([kinds(), store.fileEditor.content], [['terminal'], '']);
+  assert.equal(confirm.mock.callCount(), 0, 'nothing is lost');
+});
+
+test('a connection for which the window has no room opens in a window of its own', async (t) => {
+  const { store, host } = await workspaceWith(t, treeOf('chat'));
+  const opening = host.defer('windowing:openDetached');
+  host.handlers['terminal:createTab'] = ({ id }) => ({ id });
+  new Workspace(store);
+  await store.saveSshConnection({
+    id: 'db',
+    name: 'db',
+    host: 'db',
+    port: 22,
+    username: 'ops',
+    authMethod: 'password',
+  });
+  store.layout.setViewport(400, 180);
+  const tabId = store.createSshTab('db')!;
+  await host.settled();
+  opening[0].resolve({ ok: true });
+  await host.settled();
+  assert.equal(store.getOwnedTabIds('terminal').includes(tabId), false);
 });
 
 test('a panel from another window is taken, and its source told, only with its contents', async (t) => {
@@ -112,7 +135,7 @@ test('a tab from another window falls back on its kind’s panel, and without on
   const workspace = await workspaceWith(t, treeOf('chat'));
   const { layout } = workspace.store;
   workspace.store.suppressTabs('terminal', ['a']);
-  layout.setViewport(400, 300);
+  layout.setViewport(400, 180);
   const target = { panelId: 'chat', direction: 'left' } as const;
   dropForeignTab(workspace, { ...FROM_ELSEWHERE, kind: 'terminal', tabId: 'a' }, target);
   dropForeignTabOnZone(workspace, { ...FROM_ELSEWHERE, kind: 'monitor', tabId: 'a' }, 'trash');

@@ -24,6 +24,10 @@ export const layout = {
   openFilesystemPanel: ['Open File Panel', '打开文件面板'],
   openMonitorPanel: ['Open Resource Monitor', '打开资源监控'],
   openListPanel: ['Open Tab List', '打开 Tab 列表'],
+  noRoomForList: [
+    'There is no room for the tab list. Make the window larger or close a panel.',
+    '没有空间显示 Tab 列表。请放大窗口或关闭一个面板。',
+  ],
   emptyTerminalTabs: ['No terminal tabs', '没有终端 Tab'],
   emptyChatTabs: ['No chat tabs', '没有对话 Tab'],
   listPanelChatMessages: formatter(

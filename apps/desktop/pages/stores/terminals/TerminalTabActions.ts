@@ -47,10 +47,16 @@ export class TerminalTabActions {
   readonly #unlistedIds = new Set<string>();
   /** Closed here, while the host's lists may still name them. */
   readonly #closingIds = new Set<string>();
+  #showInOwnWindow?: (tabId: string) => void;
 
   constructor(collaborators: Collaborators) {
     this.#with = collaborators;
     makeAutoObservable(this, {}, STORE_OPTIONS);
+  }
+
+  /** For a tab that shall be shown, and for which this window has no room. */
+  setWindowOpener(open: (tabId: string) => void): void {
+    this.#showInOwnWindow = open;
   }
 
   createLocalTab(targetPanelId?: string | null, options: Omit<OpenTabOptions, 'attachToPanel'> = {}): string {
@@ -194,6 +200,7 @@ export class TerminalTabActions {
     const panelId = attachToPanel ? targetPanelId || this.#terminalPanel(ensurePanel) : null;
     if (panelId) layout.attachTabToPanel('terminal', id, panelId);
     else layout.syncPanelBindings();
+    if (!panelId && attachToPanel && ensurePanel) this.#showInOwnWindow?.(id);
     return id;
   }
 
