@@ -3,6 +3,7 @@ import { logger } from '@tovrel/shared/util/logger.ts';
 import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';
 import { listenToPage } from './App/listenToPage.ts';
+import { nameWindow } from './App/nameWindow.ts';
 import { App } from './App.tsx';
 import { ErrorBoundary } from './shell/kit/ErrorBoundary.tsx';
 import { applyAppThemeFromTerminalScheme } from './shell/themes/applyAppThemeFromTerminalScheme.ts';
@@ -14,6 +15,7 @@ const store = new AppStore();
 globalThis.appStore = store;
 
 listenToPage(store);
+nameWindow(store);
 // An error that a boundary has contained is a fault all the same, and is told as one.
 const root = createRoot(document.getElementById('root')!, { onCaughtError: (error) => reportError(error) });
 // Drawn before the start: the workspace must hear the other windows, and see what a reload left, from the first.

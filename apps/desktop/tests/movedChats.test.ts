@@ -24,6 +24,7 @@ test('a chat takes its draft, its queue and its Stop button along, into another 
   await main.showing('chat', []);
   const there = chatOf(window);
   await there.editor.getByText('and later').waitFor();
+  assert.equal(await window.title(), 'Work – Tovrel');
   await there.panel.getByRole('listitem').getByText('Then this').waitFor();
   await there.button('Stop').click();
   await there.idle();

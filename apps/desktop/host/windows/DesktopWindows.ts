@@ -1,8 +1,8 @@
 import { logger } from '@tovrel/shared/util/logger.ts';
-import type { DesktopShell, Rect, ShellWindow } from '../shell/DesktopShell.ts';
+import type { DesktopShell, Display, Rect, ShellWindow } from '../shell/DesktopShell.ts';
 import type { WindowStores } from '../storage/openWindowStores.ts';
 import { getPlatformWindowOptions } from './getPlatformWindowOptions.ts';
-import { MINIMUM_SIZES, placeWindow } from './placeWindow.ts';
+import { MINIMUM_SIZES, placeDetachedWindow, placeMainWindow } from './placeWindow.ts';
 
 const log = logger('Main');
 
@@ -19,6 +19,7 @@ export class DesktopWindows {
   readonly #stores: WindowStores;
   #main: ShellWindow | undefined;
   #isMainClosed = false;
+  #detachedCount = 0;
 
   constructor(shell: DesktopShell, stores: WindowStores) {
     this.#shell = shell;
@@ -28,11 +29,16 @@ export class DesktopWindows {
   /** Without options, the main window. */
   async createWindow(options?: DetachedWindowOptions): Promise<ShellWindow> {
     const role = options?.role ?? 'main';
+    const place = (displays: readonly Display[]) => {
+      const { window: bounds } = this.#stores.settingsService.getSettings().layout;
+      return options
+        ? placeDetachedWindow(displays, this.#detachedCount++, bounds)
+        : placeMainWindow(displays, bounds);
+    };
     const window = await this.#shell.createWindow({
       kind: role,
       query: options ? queryOf(options) : {},
-      place: (displays) =>
-        placeWindow(role, displays, this.#stores.settingsService.getSettings().layout.window),
+      place,
       ...MINIMUM_SIZES[role],
       ...this.#look(),
     });

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Display } from '../shell/DesktopShell.ts';
-import { placeWindow } from './placeWindow.ts';
+import { placeDetachedWindow, placeMainWindow } from './placeWindow.ts';
 
 const DISPLAYS = [
   { primary: false, workArea: { x: -1280, y: 0, width: 1280, height: 1000 } },
@@ -33,7 +33,21 @@ test("a window opens as it was saved as far as today's displays allow", (t) => {
       { width: 1920, height: 600 },
     ],
   ];
-  for (const [saved, placed] of cases) assert.deepEqual(placeWindow('main', DISPLAYS, saved), placed);
-  assert.deepEqual(placeWindow('main', [], { x: 5, y: 5, ...size }), size);
-  assert.deepEqual(placeWindow('detached', DISPLAYS, { x: 5, y: 5, ...size }), { width: 820, height: 615 });
+  for (const [saved, placed] of cases) assert.deepEqual(placeMainWindow(DISPLAYS, saved), placed);
+  assert.deepEqual(placeMainWindow([], { x: 5, y: 5, ...size }), size);
+});
+
+test('detached windows open on the main window’s display, each beside the one before and all within reach', () => {
+  const main = { x: -1280, y: 100, width: 1200, height: 800 };
+  const corners = Array.from({ length: 3 }, (_, index) => {
+    const { x, y, width, height } = placeDetachedWindow(DISPLAYS, index, main);
+    assert.deepEqual([width, height], [500 + 20, 585]);
+    return [x, y];
+  });
+  assert.deepEqual(corners, [
+    [-940, 208],
+    [-904, 244],
+    [-868, 280],
+  ]);
+  assert.deepEqual(placeDetachedWindow([], 0, main), { width: 520, height: 435 });
 });
