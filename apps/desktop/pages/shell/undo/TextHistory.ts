@@ -103,14 +103,19 @@ function changeBetween(
   );
   return {
     at,
-    removed: before.slice(at, before.length - tail),
-    inserted: after.slice(at, after.length - tail),
+    removed: copyOf(before.slice(at, before.length - tail)),
+    inserted: copyOf(after.slice(at, after.length - tail)),
   };
+}
+
+/** A mere slice keeps the whole text that it was cut from in memory. */
+function copyOf(slice: string): string {
+  return ` ${slice}`.slice(1);
 }
 
 function commonLength(limit: number, isSame: (from: number, to: number) => boolean): number {
   let length = 0;
-  for (let slice = SLICE; slice >= 1; slice = slice === 1 ? 0 : 1)
+  for (let slice = SLICE; slice >= 1; slice /= 100)
     while (length + slice <= limit && isSame(length, length + slice)) length += slice;
   return length;
 }
