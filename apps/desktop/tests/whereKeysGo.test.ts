@@ -95,6 +95,12 @@ test('who closes a terminal tab, cancels that or leaves a menu types into the te
   await closeTab(second.id, 'Close');
   await first.view.waitFor();
   await types(first, 'closed');
+
+  // Who walks the window by keyboard stays on what Tab has reached.
+  const grip = workspace.panels('chat').locator('.panel-header__grip');
+  await grip.focus();
+  await page.evaluate(() => new Promise((resolve) => setTimeout(resolve)));
+  assert.ok(await grip.evaluate((element) => document.activeElement === element));
 });
 
 test('undo changes the field that has the focus, and only that', async (t) => {
@@ -145,7 +151,7 @@ test('Tab types a tab into a file, and Escape gives it back to the keyboard', as
   const area = page.locator('.file-editor textarea');
   await area.click();
   await type('all:\n\tgo build ./...\n\tgo vet ./...\n');
-  await press('Tab', 'ctrl+z', 'ctrl+s');
+  await press('Tab', 'ctrl+z', 'ctrl+a', 'Tab', 'ctrl+z', 'ctrl+s');
   await page.getByText('File saved.').waitFor();
   assert.equal(readFileSync(file, 'utf8'), 'all:\n\tgo build ./...\n\tgo vet ./...\n');
   await press('Escape', 'Tab');

@@ -46,9 +46,11 @@ const PanelLeaf = observer(function PanelLeaf({ id, kind, workspace }: LeafProps
   const { layout } = workspace.store;
   const rect = layout.getPanelRect(id);
   const isFocused = layout.focusedPanelId === id;
-  // Where nothing has the keys, the panel may have come to this because another one was taken away.
+  const leaf = useRef<HTMLDivElement>(null);
   useEffect(() => {
-    if (isFocused && document.activeElement !== document.body) settleKeys();
+    const { activeElement } = document;
+    // Where nothing has the keys, the panel may have come to this because another one was taken away.
+    if (isFocused && activeElement !== document.body && !leaf.current?.contains(activeElement)) settleKeys();
   }, [isFocused]);
   // A view that is mounted before the canvas is measured would start its shell at a size of nothing.
   if (!rect) return null;
@@ -58,6 +60,7 @@ const PanelLeaf = observer(function PanelLeaf({ id, kind, workspace }: LeafProps
   const takeFocus = () => layout.setFocusedPanel(id);
   return (
     <div
+      ref={leaf}
       role="none"
       className="panel-leaf"
       style={{ left, top, width, height, readingOrder } as CSSProperties}
