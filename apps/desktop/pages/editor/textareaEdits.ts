@@ -1,4 +1,4 @@
-import { editByCommand } from '../shell/undo/keepTextHistories.ts';
+import { beginEdit, editByCommand } from '../shell/undo/keepTextHistories.ts';
 import { toEditorText } from './lineEnds.ts';
 
 const DEFAULT_LINE_HEIGHT = 16;
@@ -10,6 +10,7 @@ export function replaceSelectionInTextarea(textarea: HTMLTextAreaElement, text: 
   textarea.focus();
   // The browser inserts line by line, which takes seconds for a long text, and nothing while the text is being saved.
   if (!/[\r\n]/.test(text) && editByCommand('insertText', text)) return;
+  beginEdit(textarea);
   textarea.setRangeText(toEditorText(text), textarea.selectionStart, textarea.selectionEnd, 'end');
   textarea.dispatchEvent(new InputEvent('input', { bubbles: true }));
 }

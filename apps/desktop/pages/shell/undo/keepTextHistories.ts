@@ -19,7 +19,8 @@ function historyOf(element: Element, field: EditedField): TextHistory<unknown> {
   return history;
 }
 
-function beginEdit(element: Element): void {
+/** To be called before the page edits a field in the user's name; the field's "input" event tells of the end. */
+export function beginEdit(element: Element): void {
   const field = editedFieldOf(element);
   if (field) historyOf(element, field).begin(field.text(), field.place());
 }
@@ -55,7 +56,7 @@ export function keepTextHistories(): void {
   });
 }
 
-/** Edits the field that has the focus in the user's name, so that undo takes it back. False when it takes no text. */
+/** Edits the field that has the focus as a key would. False when it takes no text. */
 export function editByCommand(command: 'insertText' | 'insertHTML' | 'delete', text?: string): boolean {
   beginEdit(document.activeElement!);
   return document.execCommand(command, false, text);
