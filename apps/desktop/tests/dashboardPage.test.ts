@@ -72,7 +72,7 @@ test('the page says that a disk fills up, without a reload', async (t) => {
   await page.locator('#headline', { hasText: 'All clear · 1 host reporting' }).waitFor();
   await page.locator('#fleet', { hasText: '40.0%' }).waitFor();
   fill(96);
-  await page.locator('#headline', { hasText: '1 critical · local-1 disk full in 0.0d' }).waitFor();
+  await page.locator('#headline', { hasText: '1 critical · Local disk full in 0.0d' }).waitFor();
   await page.locator('#capacity tr.bad', { hasText: '96.0%' }).waitFor();
 });
 
@@ -101,7 +101,8 @@ test('hostile texts stay text, as served and after a push, which draws the same 
 });
 
 test('without its socket the page polls with its token, and an outdated replay does not undo that', async (t) => {
-  const state = stateOf(troubledFleet());
+  const { fleet, extras } = troubledFleet();
+  const state = stateOf({ fleet: { ...fleet, hostNames: { 'core-sw1': 'Core switch' } }, extras });
   const page = await newPage(t);
   await page.clock.install();
   await page.route('**/dashboard/json?access_token=s3cret', (route) => route.fulfill({ json: state }));
@@ -120,7 +121,7 @@ test('without its socket the page polls with its token, and an outdated replay d
   push(secondSocket, emptyFleet(2));
   push(secondSocket, { ...state, at: state.at + 1000, hosts: state.hosts.toReversed() });
   await page.getByText('LIVE · updated 14:09:42 UTC').waitFor();
-  assert.deepEqual(await page.locator('#fleet tr:visible td:first-child').allTextContents(), ['core-sw1']);
+  assert.deepEqual(await page.locator('#fleet tr:visible td:first-child').allTextContents(), ['Core switch']);
   assert.equal(await page.locator('#untouched').count(), 1);
 });
 

@@ -1,4 +1,8 @@
-import type { DashboardAction, DashboardState } from '@tovrel/shared/observability/dashboard.ts';
+import {
+  type DashboardAction,
+  type DashboardState,
+  nameOfHost,
+} from '@tovrel/shared/observability/dashboard.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { ArrowLeft, LayoutDashboard, RefreshCw } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
@@ -11,12 +15,7 @@ import { Input } from '../shell/kit/Input.tsx';
 import { Notice } from '../shell/kit/Notice.tsx';
 import { type Column, Table } from '../shell/kit/Table.tsx';
 import type { AppStore } from '../stores/AppStore.ts';
-import {
-  fetchDashboardState,
-  filterHostsByQuery,
-  matchConnectionForHost,
-  withHostNames,
-} from './dashboardRules.ts';
+import { fetchDashboardState, filterHostsByQuery, matchConnectionForHost } from './dashboardRules.ts';
 import './dashboard.css';
 
 const REFRESH_MS = 8000;
@@ -89,9 +88,8 @@ export const DashboardView = observer(function DashboardView({ store }: { store:
     return () => clearInterval(timer);
   }, [isDashboard, load]);
 
-  const nameOf = (host: string) => store.getTerminalTab(host)?.title ?? host;
-  const hosts = (state?.hosts ?? []).map((row) => ({ ...row, id: row.host, host: nameOf(row.host) }));
-  const { headline, situation = [] } = state ? withHostNames(state, nameOf) : {};
+  const { headline, situation = [], hosts = [] } = state ?? {};
+  const rows = hosts.map((row) => ({ ...row, id: row.host, host: nameOfHost(state!, row.host) }));
   const work = WORK_LISTS.filter((name) => state?.work[name].length);
   const actionButton = (action: DashboardAction | undefined) =>
     action && (
@@ -142,7 +140,7 @@ export const DashboardView = observer(function DashboardView({ store }: { store:
           <Table
             label="Fleet"
             columns={FLEET_COLUMNS}
-            rows={filterHostsByQuery(hosts, query)}
+            rows={filterHostsByQuery(rows, query)}
             rowKey={({ id }) => id}
             onRowClick={({ id }) => openHost(store, id)}
             empty={

@@ -1,8 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { emptyFleet } from '@tovrel/shared/observability/dashboard.ts';
-import { presentDashboard } from '@tovrel/shared/observability/presentDashboard.ts';
-import { matchConnectionForHost, withHostNames } from './dashboardRules.ts';
+import { matchConnectionForHost } from './dashboardRules.ts';
 
 test('a host opens the connection of exactly its name before one that only begins so', () => {
   const ssh = [
@@ -15,11 +13,4 @@ test('a host opens the connection of exactly its name before one that only begin
   const cases = { db: 'db', 'web:22': 'web', dc: 'dc', windows: undefined, '::1': undefined, ' ': undefined };
   for (const [host, id] of Object.entries(cases))
     assert.equal(matchConnectionForHost(host, { ssh, winrm })?.id, id, host);
-});
-
-test('the situation and its headline call a host as its tab is called', () => {
-  const fleet = { ...emptyFleet(0), capacity: [{ host: '1', diskPercent: 91, daysToFull: 1 }] };
-  const { headline, situation } = withHostNames(presentDashboard(fleet), () => 'db $&');
-  assert.equal(headline, '1 critical · db $& disk full in 1.0d');
-  assert.deepEqual([situation[0].title, situation[0].action?.target], ['db $& disk full in 1.0d', '1']);
 });

@@ -1,5 +1,4 @@
 import type { DashboardState } from '@tovrel/shared/observability/dashboard.ts';
-import { situationHeadline } from '@tovrel/shared/observability/dashboardSituation.ts';
 import { isPort } from '@tovrel/shared/util/isPort.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { isPlainObject } from '@tovrel/shared/util/plainObject.ts';
@@ -59,16 +58,4 @@ export function filterHostsByQuery<Row extends { host: string }>(
 ): Row[] {
   const needle = query.trim().toLowerCase();
   return hosts.filter(({ host }) => host.toLowerCase().includes(needle));
-}
-
-/** The state knows a host by the id of its tab; the user knows it by what `nameOf` answers. */
-export function withHostNames(
-  { headline, situation }: Pick<DashboardState, 'headline' | 'situation'>,
-  nameOf: (host: string) => string,
-): Pick<DashboardState, 'headline' | 'situation'> {
-  const named = situation.map((item) => {
-    const host = item.action?.type === 'open-host' && item.action.target;
-    return host ? { ...item, title: item.title.replace(host, () => nameOf(host)) } : item;
-  });
-  return { situation: named, headline: named.length > 0 ? situationHeadline(named) : headline };
 }

@@ -21,6 +21,8 @@ export interface DashboardHost {
 export interface DashboardFleet {
   at: number;
   hosts: DashboardHost[];
+  /** What the tabs are called by whose ids machines are known. */
+  hostNames?: Readonly<Record<string, string>>;
   slos: SloEvaluation[];
   uptime: WatchdogStatus[];
   incidents: SreIncident[];
@@ -71,7 +73,7 @@ export interface WorkItem {
 
 export type DashboardWork = Record<'playbooks' | 'triggers' | 'scheduledTasks' | 'agentRuns', WorkItem[]>;
 
-export type DashboardSection = Exclude<keyof DashboardFleet, 'at'>;
+export type DashboardSection = Exclude<keyof DashboardFleet, 'at' | 'hostNames'>;
 
 export interface EmptySectionHint {
   section: DashboardSection;
@@ -114,6 +116,11 @@ export interface DashboardExtras {
     AgentRunRecord,
     'runId' | 'sessionId' | 'status' | 'error' | 'startedAt' | 'endedAt' | 'inputPreview'
   >[];
+}
+
+/** What people call the machine. */
+export function nameOfHost({ hostNames }: Partial<DashboardFleet>, host: string): string {
+  return hostNames?.[host] ?? host;
 }
 
 export function emptyFleet(at: number): DashboardFleet {

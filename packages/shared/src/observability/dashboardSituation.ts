@@ -1,10 +1,11 @@
-import type {
-  DashboardAction,
-  DashboardExtras,
-  DashboardFleet,
-  DashboardHost,
-  SituationItem,
-  SituationSeverity,
+import {
+  type DashboardAction,
+  type DashboardExtras,
+  type DashboardFleet,
+  type DashboardHost,
+  nameOfHost,
+  type SituationItem,
+  type SituationSeverity,
 } from './dashboard.ts';
 import type {
   CapacityForecastRow,
@@ -28,7 +29,7 @@ export function rankSituation(fleet: DashboardFleet, extras: DashboardExtras = {
     ...fleet.uptime.map(ofUptime),
     ...fleet.incidents.map(ofIncident),
     ...fleet.slos.map(ofSlo),
-    ...fleet.capacity.map(ofDisk),
+    ...fleet.capacity.map((row) => ofDisk(row, nameOfHost(fleet, row.host))),
     ...fleet.clusters.map(ofCluster),
     ...(extras.playbooks ?? []).map(ofPlaybook),
     ...(extras.agentRuns ?? []).map(ofAgentRun),
@@ -108,13 +109,16 @@ function ofSlo({
   };
 }
 
-function ofDisk({ host, diskPercent, daysToFull }: CapacityForecastRow): SituationItem | undefined {
+function ofDisk(
+  { host, diskPercent, daysToFull }: CapacityForecastRow,
+  name: string,
+): SituationItem | undefined {
   if (daysToFull === undefined || daysToFull >= DISK_WARNING_DAYS) return undefined;
   return {
     id: `disk:${host}`,
     severity: daysToFull < DISK_CRITICAL_DAYS ? 'critical' : 'warning',
     kind: 'disk-full',
-    title: `${host} disk full in ${daysToFull.toFixed(1)}d`,
+    title: `${name} disk full in ${daysToFull.toFixed(1)}d`,
     detail: `disk ${figure(diskPercent, 1, '%')}`,
     action: openHost(host),
   };

@@ -34,6 +34,7 @@ test('the situation lists the worst first, and its headline counts only what is 
     ],
     [disk(6.96), '1 warning · a disk full in 7.0d'],
     [disk(0), '1 critical · a disk full in 0.0d'],
+    [{ ...disk(1), hostNames: { a: 'db $&' } }, '1 critical · db $& disk full in 1.0d'],
     [{ uptime: nineDown, ...disk(3) }, '8 critical · h0 is down'],
   ] satisfies [object, string][]) {
     assert.equal(presentDashboard({ ...emptyFleet(0), ...change }).headline, expected);

@@ -29,6 +29,7 @@ export interface DashboardServiceOptions {
   rumLedger?: Pick<RumLedger, 'slowestPages' | 'poorPages'>;
   infraMonitor?: Pick<InfraMonitor, 'clusters_'>;
   getExtras?(): DashboardExtras | undefined;
+  getHostNames?(): DashboardFleet['hostNames'];
   now?(): number;
   /** The most rows of incidents, traces, services, pages and clusters. */
   sectionLimit?: number;
@@ -81,6 +82,7 @@ export class DashboardService {
     return {
       at: now(),
       hosts,
+      hostNames: this.#sources.getHostNames?.(),
       slos,
       uptime,
       incidents: cut(incidentLedger.list({ status })),

@@ -57,7 +57,7 @@ function buildHandle(host: Surroundings, otlp: OtlpSettings | undefined) {
 }
 
 function startDrivers(host: Surroundings, handle: ObservabilityHandle, otlp: OtlpSettings | undefined): void {
-  const { cost, metricsExport, metricsLedger, llmTrace, oncall } = handle;
+  const { cost, liveDashboard, metricsExport, metricsLedger, llmTrace, oncall } = handle;
   const every = (intervalMs: number, work: () => void) => {
     const timer = setInterval(work, intervalMs).unref();
     host.resources?.use(timer);
@@ -70,8 +70,10 @@ function startDrivers(host: Surroundings, handle: ObservabilityHandle, otlp: Otl
   every(COST_FEED_INTERVAL_MS, feedCost);
 
   const sweepMetrics = host.guarded('metrics sweep', () => {
-    const openTabs = new Set(host.terminalService.getDisplayTerminals().map(({ id }) => id));
-    metricsLedger.sweep(openTabs, Date.now());
+    const openTabs = host.terminalService
+      .getDisplayTerminals()
+      .map(({ id, runtimeState }) => [id, { isConnected: runtimeState === 'ready' }] as const);
+    if (metricsLedger.sweep(new Map(openTabs), Date.now())) return liveDashboard.publish();
   });
   every(METRICS_SWEEP_MS, sweepMetrics);
 

@@ -113,11 +113,17 @@ test('a closed tab is forgotten, and a silent one keeps its past but not its las
   const signals = new GoldenSignals({ ledger, now: () => 0 });
   const row = { host: 'a', diskPercent: 97, daysToFull: 0 };
   assert.deepEqual(signals.capacityForecast(), [row, { ...row, host: 'closed' }]);
-  ledger.sweep(new Set(['a']), DAY_MS + 60_000);
+  const sweep = (seconds: number, isConnected = true) =>
+    ledger.sweep(new Map([['a', { isConnected }]]), DAY_MS + seconds * 1000);
+  assert.equal(sweep(60), true);
   assert.deepEqual(signals.capacityForecast(), [row]);
-  for (const seconds of [61, 66]) ledger.sweep(new Set(['a']), DAY_MS + seconds * 1000);
+  assert.deepEqual([sweep(61), sweep(66)], [true, false]);
   assert.deepEqual(signals.capacityForecast(), [{ host: 'a' }]);
   assert.equal(ledger.series('a').length, 3);
+
+  ledger.recordPoint({ host: 'a', at: DAY_MS + 70_000, [DISK]: 97 });
+  assert.deepEqual([sweep(71), sweep(72, false)], [false, true], 'a lost connection is seen at once');
+  assert.deepEqual(signals.capacityForecast(), [{ host: 'a' }]);
 });
 
 test('golden signals join the latest point, the trends and the given sources', () => {

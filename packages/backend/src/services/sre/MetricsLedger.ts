@@ -71,16 +71,21 @@ export class MetricsLedger {
   }
 
   /**
-   * Forgets the hosts whose tabs are closed. One that has fallen silent gets a point without metrics, since its last
-   * figures would pass for today's.
+   * Forgets the hosts whose tabs are closed. One that is disconnected or has fallen silent gets a point without metrics,
+   * since its last figures would pass for today's. Answers whether anything has changed.
    */
-  sweep(openTabs: ReadonlySet<string>, now: number): void {
+  sweep(openTabs: ReadonlyMap<string, { isConnected: boolean }>, now: number): boolean {
+    let isChanged = false;
     for (const [host, series] of this.#hosts) {
       const { latest } = series;
-      if (!openTabs.has(host)) this.#hosts.delete(host);
-      else if (Math.abs(now - latest.at) > SILENT_AFTER_MS && metricsOf(latest).length > 0)
-        series.append({ host, at: now });
+      const tab = openTabs.get(host);
+      const isSilent = !tab?.isConnected || Math.abs(now - latest.at) > SILENT_AFTER_MS;
+      if (tab && (!isSilent || metricsOf(latest).length === 0)) continue;
+      if (tab) series.append({ host, at: now });
+      else this.#hosts.delete(host);
+      isChanged = true;
     }
+    return isChanged;
   }
 
   clear(): void {

@@ -47,11 +47,11 @@ export function toneOf(word: string, tones: Record<string, Tone>, otherwise: Ton
   return Object.hasOwn(tones, word) ? tones[word]! : otherwise;
 }
 
-/** A browser can show a host's row; chats and the connection manager are the window's. */
-export function actionButton(action: DashboardAction | undefined): string {
+/** A browser can show the row of the host that `target` names; chats and the connection manager are the window's. */
+export function actionButton(action: DashboardAction | undefined, target = action?.target): string {
   if (!action) return '';
   const inWindow = action.type === 'open-host' ? '' : ' disabled title="In the Tovrel window"';
-  const data = `data-action="${escapeHtml(action.type)}" data-target="${escapeHtml(action.target)}"`;
+  const data = `data-action="${escapeHtml(action.type)}" data-target="${escapeHtml(target)}"`;
   return `<button type="button" ${data}${inWindow}>${escapeHtml(action.label)}</button>`;
 }
 

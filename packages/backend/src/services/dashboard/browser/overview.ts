@@ -1,7 +1,8 @@
-import type {
-  DashboardWork,
-  ServedDashboardState,
-  WorkItem,
+import {
+  type DashboardWork,
+  nameOfHost,
+  type ServedDashboardState,
+  type WorkItem,
 } from '@tovrel/shared/observability/dashboard.ts';
 import {
   actionButton,
@@ -26,22 +27,23 @@ export function uptimeBadge(state: string): string {
   return badge(state, toneOf(state, { up: 'good', degraded: 'warn', down: 'bad' }, 'muted'));
 }
 
-export function situationList({ situation = [] }: DrawnState): string {
-  const entries = situation.map(({ severity, title, detail, action }) => {
+export function situationList(state: DrawnState): string {
+  const entries = (state.situation ?? []).map(({ severity, title, detail, action }) => {
     const tone = toneOf(severity, { critical: 'bad', warning: 'warn' }, 'good');
     const text = `<div><strong>${escapeHtml(title)}</strong><span class="dim">${escapeHtml(detail)}</span></div>`;
-    return `<li class="${tone}">${badge(severity, tone)}${text}${actionButton(action)}</li>`;
+    return `<li class="${tone}">${badge(severity, tone)}${text}${actionButton(action, nameOfHost(state, action?.target ?? ''))}</li>`;
   });
   return entries.length > 0 ? `<ul>${entries.join('')}</ul>` : emptyText('All clear.');
 }
 
-export function fleetTable({ hosts, uptime = [] }: DrawnState, placeholder?: string): string {
+export function fleetTable(state: DrawnState, placeholder?: string): string {
+  const { hosts, uptime = [] } = state;
   // Of two targets with one name the first one counts.
   const states = new Map(uptime.toReversed().map(({ target, state }) => [target?.name, state]));
   return table(
     hosts,
     [
-      ['host', ({ host }) => clipped(host)],
+      ['host', ({ host }) => clipped(nameOfHost(state, host))],
       ['state', ({ host }) => uptimeBadge(states.get(host) ?? '—')],
       ['cpu', ({ golden }) => gauge(golden?.cpuPercent), 'gauge'],
       ['mem', ({ golden }) => gauge(golden?.memPercent), 'gauge'],

@@ -1,10 +1,12 @@
+import { nameOfHost } from '@tovrel/shared/observability/dashboard.ts';
 import { badge, clipped, escapeHtml, figure, gauge, share, table, toneOf } from './markup.ts';
 import { type DrawnState, uptimeBadge } from './overview.ts';
 
 export type SectionId = keyof ReturnType<typeof sectionTables>;
 
 /** The eight tables by the ids of their elements; the empty text for one without rows. */
-export function sectionTables({ slos, uptime, incidents, apm, dem, clusters, capacity }: DrawnState) {
+export function sectionTables(state: DrawnState) {
+  const { slos, uptime, incidents, apm, dem, clusters, capacity } = state;
   return {
     slo: table(
       slos,
@@ -67,7 +69,7 @@ export function sectionTables({ slos, uptime, incidents, apm, dem, clusters, cap
     capacity: table(
       capacity,
       [
-        ['host', (row) => clipped(row.host)],
+        ['host', (row) => clipped(nameOfHost(state, row.host))],
         ['disk', (row) => gauge(row.diskPercent), 'gauge'],
         ['full in', (row) => figure(row.daysToFull, 1, ' days'), 'figure'],
       ],

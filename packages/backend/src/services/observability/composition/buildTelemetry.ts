@@ -41,7 +41,12 @@ export function buildTelemetry(host: Surroundings, channels: readonly AlertChann
     rumLedger: new RumLedger(),
     infraMonitor: new InfraMonitor(),
   };
-  const dashboard = new DashboardService({ ...shown, getExtras: () => readExtras(host) });
+  const dashboard = new DashboardService({
+    ...shown,
+    getExtras: () => readExtras(host),
+    getHostNames: () =>
+      Object.fromEntries(host.terminalService.getDisplayTerminals().map(({ id, title }) => [id, title])),
+  });
   const anomalyDetector = new AnomalyDetector(metricsLedger);
   const llmTrace = new LlmTraceRecorder();
   llmTrace.setSpanLedger(shown.spanLedger);
