@@ -90,7 +90,7 @@ test('a change that was undone where it failed says that it stands on another ma
 });
 
 test('a run tells what it has undone or skipped, and which machines it never reached', async (t) => {
-  const { host, catalogue, call, approved } = await start(t);
+  const { host, catalogue, call, approved, questions } = await start(t);
   await addWebServer(t, host);
   const [web] = host.services.settingsService.getSettings().connections.ssh;
   const ssh = ['web', 'second', 'third'].map((name) => ({ ...web!, id: name, name }));
@@ -102,9 +102,12 @@ test('a run tells what it has undone or skipped, and which machines it never rea
     step('false'),
   ];
   catalogue.createPlaybook({ name: 'p', targets: ['web', 'second', 'third'], steps });
+  const ownUndo = /undo of the failed step itself runs too.* must be safe when its step has changed nothing/;
+  assert.match(await call('run_playbook', { name: 'p', dryRun: true }), ownUndo);
   const answer = await call('run_playbook', { name: 'p' });
   assert.match(answer, /1\..* — ok, rolled back\n.*2\..* — ok, rollback FAILED \(rollback exit code 1\)\n/);
   const changeId = await approved('p');
+  assert.match(questions[0]!, ownUndo);
   for (const report of [answer, await call('manage_change', { action: 'run', changeId })])
     assert.match(report, /3\..* — ok \(skipped, when-check exit 1\)\n[\s\S]*\nNot reached: second, third$/);
 });

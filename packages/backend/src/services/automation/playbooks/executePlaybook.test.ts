@@ -124,6 +124,8 @@ test('a captured value is refused where no quoting holds', () => {
     'echo "@" | bash a.sh',
     'printf %s @ | xargs rm',
     'diff <(echo @) old',
+    'echo "@" | grep "$x"',
+    'useradd -s /bin/bash -c "@" bob',
   ]) {
     assert.ok(quote(command)?.includes("'a;b'"), command);
   }

@@ -1,12 +1,14 @@
 import { type Command, forEachChild, parse, type SyntaxNode } from 'unbash';
 
 /** They read commands behind "-c", else in a file, else in their input. */
-const SHELL = /^(?:\S*\/)?(?:(?:ba|da|z|k|a|fi|pw)?sh|su|runuser)$|^\$/;
+const SHELL = /^(?:\S*\/)?(?:(?:ba|da|z|k|a|fi|pw)?sh|su|runuser)$/;
 const TAKES_TEXT_AS_OPTION = /^(?:\S*\/)?(?:flock|script)$/;
 /** Whatever they are given, a shell reads. */
 const READS_ITS_WORDS = /^(?:\S*\/)?(?:eval|trap|ssh|watch|parallel|tmux|screen|xterm)$/;
 const READS_ITS_INPUT = /^(?:\S*\/)?(?:at|batch|crontab|parallel)$/;
 const RUNS_FILES = /^(?:\.|source)$/;
+/** What follows is a name: of a service, or of the shell that an account gets. */
+const TAKES_NAME = /^(?:-u|--unit|-s|--shell)$/;
 const INPUT_AS_FILE = /^(?:-|\/dev\/stdin|\/dev\/fd\/0|\/proc\/self\/fd\/0)$/;
 
 const TEXT_OPTION = /^-\w*c$|^--command$/;
@@ -44,17 +46,21 @@ function meant(word: SyntaxNode): string {
   return word.type === 'Word' ? word.value : '';
 }
 
+/** Whether the word starts a shell; one that a variable names may be any program. */
+function isShell(texts: readonly string[], index: number): boolean {
+  const text = texts[index]!;
+  return SHELL.test(text) ? !TAKES_NAME.test(texts[index - 1] ?? '') : index === 0 && text.startsWith('$');
+}
+
 function readsWord(command: Command, holds: (node: SyntaxNode) => boolean): boolean {
   const words = wordsOf(command);
   const own = words.findIndex(holds);
   const texts = words.map(meant);
   return texts.slice(0, Math.max(0, own)).some((text, index) => {
-    // A unit of the service manager may be called so.
-    if (READS_ITS_WORDS.test(text)) return !/^(?:-u|--unit)$/.test(texts[index - 1] ?? '');
-    const isShell = SHELL.test(text);
-    if ((isShell || RUNS_FILES.test(text)) && /^<\(/.test(texts[own]!)) return true;
-    if (!isShell && !TAKES_TEXT_AS_OPTION.test(text)) return false;
-    return own === findText(texts, index);
+    if (READS_ITS_WORDS.test(text)) return !TAKES_NAME.test(texts[index - 1] ?? '');
+    const startsShell = isShell(texts, index);
+    if ((startsShell || RUNS_FILES.test(text)) && /^<\(/.test(texts[own]!)) return true;
+    return (startsShell || TAKES_TEXT_AS_OPTION.test(text)) && own === findText(texts, index);
   });
 }
 
@@ -70,7 +76,7 @@ function findText(texts: readonly string[], shell: number): number {
 function readsInput(node: SyntaxNode): boolean {
   if (node.type === 'Command') {
     const texts = wordsOf(node).map(meant);
-    if (texts.some((text, index) => runsInput(text, texts.slice(index + 1)))) return true;
+    if (texts.some((_text, index) => runsInput(texts, index))) return true;
   }
   let reads = false;
   forEachChild(node, (child) => {
@@ -79,7 +85,9 @@ function readsInput(node: SyntaxNode): boolean {
   return reads;
 }
 
-function runsInput(program: string, words: readonly string[]): boolean {
+function runsInput(texts: readonly string[], index: number): boolean {
+  const program = texts[index]!;
+  const words = texts.slice(index + 1);
   if (READS_ITS_INPUT.test(program)) return true;
   // It builds the text out of what comes in.
   if (program === 'xargs') return words.some((word) => SHELL.test(word));
@@ -91,7 +99,7 @@ function runsInput(program: string, words: readonly string[]): boolean {
     const remote = operands.slice(1).join(' ');
     return !remote || remote.split(/[\s;|&]+/).some((word) => SHELL.test(word));
   }
-  if (!SHELL.test(program) || findText([program, ...words], 0) >= 0) return false;
+  if (!isShell(texts, index) || findText(texts, index) >= 0) return false;
   const file = words.find((word) => !/^[-+]./.test(word));
   return (
     file === undefined || INPUT_AS_FILE.test(file) || /^(?:su|runuser)$/.test(program) || words.includes('-s')

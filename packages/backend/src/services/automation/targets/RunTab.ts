@@ -150,9 +150,11 @@ export class RunTab {
   }
 }
 
+/** The old interpreter of Windows, which has no quoting that holds for every path, knows neither and fails. */
 function changeDirectory(path: string, shell: ShellKind): string {
-  if (shell === 'posix') return `cd ${quotePosixWord(path)}`;
-  return shell === 'cmd' ? `cd /d "${path}"` : `Set-Location -LiteralPath ${quotePowerShellString(path)}`;
+  return shell === 'posix'
+    ? `cd ${quotePosixWord(path)}`
+    : `Set-Location -LiteralPath ${quotePowerShellString(path)}`;
 }
 
 /** Opens a tab on the machine, does the work once it is ready, and closes it whatever happens. */
@@ -164,7 +166,6 @@ export function withRunTab<Result>(
 ): Promise<Result> {
   const { runsInFlight } = deps;
   const visit = async () => {
-    runsInFlight?.signal.throwIfAborted();
     const tab = new RunTab(deps, destination, secrets);
     try {
       await tab.open();
