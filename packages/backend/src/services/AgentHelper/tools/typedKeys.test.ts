@@ -36,7 +36,6 @@ test('no keys bring a forbidden command to run, from the history, in pieces or b
   const ways: (string[] | string)[][] = [
     [['!!', 'CR']],
     [['!tou', 'CR']],
-    [['fc -s touch', 'CR']],
     [['ESC', '[A', 'CR']],
     [['DLE'], ['CR']],
     [['DC2', 'touch', 'CR']],
@@ -71,6 +70,20 @@ test('no keys bring a forbidden command to run, from the history, in pieces or b
       assert.ok(!existsSync(file), name);
     }
   }
+});
+
+test('a command that runs an earlier line again may run anything', async (t) => {
+  const { terminalService, tab, directory } = await openBashTab(t);
+  const policy = new NodeCommandPolicyService(temporaryDirectory(t));
+  const { context } = createToolContext(terminalService, {
+    commandPolicyService: { evaluate: policy.evaluate.bind(policy), requestApproval: async () => false },
+  });
+  const run = (command: string) => runCommand({ tabIdOrName: tab.id, command }, context);
+  await run('touch F');
+  await run('rm F');
+  await policy.addRule('denylist', 'touch *');
+  assert.equal(await run('fc -s touch'), 'User rejected command: fc -s touch');
+  assert.ok(!existsSync(join(directory, 'F')));
 });
 
 test('keys are judged as the lines that they make', () => {

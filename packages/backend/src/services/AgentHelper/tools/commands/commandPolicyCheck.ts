@@ -10,6 +10,12 @@ export interface CommandPolicyCheckResult {
   message: string;
 }
 
+/** A line that the policy takes for one that may run anything. */
+const ANY_LINE = `\n${C0_CHAR_BY_NAME.get('DLE')}`;
+
+/** The command that runs an earlier line again. */
+const RUNS_HISTORY = /\bfc\b/;
+
 interface Question {
   /** Where it would run: the user is asked for these, and on Windows the same words are another command. */
   tabs?: readonly ToolTab[];
@@ -41,7 +47,8 @@ export async function checkCommandsPolicy(
   const asked = new Set<string>();
   for (const os of systems) {
     for (const command of new Set(commands)) {
-      const decision = await commandPolicyService.evaluate(command, context.commandPolicyMode, os);
+      const line = RUNS_HISTORY.test(command) ? command + ANY_LINE : command;
+      const decision = await commandPolicyService.evaluate(line, context.commandPolicyMode, os);
       abortIfNeeded(signal);
       if (decision === 'deny')
         return { allowed: false, message: `Command blocked by policy: ${show(command)}` };
@@ -63,9 +70,6 @@ export async function checkCommandsPolicy(
     ? { allowed: true, message: '' }
     : { allowed: false, message: `User rejected command: ${shownCommand}` };
 }
-
-/** What the policy takes for a line that may run anything. */
-const ANY_LINE = C0_CHAR_BY_NAME.get('DLE')!;
 
 /** The last line of a screen on which a nested shell asks for the rest of a command. */
 const CONTINUED_LINE = /(?:^|\n)(?:[a-z]*quote|heredoc|pipe|cmd\w+)?>>?(?: .*)?$/;
@@ -92,8 +96,7 @@ export async function checkTypedKeys(
   if (isRefused) {
     return { allowed: false, message: `Command blocked by policy: ${shown}\n${MAY_RUN_OTHER}` };
   }
-  const judged = mayRunOther ? [lines, ANY_LINE] : [lines];
-  const result = await checkCommandsPolicy(judged, 'write_stdin', context, {
+  const result = await checkCommandPolicy(mayRunOther ? lines + ANY_LINE : lines, 'write_stdin', context, {
     tabs: [tab],
     show: () => (mayRunOther ? `${shown}\n${MAY_RUN_OTHER}` : shown),
   });
