@@ -1,4 +1,5 @@
 import { resolveHistoryStorageDir } from '@tovrel/backend/services/history/storagePaths.ts';
+import { ensurePrivateDirectory } from '@tovrel/backend/util/disk/ensurePrivateDirectory.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
 import type { DesktopHost } from './DesktopHost.ts';
 import { HistoryMigrationCoordinator } from './HistoryMigrationCoordinator.ts';
@@ -22,6 +23,8 @@ export async function startDesktopMain(shell: DesktopShell, userDataDir: string)
   // Plugins find the stores by it.
   if (!process.env.KORVASH_STORE_DIR?.trim()) process.env.KORVASH_STORE_DIR = userDataDir;
   const storeDir = resolveHistoryStorageDir();
+  // Where that fails, the stores say in the window what is wrong.
+  log.attempt('Creating the store directory', undefined, () => ensurePrivateDirectory(storeDir));
   const barrier = new HistoryMigrationCoordinator(shell);
   barrier.registerHandlers();
   const stores = await openWindowStores(userDataDir, storeDir, shell.openPath);

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { execFile, spawnSync } from 'node:child_process';
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, symlinkSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, statSync, symlinkSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { promisify } from 'node:util';
 import { DesktopHome, REPOSITORY } from '@tovrel/testing/desktop/DesktopHome.ts';
@@ -94,6 +94,7 @@ test('"npm start" opens the window, in the directory that the environment names'
   });
   const { filePath } = await desktop.page.evaluate(() => korvash.memory.get());
   assert.equal(filePath, join(desktop.home.path, 'stores/memory.md'));
+  assert.equal(statSync(dirname(filePath)).mode & 0o777, 0o700);
   assert.doesNotMatch(desktop.host.output, /Active ws:/);
 });
 

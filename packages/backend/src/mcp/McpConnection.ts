@@ -26,6 +26,10 @@ const STDERR_TAIL_CHARS = 4000;
 /** How long a tool may work without a sign of progress. Builds and scans take minutes, and the user can stop the run. */
 const SILENCE_LIMIT_MS = 10 * 60_000;
 
+/** No model can choose among more tools, and no list that ends has more pages. */
+const MAX_TOOLS = 1000;
+const MAX_TOOL_PAGES = 100;
+
 /** One connection to one MCP server. It is opened once, and whoever opened it closes it. */
 export class McpConnection {
   tools: McpTool[] = [];
@@ -93,9 +97,9 @@ export class McpConnection {
       const page = await this.#client.listTools({ cursor });
       tools.push(...page.tools);
       cursor = page.nextCursor;
-      // Some servers end their list with an empty cursor, which would begin it again.
-    } while (cursor && !cursors.has(cursor));
-    return tools.map((tool) => this.#toMcpTool(tool));
+      // Some servers end their list with an empty cursor, which would begin it again, and others never.
+    } while (cursor && !cursors.has(cursor) && cursors.size < MAX_TOOL_PAGES && tools.length < MAX_TOOLS);
+    return tools.slice(0, MAX_TOOLS).map((tool) => this.#toMcpTool(tool));
   }
 
   #toMcpTool({ name, description, inputSchema }: Tool): McpTool {

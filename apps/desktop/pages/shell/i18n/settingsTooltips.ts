@@ -69,12 +69,14 @@ export const settingsTooltips = {
       '- Localhost only: bind to 127.0.0.1 and only accept local connections.',
       '- Internet: bind to 0.0.0.0 so LAN/public interfaces can connect (subject to OS firewall).',
       '- Disabled: do not start websocket listener.',
+      'While the port is open, every user of this computer, and every web page served from a loopback address, can type into the open tabs without a token. "Disabled" closes it.',
     ),
     lines(
       '控制 WebSocket RPC 的开放范围。',
       '- 仅本机：绑定 127.0.0.1，只接受本机连接。',
       '- 互联网：绑定 0.0.0.0，局域网和公网均可连接（受系统防火墙限制）。',
       '- 已禁用：不启动 WebSocket 监听。',
+      '端口开放期间，本机的每个用户，以及从回环地址提供的每个网页，都可以不用令牌就在打开的标签页中输入。选择“已禁用”可关闭端口。',
     ),
   ],
   wsGatewayPort: [

@@ -1,5 +1,4 @@
-import { mkdirSync } from 'node:fs';
-import { dirname, resolve } from 'node:path';
+import { resolve } from 'node:path';
 import { DEFAULT_GATEWAY_PORT } from '@tovrel/shared/settings/settingsDefaults.ts';
 import {
   parsePort,
@@ -7,17 +6,17 @@ import {
   resolveWsGatewayPolicyFromEnv,
   type WsGatewayPolicy,
 } from '../../services/Gateway/websocket/gatewayPolicy.ts';
+import { ensurePrivateDirectory } from '../../util/disk/ensurePrivateDirectory.ts';
 
 /** The folder that holds everything the server keeps. */
 export function resolveDataDir(env = process.env): string {
   return resolve(env.KORBACKEND_DATA_DIR?.trim() || '.korbackend-data');
 }
 
-/** Makes the folder for its owner alone, since conversations hold what was typed into them; one that exists stays as it is. */
+/** Makes the folder when it is missing. */
 export function ensureDataDir(): string {
   const dataDir = resolveDataDir();
-  mkdirSync(dirname(dataDir), { recursive: true });
-  mkdirSync(dataDir, { recursive: true, mode: 0o700 });
+  ensurePrivateDirectory(dataDir);
   return dataDir;
 }
 

@@ -1,6 +1,6 @@
-import { mkdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
+import { ensurePrivateDirectory } from '../../util/disk/ensurePrivateDirectory.ts';
 
 export const HISTORY_SQLITE_FILE_NAME = 'korvash-history.sqlite';
 export const LEGACY_CHAT_HISTORY_FILE_NAME = 'korvash-chat-history.json';
@@ -19,14 +19,9 @@ export function resolveHistoryStorageDir(): string {
   return configured ? resolve(configured) : join(homedir(), '.korbackend-data');
 }
 
-export function ensureHistoryStorageDir(directory: string): string {
-  mkdirSync(directory, { recursive: true });
-  return directory;
-}
-
-/** The files of the conversation history; creates their directory. */
-export function resolveHistoryStoragePaths(directory: string): HistoryStoragePaths {
-  const baseDir = ensureHistoryStorageDir(directory);
+/** The files of the conversation history; creates their directory, which holds what was typed into conversations. */
+export function resolveHistoryStoragePaths(baseDir: string): HistoryStoragePaths {
+  ensurePrivateDirectory(baseDir);
   return {
     baseDir,
     sqliteDbPath: join(baseDir, HISTORY_SQLITE_FILE_NAME),
