@@ -107,7 +107,7 @@ export class PlaybookRun {
       );
     } catch (error) {
       outcome.ok = false;
-      outcome.error = messageOf(error);
+      outcome.error = this.hide(messageOf(error));
     }
     return outcome;
   }
