@@ -122,6 +122,10 @@ export class SSHBackend implements TerminalBackend, Required<TerminalFileSystemB
     return this.#sessions.get(ptyId)?.isPosixShell;
   }
 
+  hasTerminal(ptyId: string): boolean | undefined {
+    return this.#sessions.get(ptyId)?.hasTerminal;
+  }
+
   hasShellIntegration(ptyId: string): boolean | undefined {
     return this.#sessions.get(ptyId)?.hasShellIntegration;
   }

@@ -42,6 +42,8 @@ export class SshSession {
   /** Whether the shell reports the end of its commands; unknown until it is ready. */
   hasShellIntegration: boolean | undefined;
   isPosixShell: boolean | undefined;
+  /** Some servers give none. */
+  hasTerminal = true;
   /** What has gone wrong on the way to the shell, as the lines that told of it. */
   readonly startFailures: string[] = [];
   /** Present for a PowerShell that reports its commands through files. */
@@ -110,10 +112,10 @@ export class SshSession {
   /** Takes output of the running shell. */
   receive(text: string): void {
     this.#oscBuffer = consumeOscMarkers(this.#oscBuffer, text, (directories) => {
-      this.hasShellIntegration = true;
+      this.hasShellIntegration = this.hasTerminal;
       this.learnDirectories(directories);
     });
-    this.emit(text);
+    this.emit(this.hasTerminal ? text : text.replace(/\r?\n/g, '\r\n'));
   }
 
   learnDirectories({ cwd, homeDir }: ReportedDirectories): void {
@@ -143,7 +145,8 @@ export class SshSession {
   }
 
   write(text: string): void {
-    if (this.#channel?.writable) this.#channel.write(text);
+    // Without a terminal an interrupt would be a letter of the next command.
+    if (this.#channel?.writable) this.#channel.write(this.hasTerminal ? text : text.replaceAll('\x03', ''));
   }
 
   resize(cols: number, rows: number): void {

@@ -43,6 +43,8 @@ export interface TerminalBackend {
   isLoginRefused?(ptyId: string): boolean | undefined;
   /** Whether the session's shell prints completion markers; absent or undefined means that it is not known. */
   hasShellIntegration?(ptyId: string): boolean | undefined;
+  /** False where the machine has given the session no terminal. */
+  hasTerminal?(ptyId: string): boolean | undefined;
   /** Whether a shell without completion markers is known to speak the language of `sh`. */
   isPosixShell?(ptyId: string): boolean | undefined;
   /** Runs a command beside the interactive session; null when the session is unknown or anything fails. */

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { existsSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
@@ -18,8 +18,10 @@ const RECALLING: Record<string, string> = {
 };
 
 interface Place {
-  shell: 'bash' | 'zsh' | 'ash';
+  shell: 'bash' | 'zsh' | 'ash' | 'fish';
   isRemote?: boolean;
+  /** More lines for the configuration of the SSH server. */
+  config?: string[];
   startFiles?: Record<string, string>;
 }
 
@@ -27,14 +29,14 @@ async function until(condition: () => boolean): Promise<void> {
   while (!condition()) await sleep(10);
 }
 
-async function openTab(t: TestContext, { shell, isRemote, startFiles = {} }: Place) {
+async function openTab(t: TestContext, { shell, isRemote, config, startFiles = {} }: Place) {
   const service = createTerminalService();
   service.setRawEventPublisher(() => {});
   t.after(() => service.kill('tab'));
   const directory = temporaryDirectory(t);
   const program = shell === 'ash' ? join(directory, 'ash') : `/bin/${shell}`;
   if (shell === 'ash') symlinkSync('/bin/busybox', program);
-  const server = isRemote ? await startSshServer({ users: { alice: program } }) : undefined;
+  const server = isRemote ? await startSshServer({ users: { alice: program }, config }) : undefined;
   t.after(() => server?.close());
   const home = server?.homeOf('alice') ?? directory;
   const files = {
@@ -43,7 +45,10 @@ async function openTab(t: TestContext, { shell, isRemote, startFiles = {} }: Pla
     '.bashrc': '',
     ...startFiles,
   };
-  for (const [name, text] of Object.entries(files)) writeFileSync(join(home, name), text);
+  for (const [name, text] of Object.entries(files)) {
+    mkdirSync(dirname(join(home, name)), { recursive: true });
+    writeFileSync(join(home, name), text);
+  }
   const tab = { id: 'tab', title: 'tab', cols: 80, rows: 24 };
   process.env.HOME = home;
   await service.createTerminal(
@@ -199,6 +204,64 @@ for (const isRemote of [false, true]) {
     assert.deepEqual(await run('echo free'), ['free', UNKNOWN]);
   });
 }
+
+for (const [name, startFile] of [
+  // As with plugins on a busy host: the shell reads its keys much later than they are typed.
+  [
+    'a slow line editor',
+    'zmodload zsh/zselect; slow() { zle .self-insert; zselect -t 2 }; zle -N self-insert slow',
+  ],
+  ['no mark for a missing line end', 'unsetopt prompt_sp'],
+  ['questions about commands', 'setopt correct correct_all'],
+  ['a line editor in command mode', 'bindkey -v; zle-line-init() { zle -K vicmd }; zle -N zle-line-init'],
+] as const) {
+  for (const isRemote of [false, true]) {
+    test(`zsh${isRemote ? ' over SSH' : ''} with ${name} answers each command with its own result`, async (t) => {
+      const { run } = await openTab(t, { shell: 'zsh', isRemote, startFiles: { '.zshrc': startFile } });
+      for (const [command, output, exitCode] of [
+        ['(exit 7)', '', 7],
+        ['true', '', 0],
+        [`printf '{"ok":true}'`, '{"ok":true}', 0],
+        ['mkdir b; touch b/1 b/2; rm -rf b/*; ls b', '', 0],
+        ['sl 2>/dev/null', '', 127],
+        ['echo a', 'a', 0],
+      ] as const)
+        assert.deepEqual(await run(command), [output, exitCode], command);
+    });
+  }
+}
+
+test('a command that fish cannot read is taken off its line, also beside a right prompt', async (t) => {
+  const prompts = 'function fish_prompt; echo "vm> "; end; function fish_right_prompt; date +%T; end';
+  const { run } = await openTab(t, { shell: 'fish', startFiles: { '.config/fish/config.fish': prompts } });
+  for (const [command, answer] of [
+    ["cat <<'END'\none\nEND", /^fish: Expected a string/],
+    ["echo 'open", /^Error: The shell of this tab waited for the rest/],
+  ] as const) {
+    assert.match(String((await run(command))[0]), answer);
+    assert.deepEqual(await run('echo next'), ['next', UNKNOWN]);
+  }
+});
+
+test('an interrupt that comes while a command starts ends it, and leaves nothing to the next one', async (t) => {
+  const { service, run } = await openTab(t, { shell: 'bash' });
+  await run('true');
+  for (const delayMs of [0, 1, 2, 5, 10, 20]) {
+    const signal = AbortSignal.timeout(delayMs);
+    assert.equal((await service.runCommandAndWait('tab', 'sleep 600', { signal })).exitCode, -2);
+    assert.deepEqual(await run('echo next; (exit 4)'), ['next', 4]);
+  }
+});
+
+test('on a server that gives no terminal every command has its own result, also behind one that goes on', async (t) => {
+  const place: Place = { shell: 'bash', isRemote: true, config: ['PermitTTY no'] };
+  const { service, run } = await openTab(t, place);
+  assert.deepEqual(await run('echo out; ls /nope 2>&1 >/dev/null | wc -l; (exit 7)'), ['out\n1', 7]);
+  assert.deepEqual(await run('cat; cd /'), ['', 0]);
+  const signal = AbortSignal.timeout(100);
+  await service.runCommandAndWait('tab', 'sleep 0.5; echo late', { signal });
+  assert.deepEqual(await run('pwd'), ['/', 0]);
+});
 
 test('a prompt without a blank at its end is taken for a recalled command only once', async (t) => {
   const { run } = await openTab(t, { shell: 'bash', startFiles: { '.bashrc': "PS1='[here]'" } });

@@ -342,7 +342,10 @@ export class TerminalService {
     return this.activeRecordings.has(terminalId);
   }
 
-  /** Runs a command in the tab and waits for its end, at most 120 seconds; then it goes on in the background. */
+  /**
+   * Runs a command in the tab and waits for its end, at most 120 seconds; then it goes on in the background. Fails when
+   * something in the tab would take the command as its own input.
+   */
   async runCommandAndWait(
     terminalId: string,
     command: string,
@@ -353,7 +356,7 @@ export class TerminalService {
     return commands.wait(id, options);
   }
 
-  /** Starts a command and answers its task id as soon as the tab has it. */
+  /** Starts a command and answers its task id as soon as the tab has it. Fails when that refuses it. */
   async runCommandNoWait(
     terminalId: string,
     command: string,
@@ -362,7 +365,8 @@ export class TerminalService {
     const { id, dispatched } = this.#list
       .getOrThrow(terminalId)
       .commands.start(command, 'nowait', onFinished);
-    await dispatched;
+    const refusal = await dispatched;
+    if (refusal) throw refusal;
     return id;
   }
 

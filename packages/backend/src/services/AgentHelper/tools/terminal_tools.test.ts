@@ -1,4 +1,6 @@
 import assert from 'node:assert/strict';
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import { createToolContext, openBashTab, untilPrinted } from '@tovrel/testing/agentTools.ts';
 import type { MessageFeedback } from '../../../command-policy/CommandPolicy.ts';
@@ -82,6 +84,35 @@ test('a background command keeps its tab busy, shows its output and announces it
     unknown,
     new RegExp(`not found in terminal "Local".\\n- id: ${id}, status: finished, command: echo`),
   );
+});
+
+test('nothing is typed into a program that asks for no command', async (t) => {
+  const { terminalService, tab, directory } = await openBashTab(t);
+  const { context, records } = createToolContext(terminalService);
+  const file = join(directory, 'app.conf');
+  writeFileSync(file, 'port 80\n');
+  await runCommand({ tabIdOrName: 'Local', command: 'true' }, context);
+  const type = async (keys: string, shown: string) => {
+    terminalService.write(tab.id, keys);
+    await untilPrinted(terminalService, tab.id, shown);
+  };
+  for (const [program, shown, keys, end] of [
+    ['vi app.conf', 'port 80', 'o# ', '\x1b:wq\r'],
+    ['printf "Remove 3 volumes? [y/N] "; read answer', 'volumes? [y/N] ', '', '\r'],
+    ['less app.conf', '(END)', '', 'q'],
+  ] as const) {
+    await type(`${program}\r`, shown);
+    terminalService.write(tab.id, keys);
+    for (const run of [runCommand, runCommandNowait]) {
+      const answer = await run({ tabIdOrName: 'Local', command: 'yes' }, context);
+      assert.ok(answer.startsWith(`Error: The terminal tab runs "${program}"`), answer);
+      assert.match(answer, /write_stdin.*or use another tab\.\n[\s\S]*<terminal_content>/);
+    }
+    terminalService.write(tab.id, end);
+    assert.match(await runCommand({ tabIdOrName: 'Local', command: 'echo "<$answer>"' }, context), /\n<>\n/);
+  }
+  assert.equal(readFileSync(file, 'utf8'), 'port 80\n# \n');
+  assert.deepEqual(records.notices, []);
 });
 
 test('what the terminal has kept of a long output is not called all of it', async (t) => {

@@ -104,6 +104,25 @@ for (const prompt of ['alice@db:', '[12:00] ~/enter-data : ', '~ [?] ❯ ']) {
   });
 }
 
+test('start files that take longer than the shell may take to answer are waited for, and the tab says so', async (t) => {
+  const quick = new SSHBackend({
+    timing: { firstInjectionMs: 100, interruptSettleMs: 20, shellInitRetryMs: 200 },
+  });
+  const tab = await openWithProfile(t, 'sleep 1.5; LATE=yes', quick);
+  await tab.until(/Waiting for the start files.*korvash_precmd/s);
+  assert.match(await tab.run('echo "late: $LATE"'), /late: yes/);
+  assert.doesNotMatch(tab.output(), /retrying|interrupted/);
+});
+
+test('start files that never end are interrupted, and a line that stays tells what is missing', async (t) => {
+  const quick = new SSHBackend({
+    timing: { firstInjectionMs: 100, interruptSettleMs: 20, shellInitRetryMs: 200, startFilesMs: 600 },
+  });
+  const tab = await openWithProfile(t, 'sleep 600', quick);
+  await tab.until(/\x1b\[2J\x1b\[H.*start files were interrupted.*korvash_precmd/s);
+  await tab.run('(exit 3)', 3);
+});
+
 test('a question that nobody answers, as in a scheduled task, does not keep the shell from coming up', async (t) => {
   const quick = new SSHBackend({
     timing: { firstInjectionMs: 200, interruptSettleMs: 20, unansweredMs: 500 },

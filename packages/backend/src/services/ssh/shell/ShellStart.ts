@@ -144,6 +144,7 @@ export class ShellStart {
         'The server gives no terminal: the shell shows neither a prompt nor what you type.',
       );
       session.hasShellIntegration = false;
+      session.hasTerminal = false;
     }
     // Before any output, by which the tab learns of it: none may follow.
     session.initializationState = 'ready';

@@ -5,7 +5,7 @@ import type { ShellState } from './ShellState.ts';
 export const TERMINAL_REPLY =
   /\x1b\[[?>]?[\d;]*(?:[cRnIOt]|\$y)|\x1b\[<[\d;]+[mM]|\x1b[\]P].*?(?:\x07|\x1b\\)/gs;
 const PASTE = /\x1b\[200~.*?\x1b\[201~/gs;
-const LINE_END = /[\r\n\x03]/;
+const LINE_END = /[\r\n\x03]/g;
 const ESCAPED_RETURN = /(?<!\\)\\[\r\n]$/;
 
 /** What bash and zsh show when they ask for the rest of a command. */
@@ -73,10 +73,10 @@ export class CommandLine {
     const keys = input.replace(TERMINAL_REPLY, '').replace(PASTE, 'pasted');
     if (!keys) return false;
     this.#lastKeys = (this.#lastKeys + keys).slice(-3);
-    const lines = keys.split(LINE_END);
-    const endsLine = lines.length > 1;
-    this.hasPendingText = lines.at(-1) !== '' || (this.hasPendingText && !endsLine);
-    this.#shell.typed(lines.length - 1);
+    const lineEnds = keys.match(LINE_END) ?? [];
+    const endsLine = lineEnds.length > 0;
+    this.hasPendingText = !/[\r\n\x03]$/.test(keys);
+    this.#shell.typed(lineEnds);
     return endsLine;
   }
 

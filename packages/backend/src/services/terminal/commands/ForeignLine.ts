@@ -14,6 +14,9 @@ const SHOWN_LIMIT_MS = 5000;
 /** How often the line is cleared again when somebody goes on typing. */
 const MAX_CLEARINGS = 5;
 
+/** How interpreters ask for a line, and shells that are none of the language of `sh`: "mysql> ", "(gdb) ", "app=# ". */
+const OTHER_LANGUAGE = /(?:>|=#|[):]) ?$/;
+
 const CUT_TO_START = '\x15';
 /** With Ctrl-E before it: the line is empty, and Ctrl-Y brings it back. */
 const CUT_LINE = `\x05${CUT_TO_START}`;
@@ -36,8 +39,9 @@ export class ForeignLine {
   }
 
   get #isPosixShell(): boolean {
-    const { state, backend, record } = this.#tab;
-    return state.hasPrompted || backend.isPosixShell?.(record.ptyId) === true;
+    const { state, backend, record, screen } = this.#tab;
+    const mayBeOne = state.hasPrompted || backend.isPosixShell?.(record.ptyId) === true;
+    return mayBeOne && !OTHER_LANGUAGE.test(screen.textBeforeCursor);
   }
 
   /** Waits until the reader has shown its prompt, and empties its line. */
@@ -66,8 +70,8 @@ export class ForeignLine {
       await screen.until(() => line.prompt !== undefined || screen.isEditingLine, limitMs, signal);
     }
     if (screen.isEditingLine || screen.hasLineEditor) {
-      await screen.untilEditingLine(PROMPT_LIMIT_MS, signal);
       const limitMs = promptLimitMs(this.#wasAtPrompt || !this.#isTried);
+      await screen.untilEditingLine(limitMs, signal);
       await screen.until(() => screen.cursorColumn > 0, limitMs, signal);
       await screen.until(() => line.prompt !== undefined, PROMPT_PARTS_MS, signal);
     }
@@ -108,6 +112,7 @@ export class ForeignLine {
     this.#isTried = true;
     this.#wasAtPrompt = screen.isEditingLine ? screen.cursorColumn > 0 : line.prompt !== undefined;
     line.commandTyped();
+    if (reader === 'line editor') screen.noteInput('\n');
     this.#write(`${command.followsInterrupt ? ' ' : ''}${keys}\n`);
   }
 
@@ -118,6 +123,7 @@ export class ForeignLine {
   takeBack(wireCommand: string, prompt: string): void {
     const { screen, line } = this.#tab;
     const isTakenBack = () => screen.textBeforeCursor === prompt || line.prompt !== undefined;
+    screen.linesAreTakenBack();
     // It takes one key to empty a line, and one to join it with the line above.
     this.#write(CUT_TO_START.repeat(2 * wireCommand.split('\n').length + 1));
     this.#lineTakenBack = screen.until(isTakenBack, EXPECTED_PROMPT_LIMIT_MS);

@@ -8,9 +8,10 @@ import type { ShellState } from './ShellState.ts';
  * - "line editor": one of which nothing else is known, as of fish, a nested shell or an interpreter
  * - "plain reader": what takes lines as the terminal hands them over, such as dash, a container's shell or a switch
  * - "program": something that asks for no command, such as an editor, a pager, a question or whatever else still runs
+ * - "pipe": a shell without a terminal, which reads whatever comes
  * - "PowerShell": has its own ways to take commands and to report them
  */
-export type LineReader = 'own shell' | 'line editor' | 'plain reader' | 'program' | 'PowerShell';
+export type LineReader = 'own shell' | 'line editor' | 'plain reader' | 'program' | 'pipe' | 'PowerShell';
 
 const PROMPT_END = /(?:[$#>]|%)\s*$/;
 /** What programs print while they work. */

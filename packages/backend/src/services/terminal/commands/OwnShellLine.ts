@@ -47,7 +47,7 @@ export class OwnShellLine {
     command.typed('own shell', wireCommand, screen.captureNextLine());
     if (!this.#hasKeys) command.lineBegins(state.lines);
     line.commandTyped();
-    state.lineSent();
+    state.commandSent();
     this.#write(`${this.#hasKeys ? SPARE_KEY + LINE_KEYS.begin : CUT_TO_START}${keys}\n`);
   }
 

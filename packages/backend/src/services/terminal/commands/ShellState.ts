@@ -16,6 +16,8 @@ export class ShellState {
   #phase: 'unknown' | 'prompting' | 'entered' | 'running' = 'unknown';
   /** Returns and interrupts that it still has to answer, each with a new prompt. */
   #unanswered = 0;
+  /** Whether the latest line is a command of the system. */
+  #isCommandSent = false;
   #lineSentAtMs = 0;
 
   get isPrompting(): boolean {
@@ -37,24 +39,28 @@ export class ShellState {
     return this.#phase === 'running';
   }
 
-  /** Somebody has typed, and has sent off or cancelled so many lines with that. */
-  typed(lineEnds: number): void {
+  /** Somebody has typed, and has sent off or cancelled a line at each of these characters. */
+  typed(lineEnds: readonly string[]): void {
     this.hasEmptyLine = false;
     // What reaches a program may be left to the shell, which then answers a line key that much later.
-    if (lineEnds === 0 || this.#phase === 'running' || this.#phase === 'unknown') return;
+    if (lineEnds.length === 0 || this.#phase === 'running' || this.#phase === 'unknown') return;
     this.#phase = 'entered';
-    this.#unanswered += lineEnds;
     this.#lineSentAtMs = performance.now();
+    // An interrupt takes the place of all that the shell has not begun.
+    const interrupt = lineEnds.lastIndexOf('\x03');
+    this.#unanswered = interrupt < 0 ? this.#unanswered + lineEnds.length : lineEnds.length - interrupt;
   }
 
   /** The system has typed a command on an empty line. */
-  lineSent(): void {
+  commandSent(): void {
+    this.#isCommandSent = true;
     this.#phase = 'entered';
     this.#unanswered = 1;
     this.#lineSentAtMs = performance.now();
   }
 
   commandBegins(lines: number | undefined): void {
+    this.#isCommandSent = false;
     this.lines = lines;
     this.#phase = 'running';
   }
@@ -62,12 +68,15 @@ export class ShellState {
   prompts(lines: number | undefined): void {
     this.lines = lines;
     this.hasPrompted = true;
+    this.#isCommandSent = false;
     if (this.#unanswered > 0) this.#unanswered--;
     this.#phase = this.#unanswered > 0 ? 'entered' : 'prompting';
   }
 
   /** It has answered a line key, and so has read everything before that. */
   lineIsEmpty(): void {
+    // The command follows.
+    if (this.#isCommandSent) return;
     this.hasEmptyLine = true;
     this.#unanswered = 0;
     this.#phase = 'prompting';
@@ -79,5 +88,6 @@ export class ShellState {
     this.hasEmptyLine = false;
     this.#phase = 'unknown';
     this.#unanswered = 0;
+    this.#isCommandSent = false;
   }
 }

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { TerminalRecord } from '@tovrel/shared/terminals/terminals.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
@@ -20,6 +21,11 @@ const log = logger('TerminalService');
 /** Ended commands that stay readable, by number and by the length of their outputs together. */
 const MAX_ENDED_TASKS = 500;
 const MAX_ENDED_LENGTH = 10_000_000;
+
+/** How long a shell may take to start a command's first program. */
+const LAUNCH_MS = 200;
+/** The same for a busy machine to begin with the command at all. */
+const LAUNCH_LIMIT_MS = 10_000;
 
 const ENDED_BEFORE_START = 'Error: The shell ended before it could take the command.';
 
@@ -75,13 +81,16 @@ export class TabCommands {
     return Array.from(this.#commands.values(), ({ task }) => task).reverse();
   }
 
-  /** Starts a command; `dispatched` resolves when the tab has it. Fails when the tab is not ready or busy. */
+  /**
+   * Starts a command; `dispatched` resolves when the tab has it, or with the reason why it has been refused. Fails when
+   * the tab is not ready or busy.
+   */
   start(
     command: string,
     type: TerminalCommandTask['type'],
     onFinished?: (result: TerminalCommandResult) => void,
     hostLimitMs?: number,
-  ): { id: string; dispatched: Promise<void> } {
+  ): { id: string; dispatched: Promise<Error | undefined> } {
     const { id, title, runtimeState } = this.#record;
     if (runtimeState !== 'ready') {
       throw new Error(`Terminal ${title || id} is not ready (state=${runtimeState}).`);
@@ -96,7 +105,8 @@ export class TabCommands {
     tracked.onFinished = onFinished;
     this.#commands.set(tracked.task.id, tracked);
     this.#active = tracked;
-    return { id: tracked.task.id, dispatched: this.#dispatch(tracked, hostLimitMs) };
+    const dispatched = this.#dispatch(tracked, hostLimitMs).then(() => tracked.refusal);
+    return { id: tracked.task.id, dispatched };
   }
 
   /** Never rejects: a command that cannot go out ends with the reason as its output. */
@@ -178,9 +188,7 @@ export class TabCommands {
     switch (report.event) {
       case 'line':
         state.lineIsEmpty();
-        if (!command?.isTyped) return;
-        state.lineSent();
-        command.lineBegins(report.lines);
+        if (command?.isTyped) command.lineBegins(report.lines);
         return;
       case 'preexec':
         state.commandBegins(report.lines);
@@ -291,9 +299,23 @@ export class TabCommands {
 
   #abort(command: TrackedCommand, interrupts: boolean): void {
     if (this.#hasStarted(command) && !interrupts) return;
-    if (command.isTyped) this.shell.interrupt();
+    if (command.isTyped) void this.#interrupt(command);
     // A command that is still to be typed goes with its caller: nobody would expect it to start later.
     this.#end(command, 'aborted', -2);
+  }
+
+  /** An interrupt that comes while the shell takes the command and starts its first program may reach neither. */
+  async #interrupt(command: TrackedCommand): Promise<void> {
+    const { state } = this.shell;
+    const line = (state.lines ?? 0) + (command.isAccepted ? 0 : 1);
+    const isLaunched = command.reader !== 'own shell' || command.runsForMs > LAUNCH_MS;
+    this.shell.interrupt();
+    if (isLaunched) return;
+    const runs = () => state.isRunning && state.lines === line;
+    await this.#screen.until(() => runs() || state.isPrompting, LAUNCH_LIMIT_MS);
+    if (!runs()) return;
+    await sleep(LAUNCH_MS, undefined, { ref: false });
+    if (runs()) this.shell.interrupt();
   }
 }
 

@@ -6,6 +6,7 @@ import { CommandLine } from './CommandLine.ts';
 import { ForeignLine } from './ForeignLine.ts';
 import { type LineReader, whoReadsNext } from './LineReader.ts';
 import { OwnShellLine } from './OwnShellLine.ts';
+import { PipeLine } from './PipeLine.ts';
 import { ShellState } from './ShellState.ts';
 import { RefusedCommand, type TabLine } from './TabLine.ts';
 import type { TrackedCommand } from './TrackedCommand.ts';
@@ -29,6 +30,7 @@ export class TabShell {
   readonly line: CommandLine;
   readonly own: OwnShellLine;
   readonly foreign: ForeignLine;
+  readonly #pipe: PipeLine;
   readonly #tab: TabLine;
   /** Whether the tab has a shell or connection now. */
   #hasSession = false;
@@ -43,6 +45,7 @@ export class TabShell {
     this.#tab = { record, backend, screen, ring, state: this.state, line: this.line };
     this.own = new OwnShellLine(this.#tab);
     this.foreign = new ForeignLine(this.#tab);
+    this.#pipe = new PipeLine(this.#tab);
   }
 
   get isWindows(): boolean {
@@ -50,6 +53,8 @@ export class TabShell {
   }
 
   get reader(): LineReader {
+    const { backend, record } = this.#tab;
+    if (backend.hasTerminal?.(record.ptyId) === false) return 'pipe';
     return whoReadsNext(this.state, this.#tab.screen, this.isWindows);
   }
 
@@ -73,7 +78,7 @@ export class TabShell {
       const { reader } = this;
       if (reader === 'program') throw new RefusedCommand(this.#busyText());
       if (reader === 'own shell') await this.own.prepare(signal);
-      else if (reader !== 'PowerShell') await this.foreign.prepare(reader, signal);
+      else if (reader !== 'PowerShell' && reader !== 'pipe') await this.foreign.prepare(reader, signal);
       // What somebody has typed just before may have begun a program meanwhile.
       if (this.reader === reader) return reader;
     }
@@ -84,6 +89,7 @@ export class TabShell {
   type(command: TrackedCommand, reader: LineReader, onNextPrompt: () => void): void {
     if (reader === 'own shell') this.own.type(command);
     else if (reader === 'PowerShell') this.#typeForPowerShell(command);
+    else if (reader === 'pipe') this.#pipe.type(command);
     else this.foreign.type(command, reader, onNextPrompt);
   }
 

@@ -40,6 +40,7 @@ export class TrackedCommand {
   #lineNumber: number | undefined;
   /** Whether the reader has taken the typed line, before which no report can be of this command. */
   #isAccepted = false;
+  #runsSinceMs = Number.POSITIVE_INFINITY;
   /** Whether an interrupt may be left over from before, for which bash breaks the line once more. */
   followsInterrupt = false;
   #capture: ScreenCapture | undefined;
@@ -110,8 +111,8 @@ export class TrackedCommand {
   }
 
   /** The command has gone to the shell by another way than the terminal. */
-  requested(displayMode: TerminalCommandTask['displayMode']): void {
-    this.#reader = 'PowerShell';
+  requested(reader: LineReader, displayMode?: TerminalCommandTask['displayMode']): void {
+    this.#reader = reader;
     this.#isAccepted = true;
     this.#streamStart = this.#ring.offset;
     this.task.startOffset = this.#ring.offset;
@@ -136,7 +137,7 @@ export class TrackedCommand {
 
   /** The tab's own shell begins to read the command, after so many other lines. */
   lineBegins(linesBefore = 0): void {
-    if (!this.#isAccepted) this.#lineNumber = linesBefore + 1;
+    if (!this.#isAccepted || this.#reader === 'pipe') this.#lineNumber = linesBefore + 1;
   }
 
   /** It begins to run its line of that number; the output up to there is not the command's. */
@@ -144,6 +145,12 @@ export class TrackedCommand {
     if (this.#lineNumber === undefined || lineNumber !== this.#lineNumber) return;
     this.#isAccepted = true;
     this.#streamStart = offset;
+    this.#runsSinceMs = performance.now();
+  }
+
+  /** How long the tab's own shell has been running it; negative before that. */
+  get runsForMs(): number {
+    return performance.now() - this.#runsSinceMs;
   }
 
   /**
@@ -151,7 +158,7 @@ export class TrackedCommand {
    * command has run, a new prompt means that the shell could not read it, or that somebody has cancelled it.
    */
   exitCodeIn({ lines, exitCode }: ShellReport): number | undefined | 'none' {
-    if (this.#reader !== 'own shell') return this.#isAccepted ? exitCode : 'none';
+    if (this.#reader !== 'own shell' && this.#reader !== 'pipe') return this.#isAccepted ? exitCode : 'none';
     if (this.#lineNumber === undefined || lines === undefined) return 'none';
     if (lines < this.#lineNumber) return this.#isAccepted ? 'none' : exitCode || undefined;
     return lines === this.#lineNumber ? exitCode : undefined;

@@ -9,12 +9,15 @@ import type { TrackedCommand } from './TrackedCommand.ts';
 /** How long what looks like a prompt must stand before it counts as one. */
 const PROMPT_QUIET_MS = 400;
 
-/** How long fish must have left a block of `sh` on its line, for which it expects another end. */
-const HELD_BLOCK_MS = 1500;
+/** How long fish must have left a command on its line that it takes for the beginning of a longer one. */
+const HELD_LINE_MS = 1500;
 const SH_BLOCK_END = /[;\n]\s*(?:done|fi)\b/;
 
 const FOREIGN_BLOCK =
   'Error: The shell of this tab does not know the loops and conditions of sh, and waited for the rest of this one. Nothing was run.';
+
+const OPEN_COMMAND =
+  'Error: The shell of this tab waited for the rest of this command: a quote or bracket in it is open. Nothing was run.';
 
 type Finish = (command: TrackedCommand, output?: CommandOutput) => void;
 
@@ -69,8 +72,9 @@ export class UnreportedEnds {
 
   #endIfPrompting(command: TrackedCommand, prompt: TypedPrompt, quietMs: number): void {
     const { wireCommand } = command.task;
-    if (quietMs > HELD_BLOCK_MS && this.#isHeldBlock(command, prompt)) {
-      this.#finish(command, wholeOutput(FOREIGN_BLOCK));
+    if (quietMs > HELD_LINE_MS && this.#isHeld(command, prompt)) {
+      const isBlock = SH_BLOCK_END.test(command.task.command);
+      this.#finish(command, wholeOutput(isBlock ? FOREIGN_BLOCK : OPEN_COMMAND));
       this.#shell.foreign.takeBack(wireCommand, prompt.text);
     } else if (this.#isGivenBack(wireCommand, prompt)) {
       command.promptShown(wireCommand.split('\n').length, 0);
@@ -82,8 +86,10 @@ export class UnreportedEnds {
   }
 
   #endAtPrompt(command: TrackedCommand, prompt: TypedPrompt): void {
-    if (!isSamePrompt(prompt.text, this.#shell.line.prompt)) return;
-    const { textBeforeCursor, cursorColumn } = this.#screen;
+    const { textBeforeCursor, cursorColumn, isEditingLine } = this.#screen;
+    // The command may have left an interpreter, or begun a shell.
+    const isOtherShell = command.reader === 'plain reader' && isEditingLine;
+    if (!isOtherShell && !isSamePrompt(prompt.text, this.#shell.line.prompt)) return;
     // It follows an output without a line end on the same line.
     const outputWidth = textBeforeCursor.endsWith(prompt.text) ? cursorColumn - prompt.width : 0;
     command.promptShown(1, outputWidth);
@@ -97,22 +103,26 @@ export class UnreportedEnds {
   }
 
   /** Whether the line editor goes on below the command, of which the next one would become a part. */
-  #isHeldBlock({ isAccepted, task }: TrackedCommand, prompt: TypedPrompt): boolean {
+  #isHeld({ isAccepted }: TrackedCommand, prompt: TypedPrompt): boolean {
     const screen = this.#screen;
     const isEditing = screen.isEditingLine && !screen.isAlternate && !isAccepted;
-    const isBelow = screen.cursorLine > prompt.line && screen.textBeforeCursor.trim() === '';
-    return isEditing && isBelow && SH_BLOCK_END.test(task.command);
+    return isEditing && screen.cursorLine > prompt.line && screen.textBeforeCursor.trim() === '';
   }
 
   /**
    * Whether the shell has put a command that it cannot read on a new line, to be corrected, as fish does. It indents
-   * further lines.
+   * further lines, and may show something else at the right.
    */
   #isGivenBack(wireCommand: string, prompt: TypedPrompt): boolean {
     const { cursorLine, cursorColumn } = this.#screen;
-    const withoutIndents = (text: string) => text.replace(/\n */g, '\n').trimEnd();
-    const shown = withoutIndents(this.#screen.textBetween(prompt.line + 1, cursorLine, cursorColumn));
-    return `\n${shown}`.endsWith(`\n${withoutIndents(prompt.text + wireCommand)}`);
+    const typed = (prompt.text + wireCommand).split('\n');
+    const shown = this.#screen.textBetween(prompt.line + 1, cursorLine, cursorColumn).split('\n');
+    return (
+      shown.length >= typed.length &&
+      typed.every((line, index) =>
+        `${shown.at(index - typed.length)?.trimStart()} `.startsWith(`${line.trim()} `),
+      )
+    );
   }
 
   /** Looks after a command that has been sent Ctrl-C, which may also have kept the shell from running it. */

@@ -259,6 +259,11 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
     this.#typedLines += input.match(/[\r\n]/g)?.length ?? 0;
   }
 
+  /** The lines that were typed last stand on the command line still, and are taken away. */
+  linesAreTakenBack(): void {
+    this.#typedLines = 0;
+  }
+
   /** Whether the user has sent off lines that no line editor has taken yet. */
   get holdsTypedLines(): boolean {
     return this.#typedLines > 0;

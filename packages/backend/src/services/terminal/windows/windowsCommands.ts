@@ -81,7 +81,7 @@ export class WindowsCommands {
       return false;
     }
     if (ended.aborted) return true;
-    command.requested(displayMode);
+    command.requested('PowerShell', displayMode);
     if (displayMode) this.#display(buildSyntheticTaskPrelude(this.#prompt(), task.command));
     backend.write(ptyId, '\r');
     return true;

@@ -1,5 +1,6 @@
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import type { CommandCaptureStatus, TerminalCommandResult } from '../../../terminal/commands/commandTasks.ts';
+import { RefusedCommand } from '../../../terminal/commands/TabLine.ts';
 import type { TerminalService } from '../../../terminal/TerminalService.ts';
 import { frameTerminalContent, readScreen, type ToolTab } from '../terminal_runtime_guard.ts';
 import { truncateCommandOutput } from './commandOutput.ts';
@@ -55,14 +56,15 @@ export function formatStartedInBackground(matchId: string, tab: ToolTab): string
   );
 }
 
-/** A tab that is busy with another command shows its screen, so that the model can decide what to do about it. */
+/** A tab that cannot take the command shows its screen, so that the model can decide what to do about it. */
 export function formatCommandFailure(error: unknown, tab: ToolTab, terminalService: TerminalService): string {
   const message = messageOf(error);
   // A tab takes the records of its commands with it. Of one that was closed before, the message says that it is gone.
   if (/^Task \S+ not found/.test(message)) {
     return `The terminal tab "${tab.name}" was closed before the command had ended, so its result is unknown.`;
   }
-  if (!message.includes('There is a running exec_command')) return message;
+  const isBusy = message.includes('There is a running exec_command');
+  if (!isBusy && !(error instanceof RefusedCommand)) return message;
   const screen = readScreen(terminalService, tab.id) || '(No recent output available)';
   const activeId = terminalService.getActiveTaskId(tab.id);
   return [
@@ -70,8 +72,12 @@ export function formatCommandFailure(error: unknown, tab: ToolTab, terminalServi
     '',
     `The current visible state of the terminal tab "${tab.name}" is:`,
     frameTerminalContent(screen),
-    '',
-    'If you think you need to exit the current command, use write_stdin. If you want to check its status, use read_command_output.' +
-      (activeId ? ` history_command_match_id=${activeId}, terminalId=${tab.id}` : ''),
+    ...(isBusy
+      ? [
+          '',
+          'If you think you need to exit the current command, use write_stdin. If you want to check its status, use read_command_output.' +
+            (activeId ? ` history_command_match_id=${activeId}, terminalId=${tab.id}` : ''),
+        ]
+      : []),
   ].join('\n');
 }
