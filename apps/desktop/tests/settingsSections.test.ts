@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
@@ -147,8 +147,13 @@ test('the memory editor loses neither the file nor what was typed', async (t) =>
   const path = await waitFor('the memory file', () => page.evaluate(() => appStore.memoryFilePath));
 
   await editor.fill('Mine');
-  await page.evaluate(() => korvash.memory.setContent('Theirs'));
+  writeFileSync(path, 'A lesson');
+  await save.click();
   await section.getByText('The memory file has changed').waitFor();
+  assert.deepEqual([readFileSync(path, 'utf8'), await editor.inputValue()], ['A lesson', 'Mine']);
+  writeFileSync(path, 'Theirs');
+  const inFile = section.getByRole('textbox', { name: 'Now in the file' });
+  await waitFor('what is in the file', async () => (await inFile.inputValue()) === 'Theirs');
   await desktop.screenshot('settings-memory-changed');
   await openSection(page, 'General');
   await openSection(page, 'Memory');

@@ -33,7 +33,7 @@ export function toolingRequests(context: RequestContext): RequestHandlers<keyof 
     'skills:setEnabled': (_page, name, enabled) => skills.setSkillEnabled(name, enabled),
 
     'memory:get': () => memory.get(),
-    'memory:setContent': (_page, content) => memory.setContent(String(content ?? '')),
+    'memory:setContent': (_page, content, shown) => memory.setContent(String(content ?? ''), shown),
     'memory:openFile': async () => shell.openPath((await memory.get()).filePath),
 
     'agentSettings:get': () => profiles.get(),

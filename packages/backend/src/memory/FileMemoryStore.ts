@@ -41,8 +41,9 @@ export class FileMemoryStore {
     return this.#turns.run(() => this.#read());
   }
 
-  writeMemory(content: string): Promise<MemorySnapshot> {
-    return this.changeMemory(() => content);
+  /** With `expected` it replaces only that text: any other stays, and is answered. */
+  writeMemory(content: string, expected?: string): Promise<MemorySnapshot> {
+    return this.changeMemory((present) => ((expected ?? present) === present ? content : present));
   }
 
   /** Adds the text at the end, on a line of its own. */
@@ -57,7 +58,7 @@ export class FileMemoryStore {
     return this.#turns.run(async () => {
       const { filePath, content } = await this.#read();
       const changed = change(content);
-      replaceFileSync(filePath, changed);
+      if (changed !== content) replaceFileSync(filePath, changed);
       return { filePath, content: changed };
     });
   }

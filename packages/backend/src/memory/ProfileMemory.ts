@@ -42,8 +42,8 @@ export class ProfileMemory {
     return (await this.getMemorySnapshot(profileId)).content;
   }
 
-  writeMemory(content: string, profileId?: string | null): Promise<MemorySnapshot> {
-    return this.#turns.run(() => this.#storeOf(profileId).writeMemory(content));
+  writeMemory(content: string, profileId?: string | null, expected?: string): Promise<MemorySnapshot> {
+    return this.#turns.run(() => this.#storeOf(profileId).writeMemory(content, expected));
   }
 
   appendMemory(chunk: string, profileId?: string | null): Promise<MemorySnapshot> {

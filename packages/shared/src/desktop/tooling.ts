@@ -26,7 +26,8 @@ export interface ToolingRequests {
   'skills:delete'(fileName: string): SkillInfo[];
   'skills:setEnabled'(name: string, enabled: boolean): SkillStatus[];
   'memory:get'(): MemorySnapshot;
-  'memory:setContent'(content: string): MemorySnapshot;
+  /** Leaves the file as it is, and answers its text, when that is no longer the one that the page has `shown`. */
+  'memory:setContent'(content: string, shown?: string): MemorySnapshot;
   'memory:openFile'(): void;
   'agentSettings:get'(): AgentSettingState;
   'agentSettings:saveCurrent'(): AgentSettingResult;

@@ -3,7 +3,10 @@ import { makeAutoObservable, runInAction } from 'mobx';
 import type { AppStore } from '../../stores/AppStore.ts';
 import { STORE_OPTIONS } from '../../stores/storeOptions.ts';
 
-/** The text of the memory editor: the file's, until the user changes it; then theirs, until they save or reload. */
+/**
+ * The text of the memory editor: the file's, until the user changes it; then theirs, until they save or reload. What
+ * somebody else has written meanwhile is shown beside it before it can be replaced.
+ */
 export class MemoryDraft {
   isBusy = false;
   private unsaved: { text: string; basedOn: MemorySnapshot } | null = null;
@@ -37,19 +40,23 @@ export class MemoryDraft {
   }
 
   reloadMemory(): Promise<void> {
-    return this.#follow(this.#store.loadMemory());
+    return this.#follow(this.#store.loadMemory(), () => true);
   }
 
   saveMemory(): Promise<void> {
-    return this.#follow(this.#store.saveMemoryContent(this.text));
+    const { text } = this;
+    return this.#follow(this.#store.saveMemoryContent(text), ({ content }) => content === text);
   }
 
   /** No snapshot is a failure, which the user's text survives. */
-  async #follow(answer: Promise<MemorySnapshot | null>): Promise<void> {
+  async #follow(
+    answer: Promise<MemorySnapshot | null>,
+    isSettled: (snapshot: MemorySnapshot) => boolean,
+  ): Promise<void> {
     this.isBusy = true;
     const snapshot = await answer;
     runInAction(() => {
-      if (snapshot) this.unsaved = null;
+      if (snapshot && isSettled(snapshot)) this.unsaved = null;
       this.isBusy = false;
     });
   }

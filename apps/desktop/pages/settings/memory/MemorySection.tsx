@@ -1,5 +1,6 @@
 import { RefreshCw } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
+import { useEffect } from 'react';
 import { Button } from '../../shell/kit/Button.tsx';
 import { Card } from '../../shell/kit/Card.tsx';
 import { FormRow } from '../../shell/kit/FormRow.tsx';
@@ -13,10 +14,17 @@ import type { SectionProps } from '../SectionProps.ts';
 import { showFailureOf } from '../showFailureOf.ts';
 import './MemorySection.css';
 
+/** The agent and other editors write to the file too, and nobody tells. */
+const REREAD_MS = 2000;
+
 /** The notes that the agent is given with every session, and the recording of terminal output. */
 export const MemorySection = observer(function MemorySection({ store, drafts: { memory } }: SectionProps) {
   const t = store.i18n.t.settings;
   const { settings } = store;
+  useEffect(() => {
+    const timer = setInterval(store.loadMemory, REREAD_MS);
+    return () => clearInterval(timer);
+  }, [store]);
   return (
     <Section
       title={t.memory}
@@ -75,6 +83,11 @@ export const MemorySection = observer(function MemorySection({ store, drafts: { 
             onChange={(event) => memory.edit(event.target.value)}
           />
         </FormRow>
+        {memory.isOutdated && (
+          <FormRow stacked label={t.memoryInFile}>
+            <TextArea mono readOnly className="memory-editor" value={store.memoryContent} />
+          </FormRow>
+        )}
       </Card>
     </Section>
   );

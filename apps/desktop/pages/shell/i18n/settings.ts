@@ -109,6 +109,7 @@ export const settings = {
   openMemoryFile: ['Open File', '打开文件'],
   reloadMemory: ['Reload Memory', '重新加载记忆'],
   saveMemory: ['Save Memory', '保存记忆'],
+  memoryInFile: ['Now in the file', '文件中的现有内容'],
   memoryChanged: [
     'The memory file has changed since you began to edit. "Reload Memory" takes its new text; "Save Memory" replaces it with yours.',
     '记忆文件在你开始编辑后已被更改。“重新加载记忆”会采用新内容，“保存记忆”会用你的内容替换它。',

@@ -65,10 +65,12 @@ export class AgentConfiguration {
     );
   }
 
-  /** Null when the text was not stored. */
+  /** Answers the file's text, which is another one if somebody has changed it meanwhile; null after a failure. */
   saveMemoryContent(content: string): Promise<MemorySnapshot | null> {
     return orLogged('Failed to save memory.md', () =>
-      this.#copy.reportingFailure(korvash.memory.setContent(content)).then(this.applyMemorySnapshotUpdate),
+      this.#copy
+        .reportingFailure(korvash.memory.setContent(content, this.memoryContent))
+        .then(this.applyMemorySnapshotUpdate),
     );
   }
 

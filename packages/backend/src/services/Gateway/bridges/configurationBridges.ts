@@ -155,8 +155,8 @@ export function createMemoryBridge(
   const activeProfileId = () => settings.getSettings().agentSettings.activeProfileId;
   return {
     get: () => memory.getMemorySnapshot(activeProfileId()),
-    async setContent(content) {
-      const snapshot = await memory.writeMemory(content, activeProfileId());
+    async setContent(content, shown) {
+      const snapshot = await memory.writeMemory(content, activeProfileId(), shown);
       publish('memory:updated', snapshot);
       return snapshot;
     },

@@ -120,7 +120,7 @@ export interface SkillBridge {
 
 export interface MemoryBridge {
   get(): Awaitable<MemorySnapshot>;
-  setContent(content: string): Awaitable<MemorySnapshot>;
+  setContent(content: string, shown?: string): Awaitable<MemorySnapshot>;
   search(query: string, limit?: number): Awaitable<{ text: string; score: number }[]>;
   append(note: string): Awaitable<MemorySnapshot>;
 }
