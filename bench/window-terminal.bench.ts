@@ -7,7 +7,9 @@ import { median } from '@tovrel/shared/util/statistics.ts';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
 import type { TestDesktop } from '@tovrel/testing/desktop/TestDesktop.ts';
 import type { Page } from 'playwright-core';
-import { column, treeOf } from '../apps/desktop/tests/drivers/layoutSketch.ts';
+import type { LayoutTree } from '../apps/desktop/pages/layout/tree/LayoutTree.ts';
+import { chatOf } from '../apps/desktop/tests/drivers/chatDriver.ts';
+import { column, row, treeOf } from '../apps/desktop/tests/drivers/layoutSketch.ts';
 import { ShownTerminal } from '../apps/desktop/tests/drivers/ShownTerminal.ts';
 import { workspaceOf } from '../apps/desktop/tests/drivers/workspaceDriver.ts';
 import { openBareTerminal } from './bareTerminalPage.ts';
@@ -82,8 +84,8 @@ const flooding = await ShownTerminal.open(desktop.page);
 const typing = await ShownTerminal.open(desktop.page);
 const [ours, other] = [await sideOf(typing), await sideOf(flooding)];
 const options = await ours.term.evaluate(({ cols, rows, options }) => {
-  const { fontFamily, fontSize, fontWeight, lineHeight, scrollback, cursorBlink } = options;
-  return { cols, rows, fontFamily, fontSize, fontWeight, lineHeight, scrollback, cursorBlink };
+  const { fontFamily, fontSize, fontWeight, lineHeight, scrollback } = options;
+  return { cols, rows, fontFamily, fontSize, fontWeight, lineHeight, scrollback };
 });
 const bare = await openBareTerminal(resources, options);
 for (const side of [ours, other, bare]) await enter(side, `PS1='ready> '\r`);
@@ -93,6 +95,8 @@ await sleep(1000);
 const keys = {
   ours: [] as number[],
   bare: [] as number[],
+  besideMonitor: [] as number[],
+  besideAgent: [] as number[],
   besideHidden: [] as number[],
   besideShown: [] as number[],
 };
@@ -100,9 +104,16 @@ const floods = { ours: [] as number[], bare: [] as number[], shown: [] as number
 const interrupts: number[] = [];
 const heaps: number[] = [];
 const endless = `while :; do cat ${file}; done\r`;
+const chat = chatOf(desktop.page);
 for (let round = 0; round < ROUNDS; round++) {
   keys.bare.push(...(await keyTimes(bare)));
   keys.ours.push(...(await keyTimes(ours)));
+  await chat.show([
+    { type: 'command', streaming: true },
+    { content: 'An answer', streaming: true },
+  ]);
+  keys.besideAgent.push(...(await keyTimes(ours)));
+  await chat.show([]);
   floods.bare.push((await timeFlood(bare, file, text.length)).ms);
   const { ms, shown } = await timeFlood(ours, file, text.length);
   floods.ours.push(ms);
@@ -120,10 +131,17 @@ for (let round = 0; round < ROUNDS; round++) {
   await sleep(500);
 }
 
-await desktop.page.evaluate(
-  (tree) => appStore.layout.applyTree(tree),
-  treeOf(column(['T0', 'T1']), { T0: [flooding.id], T1: [typing.id] }),
-);
+const show = (tree: LayoutTree) => desktop.page.evaluate((tree) => appStore.layout.applyTree(tree), tree);
+// The line that is typed into must have the room not to wrap.
+await show(treeOf(column(['terminal', row(['chat', 'monitor'])])));
+await typing.select();
+await desktop.page.locator('.monitor-view').waitFor();
+for (let round = 0; round < ROUNDS; round++) {
+  keys.bare.push(...(await keyTimes(bare)));
+  keys.besideMonitor.push(...(await keyTimes(ours)));
+}
+
+await show(treeOf(column(['T0', 'T1']), { T0: [flooding.id], T1: [typing.id] }));
 await flooding.select();
 await typing.select();
 await enter(other, endless);
@@ -140,4 +158,4 @@ memory of the page in each flood: ${heaps.map((heap) => heap.toFixed(0)).join(',
 Ctrl+C to prompt (at most 250): ${ms(interrupts)}, worst ${Math.max(...interrupts).toFixed(0)} ms
 key beside a flood (at most 2 times): hidden ${factor(keys.besideHidden)}; shown ${factor(keys.besideShown)}
 flood (at least 0.85): ${speed(floods.ours)} with ${(median(floods.shown) * 100).toFixed(0)} % parsed, bare ${speed(floods.bare)}: ${floodFactor.toFixed(2)}, counting only what was parsed ${(floodFactor * median(floods.shown)).toFixed(2)}
-key to glyph (at most 4 ms more): ${ms(keys.ours)}, bare ${ms(keys.bare)}`);
+key to glyph (at most 4 ms more than bare, and 10): ${ms(keys.ours)}, beside a monitor ${ms(keys.besideMonitor)}, beside a working agent ${ms(keys.besideAgent)}, bare ${ms(keys.bare)}`);

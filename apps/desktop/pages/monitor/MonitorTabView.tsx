@@ -3,6 +3,7 @@ import { observer } from 'mobx-react-lite';
 import { useEffect, useState } from 'react';
 import { EmptyState } from '../shell/kit/EmptyState.tsx';
 import { Notice } from '../shell/kit/Notice.tsx';
+import { showLife } from '../shell/kit/showLife.ts';
 import type { AppStore } from '../stores/AppStore.ts';
 import type { TerminalTab } from '../stores/terminals/TerminalTab.ts';
 import { CpuCard, type CpuMode, DeviceCards, MemoryCard, NetworkCard, type NetworkMode } from './cards.tsx';
@@ -53,7 +54,7 @@ export const MonitorTabView = observer(function MonitorTabView(props: MonitorTab
     return <EmptyState icon={Activity}>{terminalTitle} runtime exited.</EmptyState>;
   if (runtimeState !== 'ready')
     return (
-      <EmptyState icon={Activity} className="monitor-waiting">
+      <EmptyState ref={showLife} icon={Activity} className="monitor-waiting">
         Waiting for {terminalTitle} runtime...
       </EmptyState>
     );
@@ -65,7 +66,12 @@ export const MonitorTabView = observer(function MonitorTabView(props: MonitorTab
         </Notice>
       );
     return (
-      <EmptyState icon={Activity} className="monitor-waiting" title={`No metrics yet for ${terminalTitle}`}>
+      <EmptyState
+        ref={showLife}
+        icon={Activity}
+        className="monitor-waiting"
+        title={`No metrics yet for ${terminalTitle}`}
+      >
         Collection is on, but no snapshot has arrived. Wait a few seconds, confirm the tab is ready, or toggle
         monitoring off and on. If this stays empty, the collector is not publishing to this window.
       </EmptyState>

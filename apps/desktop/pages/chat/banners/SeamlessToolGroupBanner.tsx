@@ -2,6 +2,7 @@ import type { UiMessage } from '@tovrel/shared/chat/chatView.ts';
 import { Check, CircleX, TriangleAlert } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
 import { Spinner } from '../../shell/kit/Spinner.tsx';
+import { showLife } from '../../shell/kit/showLife.ts';
 import { Chevron, type Expandable } from './Banner.tsx';
 import { describeStepGroup, getStepDescription, getStepSeverity } from './stepDescriptions.ts';
 import { useControllableBoolean } from './useControllableBoolean.ts';
@@ -31,7 +32,7 @@ export const SeamlessToolGroupBanner = observer(function SeamlessToolGroupBanner
           onClick={() => setExpanded(!expanded)}
         >
           {LOOKS[state].icon}
-          <span className="truncate" data-sweep={streams || undefined}>
+          <span className="truncate" data-sweep={streams || undefined} ref={streams ? showLife : undefined}>
             {text}
           </span>
         </button>

@@ -1,6 +1,7 @@
 import type { UiMessage } from '@tovrel/shared/chat/chatView.ts';
 import { observer } from 'mobx-react-lite';
 import { useEffect } from 'react';
+import { showLife } from '../../shell/kit/showLife.ts';
 import { Chevron, type MessageBannerProps } from './Banner.tsx';
 import { Output } from './Output.tsx';
 import { shortenSubToolTitle } from './stepDescriptions.ts';
@@ -24,6 +25,7 @@ export const SubToolBanner = observer(function SubToolBanner({
   const { subToolTitle, subToolHint, subToolLevel = 'info' } = msg.metadata ?? {};
   const title = subToolTitle || 'Sub Tool';
   const opens = variant !== 'compaction';
+  const sweeps = variant !== 'default' && msg.streaming === true;
   const isHeldOpen = variant === 'reasoning' && msg.streaming === true;
   const [expanded, setExpanded] = useControllableBoolean(flag.expanded, isHeldOpen, flag.onExpandedChange);
   useEffect(() => {
@@ -46,7 +48,8 @@ export const SubToolBanner = observer(function SubToolBanner({
       >
         <span
           className="chat-step__title truncate"
-          data-sweep={(variant !== 'default' && msg.streaming) || undefined}
+          data-sweep={sweeps || undefined}
+          ref={sweeps ? showLife : undefined}
         >
           {shortenSubToolTitle(title)}
         </span>

@@ -1,6 +1,7 @@
 import type { UiMessage } from '@tovrel/shared/chat/chatView.ts';
 import { observer } from 'mobx-react-lite';
 import { memo, useRef, useState } from 'react';
+import { showLife } from '../../shell/kit/showLife.ts';
 import { useOncePerFrame } from '../useOncePerFrame.ts';
 import { MarkdownBlockView } from './MarkdownBlockView.tsx';
 import { createMarkdownSplitter, type MarkdownBlock } from './splitMarkdownBlocks.ts';
@@ -44,7 +45,11 @@ export function AnswerPart({ blocks }: { blocks: readonly MarkdownBlock[] }) {
 const Section = memo(
   function Section({ blocks, streaming }: { blocks: readonly MarkdownBlock[]; streaming: boolean }) {
     return (
-      <div className="chat-markdown__section" data-streaming={streaming || undefined}>
+      <div
+        className="chat-markdown__section"
+        data-streaming={streaming || undefined}
+        ref={streaming ? showLife : undefined}
+      >
         {blocks.map((block, index) => (
           <MarkdownBlockView key={index} text={block.text} language={block.language} />
         ))}

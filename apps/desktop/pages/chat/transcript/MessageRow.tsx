@@ -2,6 +2,7 @@ import type { UiMessage } from '@tovrel/shared/chat/chatView.ts';
 import { ChevronRight, GitBranch, Undo2 } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
 import { IconButton } from '../../shell/kit/IconButton.tsx';
+import { showLife } from '../../shell/kit/showLife.ts';
 import { MessageBanner } from '../banners/MessageBanner.tsx';
 import { SeamlessToolGroupBanner } from '../banners/SeamlessToolGroupBanner.tsx';
 import type { BannerUiStateBinding } from '../banners/useBannerUiState.ts';
@@ -60,7 +61,11 @@ const UserMessage = observer(function UserMessage({ session, actions, msg }: Row
       <div className="chat-user">
         <ChevronRight />
         <div className="chat-user__content">
-          <p className="selectable" data-streaming={msg.streaming || undefined}>
+          <p
+            className="selectable"
+            data-streaming={msg.streaming || undefined}
+            ref={msg.streaming ? showLife : undefined}
+          >
             <MentionContent text={msg.content} />
           </p>
           {images.length > 0 && (

@@ -1,5 +1,5 @@
 import type { LucideIcon } from 'lucide-react';
-import type { ReactNode } from 'react';
+import type { ReactNode, Ref } from 'react';
 import { classNames } from './classNames.ts';
 
 interface EmptyStateProps {
@@ -9,12 +9,13 @@ interface EmptyStateProps {
   children?: ReactNode;
   action?: ReactNode;
   className?: string;
+  ref?: Ref<HTMLDivElement>;
 }
 
 /** Fills the place of a list or a panel that has nothing to show. */
-export function EmptyState({ icon: Icon, title, children, action, className }: EmptyStateProps) {
+export function EmptyState({ icon: Icon, title, children, action, className, ref }: EmptyStateProps) {
   return (
-    <div className={classNames('kit-empty', className)}>
+    <div ref={ref} className={classNames('kit-empty', className)}>
       <span className="kit-empty__tile">
         <Icon />
       </span>

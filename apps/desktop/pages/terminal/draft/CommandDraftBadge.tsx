@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
+import { followBeat } from '../../shell/kit/showLife.ts';
 
 const COMMAND_DRAFT_SPINNER_FRAMES = ['|', '/', '-', '\\'];
-const SPINNER_STEP_MS = 90;
 
 export function CommandDraftBadge({ hasFailed, children }: { hasFailed: boolean; children: string }) {
   return (
@@ -14,9 +14,6 @@ export function CommandDraftBadge({ hasFailed, children }: { hasFailed: boolean;
 
 function SpinnerFrame() {
   const [steps, setSteps] = useState(0);
-  useEffect(() => {
-    const timer = setInterval(() => setSteps((count) => count + 1), SPINNER_STEP_MS);
-    return () => clearInterval(timer);
-  }, []);
+  useEffect(() => followBeat(setSteps, 1), []);
   return COMMAND_DRAFT_SPINNER_FRAMES[steps % COMMAND_DRAFT_SPINNER_FRAMES.length];
 }

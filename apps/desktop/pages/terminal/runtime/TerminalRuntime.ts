@@ -10,6 +10,7 @@ import type { TerminalTab } from '../../stores/terminals/TerminalTab.ts';
 import { attachClipboard } from './attachClipboard.ts';
 import { attachFileDrop } from './attachFileDrop.ts';
 import { attachTextInput } from './attachTextInput.ts';
+import { blinkCursor } from './blinkCursor.ts';
 import { createEmulator, loadTerminalFont, toEmulatorOptions } from './emulator.ts';
 import { GpuRenderer } from './GpuRenderer.ts';
 import type { PooledRuntime } from './LingeringPool.ts';
@@ -187,6 +188,7 @@ export class TerminalRuntime implements PooledRuntime {
       signal,
     );
     attachTextInput(term, this.#mountEl, signal);
+    blinkCursor(term, this.#mountEl, signal);
     attachFileDrop(terminalId, this.#mountEl, signal);
     showScrollbarOnScroll(term, this.#mountEl, signal);
   }
