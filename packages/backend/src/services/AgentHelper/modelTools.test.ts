@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { isBuiltInToolEnabled } from '@tovrel/shared/tools/tool_capabilities.ts';
-import { BUILTIN_TOOL_INFO, getBuiltInToolDescription } from './catalogue/builtInToolInfo.ts';
+import { BUILTIN_TOOL_INFO, findBuiltInTool } from './catalogue/builtInToolInfo.ts';
 import { buildToolsForModel } from './modelTools.ts';
 import { toolImplementations } from './toolImplementations.ts';
 
@@ -23,7 +23,7 @@ test('the model is offered every tool of the catalogue, as that describes it', (
     assert.equal(parameters?.type, 'object', name);
     if (name === 'read_file') assert.match(description ?? '', /\nImage: Not supported$/);
     else if (name === 'skill') assert.match(description ?? '', /\n<available_skills>\n<\/available_skills>$/);
-    else assert.equal(description, getBuiltInToolDescription(name) || 'missing', name);
+    else assert.equal(description, findBuiltInTool(name)?.description, name);
   }
   tools[0].function.description = 'changed';
   assert.notEqual(buildToolsForModel({ image: false })[0].function.description, 'changed');

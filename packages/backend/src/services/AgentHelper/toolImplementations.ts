@@ -1,3 +1,5 @@
+import type { FileMutationToolName } from '@tovrel/shared/tools/tool_capabilities.ts';
+import type { BuiltInToolName } from './catalogue/builtInToolInfo.ts';
 import { manageSshConnection, manageSshConnectionSchema } from './tools/connection_tools.ts';
 import * as transfer from './tools/file_transfer_tools.ts';
 import * as fleet from './tools/fleet_tools.ts';
@@ -9,15 +11,15 @@ import * as tabs from './tools/tab_tools.ts';
 import { automationTools } from './tools/tables/automation.ts';
 import { observabilityTools } from './tools/tables/observability.ts';
 import { operationsTools } from './tools/tables/operations.ts';
-import { type BuiltInTool, implement, type ToolTable } from './tools/tables/ToolTable.ts';
+import { type BuiltInTool, implement } from './tools/tables/ToolTable.ts';
 import * as terminal from './tools/terminal_tools.ts';
 import * as waiting from './tools/wait_tools.ts';
 import { manageWinrmConnection, manageWinrmConnectionSchema } from './tools/winrm_connection_tools.ts';
 
-/**
- * Every tool that is built, by the name that the model calls. A new tool needs one entry here or in its wing's table, and the model is
- * offered it at its place in the list. Commands, files and skills run in steps of their own and are not here.
- */
+/** These run in steps of their own. */
+type StepToolName = FileMutationToolName | 'exec_command' | 'read_file' | 'skill' | 'create_skill';
+
+/** How the other tools of the catalogue are carried out, by the name that the model calls. */
 export const toolImplementations: Readonly<Record<string, BuiltInTool>> = {
   read_terminal_tab: implement(terminal.readTerminalTabSchema, terminal.readTerminalTab),
   read_command_output: implement(terminal.readCommandOutputSchema, terminal.readCommandOutput),
@@ -44,4 +46,4 @@ export const toolImplementations: Readonly<Record<string, BuiltInTool>> = {
   ...automationTools,
   ...operationsTools,
   ...observabilityTools,
-} satisfies ToolTable;
+} satisfies Record<Exclude<BuiltInToolName, StepToolName>, BuiltInTool>;

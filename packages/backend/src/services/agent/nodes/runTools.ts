@@ -7,7 +7,6 @@ import { validateToolArguments } from '../../AgentHelper/tools/validateToolArgum
 import type { AgentRun } from '../run/AgentRun.ts';
 import type { AgentState, AgentStateUpdate } from '../run/AgentState.ts';
 import { createExecutionContext } from '../toolCalls/createExecutionContext.ts';
-import { executeToolByName, isDispatchedByName } from '../toolCalls/executeToolByName.ts';
 import { canRunInParallel, countFleetToolsInBatch } from '../toolCalls/toolBatches.ts';
 import { createToolMessage, trimInterruptedToolCallHistory } from '../toolCalls/toolMessages.ts';
 import { withGraphToolExecutor } from '../toolCalls/withGraphToolExecutor.ts';
@@ -17,7 +16,7 @@ import { runCreateSkillCall, runSkillCall } from './skillCalls.ts';
 /** Runs the next call that has no step of its own, or the whole batch when its calls only read. */
 export async function runTools(state: AgentState, run: AgentRun): Promise<AgentStateUpdate> {
   const { messages, pendingToolCalls } = state;
-  if (isParallelBatch(pendingToolCalls, run)) {
+  if (isParallelBatch(pendingToolCalls)) {
     const results = await Promise.all(pendingToolCalls.map((call) => runBesideOthers(call, run)));
     return { messages: [...messages, ...results], pendingToolCalls: [] };
   }
@@ -41,18 +40,19 @@ export async function runTools(state: AgentState, run: AgentRun): Promise<AgentS
   };
 }
 
-function isParallelBatch(toolCalls: readonly ChatToolCall[], { runtime }: AgentRun): boolean {
+function isParallelBatch(toolCalls: readonly ChatToolCall[]): boolean {
   return (
     canRunInParallel(toolCalls) &&
     countFleetToolsInBatch(toolCalls) <= 1 &&
-    toolCalls.every((call) => !call.error && isDispatchedByName(call, runtime.pluginTools))
+    toolCalls.every((call) => !call.error)
   );
 }
 
 async function runBesideOthers(call: ChatToolCall, run: AgentRun): Promise<ChatMessage> {
   const messageId = randomUUID();
   const context = createExecutionContext(run, messageId);
-  const result = await executeToolByName(call, context, run.runtime.pluginTools).catch(
+  const { schema, run: runTool } = toolImplementations[call.name]!;
+  const result = await Promise.try(() => runTool(validateToolArguments(schema, call.args), context)).catch(
     (error) => `Parallel execution error for ${call.name}: ${messageOf(error)}`,
   );
   return createToolMessage(call, messageId, result);

@@ -1,12 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import { isBuiltInToolEnabled } from '@tovrel/shared/tools/tool_capabilities.ts';
+import { findBuiltInTool } from '../../AgentHelper/catalogue/builtInToolInfo.ts';
 import type { GraphToolExecutor, ToolExecutionContext } from '../../AgentHelper/ToolExecutionContext.ts';
 import { toolImplementations } from '../../AgentHelper/toolImplementations.ts';
 import { readFileSchema, runReadFile } from '../../AgentHelper/tools/read_tools.ts';
 import { execCommandSchema, runCommand, runCommandNowait } from '../../AgentHelper/tools/terminal_tools.ts';
 import { validateToolArguments } from '../../AgentHelper/tools/validateToolArguments.ts';
 import type { AgentRun } from '../run/AgentRun.ts';
-import { executeToolByName, isDispatchedByName } from './executeToolByName.ts';
 
 type ToolCall = Parameters<GraphToolExecutor['executeToolByName']>[0];
 
@@ -32,9 +32,7 @@ async function executeGraphNode(
   }
   // The chat view finds a node's block and its open question by this id.
   const ownContext = { ...context, messageId: randomUUID() };
-  if (isDispatchedByName(call, runtime.pluginTools)) {
-    return executeToolByName(call, ownContext, runtime.pluginTools);
-  }
+  if (runtime.pluginTools.has(name)) return runtime.pluginTools.run(name, args);
   if (name === 'exec_command') {
     const command = validateToolArguments(execCommandSchema, args);
     return command.waitMode === 'nowait'
@@ -48,7 +46,7 @@ async function executeGraphNode(
     return resultText;
   }
   const tool = toolImplementations[name];
-  // What is typed into running programs is reviewed in the light of the conversation.
-  if (!tool || name === 'write_stdin') throw new Error(`Tool "${name}" cannot run in a tool graph.`);
+  if (!tool || findBuiltInTool(name)?.inGraphs === false)
+    throw new Error(`Tool "${name}" cannot run in a tool graph.`);
   return tool.run(validateToolArguments(tool.schema, args), ownContext);
 }

@@ -11,7 +11,7 @@ import { runPlaybook, runPlaybookSchema } from '../automation/runPlaybook.ts';
 import { implement, type ToolTable } from './ToolTable.ts';
 
 /** The tools for scripts, templates, playbooks, changes, schedules and triggers. */
-export const automationTools: ToolTable = {
+export const automationTools = {
   manage_device_memory: implement(manageDeviceMemorySchema, manageDeviceMemory),
   manage_script: implement(manageScriptSchema, manageScript),
   manage_group: implement(manageGroupSchema, manageGroup),
@@ -22,4 +22,4 @@ export const automationTools: ToolTable = {
   run_playbook: implement(runPlaybookSchema, runPlaybook),
   manage_change: implement(manageChangeSchema, manageChange),
   manage_trigger: implement(manageTriggerSchema, manageTrigger),
-};
+} satisfies ToolTable;

@@ -16,7 +16,7 @@ import {
 import type { ToolTable } from './ToolTable.ts';
 
 /** The tools for metrics, traces, costs, secrets, on-call and dashboards. */
-export const observabilityTools: ToolTable = {
+export const observabilityTools = {
   get_metrics: getMetrics,
   manage_secret: manageSecret,
   manage_oncall: manageOncall,
@@ -34,4 +34,4 @@ export const observabilityTools: ToolTable = {
   get_dem_summary: getDemSummary,
   collect_infra: collectInfra,
   manage_etw: manageEtw,
-};
+} satisfies ToolTable;

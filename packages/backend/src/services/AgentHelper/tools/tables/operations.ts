@@ -7,7 +7,7 @@ import * as logs from '../operations/sessionLogTools.ts';
 import type { ToolTable } from './ToolTable.ts';
 
 /** The tools for session logs, the record of runs, lessons, incidents and approvals. */
-export const operationsTools: ToolTable = {
+export const operationsTools = {
   list_session_logs: logs.listSessionLogs,
   read_session_log: logs.readSessionLog,
   search_session_logs: logs.searchSessionLogs,
@@ -23,4 +23,4 @@ export const operationsTools: ToolTable = {
   replay_agent_run: aids.replayAgentRun,
   plan_offline_join: aids.planOfflineJoin,
   net_device: aids.netDevice,
-};
+} satisfies ToolTable;
