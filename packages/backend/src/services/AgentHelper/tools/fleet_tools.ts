@@ -9,7 +9,6 @@ import { getDefaultHostConcurrency, hostKeyForTab } from './commands/hostConcurr
 import { classifyTarget, factCommandsFor, TARGET_CLASSES, type TargetClass } from './commands/osFacts.ts';
 import { resolveTerminalForTool, terminalDisplayName, toToolTab } from './terminal_runtime_guard.ts';
 import { finishSubTool } from './toolEvents.ts';
-import { validateToolArguments } from './validateToolArguments.ts';
 
 const MAX_FLEET_TARGETS = 25;
 const MAX_OUTPUT_LENGTH = 2000;
@@ -32,12 +31,12 @@ interface FleetResult {
   output: string;
 }
 
-/** Runs one command in many tabs at once. Arguments may come unvalidated. */
+/** Runs one command in many tabs at once. */
 export async function runFleetCommand(
   args: z.infer<typeof runFleetCommandSchema>,
   context: ToolExecutionContext,
 ): Promise<string> {
-  const { targets, command } = validateToolArguments(runFleetCommandSchema, args);
+  const { targets, command } = args;
   const { sessionId, messageId, sendEvent } = context;
   sendEvent(sessionId, {
     type: 'sub_tool_started',
@@ -177,12 +176,12 @@ type InventoryRecord =
   | { target: string; class: TargetClass; commands: Record<string, string>; facts: Record<string, string> }
   | { target: string; error: string };
 
-/** Asks the machines behind many tabs what they are. Arguments may come unvalidated. */
+/** Asks the machines behind many tabs what they are. */
 export async function collectFacts(
   args: z.infer<typeof collectFactsSchema>,
   context: ToolExecutionContext,
 ): Promise<string> {
-  const { targets, defaultClass } = validateToolArguments(collectFactsSchema, args);
+  const { targets, defaultClass } = args;
   const { sessionId, messageId, sendEvent, terminalService } = context;
   const tabs = targets ? resolveTabs(targets, context) : terminalService.getAllTerminals();
   sendEvent(sessionId, {

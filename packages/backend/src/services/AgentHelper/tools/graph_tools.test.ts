@@ -2,10 +2,16 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { createToolContext } from '@tovrel/testing/agentTools.ts';
 import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
+import type { z } from 'zod';
 import { CommandApprovals } from '../../../command-policy/CommandApprovals.ts';
 import type { GraphToolExecutor, ToolExecutionContext } from '../ToolExecutionContext.ts';
-import { planGraphTool, runGraphTool } from './graph_tools.ts';
+import * as graph from './graph_tools.ts';
 import type { GraphNode } from './graphs/planGraph.ts';
+
+const planGraphTool = (args: z.input<typeof graph.planGraphSchema>) =>
+  graph.planGraphTool(graph.planGraphSchema.parse(args));
+const runGraphTool = (args: z.input<typeof graph.runGraphSchema>, context: ToolExecutionContext) =>
+  graph.runGraphTool(graph.runGraphSchema.parse(args), context);
 
 const node = (id: string, dependsOn?: string[], more: Partial<GraphNode> = {}): GraphNode => ({
   id,

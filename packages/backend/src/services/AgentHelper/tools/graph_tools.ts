@@ -9,7 +9,6 @@ import {
   planGraph,
 } from './graphs/planGraph.ts';
 import { runGraph } from './graphs/runGraph.ts';
-import { validateToolArguments } from './validateToolArguments.ts';
 
 const MAX_GRAPH_NODES = 25;
 
@@ -70,9 +69,9 @@ export const runGraphSchema = z.object({
     ),
 });
 
-/** Answers the order in which a graph would run, or why it cannot. Arguments may come unvalidated. */
-export async function planGraphTool(args: z.input<typeof planGraphSchema>): Promise<string> {
-  const { nodes, maxParallel } = validateToolArguments(planGraphSchema, args);
+/** Answers the order in which a graph would run, or why it cannot. */
+export async function planGraphTool(args: z.output<typeof planGraphSchema>): Promise<string> {
+  const { nodes, maxParallel } = args;
   const plan = tryToPlan(nodes, maxParallel);
   if ('refusal' in plan) return plan.refusal;
   if ('problem' in plan) return `Graph invalid: ${plan.problem}\nFix the nodes/dependsOn and re-plan.`;
@@ -89,12 +88,12 @@ export async function planGraphTool(args: z.input<typeof planGraphSchema>): Prom
   ].join('\n');
 }
 
-/** Runs a graph of tool calls and answers what became of each. Arguments may come unvalidated. */
+/** Runs a graph of tool calls and answers what became of each. */
 export async function runGraphTool(
-  args: z.input<typeof runGraphSchema>,
+  args: z.output<typeof runGraphSchema>,
   context: ToolExecutionContext,
 ): Promise<string> {
-  const { nodes, maxParallel, dryRun } = validateToolArguments(runGraphSchema, args);
+  const { nodes, maxParallel, dryRun } = args;
   if (dryRun) return planGraphTool({ nodes, maxParallel });
   const plan = tryToPlan(nodes, maxParallel);
   if ('refusal' in plan) return plan.refusal;

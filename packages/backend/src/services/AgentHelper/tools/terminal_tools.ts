@@ -130,14 +130,14 @@ export const readTerminalTabSchema = z.object({
   lines: z.number().default(100).describe('Number of lines to read'),
 });
 
-/** Answers what a tab shows now, also for a disconnected one. Arguments may come unvalidated. */
+/** Answers what a tab shows now, also for a disconnected one. */
 export async function readTerminalTab(
-  args: Partial<z.infer<typeof readTerminalTabSchema>>,
+  args: z.infer<typeof readTerminalTabSchema>,
   context: ToolExecutionContext,
 ): Promise<string> {
   const { sessionId, messageId, sendEvent, signal, terminalService } = context;
   abortIfNeeded(signal);
-  const resolution = resolveTerminalForTool(context, args.tabIdOrName ?? '');
+  const resolution = resolveTerminalForTool(context, args.tabIdOrName);
   if (!resolution.ok) return resolution.message;
   const { terminal, snapshot } = resolution;
   const name = terminalDisplayName(terminal);
@@ -173,9 +173,9 @@ export const readCommandOutputSchema = z.object({
   limit: z.number().optional().describe('The number of lines to read (defaults to 2000).'),
 });
 
-/** Answers one page of a tracked command's output, also while it runs. Arguments may come unvalidated. */
+/** Answers one page of a tracked command's output, also while it runs. */
 export async function readCommandOutput(
-  args: Partial<z.infer<typeof readCommandOutputSchema>>,
+  args: z.infer<typeof readCommandOutputSchema>,
   context: ToolExecutionContext,
 ): Promise<string> {
   abortIfNeeded(context.signal);
@@ -189,15 +189,15 @@ const LOST_BEGINNING_NOTE =
   '[Note: A terminal keeps only the end of a very long output, so its first lines may be missing here. Write such output to a file and read that.]';
 
 function findCommandOutput(
-  args: Partial<z.infer<typeof readCommandOutputSchema>>,
+  args: z.infer<typeof readCommandOutputSchema>,
   context: ToolExecutionContext,
 ): string {
   const { terminalService } = context;
-  const resolution = resolveTerminalForTool(context, args.tabIdOrName ?? '');
+  const resolution = resolveTerminalForTool(context, args.tabIdOrName);
   if (!resolution.ok) return resolution.message;
   const { terminal, snapshot } = resolution;
   const name = terminalDisplayName(terminal);
-  const matchId = args.history_command_match_id ?? '';
+  const matchId = args.history_command_match_id;
 
   const task = terminalService.getCommandTask(terminal.id, matchId);
   if (!task) {

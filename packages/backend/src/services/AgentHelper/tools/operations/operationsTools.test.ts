@@ -8,6 +8,7 @@ import { CompoundingStore } from '../../../learning/CompoundingStore.ts';
 import { OpsService } from '../../../ops/OpsService.ts';
 import { SessionLogService } from '../../../recording/SessionLogService.ts';
 import { toolImplementations } from '../../toolImplementations.ts';
+import { validateToolArguments } from '../validateToolArguments.ts';
 
 function create(t: TestContext) {
   const directory = temporaryDirectory(t);
@@ -17,8 +18,10 @@ function create(t: TestContext) {
     sessionLogger: new SessionLogService({ logDir: directory }),
   };
   const { context, records } = createToolContext(createTerminalService(), services);
-  const call = (name: string, args: object, sessionId = 'session') =>
-    toolImplementations[name]!.run(args, { ...context, sessionId });
+  const call = async (name: string, args: object, sessionId = 'session') => {
+    const { schema, run } = toolImplementations[name]!;
+    return run(validateToolArguments(schema, args), { ...context, sessionId });
+  };
   return { ...services, call, records };
 }
 

@@ -5,7 +5,6 @@ import type { ToolExecutionContext } from '../../ToolExecutionContext.ts';
 import { type BuiltInTool, implement } from '../tables/ToolTable.ts';
 import { clipToolAnswer } from '../toolAnswers.ts';
 import { reportToolCall } from '../toolEvents.ts';
-import { validateToolArguments } from '../validateToolArguments.ts';
 
 const NOT_WIRED: Record<keyof OperationsCollaborators, string> = {
   agentRunLedger: 'Run ledger is not available in this runtime (no agent run ledger wired).',
@@ -28,10 +27,7 @@ export function serviceTool<Name extends keyof OperationsCollaborators, Schema e
 ): BuiltInTool {
   return implement(schema, async (args, context) => {
     const service = context[serviceName];
-    // Batches and tool graphs hand on whatever the model wrote, and that must not reach a database.
-    const output = service
-      ? clipToolAnswer(await answer(service, validateToolArguments(schema, args), context))
-      : NOT_WIRED[serviceName];
+    const output = service ? clipToolAnswer(await answer(service, args, context)) : NOT_WIRED[serviceName];
     reportToolCall(context, toolName, args, output);
     return output;
   });

@@ -5,7 +5,7 @@ import type { ToolExecutionContext } from '../../ToolExecutionContext.ts';
 /** A tool that the runtime calls by its name alone: arguments and context in, the result text for the model out. */
 export interface BuiltInTool {
   schema: z.ZodType;
-  /** Takes what the schema yields; a tool that also runs in batches or graphs must bear unvalidated arguments. */
+  /** Takes what the schema yields. */
   run(args: unknown, context: ToolExecutionContext): Promise<string>;
 }
 
