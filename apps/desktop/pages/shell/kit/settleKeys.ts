@@ -38,9 +38,10 @@ function keepsKeys(element: HTMLElement): boolean {
   );
 }
 
+/** The panel itself holds them until it has such a place: a terminal that was never shown has none yet. */
 function placeInPanel(): HTMLElement | undefined {
-  const places = document.querySelector(FOCUSED_PANEL)?.querySelectorAll(KEY_PLACES) ?? [];
-  return [...places].filter(canHaveKeys).at(-1);
+  const panel = document.querySelector(FOCUSED_PANEL);
+  return panel ? [panel, ...panel.querySelectorAll(KEY_PLACES)].filter(canHaveKeys).at(-1) : undefined;
 }
 
 function nextPlace(from: Element | null): HTMLElement | undefined {
@@ -71,7 +72,11 @@ export function settleKeys(from: Element | null = document.activeElement): void 
 
 /** For a place that was not there yet when the keys were given to what is around it. */
 export function claimKeys(place: HTMLElement): void {
-  if (document.activeElement?.contains(place) && place.closest(FOCUSED_PANEL)) giveKeys(place);
+  const { activeElement } = document;
+  if (!activeElement?.contains(place) || !place.closest(FOCUSED_PANEL)) return;
+  // Nobody has given them to this shell; they may be the rest of a line for one that is gone.
+  const isStray = activeElement === document.body && place.matches(EMULATOR_FIELD);
+  if (!isStray) giveKeys(place);
 }
 
 /** Settles the keys whenever a press or a drag ends and whenever what has them goes away, for the life of the page. */
@@ -94,7 +99,7 @@ export function keepKeysSettled(): void {
       if (document.activeElement !== document.body) return;
       const next = nextPlace(target as Element);
       // A shell's tab that somebody else has closed: the rest of the line is meant for no other place.
-      const isStray = (target as Element).matches(EMULATOR_FIELD) && next?.matches(KEY_PLACES);
+      const isStray = (target as Element).matches(EMULATOR_FIELD) && next?.closest(FOCUSED_PANEL);
       if (!isStray) giveKeys(next);
     });
   });

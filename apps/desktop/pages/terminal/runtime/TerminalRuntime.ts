@@ -5,6 +5,7 @@ import { FitAddon } from '@xterm/addon-fit';
 import { SearchAddon } from '@xterm/addon-search';
 import type { Terminal } from '@xterm/xterm';
 import { compareStructural, reaction } from 'mobx';
+import { claimKeys } from '../../shell/kit/settleKeys.ts';
 import type { AppStore } from '../../stores/AppStore.ts';
 import type { TerminalTab } from '../../stores/terminals/TerminalTab.ts';
 import { attachClipboard } from './attachClipboard.ts';
@@ -132,6 +133,7 @@ export class TerminalRuntime implements PooledRuntime {
     if (!this.term.element) {
       this.term.open(this.#mountEl);
       if (this.#owesFocus) this.term.focus();
+      else claimKeys(this.term.textarea!);
     }
     this.#gpu.engage();
     return true;
