@@ -107,6 +107,27 @@ test('a narrow panel stacks its tabs into a menu, in which they are chosen, reor
   await page.locator('.korvash-compact-tab-menu:focus').waitFor();
 });
 
+test('a tab closes at once while its shell is idle, and asks while something runs in it', async (t) => {
+  const { page, tab, terminalIds } = await openWorkspace(t);
+  const [a, b] = terminalIds as [string, string];
+  const holdsWork = (id: string) => page.evaluate((id) => korvash.terminal.holdWork([id]), id);
+  const type = (id: string, keys: string) =>
+    page.evaluate(([id, keys]) => korvash.terminal.write(id!, keys!), [id, keys]);
+  for (const id of [a, b])
+    await waitFor('an empty line', async () => {
+      await type(id, '\x03');
+      return !(await holdsWork(id));
+    });
+  await type(b, 'sleep 100\n');
+  for (const id of [a, b]) await tab(id).getByRole('button', { name: 'Close' }).click();
+  await tab(a).waitFor({ state: 'detached' });
+  const question = page.getByRole('alertdialog', { name: 'Close Terminal' });
+  await question.waitFor();
+  await page.keyboard.press('Escape');
+  await question.waitFor({ state: 'detached' });
+  assert.equal(await tab(b).count(), 1);
+});
+
 test('when a tab is closed by keyboard, the one that is shown then takes the keys', async (t) => {
   const { page, tab, terminalIds } = await openWorkspace(t);
   const [, b, c] = terminalIds;

@@ -29,6 +29,9 @@ export function terminalRequests({
       const { id } = await terminals.createTerminal(config as TerminalConfig);
       return { id };
     },
+    async 'terminal:holdWork'(_page, terminalIds) {
+      return (await Promise.all(terminalIds.map((id) => terminals.holdsWork(id)))).includes(true);
+    },
     // Unlike a remote client, a window may close the last tab.
     'terminal:kill': (_page, terminalId) => terminals.kill(terminalId),
     'terminal:writeBroadcast': (_page, ...args) => terminals.writeBroadcast(...args),

@@ -1,7 +1,10 @@
-import { makeAutoObservable } from 'mobx';
+import { logger } from '@tovrel/shared/util/logger.ts';
+import { makeAutoObservable, runInAction } from 'mobx';
 import type { AppStore } from '../stores/AppStore.ts';
 import { STORE_OPTIONS } from '../stores/storeOptions.ts';
 import { type PanelKind, unique } from './tree/LayoutTree.ts';
+
+const log = logger('Workspace');
 
 /** File and monitor tabs are not: closing one would end the terminal behind it. */
 export function isClosableKind(kind: PanelKind): boolean {
@@ -19,7 +22,7 @@ export interface LayoutMenuRequest {
 /** What the user asks of whole tabs and panels, by whichever button, menu or drop, and the questions that it raises. */
 export class WorkspaceActions {
   layoutMenu: LayoutMenuRequest | null = null;
-  /** Terminal tabs that wait for the user's word before they are closed. */
+  /** Terminal tabs that wait for the user's word before they are closed, since something would be lost with them. */
   pendingTerminalCloseIds: readonly string[] = [];
   /** Chats that wait for it too, because something stands in them that was not sent. */
   pendingChatCloseIds: readonly string[] = [];
@@ -47,7 +50,7 @@ export class WorkspaceActions {
     }
     if (kind !== 'terminal') return;
     const ids = unique(tabIds).filter((id) => getTerminalTab(id));
-    if (ids.length > 0) this.pendingTerminalCloseIds = ids;
+    if (ids.length > 0) log.inBackground('Closing terminal tabs', this.#askOrClose(ids));
   }
 
   cancelTerminalClose(): void {
@@ -57,6 +60,17 @@ export class WorkspaceActions {
   async confirmTerminalClose(): Promise<void> {
     const ids = this.pendingTerminalCloseIds;
     this.pendingTerminalCloseIds = [];
+    await this.#closeTerminals(ids);
+  }
+
+  async #askOrClose(ids: readonly string[]): Promise<void> {
+    if (!(await this.#store.holdWork(ids))) return this.#closeTerminals(ids);
+    runInAction(() => {
+      this.pendingTerminalCloseIds = ids;
+    });
+  }
+
+  async #closeTerminals(ids: readonly string[]): Promise<void> {
     const closings = ids.map(this.#store.closeTab);
     this.#goOnWith('terminal');
     await Promise.all(closings);

@@ -210,6 +210,7 @@ export class AppStore {
   readonly isKnownToHost = this.#areas.tabs.isKnownToHost;
   readonly reconcileTerminalTabs = this.#areas.tabs.reconcileTerminalTabs;
   readonly reconnectTerminal = this.#areas.tabs.reconnectTerminal;
+  readonly holdWork = this.#areas.tabs.holdWork;
   readonly closeTab = this.#areas.tabs.closeTab;
 
   readonly getOwnedTabIds = this.#areas.visibility.getOwnedTabIds;

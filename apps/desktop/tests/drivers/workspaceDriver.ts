@@ -29,12 +29,13 @@ export function workspaceOf(page: Page) {
     stashedDrags: () =>
       page.evaluate(() => Object.keys(localStorage).filter((key) => key.includes('DragState'))),
 
-    /** Opens local tabs until there are `count`, and answers the ids of all. */
+    /** Opens local tabs until there are `count`, and answers the ids of all. Each holds typed text, so that closing it asks. */
     openTerminals: (count: number) =>
       page.evaluate(async (count) => {
         await appStore.bootstrap();
         while (appStore.terminalTabs.length < count) appStore.createLocalTab();
         await Promise.all(appStore.terminalTabs.map(appStore.startTerminalRuntime));
+        await Promise.all(appStore.terminalTabs.map(({ id }) => korvash.terminal.write(id, '#')));
         return appStore.terminalTabs.map(({ id }) => id);
       }, count),
 

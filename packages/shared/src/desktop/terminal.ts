@@ -26,6 +26,8 @@ export interface TerminalRequests {
   'terminal:writeBroadcast'(terminalIds: string[], data: string): string[];
   'terminal:writePaths'(terminalId: string, paths: string[]): void;
   'terminal:resize'(terminalId: string, cols: number, rows: number): void;
+  /** Whether closing the tabs would end a process or lose typed text. */
+  'terminal:holdWork'(terminalIds: string[]): boolean;
   'terminal:kill'(terminalId: string): void;
   'terminal:setSelection'(terminalId: string, selectionText: string): void;
   /** Where an emulator begins; null when the tab has not shown anything yet. */
@@ -49,6 +51,7 @@ export const TERMINAL_GROUPS = {
     writeBroadcast: 'terminal:writeBroadcast',
     writePaths: 'terminal:writePaths',
     resize: 'terminal:resize',
+    holdWork: 'terminal:holdWork',
     kill: 'terminal:kill',
     setSelection: 'terminal:setSelection',
     getScreen: 'terminal:getScreen',

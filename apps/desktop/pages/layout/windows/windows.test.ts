@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
+import { setImmediate } from 'node:timers/promises';
 import { row, treeOf } from '../../../tests/drivers/layoutSketch.ts';
 import { listedTab, standInPage } from '../../../tests/drivers/standInWindow.ts';
 import { IDLE_FILE_EDITOR } from '../../stores/editor/fileEditorSnapshot.ts';
@@ -143,6 +144,7 @@ test('a tab from another window falls back on its kind’s panel, and without on
   dropForeignTab(workspace, { ...FROM_ELSEWHERE, kind: 'chat', tabId: 'y' }, target);
   assert.deepEqual(layout.getPanelActiveTabId('chat'), 'y');
   dropForeignTabOnZone(workspace, { ...FROM_ELSEWHERE, kind: 'terminal', tabId: 'a' }, 'trash');
+  await setImmediate();
   assert.deepEqual(
     [workspace.actions.pendingTerminalCloseIds, workspace.posted()],
     [['a'], ['tab-moved', 'tab-moved']],

@@ -153,6 +153,11 @@ export class TerminalTabActions {
     }
   }
 
+  /** Whether closing the tabs would end a process or lose typed text. */
+  holdWork(ids: readonly string[]): Promise<boolean> {
+    return korvash.terminal.holdWork([...ids]).catch(() => true);
+  }
+
   async closeTab(id: string): Promise<void> {
     const { inventory, visibility, monitor, layout } = this.#with;
     const index = inventory.terminalTabs.findIndex((tab) => tab.id === id);

@@ -324,3 +324,12 @@ describe('commands beside the shell', () => {
 async function untilGone(pids: string[]): Promise<void> {
   while (pids.some((pid) => existsSync(`/proc/${pid.trim()}`))) await pause(20);
 }
+
+test('the jobs of a session are those of its own shell', async (t) => {
+  const tab = await openSshTab(t, backend, server);
+  const neighbour = await openSshTab(t, backend, server);
+  await Promise.all([tab, neighbour].map((one) => one.until(/korvash_precmd/)));
+  backend.write(neighbour.id, 'sleep 60 & echo beg""un\n');
+  await neighbour.until(/begun/);
+  assert.deepEqual([await backend.hasJobs(tab.id), await backend.hasJobs(neighbour.id)], [false, true]);
+});

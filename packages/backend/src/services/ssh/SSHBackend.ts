@@ -1,6 +1,7 @@
 import type { SshEndpointConfig, TerminalConfig } from '@tovrel/shared/terminals/connectionConfigs.ts';
 import type { FileSystemEntry, RemoteOs, TerminalSystemInfo } from '@tovrel/shared/terminals/terminals.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
+import { findConnectionJobs, LIST_PROCESSES } from '../terminal/findJobs.ts';
 import type {
   CommandTrackingToken,
   CommandTrackingUpdate,
@@ -27,6 +28,9 @@ import { SSH_TIMING, type SshTiming } from './sshTiming.ts';
 import { startSession } from './startSession.ts';
 
 const log = logger('SSH');
+
+/** How long the question before a tab's end may wait for its machine. */
+const JOBS_LIMIT_MS = 1500;
 
 export interface SSHBackendOptions {
   /** The keys of the servers seen so far; without a store of its own the backend forgets them with the process. */
@@ -128,6 +132,11 @@ export class SSHBackend implements TerminalBackend, Required<TerminalFileSystemB
 
   hasShellIntegration(ptyId: string): boolean | undefined {
     return this.#sessions.get(ptyId)?.hasShellIntegration;
+  }
+
+  async hasJobs(ptyId: string): Promise<boolean | undefined> {
+    const listing = await this.execOnSession(ptyId, `echo $PPID $$; ${LIST_PROCESSES}`, JOBS_LIMIT_MS);
+    return listing ? findConnectionJobs(listing.stdout) : undefined;
   }
 
   async execOnSession(

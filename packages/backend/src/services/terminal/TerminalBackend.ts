@@ -47,6 +47,8 @@ export interface TerminalBackend {
   hasTerminal?(ptyId: string): boolean | undefined;
   /** Whether a shell without completion markers is known to speak the language of `sh`. */
   isPosixShell?(ptyId: string): boolean | undefined;
+  /** Whether the session's shell has processes of its own, such as stopped ones; undefined when that is not known. */
+  hasJobs?(ptyId: string): Promise<boolean | undefined>;
   /** Runs a command beside the interactive session; null when the session is unknown or anything fails. */
   execOnSession?(
     ptyId: string,

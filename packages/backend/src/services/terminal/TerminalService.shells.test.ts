@@ -358,3 +358,24 @@ test('a backend that runs commands itself gives the result', async () => {
   const failed = await service.runCommandAndWait('w', 'fail');
   assert.deepEqual([failed.stdoutDelta, failed.exitCode], ['Error: The connection is lost.', -1]);
 });
+
+for (const shell of SHELLS) {
+  test(`a tab of ${shell} holds work while something runs, is stopped or is typed in it`, async (t) => {
+    const { service, id, run } = await openShell(t, shell);
+    await run('true');
+    assert.equal(await service.holdsWork(id), false);
+    await run('sleep 60 &');
+    assert.equal(await service.holdsWork(id), true);
+    await run('kill %1; wait');
+    assert.equal(await service.holdsWork(id), false);
+    service.write(id, 'rm');
+    assert.equal(await service.holdsWork(id), true);
+    service.write(id, '\x03');
+    await service.untilOwnPrompt(id, 5000);
+    const command = run('sleep 60');
+    assert.equal(await service.holdsWork(id), true);
+    service.write(id, '\x03');
+    await command;
+    assert.equal(await service.holdsWork(id), false);
+  });
+}

@@ -30,6 +30,7 @@ import type {
 import { TerminalEvents } from './TerminalEvents.ts';
 import { isPathMissingError, TerminalFiles } from './TerminalFiles.ts';
 import type { BegunLine } from './tabs/BegunLine.ts';
+import { holdsWork } from './tabs/holdsWork.ts';
 import { TabList } from './tabs/TabList.ts';
 import { TabSessions } from './tabs/TabSessions.ts';
 import { type RestoreOptions, type RestoreResult, TerminalTabs } from './tabs/TerminalTabs.ts';
@@ -409,6 +410,11 @@ export class TerminalService {
   /** What of the tab's next line has been typed already. */
   getBegunLine(terminalId: string): BegunLine {
     return this.#list.get(terminalId)?.input.begunLine ?? { keys: '', isContinued: false };
+  }
+
+  async holdsWork(terminalId: string): Promise<boolean> {
+    const tab = this.#list.get(terminalId);
+    return tab !== undefined && holdsWork(tab);
   }
 
   readFile(terminalId: string, path: string): Promise<Uint8Array> {

@@ -7,6 +7,7 @@ import type { RemoteOs, TerminalSystemInfo } from '@tovrel/shared/terminals/term
 import { Listeners } from '@tovrel/shared/util/Listeners.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { utf8Locale } from '../../../util/processes/utf8Locale.ts';
+import { findJobs, LIST_PROCESSES } from '../findJobs.ts';
 import { buildShellIntegration, type ShellIntegration } from '../shell/shellIntegration.ts';
 import {
   consumeOscMarkers,
@@ -194,6 +195,13 @@ export class NodePtyBackend implements TerminalBackend, TerminalFileSystemBacken
 
   isPosixShell(ptyId: string): boolean | undefined {
     return this.#ptys.get(ptyId)?.isPosixShell;
+  }
+
+  async hasJobs(ptyId: string): Promise<boolean | undefined> {
+    const shellPid = this.#ptys.get(ptyId)?.pty.pid;
+    if (IS_WINDOWS || !shellPid) return undefined;
+    const listing = await this.execOnSession(ptyId, LIST_PROCESSES);
+    return listing ? findJobs(listing.stdout, [shellPid]) : undefined;
   }
 
   async execOnSession(

@@ -1,0 +1,9 @@
+import type { TerminalTab } from './TerminalTab.ts';
+
+/** Whether closing the tab would end or lose something of its user's. What is not known counts as something. */
+export async function holdsWork({ record, backend, commands }: TerminalTab): Promise<boolean> {
+  if (record.runtimeState !== 'ready') return false;
+  const { shell, active } = commands;
+  if (active || !shell.state.isPrompting || shell.line.hasPendingText) return true;
+  return (await backend.hasJobs?.(record.ptyId)) !== false;
+}
