@@ -35,6 +35,12 @@ export function luminance(color: string): number {
   return 0.2126 * linear(rgb.r) + 0.7152 * linear(rgb.g) + 0.0722 * linear(rgb.b);
 }
 
+/** The contrast of two colours by WCAG 2, from 1 to 21. */
+export function contrast(one: string, other: string): number {
+  const [darker, lighter] = [luminance(one), luminance(other)].sort((a, b) => a - b) as [number, number];
+  return (lighter + 0.05) / (darker + 0.05);
+}
+
 /** Moves a colour towards white (up to 1) or black (down to -1); one that does not parse comes back as it is. */
 export function shade(color: string, amount: number): string {
   const rgb = hexToRgb(color);

@@ -47,3 +47,15 @@ test('an accent that is no hex colour removes its channels and keeps the ring vi
   assert.equal(variables.get('--accent-rgb'), '1, 2, 3');
   assert.equal(variables.get('--color-ring'), 'rgba(96, 165, 250, 0.55)');
 });
+
+test('the lesser texts of a soft scheme keep nearly all of its contrast, and those of the others their rank', () => {
+  const shares = (foreground: string, background: string) =>
+    ['--text-2', '--text-3'].map((name) =>
+      Number(/ (\d+)%/.exec(variablesAfter({ foreground, background }).get(name)!)![1]),
+    );
+  assert.deepEqual(shares(Tovrel_DARK.foreground, Tovrel_DARK.background), [82, 68]);
+  assert.deepEqual(shares(Tovrel_DARK.foreground, '#10262c'), [82, 68]);
+  assert.deepEqual(shares('#839496', '#002b36'), [100, 100]);
+  assert.deepEqual(shares('#657b83', '#fdf6e3'), [100, 100]);
+  assert.deepEqual(shares('teal', '#10262c'), [100, 100]);
+});

@@ -1,4 +1,4 @@
-import { hexToRgb, luminance, rgbToCssValue, shade } from '@tovrel/shared/themes/colors.ts';
+import { contrast, hexToRgb, luminance, mix, rgbToCssValue, shade } from '@tovrel/shared/themes/colors.ts';
 import type { TerminalScheme } from '@tovrel/shared/themes/themes.ts';
 
 const DARK = {
@@ -32,6 +32,12 @@ const LIGHT: typeof DARK = {
   onSuccess: '#ffffff',
   shadow: '0 10px 30px rgba(0, 0, 0, 0.12)',
 };
+
+/** How much of the foreground the lesser shades of text hold at least, and the contrast that they shall have. */
+const LESSER_TEXTS = [
+  { name: '--text-2', share: 0.82, contrast: 6 },
+  { name: '--text-3', share: 0.68, contrast: 4.5 },
+];
 
 const FALLBACK_RING_RGB = '96, 165, 250';
 
@@ -68,6 +74,10 @@ export function applyAppThemeFromTerminalScheme(
   set(fg, '--color-fg', '--fg');
   set(tone('muted', fg), '--color-fg-muted', '--fg-muted');
   set(tone('faint', fg), '--color-fg-faint', '--fg-faint');
+  for (const text of LESSER_TEXTS) {
+    const share = isBuiltIn ? text.share : readableShare(scheme, text);
+    set(`color-mix(in srgb, ${fg} ${Math.round(share * 100)}%, ${background})`, text.name);
+  }
   set(palette.border, '--color-border', '--border');
   set(palette.borderStrong, '--color-border-strong', '--border-strong');
   set(palette.fill, '--color-fill', '--control-bg');
@@ -89,6 +99,18 @@ export function applyAppThemeFromTerminalScheme(
   set(palette.shadow, '--shadow-md', '--shadow');
   // What the browser still paints itself (date pickers, resize grips) follows this one.
   set(palette.colorScheme, 'color-scheme');
+}
+
+/** Where the scheme's own text is soft, it has little contrast to give away. */
+function readableShare(
+  scheme: TerminalScheme,
+  { share, contrast: wanted }: (typeof LESSER_TEXTS)[number],
+): number {
+  const { foreground, background } = scheme;
+  const surface = surfaceColorOf(scheme);
+  let readable = share;
+  while (readable < 1 && contrast(mix(background, foreground, readable), surface) < wanted) readable += 0.02;
+  return Math.min(readable, 1);
 }
 
 function byteTriple(color: string): string | undefined {
