@@ -20,16 +20,23 @@ const steps = [
 ];
 const FULL = {
   connections: {
-    ssh: entriesOf('ssh', address),
+    ssh: [
+      ...entriesOf('ssh', { ...address, proxyId: 'edge', jumpHost: { ...address, id: 'bastion' } }),
+      { id: 'bastion', name: 'bastion', ...address } as never,
+    ],
     winrm: entriesOf('winrm', address),
     serial: entriesOf('serial'),
-    proxies: entriesOf('proxies', address),
+    proxies: [...entriesOf('proxies', address), { id: 'edge', name: 'edge', ...address } as never],
     tunnels: entriesOf('tunnels'),
   },
   automation: {
     groups: entriesOf('groups'),
     scripts: entriesOf('scripts', { command: 'df -h\nuptime' }),
-    scheduledTasks: entriesOf('scheduledTasks', { timezone: 'Africa/Lagos', retryAttempts: 3 }),
+    scheduledTasks: entriesOf('scheduledTasks', {
+      cron: '0 0 31 2 *',
+      timezone: 'Africa/Lagos',
+      retryAttempts: 3,
+    }),
     templates: entriesOf('templates', { body: 'hostname {{ name }}' }),
     playbooks: entriesOf('playbooks', { steps, lastRunAt: '2026-03-01T02:00:00Z', lastRunOk: true }),
     triggers: entriesOf('triggers', { match: 'Out of memory', fireCount: 2, lastFiredAt: 1_772_330_400_000 }),

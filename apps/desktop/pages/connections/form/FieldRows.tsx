@@ -2,10 +2,11 @@ import { useState } from 'react';
 import { CaptionedInput } from '../../shell/kit/CaptionedInput.tsx';
 import { Checkbox } from '../../shell/kit/Checkbox.tsx';
 import { FormRow } from '../../shell/kit/FormRow.tsx';
+import { Notice } from '../../shell/kit/Notice.tsx';
 import { plainNumber } from '../../shell/kit/plainNumber.ts';
 import { Select } from '../../shell/kit/Select.tsx';
 import { TextArea } from '../../shell/kit/TextArea.tsx';
-import type { Field, NumberField, ParsedField, TextField } from './Field.ts';
+import type { ChoiceField, Field, NumberField, ParsedField, TextField } from './Field.ts';
 
 export function FieldRows({ fields }: { fields: (Field | false)[] }) {
   return fields.map(
@@ -27,7 +28,14 @@ function Control({ field }: { field: Field }) {
     case 'number':
       return <NumberControl field={field} />;
     case 'choice':
-      return <Select value={field.value} options={field.options} onChange={field.onChange} />;
+      return (
+        <Select
+          value={field.value}
+          options={field.options}
+          caption={captionOf(field)}
+          onChange={field.onChange}
+        />
+      );
     case 'ticks':
       return (
         <fieldset className="connections-ticks">
@@ -58,23 +66,38 @@ function Control({ field }: { field: Field }) {
   }
 }
 
+/** "No Proxy" and "Runs: command" say by themselves what they are about. */
+function captionOf({ label, value, options }: ChoiceField): string | undefined {
+  const chosen = options.find((option) => option.value === value);
+  return value === '' || chosen?.label.startsWith(label) ? undefined : label;
+}
+
 function TextControl({ field }: { field: TextField }) {
   const { label, value, onChange, mono, masked, lines = 1, problem } = field;
   const props = {
     value,
     mono,
     invalid: problem !== undefined,
-    title: problem,
     placeholder: label,
     onChange: (event: { target: { value: string } }) => onChange(event.target.value),
   };
-  if (lines > 1) return <TextArea {...props} rows={lines} masked={masked} />;
   return (
-    <CaptionedInput
-      label={label}
-      {...props}
-      {...(masked && { type: 'password', autoComplete: 'new-password' })}
-    />
+    <>
+      {lines > 1 ? (
+        <TextArea {...props} rows={lines} masked={masked} />
+      ) : (
+        <CaptionedInput
+          label={label}
+          {...props}
+          {...(masked && { type: 'password', autoComplete: 'new-password' })}
+        />
+      )}
+      {problem && (
+        <Notice tone="danger" className="connections-problem">
+          {problem}
+        </Notice>
+      )}
+    </>
   );
 }
 

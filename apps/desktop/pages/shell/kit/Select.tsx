@@ -17,6 +17,8 @@ interface SelectProps<Value extends string> extends Labelled {
   options: readonly Option<Value>[];
   /** Also called when the selected option is picked again. */
   onChange(value: Value): void;
+  /** Stands after the value, where no label beside the field says what it is. */
+  caption?: string;
   disabled?: boolean;
   /** "compact" has the height of a panel's controls; "bare" has no box either. */
   variant?: 'field' | 'compact' | 'bare';
@@ -64,6 +66,11 @@ export function Select<Value extends string>(props: SelectProps<Value>) {
         }}
       >
         <span className="truncate">{label}</span>
+        {props.caption && (
+          <span className="kit-select__caption truncate" aria-hidden>
+            {props.caption}
+          </span>
+        )}
         {!props.hideArrow && <ChevronDown />}
       </button>
       {isOpen && (
