@@ -239,6 +239,7 @@ test('a long directory is sorted, filtered and walked by the keys, and takes a f
     ...Object.fromEntries(names.map((name) => [name, ''])),
     '.env': '',
     'a dir /inner.zip': '',
+    'secret/.key': '',
   });
   await showLayout(page, treeOf('filesystem'));
   const panel = filePanelOf(page);
@@ -263,6 +264,10 @@ test('a long directory is sorted, filtered and walked by the keys, and takes a f
   await desktop.screenshot('files-narrow');
   await panel.button('Close search').click();
 
+  await panel.open(join(here, 'secret'));
+  await panel.root.getByText('Nothing but hidden entries: 1').waitFor();
+  await desktop.screenshot('files-hidden');
+  await panel.open(here);
   await panel.button('Show more').click();
   await page.getByRole('menuitemcheckbox', { name: 'Show Hidden Files' }).click();
   await panel.list.press('Home');

@@ -71,15 +71,15 @@ export const FileEditorPanel = observer(function FileEditorPanel(panel: PanelRen
           </span>
         )}
       </PanelHeader>
-      <StatusLine
-        error={fileEditor.errorMessage ?? (fileEditor.lossy ? t.lossySaveRefused : null)}
-        text={fileEditor.statusMessage}
-      />
       {isText ? (
         <TextEditor key={fileEditor.documentVersion} store={store} panelId={panelId} find={find} />
       ) : (
         <Preview store={store} />
       )}
+      <StatusLine
+        error={fileEditor.errorMessage ?? (fileEditor.lossy ? t.lossySaveRefused : null)}
+        text={fileEditor.statusMessage}
+      />
     </div>
   );
 });

@@ -136,7 +136,11 @@ export const EntryList = observer(function EntryList({ ref, model, rowHeight }: 
         )}
         {!hasRows && !browser.state.loading && !couldNotList && (
           <EmptyState icon={filterText ? SearchX : FolderOpen}>
-            {filterText ? t.searchNoResults : t.emptyDirectory}
+            {filterText
+              ? t.searchNoResults
+              : browser.hiddenCount > 0
+                ? t.onlyHidden(browser.hiddenCount)
+                : t.emptyDirectory}
           </EmptyState>
         )}
       </div>

@@ -102,13 +102,10 @@ const Browser = observer(function Browser({
             onClose={find.close}
           />
         )}
-        <TabStatus model={model} />
         <EntryList ref={list} model={model} rowHeight={rowHeight} />
         <TransferList store={store} activeTabId={active.id} />
       </div>
-      <p className="filesystem-footnote truncate">
-        {store.fileSystemClipboard ? t.filesystem.pasteShortcutHint : t.filesystem.doubleClickToOpenEditor}
-      </p>
+      <Footer model={model} />
       <DeleteDialog model={model} />
       <ConflictDialog model={model} />
     </div>
@@ -126,10 +123,12 @@ const MoreMenu = observer(function MoreMenu({ model: { store, browser } }: { mod
   );
 });
 
-const TabStatus = observer(function TabStatus({ model }: { model: FilePanelModel }) {
-  const { errorMessage, statusMessage, loading } = model.browser.state;
-  const fallback = loading ? model.store.i18n.t.filesystem.loadingDirectory : model.transfers.clipboardHint;
-  return <StatusLine error={errorMessage} text={statusMessage ?? fallback} />;
+/** What has just happened, else what can be done here. */
+const Footer = observer(function Footer({ model: { store, browser, transfers } }: { model: FilePanelModel }) {
+  const { errorMessage, statusMessage, loading } = browser.state;
+  const { loadingDirectory, doubleClickToOpenEditor } = store.i18n.t.filesystem;
+  const hint = transfers.clipboardHint ?? doubleClickToOpenEditor;
+  return <StatusLine error={errorMessage} text={statusMessage ?? (loading ? loadingDirectory : hint)} />;
 });
 
 /** In a text field the keys paste text. */

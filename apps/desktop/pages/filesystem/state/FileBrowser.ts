@@ -55,6 +55,11 @@ export class FileBrowser {
     return this.state.showHiddenFiles;
   }
 
+  /** How many entries are there and not shown. */
+  get hiddenCount(): number {
+    return this.state.sortedEntries.length - this.visibleEntries.length;
+  }
+
   private get selectedPaths(): readonly string[] {
     return this.state.selectedPaths;
   }

@@ -25,6 +25,10 @@ export const filesystem = {
   pastePath: ['Paste', '粘贴'],
   cancelClipboard: ['Cancel Copy/Cut', '取消复制/剪切'],
   emptyDirectory: ['Directory is empty', '目录为空'],
+  onlyHidden: formatter(
+    (count: number) => `Nothing but hidden entries: ${count}`,
+    (count) => `只有隐藏项目：${count}`,
+  ),
   directoryLabel: ['DIR', '目录'],
   promptDirectoryName: ['New directory name', '新目录名称'],
   promptFileName: ['New file name', '新文件名称'],
@@ -49,10 +53,6 @@ export const filesystem = {
   pathDeleted: ['Delete completed.', '删除完成。'],
   fullPathCopied: ['Full path copied.', '已复制完整路径。'],
   copyFullPathFailed: ['Failed to copy full path.', '复制完整路径失败。'],
-  pasteShortcutHint: [
-    'Press Cmd/Ctrl+V to paste clipboard items into current directory.',
-    '按 Cmd/Ctrl+V 将剪贴板中的项目粘贴到当前目录。',
-  ],
   copiedItemsToClipboard: formatter(
     (count: number) => `Copied ${count} item(s).`,
     (count) => `已复制 ${count} 项。`,
