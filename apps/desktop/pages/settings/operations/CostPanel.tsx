@@ -30,7 +30,12 @@ export const CostPanel = observer(function CostPanel({ store }: { store: AppStor
     </>
   );
   return (
-    <BlockSection title={store.i18n.t.settings.cost} description={description} block={block}>
+    <BlockSection
+      title={store.i18n.t.settings.cost}
+      description={description}
+      limits={store.i18n.t.settings.limits.cost}
+      block={block}
+    >
       <Divider>Model prices (USD per 1M tokens)</Divider>
       <DraftRows
         rows={block.draft.prices}

@@ -3,6 +3,7 @@ import { Card } from '../../shell/kit/Card.tsx';
 import { Divider } from '../../shell/kit/Divider.tsx';
 import type { AppStore } from '../../stores/AppStore.ts';
 import { BlockSection, fieldsOf } from './blockForm.tsx';
+import { limitOfPlugin } from './limitOfPlugin.ts';
 import { useBlockDraft } from './useBlockDraft.ts';
 
 const DEFAULT_SERVER = 'http://localhost:6767';
@@ -30,7 +31,12 @@ export const PellamarPanel = observer(function PellamarPanel({ store }: { store:
     </>
   );
   return (
-    <BlockSection title={store.i18n.t.settings.pellamar} description={description} block={block}>
+    <BlockSection
+      title={store.i18n.t.settings.pellamar}
+      description={description}
+      limits={limitOfPlugin(store, 'pellamar')}
+      block={block}
+    >
       <Divider>Bridge</Divider>
       <Card padded>
         <div className="draft-line">

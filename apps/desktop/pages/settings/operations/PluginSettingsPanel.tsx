@@ -9,6 +9,7 @@ import { Notice } from '../../shell/kit/Notice.tsx';
 import { Section } from '../../shell/kit/Section.tsx';
 import { Switch } from '../../shell/kit/Switch.tsx';
 import type { AppStore } from '../../stores/AppStore.ts';
+import { limitOfPlugin } from './limitOfPlugin.ts';
 import {
   fromPluginValues,
   PLUGIN_PANELS,
@@ -87,7 +88,12 @@ const PluginBlockPanel = observer(function PluginBlockPanel({
     <Section className="block-form" title={panel.title} description={panel.description}>
       <Card>
         {panel.fields.map(({ key, label, type, placeholder, hint }) => (
-          <FormRow key={key} label={label} help={hint}>
+          <FormRow
+            key={key}
+            label={label}
+            help={hint}
+            description={key === 'enabled' && limitOfPlugin(store, panel.block)}
+          >
             {type === 'boolean' ? (
               <Switch checked={draft[key] === true} onChange={(checked) => change({ [key]: checked })} />
             ) : (

@@ -15,6 +15,8 @@ import './operations.css';
 interface BlockSectionProps {
   title: string;
   description: ReactNode;
+  /** What does not happen, in spite of what the form asks for. */
+  limits?: string;
   block: Pick<BlockDraft<unknown>, 'canSave' | 'isSaving' | 'savedAt' | 'hasGaps' | 'save'>;
   children: ReactNode;
 }
@@ -23,6 +25,7 @@ interface BlockSectionProps {
 export function BlockSection({
   title,
   description,
+  limits,
   block: { canSave, isSaving, savedAt, hasGaps, save },
   children,
 }: BlockSectionProps) {
@@ -44,6 +47,11 @@ export function BlockSection({
         </Button>
       }
     >
+      {limits && (
+        <Notice boxed tone="warning">
+          {limits}
+        </Notice>
+      )}
       {hasGaps && (
         <Notice boxed tone="warning">
           A row without its marked field is not in use yet. Fill it in and save again.

@@ -96,7 +96,12 @@ export const AlertsPanel = observer(function AlertsPanel({ store }: { store: App
     </>
   );
   return (
-    <BlockSection title={store.i18n.t.settings.alerts} description={description} block={block}>
+    <BlockSection
+      title={store.i18n.t.settings.alerts}
+      description={description}
+      limits={store.i18n.t.settings.limits.alerts}
+      block={block}
+    >
       <DraftRows
         rows={block.draft.rows}
         onChange={(rows) => block.change({ rows })}

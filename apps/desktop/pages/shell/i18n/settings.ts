@@ -288,6 +288,24 @@ export const settings = {
     accessTokens: ['Until it is mended, no token lets anybody in.', '修复之前，任何令牌都无法用于连接。'],
     customThemes: ['Until it is mended, there are no custom themes.', '修复之前，没有可用的自定义主题。'],
   },
+  limits: {
+    cost: [
+      'Budgets only report what was spent: they stop no run and slow none down.',
+      '预算只报告花费，不会停止或减慢任何运行。',
+    ],
+    alerts: [
+      'Nothing defines an SLO or an uptime target yet, so these channels send nothing by themselves. On-call pages do.',
+      '目前没有定义 SLO 或可用性目标，因此这些渠道不会自行发送任何内容。值班呼叫会发送。',
+    ],
+    plugin: [
+      'Not included: this takes effect once the plugin is installed.',
+      '未包含此插件：安装后设置才会生效。',
+    ],
+    mesh: [
+      'The desktop does not join the mesh. A headless server does, by its own settings.',
+      '桌面端不会加入事件网格；无界面服务器会按其自身设置加入。',
+    ],
+  },
   mcpStates: {
     connecting: ['Connecting', '正在连接'],
     connected: ['Connected', '已连接'],
