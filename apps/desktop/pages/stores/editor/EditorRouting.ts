@@ -19,12 +19,14 @@ export class EditorRouting {
   readonly #with: Collaborators;
 
   constructor(collaborators: Collaborators) {
-    const { i18n, layout } = collaborators;
+    const { i18n, layout, inventory } = collaborators;
     this.#with = collaborators;
     this.fileEditor = new FileEditorStore({
       i18n,
       layout,
       openDetachedFileEditorForPath: this.openDetachedFileEditorForPath,
+      machineOf: (terminalId) => inventory.getTerminalTab(terminalId)?.monitorIdentity,
+      findTabOn: inventory.findTabOn,
     });
   }
 

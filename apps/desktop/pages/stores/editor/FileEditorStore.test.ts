@@ -53,6 +53,25 @@ test('unsaved text outlives a page that crashes, and a saved document is closed'
   assert.equal((await started(new AppStore())).fileEditor.filePath, null);
 });
 
+test('a file whose tab was closed is saved through another tab of the same machine', async (t) => {
+  const { host, store, editor } = await openEditor(t);
+  const written: string[] = [];
+  host.handlers['filesystem:writeTextFile'] = (terminalId) => {
+    written.push(terminalId);
+    return { ok: true };
+  };
+  const machine = { type: 'ssh', monitorIdentity: 'ssh://ops@db:22' } as const;
+  const list = (...ids: string[]) =>
+    store.reconcileTerminalTabs({
+      terminals: [listedTab('tab'), ...ids.map((id) => listedTab(id, machine))],
+    });
+  list('first');
+  await store.openFileEditorFromFileSystem('first', '/etc/motd');
+  editor.updateContent('mine');
+  list('again');
+  assert.deepEqual([await editor.save(), written], [true, ['again']]);
+});
+
 test('a save vouches only for the text that it wrote', async (t) => {
   const { host, editor, open } = await openEditor(t);
   const writes = host.defer('filesystem:writeTextFile');

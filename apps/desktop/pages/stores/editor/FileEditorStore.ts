@@ -24,6 +24,8 @@ interface EditorWindow {
   readonly i18n: I18nStore;
   readonly layout: LayoutStore;
   openDetachedFileEditorForPath(terminalId: string, filePath: string): Promise<boolean>;
+  machineOf(terminalId: string | null): string | undefined;
+  findTabOn(machine: string | undefined, terminalId: string): string;
 }
 
 type ShownDocument = FileEditorSnapshot & { contentBase64?: string; mimeType?: string; fileSize?: number };
@@ -31,6 +33,7 @@ type ShownDocument = FileEditorSnapshot & { contentBase64?: string; mimeType?: s
 /** The one document of a window: a text to edit, or an image or PDF to look at, on the machine of a tab. */
 export class FileEditorStore {
   terminalId: string | null = null;
+  machine: string | undefined = undefined;
   filePath: string | null = null;
   mode: FileEditorMode = 'idle';
   content = '';
@@ -83,7 +86,7 @@ export class FileEditorStore {
   async refresh(): Promise<boolean> {
     const { terminalId, filePath } = this;
     if (!terminalId || !filePath || this.busy || this.mode === 'loading') return false;
-    return this.confirmDiscard() && this.#open(terminalId, filePath);
+    return this.confirmDiscard() && this.#open(this.#window.findTabOn(this.machine, terminalId), filePath);
   }
 
   /** True when no unsaved text would be lost, or the user agrees to lose it. */
@@ -98,8 +101,10 @@ export class FileEditorStore {
   }
 
   async save(): Promise<boolean> {
-    const { terminalId, filePath, content, fileEncoding } = this;
-    if (!this.canSave || !terminalId || !filePath) return false;
+    const { filePath, content, fileEncoding } = this;
+    if (!this.canSave || !this.terminalId || !filePath) return false;
+    const terminalId = this.#window.findTabOn(this.machine, this.terminalId);
+    this.terminalId = terminalId;
     this.statusMessage = null;
     this.errorMessage = this.lossy ? this.#texts.lossySaveRefused : null;
     if (this.lossy) return false;
@@ -146,9 +151,10 @@ export class FileEditorStore {
   }
 
   captureSnapshot(): FileEditorSnapshot {
-    const { terminalId, filePath, mode, content, dirty, lossy, fileEncoding, savedChecksum } = this;
+    const { terminalId, machine, filePath, mode, content, dirty, lossy, fileEncoding, savedChecksum } = this;
     return {
       terminalId,
+      ...(machine && { machine }),
       filePath,
       mode,
       content,
@@ -206,6 +212,7 @@ export class FileEditorStore {
 
   #show(shown: ShownDocument): void {
     const blank = {
+      machine: this.#window.machineOf(shown.terminalId),
       contentBase64: '',
       mimeType: '',
       fileSize: 0,

@@ -9,6 +9,8 @@ export type FileEditorMode = (typeof FILE_EDITOR_MODES)[number];
 /** The editor's document as it travels to another window: text goes along, media is read again there. */
 export interface FileEditorSnapshot {
   terminalId: string | null;
+  /** The identity of that tab's machine, which outlives the tab. */
+  machine?: string;
   filePath: string | null;
   mode: FileEditorMode;
   content: string;
@@ -46,8 +48,10 @@ export function normalizeFileEditorSnapshot(value: unknown): FileEditorSnapshot 
   if (!terminalId || typeof given.filePath !== 'string' || !given.filePath.trim()) return null;
   const isText = mode === 'text';
   const fileEncoding = TEXT_FILE_ENCODINGS.find((known) => known === given.fileEncoding);
+  const machine = trimmedText(given.machine);
   return {
     terminalId,
+    ...(machine && { machine }),
     // Blanks around a name are part of it: without them a save would write another file.
     filePath: given.filePath,
     mode,

@@ -45,6 +45,14 @@ export class TerminalInventory {
     );
   }
 
+  /** The tab, or in the place of one that has ended another one of its machine. */
+  findTabOn(machine: string | undefined, terminalId: string): string {
+    const isUsable = (tab: TerminalTab | null) => tab !== null && tab.runtimeState !== 'exited';
+    if (!machine || isUsable(this.getTerminalTab(terminalId))) return terminalId;
+    const other = this.terminalTabs.find((tab) => tab.monitorIdentity === machine && isUsable(tab));
+    return other?.id ?? terminalId;
+  }
+
   getUniqueTerminalTitle(base: string, { excludeTabId }: { excludeTabId?: string } = {}): string {
     const titles = this.terminalTabs.filter(({ id }) => id !== excludeTabId).map(({ title }) => title);
     return resolveUniqueTerminalTitle(base, titles);
