@@ -1,4 +1,5 @@
 import { observer } from 'mobx-react-lite';
+import { CloseQuestion } from './App/CloseQuestion.tsx';
 import {
   HistoryMigrationOverlay,
   shouldShowHistoryMigrationOverlay,
@@ -33,6 +34,9 @@ export const App = observer(function App({ store }: { store: AppStore }) {
         <Overlay {...overlay('dashboard')}>{views && <views.DashboardView store={store} />}</Overlay>
         {notice && <HistoryMigrationOverlay state={notice} />}
       </main>
+      <Contained store={store}>
+        <CloseQuestion store={store} />
+      </Contained>
       <Contained store={store}>
         <VersionDialog store={store} />
       </Contained>

@@ -8,7 +8,7 @@ import { type DesktopOptions, startDesktop } from '@tovrel/testing/desktop/start
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
 import type { Locator, Page } from 'playwright-core';
 import { column, row, treeOf } from './drivers/layoutSketch.ts';
-import { pointIn, workspaceOf } from './drivers/workspaceDriver.ts';
+import { leaveClosingToHost, pointIn, workspaceOf } from './drivers/workspaceDriver.ts';
 
 async function openWorkspace(t: TestContext, options?: DesktopOptions, size = { width: 1400, height: 800 }) {
   const desktop = await startDesktop(t, options);
@@ -227,16 +227,30 @@ test('a window with unsaved text asks before it closes, and keeps its tabs when 
       appStore.fileEditor.restoreSnapshot({ terminalId, filePath: '/motd', mode: 'text', dirty: true }),
     b,
   );
-  const askedOnClosing = async () => {
-    const asking = other.page.waitForEvent('dialog');
+  leaveClosingToHost(other.page);
+  const question = other.page.getByRole('alertdialog', { name: 'Close Window' });
+  for (const answer of ['Cancel', 'Close']) {
     await other.page.evaluate(() => void korvash.windowControls.close());
-    return asking;
-  };
-  await (await askedOnClosing()).dismiss();
-  const question = await askedOnClosing();
-  await showing('terminal', [[a, c]]);
-  await question.accept();
+    await question.getByText('/motd').waitFor();
+    await showing('terminal', [[a, c]]);
+    await question.getByRole('button', { name: answer }).last().click();
+  }
   await showing('terminal', [[a, c, b]]);
+});
+
+test('the main window names the commands that would end with it, and closes when the user agrees', async (t) => {
+  const { desktop, page, tab, terminalIds } = await openWorkspace(t);
+  leaveClosingToHost(page);
+  await tab(terminalIds[1]).click();
+  await page.evaluate((id) => korvash.terminal.write(id, 'sleep 888\r'), terminalIds[1]);
+  await page.waitForFunction(() => korvash.terminal.listRunningCommands().then(({ length }) => length > 0));
+  const question = page.getByRole('alertdialog', { name: 'Close Window' });
+  await page.evaluate(() => void korvash.windowControls.close());
+  await question.getByText('Local (1): sleep 888').waitFor();
+  await question.getByRole('button', { name: 'Cancel' }).last().click();
+  await page.evaluate(() => void korvash.windowControls.close());
+  await question.getByRole('button', { name: 'Close' }).last().click();
+  await desktop.host.exited;
 });
 
 test('a second start brings the main window back to a window that has stayed for its unsaved text', async (t) => {
@@ -249,9 +263,9 @@ test('a second start brings the main window back to a window that has stayed for
       appStore.fileEditor.restoreSnapshot({ terminalId, filePath: '/motd', mode: 'text', dirty: true }),
     b,
   );
-  const asking = other.page.waitForEvent('dialog');
+  leaveClosingToHost(other.page);
   await page.evaluate(() => void korvash.windowControls.close());
-  await (await asking).dismiss();
+  await other.page.getByRole('alertdialog').getByRole('button', { name: 'Cancel' }).last().click();
 
   const startAgain = () =>
     promisify(execFile)(process.execPath, [HOST_MAIN], { env: desktop.home.environment });

@@ -22,6 +22,11 @@ export function terminalRequests({
         .listRenderableTerminals()
         .map((tab) => ({ ...tab, monitorIdentity: terminals.getMonitorIdentity(tab.id) ?? undefined })),
     }),
+    'terminal:listRunningCommands': () =>
+      terminals.getDisplayTerminals().flatMap(({ id }) => {
+        const command = terminals.describeRunningCommand(id);
+        return command === undefined ? [] : { terminalId: id, command };
+      }),
     async 'terminal:createTab'(_page, config) {
       // A window attaches to each tab that it hears of, and a short run has closed its tab again by then.
       if (!terminals.getTerminalById(config.id) && closedIds.includes(config.id)) return { id: config.id };

@@ -63,6 +63,7 @@ export class DesktopWindows {
   /** Resolves when the last window has closed. */
   async closeAll(): Promise<void> {
     if (this.#shell.windows().length === 0) return;
+    this.#shell.broadcast('windowing:hostEnding', undefined);
     await Promise.all([this.#shell.allWindowsClosed.next(), this.#main?.close()]);
   }
 

@@ -25,8 +25,8 @@ export function listenToPage(store: AppStore): void {
     log.inBackground('Reading the settings', Promise.all([store.rereadSettings(), store.loadHostFacts()]));
   });
   offerPuttyImport(store);
-  // The browser then asks whether to leave; text that is not saved is kept nowhere else.
-  addEventListener('beforeunload', (event) => store.fileEditor.dirty && event.preventDefault());
+  store.closing.follow();
+  addEventListener('beforeunload', (event) => store.closing.mayClose() || event.preventDefault());
   flushLayoutBeforeUnload(store);
   addEventListener('pagehide', store.chat.belongings.reportDrafts);
 }

@@ -24,6 +24,7 @@ export class AppStore {
   readonly #startup = new WindowStartup(this.#context, this.#areas);
   readonly chat = this.#areas.chat;
   readonly fileEditor = this.#areas.editor.fileEditor;
+  readonly closing = this.#areas.closing;
 
   get isBootstrapped() { return this.#startup.isBootstrapped; }
   get historyMigrationState() { return this.#startup.historyMigrationState; }

@@ -24,6 +24,7 @@ import { FileTransfers } from './transfers/FileTransfers.ts';
 import { WindowClipboards } from './transfers/WindowClipboards.ts';
 import { Overlays } from './windows/Overlays.ts';
 import { TabArrivals } from './windows/TabArrivals.ts';
+import { WindowClosing } from './windows/WindowClosing.ts';
 import type { WindowContext } from './windows/windowContext.ts';
 
 export type StoreAreas = ReturnType<typeof buildStoreAreas>;
@@ -49,6 +50,8 @@ export function buildStoreAreas(context: WindowContext, i18n: I18nStore, layout:
   const arrivals = new TabArrivals({ inventory, chat, visibility, layout });
   const sender = new ChatSender(chat, () => copy.settings?.models.activeProfileId);
   chat.setSessionsChangedListener(arrivals.handleChatSessionsChanged);
+
+  const editor = new EditorRouting({ i18n, layout, inventory, windowClientId: context.clientId });
 
   return {
     i18n,
@@ -76,6 +79,11 @@ export function buildStoreAreas(context: WindowContext, i18n: I18nStore, layout:
     monitor,
     transfers: new FileTransfers(),
     clipboards: new WindowClipboards(),
-    editor: new EditorRouting({ i18n, layout, inventory, windowClientId: context.clientId }),
+    editor,
+    closing: new WindowClosing({
+      inventory,
+      fileEditor: editor.fileEditor,
+      isMainWindow: context.role === 'main',
+    }),
   };
 }

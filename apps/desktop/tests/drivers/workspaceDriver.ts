@@ -6,6 +6,11 @@ export interface Point {
   y: number;
 }
 
+/** Without a listener the test's connection would let every window close that wants to stay. */
+export function leaveClosingToHost(page: Page): void {
+  page.on('dialog', () => {});
+}
+
 /** A point of an element, by fractions of its width and height. */
 export async function pointIn(element: Locator, across = 0.5, down = 0.5): Promise<Point> {
   await element.waitFor();

@@ -14,8 +14,16 @@ export interface TerminalRecoveryHint {
   reason: 'resume' | 'unlock-screen' | 'display-metrics-changed';
 }
 
+/** A command that runs in a tab's shell, whoever has started it. */
+export interface RunningCommand {
+  terminalId: string;
+  /** Empty where the machine does not tell. */
+  command: string;
+}
+
 export interface TerminalRequests {
   'terminal:list'(): { terminals: DesktopTerminal[] };
+  'terminal:listRunningCommands'(): RunningCommand[];
   'terminal:createTab'(config: TabConfig): { id: string };
   /** The window is drawn: restored tabs that have waited for that get their shells, the shown ones first. */
   'terminal:startWaiting'(shownIds: string[]): void;
@@ -38,11 +46,14 @@ export interface TerminalRequests {
 
 export interface TerminalPushes {
   'terminal:recoveryHint': TerminalRecoveryHint;
+  /** A command may have begun or ended in the tab. */
+  'terminal:busy': { terminalId: string; isBusy: boolean };
 }
 
 export const TERMINAL_GROUPS = {
   terminal: {
     list: 'terminal:list',
+    listRunningCommands: 'terminal:listRunningCommands',
     createTab: 'terminal:createTab',
     startWaiting: 'terminal:startWaiting',
     reconnect: 'terminal:reconnect',
@@ -62,6 +73,7 @@ export const TERMINAL_GROUPS = {
     onExit: 'terminal:exit',
     onResized: 'terminal:resized',
     onTabsUpdated: 'terminal:tabs',
+    onBusy: 'terminal:busy',
     onRecoveryHint: 'terminal:recoveryHint',
   },
 } as const;

@@ -23,11 +23,17 @@ export interface WindowRequests {
 
 export interface WindowPushes {
   'windowing:mainWindowClosing': undefined;
+  /** The host has been told to end, and nobody can keep what runs in its tabs. */
+  'windowing:hostEnding': undefined;
   'ui:contextMenuAction': ContextMenuAction;
 }
 
 export const WINDOW_GROUPS = {
-  windowing: { openDetached: 'windowing:openDetached', onMainWindowClosing: 'windowing:mainWindowClosing' },
+  windowing: {
+    openDetached: 'windowing:openDetached',
+    onMainWindowClosing: 'windowing:mainWindowClosing',
+    onHostEnding: 'windowing:hostEnding',
+  },
   windowControls: { minimize: 'window:minimize', maximize: 'window:maximize', close: 'window:close' },
   ui: { showContextMenu: 'ui:showContextMenu', onContextMenuAction: 'ui:contextMenuAction' },
 } as const;

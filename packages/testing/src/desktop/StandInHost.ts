@@ -58,6 +58,7 @@ export class StandInHost {
     'themes:getCustom': () => [],
     'terminal:list': () => ({ terminals: this.terminals }),
     'terminal:startWaiting': () => {},
+    'terminal:listRunningCommands': () => [],
     'filesystem:listTransfers': () => [],
     'monitor:subscribe': () => ({ ok: true }),
     'monitor:start': () => ({ ok: true }),

@@ -105,7 +105,8 @@ export class TestDesktop {
   }
 
   async reload(page = this.page): Promise<void> {
-    await page.reload();
+    // As the page itself would, which then loses nothing and asks nothing.
+    await Promise.all([page.waitForEvent('load'), page.evaluate(() => location.reload())]);
     await this.#whenReady(page);
   }
 

@@ -167,7 +167,13 @@ export class ChromiumWindow implements ShellWindow {
       if (hasLoaded) log.inBackground('Loading a crashed page again', this.#call('Page.reload'));
       hasLoaded = false;
     };
+    // The browser's question could not name what is at stake. A page that refuses to close asks by itself.
+    const onDialog = ({ type }: { type: string }) => {
+      if (type !== 'beforeunload') return;
+      log.inBackground('Keeping a window', this.#call('Page.handleJavaScriptDialog', { accept: false }));
+    };
     if (this.isDestroyed()) return;
+    this.#subscriptions.defer(this.#pipe.on('Page.javascriptDialogOpening', onDialog, this.#sessionId));
     // Before the page is asked for, since a busy host reads the answer and the end of the load in one piece.
     this.#subscriptions.defer(this.#pipe.on('Page.loadEventFired', onLoad, this.#sessionId));
     this.#subscriptions.defer(this.#pipe.on('Inspector.targetCrashed', onCrash, this.#sessionId));

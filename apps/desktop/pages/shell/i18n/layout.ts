@@ -24,6 +24,15 @@ export const layout = {
   openFilesystemPanel: ['Open File Panel', '打开文件面板'],
   openMonitorPanel: ['Open Resource Monitor', '打开资源监控'],
   openListPanel: ['Open Tab List', '打开 Tab 列表'],
+  closeWindowTitle: ['Close Window', '关闭窗口'],
+  commandsEndWithWindow: [
+    'These commands are still running and end with the window:',
+    '以下命令仍在运行，将随窗口一起结束：',
+  ],
+  textLostWithWindow: [
+    'This file has unsaved changes, which are lost with the window:',
+    '以下文件有未保存的更改，将随窗口一起丢失：',
+  ],
   noRoomForList: [
     'There is no room for the tab list. Make the window larger or close a panel.',
     '没有空间显示 Tab 列表。请放大窗口或关闭一个面板。',

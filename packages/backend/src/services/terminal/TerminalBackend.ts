@@ -31,6 +31,8 @@ export interface TerminalBackend {
   setOutputPaused?(ptyId: string, paused: boolean): void;
 
   getCwd(ptyId: string): string | undefined;
+  /** The command that has the session's keys, or its program's name, where that can be known. */
+  getForegroundCommand?(ptyId: string): string | undefined;
   getHomeDir(ptyId: string): Promise<string | undefined>;
   getRemoteOs(ptyId: string): RemoteOs | undefined;
   getSystemInfo(ptyId: string): Promise<TerminalSystemInfo | undefined>;

@@ -90,6 +90,11 @@ export class TerminalService {
     return this.#events.data.add((terminalId) => listener(terminalId));
   }
 
+  /** Called whenever a command may have begun or ended in the tab. */
+  onShellReport(listener: (terminalId: string) => void): () => void {
+    return this.#events.shellReported.add((terminalId) => listener(terminalId));
+  }
+
   /** Called after a tab has been closed. */
   onTerminalClosed(listener: (terminalId: string) => void): () => void {
     return this.#events.closed.add((terminalId) => listener(terminalId));
@@ -405,6 +410,13 @@ export class TerminalService {
   isBusy(terminalId: string): boolean {
     const commands = this.#list.get(terminalId)?.commands;
     return commands !== undefined && (commands.active !== undefined || commands.shell.state.isRunning);
+  }
+
+  /** What runs in the tab, as far as its name can be known; nothing when the tab is idle. */
+  describeRunningCommand(terminalId: string): string | undefined {
+    const tab = this.#list.get(terminalId);
+    if (!tab || !this.isBusy(terminalId)) return undefined;
+    return tab.commands.active?.command ?? tab.backend.getForegroundCommand?.(tab.record.ptyId) ?? '';
   }
 
   /** What of the tab's next line has been typed already. */

@@ -51,7 +51,8 @@ export function describeSession({
   context,
 }: SessionSources): Omit<GatewaySessionSnapshot, 'id' | 'messages'> {
   const title = [view?.title, stored?.title].find((candidate) => candidate?.trim());
-  const isBusy = context !== undefined && context.status !== 'idle';
+  // A task that waits for the end of the one before has its profile already, and clients have heard of it.
+  const isBusy = context !== undefined && (context.status !== 'idle' || context.lockedProfileId !== null);
   return {
     title: title ?? (context ? NEW_CHAT_TITLE : UNTITLED),
     updatedAt: view?.updatedAt ?? stored?.updatedAt ?? context?.metadata.createdAt ?? Date.now(),

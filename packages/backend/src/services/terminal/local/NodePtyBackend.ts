@@ -28,6 +28,7 @@ import {
   cleanupStaleWindowsSidecarTempDirs,
   localTrackingFiles,
 } from '../windows/windowsPowerShellTrackingLocal.ts';
+import { foregroundCommand } from './foregroundCommand.ts';
 import { hangUp } from './hangUp.ts';
 import { runLocalCommand } from './localCommand.ts';
 import { localEnvironment, TERMINAL_TYPE } from './localEnvironment.ts';
@@ -163,6 +164,11 @@ export class NodePtyBackend implements TerminalBackend, TerminalFileSystemBacken
     const pty = this.#ptys.get(ptyId)?.pty;
     if (paused) pty?.pause();
     else pty?.resume();
+  }
+
+  getForegroundCommand(ptyId: string): string | undefined {
+    const pty = this.#ptys.get(ptyId)?.pty;
+    return pty && (foregroundCommand(pty.pid) ?? pty.process);
   }
 
   getCwd(ptyId: string): string | undefined {

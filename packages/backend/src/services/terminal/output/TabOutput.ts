@@ -42,7 +42,10 @@ export class TabOutput {
         this.#cleaned += text;
         commands.hear(text, scannedOffset());
       },
-      shellReported: (report) => commands.shellReported(report, scannedOffset()),
+      shellReported: (report) => {
+        commands.shellReported(report, scannedOffset());
+        events.shellReported.notify(record.id);
+      },
       taskFinished: (taskId, exitCode) =>
         commands.taskReported(taskId, { exitCode, offset: scannedOffset() }),
     });

@@ -1,0 +1,79 @@
+import { makeAutoObservable } from 'mobx';
+import type { FileEditorStore } from '../editor/FileEditorStore.ts';
+import { log, orLogged } from '../storeLog.ts';
+import { STORE_OPTIONS } from '../storeOptions.ts';
+import type { TerminalInventory } from '../terminals/TerminalInventory.ts';
+
+/** What would be lost with the window. */
+interface Losses {
+  /** Each with the name of its tab. */
+  commands: readonly string[];
+  unsavedFile: string | null;
+}
+
+interface Collaborators {
+  inventory: TerminalInventory;
+  fileEditor: FileEditorStore;
+  /** The tabs of other windows go on in the main one. */
+  isMainWindow: boolean;
+}
+
+/** Whether the window may close, and the question to the user when something would be lost. */
+export class WindowClosing {
+  question: Losses | null = null;
+  /** Nothing is lost: the page comes back with all that it had. */
+  #isReloading = false;
+  #isHostEnding = false;
+  #isAgreed = false;
+  readonly #with: Collaborators;
+
+  constructor(collaborators: Collaborators) {
+    this.#with = collaborators;
+    makeAutoObservable(this, {}, STORE_OPTIONS);
+  }
+
+  follow(): void {
+    korvash.windowing.onHostEnding(() => {
+      this.#isHostEnding = true;
+    });
+    navigation.addEventListener('navigate', ({ navigationType }) => {
+      this.#isReloading = navigationType === 'reload';
+    });
+  }
+
+  /** For the page's last moment: false when the window must stay, because the user is asked. */
+  mayClose(): boolean {
+    const { inventory, fileEditor, isMainWindow } = this.#with;
+    const endsCommands = isMainWindow && !this.#isHostEnding && inventory.busyIds.size > 0;
+    if (this.#isAgreed || this.#isReloading || !(fileEditor.dirty || endsCommands)) return true;
+    log.inBackground('Asking before the window closes', this.#ask(endsCommands));
+    return false;
+  }
+
+  stay(): void {
+    this.question = null;
+  }
+
+  close(): void {
+    this.#isAgreed = true;
+    log.inBackground('Closing the window', korvash.windowControls.close());
+  }
+
+  async #ask(endsCommands: boolean): Promise<void> {
+    const { inventory, fileEditor } = this.#with;
+    const running = endsCommands
+      ? await orLogged('Failed to list the commands:', korvash.terminal.listRunningCommands)
+      : [];
+    const commands = (running ?? []).map(({ terminalId, command }) =>
+      [inventory.getTerminalTab(terminalId)?.title, command].filter(Boolean).join(': '),
+    );
+    const unsavedFile = fileEditor.dirty ? fileEditor.filePath : null;
+    // A command may have ended with its tab, of which the shell could not tell.
+    if (commands.length > 0 || unsavedFile) this.setQuestion({ commands, unsavedFile });
+    else this.close();
+  }
+
+  setQuestion(losses: Losses): void {
+    this.question = losses;
+  }
+}
