@@ -90,7 +90,7 @@ async function inspect(desktop: TestDesktop, name: string): Promise<void> {
   await desktop.screenshot(`operations-${name}`);
   assert.deepEqual(await seriousViolations(page), [], name);
   const tooWide = await page
-    .locator(':is(.settings-content, .dashboard__cards, .kit-card):visible')
+    .locator(':is(.settings-content, .dashboard__grid, .kit-card):visible')
     .evaluateAll((boxes) =>
       boxes.filter((box) => box.scrollWidth > box.clientWidth).map((box) => box.className),
     );

@@ -1,17 +1,20 @@
+import type { DashboardAction, DashboardState } from '@tovrel/shared/observability/dashboard.ts';
 import {
-  type DashboardAction,
-  type DashboardState,
+  headingOfWork,
+  isNearlyFull,
   nameOfHost,
-} from '@tovrel/shared/observability/dashboard.ts';
+  timeSince,
+} from '@tovrel/shared/observability/dashboardWords.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { ArrowLeft, LayoutDashboard, RefreshCw } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
 import { type ReactNode, useCallback, useEffect, useState } from 'react';
 import { Badge } from '../shell/kit/Badge.tsx';
 import { Button } from '../shell/kit/Button.tsx';
-import { Card } from '../shell/kit/Card.tsx';
+import { classNames } from '../shell/kit/classNames.ts';
 import { IconButton } from '../shell/kit/IconButton.tsx';
 import { Input } from '../shell/kit/Input.tsx';
+import { Meter } from '../shell/kit/Meter.tsx';
 import { Notice } from '../shell/kit/Notice.tsx';
 import { type Column, Table } from '../shell/kit/Table.tsx';
 import type { AppStore } from '../stores/AppStore.ts';
@@ -22,20 +25,27 @@ const REFRESH_MS = 8000;
 const NOT_REACHABLE =
   'Dashboard is not reachable. In the desktop app this uses IPC; if you still see this, restart Tovrel. For a headless korbackend, open the WS gateway (default :17888) and retry.';
 
-const SEVERITY_TONES = { critical: 'danger', warning: 'warning', info: 'accent' } as const;
+const SEVERITY_TONES = { critical: 'danger', warning: 'warning', info: 'neutral' } as const;
 const WORK_LISTS = ['playbooks', 'triggers', 'scheduledTasks', 'agentRuns'] as const;
 
-/** `host` is what a row shows: the title of the tab whose id the state gives, where there is one. */
-type FleetRow = DashboardState['hosts'][number] & { id: string };
+type FleetRow = DashboardState['hosts'][number] & { name: string };
 
-const percent = (value: number | null | undefined) =>
-  typeof value === 'number' ? `${value.toFixed(1)}%` : '—';
+const usage = (label: string, percent: number | undefined) => {
+  if (typeof percent !== 'number') return '—';
+  const tone = isNearlyFull(percent) ? 'danger' : 'accent';
+  return (
+    <span className="dashboard__usage" data-tone={tone}>
+      <Meter label={label} percent={percent} tone={tone} />
+      <span>{percent.toFixed(1)}%</span>
+    </span>
+  );
+};
 
 const FLEET_COLUMNS: Column<FleetRow>[] = [
-  { header: 'host', cell: ({ host }) => host, grow: true },
-  { header: 'cpu', cell: ({ golden }) => percent(golden?.cpuPercent), numeric: true },
-  { header: 'mem', cell: ({ golden }) => percent(golden?.memPercent), numeric: true },
-  { header: 'disk', cell: ({ golden }) => percent(golden?.diskPercentMax), numeric: true },
+  { header: 'host', cell: ({ name }) => name, grow: true },
+  { header: 'cpu', cell: ({ golden }) => usage('cpu', golden?.cpuPercent), numeric: true },
+  { header: 'mem', cell: ({ golden }) => usage('mem', golden?.memPercent), numeric: true },
+  { header: 'disk', cell: ({ golden }) => usage('disk', golden?.diskPercentMax), numeric: true },
 ];
 
 function openHost(store: AppStore, host: string): void {
@@ -89,7 +99,7 @@ export const DashboardView = observer(function DashboardView({ store }: { store:
   }, [isDashboard, load]);
 
   const { headline, situation = [], hosts = [] } = state ?? {};
-  const rows = hosts.map((row) => ({ ...row, id: row.host, host: nameOfHost(state!, row.host) }));
+  const rows = hosts.map((row) => ({ ...row, name: nameOfHost(state!, row.host) }));
   const work = WORK_LISTS.filter((name) => state?.work[name].length);
   const actionButton = (action: DashboardAction | undefined) =>
     action && (
@@ -110,54 +120,57 @@ export const DashboardView = observer(function DashboardView({ store }: { store:
           Refresh
         </Button>
       </div>
-      <div className="dashboard__cards">
+      <div className="dashboard__grid">
         {error && (
-          <Notice tone="danger" boxed className="dashboard__whole">
+          <Notice tone="danger" className="dashboard__whole">
             {error}
           </Notice>
         )}
-        <DashboardCard title="Situation" className="dashboard__whole">
-          <div>
-            {situation.map(({ id, severity, title, detail, action }) => (
-              <div key={id} className="dashboard__row dashboard__row--situation">
-                <Badge tone={SEVERITY_TONES[severity]}>{severity}</Badge>
-                <p className="dashboard__finding selectable">
-                  <strong>{title}</strong> <span className="dashboard__dim">{detail}</span>
-                </p>
-                {actionButton(action)}
-              </div>
-            ))}
-          </div>
-        </DashboardCard>
-        <DashboardCard title="Fleet">
-          <Input
-            compact
-            placeholder="Filter hosts…"
-            aria-label="Filter hosts"
-            value={query}
-            onChange={({ target }) => setQuery(target.value)}
-          />
+        <DashboardSection title="Situation" className="dashboard__whole dashboard__situation">
+          {situation.map(({ id, severity, title, detail, action }) => (
+            <div key={id} className="dashboard__row">
+              <Badge tone={SEVERITY_TONES[severity]}>{severity}</Badge>
+              <p className="dashboard__finding selectable">
+                <strong>{title}</strong> <span className="dashboard__dim">{detail}</span>
+              </p>
+              {actionButton(action)}
+            </div>
+          ))}
+        </DashboardSection>
+        <DashboardSection
+          title="Fleet"
+          actions={
+            <Input
+              compact
+              placeholder="Filter hosts…"
+              aria-label="Filter hosts"
+              value={query}
+              onChange={({ target }) => setQuery(target.value)}
+            />
+          }
+        >
           <Table
             label="Fleet"
             columns={FLEET_COLUMNS}
             rows={filterHostsByQuery(rows, query)}
-            rowKey={({ id }) => id}
-            onRowClick={({ id }) => openHost(store, id)}
+            rowKey={({ host }) => host}
+            onRowClick={({ host }) => openHost(store, host)}
             empty={
               state?.empty.find(({ section }) => section === 'hosts')?.message ?? 'No hosts reporting yet.'
             }
           />
-        </DashboardCard>
-        <DashboardCard title="Tovrel work">
-          {work.map((name) => (
-            <div key={name}>
-              <h3 className="dashboard__dim">{name}</h3>
-              {state?.work[name].map(({ id, name, detail, ok, action }) => (
+        </DashboardSection>
+        <DashboardSection title="Tovrel work">
+          {work.map((list) => (
+            <div key={list}>
+              <h3 className="caps-label">{headingOfWork(list)}</h3>
+              {state?.work[list].map(({ id, name, detail, ok, at, action }) => (
                 <div key={id} className="dashboard__row">
                   <p className="truncate" title={name}>
                     {name}
                   </p>
-                  <Badge tone={ok === null ? 'warning' : ok ? 'accent' : 'danger'} title={detail}>
+                  <span className="dashboard__dim">{timeSince(at, state.at)}</span>
+                  <Badge tone={ok === null ? 'neutral' : ok ? 'success' : 'danger'} title={detail}>
                     <span className="truncate">{detail}</span>
                   </Badge>
                   {actionButton(action)}
@@ -170,25 +183,30 @@ export const DashboardView = observer(function DashboardView({ store }: { store:
               No playbook runs, trigger fires, scheduled tasks, or agent runs yet.
             </p>
           )}
-        </DashboardCard>
+        </DashboardSection>
       </div>
     </div>
   );
 });
 
-function DashboardCard({
+function DashboardSection({
   title,
-  className = '',
+  actions,
+  className,
   children,
 }: {
   title: string;
+  actions?: ReactNode;
   className?: string;
   children: ReactNode;
 }) {
   return (
-    <Card padded className={`dashboard__card ${className}`}>
-      <h2 className="caps-label">{title}</h2>
+    <section className={classNames('dashboard__section', className)}>
+      <div className="dashboard__title">
+        <h2>{title}</h2>
+        {actions}
+      </div>
       {children}
-    </Card>
+    </section>
   );
 }

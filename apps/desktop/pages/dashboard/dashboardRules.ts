@@ -52,10 +52,10 @@ export function matchConnectionForHost(
   return undefined;
 }
 
-export function filterHostsByQuery<Row extends { host: string }>(
+export function filterHostsByQuery<Row extends { name: string }>(
   hosts: readonly Row[],
   query: string,
 ): Row[] {
   const needle = query.trim().toLowerCase();
-  return hosts.filter(({ host }) => host.toLowerCase().includes(needle));
+  return hosts.filter(({ name }) => name.toLowerCase().includes(needle));
 }

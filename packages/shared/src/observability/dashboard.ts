@@ -118,11 +118,6 @@ export interface DashboardExtras {
   >[];
 }
 
-/** What people call the machine. */
-export function nameOfHost({ hostNames }: Partial<DashboardFleet>, host: string): string {
-  return hostNames?.[host] ?? host;
-}
-
 export function emptyFleet(at: number): DashboardFleet {
   return {
     at,

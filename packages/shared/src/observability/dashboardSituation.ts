@@ -1,12 +1,12 @@
-import {
-  type DashboardAction,
-  type DashboardExtras,
-  type DashboardFleet,
-  type DashboardHost,
-  nameOfHost,
-  type SituationItem,
-  type SituationSeverity,
+import type {
+  DashboardAction,
+  DashboardExtras,
+  DashboardFleet,
+  DashboardHost,
+  SituationItem,
+  SituationSeverity,
 } from './dashboard.ts';
+import { nameOfHost, timeSince } from './dashboardWords.ts';
 import type {
   CapacityForecastRow,
   ClusterHealth,
@@ -31,7 +31,7 @@ export function rankSituation(fleet: DashboardFleet, extras: DashboardExtras = {
     ...fleet.slos.map(ofSlo),
     ...fleet.capacity.map((row) => ofDisk(row, nameOfHost(fleet, row.host))),
     ...fleet.clusters.map(ofCluster),
-    ...(extras.playbooks ?? []).map(ofPlaybook),
+    ...(extras.playbooks ?? []).map((playbook) => ofPlaybook(playbook, fleet.at)),
     ...(extras.agentRuns ?? []).map(ofAgentRun),
   ].filter((item) => item !== undefined);
   if (items.length === 0) return [allClear(fleet.hosts)];
@@ -141,14 +141,17 @@ function ofCluster({
   };
 }
 
-function ofPlaybook({ id, name, lastRunAt, lastRunOk }: Entry<'playbooks'>): SituationItem | undefined {
+function ofPlaybook(
+  { id, name, lastRunAt, lastRunOk }: Entry<'playbooks'>,
+  now: number,
+): SituationItem | undefined {
   if (lastRunOk !== false) return undefined;
   return {
     id: `pb:${id}`,
     severity: 'warning',
     kind: 'playbook-failed',
     title: `Playbook "${name}" last run failed`,
-    detail: `last run ${lastRunAt || 'failed'}`,
+    detail: `last run ${timeSince(lastRunAt, now) || 'failed'}`,
     action: { type: 'open-connections', target: 'playbooks', label: 'Open playbooks' },
   };
 }

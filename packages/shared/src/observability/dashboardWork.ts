@@ -75,7 +75,7 @@ function playbookOutcome(ok: boolean | undefined): string {
 
 function taskOutcome(enabled: boolean | undefined, ok: boolean | undefined): string {
   if (enabled === false) return 'disabled';
-  return ok === false ? 'last run failed' : 'last run';
+  return ok === false ? 'failed' : 'ok';
 }
 
 function openSection(target: keyof DashboardWork): DashboardAction {

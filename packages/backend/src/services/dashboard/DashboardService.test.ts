@@ -17,7 +17,7 @@ test('the situation lists the worst first, and its headline counts only what is 
       'warning | web-01 is degraded | 502 Bad Gateway',
       'warning | Orders fail | sev3 · web-01, db-01',
       'warning | prod-eu unhealthy | 0 crashloop · 2 not ready · 48 pods',
-      'warning | Playbook "Rotate logs" last run failed | last run 2026-01-05T13:00:00.000Z',
+      'warning | Playbook "Rotate logs" last run failed | last run 1 h ago',
       'info | Agent run aborted | Why is web-01 slow?',
     ],
   );

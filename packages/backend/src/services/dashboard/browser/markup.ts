@@ -1,6 +1,7 @@
 // The files of this folder run here and, as the text of their functions, in the page. So they hold nothing but
-// exported function declarations, and import nothing but each other, without renaming.
+// exported function declarations, and import only from each other and from dashboardWords.ts, without renaming.
 import type { DashboardAction } from '@tovrel/shared/observability/dashboard.ts';
+import { isNearlyFull } from '@tovrel/shared/observability/dashboardWords.ts';
 
 export type Tone = 'good' | 'warn' | 'bad' | 'muted';
 
@@ -28,7 +29,7 @@ export function share(fraction: number | undefined, decimals: number): string {
 /** A percentage beside its bar. */
 export function gauge(percent: number | undefined): string {
   if (typeof percent !== 'number') return '—';
-  const tone = percent >= 90 ? 'bad' : '';
+  const tone = isNearlyFull(percent) ? 'bad' : '';
   const width = figure(Math.min(100, Math.max(0, percent)), 0, '%');
   return `<span class="meter ${tone}"><span style="width:${width}"></span></span><span class="value">${figure(percent, 1, '%')}</span>`;
 }

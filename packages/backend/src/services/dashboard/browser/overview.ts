@@ -1,9 +1,5 @@
-import {
-  type DashboardWork,
-  nameOfHost,
-  type ServedDashboardState,
-  type WorkItem,
-} from '@tovrel/shared/observability/dashboard.ts';
+import type { ServedDashboardState, WorkItem } from '@tovrel/shared/observability/dashboard.ts';
+import { headingOfWork, nameOfHost, timeSince } from '@tovrel/shared/observability/dashboardWords.ts';
 import {
   actionButton,
   badge,
@@ -29,7 +25,7 @@ export function uptimeBadge(state: string): string {
 
 export function situationList(state: DrawnState): string {
   const entries = (state.situation ?? []).map(({ severity, title, detail, action }) => {
-    const tone = toneOf(severity, { critical: 'bad', warning: 'warn' }, 'good');
+    const tone = toneOf(severity, { critical: 'bad', warning: 'warn' }, 'muted');
     const text = `<div><strong>${escapeHtml(title)}</strong><span class="dim">${escapeHtml(detail)}</span></div>`;
     return `<li class="${tone}">${badge(severity, tone)}${text}${actionButton(action, nameOfHost(state, action?.target ?? ''))}</li>`;
   });
@@ -44,7 +40,7 @@ export function fleetTable(state: DrawnState, placeholder?: string): string {
     hosts,
     [
       ['host', ({ host }) => clipped(nameOfHost(state, host))],
-      ['state', ({ host }) => uptimeBadge(states.get(host) ?? '—')],
+      ['state', ({ host }) => (states.has(host) ? uptimeBadge(states.get(host) ?? '') : '—')],
       ['cpu', ({ golden }) => gauge(golden?.cpuPercent), 'gauge'],
       ['mem', ({ golden }) => gauge(golden?.memPercent), 'gauge'],
       ['disk', ({ golden }) => gauge(golden?.diskPercentMax), 'gauge'],
@@ -55,20 +51,15 @@ export function fleetTable(state: DrawnState, placeholder?: string): string {
   );
 }
 
-export function workLists({ work }: DrawnState): string {
-  const lists: [keyof DashboardWork, string][] = [
-    ['playbooks', 'Playbooks'],
-    ['triggers', 'Triggers'],
-    ['scheduledTasks', 'Scheduled tasks'],
-    ['agentRuns', 'Agent runs'],
-  ];
-  const row = ({ name, ok, detail, action }: WorkItem) => {
+export function workLists({ at = 0, work }: DrawnState): string {
+  const row = ({ name, ok, detail, at: ranAt, action }: WorkItem) => {
     const outcome = badge(detail, toneOf(String(ok), { true: 'good', false: 'bad' }, 'muted'));
-    return `<tr><td>${clipped(name)}</td><td>${outcome}</td><td class="figure">${actionButton(action)}</td></tr>`;
+    const when = `<span class="dim">${timeSince(ranAt, at)}</span>`;
+    return `<tr><td>${clipped(name)}</td><td>${outcome}</td><td>${when}</td><td class="figure">${actionButton(action)}</td></tr>`;
   };
-  const blocks = lists.map(([list, heading]) =>
+  const blocks = (['playbooks', 'triggers', 'scheduledTasks', 'agentRuns'] as const).map((list) =>
     work?.[list]?.length
-      ? `<div><h3>${heading}</h3><table>${work[list].map(row).join('')}</table></div>`
+      ? `<div><h3>${headingOfWork(list)}</h3><table>${work[list].map(row).join('')}</table></div>`
       : '',
   );
   return blocks.join('') || emptyText('No playbook runs, trigger fires, scheduled tasks, or agent runs yet.');

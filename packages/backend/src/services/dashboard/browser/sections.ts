@@ -1,4 +1,4 @@
-import { nameOfHost } from '@tovrel/shared/observability/dashboard.ts';
+import { nameOfHost } from '@tovrel/shared/observability/dashboardWords.ts';
 import { badge, clipped, escapeHtml, figure, gauge, share, table, toneOf } from './markup.ts';
 import { type DrawnState, uptimeBadge } from './overview.ts';
 

@@ -1,0 +1,32 @@
+// What both dashboards say alike. The browser's page carries the text of these functions, so each stands alone.
+import type { DashboardFleet, DashboardWork } from './dashboard.ts';
+
+/** What people call the machine. */
+export function nameOfHost({ hostNames }: Partial<DashboardFleet>, host: string): string {
+  return hostNames?.[host] ?? host;
+}
+
+/** From here on a meter is red. */
+export function isNearlyFull(percent: number): boolean {
+  return percent >= 90;
+}
+
+export function headingOfWork(list: keyof DashboardWork): string {
+  return {
+    playbooks: 'Playbooks',
+    triggers: 'Triggers',
+    scheduledTasks: 'Scheduled tasks',
+    agentRuns: 'Agent runs',
+  }[list];
+}
+
+/** How long ago that was, in the largest fitting unit; empty for a time that is not known. */
+export function timeSince(at: string | number | undefined, now: number): string {
+  const minutes = Math.floor((now - new Date(at ?? '').getTime()) / 60_000);
+  if (Number.isNaN(minutes)) return '';
+  if (minutes < 1) return 'just now';
+  if (minutes < 60) return `${minutes} min ago`;
+  return minutes < 48 * 60
+    ? `${Math.floor(minutes / 60)} h ago`
+    : `${Math.floor(minutes / 60 / 24)} days ago`;
+}
