@@ -31,7 +31,7 @@ const COLLECTIONS = 4;
 /** What a collection leaves, and the sockets that are just closing, differ a little from one look to the next. */
 const MAX_GROWTH = 1.1;
 const MAX_KEY_RATIO = 1.2;
-const MAX_IDLE_PERCENT = 1;
+const MAX_IDLE_PERCENT = 0.5;
 
 const TELL_MEMORY = `data:text/javascript,process.on("SIGUSR2", async () => {
   for (let pass = 0; pass < ${COLLECTIONS}; pass++) await gc({ execution: "async" });

@@ -1,4 +1,5 @@
 import type { PageRequests } from '@tovrel/shared/desktop/channels.ts';
+import { decodeHostFrame } from '@tovrel/shared/desktop/hostFrames.ts';
 import {
   BRIDGE_PATH,
   type HostFrame,
@@ -40,7 +41,7 @@ export class HostConnection {
       this.#unsent = undefined;
     };
     this.#socket.onmessage = ({ data }: MessageEvent<string>) => {
-      this.#receive(JSON.parse(data));
+      this.#receive(decodeHostFrame(data));
       this.#count(data.length);
     };
     this.#socket.onclose = () => {

@@ -1,7 +1,7 @@
 import type { TerminalScheme } from '../themes/themes.ts';
 import type { DesktopPlatform } from './system.ts';
 
-// How the bridge script and the desktop shell talk to each other: JSON frames on one WebSocket a page.
+// How the bridge script and the desktop shell talk to each other: frames on one WebSocket a page, in JSON but for long output.
 
 /** Takes the socket, and by POST the messages for which a page waits without going on. */
 export const BRIDGE_PATH = '/bridge';

@@ -1,4 +1,5 @@
 import type { PagePushChannel, PagePushes } from '@tovrel/shared/desktop/channels.ts';
+import { encodeHostFrame } from '@tovrel/shared/desktop/hostFrames.ts';
 import type { HostFrame, PageFrame, PageQuestions } from '@tovrel/shared/desktop/wire.ts';
 import { Listeners } from '@tovrel/shared/util/Listeners.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
@@ -78,7 +79,7 @@ export class ChromiumPage implements ShellPage {
   }
 
   send<Channel extends PagePushChannel>(channel: Channel, payload: PagePushes[Channel]): void {
-    this.write(encodeFrame({ type: 'push', channel, payload }));
+    this.write(encodeHostFrame({ type: 'push', channel, payload }));
   }
 
   write(frame: string, socket = this.#socket): void {
@@ -99,7 +100,7 @@ export class ChromiumPage implements ShellPage {
   ): Promise<ReturnType<PageQuestions[Name]> | null> {
     if (!this.#socket) return Promise.resolve(null);
     const id = ++this.#lastQuestionId;
-    this.write(encodeFrame({ type: 'question', id, name, args }));
+    this.write(encodeHostFrame({ type: 'question', id, name, args }));
     return new Promise((resolve) => this.#questions.set(id, resolve as (reply: unknown) => void));
   }
 
@@ -128,12 +129,12 @@ export class ChromiumPage implements ShellPage {
   /** A handler that does not wait is answered without a wait, so no push gets between what it read and its answer. */
   #serve(socket: WebSocket, { id, channel, args }: PageFrame & { type: 'request' }): void {
     const fail = (error: unknown) =>
-      this.write(encodeFrame({ type: 'failure', id, message: messageOf(error) }), socket);
+      this.write(encodeHostFrame({ type: 'failure', id, message: messageOf(error) }), socket);
     const succeed = (value: unknown) => {
       const frame: HostFrame = BULK_CHANNELS.has(channel)
         ? { type: 'download', id, path: this.#host.offerDownload(JSON.stringify(value)) }
         : { type: 'answer', id, value };
-      this.write(encodeFrame(frame), socket);
+      this.write(encodeHostFrame(frame), socket);
     };
     try {
       const outcome = this.#host.answer(this, channel, args);
@@ -143,8 +144,4 @@ export class ChromiumPage implements ShellPage {
       fail(error);
     }
   }
-}
-
-export function encodeFrame(frame: HostFrame): string {
-  return JSON.stringify(frame);
 }

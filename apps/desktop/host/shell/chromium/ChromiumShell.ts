@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import type { PagePushChannel, PagePushes } from '@tovrel/shared/desktop/channels.ts';
+import { encodeHostFrame } from '@tovrel/shared/desktop/hostFrames.ts';
 import { isWebAddress } from '@tovrel/shared/desktop/pagePolicy.ts';
 import { luminance } from '@tovrel/shared/themes/colors.ts';
 import { Listeners } from '@tovrel/shared/util/Listeners.ts';
@@ -19,7 +20,7 @@ import { SystemSleepBlocker } from '../system/SystemSleepBlocker.ts';
 import { watchPower } from '../system/watchPower.ts';
 import { askSavePath } from './askSavePath.ts';
 import { Browser } from './Browser.ts';
-import { ChromiumPage, encodeFrame } from './ChromiumPage.ts';
+import { ChromiumPage } from './ChromiumPage.ts';
 import { ChromiumWindow } from './ChromiumWindow.ts';
 import { changedMetrics } from './displays.ts';
 import { OPENING_PATH, PAGE_HOST, PAGE_ORIGIN, PageServer } from './PageServer.ts';
@@ -146,7 +147,7 @@ export class ChromiumShell implements DesktopShell {
   ): void {
     const windows = this.windows().filter(({ page }) => pages?.includes(page) ?? true);
     if (windows.length === 0) return;
-    const frame = encodeFrame({ type: 'push', channel, payload });
+    const frame = encodeHostFrame({ type: 'push', channel, payload });
     for (const { page } of windows) page.write(frame);
   }
 

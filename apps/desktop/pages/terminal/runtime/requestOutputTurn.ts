@@ -7,7 +7,7 @@ const FLOOD_LENGTH = 32_768;
  * A flood gathers for this long before each turn. The browser reads its socket only between tasks, 128 KB at a time,
  * so a page that parses and draws without a break takes in less than it could show.
  */
-const GATHER_MS = 24;
+const GATHER_MS = 8;
 /** For this long after a key the user counts as typing. */
 const TYPING_MS = 1000;
 /** Meanwhile other terminals rest between their turns, and so leave most frames to the place where the keys go. */
