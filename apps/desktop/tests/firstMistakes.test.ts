@@ -29,12 +29,13 @@ test('a taken port, no model, a wrong key and a host that is down each say what 
   });
   const { button } = workspaceOf(page);
   const chat = chatOf(page);
-  await page.getByText(`The gateway cannot listen on port ${port}`).waitFor();
 
   await chat.say('Hello');
   await chat.transcript.getByText('A model is set under Settings → Model').waitFor();
 
   await button('Settings').click();
+  await button('Gateway').click();
+  await page.getByText(`The gateway is not open: it cannot listen on port ${port}`).waitFor();
   await button('Model').click();
   await addModel(page, { baseUrl: model.baseUrl, apiKey: 'wrong' });
   await page.getByText(/^401 invalid api key/).waitFor();
