@@ -226,7 +226,7 @@ test('of 2,000 entries those in sight are drawn; the place and the draft outlive
   await jumpHost.press('Enter');
   await page.keyboard.type('host-1999');
   await page.keyboard.press('Enter');
-  assert.equal(await jumpHost.innerText(), 'host-1999');
+  assert.equal(await jumpHost.getAttribute('title'), 'host-1999');
 
   await page.evaluate(() => {
     const { set } = korvash.settings;
