@@ -4,6 +4,7 @@ import { type AddressInfo, createServer } from 'node:net';
 import { test } from 'node:test';
 import { seriousViolations } from '@tovrel/testing/desktop/accessibility.ts';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
+import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
 import { GatewayClient } from '@tovrel/testing/GatewayClient.ts';
 import { findFreePort } from '@tovrel/testing/network/sshServer.ts';
 import { answer, choose, openSection, storedSettings } from './drivers/settingsDriver.ts';
@@ -128,7 +129,7 @@ test('exposure, port and the mobile web server', async (t) => {
   await port.fill(String((squatter.address() as AddressInfo).port));
   await port.blur();
   await page.getByText('another program may be using it').waitFor();
-  assert.equal(await port.inputValue(), String(newPort));
+  await waitFor('the port in force', async () => (await port.inputValue()) === String(newPort));
   await (await GatewayClient.connect(`ws://127.0.0.1:${newPort}/`)).close();
 });
 

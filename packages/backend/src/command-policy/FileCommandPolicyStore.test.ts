@@ -108,7 +108,7 @@ test('a ban meets what the shell would run, however it is written', async (t) =>
 test('no line is in doubt where no rule forbids anything, and no plain arithmetic where one does', async (t) => {
   const { store } = createStore(t);
   const plain = ['sleep $((RANDOM % 3))', 'for ((i=0;i<3;i++)); do ls; done', 'total=$((total + s)); ls'];
-  const doubtful = ["a='b[$(rm x)]'; ls $((a))", `ls \${!name}`, 'ls )', 'ls \x15'];
+  const doubtful = ["a='b[$(rm x)]'; ls $((a))", `ls \${!name}`, 'ls )', 'ls \x15', 'fc -s touch', 'r'];
   const judgeAll = (lines: string[]) => Promise.all(lines.map((line) => store.evaluate(line, 'smart')));
   assert.deepEqual(new Set(await judgeAll([...plain, ...doubtful])), new Set(['allow']));
   await store.setLists(lists({ denylist: ['rm *'] }));

@@ -1,4 +1,4 @@
-import { forEachChild, type ParameterExpansionPart, type SyntaxNode } from 'unbash';
+import { type Command, forEachChild, type ParameterExpansionPart, type SyntaxNode } from 'unbash';
 
 /** What the shell runs in a text that it reads once more. */
 const SUBSTITUTION = /`|\$[({]/;
@@ -64,8 +64,9 @@ function runsUnseen(node: SyntaxNode): boolean {
       return node.name.value === 'PATH' || EXECUTED_VARIABLE.test(node.name.value);
     case 'Command':
       return (
-        TAKES_VALUES.test(node.name?.value ?? '') &&
-        node.args.some(({ text }) => EXECUTED_VARIABLE.test(text))
+        runsHistory(node) ||
+        (TAKES_VALUES.test(node.name?.value ?? '') &&
+          node.args.some(({ text }) => EXECUTED_VARIABLE.test(text)))
       );
     case 'Literal':
     case 'Word':
@@ -80,6 +81,13 @@ function runsUnseen(node: SyntaxNode): boolean {
       return node.operator.endsWith('&') && /^-.|[$`'"\\]/s.test(node.target?.text ?? '');
   }
   return node.type === 'ParameterExpansion' && runsValue(node);
+}
+
+/** `fc`, and `r` in zsh, run an earlier line again. */
+function runsHistory({ name, args }: Command): boolean {
+  const words = [name, ...args].map((word) => (word?.type === 'Word' ? word.value : ''));
+  const command = words.find((word) => word !== 'command' && word !== 'builtin');
+  return command === 'fc' || command === 'r';
 }
 
 function runsValue({ operation, parameter, prefix, index, text }: ParameterExpansionPart): boolean {

@@ -82,7 +82,8 @@ test('a command that runs an earlier line again may run anything', async (t) => 
   await run('touch F');
   await run('rm F');
   await policy.addRule('denylist', 'touch *');
-  assert.equal(await run('fc -s touch'), 'User rejected command: fc -s touch');
+  for (const command of ['fc -s touch', 'command f\\c -s touch'])
+    assert.equal(await run(command), `User rejected command: ${command}`);
   assert.ok(!existsSync(join(directory, 'F')));
 });
 
@@ -98,7 +99,7 @@ test('keys are judged as the lines that they make', () => {
     ['', "awk '!seen[$0]++' [ a != b ]\r", "awk '!seen[$0]++' [ a != b ]", false],
     ['', 'yes!\r', 'yes!', false],
     ['', 'echo "!ls"\r', 'echo "!ls"', true],
-    ['', 'r\r', 'r', true],
+    ['', 'r\r', 'r', false],
   ];
   for (const [begun, keys, lines, mayRunOther] of cases) {
     const typed = readTypedKeys({ keys: begun, isContinued: false }, keys);

@@ -13,9 +13,6 @@ export interface CommandPolicyCheckResult {
 /** A line that the policy takes for one that may run anything. */
 const ANY_LINE = `\n${C0_CHAR_BY_NAME.get('DLE')}`;
 
-/** The command that runs an earlier line again. */
-const RUNS_HISTORY = /\bfc\b/;
-
 interface Question {
   /** Where it would run: the user is asked for these, and on Windows the same words are another command. */
   tabs?: readonly ToolTab[];
@@ -47,8 +44,7 @@ export async function checkCommandsPolicy(
   const asked = new Set<string>();
   for (const os of systems) {
     for (const command of new Set(commands)) {
-      const line = RUNS_HISTORY.test(command) ? command + ANY_LINE : command;
-      const decision = await commandPolicyService.evaluate(line, context.commandPolicyMode, os);
+      const decision = await commandPolicyService.evaluate(command, context.commandPolicyMode, os);
       abortIfNeeded(signal);
       if (decision === 'deny')
         return { allowed: false, message: `Command blocked by policy: ${show(command)}` };

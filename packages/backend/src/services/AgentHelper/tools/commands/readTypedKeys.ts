@@ -19,9 +19,6 @@ export interface TypedKeys {
  */
 const HARMLESS_KEYS = /[\r\n\x03\x04\x07\x0c\x11\x15\x1a\x1c]|\x1b(?=$|\x1b|:[a-z]{1,3}!?[\r\n])/g;
 
-/** The command of zsh that runs an earlier line again. */
-const REPEATS = /^\s*r(?:\s|$)/m;
-
 export function readTypedKeys(begun: BegunLine, typed: string): TypedKeys {
   const keys = begun.keys + typed;
   const lines = keys
@@ -31,7 +28,7 @@ export function readTypedKeys(begun: BegunLine, typed: string): TypedKeys {
     .replaceAll(/\n+/g, '\n')
     .replaceAll(/^\n|\n$/g, '');
   const changesLine = /[\x00-\x1f\x7f]/.test(keys.replaceAll(HARMLESS_KEYS, ''));
-  const mayRunOther = begun.isContinued || changesLine || recallsHistory(lines) || REPEATS.test(lines);
+  const mayRunOther = begun.isContinued || changesLine || recallsHistory(lines);
   return { lines, mayRunOther };
 }
 
