@@ -24,6 +24,7 @@ export const FileEditorPanel = observer(function FileEditorPanel(panel: PanelRen
   const { filePath, mode } = fileEditor;
   const { common, fileEditor: t } = store.i18n.t;
   const isText = mode === 'text';
+  const machine = store.getTerminalTab(fileEditor.terminalId)?.title;
 
   const find = usePanelFind();
   useEffect(() => {
@@ -68,6 +69,11 @@ export const FileEditorPanel = observer(function FileEditorPanel(panel: PanelRen
         {filePath && (
           <span className="file-editor__path mono truncate" title={filePath}>
             {filePath}
+          </span>
+        )}
+        {machine && (
+          <span className="file-editor__machine truncate" title={machine}>
+            {t.onMachine(machine)}
           </span>
         )}
       </PanelHeader>

@@ -1,3 +1,4 @@
+import type { UnseenEnd } from '../terminals/unseenEnds.ts';
 import type { ChatMessage } from './chatMessages.ts';
 
 /** A reference to a stored chat image. */
@@ -18,7 +19,8 @@ export type EventLevel = 'info' | 'warning';
 
 /**
  * What the agent does, as its user sees it. `messageId` is the backend message id that the chat-view message
- * carries too. Absent fields are left out of the record, and no credential travels in an event.
+ * carries too, and `tabName` names the machine. Absent fields are left out of the record, and no credential travels in an
+ * event.
  */
 export type AgentEvent =
   | {
@@ -40,11 +42,19 @@ export type AgentEvent =
     }
   | { type: 'sub_tool_delta'; messageId: string; outputDelta: string }
   | { type: 'sub_tool_finished'; messageId: string }
-  | { type: 'tool_call'; messageId: string; toolName: string; input: string; output: string }
+  | {
+      type: 'tool_call';
+      messageId: string;
+      toolName: string;
+      tabName?: string;
+      input: string;
+      output: string;
+    }
   | {
       type: 'file_edit';
       messageId: string;
       toolName: 'write_file' | 'edit_file' | 'create_or_edit';
+      tabName: string;
       filePath: string;
       action: 'created' | 'edited' | 'error';
       diff: string;
@@ -54,6 +64,7 @@ export type AgentEvent =
       type: 'file_read';
       messageId: string;
       level: EventLevel;
+      tabName?: string;
       filePath: string;
       input: string;
       output: string;
@@ -73,6 +84,8 @@ export type AgentEvent =
       commandId: string;
       tabName: string;
       exitCode: number;
+      /** The exit code stands for none, because it was not seen. */
+      unseen?: UnseenEnd;
       outputDelta: string;
       isNowait?: boolean;
     }
@@ -82,7 +95,7 @@ export type AgentEvent =
       approvalId: string;
       command: string;
       toolName: string;
-      /** Where the command would run. */
+      /** Where the command would run; several names are parted by commas. */
       tabName?: string;
       decision?: 'allow' | 'deny';
     }

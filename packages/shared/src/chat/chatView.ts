@@ -1,3 +1,4 @@
+import type { UnseenEnd } from '../terminals/unseenEnds.ts';
 import type { EventLevel, ImageAttachmentRef, StartMode } from './agentEvents.ts';
 
 export type UiMessageType =
@@ -20,11 +21,15 @@ export interface UiMessageMetadata {
   inputKind?: StartMode;
   inputImages?: ImageAttachmentRef[];
 
+  /** The machine that a step works on, by the name of its tab. */
+  tabName?: string;
+
   /** Commands; `exitCode` is absent while the command runs. */
   commandId?: string;
-  tabName?: string;
   isNowait?: boolean;
   exitCode?: number;
+  /** Its end was not seen, so the exit code says nothing. */
+  unseen?: UnseenEnd;
 
   /** What a command, a tool call, a file edit or a progress block has produced so far. */
   output?: string;

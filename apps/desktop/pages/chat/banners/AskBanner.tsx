@@ -22,7 +22,6 @@ export const AskBanner = observer(function AskBanner({
   ...flag
 }: AskBannerProps) {
   const { toolName = 'Command', tabName, decision } = msg.metadata ?? {};
-  const target = tabName ? `${toolName} on ${tabName}` : toolName;
   const answer = (given: ApprovalDecision) => ({
     disabled: isAnswering || decision !== undefined,
     onClick(event: MouseEvent) {
@@ -32,7 +31,15 @@ export const AskBanner = observer(function AskBanner({
     },
   });
   return (
-    <Banner {...flag} kind="ask" tone="warning" icon={<Shield />} label="ASK" target={target}>
+    <Banner
+      {...flag}
+      kind="ask"
+      tone="warning"
+      icon={<Shield />}
+      label="ASK"
+      target={toolName}
+      tabName={tabName}
+    >
       <CommandLine>
         {splitHiddenCharacters(msg.content).map(({ text, isCode }, index) =>
           isCode ? <mark key={index}>{text}</mark> : text,

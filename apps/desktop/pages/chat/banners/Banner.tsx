@@ -22,6 +22,8 @@ interface BannerProps extends Expandable {
   icon: ReactNode;
   label: string;
   target?: string;
+  /** The machine that it is about. */
+  tabName?: string;
   /** Between the target and the chevron. */
   aside?: ReactNode;
   defaultExpanded?: boolean;
@@ -35,6 +37,7 @@ export function Banner({
   icon,
   label,
   target,
+  tabName,
   aside,
   children,
   ...flag
@@ -44,6 +47,7 @@ export function Banner({
     flag.defaultExpanded ?? true,
     flag.onExpandedChange,
   );
+  const where = tabName && `on ${tabName}`;
   return (
     <div className="chat-banner" data-banner={kind} data-tone={tone} {...useBannerSelection()}>
       <div className="chat-banner__header">
@@ -51,12 +55,13 @@ export function Banner({
           type="button"
           className="chat-banner__toggle"
           aria-expanded={expanded}
-          title={target}
+          title={[target, where].filter(Boolean).join(' ')}
           onClick={() => setExpanded(!expanded)}
         >
           {icon}
           <span className="chat-banner__label caps-label">{label}</span>
-          <span className="truncate">{target}</span>
+          {target && <span className="truncate">{target}</span>}{' '}
+          {where && <span className="chat-banner__where truncate">{where}</span>}
         </button>
         {aside}
         <Chevron expanded={expanded} />

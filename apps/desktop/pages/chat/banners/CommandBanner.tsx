@@ -1,4 +1,6 @@
-import { Check, CircleX, FastForward, LoaderCircle } from 'lucide-react';
+import type { UiMessageMetadata } from '@tovrel/shared/chat/chatView.ts';
+import type { UnseenEnd } from '@tovrel/shared/terminals/unseenEnds.ts';
+import { Check, CircleQuestionMark, CircleX, FastForward, LoaderCircle } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
 import type { MouseEvent } from 'react';
 import { Button } from '../../shell/kit/Button.tsx';
@@ -9,13 +11,14 @@ import { Output } from './Output.tsx';
 import { useControllableBoolean } from './useControllableBoolean.ts';
 
 interface CommandBannerProps extends MessageBannerProps {
+  labels: Record<UnseenEnd, string>;
   isSkipping?: boolean;
   onSkippingChange?(isSkipping: boolean): void;
 }
 
 export const CommandBanner = observer(function CommandBanner(props: CommandBannerProps) {
-  const { msg, isSkipping: ownerSkipping, onSkippingChange, ...flag } = props;
-  const { exitCode, isNowait, tabName } = msg.metadata ?? {};
+  const { msg, labels, isSkipping: ownerSkipping, onSkippingChange, ...flag } = props;
+  const { exitCode, unseen, isNowait, tabName } = msg.metadata ?? {};
   const [isSkipping, setSkipping] = useControllableBoolean(ownerSkipping, false, onSkippingChange);
 
   const skipWait = async (event: MouseEvent) => {
@@ -39,19 +42,25 @@ export const CommandBanner = observer(function CommandBanner(props: CommandBanne
   return (
     <Banner
       {...flag}
-      {...lookOf(exitCode, isNowait)}
+      {...lookOf(msg.metadata)}
       kind="command"
       label={isNowait ? 'RUN ASYNC' : 'RUN'}
-      target={tabName && `on ${tabName}`}
-      aside={skip}
+      tabName={tabName}
+      aside={unseen ? <span className="chat-banner__info">{labels[unseen]}</span> : skip}
     >
       <CommandLine>{msg.content}</CommandLine>
-      {!isNowait && <Output msg={msg} />}
+      {!isNowait && (
+        <div className="chat-banner__output">
+          <Output msg={msg} />
+        </div>
+      )}
     </Banner>
   );
 });
 
-function lookOf(exitCode: number | undefined, isNowait = false) {
+function lookOf({ exitCode, unseen, isNowait }: UiMessageMetadata = {}) {
+  if (unseen === 'went-on') return { tone: 'accent', icon: <LoaderCircle /> } as const;
+  if (unseen) return { tone: 'neutral', icon: <CircleQuestionMark /> } as const;
   if (exitCode === undefined)
     return { tone: 'accent', icon: isNowait ? <LoaderCircle /> : <Spinner /> } as const;
   if (exitCode === 0) return { tone: 'success', icon: <Check role="img" aria-label="Done" /> } as const;

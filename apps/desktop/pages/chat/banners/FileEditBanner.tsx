@@ -6,7 +6,7 @@ import { parseDiff } from './parseDiff.ts';
 import { editLabelOf } from './stepDescriptions.ts';
 
 export const FileEditBanner = observer(function FileEditBanner({ msg, ...flag }: MessageBannerProps) {
-  const { action, filePath, diff, output } = msg.metadata ?? {};
+  const { action, filePath, tabName, diff, output } = msg.metadata ?? {};
   const { lines, added, removed } = useMemo(() => parseDiff(diff), [diff]);
   const counts = (
     <span className="chat-banner__info">
@@ -22,6 +22,7 @@ export const FileEditBanner = observer(function FileEditBanner({ msg, ...flag }:
       icon={<FileText />}
       label={editLabelOf(action).toUpperCase()}
       target={filePath}
+      tabName={tabName}
       aside={counts}
     >
       {lines.length === 0 && <pre>{output || msg.content}</pre>}

@@ -21,7 +21,12 @@ export const MessageBanner = observer(function MessageBanner(
   switch (msg.type) {
     case 'command':
       return (
-        <CommandBanner {...bound} isSkipping={flags.isSkipping} onSkippingChange={setter('isSkipping')} />
+        <CommandBanner
+          {...bound}
+          labels={store.i18n.t.chat.unseenEnds}
+          isSkipping={flags.isSkipping}
+          onSkippingChange={setter('isSkipping')}
+        />
       );
     case 'tool_call':
       return <ToolCallBanner {...bound} />;

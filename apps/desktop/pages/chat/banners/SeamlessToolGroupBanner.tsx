@@ -1,5 +1,5 @@
 import type { UiMessage } from '@tovrel/shared/chat/chatView.ts';
-import { Check, CircleX, TriangleAlert } from 'lucide-react';
+import { Check, CircleQuestionMark, CircleX, TriangleAlert } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
 import { Spinner } from '../../shell/kit/Spinner.tsx';
 import { showLife } from '../../shell/kit/showLife.ts';
@@ -11,6 +11,7 @@ const LOOKS = {
   streaming: { tone: 'accent', icon: <Spinner /> },
   failed: { tone: 'danger', icon: <CircleX /> },
   warning: { tone: 'warning', icon: <TriangleAlert /> },
+  unseen: { tone: 'neutral', icon: <CircleQuestionMark /> },
   ok: { tone: 'success', icon: <Check /> },
 };
 
@@ -68,7 +69,7 @@ const Step = observer(function Step({
       data-active={step.streaming || undefined}
       aria-current={isLast && streams ? 'step' : undefined}
     >
-      <span>{{ failed: '✕', warning: '!', ok: isLast ? '└' : '├' }[severity]}</span>
+      <span>{{ failed: '✕', warning: '!', unseen: '?', ok: isLast ? '└' : '├' }[severity]}</span>
       <pre>{full}</pre>
       {info && <span className="chat-banner__info">{info}</span>}
     </li>

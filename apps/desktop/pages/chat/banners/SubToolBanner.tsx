@@ -22,7 +22,12 @@ export const SubToolBanner = observer(function SubToolBanner({
   variant = 'default',
   ...flag
 }: SubToolBannerProps) {
-  const { subToolTitle, subToolHint, subToolLevel = 'info' } = msg.metadata ?? {};
+  const {
+    subToolTitle,
+    tabName,
+    subToolHint = tabName && `on ${tabName}`,
+    subToolLevel = 'info',
+  } = msg.metadata ?? {};
   const title = subToolTitle || 'Sub Tool';
   const opens = variant !== 'compaction';
   const sweeps = variant !== 'default' && msg.streaming === true;

@@ -11,6 +11,7 @@ export const ToolCallBanner = observer(function ToolCallBanner({ msg, ...flag }:
       icon={<SquareTerminal />}
       label="Tool Call"
       target={msg.metadata?.toolName || 'Tool Call'}
+      tabName={msg.metadata?.tabName}
     >
       <CommandLine>{msg.content}</CommandLine>
       <Output msg={msg} />

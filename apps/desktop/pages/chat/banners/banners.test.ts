@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { UiMessage } from '@tovrel/shared/chat/chatView.ts';
+import { UNSEEN_END_NOTES } from '@tovrel/shared/terminals/unseenEnds.ts';
 import { mergeChatBannerUiState, pruneChatBannerUiStateForSession } from './chatBannerUiState.ts';
 import { parseDiff } from './parseDiff.ts';
 import { describeStepGroup, shortenSubToolTitle } from './stepDescriptions.ts';
@@ -10,6 +11,7 @@ test("the model's frame leaves a command's output; notes and the output's own ta
   const framed = (text: string) => `<terminal_content>\n${text}\n</terminal_content>`;
   assert.equal(unwrapCommandOutput(`Ended:\n${framed(framed('$1'))}\nCut.`), `Ended:\n${framed('$1')}\nCut.`);
   assert.equal(unwrapCommandOutput('User rejected command: ls'), 'User rejected command: ls');
+  assert.equal(unwrapCommandOutput(`${framed('up')}\n${UNSEEN_END_NOTES.unreported}`), 'up');
 });
 
 test('inside a hunk, lines that look like file headers are changes', () => {
@@ -35,10 +37,13 @@ test('a group of steps is summed up in one line', () => {
     streaming,
   });
   const [ok, failed] = [step('command', { exitCode: 0 }), step('command', { exitCode: 2 })];
+  const unseen = step('command', { exitCode: -1, unseen: 'unreported', tabName: 'web-01' });
   const warning = step('sub_tool', { subToolLevel: 'warning' });
   const cases: [UiMessage[], string][] = [
     [[step('file_edit', { filePath: '/a', diff: '@@\n+a\n+b\n--- c' })], 'ok|edit /a|+2/-1'],
     [[ok, ok], 'ok|Done · 2 steps|'],
+    [[unseen], 'unseen|$ ls|on web-01'],
+    [[ok, unseen], 'unseen|Done · 2 steps|1 not seen'],
     [[ok, failed, warning], 'failed|Failed · 3 steps|1 failed'],
     [[warning, warning], 'warning|Done with warnings · 2 steps|2 warnings'],
     [[failed, step('command', {}, true)], 'streaming|$ ls|2 steps'],

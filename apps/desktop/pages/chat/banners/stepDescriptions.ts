@@ -6,7 +6,7 @@ const MAX_STEP_PATH_LEN = 56;
 const MAX_GROUP_TEXT_LEN = 48;
 const MAX_SUB_TOOL_TITLE_LEN = 40;
 
-export type StepSeverity = 'ok' | 'warning' | 'failed';
+export type StepSeverity = 'ok' | 'unseen' | 'warning' | 'failed';
 
 function truncate(text: string, limit: number): string {
   return text.length > limit ? `${text.slice(0, limit - 1)}…` : text;
@@ -29,9 +29,11 @@ export function getStepDescription({ type, content, metadata = {} }: UiMessage):
   full: string;
   info?: string;
 } {
+  const where = metadata.tabName && `on ${metadata.tabName}`;
   const describe = (lead: string, text: string, limit: number) => ({
     short: lead + truncate(text, limit),
     full: lead + text,
+    info: where,
   });
   switch (type) {
     case 'command':
@@ -46,10 +48,10 @@ export function getStepDescription({ type, content, metadata = {} }: UiMessage):
     }
     case 'file_edit': {
       const { added, removed } = parseDiff(metadata.diff);
-      const info = added || removed ? `+${added}/-${removed}` : undefined;
+      const counts = added || removed ? `+${added}/-${removed}` : undefined;
       return {
         ...describe(`${editLabelOf(metadata.action)} `, metadata.filePath || content, MAX_STEP_PATH_LEN),
-        info,
+        info: [where, counts].filter(Boolean).join(' ') || undefined,
       };
     }
     default:
@@ -58,7 +60,10 @@ export function getStepDescription({ type, content, metadata = {} }: UiMessage):
 }
 
 export function getStepSeverity({ type, metadata = {} }: UiMessage): StepSeverity {
-  if (type === 'command') return metadata.exitCode ? 'failed' : 'ok';
+  if (type === 'command') {
+    if (metadata.unseen || metadata.exitCode === undefined) return 'unseen';
+    return metadata.exitCode === 0 ? 'ok' : 'failed';
+  }
   if (type === 'file_edit') return metadata.action === 'error' ? 'failed' : 'ok';
   if (type !== 'sub_tool') return 'ok';
   return ({ info: 'ok', warning: 'warning', error: 'failed' } as const)[metadata.subToolLevel ?? 'info'];
@@ -75,7 +80,7 @@ export function describeStepGroup(steps: readonly UiMessage[]): {
   const count = steps.length > 1 ? `${steps.length} steps` : undefined;
   const countOf = (severity: StepSeverity) =>
     steps.filter((step) => getStepSeverity(step) === severity).length;
-  const [failed, warnings] = [countOf('failed'), countOf('warning')];
+  const [failed, warnings, unseen] = [countOf('failed'), countOf('warning'), countOf('unseen')];
   const warningInfo = warnings > 0 ? `${warnings} warning${warnings > 1 ? 's' : ''}` : undefined;
   const trouble = failed > 0 ? `${failed} failed` : warningInfo;
 
@@ -84,7 +89,7 @@ export function describeStepGroup(steps: readonly UiMessage[]): {
   if (failed > 0) return { state: 'failed', text: count ? `Failed · ${count}` : lastText, info: trouble };
   if (warnings > 0)
     return { state: 'warning', text: count ? `Done with warnings · ${count}` : lastText, info: trouble };
-  return count
-    ? { state: 'ok', text: `Done · ${count}` }
-    : { state: 'ok', text: last.short, info: last.info };
+  const state = unseen > 0 ? 'unseen' : 'ok';
+  if (!count) return { state, text: last.short, info: last.info };
+  return { state, text: `Done · ${count}`, info: unseen > 0 ? `${unseen} not seen` : undefined };
 }

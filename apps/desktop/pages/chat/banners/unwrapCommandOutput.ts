@@ -1,8 +1,15 @@
+import { UNSEEN_END_NOTES } from '@tovrel/shared/terminals/unseenEnds.ts';
+
 const FINISHED_LEAD = /^The command has finished executing\. The following is the output \([^)\n]*\):\n/;
 /** From the first opening tag to the last closing one: those between are the command's own output. */
 const TERMINAL_FRAME = /<terminal_content>\n(.*)\n<\/terminal_content>/s;
 
-/** A command's output without the frame that the model gets it in. Every note around the frame stays. */
+const UNSEEN_END = new RegExp(`\\n(?:${Object.values(UNSEEN_END_NOTES).map(RegExp.escape).join('|')})$`);
+
+/**
+ * A command's output without the frame that the model gets it in, and without what its banner says in the user's
+ * language. Every other note around the frame stays.
+ */
 export function unwrapCommandOutput(output: string): string {
-  return output.replace(FINISHED_LEAD, '').replace(TERMINAL_FRAME, '$1');
+  return output.replace(FINISHED_LEAD, '').replace(UNSEEN_END, '').replace(TERMINAL_FRAME, '$1');
 }

@@ -2,6 +2,10 @@ import { formatter, type Texts } from './bilingual.ts';
 
 export const fileEditor = {
   title: ['File Editor', '文件编辑器'],
+  onMachine: formatter(
+    (name: string) => `on ${name}`,
+    (name) => `位于 ${name}`,
+  ),
   searchPlaceholder: ['Find in file...', '在文件中查找…'],
   emptyHint: [
     'Double-click a file in the Files panel to open it here.',

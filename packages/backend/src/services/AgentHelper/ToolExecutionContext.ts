@@ -33,7 +33,7 @@ export interface BackgroundExecCommandInput {
   terminalName: string;
   historyCommandMatchId: string;
   command: string;
-  /** Set on completion. */
+  /** Set on completion, unless it was not seen. */
   exitCode?: number;
   originAgentRunId?: string;
 }

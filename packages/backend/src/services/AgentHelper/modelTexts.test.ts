@@ -132,7 +132,7 @@ test('notices carry their payload as JSON without empty keys', () => {
   const command = { terminalId: 't"1', terminalName: 'Local', historyCommandMatchId: 'c1', command: 'make' };
   const notice = buildExecCommandNowaitCompletedInsertion(command);
   assert.equal(notice.dedupeKey, 'exec_command_nowait_completed:t"1:c1');
-  assert.ok(!('exit_code' in payload(notice.content)));
+  assert.equal(payload(notice.content).exit_code, 'not seen');
   assert.match(
     payload(notice.content).instruction,
     /tabIdOrName="t\\"1" and history_command_match_id="c1" if/,

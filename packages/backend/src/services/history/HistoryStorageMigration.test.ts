@@ -87,7 +87,11 @@ test('the conversations of both files move into the database, and the files beco
       {
         id: 'v1',
         streaming: false,
-        metadata: { output: 'up\n[Session closed before command finished]', exitCode: -1 },
+        metadata: {
+          output: 'up\n[Session closed before command finished]',
+          exitCode: -1,
+          unseen: 'session-ended',
+        },
       },
     ],
   );

@@ -5,6 +5,7 @@ import type {
   StartMode,
 } from '@tovrel/shared/chat/agentEvents.ts';
 import type { UiMessage, UiMessageMetadata } from '@tovrel/shared/chat/chatView.ts';
+import type { UnseenEnd } from '@tovrel/shared/terminals/unseenEnds.ts';
 
 /**
  * What the chat view reads of an agent event. Any field may be missing: events also come from plugins and from other
@@ -30,6 +31,7 @@ export interface AgentEventFields {
   tabName?: string;
   isNowait?: boolean;
   exitCode?: number;
+  unseen?: UnseenEnd;
   approvalId?: string;
   decision?: 'allow' | 'deny';
   filePath?: string;
@@ -76,7 +78,11 @@ export const MESSAGE_DRAFTS: Partial<Record<AgentEvent['type'], (event: AgentEve
       role: 'assistant',
       type: 'tool_call',
       content: event.input ?? '',
-      metadata: { output: event.output ?? '', toolName: event.toolName || 'Tool Call' },
+      metadata: {
+        toolName: event.toolName || 'Tool Call',
+        tabName: event.tabName,
+        output: event.output ?? '',
+      },
       streaming: false,
     }),
     file_edit: (event) => ({
@@ -85,6 +91,7 @@ export const MESSAGE_DRAFTS: Partial<Record<AgentEvent['type'], (event: AgentEve
       content: event.output ?? '',
       metadata: {
         toolName: event.toolName || 'create_or_edit',
+        tabName: event.tabName,
         filePath: event.filePath,
         action: event.action || 'edited',
         diff: event.diff ?? '',
@@ -98,6 +105,7 @@ export const MESSAGE_DRAFTS: Partial<Record<AgentEvent['type'], (event: AgentEve
       content: event.output ?? '',
       metadata: {
         subToolTitle: `Read: ${event.filePath || 'unknown'}`,
+        tabName: event.tabName,
         subToolLevel: event.level ?? (event.output?.startsWith('Error:') ? 'warning' : 'info'),
         output: event.output ?? '',
         collapsed: true,
@@ -170,6 +178,7 @@ export function finishCommand(
   return {
     ...metadata,
     exitCode: event.exitCode,
+    unseen: event.unseen,
     output: (metadata?.output ?? '') + (event.outputDelta ?? '') + failure,
     isNowait: event.isNowait ?? metadata?.isNowait,
   };

@@ -92,11 +92,12 @@ const cases: Case[] = [
   },
   {
     title: 'a file that could not be read is a warning',
-    events: [{ type: 'file_read', output: 'Error: no such file' }],
+    events: [{ type: 'file_read', tabName: 'web-01', output: 'Error: no such file' }],
     actions: 'ADD_MESSAGE',
     last: {
       metadata: {
         subToolTitle: 'Read: unknown',
+        tabName: 'web-01',
         subToolLevel: 'warning',
         output: 'Error: no such file',
         collapsed: true,

@@ -44,7 +44,11 @@ test('a session read from a file has no open question and no running command', (
     {
       ...running,
       streaming: false,
-      metadata: { output: 'x\n[Session closed before command finished]', exitCode: -1 },
+      metadata: {
+        output: 'x\n[Session closed before command finished]',
+        exitCode: -1,
+        unseen: 'session-ended',
+      },
     },
     { ...ended, streaming: false },
     answer,

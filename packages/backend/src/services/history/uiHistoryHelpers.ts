@@ -23,7 +23,11 @@ function closeUnfinishedCommand(message: UiMessage): UiMessage {
   const { metadata } = message;
   if (!metadata || typeof metadata.exitCode === 'number') return { ...message, streaming: false };
   const output = (metadata.output ?? '') + UNFINISHED_COMMAND_NOTE;
-  return { ...message, metadata: { ...metadata, exitCode: -1, output }, streaming: false };
+  return {
+    ...message,
+    metadata: { ...metadata, exitCode: -1, unseen: 'session-ended', output },
+    streaming: false,
+  };
 }
 
 /** Gives a session without a title of its own, or with one that earlier versions cut off, its full automatic title. */

@@ -328,6 +328,7 @@ test('a tab that never reports an end is free again when the waiter gives up', a
   assert.deepEqual(await waiting, {
     stdoutDelta: 'Version 7\nswitch>',
     exitCode: -1,
+    unseen: 'unreported',
     history_command_match_id: service.getCommandTasks('s')[0]?.id,
     captureStatus: 'complete',
   });

@@ -22,7 +22,7 @@ export function buildExecCommandNowaitCompletedInsertion(
       terminal_name: terminalName,
       tool: 'exec_command',
       execution_mode: 'nowait',
-      exit_code: command.exitCode,
+      exit_code: command.exitCode ?? 'not seen',
       command: command.command,
       instruction:
         'The nowait exec_command has completed. Do not infer or summarize command output from this notification. ' +

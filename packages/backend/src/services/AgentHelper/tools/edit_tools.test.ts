@@ -54,7 +54,10 @@ test('an edit that cannot be made says why and changes nothing', async (t) => {
     assert.match(await editFile(args, context), reason);
     if (content) assert.ok(content.equals(readFileSync(join(directory, filePath))), filePath);
   }
-  assert.ok(records.events.every((event) => event.type === 'file_edit' && event.action === 'error'));
+  for (const event of records.events) {
+    assert.ok(event.type === 'file_edit');
+    assert.deepEqual([event.action, event.tabName], ['error', 'Local']);
+  }
   assert.equal(records.events.length, cases.length);
 
   // Too large to compare, it can still be replaced.

@@ -171,24 +171,26 @@ async function runFileMutationTool(
 
   type FileEdit = Omit<
     Extract<AgentEvent, { type: 'file_edit' }>,
-    'type' | 'messageId' | 'toolName' | 'filePath'
+    'type' | 'messageId' | 'toolName' | 'tabName' | 'filePath'
   >;
+  const { terminal } = resolution;
+  const tabName = terminalDisplayName(terminal);
   const report = (edit: FileEdit) => {
-    sendEvent(sessionId, { type: 'file_edit', messageId, toolName, filePath, ...edit });
+    sendEvent(sessionId, { type: 'file_edit', messageId, toolName, tabName, filePath, ...edit });
     return edit.output;
   };
   const unavailable = checkFilesystemForTool(resolution, unavailableOperation);
   if (unavailable) return report({ output: unavailable, action: 'error', diff: '' });
-  const { terminal } = resolution;
   const file = `${hostKeyForTab(terminal, terminalService.getTerminalConfig(terminal.id))}:${filePath}`;
   try {
     const result = await turns.take([file], () =>
       change({
         ...{ terminalService, terminalId: terminal.id, filePath, signal },
-        askIfOwn: (describe) => {
-          const tab = { terminalId: terminal.id, tabName: terminalDisplayName(terminal) };
-          return askAboutOwnFiles({ ...tab, toolName, paths: [filePath], describe }, context);
-        },
+        askIfOwn: (describe) =>
+          askAboutOwnFiles(
+            { terminalId: terminal.id, tabName, toolName, paths: [filePath], describe },
+            context,
+          ),
       }),
     );
     return report({ ...result, output: formatFileMutationOutput(filePath, result) });

@@ -131,7 +131,7 @@ test('a stop ends everything: what runs, what waits for a slot and what waits fo
   const headings = headingsOf(await running);
   assert.deepEqual(
     headings.slice(0, 12),
-    started.map((name) => `${name} [OK exit=-2]`),
+    started.map((name) => `${name} [OK exit=not seen]`),
   );
   assert.deepEqual(headings.slice(12), Array(10).fill('(unknown) [FAIL]'));
   assert.deepEqual(factsIn(await inventory), [{ target: 'host-1', error: 'AbortError' }]);

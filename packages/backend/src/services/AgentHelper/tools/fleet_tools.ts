@@ -27,7 +27,7 @@ interface FleetResult {
   target: string;
   /** Whether the command ran; how it ended is in its exit code. */
   ok: boolean;
-  exitCode?: number;
+  exitCode?: number | 'not seen';
   output: string;
 }
 
@@ -104,8 +104,13 @@ async function runOnOneTab(
 ): Promise<FleetResult> {
   const target = terminalDisplayName(tab);
   try {
-    const { exitCode, stdoutDelta } = await runWithinLimits(tab, command, 'fleet', context);
-    return { target, ok: true, exitCode, output: truncateForFleet(stdoutDelta) };
+    const { exitCode, unseen, stdoutDelta } = await runWithinLimits(tab, command, 'fleet', context);
+    return {
+      target,
+      ok: true,
+      exitCode: unseen ? 'not seen' : exitCode,
+      output: truncateForFleet(stdoutDelta),
+    };
   } catch (error) {
     if (isAbortError(error)) throw error;
     return { target, ok: false, output: truncateForFleet(messageOf(error)) };

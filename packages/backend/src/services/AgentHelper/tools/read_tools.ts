@@ -8,7 +8,13 @@ import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
 import type { ReadFileSupport } from '../utils/client/modelConfig.ts';
 import { DEFAULT_WINDOW_LINES, toLineNumber, WINDOW_MAX_BYTES } from './files/LineWindow.ts';
 import { readTextWindow } from './files/readTextWindow.ts';
-import { checkFilesystemForTool, resolveTerminalForTool, tabArgument } from './terminal_runtime_guard.ts';
+import {
+  checkFilesystemForTool,
+  resolveTerminalForTool,
+  type TerminalToolResolution,
+  tabArgument,
+  terminalDisplayName,
+} from './terminal_runtime_guard.ts';
 
 const CHUNK_BYTES = 1024 * 1024;
 /** PDFs and images are held whole, and grow by a third on their way to the model. */
@@ -53,10 +59,11 @@ export async function runReadFile(
 ): Promise<ReadFileToolResult> {
   const scoped = parseTerminalScopedFilePath(args.filePath);
   const filePath = scoped?.filePath ?? (args.filePath || 'unknown file');
+  const resolution = resolveTerminalForTool(context, scoped?.terminalId ?? args.tabIdOrName);
   let result: ReadFileToolResult = { resultText: '' };
   let level: 'info' | 'warning' = 'warning';
   try {
-    const source = await findFile(scoped?.terminalId ?? args.tabIdOrName, filePath, args, context);
+    const source = await findFile(resolution, filePath, args, context);
     if (typeof source === 'string') result = { resultText: source };
     else {
       result = await readFoundFile(source, args, readFileSupport);
@@ -70,6 +77,7 @@ export async function runReadFile(
       type: 'file_read',
       messageId: context.messageId,
       level,
+      ...(resolution.ok && { tabName: terminalDisplayName(resolution.terminal) }),
       filePath,
       input: JSON.stringify(args ?? {}),
       output: result.resultText,
@@ -80,12 +88,11 @@ export async function runReadFile(
 
 /** The file to read, or the answer that says why there is none. */
 async function findFile(
-  tabIdOrName: string,
+  resolution: TerminalToolResolution,
   filePath: string,
   args: { filePath: string },
   context: ToolExecutionContext,
 ): Promise<FileSource | string> {
-  const resolution = resolveTerminalForTool(context, tabIdOrName);
   if (!resolution.ok) return resolution.message;
   const unavailable = checkFilesystemForTool(resolution, 'read files through this terminal');
   if (unavailable) return unavailable;

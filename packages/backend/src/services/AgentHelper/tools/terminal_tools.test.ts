@@ -26,7 +26,10 @@ test('a waited command answers its output and its real exit code, and leaves not
   const answer = await runCommand({ tabIdOrName: 'Local', command }, context);
 
   assert.match(answer, /^The command has finished executing\./);
-  assert.match(answer, /<terminal_content>\nConnection timed out\nUSER_SKIPPED_WAIT\n<\/terminal_content>$/);
+  assert.match(
+    answer,
+    /<terminal_content>\nConnection timed out\nUSER_SKIPPED_WAIT\n<\/terminal_content>\n\[Exit code: 255\]$/,
+  );
   const [started, finished] = records.events;
   assert.deepEqual([started.type, finished.type], ['command_started', 'command_finished']);
   assert.equal(finished.type === 'command_finished' && finished.exitCode, 255);
@@ -142,7 +145,9 @@ test('a stopped run leaves its command running and hears no more of it', async (
   const answer = runCommand({ tabIdOrName: 'Local', command: 'echo asking; read line' }, context);
   await untilPrinted(terminalService, tab.id, 'asking\r\n');
   run.abort();
-  assert.match(await answer, /Command aborted by user\./);
+  assert.match(await answer, /Command aborted by user\.[\s\S]*the command goes on in the tab\.\]$/);
+  const finished = records.events.at(-1)!;
+  assert.equal(finished.type === 'command_finished' && finished.unseen, 'went-on');
   assert.ok(terminalService.getActiveTaskId(tab.id));
   await assert.rejects(runCommand({ tabIdOrName: 'Local', command: 'ls' }, context), {
     message: 'AbortError',
@@ -151,6 +156,17 @@ test('a stopped run leaves its command running and hears no more of it', async (
   terminalService.write(tab.id, 'go\r');
   await runCommand({ tabIdOrName: 'Local', command: 'true' }, createToolContext(terminalService).context);
   assert.deepEqual([records.registered, records.notices], [[], []]);
+});
+
+test('an exit code that a shell within the shell keeps to itself is neither a success nor a failure', async (t) => {
+  const { terminalService, tab } = await openBashTab(t);
+  const { context, records } = createToolContext(terminalService);
+  terminalService.write(tab.id, 'sh\r');
+  await untilPrinted(terminalService, tab.id, 'sh\r\n');
+  const answer = await runCommand({ tabIdOrName: 'Local', command: 'echo fine' }, context);
+  assert.match(answer, /\nfine\n<\/terminal_content>\n\[Exit code not seen: /);
+  const finished = records.events.at(-1)!;
+  assert.equal(finished.type === 'command_finished' && finished.unseen, 'unreported');
 });
 
 test('a tab that dies ends the wait at once and says so', async (t) => {

@@ -14,6 +14,7 @@ import {
   frameTerminalContent,
   readScreen,
   resolveTerminalForTool,
+  type TerminalToolResolution,
   type ToolTab,
   tabArgument,
   terminalDisplayName,
@@ -79,19 +80,19 @@ export async function runCommand(
       case 'skipped': {
         background.register(id);
         const reason = options.getSkipWaitReason?.()?.trim() ?? '';
-        return report.finish(answers.formatSkippedWait(id, tab, reason), result.exitCode, true);
+        return report.finish(answers.formatSkippedWait(id, tab, reason), result, true);
       }
       case 'timed-out':
         background.register(id);
-        return report.finish(answers.formatTimedOutWait(id, tab), result.exitCode);
+        return report.finish(answers.formatTimedOutWait(id, tab), result);
       case 'session-ended':
-        return report.finish(answers.formatEndedSession(result, tab), result.exitCode);
+        return report.finish(answers.formatEndedSession(result, tab), result);
       default:
-        return report.finish(answers.formatFinishedCommand(result, tab), result.exitCode);
+        return report.finish(answers.formatFinishedCommand(result, tab), result);
     }
   } catch (error) {
     if (isAbortError(error)) throw error;
-    return report.finish(answers.formatCommandFailure(error, tab, context.terminalService), -1);
+    return report.fail(answers.formatCommandFailure(error, tab, context.terminalService));
   } finally {
     skip.stop();
   }
@@ -116,7 +117,7 @@ export async function runCommandNowait(
     background.register(id);
     return answers.formatStartedInBackground(id, tab);
   } catch (error) {
-    return report.finish(answers.formatCommandFailure(error, tab, context.terminalService), -1);
+    return report.fail(answers.formatCommandFailure(error, tab, context.terminalService));
   }
 }
 
@@ -179,8 +180,10 @@ export async function readCommandOutput(
   context: ToolExecutionContext,
 ): Promise<string> {
   abortIfNeeded(context.signal);
-  const result = findCommandOutput(args, context);
-  reportToolCall(context, 'read_command_output', args, result);
+  const resolution = resolveTerminalForTool(context, args.tabIdOrName);
+  const result = findCommandOutput(args, resolution, context);
+  const tabName = resolution.ok ? terminalDisplayName(resolution.terminal) : undefined;
+  reportToolCall(context, 'read_command_output', args, result, tabName);
   return result;
 }
 
@@ -190,10 +193,9 @@ const LOST_BEGINNING_NOTE =
 
 function findCommandOutput(
   args: z.infer<typeof readCommandOutputSchema>,
-  context: ToolExecutionContext,
+  resolution: TerminalToolResolution,
+  { terminalService }: ToolExecutionContext,
 ): string {
-  const { terminalService } = context;
-  const resolution = resolveTerminalForTool(context, args.tabIdOrName);
   if (!resolution.ok) return resolution.message;
   const { terminal, snapshot } = resolution;
   const name = terminalDisplayName(terminal);
@@ -254,7 +256,7 @@ export async function writeStdin(
   const { signal, terminalService } = context;
   const sequence = args.sequence ?? [];
   const answer = (result: string) => {
-    reportToolCall(context, 'write_stdin', sequence, result);
+    reportToolCall(context, 'write_stdin', sequence, result, typeof tab === 'string' ? undefined : tab.name);
     return result;
   };
   abortIfNeeded(signal);

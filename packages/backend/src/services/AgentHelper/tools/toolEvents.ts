@@ -1,3 +1,4 @@
+import { present } from '../../../util/present.ts';
 import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
 
 /** Shows a call that was answered at once. Whoever calls this leaves secrets out of `input`. */
@@ -6,11 +7,13 @@ export function reportToolCall(
   toolName: string,
   input: unknown,
   output: string,
+  tabName?: string,
 ): void {
   sendEvent(sessionId, {
     type: 'tool_call',
     messageId,
     toolName,
+    ...present({ tabName }),
     input: JSON.stringify(input ?? {}),
     output,
   });

@@ -66,6 +66,16 @@ export function resolveScheduledTaskTargets(
   ];
 }
 
+/** The machines in the scopes, each once, as people know them. */
+export function nameMachines(scopes: readonly AutomationScope[], settings: ConnectionSettings): string[] {
+  const names = scopes.flatMap((scope) =>
+    isLocalScope(scope)
+      ? ['this machine']
+      : resolveScheduledTaskTargets(scope, settings).map(({ name }) => name),
+  );
+  return [...new Set(names)];
+}
+
 /** Tells a target from every other machine: its saved connection may be made to lead elsewhere. */
 export function identifyMachine(target: AutomationTarget) {
   const { name, kind } = target;

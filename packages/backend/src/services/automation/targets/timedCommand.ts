@@ -1,5 +1,5 @@
+import type { UnseenEnd } from '@tovrel/shared/terminals/unseenEnds.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
-import type { TerminalCommandTask } from '../../terminal/commands/commandTasks.ts';
 import { WAIT_LIMIT_MS } from '../../terminal/commands/commandWait.ts';
 import { stripTerminalControlSequences } from '../../terminal/output/outputText.ts';
 import type { TerminalService } from '../../terminal/TerminalService.ts';
@@ -11,6 +11,12 @@ const LONGEST_TIMER_MS = 2 ** 31 - 1;
 const CLOCK_SLACK_MS = 1000;
 /** The characters at the end of an output that records keep. */
 const OUTPUT_TAIL = 4096;
+
+const UNSEEN_REASONS: Record<UnseenEnd, string> = {
+  unreported: 'the shell did not report one',
+  'session-ended': 'the session ended',
+  'went-on': `still running after ${WAIT_LIMIT_MS / 1000}s`,
+};
 
 export interface TimedCommandDeps {
   terminalService: TerminalService;
@@ -81,20 +87,14 @@ async function awaitCommand(
 
   if (isRunning()) {
     await terminals.waitForTask(tabId, taskId, { signal: AbortSignal.abort() });
-    return { exitCode: -1, stdoutDelta: printed(), unseen: `still running after ${WAIT_LIMIT_MS / 1000}s` };
+    return { exitCode: -1, stdoutDelta: printed(), unseen: UNSEEN_REASONS['went-on'] };
   }
-  if (signal.aborted && result.exitCode < 0) return { ...result, stdoutDelta: printed() };
-  if (result.exitCode !== -1) return result;
+  const { exitCode, stdoutDelta, unseen } = result;
+  if (signal.aborted && exitCode < 0) return { exitCode, stdoutDelta: printed() };
+  if (exitCode !== -1) return { exitCode, stdoutDelta };
   // A tab without completion markers has been given up on by the service, but its command may still run.
   if (Date.now() - startedAt > WAIT_LIMIT_MS - CLOCK_SLACK_MS) terminals.interrupt(tabId);
-  return { ...result, unseen: whyUnseen(terminals.getCommandTask(tabId, taskId)) };
-}
-
-function whyUnseen(task?: TerminalCommandTask): string | undefined {
-  if (task?.status === 'aborted' && task.exitCode === -1) return 'the session ended';
-  return task?.status === 'finished' && task.exitCode === undefined
-    ? 'the shell did not report one'
-    : undefined;
+  return { exitCode, stdoutDelta, ...(unseen && { unseen: UNSEEN_REASONS[unseen] }) };
 }
 
 /** The exit code as records show it, with what is known of an end that was not seen. */

@@ -156,7 +156,7 @@ export class TabCommands {
     const update = await followCommand(this.#backend, this.#record.ptyId, token, command.ended);
     if (!update || command.ended.aborted) return;
     if (update === 'lost') {
-      this.#finish(command, -1, withTrackingFailure(this.#readOutput(command).output));
+      this.#finish(command, undefined, withTrackingFailure(this.#readOutput(command).output));
       return;
     }
     if (update.output !== undefined) command.task.capturedOutput = update.output;
@@ -294,7 +294,8 @@ export class TabCommands {
     }
     if (suppresses) delete task.suppressFinishCallback;
     if (reason === 'aborted') this.#abort(command, options.interruptOnAbort ?? true);
-    return { ...UNFINISHED[reason], history_command_match_id: taskId };
+    const wentOn = this.#active === command;
+    return { ...UNFINISHED[reason], ...(wentOn && { unseen: 'went-on' }), history_command_match_id: taskId };
   }
 
   #abort(command: TrackedCommand, interrupts: boolean): void {
@@ -323,10 +324,19 @@ function failureOutput(error: unknown): CommandOutput {
   return wholeOutput(`Error: ${messageOf(error)}`);
 }
 
-function resultOf({ id, output, exitCode, captureStatus }: TerminalCommandTask): TerminalCommandResult {
+function resultOf({
+  id,
+  status,
+  output,
+  exitCode,
+  captureStatus,
+}: TerminalCommandTask): TerminalCommandResult {
+  const sessionEnded = status === 'aborted' && exitCode === -1;
+  const unseen = sessionEnded ? 'session-ended' : exitCode === undefined && 'unreported';
   return {
     stdoutDelta: output,
     exitCode: exitCode ?? -1,
+    ...(unseen && { unseen }),
     history_command_match_id: id,
     ...(captureStatus && { captureStatus }),
   };

@@ -1,3 +1,4 @@
+import type { UnseenEnd } from '@tovrel/shared/terminals/unseenEnds.ts';
 import type { CommandTrackingToken } from '../TerminalBackend.ts';
 
 export type CommandCaptureStatus = 'complete' | 'partial' | 'display-truncated';
@@ -34,6 +35,8 @@ export interface TerminalCommandResult {
   stdoutDelta: string;
   /** The command's own exit code, or -1 timed out or failed, -2 aborted, -3 wait skipped. */
   exitCode: number;
+  /** Set when the command's own exit code is not known. */
+  unseen?: UnseenEnd;
   history_command_match_id: string;
   /** Present when the command has finished, whatever its exit code or output says. */
   captureStatus?: CommandCaptureStatus;

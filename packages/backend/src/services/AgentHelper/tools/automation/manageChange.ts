@@ -120,7 +120,7 @@ async function approve(
     'Commands:',
     ...listPlaybookCommands(playbook, catalogue).map(hide),
   ];
-  if (!(await askOperator(question.join('\n'), TOOL_NAME, call))) {
+  if (!(await askOperator(question.join('\n'), playbook, TOOL_NAME, call))) {
     return `The operator did not approve change ${changeId}; it stays planned.`;
   }
   if (!ledger.pinDefinition(changeId, definitionHash) || !ledger.approveChange(changeId, approvedBy)) {
@@ -151,7 +151,7 @@ async function run(change: ChangeRecord, call: ChangeCall): Promise<string> {
     return `Change ${changeId} was not run: playbook "${playbook.name}", something that it uses or a machine in its scope has changed since the approval. Plan and approve a new change.`;
   }
   const commands = listPlaybookCommands(playbook, deps.automationManager);
-  const refusal = await call.refusalOf(commands);
+  const refusal = await call.refusalOf(commands, [playbook]);
   if (refusal) return refusal;
   if (!ledger.markExecuting(changeId)) {
     return `Change ${changeId} could not transition to executing (status=${currentStatus(change, ledger)}).`;

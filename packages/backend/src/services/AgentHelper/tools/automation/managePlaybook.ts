@@ -112,7 +112,7 @@ export const managePlaybook = catalogueTool<Args>(TOOL_NAME, ({ action, id, ...f
 async function create(fields: Fields, { catalogue, refusalOf }: CatalogueCall): Promise<string> {
   if (!fields.name || !fields.steps?.length) return 'create requires name + at least one step.';
   const draft = { ...fields, id: '', name: fields.name, steps: checkSteps(fields.steps) };
-  const refusal = await refusalOf(listPlaybookCommands(draft, catalogue));
+  const refusal = await refusalOf(listPlaybookCommands(draft, catalogue), [draft]);
   if (refusal) return refusal;
   const { name, id, steps, requireApproval } = catalogue.createPlaybook(draft);
   const next = requireApproval
@@ -128,13 +128,13 @@ async function update(id: string, fields: Fields, call: CatalogueCall): Promise<
   const loss = given.steps && stored && findLoss(stored.steps, given.steps);
   if (loss) throw new Error(loss);
   const isJudged = changesWhatRuns(given) || isSoughtAs(given.name, catalogue);
-  const commands = stored && isJudged ? listPlaybookCommands({ ...stored, ...given }, catalogue) : [];
-  const refusal = await refusalOf(commands);
+  const changed = stored && isJudged && { ...stored, ...given };
+  const refusal = changed && (await refusalOf(listPlaybookCommands(changed, catalogue), [changed]));
   if (refusal) return refusal;
   if (stored?.requireApproval && given.requireApproval === false) {
     // The model would lift the very gate that stands before it.
     const question = `Let playbook "${stored.name}" run without an approved change`;
-    if (!(await askOperator(question, TOOL_NAME, call)))
+    if (!(await askOperator(question, stored, TOOL_NAME, call)))
       return `The operator did not allow playbook "${stored.name}" to run without an approved change; nothing was changed.`;
   }
   const { name, steps } = catalogue.updatePlaybook({ ...given, id });

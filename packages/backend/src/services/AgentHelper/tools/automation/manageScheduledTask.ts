@@ -1,8 +1,7 @@
-import type { ScheduledTask } from '@tovrel/shared/automation/automation.ts';
+import type { AutomationScope, ScheduledTask } from '@tovrel/shared/automation/automation.ts';
 import { datePartsInTz, validateCron } from '@tovrel/shared/automation/cron.ts';
 import { z } from 'zod';
 import { present } from '../../../../util/present.ts';
-import type { AutomationManager } from '../../../automation/AutomationManager.ts';
 import { commandIfAny, listPlaybookCommands } from '../../../automation/playbooks/playbookContents.ts';
 import { resolveScheduledTaskCommand } from '../../../automation/scheduler/executeScheduledTask.ts';
 import type { ScheduledRunRecord } from '../../../automation/scheduler/RunHistoryStore.ts';
@@ -73,7 +72,7 @@ export const manageScheduledTask = catalogueTool<Args>(
   },
 );
 
-async function create(fields: Fields, { catalogue, refusalOf }: CatalogueCall): Promise<string> {
+async function create(fields: Fields, call: CatalogueCall): Promise<string> {
   const { name, cron, scriptId, command, playbookId, timezone, pausedUntil, enabled = true } = fields;
   if (!name || !cron) return 'create requires name + cron.';
   if (!scriptId && !command && !playbookId) return 'create requires scriptId, command, or playbookId.';
@@ -82,37 +81,31 @@ async function create(fields: Fields, { catalogue, refusalOf }: CatalogueCall): 
     findCronFault(cron) ??
     findZoneFault(timezone) ??
     findPauseFault(pausedUntil) ??
-    (await refusalOf(listTaskCommands(task, catalogue)));
+    (await judge(task, call));
   if (refusal) return refusal;
-  const { id } = catalogue.createScheduledTask(task);
+  const { id } = call.catalogue.createScheduledTask(task);
   return `Created scheduled task "${name}" (id=${id}, cron="${cron}"${timezone ? ` @ ${timezone}` : ''}). It will be evaluated by the local scheduler.`;
 }
 
-async function update(
-  task: ScheduledTask,
-  fields: Fields,
-  { catalogue, refusalOf }: CatalogueCall,
-): Promise<string> {
+async function update(task: ScheduledTask, fields: Fields, call: CatalogueCall): Promise<string> {
   const { name, cron, scriptId, command, enabled, groupId, tags, targets, ...fixed } = fields;
   const given = present({ name, cron, scriptId, command, enabled, groupId, tags, targets });
   // Switching a task off is always allowed, whatever it holds.
   const isJudged = changesWhatRuns(present({ ...given, enabled: enabled || undefined }));
   const refusal =
     (cron === undefined ? undefined : findCronFault(cron)) ??
-    (await refusalOf(isJudged ? listTaskCommands({ ...task, ...given }, catalogue) : []));
+    (isJudged ? await judge({ ...task, ...given }, call) : undefined);
   if (refusal) return refusal;
-  const updated = `Updated task "${catalogue.updateScheduledTask({ ...given, id: task.id }).name}".`;
+  const updated = `Updated task "${call.catalogue.updateScheduledTask({ ...given, id: task.id }).name}".`;
   // A model that believes the task to be paused now would tell the user so.
   const ignored = Object.keys(present(fixed)).join(', ');
   return ignored ? `${updated} Left as stored, since only create takes them: ${ignored}.` : updated;
 }
 
-async function runNow(
-  task: ScheduledTask,
-  { catalogue, context, refusalOf }: CatalogueCall,
-): Promise<string> {
+async function runNow(task: ScheduledTask, call: CatalogueCall): Promise<string> {
+  const { context } = call;
   if (!context.scheduledTaskRunner) return 'Run-now is not available in this runtime.';
-  const refusal = await refusalOf(listTaskCommands(task, catalogue));
+  const refusal = await judge(task, call);
   if (refusal) return refusal;
   const result = await context.scheduledTaskRunner(task);
   if (!result.ran) return `Task "${task.name}" not run: ${result.reason}.`;
@@ -120,18 +113,26 @@ async function runNow(
   return `Task "${task.name}" executed now and FAILED: ${quoteRecord(result.error)}`;
 }
 
-/** What the task runs, and what the tasks that follow from it do. */
-function listTaskCommands(first: Omit<ScheduledTask, 'id'>, catalogue: AutomationManager): string[] {
+/** Why the task must not run; what follows from it counts like its own work. */
+function judge(
+  first: Omit<ScheduledTask, 'id'>,
+  { catalogue, refusalOf }: CatalogueCall,
+): Promise<string | undefined> {
   const chain = new Set([first]);
   for (const { onSuccess, onFailure } of chain) {
     for (const next of catalogue.listScheduledTasks())
       if (next.id === onSuccess || next.id === onFailure) chain.add(next);
   }
-  return [...chain].flatMap((task) => {
-    if (!task.playbookId) return commandIfAny(() => resolveScheduledTaskCommand(task, catalogue));
-    const playbook = catalogue.getPlaybook(task.playbookId);
-    return playbook ? listPlaybookCommands(playbook, catalogue) : [];
-  });
+  const commands: string[] = [];
+  const scopes: AutomationScope[] = [];
+  for (const task of chain) {
+    const playbook = task.playbookId ? catalogue.getPlaybook(task.playbookId) : undefined;
+    if (task.playbookId && !playbook) continue;
+    scopes.push(playbook ?? task);
+    if (playbook) commands.push(...listPlaybookCommands(playbook, catalogue));
+    else commands.push(...commandIfAny(() => resolveScheduledTaskCommand(task, catalogue)));
+  }
+  return refusalOf(commands, scopes);
 }
 
 function findCronFault(cron: string): string | undefined {

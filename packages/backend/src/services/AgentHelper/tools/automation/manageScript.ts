@@ -23,7 +23,7 @@ export const manageScript = catalogueTool<z.output<typeof manageScriptSchema>>(
         return listing('Saved scripts', catalogue.listScripts().map(summarize), 'No saved scripts.');
       case 'create': {
         if (!name || !command) return 'create requires name + command.';
-        const refusal = await refusalOf([command]);
+        const refusal = await refusalOf([command], []);
         if (refusal) return refusal;
         const script = catalogue.createScript({ ...fields, name, command });
         return `Created script "${name}" (id=${script.id}). Run it on open tabs with run_fleet_command or exec_command using its command body.`;
@@ -31,7 +31,7 @@ export const manageScript = catalogueTool<z.output<typeof manageScriptSchema>>(
       case 'update': {
         if (!id) return 'update requires id.';
         if (!catalogue.listScripts().some((script) => script.id === id)) return `No script with id="${id}".`;
-        const refusal = await refusalOf(command ? [command] : []);
+        const refusal = await refusalOf(command ? [command] : [], []);
         return refusal ?? `Updated script "${catalogue.updateScript({ ...fields, id }).name}".`;
       }
       case 'delete':

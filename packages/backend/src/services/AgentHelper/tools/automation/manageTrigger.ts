@@ -121,7 +121,7 @@ function findMatchFault({ matchMode, match = '' }: AutomationTrigger): string | 
 /** A change that is only proposed is judged when it runs. */
 async function judge({ action, playbookId }: AutomationTrigger, { catalogue, refusalOf }: CatalogueCall) {
   const playbook = action !== 'propose-change' && catalogue.getPlaybook(playbookId);
-  return playbook ? refusalOf(listPlaybookCommands(playbook, catalogue)) : undefined;
+  return playbook ? refusalOf(listPlaybookCommands(playbook, catalogue), [playbook]) : undefined;
 }
 
 function summarize(trigger: AutomationTrigger): string {

@@ -58,7 +58,11 @@ export const runPlaybook = catalogueTool<Args>(
     if (dryRun) return describePlan(buildPlaybookDryRunPlan(deps, playbook));
 
     const commands = listPlaybookCommands(playbook, deps.automationManager, paramValues);
-    const refusal = await call.refusalOf(commands, secretValues(playbook.params, paramValues ?? {}));
+    const refusal = await call.refusalOf(
+      commands,
+      [playbook],
+      secretValues(playbook.params, paramValues ?? {}),
+    );
     if (refusal) return refusal;
     return runAndLog(deps, playbook).then(
       describeRun,

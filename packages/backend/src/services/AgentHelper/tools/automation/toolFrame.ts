@@ -1,7 +1,8 @@
+import type { AutomationScope, Playbook } from '@tovrel/shared/automation/automation.ts';
 import type { AutomationManager } from '../../../automation/AutomationManager.ts';
 import { storedSecrets } from '../../../automation/playbooks/variables.ts';
 import { frameLastLines } from '../../../automation/targets/RunFailure.ts';
-import type { ConnectionSettings } from '../../../automation/targets/resolveTargets.ts';
+import { type ConnectionSettings, nameMachines } from '../../../automation/targets/resolveTargets.ts';
 import { createSecretMasker } from '../../../redaction/secretValues.ts';
 import type { ToolExecutionContext } from '../../ToolExecutionContext.ts';
 import { checkCommandsPolicy } from '../commands/commandPolicyCheck.ts';
@@ -16,10 +17,14 @@ export interface CatalogueCall {
   catalogue: AutomationManager;
   context: ToolExecutionContext;
   /**
-   * Why the command policy refuses commands that the call would store or run; nothing when it allows them. Without
-   * this, a denied command would only have to be put into a script, task or playbook.
+   * Why the command policy refuses commands that the call would store or run in these scopes; nothing when it allows
+   * them. Without this, a denied command would only have to be put into a script, task or playbook.
    */
-  refusalOf(commands: readonly string[], suppliedSecrets?: readonly string[]): Promise<string | undefined>;
+  refusalOf(
+    commands: readonly string[],
+    scopes: readonly AutomationScope[],
+    suppliedSecrets?: readonly string[],
+  ): Promise<string | undefined>;
 }
 
 /** A tool that answers with one text, which the chat shows together with its arguments. */
@@ -31,13 +36,15 @@ export function catalogueTool<Args>(
   return async (args, context) => {
     const { automationManager: catalogue } = context;
     const shown = options.shownArgs?.(args, context) ?? args;
-    const refusalOf: CatalogueCall['refusalOf'] = async (commands, suppliedSecrets = []) => {
+    const refusalOf: CatalogueCall['refusalOf'] = async (commands, scopes, suppliedSecrets = []) => {
       // The question and the refusal quote commands, in which parameters stand with their values.
       const hide = createSecretMasker([
         ...suppliedSecrets,
         ...storedSecrets(catalogue?.listPlaybooks() ?? []),
       ]);
-      return (await checkCommandsPolicy(commands, toolName, context, { show: hide })).message || undefined;
+      const machines = nameMachines(scopes, settingsFromContext(context));
+      const policy = await checkCommandsPolicy(commands, toolName, context, { machines, show: hide });
+      return policy.message || undefined;
     };
     const answer = catalogue
       ? await act(args, { catalogue, context, refusalOf })
@@ -47,9 +54,10 @@ export function catalogueTool<Args>(
   };
 }
 
-/** Puts a question to the operator, whatever the command policy allows by itself. */
+/** Puts a question about a playbook to the operator, whatever the command policy allows by itself. */
 export function askOperator(
   question: string,
+  playbook: Playbook,
   toolName: string,
   { context }: CatalogueCall,
 ): Promise<boolean> {
@@ -57,6 +65,7 @@ export function askOperator(
   return commandPolicyService.requestApproval({
     ...{ sessionId, messageId, sendEvent, signal },
     toolName,
+    tabName: nameMachines([playbook], settingsFromContext(context)).join(', ') || undefined,
     command: question,
   });
 }

@@ -16,6 +16,8 @@ const ANY_LINE = `\n${C0_CHAR_BY_NAME.get('DLE')}`;
 interface Question {
   /** Where it would run: the user is asked for these, and on Windows the same words are another command. */
   tabs?: readonly ToolTab[];
+  /** The same by their names, for machines on which a tab is still to be opened. */
+  machines?: readonly string[];
   /** What the user and the model read of a command when it differs from what the rules judge. */
   show?: (command: string) => string;
 }
@@ -35,7 +37,7 @@ export async function checkCommandsPolicy(
   commands: readonly string[],
   toolName: string,
   context: ToolExecutionContext,
-  { tabs = [], show = (command) => command }: Question = {},
+  { tabs = [], machines = tabs.map(({ name }) => name), show = (command) => command }: Question = {},
 ): Promise<CommandPolicyCheckResult> {
   const { sessionId, messageId, sendEvent, signal, commandPolicyService } = context;
   abortIfNeeded(signal);
@@ -58,7 +60,7 @@ export async function checkCommandsPolicy(
     messageId,
     command: shownCommand,
     toolName,
-    tabName: tabs.map(({ name }) => name).join(', ') || undefined,
+    tabName: machines.join(', ') || undefined,
     sendEvent,
     signal,
   });

@@ -1,3 +1,4 @@
+import { UNSEEN_END_NOTES } from '@tovrel/shared/terminals/unseenEnds.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import type { CommandCaptureStatus, TerminalCommandResult } from '../../../terminal/commands/commandTasks.ts';
 import { RefusedCommand } from '../../../terminal/commands/TabLine.ts';
@@ -20,7 +21,13 @@ function frameOutput(result: TerminalCommandResult, tab: ToolTab): string {
 
 export function formatFinishedCommand(result: TerminalCommandResult, tab: ToolTab): string {
   const id = result.history_command_match_id;
-  return `The command has finished executing. The following is the output (history_command_match_id=${id}):\n${frameOutput(result, tab)}`;
+  return `The command has finished executing. The following is the output (history_command_match_id=${id}):\n${frameOutput(result, tab)}${describeEnd(result)}`;
+}
+
+/** What the output alone would leave to guess; nothing for a command that succeeded. */
+function describeEnd({ exitCode, unseen, captureStatus }: TerminalCommandResult): string {
+  if (unseen) return `\n${UNSEEN_END_NOTES[unseen]}`;
+  return captureStatus && exitCode !== 0 ? `\n[Exit code: ${exitCode}]` : '';
 }
 
 export function formatEndedSession(result: TerminalCommandResult, tab: ToolTab): string {

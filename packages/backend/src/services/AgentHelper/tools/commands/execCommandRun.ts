@@ -1,5 +1,6 @@
 import { logger } from '@tovrel/shared/util/logger.ts';
 import { abortIfNeeded, isAbortError } from '../../../../util/async/abort.ts';
+import { present } from '../../../../util/present.ts';
 import type { TerminalCommandResult } from '../../../terminal/commands/commandTasks.ts';
 import { buildExecCommandNowaitCompletedInsertion } from '../../prompts/backgroundWorkNotices.ts';
 import type {
@@ -31,13 +32,18 @@ export class CommandReport {
   }
 
   /** Answers `output`, which is also the tool's answer. */
-  finish(output: string, exitCode: number, movedToBackground = false): string {
+  finish(
+    output: string,
+    { exitCode, unseen }: Pick<TerminalCommandResult, 'exitCode' | 'unseen'>,
+    movedToBackground = false,
+  ): string {
     const { sendEvent, sessionId } = this.#context;
     const moved = movedToBackground ? { isNowait: true } : {};
     sendEvent(sessionId, {
       type: 'command_finished',
       ...this.#command,
       exitCode,
+      ...present({ unseen }),
       outputDelta: output,
       ...moved,
     });
@@ -47,7 +53,11 @@ export class CommandReport {
   /** Shows a command that was never typed as a failed one. */
   refuse(reason: string): string {
     this.start();
-    return this.finish(reason, -1);
+    return this.fail(reason);
+  }
+
+  fail(reason: string): string {
+    return this.finish(reason, { exitCode: -1 });
   }
 }
 
@@ -79,8 +89,12 @@ export class BackgroundCommand {
     if (this.#isRegistered) this.#notify(result);
   };
 
-  #notify({ history_command_match_id: historyCommandMatchId, exitCode }: TerminalCommandResult): void {
-    const command = { ...this.#command, historyCommandMatchId, exitCode };
+  #notify({
+    history_command_match_id: historyCommandMatchId,
+    exitCode,
+    unseen,
+  }: TerminalCommandResult): void {
+    const command = { ...this.#command, historyCommandMatchId, ...(!unseen && { exitCode }) };
     this.#reports.completeBackgroundExecCommand?.(command);
     this.#reports.enqueueQueuedInsertion?.(buildExecCommandNowaitCompletedInsertion(command));
   }

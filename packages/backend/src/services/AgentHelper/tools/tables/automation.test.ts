@@ -161,3 +161,38 @@ test('a playbook does not begin when its run was stopped while the policy judged
   });
   await assert.rejects(automationTools.run_playbook!.run({ name: 'p' }, context), { name: 'AbortError' });
 });
+
+test('whoever is asked about an automation reads on which machines it would run', async (t) => {
+  const automationManager = new AutomationManager(new NodeSettingsService(temporaryDirectory(t)));
+  automationManager.createPlaybook({
+    name: 'p',
+    tags: ['web'],
+    steps: [{ kind: 'command', command: 'reboot' }],
+  });
+  const connection = (name: string, tags: string[]) => ({
+    ...{ id: name, name, tags, host: name, port: 22, username: 'ops' },
+    authMethod: 'password' as const,
+  });
+  const asked: (string | undefined)[] = [];
+  const { context } = createToolContext(createTerminalService(), {
+    automationManager,
+    savedSshConnections: [connection('web-01', ['web']), connection('web-02', ['web']), connection('db', [])],
+    commandPolicyService: {
+      evaluate: async () => 'ask',
+      async requestApproval({ tabName }) {
+        asked.push(tabName);
+        return false;
+      },
+    },
+  });
+  const { run_playbook, manage_scheduled_task } = automationTools;
+  await run_playbook!.run({ name: 'p' }, context);
+  const task = { action: 'create', name: 't', cron: '0 4 * * *' };
+  for (const work of [
+    { command: 'w' },
+    { command: 'w', targets: ['db'] },
+    { playbookId: 'p', targets: ['db'] },
+  ])
+    await manage_scheduled_task!.run({ ...task, ...work }, context);
+  assert.deepEqual(asked, ['web-01, web-02', 'this machine', 'db', 'web-01, web-02']);
+});
