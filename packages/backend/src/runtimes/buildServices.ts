@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { renewTerminalConfig } from '@tovrel/shared/terminals/savedConnectionTabs.ts';
 import { ImageAttachmentService } from '../services/AgentHelper/input/ImageAttachmentService.ts';
 import { AgentService_v2 } from '../services/agent/AgentService_v2.ts';
 import { FileSystemService } from '../services/files/FileSystemService.ts';
@@ -44,6 +45,7 @@ export function buildServices({ name, dataDir, storeDir = dataDir, stores }: Hos
   const terminalService = new TerminalService({
     terminalStateStore: new TerminalStateStore(join(dataDir, 'terminal-tabs-state.json')),
     backends: createDefaultBackends(new KnownHosts(join(dataDir, 'ssh-known-hosts.json'))),
+    renewConfig: (config) => renewTerminalConfig(config, settingsService.getSettings().connections),
   });
   resources.defer(() => terminalService.flushPersistedState());
   const fileSystemService = new FileSystemService(terminalService);

@@ -54,6 +54,8 @@ export interface SshEndpointConfig {
 
 export interface SshConnectionConfig extends BaseTerminalConfig, SshEndpointConfig {
   type: 'ssh';
+  /** The saved connection that it was made from, which may have been corrected since. */
+  entryId?: string;
   tunnels?: SshTunnelConfig[];
   termType?: string;
 }

@@ -1,4 +1,5 @@
 import type {
+  SavedConnections,
   SavedJumpHost,
   SavedProxy,
   SavedSerialConnection,
@@ -11,6 +12,7 @@ import type {
   SerialConnectionConfig,
   SshConnectionConfig,
   SshEndpointConfig,
+  TerminalConfig,
   WinrmConnectionConfig,
 } from './connectionConfigs.ts';
 import type { KnownTerminalConnectionType } from './terminalConnections.ts';
@@ -35,6 +37,7 @@ export function sshEntryToTerminalConfig(
   const { jumpHost, algorithmsPreset, termType, proxyId, tunnelIds = [] } = entry;
   return withValues({
     ...newTabConfig('ssh', options.title),
+    entryId: entry.id,
     host,
     port,
     username,
@@ -49,6 +52,17 @@ export function sshEntryToTerminalConfig(
     proxy: findProxy(options.proxies, proxyId),
     tunnels: tunnelIds.flatMap((tunnelId) => options.tunnels.find(({ id }) => id === tunnelId) ?? []),
   });
+}
+
+/** The configuration as its saved connection stands now, or as it is where there is none any more. */
+export function renewTerminalConfig(
+  config: TerminalConfig,
+  saved: Pick<SavedConnections, 'ssh' | 'proxies' | 'tunnels'>,
+): TerminalConfig {
+  if (config.type !== 'ssh' || !config.entryId) return config;
+  const { id, title, cols, rows, entryId } = config;
+  const entry = saved.ssh.find((entry) => entry.id === entryId);
+  return entry ? { ...sshEntryToTerminalConfig(entry, { ...saved, title }), id, cols, rows } : config;
 }
 
 /** A hop that is reached through a proxy must not be called directly: its address may be another machine's here. */

@@ -5,6 +5,10 @@ import type {
   LocalConnectionConfig,
   SshConnectionConfig,
 } from '@tovrel/shared/terminals/connectionConfigs.ts';
+import {
+  renewTerminalConfig,
+  sshEntryToTerminalConfig,
+} from '@tovrel/shared/terminals/savedConnectionTabs.ts';
 import type { RenderableTerminal, TerminalSystemInfo } from '@tovrel/shared/terminals/terminals.ts';
 import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
 import { ScriptedBackend } from '@tovrel/testing/ScriptedBackend.ts';
@@ -196,6 +200,25 @@ test('a lost SSH tab is opened again under its id, with its output', async () =>
   assert.equal(service.getBufferDelta('a', 0), 'oldnew');
   assert.equal(lost?.runtimeState, 'ready');
   service.kill('a');
+});
+
+test('a tab is connected again as its saved connection stands now', async () => {
+  const entry = { id: 'e', name: 'web', host: 'h', port: 22, username: 'u', authMethod: 'password' as const };
+  const saved = { ssh: [{ ...entry, password: 'old' }], proxies: [], tunnels: [] };
+  const { service, sshBackend } = create({ renewConfig: (config) => renewTerminalConfig(config, saved) });
+  const { id } = await service.createTerminal(
+    sshEntryToTerminalConfig(saved.ssh[0]!, { ...saved, title: 'web' }),
+  );
+  for (const ssh of [[{ ...entry, password: 'new' }], []]) {
+    saved.ssh = ssh;
+    sshBackend.session.end(-1);
+    await service.reconnectTerminal(id);
+  }
+  assert.deepEqual(
+    sshBackend.sessions.map(({ config }) => 'password' in config && config.password),
+    ['old', 'new', 'new'],
+  );
+  service.kill(id);
 });
 
 test('a refused login is tried again by itself only where it has worked before', async () => {

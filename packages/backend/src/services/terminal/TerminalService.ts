@@ -41,6 +41,8 @@ export interface TerminalServiceOptions {
   terminalStateStore?: TabStateStorage;
   /** By connection type. */
   backends: Readonly<Record<string, TerminalBackend>>;
+  /** A configuration as it stands now; asked before a tab is connected again. */
+  renewConfig?: (config: TerminalConfig) => TerminalConfig;
 }
 
 /**
@@ -58,7 +60,7 @@ export class TerminalService {
   constructor(options: TerminalServiceOptions) {
     const backends = new Map(Object.entries(options.backends));
     this.#list = new TabList(this.#events, options.terminalStateStore);
-    this.#sessions = new TabSessions(this.#list, this.#events, this.#feeds);
+    this.#sessions = new TabSessions(this.#list, this.#events, this.#feeds, options.renewConfig);
     this.#tabs = new TerminalTabs(backends, this.#list, this.#sessions, this.#events, this.#feeds);
     this.#files = new TerminalFiles(this.#list);
   }

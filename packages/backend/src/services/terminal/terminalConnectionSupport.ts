@@ -99,7 +99,7 @@ function normalizePersistedSshConfig(
     username,
     authMethod,
   };
-  for (const field of ['password', 'privateKey', 'privateKeyPath', 'passphrase'] as const) {
+  for (const field of ['entryId', 'password', 'privateKey', 'privateKeyPath', 'passphrase'] as const) {
     const value = raw[field];
     if (typeof value === 'string') config[field] = value;
   }

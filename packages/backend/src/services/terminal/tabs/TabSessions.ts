@@ -1,8 +1,10 @@
+import type { TerminalConfig } from '@tovrel/shared/terminals/connectionConfigs.ts';
 import type { TerminalRecord, TerminalRuntimeState } from '@tovrel/shared/terminals/terminals.ts';
 import type { OutputFeeds } from '../output/OutputFeeds.ts';
 import { stripReadyMarker } from '../shell/shellIntegrationMarkers.ts';
 import { CLEAR_SCREEN } from '../statusLines.ts';
 import type { TerminalEvents } from '../TerminalEvents.ts';
+import { completeSshAuthMethod } from '../terminalConnectionSupport.ts';
 import { AutoReconnect } from './AutoReconnect.ts';
 import { StartQueue } from './StartQueue.ts';
 import type { TabList } from './TabList.ts';
@@ -24,12 +26,19 @@ export class TabSessions {
   readonly #list: TabList;
   readonly #events: TerminalEvents;
   readonly #feeds: OutputFeeds;
+  readonly #renewConfig: (config: TerminalConfig) => TerminalConfig;
   readonly #reconnects = new AutoReconnect({ maxAttempts: MAX_RECONNECT_ATTEMPTS });
   /** Sessions that are being started, by tab id. */
   readonly #starting = new Map<string, Promise<void>>();
   readonly #queue = new StartQueue();
 
-  constructor(list: TabList, events: TerminalEvents, feeds: OutputFeeds) {
+  constructor(
+    list: TabList,
+    events: TerminalEvents,
+    feeds: OutputFeeds,
+    renewConfig = (config: TerminalConfig) => config,
+  ) {
+    this.#renewConfig = renewConfig;
     this.#list = list;
     this.#events = events;
     this.#feeds = feeds;
@@ -209,6 +218,8 @@ export class TabSessions {
 
     const lastExitCode = record.lastExitCode ?? -1;
     tab.session = undefined;
+    // A password that has been corrected meanwhile must not be refused again: that may lock the account.
+    tab.config = completeSshAuthMethod(this.#renewConfig(tab.config));
     try {
       backend.kill(record.ptyId);
     } catch {
