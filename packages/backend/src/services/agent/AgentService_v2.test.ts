@@ -210,7 +210,7 @@ test('a run without a usable model says what to set, on the screen and once in t
   host.changeSettings({ models: { items } });
   await tell(/^401 invalid api key \(set "apiKey" of "main"/);
   host.changeSettings({ models: { profiles: [], activeProfileId: '' } });
-  await tell(/^Missing locked profile for session chat: .*KORBACKEND_MODEL/);
+  await tell(/^The agent has no model yet\. .*KORBACKEND_MODEL/);
   assert.deepEqual(
     host.events.map(({ event }) => event.type),
     Array(3).fill(['user_input', 'error']).flat(),

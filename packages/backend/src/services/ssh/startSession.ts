@@ -2,6 +2,7 @@ import { constants } from 'node:os';
 import type { Duplex } from 'node:stream';
 import { StringDecoder } from 'node:string_decoder';
 import { setTimeout as delay, setImmediate as nextTurn } from 'node:timers/promises';
+import type { SshConnectionConfig } from '@tovrel/shared/terminals/connectionConfigs.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import type { Client, ClientChannel } from 'ssh2';
 import { withTimeLimit } from '../../util/async/withTimeLimit.ts';
@@ -86,8 +87,16 @@ function fail(session: SshSession, what: string, error: unknown): void {
   session.initializationState = 'failed';
   session.isLoginRefused =
     error instanceof Error && 'level' in error && error.level === 'client-authentication';
+  if (session.isLoginRefused) session.report('failure', describeRefusal(session.config));
   session.report('failure', `${what}: ${messageOf(error)}`);
   session.end(-1);
+}
+
+function describeRefusal({ host, username, authMethod, jumpHost, entryId }: SshConnectionConfig): string {
+  const credential = authMethod === 'privateKey' ? 'key' : 'password';
+  const machine = jumpHost ? `${host}, or a machine on the way to it,` : host;
+  const wayOut = entryId ? ' Correct it under Connections → SSH, then reconnect.' : '';
+  return `${machine} refused the ${credential} of "${username}".${wayOut}`;
 }
 
 async function openTab(session: SshSession, client: Client, context: SshContext): Promise<void> {

@@ -56,9 +56,9 @@ export async function runAgent(
   const events = new RunEvents(runtime, sessionId, runId);
   try {
     if (!context.lockedProfileId) {
-      throw new Error(
-        `Missing locked profile for session ${sessionId}: no model profile is active. ${runtime.modelAdvice.chooseProfile}`,
-      );
+      throw new Error(`The agent has no model yet. ${runtime.modelAdvice.chooseProfile}`, {
+        cause: `Missing locked profile for session ${sessionId}: no model profile is active.`,
+      });
     }
     await keepLedger(runtime, ids, task, () => carryOut(runtime, checkpointer, task, ids, events));
   } catch (error) {

@@ -2,10 +2,11 @@ import { isPlainObject } from '@tovrel/shared/util/plainObject.ts';
 
 /** The details text of an "error" event: what the provider said, the status, and where it happened. */
 export function extractErrorDetails(error: unknown): string {
-  const { error: provider, status, stack } = Object(error) as Record<string, unknown>;
+  const { error: provider, status, cause, stack } = Object(error) as Record<string, unknown>;
   return [
     isPlainObject(provider) ? describeProviderError(provider) : '',
     status ? `Status: ${status}\n` : '',
+    typeof cause === 'string' ? `${cause}\n\n` : '',
     `Stack Trace:\n${stack || String(error)}`,
   ].join('');
 }
