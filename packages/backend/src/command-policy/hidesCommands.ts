@@ -54,6 +54,9 @@ function runsUnseen(node: SyntaxNode): boolean {
     case 'Script':
       // At a fault the shell gives up a typed line, and reads the next one as if it stood alone.
       return Boolean(node.errors?.length);
+    case 'CommandExpansion':
+      // The shell looks for the end of arithmetic first, in which a here-document is none.
+      return node.text.startsWith('$((');
     case 'HereDoc':
       // Without its end it takes what comes next, even from outside its substitution.
       return node.closing === undefined;
