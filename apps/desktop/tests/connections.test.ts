@@ -40,7 +40,7 @@ test('a connection with a pasted key behind a jump host is saved, outlives a res
   await manager.choose('Jump Host', 'bastion');
   await desktop.screenshot('connections-key');
   await manager.save();
-  await desktop.page.getByText('ssh connection saved').first().waitFor();
+  await desktop.page.getByText('SSH: web-01').first().waitFor();
 
   await desktop.restart();
   const { page } = desktop;
@@ -264,6 +264,6 @@ test('a PuTTY export is imported once, and an entry is deleted only after the qu
     await manager.button('Delete').click();
     await manager.button(answer, page.getByRole('alertdialog')).last().click();
   }
-  await page.getByText('ssh entry removed').waitFor();
+  await page.getByText('SSH: core switch').waitFor();
   await manager.view.getByText('No SSH connections yet.').waitFor();
 });

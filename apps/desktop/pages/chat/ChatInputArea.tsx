@@ -1,6 +1,7 @@
 import { CornerDownLeft, Play, Plus, Square, Terminal } from 'lucide-react';
 import { computed } from 'mobx';
 import { observer } from 'mobx-react-lite';
+import { Button } from '../shell/kit/Button.tsx';
 import { IconButton } from '../shell/kit/IconButton.tsx';
 import { Select } from '../shell/kit/Select.tsx';
 import { hasContent } from '../stores/chat/ChatBelongings.ts';
@@ -90,7 +91,19 @@ const ProfileSelector = observer(function ProfileSelector({
 }: Omit<ChatViewProps, 'actions'>) {
   const models = store.settings?.models;
   const profiles = models?.profiles.map(({ id, name }) => ({ value: id, label: name })) ?? [];
-  const hasProfile = profiles.length > 0;
+  if (models && profiles.length === 0) {
+    const openModels = () => {
+      store.setSettingsSection('models');
+      store.openSettings();
+    };
+    return (
+      <div className="chat-profile">
+        <Button size="sm" icon={Plus} onClick={openModels}>
+          {store.i18n.t.chat.addModel}
+        </Button>
+      </div>
+    );
+  }
   return (
     <div className="chat-profile">
       <Terminal />
@@ -98,9 +111,9 @@ const ProfileSelector = observer(function ProfileSelector({
         variant="bare"
         hideArrow
         aria-label="Model profile"
-        value={hasProfile ? (session?.lockedProfileId ?? models?.activeProfileId) : ''}
-        options={hasProfile ? profiles : [{ value: '', label: store.i18n.t.terminal.commandDraftNoProfile }]}
-        disabled={!hasProfile || Boolean(session?.isSessionBusy && session.lockedProfileId)}
+        value={session?.lockedProfileId ?? models?.activeProfileId}
+        options={profiles}
+        disabled={Boolean(session?.isSessionBusy && session.lockedProfileId)}
         onChange={store.setActiveProfile}
       />
     </div>

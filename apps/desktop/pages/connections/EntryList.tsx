@@ -1,5 +1,5 @@
 import { useVirtualizer } from '@tanstack/react-virtual';
-import { Pencil, Play } from 'lucide-react';
+import { Pencil, Play, SquareTerminal } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
 import { type CSSProperties, useRef } from 'react';
 import { classNames } from '../shell/kit/classNames.ts';
@@ -9,6 +9,7 @@ import { ListRow } from '../shell/kit/ListRow.tsx';
 import { toastStore } from '../shell/state/toastStore.ts';
 import type { AppStore } from '../stores/AppStore.ts';
 import type { ManagerState } from './ManagerState.ts';
+import { openEntry } from './openEntry.ts';
 import type { EntryColumn, SavedEntry } from './SectionDefinition.ts';
 
 /** The token `--row-height`. */
@@ -24,7 +25,7 @@ export const EntryList = observer(function EntryList({
 }) {
   const { t } = store.i18n;
   const { definition, editingId } = state;
-  const { play } = definition;
+  const { play, open } = definition;
   const entries = definition.getEntries(store);
   const columns = definition.columns(t, store);
   const scroller = useRef<HTMLDivElement>(null);
@@ -36,7 +37,7 @@ export const EntryList = observer(function EntryList({
   });
   const grid = {
     '--columns': columns.map(({ width = '1fr' }) => `minmax(0, ${width})`).join(' '),
-    '--row-actions': play ? 2 : 1,
+    '--row-actions': play || open ? 2 : 1,
   } as CSSProperties;
 
   return (
@@ -65,6 +66,14 @@ export const EntryList = observer(function EntryList({
               onClick={edit}
               actions={
                 <>
+                  {open && (
+                    <IconButton
+                      size="xs"
+                      icon={SquareTerminal}
+                      label={t.connections.open}
+                      onClick={() => openEntry(store, definition, entry.id)}
+                    />
+                  )}
                   {play && <IconButton size="xs" icon={Play} label={play.label(t)} onClick={run} />}
                   {/* The row itself is the keyboard's way in. */}
                   <IconButton size="xs" icon={Pencil} label={t.common.edit} tabIndex={-1} onClick={edit} />

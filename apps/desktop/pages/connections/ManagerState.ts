@@ -3,8 +3,9 @@ import { withoutPastedBlanks } from '../shell/kit/withoutPastedBlanks.ts';
 import { toastStore } from '../shell/state/toastStore.ts';
 import type { AppStore } from '../stores/AppStore.ts';
 import { STORE_OPTIONS } from '../stores/storeOptions.ts';
+import { openEntry } from './openEntry.ts';
 import type { ConnectionManagerSectionDefinition, SavedEntry } from './SectionDefinition.ts';
-import { getConnectionManagerSectionDefinition } from './sectionTable.ts';
+import { connectionNavLabel, getConnectionManagerSectionDefinition } from './sectionTable.ts';
 
 const PASTED_TEXTS = ['host', 'targetAddress', 'username', 'privateKeyPath', 'path'];
 
@@ -124,8 +125,16 @@ export class ManagerState {
       this.beingSaved = null;
     });
     if (!wasSaved) return;
-    const { saved: title, savedMessage } = this.#store.i18n.t.connections;
-    toastStore.push({ kind: 'success', title, message: savedMessage(definition.id) });
+    const { t } = this.#store.i18n;
+    toastStore.push({
+      kind: 'success',
+      title: t.connections.saved,
+      message: `${connectionNavLabel(definition, t)}: ${draft.name}`,
+      ...(definition.open && {
+        actionLabel: t.connections.open,
+        onAction: () => openEntry(this.#store, definition, draft.id),
+      }),
+    });
     // What was typed or opened while the write was under way is not saved yet, and stays.
     const current = this.open[section];
     if (current?.number !== number) return;
@@ -143,15 +152,16 @@ export class ManagerState {
   async confirmDelete(): Promise<void> {
     if (!this.deleteConfirm) return;
     const { section, id } = this.deleteConfirm;
+    const definition = getConnectionManagerSectionDefinition(section);
+    const name = definition.getEntries(this.#store).find((entry) => entry.id === id)?.name ?? '';
     this.isDeleting = true;
-    const wasDeleted = await succeeds(
-      getConnectionManagerSectionDefinition(section).deleteEntry(this.#store, id),
-    );
+    const wasDeleted = await succeeds(definition.deleteEntry(this.#store, id));
     runInAction(() => {
       this.isDeleting = false;
       if (!wasDeleted) return;
-      const { deleted, deletedMessage } = this.#store.i18n.t.connections;
-      toastStore.push({ kind: 'danger', title: deleted, message: deletedMessage(section) });
+      const { t } = this.#store.i18n;
+      const message = `${connectionNavLabel(definition, t)}: ${name}`;
+      toastStore.push({ kind: 'danger', title: t.connections.deleted, message });
       this.deleteConfirm = null;
       this.replace(section, undefined);
     });

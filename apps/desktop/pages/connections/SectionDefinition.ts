@@ -36,6 +36,8 @@ export interface ConnectionManagerSectionDefinition<Entry = SavedEntry, Draft = 
   /** A sentence under the title. */
   note?(t: TranslationTable): string;
   importsPutty?: boolean;
+  /** Opens a tab of the stored entry, and answers the tab's id. */
+  open?(store: AppStore, id: string): string | null;
   /** The play button of a row. It works on the stored entry, whatever the editor holds. */
   play?: { label(t: TranslationTable): string; run(entry: Entry): void };
 

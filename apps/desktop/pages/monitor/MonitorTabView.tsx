@@ -51,11 +51,11 @@ export const MonitorTabView = observer(function MonitorTabView(props: MonitorTab
   }, [detailSectionId]);
 
   if (runtimeState === 'exited')
-    return <EmptyState icon={Activity}>{terminalTitle} runtime exited.</EmptyState>;
+    return <EmptyState icon={Activity}>{store.i18n.t.terminal.disconnected(terminalTitle)}</EmptyState>;
   if (runtimeState !== 'ready')
     return (
       <EmptyState ref={showLife} icon={Activity} className="monitor-waiting">
-        Waiting for {terminalTitle} runtime...
+        {store.i18n.t.terminal.connecting(terminalTitle)}
       </EmptyState>
     );
   if (!state?.snapshot) {

@@ -1,4 +1,5 @@
 import type { ChatHistoryEntry } from '@tovrel/shared/chat/chatSessions.ts';
+import { normalizeSessionTitleText } from '@tovrel/shared/chat/mentionText.ts';
 import type { Mention } from './mentionTags.ts';
 
 const MAX_SUGGESTIONS = 10;
@@ -29,7 +30,7 @@ export function rankMentionSuggestions(candidates: readonly Mention[], query: st
 }
 
 export function toPassChatSuggestion(session: ChatHistoryEntry): MentionSuggestion {
-  const name = session.title.replace(/\s+/g, ' ').trim() || 'Untitled Chat';
+  const name = normalizeSessionTitleText(session.title).replace(/\s+/g, ' ');
   return { type: 'pass-chat', id: session.id, name, preview: formatPassChatMeta(session) };
 }
 

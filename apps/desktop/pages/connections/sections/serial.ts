@@ -28,6 +28,7 @@ export const serial: ConnectionManagerSectionDefinition<SavedSerialConnection, D
   saveDraft: (store, draft, opened) =>
     store.saveSerialConnection({ ...draft, baudRate: numberOr(draft.baudRate, DEFAULT_BAUD_RATE) }, opened),
   deleteEntry: (store, id) => store.deleteSerialConnection(id),
+  open: (store, id) => store.createSerialTab(id),
 
   columns: (t) => [
     nameColumn(t),

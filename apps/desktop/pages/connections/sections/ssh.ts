@@ -41,6 +41,7 @@ export const ssh: ConnectionManagerSectionDefinition<SavedSshConnection, Draft> 
       opened,
     ),
   deleteEntry: (store, id) => store.deleteSshConnection(id),
+  open: (store, id) => store.createSshTab(id),
 
   columns: (t) => [...addressColumns(t), userColumn(t)],
   emptyText: (t) => t.connections.empty.ssh,

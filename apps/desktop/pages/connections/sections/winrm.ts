@@ -30,6 +30,7 @@ export const winrm: ConnectionManagerSectionDefinition<SavedWinrmConnection, Dra
   saveDraft: (store, draft, opened) =>
     store.saveWinrmConnection({ ...draft, port: numberOr(draft.port, HTTP_PORT) }, opened),
   deleteEntry: (store, id) => store.deleteWinrmConnection(id),
+  open: (store, id) => store.createWinrmTab(id),
 
   columns: (t) => [...addressColumns(t), userColumn(t)],
   emptyText: (t) => t.connections.empty.winrm,

@@ -46,7 +46,7 @@ export const ModelsSection = observer(function ModelsSection({ store }: SectionP
               label={item.name}
               detail={item.model}
               onClick={() => openModelEditor(item.id)}
-              trailing={<ModelBadges item={item} />}
+              trailing={<ModelBadges item={item} labels={t.modelStatus} />}
               actions={
                 <IconButton
                   icon={Trash2}
@@ -82,7 +82,12 @@ export const ModelsSection = observer(function ModelsSection({ store }: SectionP
             onDelete={() => setDeleteConfirm({ kind: 'profile', id: profile.id })}
           />
         ))}
-        <Button variant="outline" icon={Plus} onClick={addProfile}>
+        {items.length > 0 && profiles.length === 0 && <p className="kit-empty__text">{t.profileNeeded}</p>}
+        <Button
+          variant={items.length > 0 && profiles.length === 0 ? 'primary' : 'outline'}
+          icon={Plus}
+          onClick={addProfile}
+        >
           New Profile
         </Button>
       </Section>

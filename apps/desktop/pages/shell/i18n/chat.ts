@@ -14,6 +14,7 @@ export const chat = {
     'session-ended': ['session ended first', '会话提前结束'],
     'went-on': ['goes on in the tab', '在标签页中继续运行'],
   },
+  addModel: ['Add a model', '添加模型'],
   newSession: ['New session', '新建会话'],
   history: {
     title: ['Chat History', '对话历史'],

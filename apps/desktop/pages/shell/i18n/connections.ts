@@ -21,16 +21,9 @@ export const connections = {
   targetPort: ['Target Port', '目标端口'],
   jumpHost: ['Jump Host', '跳板机'],
 
+  open: ['Open', '打开'],
   saved: ['Saved', '已保存'],
-  savedMessage: formatter(
-    (name: string) => `${name} connection saved`,
-    (name) => `${name} 连接已保存`,
-  ),
   deleted: ['Deleted', '已删除'],
-  deletedMessage: formatter(
-    (name: string) => `${name} entry removed`,
-    (name) => `${name} 条目已删除`,
-  ),
   discard: ['Discard', '放弃'],
   discardTitle: ['Discard changes?', '放弃更改？'],
   discardMessage: formatter(

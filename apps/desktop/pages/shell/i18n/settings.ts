@@ -315,4 +315,13 @@ export const settings = {
     custom: ['Tovrel Custom', 'Tovrel 自定义'],
   },
   tooltips: settingsTooltips,
+  modelStatus: {
+    active: ['Active', '可用'],
+    noText: ['No text', '无文本'],
+    noAnswer: ['No answer', '无应答'],
+  },
+  profileNeeded: [
+    'The agent works with a profile. Make one for your model.',
+    'Agent 通过配置方案使用模型，请为模型新建一个。',
+  ],
 } satisfies Texts;

@@ -2,6 +2,14 @@ import { formatter, type Texts } from './bilingual.ts';
 
 export const terminal = {
   local: ['Local', '本地'],
+  disconnected: formatter(
+    (name: string) => `${name} is disconnected.`,
+    (name) => `${name} 已断开连接。`,
+  ),
+  connecting: formatter(
+    (name: string) => `Waiting for ${name}...`,
+    (name) => `正在等待 ${name}…`,
+  ),
   newTab: ['New Tab', '新建 Tab'],
   searchPlaceholder: ['Find in terminal...', '在终端中查找…'],
   commandDraftTitle: ['Command Draft', '命令草稿'],
