@@ -106,6 +106,7 @@ test('a sample of this machine agrees with its kernel', { skip: process.platform
     sample.processes!.some(({ pid, name, command }) => `${name} ${command}` === readProcessNames(pid)),
     JSON.stringify(sample.processes),
   );
+  assert.ok(!sample.processes!.some(({ command }) => command?.includes('ps -Ao')));
   const { processName, ...listener } = sample.networkConnections!.find(
     ({ localPort }) => localPort === port,
   )!;

@@ -5,9 +5,12 @@ import { asNumber, roundToTenth } from './looseValues.ts';
 /** How many processes a sample holds; the machine itself cuts its list. */
 export const MAX_TOP_PROCESSES = 16;
 
+/** By these words in a command line the sampler knows itself. */
+const COLUMNS = 'pid=,user=,state=,%cpu=,rss=,comm=,args=';
+
 /** The busiest processes; `sorting` is the option by which the machine's `ps` puts them first. */
 export function buildProcessCommand(sorting: string): string {
-  return `ps -Ao pid=,user=,state=,%cpu=,rss=,comm=,args= ${sorting} | sed -n '1,${MAX_TOP_PROCESSES}p'`;
+  return `ps -Ao ${COLUMNS} ${sorting} | grep -vF '${COLUMNS}' | sed -n '1,${MAX_TOP_PROCESSES}p'`;
 }
 
 /**
