@@ -150,6 +150,7 @@ async function openHistory(count: number) {
         updatedAt: 0,
         messagesCount: 2,
         lastMessagePreview: '',
+        waitsForUser: false,
       };
       const entries = Array.from({ length: count }, (_, index) => ({
         ...blank,

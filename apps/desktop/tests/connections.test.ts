@@ -127,11 +127,21 @@ test('tasks that are run at once each ask for approval in a chat that the histor
     await waitFor('the request', () => model.requests.length > index);
   }
   await page.getByRole('button', { name: 'Back', exact: true }).click();
-  for (const { id } of scheduledTasks) {
+  const ways = [
+    () =>
+      page.locator('.toast', { hasText: 'task one' }).getByRole('button', { name: 'Open its chat' }).click(),
+    async () => {
+      await page.getByRole('button', { name: 'Chat History', exact: true }).click();
+      const entry = page.locator('.chat-history__entry', { hasText: 'id="two"' });
+      await entry.getByRole('img', { name: 'Waits for you' }).waitFor();
+      await entry.click();
+    },
+  ];
+  for (const [index, { id }] of scheduledTasks.entries()) {
     model.expect('Done.');
-    await page.getByRole('button', { name: 'Chat History', exact: true }).click();
-    await page.getByText(`id="${id}"`).click();
-    await page.getByRole('button', { name: 'Allow' }).click();
+    await ways[index]!();
+    await page.locator('.panel-tab[data-active]').getByTitle('waits for you').waitFor();
+    await page.getByRole('alert').getByRole('button', { name: 'Allow' }).click();
     await waitFor('the run', () => existsSync(join(desktop.home.path, id)));
   }
 

@@ -1,4 +1,5 @@
 import { useVirtualizer } from '@tanstack/react-virtual';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import { Pencil, Play, SquareTerminal } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
 import { type CSSProperties, useRef } from 'react';
@@ -11,6 +12,8 @@ import type { AppStore } from '../stores/AppStore.ts';
 import type { ManagerState } from './ManagerState.ts';
 import { openEntry } from './openEntry.ts';
 import type { EntryColumn, SavedEntry } from './SectionDefinition.ts';
+
+const log = logger('Connections');
 
 /** The token `--row-height`. */
 const ROW_HEIGHT_PX = 28;
@@ -52,9 +55,19 @@ export const EntryList = observer(function EntryList({
           const edit = () => state.startEdit(entry);
           const run = () => {
             const hasModel = Boolean(store.settings?.models.activeProfileId);
-            if (hasModel) play?.run(entry);
-            const { agentAsked, agentNeedsModel } = t.connections;
-            toastStore.push({ title: entry.name, message: hasModel ? agentAsked : agentNeedsModel });
+            const { agentAsked, agentNeedsModel, openChat } = t.connections;
+            const title = entry.name;
+            if (!hasModel) return void toastStore.push({ title, message: agentNeedsModel });
+            const chatId = crypto.randomUUID();
+            play?.run(entry, chatId);
+            // It stays, because the agent needs a moment until it asks.
+            toastStore.push({
+              ...{ title, message: agentAsked, duration: 0, actionLabel: openChat },
+              onAction() {
+                store.closeOverlay();
+                log.inBackground('Opening the chat', store.openChatSessionFromHistory(chatId));
+              },
+            });
           };
           return (
             <ListRow

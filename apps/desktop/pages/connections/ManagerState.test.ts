@@ -371,10 +371,10 @@ test('only a pattern that is no regular expression is marked, and only where it 
 
 test('"Run now" names the stored task to the agent', async (t) => {
   const { host, state } = await openSection(t, 'scheduledTasks');
-  state.definition.play?.run(task);
+  state.definition.play?.run(task, 'chat');
   assert.deepEqual(host.requests('agent:startTask'), [
     [
-      '',
+      'chat',
       'Use the manage_scheduled_task tool with action="runNow" and id="x". Report exactly what it returns.',
     ],
   ]);

@@ -39,7 +39,7 @@ export interface ConnectionManagerSectionDefinition<Entry = SavedEntry, Draft = 
   /** Opens a tab of the stored entry, and answers the tab's id. */
   open?(store: AppStore, id: string): string | null;
   /** The play button of a row. It works on the stored entry, whatever the editor holds. */
-  play?: { label(t: TranslationTable): string; run(entry: Entry): void };
+  play?: { label(t: TranslationTable): string; run(entry: Entry, chatId: string): void };
 
   /** The rows of the editor; `false` stands for one that this draft does not show. */
   fields(form: Form<Draft>): (Field | false)[];

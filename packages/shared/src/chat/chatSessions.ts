@@ -46,6 +46,8 @@ export type BranchResult =
 /** A stored conversation as the history list shows it. */
 export interface ChatHistoryEntry extends ChatSessionSummary {
   lastMessagePreview: string;
+  /** The agent has asked something there that nobody has answered. */
+  waitsForUser: boolean;
 }
 
 export type HistoryExportMode = 'simple' | 'detailed';

@@ -49,7 +49,14 @@ export function Banner({
   );
   const where = tabName && `on ${tabName}`;
   return (
-    <div className="chat-banner" data-banner={kind} data-tone={tone} {...useBannerSelection()}>
+    <div
+      // A screen reader reads a question out when it appears.
+      role={kind === 'ask' ? 'alert' : undefined}
+      className="chat-banner"
+      data-banner={kind}
+      data-tone={tone}
+      {...useBannerSelection()}
+    >
       <div className="chat-banner__header">
         <button
           type="button"

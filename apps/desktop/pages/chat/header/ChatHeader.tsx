@@ -60,11 +60,16 @@ export const ChatHeader = observer(function ChatHeader({ actions, ...panel }: Ch
   );
 });
 
-function toChatTab({ id, title, isSessionBusy }: UiChatSession): PanelTab {
+function toChatTab({ id, title, isSessionBusy, waitsForUser }: UiChatSession): PanelTab {
+  const dot = waitsForUser ? (
+    <StatusDot tone="warning" label="running, waits for you" />
+  ) : (
+    <StatusDot tone="accent" label="running" />
+  );
   return {
     value: id,
     label: formatChatPanelSessionTitle(title),
     title: normalizeSessionTitleText(title),
-    trailing: isSessionBusy && <StatusDot tone="accent" label="running" />,
+    trailing: isSessionBusy && dot,
   };
 }

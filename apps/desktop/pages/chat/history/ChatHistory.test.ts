@@ -11,6 +11,7 @@ async function openHistory(titles: string[]) {
     updatedAt: 0,
     messagesCount: 0,
     lastMessagePreview: '',
+    waitsForUser: false,
   };
   const host = {
     stored: titles.map((title, index): ChatHistoryEntry => ({ ...blank, id: `${index}`, title })),

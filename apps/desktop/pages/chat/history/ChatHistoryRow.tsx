@@ -5,6 +5,7 @@ import { type MouseEvent, useState } from 'react';
 import type { TranslationTable } from '../../shell/i18n/translations.ts';
 import { IconButton } from '../../shell/kit/IconButton.tsx';
 import { Input } from '../../shell/kit/Input.tsx';
+import { StatusDot } from '../../shell/kit/StatusDot.tsx';
 import type { ChatHistory } from './ChatHistory.ts';
 import { formatDate } from './formatDate.ts';
 
@@ -44,7 +45,11 @@ export const ChatHistoryRow = observer(function ChatHistoryRow({
         >
           <span className="chat-history__title">{entry.title.slice(0, SHOWN_TITLE_LENGTH)}</span>
           <span className="chat-history__meta">
-            <Clock />
+            {entry.waitsForUser ? (
+              <StatusDot tone="warning" label={t.layout.listPanelChatWaits} />
+            ) : (
+              <Clock />
+            )}
             {formatDate(entry.updatedAt)}
             <span>{`${entry.messagesCount} ${texts.messages}`}</span>
           </span>

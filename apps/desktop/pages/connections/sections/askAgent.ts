@@ -1,4 +1,4 @@
-/** Runs a request in a chat of its own, which stands in the chat history alone. */
-export function askAgent(prompt: string): Promise<void> {
-  return korvash.agent.startTask('', prompt);
+/** Runs a request in a chat of its own, which no panel shows unasked. */
+export function askAgent(chatId: string, prompt: string): Promise<void> {
+  return korvash.agent.startTask(chatId, prompt);
 }

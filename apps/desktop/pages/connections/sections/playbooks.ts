@@ -36,9 +36,9 @@ export const playbooks: ConnectionManagerSectionDefinition<Playbook> = {
   emptyText: (t) => t.connections.empty.playbooks,
   play: {
     label: (t) => t.connections.playbookForm.dryRun,
-    run({ name }) {
+    run({ name }, chatId) {
       const prompt = `Use the run_playbook tool with name "${name}" and dryRun=true. Report the plan it returns.`;
-      log.inBackground('dry-run', askAgent(prompt));
+      log.inBackground('dry-run', askAgent(chatId, prompt));
     },
   },
 

@@ -48,11 +48,11 @@ export const scheduledTasks: ConnectionManagerSectionDefinition<ScheduledTask> =
   note: (t) => t.connections.taskForm.whoRuns,
   play: {
     label: (t) => t.connections.taskForm.runNow,
-    run({ id }) {
+    run({ id }, chatId) {
       const prompt = `Use the manage_scheduled_task tool with action="runNow" and id="${id}". Report exactly what it returns.`;
       log.inBackground(
         'runNow',
-        askAgent(prompt).then(() => log.info('runNow')),
+        askAgent(chatId, prompt).then(() => log.info('runNow')),
       );
     },
   },

@@ -54,14 +54,16 @@ export const LIST_MODES: Record<ListMode, ListModeDefinition> = {
     describe(store, id) {
       const session = store.chat.getSessionById(id);
       if (!session) return null;
-      const { title, messageIds, isSessionBusy } = session;
+      const { title, messageIds, isSessionBusy, waitsForUser } = session;
       const texts = store.i18n.t.layout;
-      const state = isSessionBusy ? texts.listPanelChatRunning : texts.listPanelChatReady;
+      const running = waitsForUser ? texts.listPanelChatWaits : texts.listPanelChatRunning;
+      const state = isSessionBusy ? running : texts.listPanelChatReady;
+      const tone = waitsForUser ? 'warning' : 'accent';
       return {
         icon: MessageSquare,
         title: normalizeSessionTitleText(title),
         subtitle: messageIds.length > 0 ? texts.listPanelChatMessages(messageIds.length) : state,
-        dot: <StatusDot tone={isSessionBusy ? 'accent' : 'neutral'} hollow={!isSessionBusy} label={state} />,
+        dot: <StatusDot tone={isSessionBusy ? tone : 'neutral'} hollow={!isSessionBusy} label={state} />,
       };
     },
   },

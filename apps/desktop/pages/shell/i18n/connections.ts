@@ -22,6 +22,7 @@ export const connections = {
   jumpHost: ['Jump Host', '跳板机'],
 
   open: ['Open', '打开'],
+  openChat: ['Open its chat', '打开对话'],
   saved: ['Saved', '已保存'],
   deleted: ['Deleted', '已删除'],
   discard: ['Discard', '放弃'],

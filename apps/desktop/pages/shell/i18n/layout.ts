@@ -44,6 +44,7 @@ export const layout = {
     (count) => `${count} 条消息`,
   ),
   listPanelChatRunning: ['Running', '运行中'],
+  listPanelChatWaits: ['Waits for you', '等待你的确认'],
   listPanelChatReady: ['Ready', '就绪'],
   saveCurrentLayout: ['Save Current Layout', '保存当前布局'],
   saveCurrentLayoutTitle: ['Save Current Layout', '保存当前布局'],

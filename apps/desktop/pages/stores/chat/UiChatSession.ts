@@ -37,6 +37,11 @@ export class UiChatSession {
     return id === undefined ? undefined : this.messagesById.get(id)?.metadata;
   }
 
+  /** A question of the agent stands in the transcript until it is answered. */
+  get waitsForUser(): boolean {
+    return this.messageIds.some((id) => this.messagesById.peek(id)?.type === 'ask');
+  }
+
   applyUpdate(update: UiUpdateAction): void {
     switch (update.type) {
       case 'ADD_MESSAGE':

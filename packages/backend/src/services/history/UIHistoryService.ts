@@ -90,6 +90,11 @@ export class UIHistoryService {
     return this.getSession(sessionId)?.messages ?? [];
   }
 
+  /** A question is open only while its run waits, which keeps the session in memory. */
+  isAsking(sessionId: string): boolean {
+    return this.#sessions.get(sessionId)?.messages.some(({ type }) => type === 'ask') ?? false;
+  }
+
   getSession(sessionId: string): UiSession | null {
     return this.#load(sessionId)?.session ?? null;
   }
