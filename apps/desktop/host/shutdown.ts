@@ -7,17 +7,25 @@ const log = logger('Main');
 /** How long one step may take; the application quits whatever hangs. */
 const STEP_LIMIT_MS = 5000;
 
-/** Lets the closing of the last window, and the signals that ask for an end, end the host in order. */
-export function arrangeShutdown(host: DesktopHost): void {
+/**
+ * Lets the closing of the last window, and the signals that ask for an end, end the host in order. Answers a function
+ * that tells whether that has begun.
+ */
+export function arrangeShutdown(host: DesktopHost): () => boolean {
   const { shell } = host;
   let _shutdown: Promise<never> | undefined;
+  let isEnding = false;
   const begin = () => {
+    isEnding = true;
     _shutdown ??= onWindowAllClosed(host);
   };
   shell.allWindowsClosed.add(begin);
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
     // The windows save their last state as they close.
-    process.on(signal, () => void step('close the windows', () => host.windows.closeAll()).then(begin));
+    process.on(signal, () => {
+      isEnding = true;
+      void step('close the windows', () => host.windows.closeAll()).then(begin);
+    });
   }
   // Nothing runs after this, so no timer ever meets a closed store.
   shell.quitting.add(() => {
@@ -27,6 +35,7 @@ export function arrangeShutdown(host: DesktopHost): void {
       log.error('Failed to close history store:', error);
     }
   });
+  return () => isEnding;
 }
 
 /** Tabs are not closed one by one: their state file keeps them for the next start. */

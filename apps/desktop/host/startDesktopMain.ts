@@ -30,12 +30,18 @@ export async function startDesktopMain(shell: DesktopShell, userDataDir: string)
   const stores = await openWindowStores(userDataDir, storeDir, shell.openPath);
   const windows = new DesktopWindows(shell, stores);
   const host: DesktopHost = { shell, barrier, windows, userDataDir, storeDir, ...stores };
-  arrangeShutdown(host);
+  const isEnding = arrangeShutdown(host);
 
   const opening = windows.createWindow();
   // The services' code is read while the browser starts, not before and not after.
   const runtime = import('./initializeRuntime.ts');
-  const [mainWindow] = await Promise.all([opening, runtime.catch(() => 'told by the barrier')]);
+  const [mainWindow] = await Promise.all([opening, runtime.catch(() => 'told by the barrier')]).catch(
+    (error): Promise<never> => {
+      // A start that is called off fails to open its window, and the shutdown is what ends the process.
+      if (isEnding()) return new Promise(() => {});
+      throw error;
+    },
+  );
   const startRuntimeInitialization = () => barrier.run(async () => (await runtime).initializeRuntime(host));
   void mainWindow.page.loaded.then(startRuntimeInitialization);
 

@@ -27,7 +27,7 @@ function type(t: TestContext, home: DesktopHome, args: string[], variables: Node
     async interrupt() {
       process.kill(-npm.pid!, 'SIGINT');
       await waitFor('its end', () => !isRunning());
-      assert.doesNotMatch(output, /Unexpected failure|Failed to|\n\s+at /);
+      assert.doesNotMatch(output, /Unexpected failure|Failed to|cannot open|\n\s+at /);
     },
   };
 }
@@ -44,6 +44,10 @@ test('"npm start" opens a window with a shell in it, and Ctrl-C ends it', async 
   const home = new DesktopHome(display.name);
   home.write(BACKEND_SETTINGS_FILE, { gateway: { ws: { port } } });
   const windows = () => display.xdotool('search', '--onlyvisible', '--name', 'Tovrel').catch(() => '');
+
+  const calledOff = type(t, home, ['start'], { TOVREL_BROWSER: undefined });
+  await calledOff.until('a window that opens', () => display.xdotool('search', '--name', 'Tovrel'));
+  await calledOff.interrupt();
 
   // The browser is the one that the start finds by itself.
   const desktop = type(t, home, ['start'], { TOVREL_BROWSER: undefined });

@@ -130,13 +130,17 @@ export class ChromiumWindow implements ShellWindow {
   }
 
   async #place(): Promise<void> {
+    let fault: unknown;
     const displays = await this.displays().catch((error: unknown) => {
-      log.warn('Failed to validate saved window bounds:', error);
+      fault = error;
       return [];
     });
+    // Fails for a window that is closed already, whose place is nobody's concern.
+    const { windowState } = await this.#getBounds();
+    if (fault) log.warn('Failed to validate saved window bounds:', fault);
     const { x: left, y: top, width, height } = this.#options.place(displays);
     // The browser may have opened it maximised, as it remembers it, and then takes no size.
-    if ((await this.#getBounds()).windowState !== 'normal') await this.restore();
+    if (windowState !== 'normal') await this.restore();
     await this.#setBounds({ left, top, width, height }).catch((error: unknown) =>
       log.warn('Failed to place a window:', error),
     );
