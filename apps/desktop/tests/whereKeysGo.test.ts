@@ -73,6 +73,9 @@ test('who closes a terminal tab, cancels that or leaves a menu types into the te
   const { page, workspace, type, press } = await startWindow(t, ['chat', 'terminal']);
   const first = await ShownTerminal.open(page);
   const second = await ShownTerminal.open(page);
+  // An idle shell is closed without a question.
+  await page.evaluate((id) => korvash.terminal.write(id, 'sleep 888 &\r'), second.id);
+  await second.shows(/^\[1\] \d+$/m);
   const closeTab = async (id: string, answer: string) => {
     await workspace.tab(id).getByRole('button', { name: 'Close' }).click();
     await page.getByRole('alertdialog').getByText(answer, { exact: true }).click();

@@ -113,9 +113,8 @@ export function keepKeysSettled(): void {
   // Before the click, so that a menu or a question that it opens borrows the keys from where they belong.
   listen(['mouseup', 'dragend'], () => {
     isPressed = false;
-    const isPressedControl = document.activeElement?.matches(PRESSED_CONTROLS);
-    // Putting the keys into a field would drop the text that was just selected.
-    const hasSelectedText = !isPressedControl && getSelection()?.isCollapsed === false;
+    // Putting the keys into a field would drop the text that is selected; the first letter finds its way there by itself.
+    const hasSelectedText = getSelection()?.isCollapsed === false;
     if (!hasSelectedText && !document.querySelector(OPEN_VIEW)) settleKeys();
   });
   // Its panel has the focus only once the page is drawn anew.
