@@ -85,6 +85,8 @@ test('who closes a terminal tab, cancels that or leaves a menu types into the te
     await terminal.shows(new RegExp(`^${word} typed$`, 'm'));
   };
 
+  // A tab in which nothing stands closes at once.
+  await type(': && ');
   await closeTab(second.id, 'Cancel');
   await types(second, 'cancelled');
   await workspace.panels('terminal').locator('.panel-header__grip').click();
@@ -95,6 +97,7 @@ test('who closes a terminal tab, cancels that or leaves a menu types into the te
   await page.getByRole('menu').waitFor();
   await press('Escape');
   await types(second, 'left');
+  await type('man ');
   await closeTab(second.id, 'Close');
   await first.view.waitFor();
   await types(first, 'closed');
@@ -191,6 +194,34 @@ test('after a drop, a save and the last tab of a panel, the keys are where the n
   await type(' new');
   await press('ctrl+s');
   await waitFor('the save', () => readFileSync(join(directory, 'notes.txt'), 'utf8') === 'old and new');
+});
+
+test('who moves a tab to a new window goes on typing there', async (t) => {
+  const { desktop, page, workspace, composer, type, press } = await startWindow(t, ['chat', 'terminal']);
+  const terminal = await ShownTerminal.open(page);
+  const detach = (kind: 'chat' | 'terminal') =>
+    desktop.openWindow(() =>
+      workspace.drag(workspace.tabs(kind).and(page.locator('[data-active]')), workspace.zone('detach')),
+    );
+  await composer.click();
+  await type('Look');
+  const chat = (await detach('chat')).locator('.rich-input-editor');
+  await type(' here');
+  await waitFor('the message', async () => (await chat.textContent()) === 'Look here');
+
+  await page.bringToFront();
+  const moved = new ShownTerminal(await detach('terminal'), terminal.id);
+  await moved.shows(/[$#] ?$/m);
+  await type('echo moved along\n');
+  await moved.shows(/^moved along$/m);
+
+  await page.bringToFront();
+  await workspace.button('Chat · New Chat Session').click();
+  await workspace.button('Chat History').click();
+  await page.getByRole('dialog').waitFor();
+  await press('Escape');
+  await type('Back');
+  await waitFor('the message', async () => (await composer.textContent()) === 'Back');
 });
 
 test('a program that fills the screen gets Ctrl+O and Ctrl+F, and only the right button pastes', async (t) => {

@@ -34,12 +34,12 @@ export const LayoutWorkspace = observer(function LayoutWorkspace(props: {
     return () => sizes.disconnect();
   }, [store]);
 
-  useLayoutEffect(() => {
-    if (!isCovered) settleKeys();
-  }, [isCovered]);
-
   // Until the stored layout is read nothing is drawn that would then jump. A failed start gets the default one.
   const isStarted = store.isBootstrapped;
+  useLayoutEffect(() => {
+    if (isStarted && !isCovered) settleKeys();
+  }, [isStarted, isCovered]);
+
   return (
     <div ref={root} role="none" className="workspace" inert={isCovered || !isStarted}>
       {!store.isDetachedWindow && (

@@ -41,7 +41,8 @@ export const RichInput = observer(function RichInput(props: RichInputProps) {
   useImperativeHandle(props.ref, () => composer, [composer]);
 
   useLayoutEffect(() => composer.attach(), [composer]);
-  useEffect(() => composer.keepCaret(), [composer]);
+  // Before the workspace gives the focus in a window that opens.
+  useLayoutEffect(() => composer.keepCaret(), [composer]);
   const isOutOfReach = disabled || store.view !== 'main';
   useEffect(() => {
     if (isOutOfReach) menu.close();

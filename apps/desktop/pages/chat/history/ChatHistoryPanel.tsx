@@ -36,7 +36,7 @@ export const ChatHistoryPanel = observer(function ChatHistoryPanel({
   const emptyText = history.isLoading ? texts.loading : texts.empty;
 
   return (
-    <Modal className="chat-history" aria-label={texts.title} onBackdropClick={onClose}>
+    <Modal className="chat-history" aria-label={texts.title} onEscape={onClose} onBackdropClick={onClose}>
       <div className="chat-history__header">
         <History />
         <h2 className="truncate">{texts.title}</h2>

@@ -80,9 +80,12 @@ function TitleEditor({ t, history, entry }: EntryProps) {
         value={text}
         onChange={(event) => setText(event.target.value)}
         onFocus={(event) => event.target.select()}
-        onKeyDown={({ key, nativeEvent }) => {
-          if (key === 'Enter') void confirm();
-          if (key === 'Escape' && !nativeEvent.isComposing) cancel();
+        onKeyDown={(event) => {
+          if (event.key === 'Enter') void confirm();
+          if (event.key !== 'Escape' || event.nativeEvent.isComposing) return;
+          // The next one closes the whole history.
+          event.preventDefault();
+          cancel();
         }}
       />
       <IconButton icon={Check} label={t.common.save} onClick={confirm} />
