@@ -312,7 +312,7 @@ test('a failed task says so, and a shutdown closes the change under way as abort
   const { scheduledTasks } = collectWork({ scheduledTasks: catalogue.listScheduledTasks() });
   assert.deepEqual(
     scheduledTasks.map(({ ok, detail }) => [ok, detail]),
-    [[false, 'last run failed']],
+    [[false, 'failed']],
   );
 
   catalogue.createPlaybook({ name: 'p', steps: [step(`touch ${directory}/reached; sleep 600`)] });
