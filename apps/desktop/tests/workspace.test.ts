@@ -242,7 +242,7 @@ test('the main window names the commands that would end with it, and closes when
   const { desktop, page, tab, terminalIds } = await openWorkspace(t);
   leaveClosingToHost(page);
   await tab(terminalIds[1]).click();
-  await page.evaluate((id) => korvash.terminal.write(id, 'sleep 888\r'), terminalIds[1]);
+  await page.evaluate((id) => korvash.terminal.write(id, '\x15sleep 888\r'), terminalIds[1]);
   await page.waitForFunction(() => korvash.terminal.listRunningCommands().then(({ length }) => length > 0));
   const question = page.getByRole('alertdialog', { name: 'Close Window' });
   await page.evaluate(() => void korvash.windowControls.close());

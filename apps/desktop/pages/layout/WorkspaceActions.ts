@@ -77,7 +77,7 @@ export class WorkspaceActions {
   }
 
   /** The keys stay with the kind: in the tab's panel, or in another one once that has gone with its last tab. */
-  #goOnWith(kind: PanelKind, tabId?: string): void {
+  #goOnWith(kind: PanelKind, tabId?: string | null): void {
     const { layout } = this.#store;
     const panelIds = layout.getPanelIdsByKind(kind);
     const panelId =
@@ -102,7 +102,9 @@ export class WorkspaceActions {
     const { layout, canClosePanel, onPanelRemoved } = this.#store;
     const kind = layout.getPanelKindById(panelId);
     if (!kind || !layout.canRemovePanel(panelId) || !canClosePanel(kind)) return;
+    const shownTabId = layout.getPanelActiveTabId(panelId);
     layout.removePanel(panelId);
+    this.#goOnWith(kind, shownTabId);
     onPanelRemoved(kind);
   }
 }

@@ -184,3 +184,13 @@ test('the layout menu offers what the kind and the tab allow', async (t) => {
   actions.requestClosePanel('monitor');
   assert.equal(enabled('A', null), 'closeAllTabs');
 });
+
+test('when a panel is closed, the keys go along with its tabs', async (t) => {
+  const { store, actions } = await workspaceWith(
+    t,
+    treeOf(row(['filesystem', 'A', 'B']), { A: ['a'], B: ['b'] }),
+  );
+  store.layout.setFocusedPanel('B');
+  actions.requestClosePanel('B');
+  assert.equal(store.layout.focusedPanelId, 'A');
+});
