@@ -355,7 +355,9 @@ test('axe finds nothing serious in either theme, and the smallest window holds t
       ];
       return edges.some(([x, y]) => !button.contains(document.elementFromPoint(x, y)));
     };
-    return buttons.filter(isCoveredOrCut).map(({ outerHTML }) => outerHTML);
+    // A narrow terminal panel gives its buttons' room to the tab's name.
+    const shown = buttons.filter((button) => button.checkVisibility());
+    return shown.filter(isCoveredOrCut).map(({ outerHTML }) => outerHTML);
   });
   assert.deepEqual(misplaced, []);
 });
