@@ -42,6 +42,7 @@ test("the host's list decides membership and order; the window keeps what only i
     title: 'x',
     cols: 100,
     rows: 30,
+    entryId: 'db',
     host: 'db',
     port: 22,
     username: 'ada',
