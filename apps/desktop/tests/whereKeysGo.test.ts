@@ -196,6 +196,29 @@ test('after a drop, a save and the last tab of a panel, the keys are where the n
   await waitFor('the save', () => readFileSync(join(directory, 'notes.txt'), 'utf8') === 'old and new');
 });
 
+test('who moves the editor to a new window goes on typing where the caret was', async (t) => {
+  const { desktop, page, directory, workspace, type, press } = await startWindow(t, [
+    'terminal',
+    'fileEditor',
+  ]);
+  const file = join(directory, 'notes.txt');
+  writeFileSync(file, 'first\nlast\n');
+  const terminal = await ShownTerminal.open(page);
+  await page.evaluate(([id, path]) => appStore.fileEditor.openFromFileSystem(id, path), [
+    terminal.id,
+    file,
+  ] as const);
+  await page.locator('.file-editor textarea').click();
+  await press('ctrl+Home', 'End');
+  await type(' one');
+  const window = await desktop.openWindow(() =>
+    workspace.drag(page.locator('.file-editor__title'), workspace.zone('detach')),
+  );
+  await type(' line');
+  const area = window.locator('.file-editor textarea');
+  await waitFor('the text', async () => (await area.inputValue()) === 'first one line\nlast\n');
+});
+
 test('who moves a tab to a new window goes on typing there', async (t) => {
   const { desktop, page, workspace, composer, type, press } = await startWindow(t, ['chat', 'terminal']);
   const terminal = await ShownTerminal.open(page);

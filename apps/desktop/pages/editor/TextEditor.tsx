@@ -46,9 +46,9 @@ export const TextEditor = observer(function TextEditor({ store, panelId, find }:
   useLayoutEffect(() => {
     if (area.current && area.current.value !== text) {
       area.current.value = text;
-      area.current.setSelectionRange(0, 0);
+      revealTextareaMatch(area.current, text, fileEditor.caret, fileEditor.caret);
     }
-  }, [text]);
+  }, [text, fileEditor]);
   useEffect(() => claimKeys(area.current!), []);
   const edit = (value: string) =>
     fileEditor.updateContent(applyEdit(fileEditor.content, value, area.current?.selectionEnd ?? 0, lineEnd));
@@ -104,6 +104,9 @@ export const TextEditor = observer(function TextEditor({ store, panelId, find }:
         autoComplete="off"
         readOnly={fileEditor.busy}
         onInput={(event) => edit(event.currentTarget.value)}
+        onSelect={(event) => {
+          fileEditor.caret = event.currentTarget.selectionEnd;
+        }}
         onKeyDown={indentOnTab}
         onScroll={(event) => followScroll(event.currentTarget)}
         onContextMenu={openMenu}

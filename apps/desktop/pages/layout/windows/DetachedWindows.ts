@@ -1,6 +1,7 @@
 import { logger } from '@tovrel/shared/util/logger.ts';
 import { compareShallow, runInAction } from 'mobx';
 import type { AppStore } from '../../stores/AppStore.ts';
+import type { FileEditorSnapshot } from '../../stores/editor/fileEditorSnapshot.ts';
 import {
   buildDetachedLayoutTree,
   openDetachedWindowState,
@@ -44,7 +45,10 @@ export class DetachedWindows {
     // What was typed while the window opened has not gone along.
     if (
       kind === 'fileEditor' &&
-      !compareShallow(contents.fileEditorSnapshot, store.fileEditor.captureSnapshot())
+      !compareShallow(
+        withoutCaret(contents.fileEditorSnapshot),
+        withoutCaret(store.fileEditor.captureSnapshot()),
+      )
     )
       return;
     runInAction(() => letPanelGo(store, panelId, kind, contents.tabBinding?.tabIds ?? []));
@@ -73,4 +77,8 @@ export class DetachedWindows {
       ...records,
     });
   }
+}
+
+function withoutCaret(snapshot: FileEditorSnapshot | undefined) {
+  return { ...snapshot, caret: undefined };
 }

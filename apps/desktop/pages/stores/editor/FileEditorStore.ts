@@ -47,6 +47,8 @@ export class FileEditorStore {
   fileEncoding: TextFileEncoding | undefined = undefined;
   /** Of the text that the file held when it was last read or saved here. */
   savedChecksum: number | undefined = undefined;
+  /** Where the user types, in characters of the shown text. It draws nothing, so nothing observes it. */
+  caret = 0;
   /** A save is under way. */
   busy = false;
   errorMessage: string | null = null;
@@ -57,7 +59,7 @@ export class FileEditorStore {
 
   constructor(window: EditorWindow) {
     this.#window = window;
-    makeAutoObservable(this, {}, STORE_OPTIONS);
+    makeAutoObservable(this, { caret: false }, STORE_OPTIONS);
   }
 
   get hasActiveDocument(): boolean {
@@ -151,13 +153,15 @@ export class FileEditorStore {
   }
 
   captureSnapshot(): FileEditorSnapshot {
-    const { terminalId, machine, filePath, mode, content, dirty, lossy, fileEncoding, savedChecksum } = this;
+    const { terminalId, machine, filePath, mode, content, caret } = this;
+    const { dirty, lossy, fileEncoding, savedChecksum } = this;
     return {
       terminalId,
       ...(machine && { machine }),
       filePath,
       mode,
       content,
+      ...(caret > 0 && { caret }),
       dirty,
       ...(lossy && { lossy }),
       ...(fileEncoding && { fileEncoding }),
@@ -218,6 +222,7 @@ export class FileEditorStore {
       fileSize: 0,
       fileEncoding: undefined,
       savedChecksum: undefined,
+      caret: 0,
       busy: false,
     };
     runInAction(() => {

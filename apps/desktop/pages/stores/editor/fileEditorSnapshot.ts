@@ -14,6 +14,8 @@ export interface FileEditorSnapshot {
   filePath: string | null;
   mode: FileEditorMode;
   content: string;
+  /** At the beginning when absent. */
+  caret?: number;
   dirty: boolean;
   /** Some bytes of the file did not decode; the text must not be saved in any window. */
   lossy?: true;
@@ -56,6 +58,7 @@ export function normalizeFileEditorSnapshot(value: unknown): FileEditorSnapshot 
     filePath: given.filePath,
     mode,
     content: isText && typeof given.content === 'string' ? given.content : '',
+    ...(isText && typeof given.caret === 'number' && { caret: given.caret }),
     dirty: isText && given.dirty === true,
     ...(isText && given.lossy === true && { lossy: true }),
     ...(isText && fileEncoding && { fileEncoding }),
