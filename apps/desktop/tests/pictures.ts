@@ -12,6 +12,7 @@ import { openSection } from './drivers/settingsDriver.ts';
 
 /** A web server whose disk is filling, played by shell functions: in its terminal, and for the monitor. */
 const MACHINE = String.raw`
+timeout() { shift; "$@"; }
 df() {
   [ "$1" = -h ] || { cat <<END
 Filesystem     1024-blocks      Used Available Capacity Mounted on
