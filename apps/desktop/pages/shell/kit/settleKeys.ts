@@ -103,6 +103,10 @@ export function keepKeysSettled(): void {
       if (!isStray) giveKeys(next);
     });
   });
+  // What had them may have gone away while another window was in front, of which the page is not told.
+  listen(['focus'], ({ target }) => {
+    if (target === window && document.activeElement === document.body && !hasSelectedText()) settleKeys();
+  });
   listen(['mousedown'], () => {
     isPressed = true;
   });
@@ -113,9 +117,7 @@ export function keepKeysSettled(): void {
   // Before the click, so that a menu or a question that it opens borrows the keys from where they belong.
   listen(['mouseup', 'dragend'], () => {
     isPressed = false;
-    // Putting the keys into a field would drop the text that is selected; the first letter finds its way there by itself.
-    const hasSelectedText = getSelection()?.isCollapsed === false;
-    if (!hasSelectedText && !document.querySelector(OPEN_VIEW)) settleKeys();
+    if (!hasSelectedText() && !document.querySelector(OPEN_VIEW)) settleKeys();
   });
   // Its panel has the focus only once the page is drawn anew.
   listen(['drop'], () => {
@@ -129,6 +131,11 @@ export function keepKeysSettled(): void {
     const place = placeInPanel();
     if (!place?.contains(activeElement)) giveKeys(place);
   });
+}
+
+/** Putting the keys into a field would drop it; the first letter finds its way there by itself. */
+function hasSelectedText(): boolean {
+  return getSelection()?.isCollapsed === false;
 }
 
 function elementsFrom(target: EventTarget | null): Element[] {

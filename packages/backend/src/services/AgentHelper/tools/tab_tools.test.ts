@@ -119,11 +119,11 @@ test('the kinds are searched in turn, and a connection brings what it refers to'
   const { id: _id, name: _name, ...endpoint } = SAVED;
   const tab = { cols: 80, rows: 24 };
   assert.deepEqual(configOf('both'), {
-    ...{ type: 'ssh', title: 'Both', ...tab, ...endpoint },
+    ...{ type: 'ssh', title: 'Both', ...tab, entryId: 's', ...endpoint },
     ...{ proxy, tunnels: [tunnel] },
   });
   assert.deepEqual(configOf('n'), {
-    ...{ type: 'ssh', title: 'alice@127.0.0.1', ...tab, ...endpoint },
+    ...{ type: 'ssh', title: 'alice@127.0.0.1', ...tab, entryId: 'n', ...endpoint },
     tunnels: [],
   });
   assert.partialDeepStrictEqual(configOf('j'), { jumpHost: { jumpHost: { proxy } } });
