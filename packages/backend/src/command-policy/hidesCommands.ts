@@ -6,6 +6,9 @@ const SUBSTITUTION = /`|\$[({]/;
 /** The shell runs the values of these, or runs them in the place of a command. */
 const EXECUTED_VARIABLE = /^(PROMPT_COMMAND|PS[0-4]|BASH_ENV|BASH_ALIASES|BASH_CMDS)\b/;
 
+/** Within double quotes, an expansion may take single ones for what they are. */
+const QUOTES_ARE_LETTERS = /^(HereDocBody|ParameterExpansion)$/;
+
 const ARITHMETIC = /^(Arithmetic(Expansion|Command|For)|ArrayValue|FileDescriptorVariable|Slice)$/;
 
 /** Builtins and tests that take numbers, lists or names of variables. */
@@ -20,7 +23,7 @@ export function hidesCommands(line: SyntaxNode): boolean {
     nodes.push(node);
     const isQuoted = node.type === 'SingleQuoted' || node.type === 'AnsiCQuoted';
     isUnquoted ||= isQuoted && areQuotesLetters && SUBSTITUTION.test(node.value);
-    const isText = areQuotesLetters || ARITHMETIC.test(node.type) || node.type === 'HereDocBody';
+    const isText = areQuotesLetters || ARITHMETIC.test(node.type) || QUOTES_ARE_LETTERS.test(node.type);
     forEachChild(node, (child) => {
       const isCommand = child.type === 'Script' || child.type === 'CompoundList';
       visit(child, !isCommand && (isText || ('index' in node && node.index === child)));

@@ -77,6 +77,8 @@ const SMUGGLING = [
   'a[ ]$(touch F); ls',
   'a[ $(touch F)]; ls',
   'ls "${a-"$"(touch F)}"',
+  '<(>&1 ! touch F); ls',
+  `ls "\${#/$'\`touch F\`'}"`,
   "ls $((ls)<<'E'\n)$(touch F\nE\n)",
   'a=\'$(touch F)\'; ls >&"$a"',
   'echo ${BASH_CMDS[ls]:=/usr/bin/touch}; ls F',
