@@ -1,10 +1,8 @@
 import { randomUUID } from 'node:crypto';
+import type { FeedbackWaiter } from '@tovrel/shared/chat/messageFeedback.ts';
 import { abortIfNeeded, createAbortError, untilAborted } from '../util/async/abort.ts';
 import { present } from '../util/present.ts';
-import type { CommandApprovalRequest, MessageFeedback } from './CommandPolicy.ts';
-
-/** Resolves with what the user submits for a message, or with null when nothing comes in time. */
-export type FeedbackWaiter = (messageId: string, timeoutMs?: number) => Promise<MessageFeedback | null>;
+import type { CommandApprovalRequest } from './CommandPolicy.ts';
 
 /** Messages whose earlier questions are remembered; a tool call asks its questions within minutes. */
 const REMEMBERED_MESSAGES = 1000;

@@ -20,10 +20,3 @@ export interface CommandPolicy {
   /** Answers true only when the user allowed the command; fails with "AbortError" when the run is stopped. */
   requestApproval(request: CommandApprovalRequest): Promise<boolean>;
 }
-
-/** What a client submits for a message: an approval answer, or the wish to stop waiting for a command. */
-export interface MessageFeedback {
-  type?: string;
-  decision?: string;
-  [key: string]: unknown;
-}

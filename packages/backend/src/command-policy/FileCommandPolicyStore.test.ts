@@ -4,8 +4,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { AgentEvent } from '@tovrel/shared/chat/agentEvents.ts';
+import type { MessageFeedback } from '@tovrel/shared/chat/messageFeedback.ts';
 import type { CommandPolicyDecision, CommandPolicyLists } from '@tovrel/shared/tools/commandPolicy.ts';
-import type { MessageFeedback } from './CommandPolicy.ts';
 import { type CommandPolicyHost, commandPolicyOptions } from './commandPolicyOptions.ts';
 import { FileCommandPolicyStore } from './FileCommandPolicyStore.ts';
 

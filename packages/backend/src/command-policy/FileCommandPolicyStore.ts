@@ -1,4 +1,5 @@
 import { constants, copyFileSync } from 'node:fs';
+import type { FeedbackWaiter } from '@tovrel/shared/chat/messageFeedback.ts';
 import type { RemoteOs } from '@tovrel/shared/terminals/terminals.ts';
 import {
   COMMAND_POLICY_LIST_NAMES,
@@ -11,7 +12,7 @@ import { logger } from '@tovrel/shared/util/logger.ts';
 import { asRecord, type PlainObject } from '@tovrel/shared/util/plainObject.ts';
 import { EditedFile } from '../util/disk/EditedFile.ts';
 import { parseJsonObject } from '../util/disk/parseJsonFile.ts';
-import { CommandApprovals, type FeedbackWaiter } from './CommandApprovals.ts';
+import { CommandApprovals } from './CommandApprovals.ts';
 import type { CommandApprovalRequest, CommandPolicy } from './CommandPolicy.ts';
 import { judgeLine, type PolicyRules } from './judgeLine.ts';
 

@@ -1,13 +1,10 @@
-import { type Command, forEachChild, type ParameterExpansionPart, type SyntaxNode } from 'unbash';
+import { forEachChild, type ParameterExpansionPart, type SyntaxNode } from 'unbash';
 
 /** What the shell runs in a text that it reads once more. */
 const SUBSTITUTION = /`|\$[({]/;
 
 /** The shell runs the values of these, or runs them in the place of a command. */
 const EXECUTED_VARIABLE = /^(PROMPT_COMMAND|PS[0-4]|BASH_ENV|BASH_ALIASES|BASH_CMDS)\b/;
-
-/** Within double quotes, an expansion may take single ones for what they are. */
-const QUOTES_ARE_LETTERS = /^(HereDocBody|ParameterExpansion)$/;
 
 const ARITHMETIC = /^(Arithmetic(Expansion|Command|For)|ArrayValue|FileDescriptorVariable|Slice)$/;
 
@@ -23,7 +20,8 @@ export function hidesCommands(line: SyntaxNode): boolean {
     nodes.push(node);
     const isQuoted = node.type === 'SingleQuoted' || node.type === 'AnsiCQuoted';
     isUnquoted ||= isQuoted && areQuotesLetters && SUBSTITUTION.test(node.value);
-    const isText = areQuotesLetters || ARITHMETIC.test(node.type) || QUOTES_ARE_LETTERS.test(node.type);
+    // Within double quotes, an expansion may take single ones for letters too.
+    const isText = areQuotesLetters || ARITHMETIC.test(node.type) || /^(HereDocBody|Param)/.test(node.type);
     forEachChild(node, (child) => {
       const isCommand = child.type === 'Script' || child.type === 'CompoundList';
       visit(child, !isCommand && (isText || ('index' in node && node.index === child)));
@@ -70,9 +68,8 @@ function runsUnseen(node: SyntaxNode): boolean {
       return node.name.value === 'PATH' || EXECUTED_VARIABLE.test(node.name.value);
     case 'Command':
       return (
-        runsHistory(node) ||
-        (TAKES_VALUES.test(node.name?.value ?? '') &&
-          node.args.some(({ text }) => EXECUTED_VARIABLE.test(text)))
+        TAKES_VALUES.test(node.name?.value ?? '') &&
+        node.args.some(({ text }) => EXECUTED_VARIABLE.test(text))
       );
     case 'Literal':
     case 'Word':
@@ -87,13 +84,6 @@ function runsUnseen(node: SyntaxNode): boolean {
       return node.operator.endsWith('&') && /^-.|[$`'"\\]/s.test(node.target?.text ?? '');
   }
   return node.type === 'ParameterExpansion' && runsValue(node);
-}
-
-/** `fc`, and `r` in zsh, run an earlier line again. */
-function runsHistory({ name, args }: Command): boolean {
-  const words = [name, ...args].map((word) => (word?.type === 'Word' ? word.value : ''));
-  const command = words.find((word) => word !== 'command' && word !== 'builtin');
-  return command === 'fc' || command === 'r';
 }
 
 function runsValue({ operation, parameter, prefix, index, text }: ParameterExpansionPart): boolean {

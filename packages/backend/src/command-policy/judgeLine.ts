@@ -22,13 +22,17 @@ const MAX_WRAPPERS = 8;
 /** A line editor acts on these, so that the shell receives another line than the one that is judged. */
 const CONTROL_CHARACTER = /[\x00-\x08\x0b-\x1f\x7f]/;
 
+/** These run an earlier line again; the second one is zsh's own. */
+const RUNS_HISTORY = /^((command|builtin) )*(fc|r)( |$)/;
+
 /** One refused command refuses the whole line, and one that is asked about makes the line a question. */
 export function judgeLine(line: string, rules: PolicyRules): CommandPolicyDecision {
   // A terminal makes a line break of a carriage return.
   const text = line.replaceAll('\r', '\n');
   const script = rules.os === 'windows' ? undefined : parse(text);
   const commands = script ? findCommands(script) : splitWindowsLine(text);
-  const mayRunAny = CONTROL_CHARACTER.test(line) || (script !== undefined && hidesCommands(script));
+  const repeats = commands.some(({ meant }) => RUNS_HISTORY.test(meant.join(' ')));
+  const mayRunAny = repeats || CONTROL_CHARACTER.test(line) || (!!script && hidesCommands(script));
   if (mayRunAny || commands.length === 0) commands.push(NAMELESS);
   const decisions = new Set(commands.map((command) => judge(command, rules)));
   if (decisions.has('deny')) return 'deny';

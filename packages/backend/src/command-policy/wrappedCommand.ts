@@ -11,10 +11,8 @@ const WRAPPERS = new Map([
   ['nice', 'n adjustment'],
   ['timeout', 'ks kill-after signal'],
   ['xargs', 'adEILnPs arg-file delimiter max-args max-chars max-procs'],
-  // Behind a redirection in a process substitution, bash takes even this word for a negation.
-  ['!', ''],
-  // The last four are zsh's own.
-  ...['command', 'builtin', 'nohup', 'noglob', 'nocorrect', 'repeat', '-'].map((name) => [name, ''] as const),
+  // Bash negates even behind a redirection, in a process substitution. The last four are zsh's own.
+  ...'! command builtin nohup noglob nocorrect repeat -'.split(' ').map((name) => [name, ''] as const),
 ]);
 
 /** `command -v NAME` only tells where NAME is. */

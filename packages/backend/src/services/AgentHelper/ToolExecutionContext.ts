@@ -1,4 +1,5 @@
 import type { AgentEventSender } from '@tovrel/shared/chat/agentEvents.ts';
+import type { FeedbackWaiter } from '@tovrel/shared/chat/messageFeedback.ts';
 import type {
   SavedProxy,
   SavedSerialConnection,
@@ -8,7 +9,7 @@ import type {
 } from '@tovrel/shared/settings/settings.ts';
 import type { FileTransferStatus } from '@tovrel/shared/terminals/fileTransfers.ts';
 import type { CommandPolicyMode } from '@tovrel/shared/tools/commandPolicy.ts';
-import type { CommandPolicy, MessageFeedback } from '../../command-policy/CommandPolicy.ts';
+import type { CommandPolicy } from '../../command-policy/CommandPolicy.ts';
 import type { AutomationCollaborators } from '../automation/AutomationCollaborators.ts';
 import type { FileTransferService } from '../files/FileTransferService.ts';
 import type { ObservabilityCollaborators } from '../observability/ObservabilityCollaborators.ts';
@@ -96,7 +97,7 @@ export interface ToolExecutionContext
   terminalService: TerminalService;
   sendEvent: AgentEventSender;
   /** Resolves with null when nothing was submitted in time (120 seconds when not given). */
-  waitForFeedback?: (messageId: string, timeoutMs?: number) => Promise<MessageFeedback | null>;
+  waitForFeedback?: FeedbackWaiter;
   commandPolicyService: CommandPolicy;
   commandPolicyMode: CommandPolicyMode;
   fileTransferService?: FileTransferService;

@@ -1,4 +1,4 @@
-import type { MessageFeedback } from '../../command-policy/CommandPolicy.ts';
+import type { FeedbackWaiter } from '@tovrel/shared/chat/messageFeedback.ts';
 import type {
   BackgroundExecCommandInput,
   BackgroundFileTransferInput,
@@ -32,7 +32,7 @@ export type BackgroundFileTransfer = BackgroundFileTransferInput & BackgroundWor
 
 /** What the agent asks of the gateway; a hook that is absent only disables what uses it. */
 export interface GatewayHooks {
-  waitForFeedback?: (messageId: string, timeoutMs?: number) => Promise<MessageFeedback | null>;
+  waitForFeedback?: FeedbackWaiter;
   /** The notices that wait for a run, oldest first; they stay queued until they are acknowledged. */
   queuedInsertionProvider?: (sessionId: string, agentRunId: string) => QueuedInsertion[];
   queuedInsertionAcknowledger?: (sessionId: string, agentRunId: string, insertionIds: string[]) => void;

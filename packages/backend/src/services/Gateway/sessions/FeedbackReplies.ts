@@ -1,5 +1,5 @@
+import type { MessageFeedback } from '@tovrel/shared/chat/messageFeedback.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
-import type { MessageFeedback } from '../../../command-policy/CommandPolicy.ts';
 
 const log = logger('GatewayService');
 
