@@ -205,7 +205,7 @@ test('the ledger and the dashboard show a run, and a fleet row leads to its tab'
   await press('Dashboard');
   const row = page.getByRole('table', { name: 'Fleet' }).getByRole('cell', { name: 'Local' });
   await row.waitFor();
-  await page.getByRole('heading', { name: 'agentRuns' }).waitFor();
+  await page.getByRole('heading', { name: 'Agent runs' }).waitFor();
   await look('dashboard');
   const id = await page.evaluate(() => {
     const watched = appStore.activeTerminalId;

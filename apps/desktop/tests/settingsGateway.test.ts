@@ -127,7 +127,7 @@ test('exposure, port and the mobile web server', async (t) => {
   t.after(() => squatter.close());
   await once(squatter, 'listening');
   await port.fill(String((squatter.address() as AddressInfo).port));
-  await port.blur();
+  await port.press('Tab');
   await page.getByText('another program may be using it').waitFor();
   await waitFor('the port in force', async () => (await port.inputValue()) === String(newPort));
   await (await GatewayClient.connect(`ws://127.0.0.1:${newPort}/`)).close();

@@ -59,6 +59,8 @@ test('the plain renderer draws reversed text, restored underlines, late fonts an
   const reversed = terminal.view.locator('[data-reversed]');
   await terminal.run(String.raw`printf '\e[?5h'; read; printf '\e[?5l'`);
   await reversed.waitFor();
+  // A command is running, so the window asks.
+  page.once('dialog', (question) => void question.accept());
   await page.reload();
   await reversed.waitFor();
   await terminal.run('');
