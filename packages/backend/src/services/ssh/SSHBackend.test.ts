@@ -44,13 +44,19 @@ describe('the login', () => {
     assert.equal(await missing.ended(), -1);
     assert.match(
       missing.output(),
-      /✘ Failed to read private key: .*ENOENT.*▹ Connecting.*✘ SSH Error: .+\r\n/s,
+      /✘ Failed to read private key: .*ENOENT.*▹ Connecting.*✘ 127\.0\.0\.1 refused "alice" without a key\..*✘ SSH Error: .+\r\n/s,
     );
 
     const wrong = await openSshTab(t, backend, server, { password: 'guess' });
     assert.equal(await wrong.ended(), -1);
-    assert.match(wrong.output(), /✘ SSH Error: /);
+    assert.match(wrong.output(), /refused the password of "alice"\.[\s\S]*✘ SSH Error: /);
     assert.deepEqual(wrong.exits, [-1]);
+
+    const { host, port } = server;
+    const jumpHost = { host, port, username: 'gate', authMethod: 'password', password: 'guess' } as const;
+    const onTheWay = await openSshTab(t, backend, server, { jumpHost });
+    await onTheWay.ended();
+    assert.match(onTheWay.output(), /refused the password of "gate"\.[\s\S]*✘ Connection failed: /);
   });
 
   test('a password is given where the server asks for it in a dialogue', async (t) => {

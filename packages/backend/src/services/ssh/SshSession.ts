@@ -39,6 +39,7 @@ export class SshSession {
   isAnswering = false;
   /** Whether a machine on the way has not accepted the user's password or key. */
   isLoginRefused = false;
+  refusal = '';
   /** Whether the shell reports the end of its commands; unknown until it is ready. */
   hasShellIntegration: boolean | undefined;
   isPosixShell: boolean | undefined;

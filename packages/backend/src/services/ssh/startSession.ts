@@ -2,7 +2,6 @@ import { constants } from 'node:os';
 import type { Duplex } from 'node:stream';
 import { StringDecoder } from 'node:string_decoder';
 import { setTimeout as delay, setImmediate as nextTurn } from 'node:timers/promises';
-import type { SshConnectionConfig } from '@tovrel/shared/terminals/connectionConfigs.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import type { Client, ClientChannel } from 'ssh2';
 import { withTimeLimit } from '../../util/async/withTimeLimit.ts';
@@ -16,7 +15,7 @@ import {
   onceUsable,
   type SshContext,
 } from './connection/sshConnection.ts';
-import { readCredentials, type SshCredentials } from './connection/sshCredentials.ts';
+import { describeRefusal, readCredentials, type SshCredentials } from './connection/sshCredentials.ts';
 import { buildConnectSocketIfNeeded } from './connection/sshTransport.ts';
 import { detectRemoteOs } from './remoteSystem.ts';
 import type { SshSession } from './SshSession.ts';
@@ -49,6 +48,7 @@ export async function startSession(session: SshSession, context: SshContext): Pr
   try {
     const transport = await openTransport(session, context, callerListens);
     if (session.hasEnded) return;
+    session.refusal = describeRefusal(config, credentials);
     client = connectHop(context, config, credentials, transport);
   } catch (error) {
     await callerListens;
@@ -87,16 +87,14 @@ function fail(session: SshSession, what: string, error: unknown): void {
   session.initializationState = 'failed';
   session.isLoginRefused =
     error instanceof Error && 'level' in error && error.level === 'client-authentication';
-  if (session.isLoginRefused) session.report('failure', describeRefusal(session.config));
+  if (session.isLoginRefused) {
+    const wayOut = session.config.entryId
+      ? ' Correct it under Connections → SSH, then right-click the tab to reconnect.'
+      : '';
+    session.report('failure', session.refusal + wayOut);
+  }
   session.report('failure', `${what}: ${messageOf(error)}`);
   session.end(-1);
-}
-
-function describeRefusal({ host, username, authMethod, jumpHost, entryId }: SshConnectionConfig): string {
-  const credential = authMethod === 'privateKey' ? 'key' : 'password';
-  const machine = jumpHost ? `${host}, or a machine on the way to it,` : host;
-  const wayOut = entryId ? ' Correct it under Connections → SSH, then reconnect.' : '';
-  return `${machine} refused the ${credential} of "${username}".${wayOut}`;
 }
 
 async function openTab(session: SshSession, client: Client, context: SshContext): Promise<void> {

@@ -21,6 +21,17 @@ export async function readCredentials(endpoint: SshEndpointConfig): Promise<SshC
   return { privateKey: await unlockPrivateKey(readable, passphrase), passphrase };
 }
 
+/** Names whose login a machine has refused, and by what they had asked to be let in. */
+export function describeRefusal(
+  endpoint: SshEndpointConfig,
+  { password, privateKey }: SshCredentials,
+): string {
+  const kind = authenticationMethod(endpoint) === 'password' ? 'password' : 'key';
+  const user = `"${endpoint.username}"`;
+  const login = password || privateKey ? `the ${kind} of ${user}` : `${user} without a ${kind}`;
+  return `${endpoint.host} refused ${login}.`;
+}
+
 /** People write the place of a key as they would in a shell. */
 function resolveHome(path: string): string {
   return /^~[/\\]/.test(path) ? join(homedir(), path.slice(2)) : path;

@@ -6,7 +6,7 @@ import type { Client, ClientChannel } from 'ssh2';
 import type { StatusKind } from '../../terminal/statusLines.ts';
 import { connectViaHttpProxy, connectViaSocks5Proxy, type ProxyRoute } from './proxySockets.ts';
 import { closeClient, connectHop, onceUsable, type SshContext } from './sshConnection.ts';
-import { readCredentials } from './sshCredentials.ts';
+import { describeRefusal, readCredentials } from './sshCredentials.ts';
 
 const log = logger('SSH');
 
@@ -15,6 +15,8 @@ export interface ChainOwner {
   report(kind: StatusKind, text: string): void;
   /** Closes everything that was opened for the session, the latest first; disposed when the session ends. */
   readonly resources: DisposableStack;
+  /** What to tell the user when the machine that is asked now does not let them in. */
+  refusal: string;
 }
 
 /** The transport over which the connection to `endpoint` must run; nothing when the client opens its own. */
@@ -59,6 +61,7 @@ async function connectThroughJumpHost(
   const transport = await buildConnectSocketIfNeeded(jumpHost, owner, context);
   if (owner.resources.disposed) throw new Error('The session has ended.');
 
+  owner.refusal = describeRefusal(jumpHost, credentials);
   const client = connectHop(context, jumpHost, credentials, transport);
   owner.resources.defer(() => closeClient(client));
   await untilUsable(client);
