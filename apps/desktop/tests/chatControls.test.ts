@@ -5,6 +5,7 @@ import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
 import { Pause } from '@tovrel/testing/model/scriptedModel.ts';
 import { CHAT_SETTINGS, chatOf } from './drivers/chatDriver.ts';
+import { ShownTerminal } from './drivers/ShownTerminal.ts';
 
 test('a reply or a stop that fails can be given again; a question is answered under its own id', async (t) => {
   const desktop = await startDesktop(t, { uiSettings: { language: 'zh-CN' } });
@@ -48,6 +49,21 @@ test('a reply or a stop that fails can be given again; a question is answered un
   );
   assert.equal(await chat.button('允许').count(), 0);
   assert.ok(await chat.button('Skip Wait').isDisabled());
+});
+
+test('a command that a stop leaves running is said to go on, until it has ended', async (t) => {
+  const { page, model } = await startDesktop(t);
+  const chat = chatOf(page);
+  const terminal = await ShownTerminal.open(page);
+  const command = 'echo asking; read line; (exit 3)';
+  model.expect([{ call: 'exec_command', args: { tabIdOrName: terminal.id, command } }]);
+  await chat.say('Ask me');
+  await terminal.shows(/^asking$/m);
+  await chat.button('Stop').click();
+  await chat.transcript.getByText('goes on in the tab').waitFor();
+  await terminal.run('answer');
+  await chat.transcript.getByRole('img', { name: 'Failed' }).waitFor();
+  assert.equal(await chat.transcript.getByText(/goes on in the tab|aborted/).count(), 0);
 });
 
 test('a chat is mentioned, a queued prompt edited, and stored chats are renamed and deleted', async (t) => {

@@ -62,6 +62,7 @@ export function createToolContext(
     background: {
       enqueueQueuedInsertion: (notice) => records.add(records.notices, notice),
       registerBackgroundExecCommand: (command) => records.add(records.registered, command),
+      sendEvent: (event) => records.add(records.events, event),
       completeBackgroundExecCommand: (command) => records.add(records.completed, command),
     },
     ...overrides,

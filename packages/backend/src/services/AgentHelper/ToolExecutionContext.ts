@@ -1,4 +1,4 @@
-import type { AgentEventSender } from '@tovrel/shared/chat/agentEvents.ts';
+import type { AgentEvent, AgentEventSender } from '@tovrel/shared/chat/agentEvents.ts';
 import type { FeedbackWaiter } from '@tovrel/shared/chat/messageFeedback.ts';
 import type {
   SavedProxy,
@@ -63,6 +63,8 @@ export interface BackgroundReports {
   enqueueQueuedInsertion?: (insertion: QueuedInsertionInput) => void;
   registerBackgroundExecCommand?: (command: BackgroundExecCommandInput) => void;
   completeBackgroundExecCommand?: (command: BackgroundExecCommandInput) => void;
+  /** Tells the session's users, who see the work go on also when the run is over. */
+  sendEvent: (event: AgentEvent) => void;
   registerBackgroundFileTransfer?: (transfer: BackgroundFileTransferInput) => void;
   completeBackgroundFileTransfer?: (transfer: BackgroundFileTransferInput) => void;
 }

@@ -161,7 +161,7 @@ test('clients that replay the actions, and the store after a flush, hold the lis
       if (random(6) === 0) {
         history.push('flush');
         service.flush();
-        const stored = store.loadUiSession(sessionId)!.messages;
+        const stored = store.loadUiSession(sessionId)?.messages ?? [];
         assert.deepEqual(
           stored,
           live.map((message) => ({ streaming: false, ...message })),
@@ -360,6 +360,8 @@ test('sessions can be renamed, branched, rolled back and deleted, in memory and 
   assert.deepEqual(contents('s'), ['First\n question']);
 
   service.deleteSessions(['s', ' ']);
+  const lateEnd = { messageId: 'a1', command: 'sleep 9', commandId: 'a1', tabName: 'Local', exitCode: 0 };
+  service.recordEvent('s', { type: 'command_finished', ...lateEnd, outputDelta: '' });
   assert.deepEqual(contents('s'), []);
   assert.deepEqual(
     service.getAllSessionSummaries().map(({ id, lastMessagePreview }) => [id, lastMessagePreview]),

@@ -59,9 +59,12 @@ export class UIHistoryService {
 
   /** Takes an agent event into the session's chat view; clients apply the returned actions to their copies. */
   recordEvent(sessionId: string, event: AgentEvent): UiUpdateAction[] {
-    const live = this.#load(sessionId) ?? this.#create(sessionId);
+    const live = this.#load(sessionId) ?? createSession(sessionId);
     live.session.updatedAt = Date.now();
     const actions = projectAgentEvent(live, event);
+    // The end of a command must not bring back the chat that it has outlived.
+    if (live.messages.length === 0 && !this.#sessions.has(sessionId)) return actions;
+    this.#sessions.set(sessionId, live);
     this.#scheduleFlush(sessionId);
     if (EVENTS_WRITTEN_AT_ONCE.includes(event.type)) {
       log.attempt('Storing the chat view', undefined, () => this.flush(sessionId));
@@ -216,13 +219,6 @@ export class UIHistoryService {
     }
   }
 
-  #create(sessionId: string): LiveUiSession {
-    const session = { id: sessionId, title: NEW_CHAT_TITLE, messages: [], updatedAt: Date.now() };
-    const live = new LiveUiSession(session);
-    this.#sessions.set(sessionId, live);
-    return live;
-  }
-
   #load(sessionId: string): LiveUiSession | undefined {
     const live = this.#sessions.get(sessionId) ?? this.#read(sessionId);
     if (!live) return undefined;
@@ -290,6 +286,10 @@ export class UIHistoryService {
       this.#sessions.delete(id);
     }
   }
+}
+
+function createSession(id: string): LiveUiSession {
+  return new LiveUiSession({ id, title: NEW_CHAT_TITLE, messages: [], updatedAt: Date.now() });
 }
 
 /** A pending approval lives in memory only: after a restart nobody waits for its answer. */

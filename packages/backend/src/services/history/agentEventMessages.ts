@@ -169,17 +169,18 @@ function getSubToolMessageType({
   return 'sub_tool';
 }
 
-/** What a finished command leaves in its message's metadata. */
+/** What a finished command leaves in its message's metadata. Of one that went on at first, its end says all. */
 export function finishCommand(
   metadata: UiMessageMetadata | undefined,
   event: AgentEventFields,
 ): UiMessageMetadata {
+  const before = metadata?.unseen === 'went-on' ? undefined : metadata?.output;
   const failure = event.message ? `\nError: ${event.message}` : '';
   return {
     ...metadata,
     exitCode: event.exitCode,
     unseen: event.unseen,
-    output: (metadata?.output ?? '') + (event.outputDelta ?? '') + failure,
+    output: (before ?? '') + (event.outputDelta ?? '') + failure,
     isNowait: event.isNowait ?? metadata?.isNowait,
   };
 }

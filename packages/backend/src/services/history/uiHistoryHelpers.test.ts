@@ -37,20 +37,29 @@ test('a session without a title of its own gets that of its first question', () 
 test('a session read from a file has no open question and no running command', () => {
   const running = { ...createMessage('command', 'a', { output: 'x' }), streaming: true };
   const ended = { ...createMessage('command', 'b', { exitCode: 2 }), streaming: true };
+  const leftRunning = createMessage('command', 'd', { exitCode: -2, unseen: 'went-on', output: 'x' });
+  const stillRunning = { ...leftRunning, timestamp: Date.now() };
   const answer = { ...createMessage('text', 'c'), streaming: true };
-  const session = createSession('T', running, createMessage('ask', 'q'), ended, answer);
+  const session = createSession(
+    'T',
+    running,
+    createMessage('ask', 'q'),
+    ended,
+    leftRunning,
+    stillRunning,
+    answer,
+  );
   const before = structuredClone(session);
+  const metadata = {
+    output: 'x\n[Session closed before command finished]',
+    exitCode: -1,
+    unseen: 'session-ended',
+  };
   assert.deepEqual(sanitizeUiSession(session).messages, [
-    {
-      ...running,
-      streaming: false,
-      metadata: {
-        output: 'x\n[Session closed before command finished]',
-        exitCode: -1,
-        unseen: 'session-ended',
-      },
-    },
+    { ...running, streaming: false, metadata },
     { ...ended, streaming: false },
+    { ...leftRunning, streaming: false, metadata },
+    stillRunning,
     answer,
   ]);
   assert.deepEqual(session, before);

@@ -18,11 +18,14 @@ export function sanitizeUiSession(session: UiSession): UiSession {
   return sanitized;
 }
 
+/** Also of a command that went on when its run was over: it has ended with the process that held its tab. */
 function closeUnfinishedCommand(message: UiMessage): UiMessage {
-  if (message.type !== 'command' || !message.streaming) return message;
-  const { metadata } = message;
-  if (!metadata || typeof metadata.exitCode === 'number') return { ...message, streaming: false };
-  const output = (metadata.output ?? '') + UNFINISHED_COMMAND_NOTE;
+  const { type, metadata, timestamp } = message;
+  if (type !== 'command') return message;
+  const hasEnd = metadata?.exitCode !== undefined && metadata.unseen !== 'went-on';
+  if (hasEnd || timestamp >= performance.timeOrigin)
+    return message.streaming ? { ...message, streaming: false } : message;
+  const output = (metadata?.output ?? '') + UNFINISHED_COMMAND_NOTE;
   return {
     ...message,
     metadata: { ...metadata, exitCode: -1, unseen: 'session-ended', output },

@@ -158,6 +158,23 @@ test('a stopped run leaves its command running and hears no more of it', async (
   assert.deepEqual([records.registered, records.notices], [[], []]);
 });
 
+test('the chat learns how a command has ended for which nobody waited any more', async (t) => {
+  const { terminalService, tab } = await openBashTab(t);
+  const endOf = async (command: string, end: () => void) => {
+    const { context, records } = createToolContext(terminalService);
+    await runCommandNowait({ tabIdOrName: 'Local', command }, context);
+    end();
+    await records.until(({ events }) => events.length === 2);
+    const finished = records.events[1]!;
+    assert.ok(finished.type === 'command_finished' && finished.commandId === context.messageId);
+    return finished;
+  };
+  const ended = await endOf('read line; (exit 3)', () => terminalService.write(tab.id, 'go\r'));
+  assert.deepEqual([ended.exitCode, 'unseen' in ended], [3, false]);
+  const closed = await endOf('read line', () => terminalService.kill(tab.id));
+  assert.equal(closed.unseen, 'session-ended');
+});
+
 test('an exit code that a shell within the shell keeps to itself is neither a success nor a failure', async (t) => {
   const { terminalService, tab } = await openBashTab(t);
   const { context, records } = createToolContext(terminalService);

@@ -51,7 +51,7 @@ export async function runCommand(
   const tab = findCommandTab(args, context);
   if (typeof tab === 'string') return tab;
   const { command } = args;
-  const report = new CommandReport(context, command, tab.name, false);
+  const report = new CommandReport(context, command, tab, false);
 
   const gate = matchGatedMutation(command);
   if (gate && context.compoundingStore?.hasProbe(context.sessionId, gate.requireProbeTag) === false) {
@@ -76,6 +76,7 @@ export async function runCommand(
       onFinished: background.finish,
     });
     const id = result.history_command_match_id;
+    if (result.unseen === 'went-on') report.follow(id);
     switch (outcomeOf(result)) {
       case 'skipped': {
         background.register(id);
@@ -106,7 +107,7 @@ export async function runCommandNowait(
   const tab = findCommandTab(args, context);
   if (typeof tab === 'string') return tab;
   const { command } = args;
-  const report = new CommandReport(context, command, tab.name, true);
+  const report = new CommandReport(context, command, tab, true);
   const policy = await checkCommandPolicy(command, 'run_command_nowait', context, { tabs: [tab] });
   if (!policy.allowed) return report.refuse(policy.message);
 
@@ -115,6 +116,7 @@ export async function runCommandNowait(
   try {
     const id = await context.terminalService.runCommandNoWait(tab.id, command, background.finish);
     background.register(id);
+    report.follow(id);
     return answers.formatStartedInBackground(id, tab);
   } catch (error) {
     return report.fail(answers.formatCommandFailure(error, tab, context.terminalService));

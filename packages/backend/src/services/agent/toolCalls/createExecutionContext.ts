@@ -1,5 +1,5 @@
 import type { BackgroundReports, ToolExecutionContext } from '../../AgentHelper/ToolExecutionContext.ts';
-import type { GatewayHooks } from '../GatewayHooks.ts';
+import type { AgentRuntime } from '../AgentRuntime.ts';
 import type { AgentRun } from '../run/AgentRun.ts';
 import { forgetSecrets } from '../sessions/forgetSecrets.ts';
 
@@ -29,7 +29,7 @@ export function createExecutionContext(run: AgentRun, messageId: string): ToolEx
     waitForQueuedInsertion:
       waiter &&
       (async (signal) => (agentRunId ? ((await waiter(sessionId, agentRunId, signal)) ?? false) : false)),
-    background: createBackgroundReports(hooks, sessionId, agentRunId),
+    background: createBackgroundReports(runtime, sessionId, agentRunId),
     onSecretStored: (value) => {
       run.storedSecrets.add(value);
       // At once, because the process may end before the run does.
@@ -41,7 +41,7 @@ export function createExecutionContext(run: AgentRun, messageId: string): ToolEx
 
 /** What a call leaves running reports to the run that started it, also when that run is over. */
 function createBackgroundReports(
-  hooks: GatewayHooks,
+  { hooks, helpers }: AgentRuntime,
   sessionId: string,
   agentRunId: string | undefined,
 ): BackgroundReports {
@@ -54,6 +54,7 @@ function createBackgroundReports(
     enqueueQueuedInsertion: bind(hooks.queuedInsertionEnqueuer),
     registerBackgroundExecCommand: bind(hooks.backgroundExecCommandRegistrar),
     completeBackgroundExecCommand: bind(hooks.backgroundExecCommandCompleter),
+    sendEvent: (event) => helpers.sendEvent(sessionId, event),
     registerBackgroundFileTransfer: bind(hooks.backgroundFileTransferRegistrar),
     completeBackgroundFileTransfer: bind(hooks.backgroundFileTransferCompleter),
   };

@@ -48,6 +48,8 @@ export interface RunCommandOptions {
   interruptOnAbort?: boolean;
   /** Asked while waiting; true ends the wait, not the command. */
   shouldSkip?: () => boolean;
+  /** Waits for the end however long it takes. */
+  hasNoLimit?: boolean;
   suppressFinishCallback?: boolean;
   onFinished?: (result: TerminalCommandResult) => void;
   /** How long a host without a terminal may run the command, by default two minutes; elsewhere nothing ends it. */

@@ -1,3 +1,5 @@
+import type { RunCommandOptions } from './commandTasks.ts';
+
 /** How long a waiter stays with a command before the command goes on in the background. */
 export const WAIT_LIMIT_MS = 120_000;
 /** How often a waiter asks whether its caller wants to go on. */
@@ -18,7 +20,7 @@ export type WaitEnd = 'ended' | keyof typeof UNFINISHED;
 /** Resolves with the first reason for a waiter to stop waiting. */
 export function waitForCommandEnd(
   ended: AbortSignal,
-  { signal, shouldSkip }: { signal?: AbortSignal; shouldSkip?: () => boolean },
+  { signal, shouldSkip, hasNoLimit }: Pick<RunCommandOptions, 'signal' | 'shouldSkip' | 'hasNoLimit'>,
 ): Promise<WaitEnd> {
   if (ended.aborted) return Promise.resolve('ended');
   if (signal?.aborted) return Promise.resolve('aborted');
@@ -34,7 +36,7 @@ export function waitForCommandEnd(
     };
     const onEnded = () => stop('ended');
     const onAborted = () => stop('aborted');
-    const limit = setTimeout(() => stop('timed-out'), WAIT_LIMIT_MS);
+    const limit = hasNoLimit ? undefined : setTimeout(() => stop('timed-out'), WAIT_LIMIT_MS);
     const poll = shouldSkip && setInterval(() => shouldSkip() && stop('skipped'), SKIP_POLL_MS);
     ended.addEventListener('abort', onEnded);
     signal?.addEventListener('abort', onAborted);

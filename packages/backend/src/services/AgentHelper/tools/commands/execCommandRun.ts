@@ -1,7 +1,9 @@
+import type { AgentEvent } from '@tovrel/shared/chat/agentEvents.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
 import { abortIfNeeded, isAbortError } from '../../../../util/async/abort.ts';
 import { present } from '../../../../util/present.ts';
 import type { TerminalCommandResult } from '../../../terminal/commands/commandTasks.ts';
+import type { TerminalService } from '../../../terminal/TerminalService.ts';
 import { buildExecCommandNowaitCompletedInsertion } from '../../prompts/backgroundWorkNotices.ts';
 import type {
   BackgroundExecCommandInput,
@@ -9,19 +11,28 @@ import type {
   ToolExecutionContext,
 } from '../../ToolExecutionContext.ts';
 import type { ToolTab } from '../terminal_runtime_guard.ts';
+import { formatCommandFailure, formatEndedSession, formatFinishedCommand } from './execCommandAnswers.ts';
 
 const log = logger('AgentService_v2');
 
-/** What the chat view learns of one command: a start, and an end unless the command was sent to the background. */
+/** How the chat view tells commands apart, and what it shows of them. */
+type ShownCommand = Pick<
+  Extract<AgentEvent, { type: 'command_started' }>,
+  'messageId' | 'commandId' | 'command' | 'tabName'
+>;
+
+/** What the chat view learns of one command: a start, an end, and a second one when it went on after the first. */
 export class CommandReport {
   readonly #context: ToolExecutionContext;
-  readonly #command: { messageId: string; commandId: string; command: string; tabName: string };
+  readonly #tab: ToolTab;
+  readonly #command: ShownCommand;
   readonly #isNowait: boolean;
 
-  constructor(context: ToolExecutionContext, command: string, tabName: string, isNowait: boolean) {
+  constructor(context: ToolExecutionContext, command: string, tab: ToolTab, isNowait: boolean) {
     const { messageId } = context;
     this.#context = context;
-    this.#command = { messageId, commandId: messageId, command, tabName };
+    this.#tab = tab;
+    this.#command = { messageId, commandId: messageId, command, tabName: tab.name };
     this.#isNowait = isNowait;
   }
 
@@ -59,6 +70,35 @@ export class CommandReport {
   fail(reason: string): string {
     return this.finish(reason, { exitCode: -1 });
   }
+
+  /** Has the chat view learn of the command's end although nobody waits for it any more. */
+  follow(taskId: string): void {
+    const { terminalService, background } = this.#context;
+    const told = tellLateEnd(this.#command, this.#tab, taskId, terminalService, background.sendEvent);
+    log.inBackground('Telling the end of a command', told);
+  }
+}
+
+/** Holds nothing else of the call, since it may wait for days. */
+async function tellLateEnd(
+  command: ShownCommand,
+  tab: ToolTab,
+  taskId: string,
+  terminalService: TerminalService,
+  sendEvent: BackgroundReports['sendEvent'],
+): Promise<void> {
+  const end = await terminalService.waitForTask(tab.id, taskId, { hasNoLimit: true }).then(
+    (result) => {
+      const format = outcomeOf(result) === 'finished' ? formatFinishedCommand : formatEndedSession;
+      return { exitCode: result.exitCode, unseen: result.unseen, outputDelta: format(result, tab) };
+    },
+    (error) => ({
+      exitCode: -1,
+      unseen: 'session-ended' as const,
+      outputDelta: formatCommandFailure(error, tab, terminalService),
+    }),
+  );
+  sendEvent({ type: 'command_finished', ...command, ...present(end) });
 }
 
 /** Tells the agent run about a command's end, once, and only when the command was sent to the background. */
