@@ -247,6 +247,28 @@ test('who moves a tab to a new window goes on typing there', async (t) => {
   await waitFor('the message', async () => (await composer.textContent()) === 'Back');
 });
 
+test('what is typed while a tab goes to a new window never reaches what stays beside it', async (t) => {
+  const { desktop, page, workspace, composer, type } = await startWindow(t, ['chat', 'terminal']);
+  const moved = await ShownTerminal.open(page);
+  const neighbour = await ShownTerminal.open(page);
+  const detach = (tab: Locator, text: string) =>
+    desktop.openWindow(async () => {
+      await workspace.drag(tab, workspace.zone('detach'));
+      await type(text);
+    });
+  await detach(workspace.tab(moved.id), 'echo typed # on the way');
+  await workspace.tab(moved.id).waitFor({ state: 'detached' });
+  await neighbour.view.waitFor();
+  assert.doesNotMatch((await neighbour.rows()).join('\n'), /typed/);
+
+  await page.bringToFront();
+  const [chatId] = await page.evaluate(() => appStore.getOwnedTabIds('chat'));
+  await page.evaluate(() => appStore.chat.createSession());
+  await detach(workspace.tab(chatId, 'chat'), 'typed on the way');
+  await workspace.tab(chatId, 'chat').waitFor({ state: 'detached' });
+  assert.equal(await composer.textContent(), '');
+});
+
 test('a program that fills the screen gets Ctrl+O and Ctrl+F, and only the right button pastes', async (t) => {
   const { page, type, press } = await startWindow(t, ['chat', 'terminal']);
   const terminal = await ShownTerminal.open(page);

@@ -1,5 +1,6 @@
 import { logger } from '@tovrel/shared/util/logger.ts';
 import { compareShallow, runInAction } from 'mobx';
+import { letKeysGo } from '../../shell/kit/settleKeys.ts';
 import type { AppStore } from '../../stores/AppStore.ts';
 import type { FileEditorSnapshot } from '../../stores/editor/fileEditorSnapshot.ts';
 import {
@@ -51,13 +52,28 @@ export class DetachedWindows {
       )
     )
       return;
-    runInAction(() => letPanelGo(store, panelId, kind, contents.tabBinding?.tabIds ?? []));
+    runInAction(() => {
+      if (store.layout.focusedPanelId === panelId) letKeysGo();
+      letPanelGo(store, panelId, kind, contents.tabBinding?.tabIds ?? []);
+    });
   }
 
+  /** What is typed while the window opens is meant for the tab, which is in front for so long and gets it. */
   async detachTabToWindow({ kind, tabId }: TabOfKind): Promise<void> {
     const store = this.#store;
-    if (await this.#open(kind, packTabs(store, bindTabs([tabId]))))
-      runInAction(() => letTabsGo(store, kind, [tabId]));
+    const { layout } = store;
+    const panelId = layout.getPanelIdsByKind(kind).find((id) => layout.getPanelTabIds(id).includes(tabId));
+    const formerTabId = panelId && layout.getPanelActiveTabId(panelId);
+    if (panelId) layout.setPanelActiveTab(panelId, tabId);
+    else letKeysGo();
+    if (!(await this.#open(kind, packTabs(store, bindTabs([tabId]))))) return;
+    runInAction(() => {
+      if (panelId && layout.getPanelActiveTabId(panelId) === tabId) {
+        if (layout.focusedPanelId === panelId) letKeysGo();
+        if (formerTabId) PANEL_KIND_ADAPTERS[kind].setGlobalActiveTab(store, formerTabId);
+      }
+      letTabsGo(store, kind, [tabId]);
+    });
   }
 
   /** For a kind that this window has no room for. Chats and terminals go there; files and figures can show in both. */
@@ -65,6 +81,7 @@ export class DetachedWindows {
     const store = this.#store;
     const tabIds = store.getLayoutBindableTabIds(kind);
     const binding = bindTabs(tabIds, PANEL_KIND_ADAPTERS[kind].getGlobalActiveTabId(store));
+    letKeysGo();
     const isOpen = await this.#open(kind, packTabs(store, binding));
     if (isOpen && isClosableKind(kind)) runInAction(() => letTabsGo(store, kind, tabIds));
   }

@@ -19,6 +19,9 @@ const ancestorsOf = new WeakMap<Element, Element[]>();
 /** While a mouse button is down, which moves the focus itself. */
 let isPressed = false;
 
+/** While the user goes on in another window that has yet to get the focus: nothing here is meant by what they type. */
+let isAway = false;
+
 function canHaveKeys(element: Element): element is HTMLElement {
   return (
     element instanceof HTMLElement &&
@@ -57,7 +60,7 @@ function nextPlace(from: Element | null): HTMLElement | undefined {
 }
 
 function giveKeys(place: HTMLElement | undefined): void {
-  if (!place || place === document.activeElement) return;
+  if (isAway || !place || place === document.activeElement) return;
   if (place.tabIndex < 0 && !place.hasAttribute('tabindex')) {
     place.tabIndex = -1;
     place.addEventListener('blur', () => place.removeAttribute('tabindex'), { once: true });
@@ -68,6 +71,18 @@ function giveKeys(place: HTMLElement | undefined): void {
 /** Gives the keys to where the user types next, after something that was done at `from`. */
 export function settleKeys(from: Element | null = document.activeElement): void {
   if (!isPressed) giveKeys(nextPlace(from));
+}
+
+/**
+ * For what goes to another window, and the user with it. Until they turn to this one again, their keys go to nothing
+ * here: what takes the place of a shell that has gone may be a shell on another machine.
+ */
+export function letKeysGo(): void {
+  const { activeElement } = document;
+  const isInPanel = activeElement?.closest(FOCUSED_PANEL);
+  if (!isInPanel && activeElement !== document.body) return;
+  isAway = true;
+  if (isInPanel) (activeElement as HTMLElement).blur();
 }
 
 /** For a place that was not there yet when the keys were given to what is around it. */
@@ -89,6 +104,7 @@ export function keepKeysSettled(): void {
   };
 
   listen(['focusin'], ({ target }) => {
+    isAway = false;
     const [element, ...around] = elementsFrom(target);
     ancestorsOf.set(element, around);
   });
@@ -105,9 +121,12 @@ export function keepKeysSettled(): void {
   });
   // What had them may have gone away while another window was in front, of which the page is not told.
   listen(['focus'], ({ target }) => {
-    if (target === window && document.activeElement === document.body && !hasSelectedText()) settleKeys();
+    if (target !== window) return;
+    isAway = false;
+    if (document.activeElement === document.body && !hasSelectedText()) settleKeys();
   });
   listen(['mousedown'], () => {
+    isAway = false;
     isPressed = true;
   });
   // Its end is told to the dragged element alone, which may have gone to another window by then.
