@@ -159,9 +159,15 @@ test('what is typed and queued outlives the page', async (t) => {
   await chat.idle();
   await chat.button('Normal').click();
   await chat.say('Look at the disks');
-  await page.keyboard.type('And then');
+  await page.keyboard.type('And ');
+  await page.keyboard.press('Shift+Enter');
   await desktop.reload();
-  await chat.editor.getByText('And then').waitFor();
+  await chat.editor.getByText('And').waitFor();
+  await chat.editor.focus();
+  await page.keyboard.type('then');
+  const draft = () =>
+    page.evaluate(() => appStore.chat.belongings.draftOf(appStore.chat.activeSessionId!).text);
+  await waitFor('the text', async () => (await draft()) === 'And \nthen');
   await chat.panel.getByRole('listitem').getByText('Look at the disks').waitFor();
 });
 

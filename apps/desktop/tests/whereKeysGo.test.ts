@@ -227,9 +227,9 @@ test('who moves a tab to a new window goes on typing there', async (t) => {
       workspace.drag(workspace.tabs(kind).and(page.locator('[data-active]')), workspace.zone('detach')),
     );
   await composer.click();
-  await type('Look');
+  await type('Look ');
   const chat = (await detach('chat')).locator('.rich-input-editor');
-  await type(' here');
+  await type('here');
   await waitFor('the message', async () => (await chat.textContent()) === 'Look here');
 
   await page.bringToFront();

@@ -57,7 +57,9 @@ export class ChatActions {
   async handleSendNormal(sessionId: string): Promise<void> {
     const session = this.#store.chat.getSessionById(sessionId);
     if (session?.isThinking || session?.isSessionBusy) return;
-    await this.#handOn(sessionId, (draft) => this.#store.sendChatMessage(sessionId, draft));
+    await this.#handOn(sessionId, (draft) =>
+      this.#store.sendChatMessage(sessionId, { ...draft, text: draft.text.trim() }),
+    );
   }
 
   async handleQueueAdd(sessionId: string): Promise<void> {

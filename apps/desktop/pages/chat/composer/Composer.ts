@@ -97,10 +97,10 @@ export class Composer {
   }
 
   handleInput(): void {
-    this.#noteEdit();
     // The browser leaves a line break in an emptied editor, which would hide the placeholder.
     const editor = this.editor.current!;
     if (editor.innerHTML === '<br>' || editor.innerHTML === '\n') editor.replaceChildren();
+    this.#noteEdit();
     this.#updateSuggestions();
   }
 
@@ -199,7 +199,7 @@ export class Composer {
 
   #show(text: string): void {
     const editor = this.editor.current!;
-    editor.replaceChildren(...toEditorNodes(text));
+    editor.replaceChildren(...toEditorNodes(text), ...(text.endsWith('\n') ? [CURSOR_MARKER] : []));
     this.#lastRange = undefined;
     if (document.activeElement === editor) this.#select(this.#end());
     this.#shownText = text;

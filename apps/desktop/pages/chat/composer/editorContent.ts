@@ -6,7 +6,7 @@ import {
 } from '@tovrel/shared/chat/mentionText.ts';
 import { mentionLook, readsBack } from '../mentions/mentionTags.ts';
 
-/** Follows an inserted tag, so that the caret has a text to stand in behind it. */
+/** Follows a tag or a line end, so that the caret has a text to stand in behind it. */
 export const CURSOR_MARKER = '\uFEFF';
 
 export function isTag(node: Node | null | undefined): node is HTMLElement {
@@ -42,7 +42,7 @@ export function serializeEditor(editor: HTMLElement): string {
     if (text && !text.endsWith('\n')) text += '\n';
   };
   const walk = (node: Node) => {
-    if (node instanceof Text) text += toPlainText(node.data);
+    if (node instanceof Text) text += node.data.replaceAll('\u00A0', ' ');
     else if (isTag(node)) text += node.dataset.token;
     else if (node instanceof HTMLBRElement) text += '\n';
     else {
@@ -54,7 +54,8 @@ export function serializeEditor(editor: HTMLElement): string {
     }
   };
   walk(editor);
-  return text.trim();
+  // A line break at the very end only shows the caret the line that the one before it has begun.
+  return text.replace(/\n$/, '').replaceAll(CURSOR_MARKER, '');
 }
 
 function toPlainText(text: string): string {

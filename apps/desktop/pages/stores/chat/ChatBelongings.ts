@@ -6,7 +6,7 @@ import { STORE_OPTIONS } from '../storeOptions.ts';
 import { type ChatInputImage, isSendableImage, sanitizeImageAttachmentForSend } from './chatInput.ts';
 import { storeInputImage, storeInputImages } from './resolveUserInputPayloadForSend.ts';
 
-/** What stands in a chat's composer: its text, trimmed and with a token for each tag, and its images. */
+/** What stands in a chat's composer: its text as it was typed, with a token for each tag, and its images. */
 export interface ComposerDraft {
   text: string;
   images: readonly ChatInputImage[];
