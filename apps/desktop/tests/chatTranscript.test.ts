@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import { Tovrel_DARK } from '@tovrel/shared/themes/themes.ts';
 import { seriousViolations } from '@tovrel/testing/desktop/accessibility.ts';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
+import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
 import { chatOf, type MessageSketch } from './drivers/chatDriver.ts';
 
 const PIXEL = 'data:image/gif;base64,R0lGODlhAQABAIAAAAUEBAAAACwAAAAAAQABAAACAkQBADs=';
@@ -329,4 +330,51 @@ test('a long table and a long code block stay one while they grow, and are copie
     return getSelection()!.toString();
   });
   assert.equal(selected.trimEnd(), lines.join('\n'));
+});
+
+test('a screen reader is told of each answer that comes, in a region that was there before', async (t) => {
+  const { page } = await startDesktop(t);
+  const chat = chatOf(page);
+  const reader = await page.context().newCDPSession(page);
+  const { root } = await reader.send('DOM.getDocument');
+  const { nodeId } = await reader.send('DOM.querySelector', {
+    nodeId: root.nodeId,
+    selector: '.chat-panel [aria-live]',
+  });
+  const says = async (expected: string) =>
+    waitFor(`"${expected}"`, async () => {
+      const { nodes } = await reader.send('Accessibility.queryAXTree', { nodeId, role: 'StaticText' });
+      return nodes.map(({ name }) => name?.value).join('') === expected;
+    });
+  const answer = (id: string, content: string, streaming: boolean) =>
+    page.evaluate(
+      (message) => {
+        const sessionId = appStore.chat.activeSessionId!;
+        appStore.chat.handleUiUpdate({
+          type: 'ADD_MESSAGE',
+          sessionId,
+          message: { role: 'assistant', type: 'text', timestamp: 0, ...message },
+        });
+      },
+      { id, content, streaming },
+    );
+
+  await chat.show([{ content: 'An answer of yesterday.' }]);
+  await chat.transcript.getByText('An answer of yesterday.').waitFor();
+  await says('');
+  await answer('whole', 'It came **whole**.', false);
+  await says('It came whole.');
+  await answer('streamed', 'It came', true);
+  await chat.append('streamed', ' in pieces.');
+  await chat.transcript.getByText('It came in pieces.').waitFor();
+  await says('It came whole.');
+  await page.evaluate(() =>
+    appStore.chat.handleUiUpdate({
+      type: 'UPDATE_MESSAGE',
+      sessionId: appStore.chat.activeSessionId!,
+      messageId: 'streamed',
+      patch: { streaming: false },
+    }),
+  );
+  await says('It came in pieces.');
 });

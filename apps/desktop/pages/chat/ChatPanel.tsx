@@ -12,6 +12,7 @@ import { useChatContextMenu } from './header/useChatContextMenu.ts';
 import { useUserNavigation } from './header/useUserNavigation.ts';
 import { SeamlessOverlay } from './SeamlessOverlay.tsx';
 import { ChatMessageList } from './transcript/ChatMessageList.tsx';
+import { SpokenAnswer } from './transcript/SpokenAnswer.tsx';
 import type { ChatMessageListHandle } from './transcript/TranscriptViewport.ts';
 import { useChatFind } from './useChatFind.ts';
 import './ChatPanel.css';
@@ -44,6 +45,7 @@ export const ChatPanel = observer(function ChatPanel(panel: PanelRendererProps) 
           userNavTargetMessageId={navigation.targetId}
           userNavTargetVersion={navigation.version}
         />
+        {session && <SpokenAnswer key={session.id} session={session} />}
         {session && store.chatDisplayMode === 'seamless' && (
           <SeamlessOverlay store={store} session={session} actions={actions} />
         )}

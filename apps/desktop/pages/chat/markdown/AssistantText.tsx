@@ -25,13 +25,7 @@ export const AssistantText = observer(function AssistantText({ msg }: { msg: UiM
     blocks.slice(index * SECTION_LENGTH, (index + 1) * SECTION_LENGTH),
   );
   return (
-    // Read out once it is complete, and only where it was given.
-    <div
-      ref={root}
-      className="chat-markdown selectable"
-      aria-live={cameWhole ? undefined : 'polite'}
-      aria-busy={streaming || undefined}
-    >
+    <div ref={root} className="chat-markdown selectable">
       {sections.map((section, index) => (
         <Section key={index} blocks={section} streaming={streaming && index === sections.length - 1} />
       ))}

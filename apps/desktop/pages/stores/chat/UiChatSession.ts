@@ -7,6 +7,9 @@ import { MessageTable } from './MessageTable.ts';
 
 type Insertion = Extract<UiUpdateAction, { type: 'INSERT_MESSAGE' }>;
 
+/** What a screen reader reads out by itself, beside the agent's questions. */
+const SPOKEN = new Set<UiMessage['type']>(['text', 'alert', 'error']);
+
 /** One chat as this window holds it. Views keep the record, so it changes in place for as long as it is open. */
 export class UiChatSession {
   readonly id: string;
@@ -20,6 +23,8 @@ export class UiChatSession {
   isThinking = false;
   isSessionBusy = false;
   lockedProfileId: string | null = null;
+  /** The newest answer or failure that has come since the chat was opened, once it is complete. */
+  lastSaidId: string | null = null;
 
   constructor(id: string = crypto.randomUUID(), title = NEW_CHAT_TITLE) {
     this.id = id;
@@ -46,6 +51,7 @@ export class UiChatSession {
     switch (update.type) {
       case 'ADD_MESSAGE':
         this.putMessage(update.message);
+        this.#noteSaid(update.message.id);
         break;
       case 'INSERT_MESSAGE':
         this.#insert(update);
@@ -67,6 +73,7 @@ export class UiChatSession {
       }
       case 'UPDATE_MESSAGE':
         this.updateMessage(update.messageId, update.patch);
+        if (update.patch.streaming === false) this.#noteSaid(update.messageId);
         break;
       case 'DONE':
         this.isThinking = false;
@@ -128,6 +135,13 @@ export class UiChatSession {
     this.messagesById.replaceAll(messages);
     this.messageIds = Array.from(this.messagesById.keys());
     this.renderListVersion++;
+  }
+
+  #noteSaid(id: string): void {
+    const message = this.messagesById.peek(id);
+    if (message && message.role !== 'user' && !message.streaming && SPOKEN.has(message.type)) {
+      this.lastSaidId = id;
+    }
   }
 
   #insert({ message, anchorMessageId, anchorBackendMessageId, placement }: Insertion): void {
