@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { test } from 'node:test';
+import { contrast, mix } from '@tovrel/shared/themes/colors.ts';
 import { type TerminalScheme, Tovrel_DARK } from '@tovrel/shared/themes/themes.ts';
 import { applyAppThemeFromTerminalScheme } from './applyAppThemeFromTerminalScheme.ts';
 
@@ -48,14 +49,23 @@ test('an accent that is no hex colour removes its channels and keeps the ring vi
   assert.equal(variables.get('--color-ring'), 'rgba(96, 165, 250, 0.55)');
 });
 
-test('the lesser texts of a soft scheme keep nearly all of its contrast, and those of the others their rank', () => {
-  const shares = (foreground: string, background: string) =>
-    ['--text-2', '--text-3'].map((name) =>
-      Number(/ (\d+)%/.exec(variablesAfter({ foreground, background }).get(name)!)![1]),
-    );
-  assert.deepEqual(shares(Tovrel_DARK.foreground, Tovrel_DARK.background), [82, 68]);
-  assert.deepEqual(shares(Tovrel_DARK.foreground, '#10262c'), [82, 68]);
-  assert.deepEqual(shares('#839496', '#002b36'), [100, 100]);
-  assert.deepEqual(shares('#657b83', '#fdf6e3'), [100, 100]);
-  assert.deepEqual(shares('teal', '#10262c'), [100, 100]);
+test("every text of a user's scheme can be read, also selected, however soft the scheme is", () => {
+  const schemes = [
+    { foreground: '#839496', background: '#002b36' },
+    { foreground: '#657b83', background: '#fdf6e3' },
+    { foreground: '#d8dee9', background: '#2e3440' },
+  ];
+  for (const scheme of schemes) {
+    const variables = variablesAfter(Tovrel_DARK, scheme);
+    const texts = [...variables].filter(([name]) => name.startsWith('--text-'));
+    assert.equal(texts.length, 9);
+    const selected = mix(variables.get('--color-surface')!, variables.get('--color-primary')!, 0.12);
+    for (const [name, color] of texts) assert.ok(contrast(color!, selected) >= 4.5, `${name} ${color}`);
+    const button = contrast(variables.get('--color-on-primary')!, variables.get('--color-primary')!);
+    assert.ok(button >= 4.5, String(button));
+  }
+  // The tokens' own mixes hold for a built-in scheme again, and for colours that only the browser can read.
+  for (const change of [{}, { foreground: 'teal', background: '#10262c' }]) {
+    assert.equal(variablesAfter(schemes[0], change).has('--text-3'), false);
+  }
 });
