@@ -26,11 +26,13 @@ test('a connection with a pasted key behind a jump host is saved, outlives a res
 
   await manager.button('Add').press('Enter');
   // From Name on: Host, Port, User, the login method, Password.
-  for (const text of ['bastion', server.host, String(server.port), 'bob', '', server.password]) {
+  for (const text of ['bastion', server.host, String(server.port), 'bob', '']) {
     await keyboard.type(text);
     await keyboard.press('Tab');
   }
-  await manager.save();
+  await keyboard.type(server.password);
+  await keyboard.press('Enter');
+  await manager.editor.waitFor({ state: 'detached' });
 
   await manager.button('Add').click();
   await manager.fill({ Name: 'web-01', Host: server.host, Port: String(server.port), User: 'alice' });
@@ -272,6 +274,7 @@ test('a PuTTY export is imported once, and an entry is deleted only after the qu
   await manager.row('core switch').click();
   for (const answer of ['Cancel', 'Delete']) {
     await manager.button('Delete').click();
+    await page.getByRole('alertdialog').getByText('core switch').waitFor();
     await manager.button(answer, page.getByRole('alertdialog')).last().click();
   }
   await page.getByText('SSH: core switch').waitFor();

@@ -66,6 +66,7 @@ export const ConnectionsView = observer(function ConnectionsView({ store }: { st
         open={state.deleteConfirm !== null}
         loading={state.isDeleting}
         title={t.common.confirmDeleteTitle}
+        subject={state.doomedName}
         message={
           <>
             {t.common.confirmDeleteConfig}

@@ -67,6 +67,15 @@ export class ManagerState {
     );
   }
 
+  /** What the question of a deletion is about. */
+  get doomedName(): string | undefined {
+    if (!this.deleteConfirm) return undefined;
+    const { section, id } = this.deleteConfirm;
+    return getConnectionManagerSectionDefinition(section)
+      .getEntries(this.#store)
+      .find((entry) => entry.id === id)?.name;
+  }
+
   get deleteWarning(): string | undefined {
     if (!this.deleteConfirm) return undefined;
     const { section, id } = this.deleteConfirm;
@@ -153,7 +162,7 @@ export class ManagerState {
     if (!this.deleteConfirm) return;
     const { section, id } = this.deleteConfirm;
     const definition = getConnectionManagerSectionDefinition(section);
-    const name = definition.getEntries(this.#store).find((entry) => entry.id === id)?.name ?? '';
+    const name = this.doomedName ?? '';
     this.isDeleting = true;
     const wasDeleted = await succeeds(definition.deleteEntry(this.#store, id));
     runInAction(() => {

@@ -70,12 +70,14 @@ const TerminalCloseQuestion = observer(function TerminalCloseQuestion({
 }) {
   const { actions, store } = workspace;
   const { common, terminal } = store.i18n.t;
-  const count = actions.pendingTerminalCloseIds.length;
+  const ids = actions.pendingTerminalCloseIds;
+  const count = ids.length;
   return (
     <ConfirmDialog
       open={count > 0}
       danger
       title={terminal.confirmCloseTitle}
+      subject={ids.map((id) => store.getTerminalTab(id)?.title).join(', ')}
       message={count > 1 ? terminal.confirmCloseManyMessage(count) : terminal.confirmCloseMessage}
       confirmText={common.close}
       cancelText={common.cancel}

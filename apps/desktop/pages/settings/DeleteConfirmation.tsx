@@ -4,6 +4,7 @@ import type { AppStore } from '../stores/AppStore.ts';
 
 interface DeleteConfirmationProps {
   store: AppStore;
+  subject?: string;
   message: string;
   onDelete(): void;
   onClose(): void;
@@ -17,6 +18,7 @@ export const DeleteConfirmation = observer(function DeleteConfirmation(props: De
       open
       danger
       title={common.confirmDeleteTitle}
+      subject={props.subject}
       message={props.message}
       confirmText={common.delete}
       cancelText={common.cancel}

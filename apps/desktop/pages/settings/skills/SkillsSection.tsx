@@ -104,6 +104,7 @@ export const SkillsSection = observer(function SkillsSection({ store }: SectionP
       {deleteSkillConfirm && (
         <DeleteConfirmation
           store={store}
+          subject={deleteSkillConfirm.name}
           message={common.confirmDeleteConfig}
           onDelete={() => showFailureOf(store.deleteSkill(deleteSkillConfirm.filePath))}
           onClose={() => setDeleteSkillConfirm(null)}

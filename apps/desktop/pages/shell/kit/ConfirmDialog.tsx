@@ -5,6 +5,8 @@ import { Dialog } from './Dialog.tsx';
 interface ConfirmDialogProps {
   open: boolean;
   title: string;
+  /** The names of what the question is about: behind it nothing can be read. */
+  subject?: string;
   message: ReactNode;
   confirmText: string;
   cancelText: string;
@@ -60,6 +62,7 @@ export function ConfirmDialog(props: ConfirmDialogProps) {
       }
     >
       <div id={messageId} className="kit-dialog__message selectable">
+        {props.subject && <strong>{props.subject}</strong>}
         {props.message}
       </div>
     </Dialog>
