@@ -15,6 +15,7 @@ import { ToastStack } from './shell/ToastStack.tsx';
 import { TopBar } from './shell/TopBar.tsx';
 import type { AppStore } from './stores/AppStore.ts';
 import './App/App.css';
+import { TextsContext } from './shell/i18n/useTexts.ts';
 
 /** A window. */
 export const App = observer(function App({ store }: { store: AppStore }) {
@@ -23,29 +24,31 @@ export const App = observer(function App({ store }: { store: AppStore }) {
   const views = useOverlayViews(store);
   const overlay = (name: typeof view) => ({ store, view: name, inert: notice !== null });
   return (
-    <div className={`app platform-${currentPlatform()}`}>
-      <Contained store={store}>
-        <TopBar store={store} />
-      </Contained>
-      <main className="app__body">
-        <LayoutWorkspace store={store} isCovered={view !== 'main' || notice !== null} />
-        <Overlay {...overlay('settings')}>{views && <views.SettingsView store={store} />}</Overlay>
-        <Overlay {...overlay('connections')}>{views && <views.ConnectionsView store={store} />}</Overlay>
-        <Overlay {...overlay('dashboard')}>{views && <views.DashboardView store={store} />}</Overlay>
-        {notice && <HistoryMigrationOverlay state={notice} />}
-      </main>
-      <Contained store={store}>
-        <CloseQuestion store={store} />
-      </Contained>
-      <Contained store={store}>
-        <VersionDialog store={store} />
-      </Contained>
-      <Contained store={store}>
-        <ToastStack />
-      </Contained>
-      <Contained store={store}>
-        <CommandPalette store={store} />
-      </Contained>
-    </div>
+    <TextsContext value={store.i18n.t}>
+      <div className={`app platform-${currentPlatform()}`}>
+        <Contained store={store}>
+          <TopBar store={store} />
+        </Contained>
+        <main className="app__body">
+          <LayoutWorkspace store={store} isCovered={view !== 'main' || notice !== null} />
+          <Overlay {...overlay('settings')}>{views && <views.SettingsView store={store} />}</Overlay>
+          <Overlay {...overlay('connections')}>{views && <views.ConnectionsView store={store} />}</Overlay>
+          <Overlay {...overlay('dashboard')}>{views && <views.DashboardView store={store} />}</Overlay>
+          {notice && <HistoryMigrationOverlay state={notice} />}
+        </main>
+        <Contained store={store}>
+          <CloseQuestion store={store} />
+        </Contained>
+        <Contained store={store}>
+          <VersionDialog store={store} />
+        </Contained>
+        <Contained store={store}>
+          <ToastStack />
+        </Contained>
+        <Contained store={store}>
+          <CommandPalette store={store} />
+        </Contained>
+      </div>
+    </TextsContext>
   );
 });

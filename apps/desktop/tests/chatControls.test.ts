@@ -41,14 +41,14 @@ test('a reply or a stop that fails can be given again; a question is answered un
   });
   await desktop.screenshot('chat-narrow-chinese');
 
-  for (const name of ['Skip Wait', 'Skip Wait', '允许', 'Stop', 'Stop']) await chat.button(name).click();
-  await chat.button('Send').waitFor();
+  for (const name of ['跳过等待', '跳过等待', '允许', '停止', '停止']) await chat.button(name).click();
+  await chat.button('发送').waitFor();
   assert.equal(
     (await calls.jsonValue()).join(),
     'm0 SKIP_WAIT,m0 SKIP_WAIT,second allow,second deny,stop,second deny,stop',
   );
   assert.equal(await chat.button('允许').count(), 0);
-  assert.ok(await chat.button('Skip Wait').isDisabled());
+  assert.ok(await chat.button('跳过等待').isDisabled());
 });
 
 test('a command that a stop leaves running is said to go on, until it has ended', async (t) => {

@@ -4,6 +4,7 @@ import { Tovrel_DARK } from '@tovrel/shared/themes/themes.ts';
 import { seriousViolations } from '@tovrel/testing/desktop/accessibility.ts';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
+import { en, zh } from '../pages/shell/i18n/translations.ts';
 import { chatOf, type MessageSketch } from './drivers/chatDriver.ts';
 
 const PIXEL = 'data:image/gif;base64,R0lGODlhAQABAIAAAAUEBAAAACwAAAAAAQABAAACAkQBADs=';
@@ -81,14 +82,11 @@ for (const [themeId, language] of [
     });
     const { page } = desktop;
     const chat = chatOf(page);
-    // The contrasts of a custom scheme are its maker's choice.
-    const violations = async () =>
-      (await seriousViolations(page, '.chat-panel')).filter(
-        (line) => themeId !== 'Lagoon' || !line.startsWith('color-contrast'),
-      );
+    const violations = () => seriousViolations(page, '.chat-panel');
+    const texts = (language === 'en' ? en : zh).chat.banners;
     await page.setViewportSize({ width: 1440, height: 1750 });
     await chat.show(EVERY_ROW);
-    await chat.panel.getByRole('button', { name: /^EDIT/ }).click();
+    await chat.panel.getByRole('button', { name: new RegExp(`^${texts.edits.edited}`, 'i') }).click();
     await chat.transcript.getByText('+LOG=info').waitFor();
     assert.match(await chat.panel.locator('[data-banner="ask"] pre').innerText(), /2G U\+202E#U\+000D$/);
     await chat.panel.locator('.chat-token-meter').hover();
@@ -109,11 +107,11 @@ for (const [themeId, language] of [
 
     await page.setViewportSize({ width: 1440, height: 1750 });
     await chat.show(EVERY_ROW.slice(0, -1));
-    await chat.panel.getByRole('button', { name: 'Failed · 5 steps' }).click();
+    await chat.panel.getByRole('button', { name: `${texts.failed} · ${texts.steps(5)}` }).click();
     await page.setViewportSize({ width: 760, height: 620 });
     await desktop.screenshot(`chat-seamless-${themeId}`, chat.panel);
     assert.deepEqual(await violations(), []);
-    await chat.panel.getByText('Click to see details').click();
+    await chat.panel.getByText(texts.showDetails).click();
     await page.getByRole('dialog').getByText('retry-after: 20').waitFor();
   });
 }

@@ -11,11 +11,7 @@ import { QueueManager } from './queue/QueueManager.tsx';
 import { QueueModeSwitch } from './queue/QueueModeSwitch.tsx';
 import { TokenMeter } from './TokenMeter.tsx';
 
-const PRIMARY_ACTIONS = {
-  send: { icon: CornerDownLeft, 'aria-label': 'Send' },
-  add: { icon: Plus, 'aria-label': 'Add to queue' },
-  run: { icon: Play, 'aria-label': 'Run queue' },
-};
+const PRIMARY_ICONS = { send: CornerDownLeft, addToQueue: Plus, runQueue: Play };
 
 /** The queue, the composer, and the controls that start and stop the agent. */
 export const ChatInputArea = observer(function ChatInputArea({ store, session, actions }: ChatViewProps) {
@@ -26,7 +22,7 @@ export const ChatInputArea = observer(function ChatInputArea({ store, session, a
   const isEmpty = computed(() => !hasContent(belongings.draftOf(sessionId))).get();
   const { isOn: isQueueMode, isRunning: isQueueRunning, prompts } = belongings.queueOf(sessionId);
   const canRunQueue = isQueueMode && !isQueueRunning && prompts.length > 0;
-  const queueAction = isEmpty ? 'run' : 'add';
+  const primaryAction = !isQueueMode ? 'send' : isEmpty ? 'runQueue' : 'addToQueue';
 
   return (
     <div className="chat-input-area">
@@ -60,8 +56,9 @@ export const ChatInputArea = observer(function ChatInputArea({ store, session, a
           />
           {!(isThinking && isEmpty) && (
             <IconButton
-              {...PRIMARY_ACTIONS[isQueueMode ? queueAction : 'send']}
+              icon={PRIMARY_ICONS[primaryAction]}
               label=""
+              aria-label={t.chat[primaryAction]}
               variant={isThinking ? 'secondary' : 'primary'}
               disabled={!session || (isEmpty && !canRunQueue)}
               onClick={() => actions.handlePrimaryAction(sessionId)}
@@ -71,7 +68,7 @@ export const ChatInputArea = observer(function ChatInputArea({ store, session, a
             <IconButton
               icon={Square}
               label=""
-              aria-label="Stop"
+              aria-label={t.chat.stop}
               variant="secondary"
               tone="danger"
               className="chat-input-box__stop"
@@ -110,7 +107,7 @@ const ProfileSelector = observer(function ProfileSelector({
       <Select
         variant="bare"
         hideArrow
-        aria-label="Model profile"
+        aria-label={store.i18n.t.chat.modelProfile}
         value={session?.lockedProfileId ?? models?.activeProfileId}
         options={profiles}
         disabled={Boolean(session?.isSessionBusy && session.lockedProfileId)}

@@ -1,9 +1,11 @@
 import { useEffect, useState } from 'react';
 import type { ChatInputImage } from '../stores/chat/chatInput.ts';
 import './Thumbnail.css';
+import { useTexts } from '../shell/i18n/useTexts.ts';
 
 /** An attached image by its preview, else by its file. The file's address lives as long as the thumbnail. */
 export function Thumbnail({ image: { previewDataUrl, localFile } }: { image: ChatInputImage }) {
+  const { attachedImage } = useTexts().chat;
   const preview = previewDataUrl?.trim();
   const [fileUrl, setFileUrl] = useState('');
   useEffect(() => {
@@ -15,6 +17,5 @@ export function Thumbnail({ image: { previewDataUrl, localFile } }: { image: Cha
 
   const source = preview || fileUrl;
   if (!source) return <span className="chat-thumbnail caps-label">IMG</span>;
-  // biome-ignore lint/a11y/noRedundantAlt: nothing else is known of what it shows
-  return <img className="chat-thumbnail" src={source} alt="Attached image" loading="lazy" />;
+  return <img className="chat-thumbnail" src={source} alt={attachedImage} loading="lazy" />;
 }

@@ -112,7 +112,7 @@ export const DashboardView = observer(function DashboardView({ store }: { store:
       <div className="dashboard__head">
         <IconButton icon={ArrowLeft} label={store.i18n.t.common.back} onClick={store.closeOverlay} />
         <LayoutDashboard />
-        <h1>Dashboard</h1>
+        <h1>{store.i18n.t.common.dashboard}</h1>
         <span className="dashboard__dim truncate" title={headline}>
           {headline || 'Loading…'}
         </span>

@@ -1,4 +1,5 @@
 import { useEffect, useRef } from 'react';
+import { useTexts } from '../shell/i18n/useTexts.ts';
 import { Button } from '../shell/kit/Button.tsx';
 import type { MachineFigures, MonitorDetailSectionId } from './machineFigures.ts';
 import { MonitorCard, SECTIONS } from './sections.tsx';
@@ -21,7 +22,9 @@ export function MonitorDetailDock<Id extends MonitorDetailSectionId>({
   maxBodyHeight,
   onClose,
 }: MonitorDetailDockProps<Id>) {
-  const { icon, title, subtitle, isTable, List } = SECTIONS[sectionId];
+  const { icon, isTable, List } = SECTIONS[sectionId];
+  const texts = useTexts().monitor;
+  const { title, subtitle } = texts.sections[sectionId as MonitorDetailSectionId];
   const rows = machine.lists[sectionId];
   const dock = useRef<HTMLDivElement>(null);
   useEffect(() => {
@@ -33,10 +36,10 @@ export function MonitorDetailDock<Id extends MonitorDetailSectionId>({
   const aside = (
     <>
       <span className="monitor-hint truncate">
-        {subtitle} · {rows.length} rows
+        {subtitle} · {texts.rows(rows.length)}
       </span>
       <Button variant="ghost" size="xs" onClick={onClose}>
-        CLOSE DETAIL
+        {texts.closeDetail}
       </Button>
     </>
   );

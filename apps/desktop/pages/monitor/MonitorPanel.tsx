@@ -13,6 +13,7 @@ import { useElementSize } from '../shell/kit/useElementSize.ts';
 import type { TerminalTab } from '../stores/terminals/TerminalTab.ts';
 import { MonitorTabView } from './MonitorTabView.tsx';
 import './monitor.css';
+import { useTexts } from '../shell/i18n/useTexts.ts';
 
 /** The load of the machines behind its tabs. The store samples them; the panel only shows and switches. */
 export const MonitorPanel = observer(function MonitorPanel({
@@ -33,6 +34,7 @@ export const MonitorPanel = observer(function MonitorPanel({
   const size = useElementSize(body);
 
   const { monitorKind } = store.i18n.t.layout;
+  const texts = store.i18n.t.monitor;
   return (
     <>
       <PanelHeader
@@ -58,19 +60,22 @@ export const MonitorPanel = observer(function MonitorPanel({
         tabIndex={0}
         {...TAKES_KEYS}
       >
-        {!active && <EmptyState icon={Activity}>{monitorKind}: No active connections</EmptyState>}
+        {!active && (
+          <EmptyState icon={Activity}>
+            {monitorKind}: {texts.noConnections}
+          </EmptyState>
+        )}
         {active && !enabled && (
           <EmptyState
             icon={Pause}
-            title="Monitoring off — click to collect"
+            title={texts.off}
             action={
               <Button size="sm" onClick={toggle}>
-                Start collecting
+                {texts.start}
               </Button>
             }
           >
-            The panel is empty because collection is paused for this host. Use the toggle in the tab bar to
-            start CPU, memory, and disk stats.
+            {texts.offHint}
           </EmptyState>
         )}
         {active && enabled && (
@@ -90,7 +95,8 @@ export const MonitorPanel = observer(function MonitorPanel({
 });
 
 function MonitorToggle({ enabled, onToggle }: { enabled: boolean; onToggle(): void }) {
-  const label = enabled ? 'Pause monitoring' : 'Resume monitoring';
+  const { pause, resume } = useTexts().monitor;
+  const label = enabled ? pause : resume;
   return (
     <Switch
       compact

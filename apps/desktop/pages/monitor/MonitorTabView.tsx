@@ -70,10 +70,9 @@ export const MonitorTabView = observer(function MonitorTabView(props: MonitorTab
         ref={showLife}
         icon={Activity}
         className="monitor-waiting"
-        title={`No metrics yet for ${terminalTitle}`}
+        title={store.i18n.t.monitor.noMetrics(terminalTitle)}
       >
-        Collection is on, but no snapshot has arrived. Wait a few seconds, confirm the tab is ready, or toggle
-        monitoring off and on. If this stays empty, the collector is not publishing to this window.
+        {store.i18n.t.monitor.noMetricsHint}
       </EmptyState>
     );
   }

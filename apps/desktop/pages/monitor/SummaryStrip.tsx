@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { useTexts } from '../shell/i18n/useTexts.ts';
 import type { TerminalMonitorState } from '../stores/monitor/TerminalMonitorState.ts';
 import { TrafficHistory } from './cards.tsx';
 import { ABSENT, formatPercent, formatTraffic, formatUsage } from './format.ts';
@@ -41,6 +42,7 @@ export function SummaryStrip({ frame, state }: { frame: MonitorFrame; state: Ter
     primaryDisk: disk,
     lists,
   } = frame.machine;
+  const texts = useTexts().monitor;
   const limit = frame.config.historyBarCount;
   return (
     <div className="monitor-grid monitor-tiles">
@@ -80,7 +82,7 @@ export function SummaryStrip({ frame, state }: { frame: MonitorFrame; state: Ter
         facts={[disk ? formatUsage(disk) : `${ABSENT} / ${ABSENT}`]}
       >
         <span className="monitor-tile__path mono truncate" title={disk?.mountPoint}>
-          {disk?.mountPoint ?? 'No disk data'}
+          {disk?.mountPoint ?? texts.noDisk}
         </span>
       </Tile>
     </div>

@@ -1,4 +1,5 @@
 import { Cpu, Gauge, HardDrive, MemoryStick, Network } from 'lucide-react';
+import { useTexts } from '../shell/i18n/useTexts.ts';
 import { SegmentedControl } from '../shell/kit/SegmentedControl.tsx';
 import type { TerminalMonitorState } from '../stores/monitor/TerminalMonitorState.ts';
 import {
@@ -50,11 +51,12 @@ function FigureRow({ figure, lines }: { figure: string; lines: (string | undefin
 }
 
 export function CpuCard({ frame, mode, onModeChange }: CardProps<CpuMode>) {
+  const { noCpu } = useTexts().monitor;
   const { cpu, loadAverage } = frame.machine.snapshot;
   if (!cpu)
     return (
       <MonitorCard icon={Cpu} title="CPU">
-        <p className="monitor-hint">No CPU data.</p>
+        <p className="monitor-hint">{noCpu}</p>
       </MonitorCard>
     );
   const modes = (
@@ -87,6 +89,7 @@ export function CpuCard({ frame, mode, onModeChange }: CardProps<CpuMode>) {
 }
 
 export function MemoryCard({ frame }: { frame: MonitorFrame }) {
+  const { noMemory } = useTexts().monitor;
   const {
     snapshot: { memory },
     swapPercent,
@@ -94,7 +97,7 @@ export function MemoryCard({ frame }: { frame: MonitorFrame }) {
   if (!memory)
     return (
       <MonitorCard icon={MemoryStick} title="Memory">
-        <p className="monitor-hint">No memory data.</p>
+        <p className="monitor-hint">{noMemory}</p>
       </MonitorCard>
     );
   const { usagePercent, availableBytes, cachedBytes, wiredBytes, compressedBytes, freeBytes } = memory;

@@ -1,4 +1,5 @@
 import { Activity, Cpu, Network } from 'lucide-react';
+import { useTexts } from '../shell/i18n/useTexts.ts';
 import { DeviceCards, Total } from './cards.tsx';
 import { barMetrics, ultraInfoPills, ultraMetricModules } from './compactFigures.ts';
 import { formatTraffic } from './format.ts';
@@ -32,6 +33,7 @@ export function KeyFigures({ frame: { machine, config } }: { frame: MonitorFrame
 }
 
 export function CompactCards({ frame }: { frame: MonitorFrame }) {
+  const { noInterfaces } = useTexts().monitor;
   const { lists, totals } = frame.machine;
   const sockets = lists['network-sockets'];
   return (
@@ -50,7 +52,7 @@ export function CompactCards({ frame }: { frame: MonitorFrame }) {
         aside={<span className="monitor-card__value">{formatTraffic(totals)}</span>}
         isSource={showsDetailOf(frame, 'network')}
       >
-        <CutList frame={frame} id="network-interfaces" emptyText="No interface data." />
+        <CutList frame={frame} id="network-interfaces" emptyText={noInterfaces} />
         <p className="monitor-facts">
           <span>{lists['network-interfaces'].length} iface</span>
           <span>{sockets.length} sockets</span>

@@ -1,5 +1,6 @@
 import { Cpu, Gauge, HardDrive, type LucideIcon, MemoryStick, Network } from 'lucide-react';
 import type { ComponentType, ReactNode } from 'react';
+import { useTexts } from '../shell/i18n/useTexts.ts';
 import { Button } from '../shell/kit/Button.tsx';
 import {
   CoreList,
@@ -23,12 +24,7 @@ import type {
 } from './presentation.ts';
 
 interface Section<Row> {
-  title: string;
-  subtitle: string;
   icon: LucideIcon;
-  /** What the rows are, for a screen reader. */
-  itemLabel: string;
-  emptyText: string;
   List: ComponentType<ListProps<Row>>;
   /** Its full form is a table, which needs a wide panel. */
   isTable?: true;
@@ -36,63 +32,35 @@ interface Section<Row> {
 
 export const SECTIONS: { [Id in MonitorDetailSectionId]: Section<MonitorLists[Id][number]> } = {
   'cpu-cores': {
-    title: 'CPU CORES',
-    subtitle: 'Per-core usage map',
     icon: Cpu,
-    itemLabel: 'cpu cores',
-    emptyText: 'Per-core data is unavailable for this target.',
     List: CoreList,
   },
   'cpu-processes': {
-    title: 'CPU TOP',
-    subtitle: 'Sorted by CPU pressure',
     icon: Cpu,
-    itemLabel: 'processes',
-    emptyText: 'No process data.',
     List: (props) => <ProcessList {...props} by="cpu" />,
     isTable: true,
   },
   'memory-processes': {
-    title: 'MEMORY TOP',
-    subtitle: 'Sorted by resident memory',
     icon: MemoryStick,
-    itemLabel: 'processes',
-    emptyText: 'No process memory data.',
     List: (props) => <ProcessList {...props} by="memory" />,
     isTable: true,
   },
   'network-interfaces': {
-    title: 'NETWORK IFACES',
-    subtitle: 'Traffic split by interface',
     icon: Network,
-    itemLabel: 'interfaces',
-    emptyText: 'No interface throughput data.',
     List: InterfaceList,
     isTable: true,
   },
   'network-sockets': {
-    title: 'SOCKET HOTSPOTS',
-    subtitle: 'Connection fan-out by process',
     icon: Network,
-    itemLabel: 'sockets',
-    emptyText: 'No socket data.',
     List: SocketList,
     isTable: true,
   },
   'storage-disks': {
-    title: 'STORAGE',
-    subtitle: 'Sorted by usage pressure',
     icon: HardDrive,
-    itemLabel: 'disks',
-    emptyText: 'No disk data.',
     List: DiskList,
   },
   'gpu-devices': {
-    title: 'GPU',
-    subtitle: 'Accelerator load and memory',
     icon: Gauge,
-    itemLabel: 'gpus',
-    emptyText: 'No GPU data.',
     List: GpuList,
   },
 };
@@ -116,22 +84,23 @@ const FORMS: Record<MonitorPresentationMode, ListProps<unknown>['form']> = {
 export function CutList<Id extends MonitorDetailSectionId>({
   frame,
   id,
-  emptyText = SECTIONS[id].emptyText,
+  emptyText,
 }: {
   frame: MonitorFrame;
   id: Id;
   emptyText?: string;
 }) {
   const { machine, config } = frame;
-  const { List, itemLabel } = SECTIONS[id];
+  const { List } = SECTIONS[id];
+  const { items, empty } = useTexts().monitor.sections[id as MonitorDetailSectionId];
   const visibility = cutSection(machine.lists, id, config);
-  if (visibility.totalCount === 0) return <p className="monitor-hint">{emptyText}</p>;
+  if (visibility.totalCount === 0) return <p className="monitor-hint">{emptyText ?? empty}</p>;
   return (
     <>
       <List rows={visibility.rows} form={FORMS[config.mode]} totals={machine.totals} />
       <SectionOverflowControl
         visibility={visibility}
-        itemLabel={itemLabel}
+        itemLabel={items}
         active={frame.detailSectionId === id}
         onToggle={() => frame.toggleDetailSection(id)}
       />
@@ -141,21 +110,22 @@ export function CutList<Id extends MonitorDetailSectionId>({
 
 interface SectionOverflowControlProps {
   visibility: MonitorSectionVisibility;
+  /** What the rows are, for a screen reader. */
   itemLabel: string;
   active: boolean;
   onToggle(): void;
 }
 
 function SectionOverflowControl({ visibility, itemLabel, active, onToggle }: SectionOverflowControlProps) {
+  const texts = useTexts().monitor;
   if (!visibility.hasOverflow) return null;
   return (
     <div className="monitor-overflow">
-      <span className="monitor-hint">
-        VISIBLE {visibility.visibleCount} / {visibility.totalCount}
-      </span>
+      <span className="monitor-hint">{texts.visible(visibility.visibleCount, visibility.totalCount)}</span>
       <Button variant="ghost" size="xs" aria-expanded={active} onClick={onToggle}>
         <span>
-          {active ? 'Close' : 'Open'} <span className="visually-hidden">{itemLabel} </span>detail
+          {active ? texts.close : texts.open} <span className="visually-hidden">{itemLabel} </span>
+          {texts.detail}
         </span>
       </Button>
     </div>

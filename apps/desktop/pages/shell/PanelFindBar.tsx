@@ -6,6 +6,7 @@ import { isNativeImeKeyEvent } from './kit/imeComposition.ts';
 import { ToolbarSeparator } from './kit/Toolbar.tsx';
 import { useImeGuard } from './kit/useImeGuard.ts';
 import './PanelFindBar.css';
+import { useTexts } from './i18n/useTexts.ts';
 
 interface PanelFindBarProps {
   inputRef: Ref<HTMLInputElement>;
@@ -23,6 +24,7 @@ interface PanelFindBarProps {
 /** Floats at the top right of the positioned panel around it, whose style sheet may set `--find-bar-top`. */
 export function PanelFindBar(props: PanelFindBarProps) {
   const { onPrevious, onNext, onClose, disableNavigation = false } = props;
+  const texts = useTexts().common;
   const bar = useRef<HTMLElement>(null);
   useBorrowedFocus(bar, (element) => {
     element.querySelector('input')?.focus();
@@ -64,18 +66,18 @@ export function PanelFindBar(props: PanelFindBarProps) {
       <IconButton
         icon={ChevronUp}
         size="xs"
-        label="Previous match"
+        label={texts.previousMatch}
         disabled={disableNavigation}
         onClick={() => onPrevious()}
       />
       <IconButton
         icon={ChevronDown}
         size="xs"
-        label="Next match"
+        label={texts.nextMatch}
         disabled={disableNavigation}
         onClick={() => onNext()}
       />
-      <IconButton icon={X} size="xs" label="Close search" onClick={() => onClose()} />
+      <IconButton icon={X} size="xs" label={texts.closeSearch} onClick={() => onClose()} />
     </search>
   );
 }

@@ -5,6 +5,7 @@ import { classNames } from './kit/classNames.ts';
 import { Layer } from './kit/Layer.tsx';
 import { type ToastItem, toastStore } from './state/toastStore.ts';
 import './ToastStack.css';
+import { useTexts } from './i18n/useTexts.ts';
 
 /** As long as the leaving animation. */
 const EXIT_MS = 120;
@@ -29,6 +30,7 @@ export const ToastStack = observer(function ToastStack() {
 });
 
 function Toast({ toast: { id, title, message, kind, actionLabel, onAction } }: { toast: ToastItem }) {
+  const { dismiss } = useTexts().common;
   const [isLeaving, setLeaving] = useState(false);
   const leave = () => {
     setLeaving(true);
@@ -39,7 +41,7 @@ function Toast({ toast: { id, title, message, kind, actionLabel, onAction } }: {
       className={classNames('toast', isLeaving && 'toast--leaving')}
       data-tone={kind === 'success' || kind === 'danger' ? kind : 'accent'}
     >
-      <button type="button" className="toast__text" title="Dismiss" onClick={leave}>
+      <button type="button" className="toast__text" title={dismiss} onClick={leave}>
         {title && <span className="toast__title">{title}</span>}
         {message && <span className="toast__message">{message}</span>}
       </button>

@@ -37,7 +37,7 @@ export const TopBar = observer(function TopBar({ store }: { store: TopBarStore }
           />
           <IconButton
             icon={LayoutDashboard}
-            label="Dashboard"
+            label={t.common.dashboard}
             pressed={store.view === 'dashboard'}
             onClick={() => (store.view === 'dashboard' ? store.closeOverlay() : store.openDashboard())}
           />

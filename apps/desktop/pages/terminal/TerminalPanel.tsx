@@ -107,7 +107,7 @@ export const TerminalPanel = observer(function TerminalPanel({ tabs, ...panel }:
             onClose={closeFind}
           />
         )}
-        {tabs.length === 0 && <EmptyState icon={SquareTerminal}>No Terminal</EmptyState>}
+        {tabs.length === 0 && <EmptyState icon={SquareTerminal}>{t.terminal.none}</EmptyState>}
         {mounted.map((tab) => (
           <TerminalView
             key={tab.id}

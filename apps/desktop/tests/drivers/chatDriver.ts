@@ -12,7 +12,7 @@ export type MessageSketch = Partial<UiMessage>;
 export function chatOf(page: Page) {
   const panel = page.locator('.chat-panel');
   const editor = panel.locator('.rich-input-editor');
-  const transcript = panel.getByRole('region', { name: 'Transcript' });
+  const transcript = panel.getByRole('region', { name: /^(Transcript|对话记录)$/ });
   const button = (name: string) => panel.getByRole('button', { name, exact: true });
   const activeTab = panel.locator('.panel-tab[data-active]');
   const activeTitle = () => activeTab.locator('.panel-tab__label').getAttribute('title');

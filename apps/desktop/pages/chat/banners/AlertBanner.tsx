@@ -1,6 +1,7 @@
 import { isRetryHint, type UiMessage } from '@tovrel/shared/chat/chatView.ts';
 import { CircleX, TriangleAlert, X } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
+import { useTexts } from '../../shell/i18n/useTexts.ts';
 import { CodeBlock } from '../../shell/kit/CodeBlock.tsx';
 import { Dialog } from '../../shell/kit/Dialog.tsx';
 import { IconButton } from '../../shell/kit/IconButton.tsx';
@@ -8,9 +9,9 @@ import { Spinner } from '../../shell/kit/Spinner.tsx';
 import { useControllableBoolean } from './useControllableBoolean.ts';
 
 const LOOKS = {
-  error: { tone: 'danger', icon: <CircleX />, label: 'ERROR' },
-  retry: { tone: 'accent', icon: <Spinner />, label: 'RETRYING' },
-  alert: { tone: 'warning', icon: <TriangleAlert />, label: 'ALERT' },
+  error: { tone: 'danger', icon: <CircleX /> },
+  retry: { tone: 'accent', icon: <Spinner /> },
+  alert: { tone: 'warning', icon: <TriangleAlert /> },
 };
 
 interface AlertBannerProps {
@@ -27,7 +28,10 @@ export const AlertBanner = observer(function AlertBanner({ msg, onRemove, ...fla
     flag.onShowDetailsChange,
   );
   const isError = msg.type === 'error';
-  const { tone, icon, label } = isError ? LOOKS.error : LOOKS[isRetryHint(msg) ? 'retry' : 'alert'];
+  const kind = isError ? 'error' : isRetryHint(msg) ? 'retry' : 'alert';
+  const { tone, icon } = LOOKS[kind];
+  const { common, chat } = useTexts();
+  const texts = chat.banners;
   const details = isError && msg.metadata?.details;
   const hide = () => setShowDetails(false);
   return (
@@ -35,22 +39,29 @@ export const AlertBanner = observer(function AlertBanner({ msg, onRemove, ...fla
       <div className="chat-banner__header">
         <span className="chat-banner__toggle">
           {icon}
-          <span className="chat-banner__label caps-label">{label}</span>
+          <span className="chat-banner__label caps-label">{texts[kind]}</span>
         </span>
         {msg.metadata?.subToolLevel !== 'info' && (
-          <IconButton icon={X} size="xs" label="Dismiss" onClick={onRemove} />
+          <IconButton icon={X} size="xs" label={common.dismiss} onClick={onRemove} />
         )}
       </div>
       <div className="chat-banner__text selectable">
         {msg.content}
         {details && (
           <button type="button" onClick={() => setShowDetails(true)}>
-            Click to see details
+            {texts.showDetails}
           </button>
         )}
       </div>
       {details && showDetails && (
-        <Dialog wide title="Error Details" onClose={hide} onEscape={hide} onBackdropClick={hide}>
+        <Dialog
+          wide
+          title={texts.errorDetails}
+          closeLabel={common.close}
+          onClose={hide}
+          onEscape={hide}
+          onBackdropClick={hide}
+        >
           <CodeBlock>{details}</CodeBlock>
         </Dialog>
       )}

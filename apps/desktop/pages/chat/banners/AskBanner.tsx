@@ -2,6 +2,7 @@ import type { ApprovalDecision } from '@tovrel/shared/desktop/agent.ts';
 import { Shield } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
 import type { MouseEvent } from 'react';
+import { useTexts } from '../../shell/i18n/useTexts.ts';
 import { Button } from '../../shell/kit/Button.tsx';
 import { Banner, CommandLine, type MessageBannerProps } from './Banner.tsx';
 import { splitHiddenCharacters } from './splitHiddenCharacters.ts';
@@ -36,7 +37,7 @@ export const AskBanner = observer(function AskBanner({
       kind="ask"
       tone="warning"
       icon={<Shield />}
-      label="ASK"
+      label={useTexts().chat.banners.ask}
       target={toolName}
       tabName={tabName}
     >

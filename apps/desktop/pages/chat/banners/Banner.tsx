@@ -5,6 +5,7 @@ import type { Tone } from '../../shell/kit/Tone.ts';
 import { useBannerSelection } from './useBannerSelection.ts';
 import { useControllableBoolean } from './useControllableBoolean.ts';
 import './banners.css';
+import { useTexts } from '../../shell/i18n/useTexts.ts';
 
 export interface Expandable {
   expanded?: boolean;
@@ -47,7 +48,8 @@ export function Banner({
     flag.defaultExpanded ?? true,
     flag.onExpandedChange,
   );
-  const where = tabName && `on ${tabName}`;
+  const texts = useTexts().chat.banners;
+  const where = tabName && texts.on(tabName);
   return (
     <div
       // A screen reader reads a question out when it appears.

@@ -3,6 +3,8 @@ import type { UnseenEnd } from '@tovrel/shared/terminals/unseenEnds.ts';
 import { Check, CircleQuestionMark, CircleX, FastForward, LoaderCircle } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
 import type { MouseEvent } from 'react';
+import type { TranslationTable } from '../../shell/i18n/translations.ts';
+import { useTexts } from '../../shell/i18n/useTexts.ts';
 import { Button } from '../../shell/kit/Button.tsx';
 import { Spinner } from '../../shell/kit/Spinner.tsx';
 import { succeeds } from '../chatLog.ts';
@@ -19,6 +21,7 @@ interface CommandBannerProps extends MessageBannerProps {
 export const CommandBanner = observer(function CommandBanner(props: CommandBannerProps) {
   const { msg, labels, isSkipping: ownerSkipping, onSkippingChange, ...flag } = props;
   const { exitCode, unseen, isNowait, tabName } = msg.metadata ?? {};
+  const texts = useTexts().chat.banners;
   const [isSkipping, setSkipping] = useControllableBoolean(ownerSkipping, false, onSkippingChange);
 
   const skipWait = async (event: MouseEvent) => {
@@ -32,19 +35,19 @@ export const CommandBanner = observer(function CommandBanner(props: CommandBanne
       variant="ghost"
       size="xs"
       icon={FastForward}
-      title="Skip waiting and run in background"
+      title={texts.skipWaitHint}
       loading={isSkipping}
       onClick={skipWait}
     >
-      Skip Wait
+      {texts.skipWait}
     </Button>
   );
   return (
     <Banner
       {...flag}
-      {...lookOf(msg.metadata)}
+      {...lookOf(msg.metadata, texts)}
       kind="command"
-      label={isNowait ? 'RUN ASYNC' : 'RUN'}
+      label={isNowait ? texts.runAsync : texts.run}
       tabName={tabName}
       aside={unseen ? <span className="chat-banner__info">{labels[unseen]}</span> : skip}
     >
@@ -58,11 +61,14 @@ export const CommandBanner = observer(function CommandBanner(props: CommandBanne
   );
 });
 
-function lookOf({ exitCode, unseen, isNowait }: UiMessageMetadata = {}) {
+function lookOf(
+  { exitCode, unseen, isNowait }: UiMessageMetadata = {},
+  texts: TranslationTable['chat']['banners'],
+) {
   if (unseen === 'went-on') return { tone: 'accent', icon: <LoaderCircle /> } as const;
   if (unseen) return { tone: 'neutral', icon: <CircleQuestionMark /> } as const;
   if (exitCode === undefined)
     return { tone: 'accent', icon: isNowait ? <LoaderCircle /> : <Spinner /> } as const;
-  if (exitCode === 0) return { tone: 'success', icon: <Check role="img" aria-label="Done" /> } as const;
-  return { tone: 'danger', icon: <CircleX role="img" aria-label="Failed" /> } as const;
+  if (exitCode === 0) return { tone: 'success', icon: <Check role="img" aria-label={texts.done} /> } as const;
+  return { tone: 'danger', icon: <CircleX role="img" aria-label={texts.failed} /> } as const;
 }

@@ -1,12 +1,13 @@
 import { FileText } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
 import { useMemo } from 'react';
+import { useTexts } from '../../shell/i18n/useTexts.ts';
 import { Banner, type MessageBannerProps } from './Banner.tsx';
 import { parseDiff } from './parseDiff.ts';
-import { editLabelOf } from './stepDescriptions.ts';
 
 export const FileEditBanner = observer(function FileEditBanner({ msg, ...flag }: MessageBannerProps) {
-  const { action, filePath, tabName, diff, output } = msg.metadata ?? {};
+  const { edits } = useTexts().chat.banners;
+  const { action = 'edited', filePath, tabName, diff, output } = msg.metadata ?? {};
   const { lines, added, removed } = useMemo(() => parseDiff(diff), [diff]);
   const counts = (
     <span className="chat-banner__info">
@@ -20,7 +21,7 @@ export const FileEditBanner = observer(function FileEditBanner({ msg, ...flag }:
       defaultExpanded={false}
       tone={action === 'error' ? 'danger' : 'neutral'}
       icon={<FileText />}
-      label={editLabelOf(action).toUpperCase()}
+      label={edits[action].toUpperCase()}
       target={filePath}
       tabName={tabName}
       aside={counts}

@@ -1,6 +1,7 @@
 import type { UiMessage } from '@tovrel/shared/chat/chatView.ts';
 import { Check, CircleQuestionMark, CircleX, TriangleAlert } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
+import { useTexts } from '../../shell/i18n/useTexts.ts';
 import { Spinner } from '../../shell/kit/Spinner.tsx';
 import { showLife } from '../../shell/kit/showLife.ts';
 import { Chevron, type Expandable } from './Banner.tsx';
@@ -21,7 +22,8 @@ export const SeamlessToolGroupBanner = observer(function SeamlessToolGroupBanner
   ...flag
 }: Expandable & { messages: readonly UiMessage[] }) {
   const [expanded, setExpanded] = useControllableBoolean(flag.expanded, false, flag.onExpandedChange);
-  const { state, text, info } = describeStepGroup(messages);
+  const texts = useTexts().chat.banners;
+  const { state, text, info } = describeStepGroup(messages, texts);
   const streams = state === 'streaming';
   return (
     <div className="chat-banner" data-banner="group" data-tone={LOOKS[state].tone}>
@@ -60,7 +62,7 @@ const Step = observer(function Step({
   isLast: boolean;
   streams: boolean;
 }) {
-  const { full, info } = getStepDescription(step);
+  const { full, info } = getStepDescription(step, useTexts().chat.banners);
   const severity = getStepSeverity(step);
   return (
     <li

@@ -1,6 +1,7 @@
 import type { UiMessage } from '@tovrel/shared/chat/chatView.ts';
 import { observer } from 'mobx-react-lite';
 import { useEffect } from 'react';
+import { useTexts } from '../../shell/i18n/useTexts.ts';
 import { showLife } from '../../shell/kit/showLife.ts';
 import { Chevron, type MessageBannerProps } from './Banner.tsx';
 import { Output } from './Output.tsx';
@@ -22,13 +23,14 @@ export const SubToolBanner = observer(function SubToolBanner({
   variant = 'default',
   ...flag
 }: SubToolBannerProps) {
+  const texts = useTexts().chat.banners;
   const {
     subToolTitle,
     tabName,
-    subToolHint = tabName && `on ${tabName}`,
+    subToolHint = tabName && texts.on(tabName),
     subToolLevel = 'info',
   } = msg.metadata ?? {};
-  const title = subToolTitle || 'Sub Tool';
+  const title = subToolTitle || texts.subTool;
   const opens = variant !== 'compaction';
   const sweeps = variant !== 'default' && msg.streaming === true;
   const isHeldOpen = variant === 'reasoning' && msg.streaming === true;

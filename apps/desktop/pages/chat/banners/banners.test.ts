@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { UiMessage } from '@tovrel/shared/chat/chatView.ts';
 import { UNSEEN_END_NOTES } from '@tovrel/shared/terminals/unseenEnds.ts';
+import { en } from '../../shell/i18n/translations.ts';
 import { mergeChatBannerUiState, pruneChatBannerUiStateForSession } from './chatBannerUiState.ts';
 import { parseDiff } from './parseDiff.ts';
 import { describeStepGroup, shortenSubToolTitle } from './stepDescriptions.ts';
@@ -50,7 +51,7 @@ test('a group of steps is summed up in one line', () => {
     [[step('sub_tool', { subToolLevel: 'warning' }, true)], 'streaming|ls|1 warning'],
   ];
   for (const [steps, expected] of cases) {
-    const { state, text, info } = describeStepGroup(steps);
+    const { state, text, info } = describeStepGroup(steps, en.chat.banners);
     assert.equal([state, text, info].join('|'), expected);
   }
 });

@@ -1,4 +1,5 @@
-import type { UiMessage, UiMessageMetadata } from '@tovrel/shared/chat/chatView.ts';
+import type { UiMessage } from '@tovrel/shared/chat/chatView.ts';
+import type { TranslationTable } from '../../shell/i18n/translations.ts';
 import { parseDiff } from './parseDiff.ts';
 
 const MAX_STEP_TEXT_LEN = 64;
@@ -6,14 +7,12 @@ const MAX_STEP_PATH_LEN = 56;
 const MAX_GROUP_TEXT_LEN = 48;
 const MAX_SUB_TOOL_TITLE_LEN = 40;
 
+type Texts = TranslationTable['chat']['banners'];
+
 export type StepSeverity = 'ok' | 'unseen' | 'warning' | 'failed';
 
 function truncate(text: string, limit: number): string {
   return text.length > limit ? `${text.slice(0, limit - 1)}…` : text;
-}
-
-export function editLabelOf(action: UiMessageMetadata['action'] = 'edited'): string {
-  return { created: 'create', error: 'error', edited: 'edit' }[action];
 }
 
 /** Keeps a short lead such as "Read: " and the end, where a path has its name. */
@@ -24,12 +23,15 @@ export function shortenSubToolTitle(title: string): string {
   return start + title.slice(start.length - MAX_SUB_TOOL_TITLE_LEN);
 }
 
-export function getStepDescription({ type, content, metadata = {} }: UiMessage): {
+export function getStepDescription(
+  { type, content, metadata = {} }: UiMessage,
+  texts: Texts,
+): {
   short: string;
   full: string;
   info?: string;
 } {
-  const where = metadata.tabName && `on ${metadata.tabName}`;
+  const where = metadata.tabName && texts.on(metadata.tabName);
   const describe = (lead: string, text: string, limit: number) => ({
     short: lead + truncate(text, limit),
     full: lead + text,
@@ -50,7 +52,11 @@ export function getStepDescription({ type, content, metadata = {} }: UiMessage):
       const { added, removed } = parseDiff(metadata.diff);
       const counts = added || removed ? `+${added}/-${removed}` : undefined;
       return {
-        ...describe(`${editLabelOf(metadata.action)} `, metadata.filePath || content, MAX_STEP_PATH_LEN),
+        ...describe(
+          `${texts.edits[metadata.action ?? 'edited']} `,
+          metadata.filePath || content,
+          MAX_STEP_PATH_LEN,
+        ),
         info: [where, counts].filter(Boolean).join(' ') || undefined,
       };
     }
@@ -70,26 +76,34 @@ export function getStepSeverity({ type, metadata = {} }: UiMessage): StepSeverit
 }
 
 /** The header of a group of steps, which is never empty. */
-export function describeStepGroup(steps: readonly UiMessage[]): {
+export function describeStepGroup(
+  steps: readonly UiMessage[],
+  texts: Texts,
+): {
   state: StepSeverity | 'streaming';
   text: string;
   info?: string;
 } {
-  const last = getStepDescription(steps.at(-1)!);
+  const last = getStepDescription(steps.at(-1)!, texts);
   const lastText = truncate(last.short, MAX_GROUP_TEXT_LEN);
-  const count = steps.length > 1 ? `${steps.length} steps` : undefined;
+  const count = steps.length > 1 ? texts.steps(steps.length) : undefined;
   const countOf = (severity: StepSeverity) =>
     steps.filter((step) => getStepSeverity(step) === severity).length;
   const [failed, warnings, unseen] = [countOf('failed'), countOf('warning'), countOf('unseen')];
-  const warningInfo = warnings > 0 ? `${warnings} warning${warnings > 1 ? 's' : ''}` : undefined;
-  const trouble = failed > 0 ? `${failed} failed` : warningInfo;
+  const warningInfo = warnings > 0 ? texts.warnings(warnings) : undefined;
+  const trouble = failed > 0 ? texts.failures(failed) : warningInfo;
 
   if (steps.some(({ streaming }) => streaming))
     return { state: 'streaming', text: lastText, info: count ?? trouble };
-  if (failed > 0) return { state: 'failed', text: count ? `Failed · ${count}` : lastText, info: trouble };
+  if (failed > 0)
+    return { state: 'failed', text: count ? `${texts.failed} · ${count}` : lastText, info: trouble };
   if (warnings > 0)
-    return { state: 'warning', text: count ? `Done with warnings · ${count}` : lastText, info: trouble };
+    return {
+      state: 'warning',
+      text: count ? `${texts.doneWithWarnings} · ${count}` : lastText,
+      info: trouble,
+    };
   const state = unseen > 0 ? 'unseen' : 'ok';
   if (!count) return { state, text: last.short, info: last.info };
-  return { state, text: `Done · ${count}`, info: unseen > 0 ? `${unseen} not seen` : undefined };
+  return { state, text: `${texts.done} · ${count}`, info: unseen > 0 ? texts.notSeen(unseen) : undefined };
 }

@@ -35,6 +35,7 @@ export const RichInput = observer(function RichInput(props: RichInputProps) {
   const { store, sessionId, placeholder, disabled } = props;
   const [composer] = useState(() => new Composer(store, sessionId));
   const { menu } = composer;
+  const texts = store.i18n.t.chat;
   const { images } = composer.draft;
   const menuId = useId();
   const isMenuOpen = menu.mode !== 'closed';
@@ -63,7 +64,7 @@ export const RichInput = observer(function RichInput(props: RichInputProps) {
           <IconButton
             icon={Trash2}
             size="xs"
-            label="Remove all images"
+            label={texts.removeImages}
             onClick={() => composer.removeImages(images)}
           />
           {images.map((image) => (
@@ -72,7 +73,7 @@ export const RichInput = observer(function RichInput(props: RichInputProps) {
               <IconButton
                 icon={X}
                 size="xs"
-                label="Remove image"
+                label={texts.removeImage}
                 onClick={() => composer.removeImages([image])}
               />
             </div>

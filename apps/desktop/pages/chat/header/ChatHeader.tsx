@@ -1,4 +1,5 @@
 import type { HistoryExportMode } from '@tovrel/shared/chat/chatSessions.ts';
+import { NEW_CHAT_TITLE } from '@tovrel/shared/chat/chatTitles.ts';
 import { formatChatPanelSessionTitle, normalizeSessionTitleText } from '@tovrel/shared/chat/mentionText.ts';
 import { Copy, EllipsisVertical, FileBraces, FileText, History, Plus } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
@@ -7,6 +8,7 @@ import { PanelHeader } from '../../layout/frame/PanelHeader.tsx';
 import type { PanelRendererProps } from '../../layout/frame/PanelRendererProps.ts';
 import type { PanelTab } from '../../layout/frame/PanelTab.tsx';
 import { PanelTabBar } from '../../layout/frame/PanelTabBar.tsx';
+import type { TranslationTable } from '../../shell/i18n/translations.ts';
 import { IconButton } from '../../shell/kit/IconButton.tsx';
 import { MenuItem } from '../../shell/kit/Menu.tsx';
 import { MenuButton } from '../../shell/kit/MenuButton.tsx';
@@ -26,7 +28,7 @@ export const ChatHeader = observer(function ChatHeader({ actions, ...panel }: Ch
   const texts = store.i18n.t.chat;
   const [showsHistory, setShowsHistory] = useState(false);
   const sessions = new Map(store.chat.sessions.map((session) => [session.id, session]));
-  const tabs = tabIds.flatMap((id) => sessions.get(id) ?? []).map(toChatTab);
+  const tabs = tabIds.flatMap((id) => sessions.get(id) ?? []).map((session) => toChatTab(session, texts));
 
   const handleHistoryExport = (mode: HistoryExportMode) =>
     succeeds('Failed to export history:', () => korvash.agent.exportHistory(activeTabId!, mode));
@@ -60,16 +62,20 @@ export const ChatHeader = observer(function ChatHeader({ actions, ...panel }: Ch
   );
 });
 
-function toChatTab({ id, title, isSessionBusy, waitsForUser }: UiChatSession): PanelTab {
+function toChatTab(
+  { id, title, isSessionBusy, waitsForUser }: UiChatSession,
+  texts: TranslationTable['chat'],
+): PanelTab {
+  const shownTitle = title === NEW_CHAT_TITLE ? texts.newChat : title;
   const dot = waitsForUser ? (
-    <StatusDot tone="warning" label="running, waits for you" />
+    <StatusDot tone="warning" label={texts.runningWaits} />
   ) : (
-    <StatusDot tone="accent" label="running" />
+    <StatusDot tone="accent" label={texts.running} />
   );
   return {
     value: id,
-    label: formatChatPanelSessionTitle(title),
-    title: normalizeSessionTitleText(title),
+    label: formatChatPanelSessionTitle(shownTitle),
+    title: normalizeSessionTitleText(shownTitle),
     trailing: isSessionBusy && dot,
   };
 }

@@ -5,6 +5,7 @@ import { ToolbarSeparator } from '../../shell/kit/Toolbar.tsx';
 import type { ChatMessageListHandle } from '../transcript/TranscriptViewport.ts';
 import type { UserNavigation } from './useUserNavigation.ts';
 import './ChatNavigation.css';
+import { useTexts } from '../../shell/i18n/useTexts.ts';
 
 interface ChatNavigationProps {
   navigation: UserNavigation;
@@ -13,47 +14,48 @@ interface ChatNavigationProps {
 
 /** The strip above the transcript that leads to the user's own messages and to both ends. */
 export function ChatNavigation({ navigation: { position, handleUserNav }, list }: ChatNavigationProps) {
+  const texts = useTexts().chat.navigation;
   return (
-    <div role="toolbar" aria-label="Chat navigation" className="chat-navigation">
+    <div role="toolbar" aria-label={texts.title} className="chat-navigation">
       <Step
         icon={ArrowUp}
         mark="↑"
-        title="Previous user query (wraps to latest)"
-        aria-label="Prev user: Previous user query"
+        title={texts.previousHint}
+        aria-label={texts.previousLabel}
         onClick={() => handleUserNav('previous')}
       >
-        Prev user
+        {texts.previous}
       </Step>
       <output className="truncate tabular">{position}</output>
       <Step
         icon={ArrowDown}
         mark="↓"
-        title="Next user query (wraps to first)"
-        aria-label="Next user query"
+        title={texts.nextHint}
+        aria-label={texts.nextLabel}
         onClick={() => handleUserNav('next')}
       >
-        Next user
+        {texts.next}
       </Step>
       <Step
         icon={ArrowDownToLine}
         mark="⇣"
-        title="Jump to latest user query"
-        aria-label="Latest user query"
+        title={texts.latestHint}
+        aria-label={texts.latestLabel}
         onClick={() => handleUserNav('latest')}
       >
-        Latest
+        {texts.latest}
       </Step>
       <ToolbarSeparator />
-      <Step icon={ArrowLeftToLine} mark="⇤" title="Scroll to top" onClick={() => list.current?.scrollToTop()}>
-        Top
+      <Step icon={ArrowLeftToLine} mark="⇤" title={texts.topHint} onClick={() => list.current?.scrollToTop()}>
+        {texts.top}
       </Step>
       <Step
         icon={ArrowRightToLine}
         mark="⇥"
-        title="Scroll to bottom"
+        title={texts.bottomHint}
         onClick={() => list.current?.scrollToBottom()}
       >
-        Bottom
+        {texts.bottom}
       </Step>
     </div>
   );

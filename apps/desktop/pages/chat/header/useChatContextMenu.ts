@@ -24,7 +24,7 @@ export function useChatContextMenu(
     if (action === 'paste') composer.current?.insertText(await navigator.clipboard.readText());
     if (action !== 'rename' || !session) return;
     setRenamePrompt({
-      label: 'Rename session',
+      label: store.i18n.t.chat.history.renameSession,
       title: normalizeSessionTitleText(session.title),
       onDone: (title) =>
         title && log.inBackground('Renaming', store.chat.renameChatSession(session.id, title)),

@@ -1,5 +1,6 @@
 import { untracked } from 'mobx';
 import { type RefObject, useEffect, useMemo, useRef, useState } from 'react';
+import { useTexts } from '../../shell/i18n/useTexts.ts';
 import type { UiChatSession } from '../../stores/chat/UiChatSession.ts';
 import type { ChatMessageListHandle } from '../transcript/TranscriptViewport.ts';
 import {
@@ -15,6 +16,7 @@ export function useUserNavigation(
   session: UiChatSession | null,
   list: RefObject<ChatMessageListHandle | null>,
 ) {
+  const texts = useTexts().chat.navigation;
   const messageIds = session?.messageIds;
   const anchors = useMemo(
     () => untracked(() => messageIds?.filter((id) => session?.messagesById.peek(id)?.role === 'user') ?? []),
@@ -36,5 +38,5 @@ export function useUserNavigation(
     setTargetId(anchor.id);
     setVersion(version + 1);
   };
-  return { targetId, version, position: describeUserNavPosition(anchors, targetId), handleUserNav };
+  return { targetId, version, position: describeUserNavPosition(anchors, targetId, texts), handleUserNav };
 }

@@ -1,3 +1,5 @@
+import type { TranslationTable } from '../../shell/i18n/translations.ts';
+
 export type UserNavDirection = 'previous' | 'next' | 'latest';
 
 /** A user message, and its place among them from 1. */
@@ -23,8 +25,12 @@ export function resolveUserMessageNavTarget(
   return anchorFor(anchors, anchors.at(index[direction]));
 }
 
-export function describeUserNavPosition(anchors: readonly string[], targetId: string | null): string {
+export function describeUserNavPosition(
+  anchors: readonly string[],
+  targetId: string | null,
+  texts: TranslationTable['chat']['navigation'],
+): string {
   const anchor = anchorFor(anchors, targetId);
-  if (anchor) return `User ${anchor.index}/${anchor.total}`;
-  return anchors.length > 0 ? `${anchors.length} user` : '—';
+  if (anchor) return texts.at(anchor.index, anchor.total);
+  return anchors.length > 0 ? texts.count(anchors.length) : '—';
 }

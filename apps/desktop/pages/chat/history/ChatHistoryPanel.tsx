@@ -12,7 +12,7 @@ import type { AppStore } from '../../stores/AppStore.ts';
 import { log, succeeds } from '../chatLog.ts';
 import { useGrowingList } from '../useGrowingList.ts';
 import { ChatHistory } from './ChatHistory.ts';
-import { ChatHistoryRow } from './ChatHistoryRow.tsx';
+import { ChatHistoryRow, SHOWN_TITLE_LENGTH } from './ChatHistoryRow.tsx';
 import './history.css';
 
 /** The stored chats, over the whole window: to open, rename and delete. */
@@ -33,6 +33,7 @@ export const ChatHistoryPanel = observer(function ChatHistoryPanel({
   const open = async (id: string) => {
     if (await succeeds('Failed to load session:', () => store.openChatSessionFromHistory(id))) onClose();
   };
+  const doomed = deletion?.kind === 'single' && entries.find(({ id }) => id === deletion.ids[0]);
   const emptyText = history.isLoading ? texts.loading : texts.empty;
 
   return (
@@ -63,7 +64,7 @@ export const ChatHistoryPanel = observer(function ChatHistoryPanel({
             aria-pressed={history.isSelecting}
             onClick={history.toggleSelecting}
           >
-            Select Mode
+            {texts.selectMode}
           </Button>
         )}
         <IconButton icon={X} label={common.close} onClick={onClose} />
@@ -93,6 +94,7 @@ export const ChatHistoryPanel = observer(function ChatHistoryPanel({
         danger
         loading={history.isDeleting}
         title={texts.confirmDeleteTitle}
+        subject={doomed ? doomed.title.slice(0, SHOWN_TITLE_LENGTH) : undefined}
         message={deletion?.kind === 'bulk' ? texts.confirmDeleteMessage : texts.confirmDeleteSingle}
         confirmText={common.delete}
         cancelText={common.cancel}

@@ -10,7 +10,7 @@ import type { ChatHistory } from './ChatHistory.ts';
 import { formatDate } from './formatDate.ts';
 
 /** More than its two lines hold. A chat that began with a pasted log has all of it as its title. */
-const SHOWN_TITLE_LENGTH = 400;
+export const SHOWN_TITLE_LENGTH = 400;
 
 interface EntryProps {
   t: TranslationTable;
@@ -50,7 +50,7 @@ export const ChatHistoryRow = observer(function ChatHistoryRow({
             ) : (
               <Clock />
             )}
-            {formatDate(entry.updatedAt)}
+            {formatDate(entry.updatedAt, texts)}
             <span>{`${entry.messagesCount} ${texts.messages}`}</span>
           </span>
         </button>

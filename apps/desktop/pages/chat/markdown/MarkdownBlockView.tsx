@@ -4,6 +4,7 @@ import Markdown, { type Components } from 'react-markdown';
 import rehypeRaw from 'rehype-raw';
 import rehypeSanitize from 'rehype-sanitize';
 import remarkGfm from 'remark-gfm';
+import { useTexts } from '../../shell/i18n/useTexts.ts';
 import { Badge } from '../../shell/kit/Badge.tsx';
 import { ErrorBoundary } from '../../shell/kit/ErrorBoundary.tsx';
 import { CopyButton } from '../CopyButton.tsx';
@@ -95,7 +96,7 @@ function FencedCode({ text, language }: Required<MarkdownBlock>) {
         </code>
       </pre>
       {isDiagram && <small>Diagram source (rendering requires the mermaid library).</small>}
-      <CopyButton label="Copy code" read={() => text} />
+      <CopyButton label={useTexts().chat.copyCode} read={() => text} />
     </div>
   );
 }

@@ -12,23 +12,19 @@ import { useGrowingList } from '../useGrowingList.ts';
 import type { MentionMenuState } from './MentionMenuState.ts';
 import type { MentionSuggestion } from './mentionSuggestions.ts';
 import './mentions.css';
+import { useTexts } from '../../shell/i18n/useTexts.ts';
 
 const MENTION_SUGGESTION_MAX_HEIGHT = 200;
 const MENTION_SUGGESTION_GAP = 6;
 const PASS_CHAT_SUGGESTION_TITLE_LIMIT = 30;
 
-const LOOKS = {
-  skill: { tone: 'agent', children: 'Skill' },
-  terminal: { tone: 'accent', children: 'Tab' },
-  'pass-chat-spec': { tone: 'warning', children: 'SPEC' },
-  'pass-chat': { tone: 'success', children: 'Chat' },
-  file: { tone: 'neutral', children: 'File' },
+const TONES = {
+  skill: 'agent',
+  terminal: 'accent',
+  'pass-chat-spec': 'warning',
+  'pass-chat': 'success',
+  file: 'neutral',
 } as const;
-const PICKER_TEXTS = {
-  loading: 'Loading chats...',
-  failed: 'Failed to load chat history',
-  ready: 'No chat history',
-};
 
 interface MentionMenuProps {
   /** Its rows have this id with their index after it. */
@@ -46,6 +42,10 @@ export const MentionMenu = observer(function MentionMenu({
   onAccept,
 }: MentionMenuProps) {
   const { entries, selectedIndex, pickerStatus } = menu;
+  const texts = useTexts().chat.mentions;
+  const toShown = (entry: MentionSuggestion) =>
+    entry.type === 'pass-chat-spec' ? { ...entry, name: texts.passChat, preview: texts.passChatHint } : entry;
+  const emptyTexts = { loading: texts.loading, failed: texts.failed, ready: texts.none };
   const ref = useRef<HTMLDivElement>(null);
   const anchor = useRef(new DOMRect());
   const list = useGrowingList(entries, selectedIndex);
@@ -85,15 +85,15 @@ export const MentionMenu = observer(function MentionMenu({
         id={id}
         role="listbox"
         tabIndex={-1}
-        aria-label="Mentions"
+        aria-label={texts.title}
         className="kit-menu chat-mention-menu"
         onMouseDown={(event) => event.preventDefault()}
         onScroll={list.onScroll}
       >
         {entries.length === 0 && (
-          <p data-tone={pickerStatus === 'failed' ? 'warning' : 'neutral'}>{PICKER_TEXTS[pickerStatus]}</p>
+          <p data-tone={pickerStatus === 'failed' ? 'warning' : 'neutral'}>{emptyTexts[pickerStatus]}</p>
         )}
-        {list.shown.map((entry, index) => (
+        {list.shown.map(toShown).map((entry, index) => (
           <div
             key={`${entry.type}:${entry.id ?? entry.name}`}
             id={`${id}${index}`}
@@ -105,7 +105,7 @@ export const MentionMenu = observer(function MentionMenu({
             title={entry.preview ? `${entry.name}\n${entry.preview}` : entry.name}
             onMouseDown={() => onAccept(entry)}
           >
-            <Badge {...LOOKS[entry.type]} />
+            <Badge tone={TONES[entry.type]}>{texts[entry.type]}</Badge>
             <span className="truncate">
               {entry.type === 'pass-chat'
                 ? truncateMentionDisplayText(entry.name, PASS_CHAT_SUGGESTION_TITLE_LIMIT)

@@ -45,8 +45,9 @@ export class MentionMenuState {
     const request = this.#request;
     try {
       const sessions = await this.#store.chat.getAllChatHistory();
-      if (request === this.#request)
-        runInAction(() => this.#show('pass-chat', sessions.map(toPassChatSuggestion)));
+      const unit = this.#store.i18n.t.chat.history.messages;
+      const entries = sessions.map((session) => toPassChatSuggestion(session, unit));
+      if (request === this.#request) runInAction(() => this.#show('pass-chat', entries));
     } catch (error) {
       log.error('Failed to load chat history for pass-chat mention:', error);
       runInAction(() => {

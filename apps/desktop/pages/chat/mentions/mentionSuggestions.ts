@@ -10,11 +10,8 @@ export type MentionSuggestion = (Mention | { type: 'pass-chat-spec'; name: strin
   preview?: string;
 };
 
-const PASS_CHAT_ENTRY: MentionSuggestion = {
-  type: 'pass-chat-spec',
-  name: 'Pass Chat',
-  preview: 'Reference a chat history',
-};
+/** The menu has texts of its own for it. */
+const PASS_CHAT_ENTRY: MentionSuggestion = { type: 'pass-chat-spec', name: 'Pass Chat' };
 
 /** The candidates that hold the query: those that begin with it first, then the shorter ones. */
 export function rankMentionSuggestions(candidates: readonly Mention[], query: string): MentionSuggestion[] {
@@ -29,16 +26,17 @@ export function rankMentionSuggestions(candidates: readonly Mention[], query: st
   return [...(offersChats ? [PASS_CHAT_ENTRY] : []), ...matches].slice(0, MAX_SUGGESTIONS);
 }
 
-export function toPassChatSuggestion(session: ChatHistoryEntry): MentionSuggestion {
+/** `unit` is the word for messages. */
+export function toPassChatSuggestion(session: ChatHistoryEntry, unit: string): MentionSuggestion {
   const name = normalizeSessionTitleText(session.title).replace(/\s+/g, ' ');
-  return { type: 'pass-chat', id: session.id, name, preview: formatPassChatMeta(session) };
+  return { type: 'pass-chat', id: session.id, name, preview: formatPassChatMeta(session, unit) };
 }
 
 /** A page's first such format takes tens of milliseconds to make. */
 let dateAndTime: Intl.DateTimeFormat | undefined;
 
-function formatPassChatMeta({ updatedAt, messagesCount }: ChatHistoryEntry): string {
+function formatPassChatMeta({ updatedAt, messagesCount }: ChatHistoryEntry, unit: string): string {
   dateAndTime ??= new Intl.DateTimeFormat(undefined, { dateStyle: 'short', timeStyle: 'medium' });
   const time = new Date(updatedAt);
-  return `${Number.isNaN(time.getTime()) ? 'Unknown time' : dateAndTime.format(time)} · ${messagesCount} messages`;
+  return `${Number.isNaN(time.getTime()) ? 'Unknown time' : dateAndTime.format(time)} · ${messagesCount} ${unit}`;
 }

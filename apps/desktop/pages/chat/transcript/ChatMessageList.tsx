@@ -59,8 +59,13 @@ export const ChatMessageList = observer(function ChatMessageList(props: ChatMess
   useReveal(viewport, userNavTargetMessageId, props.userNavTargetVersion, 'top');
 
   return (
-    // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it
-    <section ref={viewport.attach} className="chat-transcript" aria-label="Transcript" tabIndex={0}>
+    <section
+      ref={viewport.attach}
+      className="chat-transcript"
+      aria-label={store.i18n.t.chat.transcript}
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it
+      tabIndex={0}
+    >
       <div className="chat-transcript__rows">
         {session &&
           mounted.map((item) => (

@@ -1,6 +1,7 @@
 import type { UiMessage } from '@tovrel/shared/chat/chatView.ts';
 import { ChevronRight, GitBranch, Undo2 } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
+import { useTexts } from '../../shell/i18n/useTexts.ts';
 import { IconButton } from '../../shell/kit/IconButton.tsx';
 import { showLife } from '../../shell/kit/showLife.ts';
 import { MessageBanner } from '../banners/MessageBanner.tsx';
@@ -44,9 +45,10 @@ export const MessageRow = observer(function MessageRow(props: MessageRowProps) {
 });
 
 function Boundary() {
+  const texts = useTexts().chat;
   return (
-    <div className="chat-boundary caps-label" title="Older context was compacted above this point.">
-      <hr aria-label="Context compacted" />
+    <div className="chat-boundary caps-label" title={texts.compactedAbove}>
+      <hr aria-label={texts.compacted} />
       [CTX COMPACTED]
       <hr aria-hidden />
     </div>
@@ -54,10 +56,11 @@ function Boundary() {
 }
 
 const UserMessage = observer(function UserMessage({ session, actions, msg }: RowProps & { msg: UiMessage }) {
+  const texts = useTexts().chat;
   const images = msg.metadata?.inputImages ?? [];
   return (
     <>
-      <div className="chat-row__role caps-label">[USER]</div>
+      <div className="chat-row__role caps-label">{texts.user}</div>
       <div className="chat-user">
         <ChevronRight />
         <div className="chat-user__content">
@@ -79,7 +82,7 @@ const UserMessage = observer(function UserMessage({ session, actions, msg }: Row
         <IconButton
           icon={Undo2}
           size="xs"
-          label="Rollback and re-edit"
+          label={texts.rollbackAndEdit}
           disabled={!msg.backendMessageId || msg.streaming || session.isThinking}
           onClick={() => actions.requestRollback(session.id, msg)}
         />
@@ -90,10 +93,11 @@ const UserMessage = observer(function UserMessage({ session, actions, msg }: Row
 
 const AssistantMessage = observer(function AssistantMessage({ item, ...row }: RowProps & { msg: UiMessage }) {
   const { session, msg } = row;
+  const texts = useTexts().chat;
   const steps = item.seamlessGroupMessageIds?.flatMap((id) => session.messagesById.get(id) ?? []);
   return (
     <>
-      {item.showAssistantRoleLabel && <div className="chat-row__role caps-label">[ASSISTANT]</div>}
+      {item.showAssistantRoleLabel && <div className="chat-row__role caps-label">{texts.assistant}</div>}
       {steps ? (
         <SeamlessToolGroupBanner
           messages={steps}
@@ -113,6 +117,7 @@ const AssistantMessage = observer(function AssistantMessage({ item, ...row }: Ro
 });
 
 const RunActions = observer(function RunActions({ session, actions, item }: RowProps) {
+  const texts = useTexts().chat;
   const target = session.messagesById.get(item.assistantGroupBranchMessageId ?? '');
   const canBranch =
     target?.backendMessageId && target.role !== 'system' && !target.streaming && !session.isThinking;
@@ -120,12 +125,12 @@ const RunActions = observer(function RunActions({ session, actions, item }: RowP
     (await korvash.agent.formatMessagesMarkdown(session.id, [...item.assistantGroupMessageIds])).trim();
   return (
     <div className="chat-row__actions">
-      <CopyButton label="Copy assistant message group" read={readRun} />
+      <CopyButton label={texts.copyAnswer} read={readRun} />
       {canBranch && (
         <IconButton
           icon={GitBranch}
           size="xs"
-          label="Branch from here"
+          label={texts.branch}
           onClick={() => actions.handleBranchFromMessage(session.id, target)}
         />
       )}

@@ -1,5 +1,6 @@
 import { getTerminalConnectionTypeDefinition } from '@tovrel/shared/terminals/terminalConnections.ts';
 import { Laptop, type LucideIcon, Server, SquareTerminal } from 'lucide-react';
+import { useTexts } from '../../shell/i18n/useTexts.ts';
 import { StatusDot } from '../../shell/kit/StatusDot.tsx';
 import type { TerminalTab } from '../../stores/terminals/TerminalTab.ts';
 import type { PanelTab } from './PanelTab.tsx';
@@ -31,9 +32,18 @@ export function resolveTerminalTabIndicator({
   return isRemote && runtimeState !== 'ready' ? 'inactive' : runtimeState;
 }
 
-/** `label` is the tooltip; without one, the state's own name. */
-export function TerminalTabDot({ state, label = state }: { state: TerminalTabIndicator; label?: string }) {
-  return <StatusDot {...DOTS[state]} label={label} />;
+/** The tooltip is `label`, or the name of the state; `named` is the one that it is called by, when that says more. */
+export function TerminalTabDot({
+  state,
+  named = state,
+  label,
+}: {
+  state: TerminalTabIndicator;
+  named?: TerminalTabIndicator;
+  label?: string;
+}) {
+  const { states } = useTexts().terminal;
+  return <StatusDot {...DOTS[state]} label={label ?? states[named]} />;
 }
 
 /** A tab in the header of a panel that shows its machine, which can be reached or cannot. */
@@ -42,7 +52,7 @@ export function toMachineTab(
   Icon: LucideIcon,
 ): PanelTab {
   const trailing = (
-    <TerminalTabDot state={runtimeState === 'ready' ? 'ready' : 'inactive'} label={runtimeState} />
+    <TerminalTabDot state={runtimeState === 'ready' ? 'ready' : 'inactive'} named={runtimeState} />
   );
   return { value: id, label: title, leading: <Icon />, trailing };
 }

@@ -1,24 +1,24 @@
 import type { ModelItem, ModelProfile } from '@tovrel/shared/settings/settings.ts';
 import { ArrowDown, ArrowUp, X } from 'lucide-react';
+import type { TranslationTable } from '../../shell/i18n/translations.ts';
 import { Button } from '../../shell/kit/Button.tsx';
 import { FormRow } from '../../shell/kit/FormRow.tsx';
 import { IconButton } from '../../shell/kit/IconButton.tsx';
 import { Select } from '../../shell/kit/Select.tsx';
 
-const HELP =
-  "Ordered list. When the primary model's provider fails (rate limit, 5xx, network, auth), the same request is retried against each fallback in order. Context-length and bad-request errors never fail over. Leave empty to disable.";
-
 interface FallbackChainProps {
   profile: ModelProfile;
   models: readonly ModelItem[];
+  t: TranslationTable['settings'];
   onChange(chain: string[]): void;
 }
 
 /** The models that stand in for the global one, in their order. An empty entry is a row not yet chosen. */
-export function FallbackChain({ profile, models, onChange }: FallbackChainProps) {
+export function FallbackChain({ profile, models, t, onChange }: FallbackChainProps) {
   const { fallbackModels: chain = [], globalModelId } = profile;
+  const texts = t.failoverChain;
   const options = [
-    { value: '', label: '(select a model)' },
+    { value: '', label: texts.none },
     ...models
       .filter(({ id, apiKey }) => id !== globalModelId && apiKey)
       .map(({ id, name }) => ({ value: id, label: name })),
@@ -28,15 +28,15 @@ export function FallbackChain({ profile, models, onChange }: FallbackChainProps)
   const swap = (a: number, b: number) => onChange(chain.with(a, chain[b]!).with(b, chain[a]!));
 
   return (
-    <FormRow stacked label="Fallback Models (failover chain)" help={HELP}>
+    <FormRow stacked label={texts.title} help={t.tooltips.fallbackModels}>
       <div className="fallback-chain">
         {chain.map((id, index) => {
-          const providerId = models.find((model) => model.id === id)?.model ?? 'unknown model';
+          const providerId = models.find((model) => model.id === id)?.model ?? texts.unknown;
           return (
             <div key={index} className="fallback-chain__row">
               <span className="tabular">{index + 1}.</span>
               <Select
-                aria-label={`Fallback model ${index + 1}`}
+                aria-label={texts.numbered(index + 1)}
                 value={id}
                 options={options}
                 onChange={(chosen) => choose(index, chosen)}
@@ -44,20 +44,16 @@ export function FallbackChain({ profile, models, onChange }: FallbackChainProps)
               <span className="fallback-chain__model truncate" title={providerId}>
                 {providerId}
               </span>
-              <IconButton
-                icon={X}
-                label="Remove from chain"
-                onClick={() => onChange(chain.toSpliced(index, 1))}
-              />
+              <IconButton icon={X} label={texts.remove} onClick={() => onChange(chain.toSpliced(index, 1))} />
               <IconButton
                 icon={ArrowUp}
-                label="Move up"
+                label={texts.moveUp}
                 disabled={index === 0}
                 onClick={() => swap(index, index - 1)}
               />
               <IconButton
                 icon={ArrowDown}
-                label="Move down"
+                label={texts.moveDown}
                 disabled={index === chain.length - 1}
                 onClick={() => swap(index, index + 1)}
               />
@@ -65,7 +61,7 @@ export function FallbackChain({ profile, models, onChange }: FallbackChainProps)
           );
         })}
         <Button size="sm" onClick={() => onChange([...chain, ''])}>
-          + Add fallback model
+          {texts.add}
         </Button>
       </div>
     </FormRow>

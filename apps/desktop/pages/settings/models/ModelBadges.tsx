@@ -14,9 +14,6 @@ function computeTagColumnWidth(labels: readonly string[]): number {
   return Math.ceil(longest * TAG_WIDTH_CHAR_PX + TAG_WIDTH_PADDING_PX + TAG_WIDTH_BORDER_PX);
 }
 
-const columnsFor = (statuses: readonly string[]) =>
-  [statuses, ['Image'], ['Structured']].map((labels) => `${computeTagColumnWidth(labels)}px`).join(' ');
-
 function statusOf({ profile }: ModelItem): keyof typeof STATUS_TONES {
   if (profile?.textOutputs) return 'active';
   return profile?.ok && !profile.imageInputs ? 'noText' : 'noAnswer';
@@ -25,26 +22,26 @@ function statusOf({ profile }: ModelItem): keyof typeof STATUS_TONES {
 /** What the last probe found. A badge that does not apply keeps its room, so that the columns stay aligned. */
 export function ModelBadges({
   item,
-  labels,
+  labels: { image, structured, ...statuses },
 }: {
   item: ModelItem;
-  labels: Record<keyof typeof STATUS_TONES, string>;
+  labels: Record<keyof typeof STATUS_TONES | 'image' | 'structured', string>;
 }) {
   const status = statusOf(item);
   // Switched off, structured output is not used, whatever the endpoint could do.
   const isStructured =
     item.structuredOutputMode !== 'off' &&
     (item.profile?.supportsStructuredOutput || item.supportsStructuredOutput);
+  const columns = [Object.values(statuses), [image], [structured]].map(
+    (column) => `${computeTagColumnWidth(column)}px`,
+  );
   return (
-    <span
-      className="model-badges"
-      style={{ '--columns': columnsFor(Object.values(labels)) } as CSSProperties}
-    >
+    <span className="model-badges" style={{ '--columns': columns.join(' ') } as CSSProperties}>
       <Badge tone={STATUS_TONES[status]} title={item.profile?.error}>
-        {labels[status]}
+        {statuses[status]}
       </Badge>
-      <Badge aria-hidden={!item.profile?.imageInputs}>Image</Badge>
-      <Badge aria-hidden={!isStructured}>Structured</Badge>
+      <Badge aria-hidden={!item.profile?.imageInputs}>{image}</Badge>
+      <Badge aria-hidden={!isStructured}>{structured}</Badge>
     </span>
   );
 }

@@ -5,9 +5,9 @@ import { Box, Braces, Globe, Hash, KeyRound, Tag } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
 import { useState } from 'react';
 import { Button } from '../../shell/kit/Button.tsx';
+import { CaptionedInput } from '../../shell/kit/CaptionedInput.tsx';
 import { Dialog } from '../../shell/kit/Dialog.tsx';
 import { FormRow } from '../../shell/kit/FormRow.tsx';
-import { Input } from '../../shell/kit/Input.tsx';
 import { NumericInput } from '../../shell/kit/NumericInput.tsx';
 import { optionsOf } from '../../shell/kit/Option.ts';
 import { SegmentedControl } from '../../shell/kit/SegmentedControl.tsx';
@@ -15,8 +15,6 @@ import { withoutPastedBlanks } from '../../shell/kit/withoutPastedBlanks.ts';
 import type { AppStore } from '../../stores/AppStore.ts';
 
 const log = logger('Settings');
-
-const STRUCTURED_OUTPUT_MODES = optionsOf({ auto: 'Auto', on: 'On', off: 'Off' });
 
 function newModel(): ModelItem {
   return {
@@ -93,9 +91,9 @@ export const ModelEditor = observer(function ModelEditor({ store, modelId, onClo
     >
       {textFields.map(({ field, icon, label }) => (
         <FormRow key={field} icon={icon} label={label}>
-          <Input
+          <CaptionedInput
+            label={label}
             type={field === 'apiKey' ? 'password' : 'text'}
-            placeholder={label}
             value={draft[field]}
             disabled={isSaving}
             onChange={(event) => change({ [field]: event.target.value })}
@@ -121,7 +119,7 @@ export const ModelEditor = observer(function ModelEditor({ store, modelId, onClo
         </span>
         <SegmentedControl
           size="md"
-          options={STRUCTURED_OUTPUT_MODES}
+          options={optionsOf(t.structuredOutputModes)}
           value={draft.structuredOutputMode}
           disabled={isSaving}
           onChange={(structuredOutputMode) => change({ structuredOutputMode })}

@@ -22,12 +22,16 @@ export const ModelsSection = observer(function ModelsSection({ store }: SectionP
   const { common, settings: t } = store.i18n.t;
   const { items = [], profiles = [], activeProfileId } = store.settings?.models ?? {};
   const [editor, setEditor] = useState<{ modelId?: string } | null>(null);
-  const [deleteConfirm, setDeleteConfirm] = useState<{ kind: 'model' | 'profile'; id: string } | null>(null);
+  const [deleteConfirm, setDeleteConfirm] = useState<{
+    kind: 'model' | 'profile';
+    id: string;
+    name: string;
+  } | null>(null);
 
   const openModelEditor = (modelId?: string) => setEditor({ modelId });
   const addProfile = () => {
     const id = `profile-${Date.now()}`;
-    store.saveProfile({ id, name: 'New Profile', globalModelId: items[0]?.id ?? '' });
+    store.saveProfile({ id, name: t.newProfile, globalModelId: items[0]?.id ?? '' });
     store.setActiveProfile(id);
   };
 
@@ -46,12 +50,12 @@ export const ModelsSection = observer(function ModelsSection({ store }: SectionP
               label={item.name}
               detail={item.model}
               onClick={() => openModelEditor(item.id)}
-              trailing={<ModelBadges item={item} labels={t.modelStatus} />}
+              trailing={<ModelBadges item={item} labels={t.modelBadges} />}
               actions={
                 <IconButton
                   icon={Trash2}
                   label={common.delete}
-                  onClick={() => setDeleteConfirm({ kind: 'model', id: item.id })}
+                  onClick={() => setDeleteConfirm({ ...item, kind: 'model' })}
                 />
               }
             />
@@ -79,7 +83,7 @@ export const ModelsSection = observer(function ModelsSection({ store }: SectionP
             models={items}
             isActive={profile.id === activeProfileId}
             isOnly={profiles.length === 1}
-            onDelete={() => setDeleteConfirm({ kind: 'profile', id: profile.id })}
+            onDelete={() => setDeleteConfirm({ ...profile, kind: 'profile' })}
           />
         ))}
         {items.length > 0 && profiles.length === 0 && <p className="kit-empty__text">{t.profileNeeded}</p>}
@@ -88,13 +92,14 @@ export const ModelsSection = observer(function ModelsSection({ store }: SectionP
           icon={Plus}
           onClick={addProfile}
         >
-          New Profile
+          {t.newProfile}
         </Button>
       </Section>
       {editor && <ModelEditor store={store} modelId={editor.modelId} onClose={() => setEditor(null)} />}
       {deleteConfirm && (
         <DeleteConfirmation
           store={store}
+          subject={deleteConfirm.name}
           message={deleteConfirm.kind === 'model' ? common.confirmDeleteModel : common.confirmDeleteProfile}
           onDelete={() => {
             const remove = deleteConfirm.kind === 'model' ? store.deleteModel : store.deleteProfile;

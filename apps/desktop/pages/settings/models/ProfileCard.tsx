@@ -10,16 +10,6 @@ import { Select } from '../../shell/kit/Select.tsx';
 import type { AppStore } from '../../stores/AppStore.ts';
 import { FallbackChain } from './FallbackChain.tsx';
 
-const REVIEW_MODEL_HELP =
-  "The review/checker model independently verifies the action model's output for correctness, completeness, safety, compliance, and accuracy. If NOT specified, reviews are skipped entirely (fast output mode).";
-const REVIEW_MODE_HELP =
-  'strict: block on any issue (escalate to human). advisory: flag issues but allow. auto-approve: skip review for low-risk actions.';
-const REVIEW_MODES = optionsOf({
-  strict: 'Strict (block on any issue)',
-  advisory: 'Advisory (flag but allow)',
-  'auto-approve': 'Auto-approve (skip low-risk)',
-});
-
 type OptionalRole = 'actionModelId' | 'thinkingModelId' | 'compactionModelId' | 'reviewModelId';
 
 interface ProfileCardProps {
@@ -39,8 +29,12 @@ export const ProfileCard = observer(function ProfileCard(props: ProfileCardProps
   const modelOptions = models.map(({ id, name }) => ({ value: id, label: name }));
   const save = (patch: Partial<ModelProfile>) => store.saveProfile({ ...profile, ...patch }, profile);
 
-  const optionalRole = (role: OptionalRole, label: string, help?: string, none = '(None)') => (
-    <FormRow label={label} help={help}>
+  const optionalRole = (
+    role: OptionalRole,
+    label: string,
+    { none = t.noModelInRole, ...row }: { none?: string; help?: string; description?: string } = {},
+  ) => (
+    <FormRow label={label} {...row}>
       <Select
         value={profile[role] ?? ''}
         options={[{ value: '', label: none }, ...modelOptions]}
@@ -77,23 +71,23 @@ export const ProfileCard = observer(function ProfileCard(props: ProfileCardProps
       </FormRow>
       {optionalRole('actionModelId', t.actionModel)}
       {optionalRole('thinkingModelId', t.thinkingModel)}
-      {optionalRole('compactionModelId', t.compactionModel, t.tooltips.compactionModel)}
-      {optionalRole(
-        'reviewModelId',
-        'Review Model (maker/checker)',
-        REVIEW_MODEL_HELP,
-        '(None — skip reviews)',
-      )}
-      <FormRow label="Review Mode" help={REVIEW_MODE_HELP}>
+      {optionalRole('compactionModelId', t.compactionModel, { help: t.tooltips.compactionModel })}
+      {optionalRole('reviewModelId', t.reviewModel, {
+        none: t.noReviewModel,
+        help: t.tooltips.reviewModel,
+        description: t.limits.review,
+      })}
+      <FormRow label={t.reviewMode} help={t.tooltips.reviewMode}>
         <Select
           value={profile.reviewMode ?? 'strict'}
-          options={REVIEW_MODES}
+          options={optionsOf(t.reviewModes)}
           onChange={(reviewMode) => save({ reviewMode })}
         />
       </FormRow>
       <FallbackChain
         profile={profile}
         models={models}
+        t={t}
         onChange={(fallbackModels) => save({ fallbackModels })}
       />
     </Card>

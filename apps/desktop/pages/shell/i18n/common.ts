@@ -35,6 +35,13 @@ export const common = {
   showMore: ['Show more', '展开更多'],
   showLess: ['Show less', '收起'],
   ok: ['OK', '确定'],
+  dashboard: ['Dashboard', '仪表盘'],
+  help: ['Help', '帮助'],
+  dismiss: ['Dismiss', '关闭'],
+  rename: ['Rename', '重命名'],
+  previousMatch: ['Previous match', '上一处匹配'],
+  nextMatch: ['Next match', '下一处匹配'],
+  closeSearch: ['Close search', '关闭搜索'],
   findNoResults: ['No results', '无结果'],
   findResults: formatter(
     (current: number, total: number) => `${current}/${total}`,

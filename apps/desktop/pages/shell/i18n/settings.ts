@@ -50,6 +50,29 @@ export const settings = {
   actionModel: ['Action Model', '动作模型'],
   thinkingModel: ['Thinking Model', '思考模型'],
   compactionModel: ['Compaction Model', '压缩模型'],
+  noModelInRole: ['(None)', '（无）'],
+  reviewModel: ['Review Model (maker/checker)', '审查模型（制作/复核）'],
+  noReviewModel: ['(None — skip reviews)', '（无 — 跳过审查）'],
+  reviewMode: ['Review Mode', '审查模式'],
+  reviewModes: {
+    strict: ['Strict (block on any issue)', '严格（有任何问题即拦截）'],
+    advisory: ['Advisory (flag but allow)', '建议（提示但放行）'],
+    'auto-approve': ['Auto-approve (skip low-risk)', '自动批准（跳过低风险操作）'],
+  },
+  failoverChain: {
+    title: ['Fallback Models (failover chain)', '备用模型（故障转移链）'],
+    none: ['(select a model)', '（选择一个模型）'],
+    unknown: ['unknown model', '未知模型'],
+    numbered: formatter(
+      (position: number) => `Fallback model ${position}`,
+      (position) => `备用模型 ${position}`,
+    ),
+    remove: ['Remove from chain', '从链中移除'],
+    moveUp: ['Move up', '上移'],
+    moveDown: ['Move down', '下移'],
+    add: ['+ Add fallback model', '+ 添加备用模型'],
+  },
+  newProfile: ['New Profile', '新建方案'],
   profileName: ['Profile Name', '方案名称'],
   useProfile: ['Use this profile', '使用此方案'],
   noModels: ['No models configured', '尚未配置模型'],
@@ -58,6 +81,11 @@ export const settings = {
   baseUrl: ['Base URL', 'Base URL'],
   apiKey: ['API Key', 'API Key'],
   maxTokensPlaceholder: ['Max Tokens (Default 200k)', '最大 Token 数（默认 200k）'],
+  structuredOutputModes: {
+    auto: ['Auto', '自动'],
+    on: ['On', '开'],
+    off: ['Off', '关'],
+  },
   supportStructuredOutput: ['Support Structured Output', '支持结构化输出'],
   commandPolicyMode: ['Command Policy Mode', '命令策略模式'],
   editCommandPolicyFile: ['Edit Command Policy JSON', '编辑命令策略 JSON'],
@@ -289,6 +317,7 @@ export const settings = {
     customThemes: ['Until it is mended, there are no custom themes.', '修复之前，没有可用的自定义主题。'],
   },
   limits: {
+    review: ['Nothing is reviewed yet, whatever is chosen here.', '目前不会进行任何审查，无论此处如何选择。'],
     cost: [
       'Budgets only report what was spent: they stop no run and slow none down.',
       '预算只报告花费，不会停止或减慢任何运行。',
@@ -315,10 +344,12 @@ export const settings = {
     custom: ['Tovrel Custom', 'Tovrel 自定义'],
   },
   tooltips: settingsTooltips,
-  modelStatus: {
+  modelBadges: {
     active: ['Active', '可用'],
     noText: ['No text', '无文本'],
     noAnswer: ['No answer', '无应答'],
+    image: ['Image', '图片'],
+    structured: ['Structured', '结构化'],
   },
   profileNeeded: [
     'The agent works with a profile. Make one for your model.',

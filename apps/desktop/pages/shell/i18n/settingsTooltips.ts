@@ -155,6 +155,18 @@ export const settingsTooltips = {
     'Used only for history compaction summaries. If any configured model in this profile does not support images, all model invocations in the profile will receive image-free history. Prefer a Compaction Model whose maxTokens is greater than or equal to the Global Model.',
     '仅用于生成历史压缩摘要。只要此方案中有任一模型不支持图片，该方案的所有模型调用都会收到不含图片的历史。建议选用 maxTokens 不小于全局模型的压缩模型。',
   ],
+  reviewModel: [
+    "The review/checker model independently verifies the action model's output for correctness, completeness, safety, compliance, and accuracy. If NOT specified, reviews are skipped entirely (fast output mode).",
+    '审查模型会独立核对动作模型的输出是否正确、完整、安全、合规、准确。如未指定，则完全跳过审查（快速输出模式）。',
+  ],
+  reviewMode: [
+    'strict: block on any issue (escalate to human). advisory: flag issues but allow. auto-approve: skip review for low-risk actions.',
+    '严格：有任何问题即拦截（交由人工处理）。建议：提示问题但放行。自动批准：低风险操作跳过审查。',
+  ],
+  fallbackModels: [
+    "Ordered list. When the primary model's provider fails (rate limit, 5xx, network, auth), the same request is retried against each fallback in order. Context-length and bad-request errors never fail over. Leave empty to disable.",
+    '有序列表。当主模型的服务商出错（限流、5xx、网络、认证）时，同一请求会按顺序用各备用模型重试。上下文超长和无效请求的错误不会转移。留空即停用。',
+  ],
   mcpConfig: [
     lines(
       'Open the MCP (Model Context Protocol) config. Use this to connect external tools like Google Search or File Indexers.',

@@ -5,10 +5,11 @@ import { connections } from './connections.ts';
 import { fileEditor } from './fileEditor.ts';
 import { filesystem } from './filesystem.ts';
 import { layout } from './layout.ts';
+import { monitor } from './monitor.ts';
 import { settings } from './settings.ts';
 import { terminal } from './terminal.ts';
 
-const AREAS = { common, settings, connections, terminal, filesystem, fileEditor, chat, layout };
+const AREAS = { common, settings, connections, terminal, filesystem, fileEditor, chat, layout, monitor };
 
 export type TranslationTable = InOneLanguage<typeof AREAS>;
 

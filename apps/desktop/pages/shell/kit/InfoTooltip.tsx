@@ -1,5 +1,6 @@
 import { Info } from 'lucide-react';
 import { type ReactNode, type RefObject, useId, useRef, useState } from 'react';
+import { useTexts } from '../i18n/useTexts.ts';
 import { Layer } from './Layer.tsx';
 import { resolveTooltipPlacement, type TooltipPosition } from './resolveTooltipPlacement.ts';
 import { usePlacement } from './usePlacement.ts';
@@ -13,6 +14,7 @@ interface InfoTooltipProps {
 
 /** Help that shows while the pointer or the keyboard's focus is on its trigger. */
 export function InfoTooltip({ content, children, position = 'top' }: InfoTooltipProps) {
+  const { help } = useTexts().common;
   const trigger = useRef<HTMLSpanElement>(null);
   const id = useId();
   const [isVisible, setVisible] = useState(false);
@@ -31,7 +33,7 @@ export function InfoTooltip({ content, children, position = 'top' }: InfoTooltip
         <button
           type="button"
           className="kit-info"
-          aria-label="Help"
+          aria-label={help}
           aria-describedby={isVisible ? id : undefined}
         >
           <Info />

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { useTexts } from '../i18n/useTexts.ts';
 import { Button } from './Button.tsx';
 import { Dialog } from './Dialog.tsx';
 import { Input } from './Input.tsx';
@@ -18,8 +19,9 @@ export function PromptTextModal({ state, onClose }: { state: PromptTextModalStat
 }
 
 function Prompt({ state, onClose }: { state: PromptTextModalState; onClose(): void }) {
+  const { common } = useTexts();
   const [text, setText] = useState(state.title);
-  const heading = state.label || 'Rename';
+  const heading = state.label || common.rename;
   const finish = (value: string | null) => {
     state.onDone(value);
     onClose();
@@ -29,14 +31,15 @@ function Prompt({ state, onClose }: { state: PromptTextModalState; onClose(): vo
   return (
     <Dialog
       title={heading}
+      closeLabel={common.close}
       onClose={cancel}
       onEscape={cancel}
       onBackdropClick={cancel}
       footer={
         <>
-          <Button onClick={cancel}>Cancel</Button>
+          <Button onClick={cancel}>{common.cancel}</Button>
           <Button variant="primary" disabled={!text.trim()} onClick={save}>
-            Save
+            {common.save}
           </Button>
         </>
       }
