@@ -29,15 +29,16 @@ test('what an input method makes of the keys arrives once, whole and in order, a
     press('Enter', 13, '\r'),
   ];
 
-  await terminal.run('clear; cat');
+  // Without the echo, which would come between the lines that the program prints.
+  await terminal.run('stty -echo; clear; cat');
   await terminal.shows(/^\s*$/);
   await Promise.all(typeSentence());
-  await terminal.shows(/^你好，世界。\n你好，世界。\n/);
+  await terminal.shows(/^你好，世界。\n/);
   const rest = page.evaluate(() => {
     const end = performance.now() + 300;
     while (performance.now() < end);
   });
   await Promise.all([rest, ...typeSentence(), ...typeSentence()]);
-  await terminal.shows(/^(你好，世界。\n){6}\n/);
+  await terminal.shows(/^(你好，世界。\n){3}\n/);
   assert.equal(await terminal.view.locator('textarea').inputValue(), '');
 });

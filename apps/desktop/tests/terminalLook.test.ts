@@ -57,12 +57,10 @@ test('the plain renderer draws reversed text, restored underlines, late fonts an
   assert.equal(await selection.count(), 0);
 
   const reversed = terminal.view.locator('[data-reversed]');
-  await terminal.run(String.raw`printf '\e[?5h'; read; printf '\e[?5l'`);
+  await terminal.run(String.raw`printf '\e[?5h'`);
   await reversed.waitFor();
-  // A command is running, so the window asks.
-  page.once('dialog', (question) => void question.accept());
   await page.reload();
   await reversed.waitFor();
-  await terminal.run('');
+  await terminal.run(String.raw`printf '\e[?5l'`);
   await reversed.waitFor({ state: 'detached' });
 });
