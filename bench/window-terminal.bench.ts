@@ -57,7 +57,7 @@ async function openWithTabs(desktop: TestDesktop, count: number, file: string): 
       { ids, mark },
       { polling: 20, timeout: 0 },
     );
-  const line = `head -n 5000 ${file}; echo full${count}\r`;
+  const line = `\x15head -n 5000 ${file}; echo full${count}\r`;
   await desktop.page.evaluate(({ ids, line }) => korvash.terminal.writeBroadcast(ids, line), { ids, line });
   await allEndWithMark(`full${count}`);
   const start = performance.now();
