@@ -442,7 +442,7 @@ test("a tab's own metrics fire a threshold once a cooldown; a gated playbook is 
 
 test('a host that keeps no schedule is told of a due task, and neither runs, stamps nor records it', async (t) => {
   const due: string[] = [];
-  const { automation, catalogue } = await start(t, { onTaskDue: ({ name }) => due.push(name) });
+  const { automation, catalogue, call } = await start(t, { onTaskDue: ({ name }) => due.push(name) });
   const everyMinute = { name: 't', cron: '* * * * *', enabled: true };
   const task = catalogue.createScheduledTask({ ...everyMinute, command: 'true' });
   catalogue.upsertTrigger({ ...everyMinute, id: 't', kind: 'schedule', playbookId: 'p' });
@@ -452,6 +452,8 @@ test('a host that keeps no schedule is told of a due task, and neither runs, sta
     [due, catalogue.listScheduledTasks(), scheduler.history.history(task.id), triggerEngine.listFires()],
     [['t'], [task], [], []],
   );
+  const nightly = { action: 'create', name: 'n', cron: '0 2 * * *', command: 'true' };
+  assert.match(await call('manage_scheduled_task', nightly), /^Created .* will not run by itself\.$/);
 });
 
 test("a trigger fires on a tab's output, and not on what its own playbook prints", async (t) => {

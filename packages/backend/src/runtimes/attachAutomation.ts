@@ -58,6 +58,7 @@ export function attachAutomation(services: Services, { natsBus, onTaskDue }: Edg
   agentService.setAutomationRuns({
     runsInFlight,
     scheduledTaskHistory: scheduler.history,
+    keepsNoSchedule: onTaskDue !== undefined,
     scheduledTaskRunner: (task) => scheduler.runNow(task),
   });
 

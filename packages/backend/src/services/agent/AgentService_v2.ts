@@ -252,7 +252,10 @@ export class AgentService_v2 {
   }
 
   setAutomationRuns(
-    runs: Pick<AgentCollaborators, 'runsInFlight' | 'scheduledTaskHistory' | 'scheduledTaskRunner'>,
+    runs: Pick<
+      AgentCollaborators,
+      'runsInFlight' | 'scheduledTaskHistory' | 'keepsNoSchedule' | 'scheduledTaskRunner'
+    >,
   ): void {
     Object.assign(this.#runtime.collaborators, runs);
   }

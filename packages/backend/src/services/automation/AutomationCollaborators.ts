@@ -13,5 +13,7 @@ export interface AutomationCollaborators {
   triggerEngine?: Pick<TriggerEngine, 'reloadFrom' | 'listFires'>;
   runsInFlight?: RunsInFlight;
   scheduledTaskHistory?: Omit<RunHistoryStore, 'begin' | 'record' | 'skip' | 'clear'>;
+  /** The desktop runs tasks only when asked, and fires no triggers of the kinds schedule and webhook. */
+  keepsNoSchedule?: boolean;
   scheduledTaskRunner?: (task: ScheduledTask) => Promise<RunNowResult>;
 }

@@ -72,6 +72,9 @@ export const manageScheduledTask = catalogueTool<Args>(
   },
 );
 
+/** Without it the model would promise a run that never comes. */
+const ONLY_WHEN_ASKED = 'But the desktop runs its tasks only when asked: this one will not run by itself.';
+
 async function create(fields: Fields, call: CatalogueCall): Promise<string> {
   const { name, cron, scriptId, command, playbookId, timezone, pausedUntil, enabled = true } = fields;
   if (!name || !cron) return 'create requires name + cron.';
@@ -84,7 +87,8 @@ async function create(fields: Fields, call: CatalogueCall): Promise<string> {
     (await judge(task, call));
   if (refusal) return refusal;
   const { id } = call.catalogue.createScheduledTask(task);
-  return `Created scheduled task "${name}" (id=${id}, cron="${cron}"${timezone ? ` @ ${timezone}` : ''}). It will be evaluated by the local scheduler.`;
+  const created = `Created scheduled task "${name}" (id=${id}, cron="${cron}"${timezone ? ` @ ${timezone}` : ''}). It will be evaluated by the local scheduler.`;
+  return call.context.keepsNoSchedule ? `${created} ${ONLY_WHEN_ASKED}` : created;
 }
 
 async function update(task: ScheduledTask, fields: Fields, call: CatalogueCall): Promise<string> {

@@ -87,6 +87,8 @@ function noteIfIdle(trigger: AutomationTrigger, { context }: CatalogueCall): str
     webhook: false,
   }[kind];
   if (lacks) return ` It cannot fire yet: it lacks ${lacks}.`;
+  if (context.keepsNoSchedule && (kind === 'schedule' || kind === 'webhook'))
+    return ' But the desktop fires no triggers of this kind.';
   const watchesTabs = kind === 'pattern' || kind === 'threshold';
   if (!watchesTabs || !scopeHosts?.length) return '';
   const isWatched = context.terminalService.getDisplayTerminals().some(({ id }) => inScope(trigger, id));
