@@ -32,8 +32,7 @@ export class CommandApprovals {
       const approvalId = previous ? randomUUID() : messageId;
       const question = { approvalId, command, toolName, messageId, ...present({ tabName }) };
       sendEvent(sessionId, { type: 'command_ask', ...question });
-      const reply = await waiter(approvalId);
-      return reply?.decision === 'allow';
+      return (await waiter(approvalId))?.decision === 'allow';
     };
     const answer = untilAborted(ask(), signal, createAbortError);
     this.#questions.delete(messageId);

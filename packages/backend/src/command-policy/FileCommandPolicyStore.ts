@@ -103,10 +103,8 @@ export class FileCommandPolicyStore implements CommandPolicy {
     try {
       this.#content = this.file.read(parsePolicy);
     } catch (error) {
-      const consequence = this.#content
-        ? 'the rules last read stay in force'
-        : 'no command runs without asking';
-      if (!wasBroken) log.warn(`${this.file.path} cannot be read; ${consequence}:`, error);
+      const effect = this.#content ? 'the rules last read stay in force' : 'no command runs without asking';
+      if (!wasBroken) log.warn(`${this.file.path} cannot be read; ${effect}:`, error);
     }
     return this.#content;
   }

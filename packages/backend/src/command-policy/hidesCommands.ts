@@ -3,8 +3,8 @@ import { forEachChild, type ParameterExpansionPart, type SyntaxNode } from 'unba
 /** What the shell runs in a text that it reads once more. */
 const SUBSTITUTION = /`|\$[({]/;
 
-/** The shell runs the values of these, or runs them in the place of a command. */
-const EXECUTED_VARIABLE = /^(PROMPT_COMMAND|PS[0-4]|BASH_ENV|BASH_ALIASES|BASH_CMDS)\b/;
+/** The shell runs the values of these variables, or runs them in the place of a command. */
+const EXECUTED = /^(PROMPT_COMMAND|PS[0-4]|BASH_ENV|BASH_ALIASES|BASH_CMDS)\b/;
 
 const ARITHMETIC = /^(Arithmetic(Expansion|Command|For)|ArrayValue|FileDescriptorVariable|Slice)$/;
 
@@ -58,19 +58,18 @@ function runsUnseen(node: SyntaxNode): boolean {
     case 'CommandExpansion':
       // The shell looks for the end of arithmetic first, in which a here-document is none.
       return node.text.startsWith('$((');
+    case 'Subshell':
+      return node.body.commands[0]?.command.type === 'Subshell' && node.body.pos === node.pos + 1;
     case 'HereDoc':
       // Without its end it takes what comes next, even from outside its substitution.
       return node.closing === undefined;
     case 'Assignment':
-      return EXECUTED_VARIABLE.test(node.name);
+      return EXECUTED.test(node.name);
     case 'For':
     case 'Select':
-      return node.name.value === 'PATH' || EXECUTED_VARIABLE.test(node.name.value);
+      return node.name.value === 'PATH' || EXECUTED.test(node.name.value);
     case 'Command':
-      return (
-        TAKES_VALUES.test(node.name?.value ?? '') &&
-        node.args.some(({ text }) => EXECUTED_VARIABLE.test(text))
-      );
+      return TAKES_VALUES.test(node.name?.value ?? '') && node.args.some(({ text }) => EXECUTED.test(text));
     case 'Literal':
     case 'Word':
       // `{name[subscript]}` before a redirection is computed. Behind the brackets of a list or of a subscript with
@@ -95,5 +94,7 @@ function runsValue({ operation, parameter, prefix, index, text }: ParameterExpan
   const hasFlags = operation?.type === 'Unknown';
   // Within double quotes, quotes in an expansion hide neither a brace from zsh nor a substitution from bash.
   const isBare = /'.*\}|\$["']+[({]/s.test(text.slice(0, -1));
-  return isIndirect || isPrompt || hasFlags || isBare || (assigns && EXECUTED_VARIABLE.test(parameter));
+  // A slash in a substitution does not end the pattern that holds it.
+  const isSplit = operation?.type === 'Replace' && /`|[$<>]\(/.test(operation.pattern.text);
+  return isIndirect || isPrompt || hasFlags || isBare || isSplit || (assigns && EXECUTED.test(parameter));
 }

@@ -80,6 +80,8 @@ const SMUGGLING = [
   '<(>&1 ! touch F); ls',
   `ls "\${#/$'\`touch F\`'}"`,
   "ls $((ls)<<'E'\n)$(touch F\nE\n)",
+  'ls ${PWD/$(a=/ touch F)}',
+  '((ls<<E \ntouch F\nE\nls)&ls)\nE',
   'a=\'$(touch F)\'; ls >&"$a"',
   'echo ${BASH_CMDS[ls]:=/usr/bin/touch}; ls F',
   "printf -v PROMPT_COMMAND 'touch F'",
