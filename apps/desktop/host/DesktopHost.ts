@@ -2,6 +2,7 @@ import type { Automation } from '@tovrel/backend/runtimes/attachAutomation.ts';
 import type { Services } from '@tovrel/backend/runtimes/buildServices.ts';
 import type { WebSocketGatewayControlService } from '@tovrel/backend/services/Gateway/websocket/WebSocketGatewayControlService.ts';
 import type { OpenChats } from './chats/OpenChats.ts';
+import type { UnsavedTexts } from './editor/UnsavedTexts.ts';
 import type { HistoryMigrationCoordinator } from './HistoryMigrationCoordinator.ts';
 import type { DesktopShell } from './shell/DesktopShell.ts';
 import type { WindowStores } from './storage/openWindowStores.ts';
@@ -20,6 +21,7 @@ export interface DesktopHost extends WindowStores {
 
   services?: Services;
   openChats?: OpenChats;
+  unsavedTexts?: UnsavedTexts;
   automation?: Automation;
   gatewayControl?: WebSocketGatewayControlService;
   mobileWebServer?: MobileWebServerService;

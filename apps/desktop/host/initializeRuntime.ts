@@ -9,6 +9,7 @@ import { OpenChats } from './chats/OpenChats.ts';
 import { PromptQueues } from './chats/PromptQueues.ts';
 import type { DesktopHost } from './DesktopHost.ts';
 import { applyStartupPolicy, createDesktopGatewayControl } from './desktopGateway.ts';
+import { UnsavedTexts } from './editor/UnsavedTexts.ts';
 import { DESKTOP_MODEL_ADVICE } from './modelAdvice.ts';
 import { chatRequests } from './requests/chatRequests.ts';
 import { DesktopGatewayIpcAdapter } from './requests/DesktopGatewayIpcAdapter.ts';
@@ -63,6 +64,8 @@ async function startServices(host: DesktopHost): Promise<void> {
   const openChats = new OpenChats(shell, userDataDir);
   const promptQueues = new PromptQueues(openChats, (...task) => gatewayService.dispatchTask(...task));
   host.openChats = openChats;
+  const unsavedTexts = new UnsavedTexts(shell, userDataDir);
+  host.unsavedTexts = unsavedTexts;
   gatewayService.registerTransport(new DesktopWindowTransport(shell));
   gatewayService.registerTransport({
     id: 'prompt-queues',
@@ -110,6 +113,10 @@ async function startServices(host: DesktopHost): Promise<void> {
   shell.handle(monitorRequests(monitorRegistry, resourceMonitorService));
   shell.handle(windowRequests(shell, host.windows));
   shell.handle(chatRequests(openChats, promptQueues));
+  shell.handle({
+    'unsavedTexts:take': (page) => unsavedTexts.take(page),
+    'unsavedTexts:keep': (page, texts) => unsavedTexts.keep(page, texts),
+  });
 
   await applyStartupPolicy(gatewayControl, settingsService.getSettings().gateway.ws);
   log.inBackground('Starting the MCP servers', stores.mcpToolService.reloadAll());

@@ -42,11 +42,12 @@ export function arrangeShutdown(host: DesktopHost): () => boolean {
 async function onWindowAllClosed(host: DesktopHost): Promise<never> {
   // A list of tabs that is half restored must not replace the whole one.
   if (host.services) await step('finish starting', () => host.barrier.settled);
-  const { services, openChats, automation, gatewayControl, mobileWebServer } = host;
+  const { services, openChats, unsavedTexts, automation, gatewayControl, mobileWebServer } = host;
   services?.terminalService.flushPersistedState();
   await step('stop the running playbooks and tasks', () => automation?.stop());
   await step('stop the running agent runs', () => services?.gatewayService.shutdown());
   await step('store the open chats', () => openChats?.save());
+  await step('store the unsaved texts', () => unsavedTexts?.save());
   await step('stop the running file transfers', () => services?.fileTransferService.cancelAll());
   await step('stop websocket gateway server', () => gatewayControl?.stop());
   await step('stop mobile web server', () => mobileWebServer?.stop());

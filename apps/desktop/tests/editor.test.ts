@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { isDeepStrictEqual } from 'node:util';
 import { seriousViolations } from '@tovrel/testing/desktop/accessibility.ts';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
@@ -154,6 +155,54 @@ test('a detached editor keeps its unsaved text through a reload, and follows its
   await window.keyboard.press('Control+s');
   await waitFor('the save', () => readFileSync(join(directory, 'moved/b.ini'), 'utf8').includes('x'));
   assert.deepEqual(readdirSync(directory), ['moved']);
+});
+
+test('unsaved text is there again after the host was told to end, and after it was killed', async (t) => {
+  const { desktop, page, edit, directory } = await browse(t, { 'a.txt': 'a\n', 'b.txt': 'b\n' });
+  await edit('a.txt');
+  await page.keyboard.type('mine ');
+  const window = await desktop.openWindow(() =>
+    page.evaluate(
+      (path) => appStore.openDetachedFileEditorForPath(appStore.terminalTabs[0].id, path),
+      join(directory, 'b.txt'),
+    ),
+  );
+  await window.locator('textarea:focus').waitFor();
+  await window.keyboard.type('too ');
+  const stored = join(desktop.home.userDataDir, 'unsaved-texts.json');
+  const shown = () =>
+    Promise.all(
+      desktop.pages.map((page) => page.evaluate(() => appStore.fileEditor.content).catch(() => '')),
+    );
+  for (const signal of ['SIGTERM', 'SIGKILL'] as const) {
+    if (signal === 'SIGKILL')
+      await waitFor('the texts on disk', () => /mine.*too/.test(readFileSync(stored, 'utf8')));
+    await desktop.restart(signal);
+    assert.equal(statSync(stored).mode & 0o777, 0o600);
+    await waitFor('both texts', async () => isDeepStrictEqual(await shown(), ['mine a\n', 'too b\n']));
+  }
+
+  // The file has changed meanwhile, so a save asks.
+  writeFileSync(join(directory, 'a.txt'), 'theirs');
+  const questions: string[] = [];
+  for (const page of desktop.pages) {
+    page.on('dialog', (dialog) => {
+      questions.push(dialog.message());
+      void dialog.dismiss().catch(() => {});
+    });
+  }
+  await desktop.page.locator('.file-editor textarea').press('Control+s');
+  await waitFor('the question', () => questions.some((text) => text.includes('changed')));
+  await desktop.page.getByText('Unsaved').waitFor();
+  assert.equal(readFileSync(join(directory, 'a.txt'), 'utf8'), 'theirs');
+
+  // Who agrees to lose it does not meet it again.
+  const [main, other] = desktop.pages;
+  await main.evaluate(() => void korvash.windowControls.close());
+  for (const page of [main, other])
+    await page.getByRole('alertdialog').getByRole('button', { name: 'Close' }).last().click();
+  await desktop.host.exited;
+  assert.equal(readFileSync(stored, 'utf8'), '[]');
 });
 
 test('images and PDFs are shown, and broken ones say so', async (t) => {

@@ -1,18 +1,7 @@
-import { readFileSync } from 'node:fs';
-import { join } from 'node:path';
-import { writeWholeFile } from '@tovrel/backend/util/disk/writeWholeFile.ts';
 import type { ChatPushes, OpenChat } from '@tovrel/shared/desktop/chats.ts';
-import { logger } from '@tovrel/shared/util/logger.ts';
 import { asRecord } from '@tovrel/shared/util/plainObject.ts';
-import { TurnQueue } from '@tovrel/shared/util/TurnQueue.ts';
 import type { DesktopShell, ShellPage } from '../shell/DesktopShell.ts';
-import { OWNER_ONLY, quarantine } from '../storage/JsonStoreFile.ts';
-
-const log = logger('Main');
-
-const FILE_NAME = 'open-chats.json';
-/** While somebody types, the file is written this often: so much a crash can cost. */
-const SAVE_INTERVAL_MS = 300;
+import { TypedTextFile } from '../storage/TypedTextFile.ts';
 
 const NOTHING: OpenChat = {
   draft: { text: '', images: [] },
@@ -25,16 +14,14 @@ const NOTHING: OpenChat = {
  */
 export class OpenChats {
   readonly #shell: Pick<DesktopShell, 'windows' | 'broadcast'>;
-  readonly #path: string;
+  readonly #file: TypedTextFile;
   readonly #chats: Map<string, OpenChat>;
   readonly #shownIds = new WeakMap<ShellPage, ReadonlySet<string>>();
-  readonly #writes = new TurnQueue();
-  #saveTimer: NodeJS.Timeout | undefined;
 
   constructor(shell: Pick<DesktopShell, 'windows' | 'broadcast'>, userDataDir: string) {
     this.#shell = shell;
-    this.#path = join(userDataDir, FILE_NAME);
-    this.#chats = new Map(Object.entries(readChats(this.#path)));
+    this.#file = new TypedTextFile(userDataDir, 'open-chats', this.list.bind(this));
+    this.#chats = new Map(Object.entries(restoreChats(this.#file.read())));
   }
 
   list(): Record<string, OpenChat> {
@@ -49,7 +36,7 @@ export class OpenChats {
   change(sessionId: string, change: Partial<OpenChat>, author?: ShellPage): void {
     this.#chats.set(sessionId, { ...this.get(sessionId), ...change });
     this.#tell('chats:changed', { sessionId, ...change }, author);
-    this.#saveSoon();
+    this.#file.saveSoon();
   }
 
   show(page: ShellPage, sessionIds: readonly string[]): void {
@@ -68,21 +55,11 @@ export class OpenChats {
   close(sessionId: string): void {
     if (!this.#chats.delete(sessionId)) return;
     this.#tell('chats:closed', { sessionId });
-    this.#saveSoon();
+    this.#file.saveSoon();
   }
 
-  /** Resolves when everything is on the disk. */
   save(): Promise<void> {
-    clearTimeout(this.#saveTimer);
-    this.#saveTimer = undefined;
-    return this.#writes.run(() => writeWholeFile(this.#path, JSON.stringify(this.list()), OWNER_ONLY));
-  }
-
-  #saveSoon(): void {
-    this.#saveTimer ??= setTimeout(
-      () => log.inBackground('Storing the open chats', this.save()),
-      SAVE_INTERVAL_MS,
-    );
+    return this.#file.save();
   }
 
   #tell<Channel extends keyof ChatPushes>(
@@ -100,27 +77,17 @@ export class OpenChats {
 }
 
 /** No queue runs by itself after a start. */
-function readChats(path: string): Record<string, OpenChat> {
-  try {
-    const stored = Object.entries(asRecord(JSON.parse(readFileSync(path, 'utf8'))));
-    return Object.fromEntries(
-      stored.map(([id, chat]) => {
-        const { draft, queue } = asRecord(chat);
-        return [
-          id,
-          {
-            draft: { ...NOTHING.draft, ...asRecord(draft) },
-            queue: { ...NOTHING.queue, ...asRecord(queue), isRunning: false },
-          },
-        ];
-      }),
-    );
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') {
-      log.attempt('Setting the stored chats aside', undefined, () =>
-        log.error(`${path} cannot be read and is kept as ${quarantine(path)}:`, error),
-      );
-    }
-    return {};
-  }
+function restoreChats(stored: unknown): Record<string, OpenChat> {
+  return Object.fromEntries(
+    Object.entries(asRecord(stored)).map(([id, chat]) => {
+      const { draft, queue } = asRecord(chat);
+      return [
+        id,
+        {
+          draft: { ...NOTHING.draft, ...asRecord(draft) },
+          queue: { ...NOTHING.queue, ...asRecord(queue), isRunning: false },
+        },
+      ];
+    }),
+  );
 }

@@ -6,7 +6,9 @@ import type { AgentStores } from '../storage/openAgentStores.ts';
 import type { VersionService } from '../system/VersionService.ts';
 
 /** Everything that answering the pages takes. */
-export type Collaborators = Required<Omit<DesktopHost, 'services' | 'openChats' | 'automation'>> &
+export type Collaborators = Required<
+  Omit<DesktopHost, 'services' | 'openChats' | 'unsavedTexts' | 'automation'>
+> &
   Services &
   AgentStores & { versionService: VersionService };
 

@@ -3,6 +3,7 @@ import type { RequestChannel } from '@tovrel/shared/desktop/channels.ts';
 import type { ChatRequests } from '@tovrel/shared/desktop/chats.ts';
 import type { MonitorRequests } from '@tovrel/shared/desktop/monitor.ts';
 import type { ReportRequests } from '@tovrel/shared/desktop/reports.ts';
+import type { UnsavedTextRequests } from '@tovrel/shared/desktop/unsavedTexts.ts';
 import type { WindowRequests } from '@tovrel/shared/desktop/windows.ts';
 import type { RequestHandlers } from '../shell/DesktopShell.ts';
 import { agentRequests } from './agentRequests.ts';
@@ -15,7 +16,8 @@ import { toolingRequests } from './toolingRequests.ts';
 
 /** The start-up registers these as soon as what answers them stands. */
 type AnsweredElsewhere =
-  `historyMigration:${string}` | keyof (ChatRequests & MonitorRequests & ReportRequests & WindowRequests);
+  | `historyMigration:${string}`
+  | keyof (ChatRequests & MonitorRequests & ReportRequests & UnsavedTextRequests & WindowRequests);
 
 /** Answers the pages' requests from the services; a channel that nobody answers fails the build here. */
 export class DesktopGatewayIpcAdapter {

@@ -83,6 +83,7 @@ export function buildStoreAreas(context: WindowContext, i18n: I18nStore, layout:
     closing: new WindowClosing({
       inventory,
       fileEditor: editor.fileEditor,
+      recovery: editor.recovery,
       isMainWindow: context.role === 'main',
     }),
   };

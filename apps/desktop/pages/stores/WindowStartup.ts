@@ -5,7 +5,6 @@ import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { compareShallow, makeAutoObservable, reaction, runInAction } from 'mobx';
 import { toastStore } from '../shell/state/toastStore.ts';
 import { distinctIds } from './distinctIds.ts';
-import { keepUnsavedText } from './editor/keepUnsavedText.ts';
 import { followHost, loadInBackground } from './followHost.ts';
 import type { StoreAreas } from './StoreAreas.ts';
 import { log } from './storeLog.ts';
@@ -56,12 +55,13 @@ export class WindowStartup {
 
     // Before the list, so that nothing falls between the two that is typed while the window opens.
     korvash.chats.onChanged(chat.belongings.follow);
-    const [settings, customThemes, openChats] = await Promise.all([
+    const { role, detachedStateToken } = this.#context;
+    const [settings, customThemes, openChats, unsavedTexts] = await Promise.all([
       copy.fetchCombinedSettings(),
       korvash.themes.getCustom(),
       korvash.chats.list(),
+      role === 'main' ? korvash.unsavedTexts.take() : [],
     ]);
-    const { role, detachedStateToken } = this.#context;
     const handed =
       role === 'detached' && detachedStateToken ? readDetachedWindowState(detachedStateToken) : null;
     const storedLayout = withHandedTree(settings.layout, handed?.layoutTree);
@@ -77,7 +77,8 @@ export class WindowStartup {
       chat.hydrateSessionInventoryFromLayout(chatIds, preferredActiveTabId);
       layout.bootstrap();
       if (handed) editor.fileEditor.restoreSnapshot(handed.fileEditorSnapshot);
-      else keepUnsavedText(editor.fileEditor);
+      else editor.recovery.restore(unsavedTexts);
+      editor.recovery.follow();
     });
 
     // Subscribed before anything is listed, so that no change falls between a listing and the pushes.

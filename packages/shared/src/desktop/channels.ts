@@ -8,6 +8,7 @@ import { SETTINGS_GROUPS, type SettingsPushes, type SettingsRequests } from './s
 import { SYSTEM_GROUPS, type SystemPushes, type SystemRequests } from './system.ts';
 import { TERMINAL_GROUPS, type TerminalPushes, type TerminalRequests } from './terminal.ts';
 import { TOOLING_GROUPS, type ToolingRequests } from './tooling.ts';
+import { UNSAVED_TEXT_GROUPS, type UnsavedTextRequests } from './unsavedTexts.ts';
 import { WINDOW_GROUPS, type WindowPushes, type WindowRequests } from './windows.ts';
 
 /** What a page can ask of the desktop host, by channel: the arguments, and the answer. */
@@ -21,6 +22,7 @@ export interface PageRequests
     SystemRequests,
     TerminalRequests,
     ToolingRequests,
+    UnsavedTextRequests,
     WindowRequests {}
 
 /** What the desktop host tells a page unasked, by channel. */
@@ -52,4 +54,5 @@ export const BRIDGE_GROUPS = {
   ...AGENT_GROUPS,
   ...CHAT_GROUPS,
   ...TOOLING_GROUPS,
+  ...UNSAVED_TEXT_GROUPS,
 } satisfies Record<string, Record<string, RequestChannel | PagePushChannel>>;

@@ -12,6 +12,7 @@ import {
 } from '@tovrel/shared/desktop/channels.ts';
 import type { DesktopBridgeApi } from '@tovrel/shared/desktop/DesktopBridgeApi.ts';
 import type { DesktopTerminal } from '@tovrel/shared/desktop/terminal.ts';
+import type { UnsavedText } from '@tovrel/shared/desktop/unsavedTexts.ts';
 import type { SettingsPatch } from '@tovrel/shared/settings/settings.ts';
 import { DEFAULT_UI_SETTINGS } from '@tovrel/shared/settings/uiSettings.ts';
 
@@ -43,6 +44,7 @@ export class StandInHost {
   settings = migrateBackendSettings({});
   uiSettings = DEFAULT_UI_SETTINGS;
   terminals: DesktopTerminal[] = [];
+  unsavedTexts: readonly UnsavedText[] = [];
   readonly #requests: { channel: string; args: unknown[] }[] = [];
   readonly #subscribers: { channel: string; callback: (payload: unknown) => void }[] = [];
 
@@ -67,6 +69,10 @@ export class StandInHost {
     'chats:show': () => {},
     'chats:close': () => {},
     'chats:setDraft': () => {},
+    'unsavedTexts:take': () => this.unsavedTexts,
+    'unsavedTexts:keep': (texts) => {
+      this.unsavedTexts = texts;
+    },
   };
 
   /** Changes the settings as another window or the agent would. */

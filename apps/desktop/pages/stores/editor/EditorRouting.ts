@@ -3,8 +3,9 @@ import type { PanelKind } from '../../layout/tree/LayoutTree.ts';
 import type { I18nStore } from '../../shell/i18n/I18nStore.ts';
 import type { TerminalInventory } from '../terminals/TerminalInventory.ts';
 import { buildDetachedLayoutTree, openDetachedWindowState } from '../windows/detachedWindowState.ts';
+import { EditorRecovery } from './EditorRecovery.ts';
 import { FileEditorStore } from './FileEditorStore.ts';
-import { IDLE_FILE_EDITOR } from './fileEditorSnapshot.ts';
+import { type FileEditorSnapshot, IDLE_FILE_EDITOR } from './fileEditorSnapshot.ts';
 
 interface Collaborators {
   i18n: I18nStore;
@@ -16,6 +17,7 @@ interface Collaborators {
 /** Where the editor's document meets the window's tabs and panels, and other windows. */
 export class EditorRouting {
   readonly fileEditor: FileEditorStore;
+  readonly recovery: EditorRecovery;
   readonly #with: Collaborators;
 
   constructor(collaborators: Collaborators) {
@@ -28,6 +30,11 @@ export class EditorRouting {
       machineOf: (terminalId) => inventory.getTerminalTab(terminalId)?.monitorIdentity,
       findTabOn: inventory.findTabOn,
     });
+    this.recovery = new EditorRecovery({
+      fileEditor: this.fileEditor,
+      layout,
+      openInNewWindow: (text) => this.#openInNewWindow(text),
+    });
   }
 
   readonly openFileEditorFromFileSystem = async (terminalId: string, filePath: string): Promise<boolean> => {
@@ -39,12 +46,7 @@ export class EditorRouting {
 
   /** The new window reads the file itself. */
   readonly openDetachedFileEditorForPath = (terminalId: string, filePath: string): Promise<boolean> =>
-    openDetachedWindowState({
-      sourceClientId: this.#with.windowClientId,
-      layoutTree: buildDetachedLayoutTree('fileEditor'),
-      createdAt: Date.now(),
-      fileEditorSnapshot: { ...IDLE_FILE_EDITOR, terminalId, filePath, mode: 'loading' },
-    });
+    this.#openInNewWindow({ ...IDLE_FILE_EDITOR, terminalId, filePath, mode: 'loading' });
 
   /** Only an editor with unsaved text asks. */
   readonly canClosePanel = (kind: PanelKind): boolean =>
@@ -53,4 +55,13 @@ export class EditorRouting {
   readonly onPanelRemoved = (kind: PanelKind): void => {
     if (kind === 'fileEditor') this.fileEditor.clear();
   };
+
+  #openInNewWindow(fileEditorSnapshot: FileEditorSnapshot): Promise<boolean> {
+    return openDetachedWindowState({
+      sourceClientId: this.#with.windowClientId,
+      layoutTree: buildDetachedLayoutTree('fileEditor'),
+      createdAt: Date.now(),
+      fileEditorSnapshot,
+    });
+  }
 }

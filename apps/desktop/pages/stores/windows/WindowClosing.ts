@@ -1,4 +1,5 @@
 import { makeAutoObservable } from 'mobx';
+import type { EditorRecovery } from '../editor/EditorRecovery.ts';
 import type { FileEditorStore } from '../editor/FileEditorStore.ts';
 import { log, orLogged } from '../storeLog.ts';
 import { STORE_OPTIONS } from '../storeOptions.ts';
@@ -14,6 +15,7 @@ interface Losses {
 interface Collaborators {
   inventory: TerminalInventory;
   fileEditor: FileEditorStore;
+  recovery: EditorRecovery;
   /** The tabs of other windows go on in the main one. */
   isMainWindow: boolean;
 }
@@ -23,6 +25,7 @@ export class WindowClosing {
   question: Losses | null = null;
   /** Nothing is lost: the page comes back with all that it had. */
   #isReloading = false;
+  /** Unsaved text is there again at the next start, and nobody can keep what runs in the tabs. */
   #isHostEnding = false;
   #isAgreed = false;
   readonly #with: Collaborators;
@@ -35,7 +38,9 @@ export class WindowClosing {
   follow(): void {
     korvash.windowing.onHostEnding(() => {
       this.#isHostEnding = true;
+      this.#with.recovery.report();
     });
+    addEventListener('pagehide', this.#with.recovery.report);
     navigation.addEventListener('navigate', ({ navigationType }) => {
       this.#isReloading = navigationType === 'reload';
     });
@@ -44,8 +49,9 @@ export class WindowClosing {
   /** For the page's last moment: false when the window must stay, because the user is asked. */
   mayClose(): boolean {
     const { inventory, fileEditor, isMainWindow } = this.#with;
-    const endsCommands = isMainWindow && !this.#isHostEnding && inventory.busyIds.size > 0;
-    if (this.#isAgreed || this.#isReloading || !(fileEditor.dirty || endsCommands)) return true;
+    const endsCommands = isMainWindow && inventory.busyIds.size > 0;
+    const isAtEase = this.#isAgreed || this.#isReloading || this.#isHostEnding;
+    if (isAtEase || !(fileEditor.dirty || endsCommands)) return true;
     log.inBackground('Asking before the window closes', this.#ask(endsCommands));
     return false;
   }
@@ -56,6 +62,9 @@ export class WindowClosing {
 
   close(): void {
     this.#isAgreed = true;
+    // Else it would be there again at the next start.
+    this.#with.fileEditor.clear();
+    this.#with.recovery.report();
     log.inBackground('Closing the window', korvash.windowControls.close());
   }
 
