@@ -1,5 +1,4 @@
 import type { UiMessageMetadata } from '@tovrel/shared/chat/chatView.ts';
-import type { UnseenEnd } from '@tovrel/shared/terminals/unseenEnds.ts';
 import { Check, CircleQuestionMark, CircleX, FastForward, LoaderCircle } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
 import type { MouseEvent } from 'react';
@@ -10,17 +9,18 @@ import { Spinner } from '../../shell/kit/Spinner.tsx';
 import { succeeds } from '../chatLog.ts';
 import { Banner, CommandLine, type MessageBannerProps } from './Banner.tsx';
 import { Output } from './Output.tsx';
+import { unseenEndOf } from './stepDescriptions.ts';
 import { useControllableBoolean } from './useControllableBoolean.ts';
 
 interface CommandBannerProps extends MessageBannerProps {
-  labels: Record<UnseenEnd, string>;
   isSkipping?: boolean;
   onSkippingChange?(isSkipping: boolean): void;
 }
 
 export const CommandBanner = observer(function CommandBanner(props: CommandBannerProps) {
-  const { msg, labels, isSkipping: ownerSkipping, onSkippingChange, ...flag } = props;
-  const { exitCode, unseen, isNowait, tabName } = msg.metadata ?? {};
+  const { msg, isSkipping: ownerSkipping, onSkippingChange, ...flag } = props;
+  const { exitCode, isNowait, tabName } = msg.metadata ?? {};
+  const unseen = unseenEndOf(msg.metadata);
   const texts = useTexts().chat.banners;
   const [isSkipping, setSkipping] = useControllableBoolean(ownerSkipping, false, onSkippingChange);
 
@@ -49,7 +49,7 @@ export const CommandBanner = observer(function CommandBanner(props: CommandBanne
       kind="command"
       label={isNowait ? texts.runAsync : texts.run}
       tabName={tabName}
-      aside={unseen ? <span className="chat-banner__info">{labels[unseen]}</span> : skip}
+      aside={unseen ? <span className="chat-banner__info">{texts.unseenEnds[unseen]}</span> : skip}
     >
       <CommandLine>{msg.content}</CommandLine>
       {!isNowait && (
@@ -61,14 +61,12 @@ export const CommandBanner = observer(function CommandBanner(props: CommandBanne
   );
 });
 
-function lookOf(
-  { exitCode, unseen, isNowait }: UiMessageMetadata = {},
-  texts: TranslationTable['chat']['banners'],
-) {
+function lookOf(metadata: UiMessageMetadata | undefined, texts: TranslationTable['chat']['banners']) {
+  const unseen = unseenEndOf(metadata);
   if (unseen === 'went-on') return { tone: 'accent', icon: <LoaderCircle /> } as const;
   if (unseen) return { tone: 'neutral', icon: <CircleQuestionMark /> } as const;
-  if (exitCode === undefined)
-    return { tone: 'accent', icon: isNowait ? <LoaderCircle /> : <Spinner /> } as const;
-  if (exitCode === 0) return { tone: 'success', icon: <Check role="img" aria-label={texts.done} /> } as const;
+  if (metadata?.exitCode === undefined) return { tone: 'accent', icon: <Spinner /> } as const;
+  if (metadata.exitCode === 0)
+    return { tone: 'success', icon: <Check role="img" aria-label={texts.done} /> } as const;
   return { tone: 'danger', icon: <CircleX role="img" aria-label={texts.failed} /> } as const;
 }

@@ -21,12 +21,7 @@ export const MessageBanner = observer(function MessageBanner(
   switch (msg.type) {
     case 'command':
       return (
-        <CommandBanner
-          {...bound}
-          labels={store.i18n.t.chat.unseenEnds}
-          isSkipping={flags.isSkipping}
-          onSkippingChange={setter('isSkipping')}
-        />
+        <CommandBanner {...bound} isSkipping={flags.isSkipping} onSkippingChange={setter('isSkipping')} />
       );
     case 'tool_call':
       return <ToolCallBanner {...bound} />;

@@ -39,11 +39,13 @@ test('a group of steps is summed up in one line', () => {
   });
   const [ok, failed] = [step('command', { exitCode: 0 }), step('command', { exitCode: 2 })];
   const unseen = step('command', { exitCode: -1, unseen: 'unreported', tabName: 'web-01' });
+  const background = step('command', { isNowait: true });
   const warning = step('sub_tool', { subToolLevel: 'warning' });
   const cases: [UiMessage[], string][] = [
     [[step('file_edit', { filePath: '/a', diff: '@@\n+a\n+b\n--- c' })], 'ok|edit /a|+2/-1'],
     [[ok, ok], 'ok|Done · 2 steps|'],
-    [[unseen], 'unseen|$ ls|on web-01'],
+    [[unseen], 'unseen|$ ls|on web-01 · exit code not seen'],
+    [[ok, background], 'unseen|2 steps|goes on in the tab'],
     [[ok, unseen], 'unseen|Done · 2 steps|1 not seen'],
     [[ok, failed, warning], 'failed|Failed · 3 steps|1 failed'],
     [[warning, warning], 'warning|Done with warnings · 2 steps|2 warnings'],

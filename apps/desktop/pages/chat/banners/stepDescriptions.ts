@@ -1,4 +1,5 @@
-import type { UiMessage } from '@tovrel/shared/chat/chatView.ts';
+import type { UiMessage, UiMessageMetadata } from '@tovrel/shared/chat/chatView.ts';
+import type { UnseenEnd } from '@tovrel/shared/terminals/unseenEnds.ts';
 import type { TranslationTable } from '../../shell/i18n/translations.ts';
 import { parseDiff } from './parseDiff.ts';
 
@@ -38,8 +39,13 @@ export function getStepDescription(
     info: where,
   });
   switch (type) {
-    case 'command':
-      return describe('$ ', content, MAX_STEP_TEXT_LEN);
+    case 'command': {
+      const unseen = unseenEndOf(metadata);
+      return {
+        ...describe('$ ', content, MAX_STEP_TEXT_LEN),
+        info: [where, unseen && texts.unseenEnds[unseen]].filter(Boolean).join(' · ') || undefined,
+      };
+    }
     case 'tool_call': {
       const name = metadata.toolName || 'tool';
       return describe(
@@ -63,6 +69,11 @@ export function getStepDescription(
     default:
       return describe('', metadata.subToolTitle || content || 'sub_tool', MAX_STEP_TEXT_LEN);
   }
+}
+
+/** Why a command's end is not known; one that runs in the background has none yet. */
+export function unseenEndOf({ exitCode, unseen, isNowait }: UiMessageMetadata = {}): UnseenEnd | undefined {
+  return isNowait && exitCode === undefined ? 'went-on' : unseen;
 }
 
 export function getStepSeverity({ type, metadata = {} }: UiMessage): StepSeverity {
@@ -105,5 +116,7 @@ export function describeStepGroup(
     };
   const state = unseen > 0 ? 'unseen' : 'ok';
   if (!count) return { state, text: last.short, info: last.info };
+  if (steps.some(({ metadata }) => unseenEndOf(metadata) === 'went-on'))
+    return { state, text: count, info: texts.unseenEnds['went-on'] };
   return { state, text: `${texts.done} · ${count}`, info: unseen > 0 ? texts.notSeen(unseen) : undefined };
 }

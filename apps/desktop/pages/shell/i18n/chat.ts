@@ -9,11 +9,6 @@ export const chat = {
   placeholder: ['Type a command/question, or output @ refs...', '输入命令或问题，或用 @ 引用…'],
   searchPlaceholder: ['Find in current chat...', '在当前对话中查找…'],
   dragHint: ['Long-press the header and drag to move this panel', '长按标题栏并拖动，可移动此面板'],
-  unseenEnds: {
-    unreported: ['exit code not seen', '未得知退出码'],
-    'session-ended': ['session ended first', '会话提前结束'],
-    'went-on': ['goes on in the tab', '在标签页中继续运行'],
-  },
   transcript: ['Transcript', '对话记录'],
   newChat: ['New Chat', '新对话'],
   modelProfile: ['Model profile', '模型配置方案'],
@@ -59,6 +54,11 @@ export const chat = {
   assistant: ['[ASSISTANT]', '[助手]'],
   copyCode: ['Copy code', '复制代码'],
   banners: {
+    unseenEnds: {
+      unreported: ['exit code not seen', '未得知退出码'],
+      'session-ended': ['session ended first', '会话提前结束'],
+      'went-on': ['goes on in the tab', '在标签页中继续运行'],
+    },
     ask: ['ASK', '询问'],
     run: ['RUN', '运行'],
     runAsync: ['RUN ASYNC', '后台运行'],
