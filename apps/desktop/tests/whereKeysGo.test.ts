@@ -269,6 +269,21 @@ test('what is typed while a tab goes to a new window never reaches what stays be
   assert.equal(await composer.textContent(), '');
 });
 
+test('a terminal that takes long to start takes no keys from where somebody types meanwhile', async (t) => {
+  const { page, composer, type } = await startWindow(t, ['chat', 'terminal']);
+  const hiding = await page.addStyleTag({ content: '.terminal-host { display: none }' });
+  const id = await page.evaluate(() => appStore.createLocalTab());
+  const terminal = new ShownTerminal(page, id);
+  await terminal.view.waitFor({ state: 'attached' });
+  await composer.click();
+  await type('Look');
+  await hiding.evaluate((style: HTMLElement) => style.remove());
+  await terminal.shows(/[$#] ?$/m);
+  await terminal.view.locator('textarea').waitFor({ state: 'attached' });
+  await type(' here');
+  await waitFor('the message', async () => (await composer.textContent()) === 'Look here');
+});
+
 test('a program that fills the screen gets Ctrl+O and Ctrl+F, and only the right button pastes', async (t) => {
   const { page, type, press } = await startWindow(t, ['chat', 'terminal']);
   const terminal = await ShownTerminal.open(page);

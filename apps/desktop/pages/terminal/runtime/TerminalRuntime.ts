@@ -5,7 +5,7 @@ import { FitAddon } from '@xterm/addon-fit';
 import { SearchAddon } from '@xterm/addon-search';
 import type { Terminal } from '@xterm/xterm';
 import { compareStructural, reaction } from 'mobx';
-import { claimKeys } from '../../shell/kit/settleKeys.ts';
+import { claimKeys, settleKeys } from '../../shell/kit/settleKeys.ts';
 import type { AppStore } from '../../stores/AppStore.ts';
 import type { TerminalTab } from '../../stores/terminals/TerminalTab.ts';
 import { attachClipboard } from './attachClipboard.ts';
@@ -39,7 +39,6 @@ export class TerminalRuntime implements PooledRuntime {
   readonly #resources = new DisposableStack();
   #isActive = false;
   #hasFont = false;
-  #owesFocus = false;
 
   constructor(store: AppStore, { id, config }: TerminalTab) {
     this.terminalId = id;
@@ -91,14 +90,13 @@ export class TerminalRuntime implements PooledRuntime {
 
   setActive(isActive: boolean): void {
     this.#isActive = isActive;
-    this.#owesFocus &&= isActive;
     this.refit();
   }
 
-  /** An emulator that is not in the document yet takes the focus as it enters. */
+  /** For an emulator that is not in the document yet, the panel around it holds the keys, unless the user takes them elsewhere. */
   focus(): void {
     if (this.term.element) this.term.focus();
-    else this.#owesFocus = true;
+    else settleKeys();
   }
 
   /** Costs nothing for a hidden terminal, which is fitted when it is shown. */
@@ -132,8 +130,7 @@ export class TerminalRuntime implements PooledRuntime {
     if (!this.#hasFont || this.#mountEl.clientWidth <= 0 || this.#mountEl.clientHeight <= 0) return false;
     if (!this.term.element) {
       this.term.open(this.#mountEl);
-      if (this.#owesFocus) this.term.focus();
-      else claimKeys(this.term.textarea!);
+      claimKeys(this.term.textarea!);
     }
     this.#gpu.engage();
     return true;
