@@ -7,6 +7,7 @@ import { seriousViolations } from '@tovrel/testing/desktop/accessibility.ts';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
 import type { TestDesktop } from '@tovrel/testing/desktop/TestDesktop.ts';
 import { troubledFleet } from '@tovrel/testing/observability/troubledFleet.ts';
+import { zh } from '../pages/shell/i18n/translations.ts';
 import { openSection } from './drivers/settingsDriver.ts';
 
 const FORMS = ['cost', 'alerts', 'oncall', 'cloud', 'pellamar', 'plugins'] as const;
@@ -149,7 +150,11 @@ test('the failed panels are sound, and a ledger that cannot be read does not pas
     korvash.settings.set = korvash.agentRunLedger.list = korvash.dashboard.state = fail;
   }, LONG);
   await walk(desktop, 'failed', async () => {
-    await page.locator('.settings-content').getByRole('button', { name: /^Save/ }).first().click();
+    await page
+      .locator('.settings-content')
+      .getByRole('button', { name: /^(Save|保存)/ })
+      .first()
+      .click();
     await page
       .getByText(/no space left/)
       .last()
@@ -157,5 +162,5 @@ test('the failed panels are sound, and a ledger that cannot be read does not pas
   });
   const ledger = await openSection(page, '运行记录');
   await ledger.getByRole('alert').waitFor();
-  assert.equal(await ledger.getByText('No agent runs recorded yet').count(), 0);
+  assert.equal(await ledger.getByText(zh.operations.ledger.empty).count(), 0);
 });

@@ -61,7 +61,7 @@ export const APPLICATION_SECTIONS: readonly SettingsSection[] = [
   { id: 'oncall', icon: Phone, label: (t) => t.oncall, Content: OncallPanel },
   { id: 'cloud', icon: Cloud, label: (t) => t.cloud, Content: CloudPanel },
   { id: 'pellamar', icon: Workflow, label: (t) => t.pellamar, Content: PellamarPanel },
-  { id: 'plugins', icon: Puzzle, label: () => 'Plugins', Content: PluginSettingsPanel },
+  { id: 'plugins', icon: Puzzle, label: (t) => t.plugins, Content: PluginSettingsPanel },
   { id: 'version', icon: Info, label: (t) => t.version, Content: VersionSection },
 ];
 

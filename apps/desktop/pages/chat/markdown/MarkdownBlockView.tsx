@@ -84,6 +84,7 @@ function Link({ href, children }: { href: string | undefined; children: ReactNod
 }
 
 function FencedCode({ text, language }: Required<MarkdownBlock>) {
+  const texts = useTexts().chat;
   const isDiagram = language === 'mermaid';
   return (
     <div className="chat-code">
@@ -95,8 +96,8 @@ function FencedCode({ text, language }: Required<MarkdownBlock>) {
           ))}
         </code>
       </pre>
-      {isDiagram && <small>Diagram source (rendering requires the mermaid library).</small>}
-      <CopyButton label={useTexts().chat.copyCode} read={() => text} />
+      {isDiagram && <small>{texts.diagramSource}</small>}
+      <CopyButton label={texts.copyCode} read={() => text} />
     </div>
   );
 }

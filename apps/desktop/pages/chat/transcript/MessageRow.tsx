@@ -49,7 +49,7 @@ function Boundary() {
   return (
     <div className="chat-boundary caps-label" title={texts.compactedAbove}>
       <hr aria-label={texts.compacted} />
-      [CTX COMPACTED]
+      {texts.compactedMark}
       <hr aria-hidden />
     </div>
   );

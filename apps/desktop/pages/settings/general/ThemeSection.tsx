@@ -14,6 +14,7 @@ import { ThemeTile } from './ThemeTile.tsx';
 export const ThemeSection = observer(function ThemeSection({ store }: SectionProps) {
   const t = store.i18n.t.settings;
   const { customThemes } = store;
+  const [dark, light] = BUILTIN_THEMES;
   const activeId = resolveTheme(store.settings?.themeId ?? '', customThemes).id;
 
   const tiles = (themes: readonly AppTheme[]) => (
@@ -48,7 +49,10 @@ export const ThemeSection = observer(function ThemeSection({ store }: SectionPro
         </>
       }
     >
-      {tiles(BUILTIN_THEMES)}
+      {tiles([
+        { ...dark, name: t.darkTheme },
+        { ...light, name: t.lightTheme },
+      ])}
       <FileContent store={store} file="customThemes" />
       {customThemes.length > 0 && (
         <>

@@ -6,7 +6,12 @@ const TAG_WIDTH_CHAR_PX = 7;
 const TAG_WIDTH_PADDING_PX = 10;
 const TAG_WIDTH_BORDER_PX = 2;
 
-const STATUS_TONES = { active: 'success', noText: 'warning', noAnswer: 'danger' } as const;
+const STATUS_TONES = {
+  active: 'success',
+  noText: 'warning',
+  noAnswer: 'danger',
+  untested: 'neutral',
+} as const;
 
 /** The width of a column that must hold each of the labels. */
 function computeTagColumnWidth(labels: readonly string[]): number {
@@ -15,8 +20,9 @@ function computeTagColumnWidth(labels: readonly string[]): number {
 }
 
 function statusOf({ profile }: ModelItem): keyof typeof STATUS_TONES {
-  if (profile?.textOutputs) return 'active';
-  return profile?.ok && !profile.imageInputs ? 'noText' : 'noAnswer';
+  if (!profile) return 'untested';
+  if (profile.textOutputs) return 'active';
+  return profile.ok && !profile.imageInputs ? 'noText' : 'noAnswer';
 }
 
 /** What the last probe found. A badge that does not apply keeps its room, so that the columns stay aligned. */

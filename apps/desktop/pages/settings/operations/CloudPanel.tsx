@@ -10,16 +10,9 @@ import {
   toAccountDraft,
 } from './drafts.ts';
 import { useBlockDraft } from './useBlockDraft.ts';
+import { withCode } from './withCode.tsx';
 
-const TABLE = {
-  heads: ['Provider', 'Name', 'Account / Project / Subscription', 'Region', 'secretRef', 'On'],
-  columns: '84px 3fr 6fr 5fr 3fr 20px',
-};
-const ACCOUNT_PLACEHOLDERS = {
-  aws: 'account id (123456789012)',
-  gcp: 'project id',
-  azure: 'subscription id',
-};
+const COLUMNS = '84px 3fr 6fr 5fr 3fr 20px';
 
 export const CloudPanel = observer(function CloudPanel({ store }: { store: AppStore }) {
   const block = useBlockDraft(
@@ -31,32 +24,27 @@ export const CloudPanel = observer(function CloudPanel({ store }: { store: AppSt
     ({ rows }, opened) => store.saveCloudAccounts(fromAccountDrafts(rows), opened),
     ({ rows }) => rows.some(gapInAccount),
   );
-  const description = (
-    <>
-      Accounts synced into the cloud inventory (aws / gcp / azure). Credentials are referenced by{' '}
-      <code>secretRef</code> — a vault key holding a <code>KEY=VAL</code> env blob or named profile — never
-      inline. With no accounts, the ambient provider CLI credentials are used. Applies immediately.
-    </>
-  );
+  const { cloud: texts, name, on } = store.i18n.t.operations;
+  const heads = [texts.provider, name, texts.accountHead, texts.region, 'secretRef', on];
   return (
-    <BlockSection title={store.i18n.t.settings.cloud} description={description} block={block}>
+    <BlockSection title={store.i18n.t.settings.cloud} description={withCode(texts.description)} block={block}>
       <DraftRows
         rows={block.draft.rows}
         onChange={(rows) => block.change({ rows })}
         gapIn={block.hasGaps && gapInAccount}
-        table={TABLE}
-        emptyText="No cloud accounts. Using ambient CLI credentials. Add one to inventory a specific account."
-        addLabel="Add account"
+        table={{ heads, columns: COLUMNS }}
+        emptyText={texts.empty}
+        addLabel={texts.add}
         newRow={() => toAccountDraft({ id: newRowId('acct') })}
       >
         {({ text, choice, check }, remove, { provider }) => (
           <>
-            {choice('provider', 'Provider', CLOUD_PROVIDERS)}
-            {text('name', 'alias', { label: 'Name' })}
-            {text('accountId', ACCOUNT_PLACEHOLDERS[provider], { label: 'Account' })}
-            {text('region', 'region (optional)', { label: 'Region' })}
-            {text('secretRef', 'vault key', { label: 'secretRef' })}
-            {check('enabled', 'On')}
+            {choice('provider', texts.provider, CLOUD_PROVIDERS)}
+            {text('name', texts.alias, { label: name })}
+            {text('accountId', texts.accounts[provider], { label: texts.account })}
+            {text('region', texts.regionHint, { label: texts.region })}
+            {text('secretRef', texts.vaultKey, { label: 'secretRef' })}
+            {check('enabled', on)}
             {remove}
           </>
         )}

@@ -5,9 +5,9 @@ import type { AppStore } from '../../stores/AppStore.ts';
 import { BlockSection, fieldsOf } from './blockForm.tsx';
 import { limitOfPlugin } from './limitOfPlugin.ts';
 import { useBlockDraft } from './useBlockDraft.ts';
+import { withCode } from './withCode.tsx';
 
 const DEFAULT_SERVER = 'http://localhost:6767';
-const TOOLS = ['health', 'run', 'status', 'approve', 'list', 'stop'];
 
 export const PellamarPanel = observer(function PellamarPanel({ store }: { store: AppStore }) {
   const block = useBlockDraft(
@@ -21,46 +21,25 @@ export const PellamarPanel = observer(function PellamarPanel({ store }: { store:
       ),
   );
   const { text, check } = fieldsOf(block.draft, block.change);
-  const description = (
-    <>
-      Connect Tovrel to a Pellamar server (a durable workflow-orchestration server) for durable,
-      crash-resilient agent execution (runs resume from the last completed step), plan-execute determinism and
-      enterprise event triggers from message queues. Start the server with <code>pellamar server start</code>.
-      Its default address is <code>{DEFAULT_SERVER}</code>. Auth is optional and stored only as a vault{' '}
-      <code>secretRef</code>.
-    </>
-  );
+  const { pellamar: texts, enabled } = store.i18n.t.operations;
   return (
     <BlockSection
       title={store.i18n.t.settings.pellamar}
-      description={description}
+      description={withCode(texts.description)}
       limits={limitOfPlugin(store, 'pellamar')}
       block={block}
     >
-      <Divider>Bridge</Divider>
+      <Divider>{texts.bridge}</Divider>
       <Card padded>
         <div className="draft-line">
-          {text('serverUrl', DEFAULT_SERVER, { label: 'Server URL' })}
-          {check('enabled', 'enabled')}
+          {text('serverUrl', DEFAULT_SERVER, { label: texts.serverUrl })}
+          {check('enabled', enabled)}
         </div>
-        <div className="draft-line">{text('authSecretRef', 'authSecretRef (vault key — optional)')}</div>
-        <p className="block-form__note">
-          vault key holding <code>PELLAMAR_AUTH_KEY</code> + <code>PELLAMAR_AUTH_SECRET</code> (only if the
-          server has standalone auth on)
-        </p>
+        <div className="draft-line">{text('authSecretRef', texts.secret)}</div>
+        <p className="block-form__note">{withCode(texts.secretHint)}</p>
       </Card>
-      <Divider>What you get</Divider>
-      <p className="block-form__note">
-        Once configured, the agent gains 6 tools —{' '}
-        {TOOLS.map((tool, place) => (
-          <span key={tool}>
-            {place > 0 && ', '}
-            <code>pellamar_{tool}</code>
-          </span>
-        ))}{' '}
-        — a failed-execution trigger, and an executions dashboard panel. Ask the agent to "run X as a durable
-        agent on Pellamar" and it will survive restarts and resume from the last step.
-      </p>
+      <Divider>{texts.gain}</Divider>
+      <p className="block-form__note">{withCode(texts.tools)}</p>
     </BlockSection>
   );
 });

@@ -10,9 +10,9 @@ import { Section } from '../../shell/kit/Section.tsx';
 import { StatGrid, StatTile } from '../../shell/kit/StatTile.tsx';
 import { type Column, Table } from '../../shell/kit/Table.tsx';
 import './operations.css';
+import type { TranslationTable } from '../../shell/i18n/translations.ts';
+import { useTexts } from '../../shell/i18n/useTexts.ts';
 
-const HELP =
-  'Persisted audit + token-cost record of every agent run (last 30 days shown in the summary; table lists the 50 most recent runs). Stored locally in SQLite — survives restarts.';
 const STATUS_TONES = {
   completed: 'success',
   failed: 'danger',
@@ -20,45 +20,50 @@ const STATUS_TONES = {
   running: 'accent',
 } as const;
 
+type Texts = TranslationTable['operations'];
+
 const grouped = (count: number) => count.toLocaleString();
 
-const MODEL_COLUMNS: Column<AgentRunSummary['byModel'][number]>[] = [
-  { header: 'Model', cell: ({ model }) => model, grow: true },
-  { header: 'Runs', cell: ({ runs }) => runs, numeric: true },
-  { header: 'Prompt', cell: ({ promptTokens }) => grouped(promptTokens), numeric: true },
-  { header: 'Completion', cell: ({ completionTokens }) => grouped(completionTokens), numeric: true },
+const modelColumns = ({ model, ledger }: Texts): Column<AgentRunSummary['byModel'][number]>[] => [
+  { header: model, cell: (row) => row.model, grow: true },
+  { header: ledger.runs, cell: ({ runs }) => runs, numeric: true },
+  { header: ledger.prompt, cell: ({ promptTokens }) => grouped(promptTokens), numeric: true },
+  { header: ledger.completion, cell: ({ completionTokens }) => grouped(completionTokens), numeric: true },
 ];
 
-const RUN_COLUMNS: Column<AgentRunRecord>[] = [
-  { header: 'Started', cell: ({ startedAt }) => new Date(startedAt).toLocaleString() },
+const runColumns = ({ model, ledger }: Texts): Column<AgentRunRecord>[] => [
+  { header: ledger.started, cell: ({ startedAt }) => new Date(startedAt).toLocaleString() },
   {
-    header: 'Status',
+    header: ledger.status,
     cell: ({ status, startedAt, endedAt }) => (
       <>
         <strong className="run-status" data-tone={STATUS_TONES[status]}>
-          {status}
+          {ledger.statuses[status]}
         </strong>
         {typeof endedAt === 'number' && ` · ${((endedAt - startedAt) / 1000).toFixed(1)}s`}
       </>
     ),
   },
   {
-    header: 'Model',
-    cell: ({ model }) => (
-      <div className="run-ledger__model truncate" title={model}>
-        {model || '—'}
+    header: model,
+    cell: (run) => (
+      <div className="run-ledger__model truncate" title={run.model}>
+        {run.model || '—'}
       </div>
     ),
   },
   {
-    header: 'Tokens (in/out)',
+    header: ledger.tokens,
     cell: (run) => `${grouped(run.promptTokens)} / ${grouped(run.completionTokens)}`,
     numeric: true,
   },
-  { header: 'Input', cell: ({ inputPreview }) => inputPreview || '—', grow: true },
+  { header: ledger.input, cell: ({ inputPreview }) => inputPreview || '—', grow: true },
 ];
 
 export function RunLedgerPanel() {
+  const texts = useTexts().operations;
+  const { ledger } = texts;
+  const { refresh } = useTexts().common;
   const [[runs, summary], setLedger] = useState<[AgentRunRecord[], AgentRunSummary?]>([[]]);
   const [loading, setLoading] = useState(true);
   const [failure, setFailure] = useState<string>();
@@ -76,9 +81,9 @@ export function RunLedgerPanel() {
   return (
     <Section
       className="run-ledger"
-      title="Run Ledger"
-      help={HELP}
-      actions={<IconButton icon={RefreshCw} label="Refresh" loading={loading} onClick={load} />}
+      title={ledger.title}
+      help={ledger.help}
+      actions={<IconButton icon={RefreshCw} label={refresh} loading={loading} onClick={load} />}
     >
       {failure && (
         <Notice boxed tone="danger">
@@ -87,40 +92,36 @@ export function RunLedgerPanel() {
       )}
       {summary && (
         <StatGrid>
-          <StatTile label="Runs (30d)" value={summary.totalRuns} />
-          <StatTile label="Completed" value={summary.completedRuns} />
-          <StatTile label="Failed" value={summary.failedRuns} />
-          <StatTile label="Aborted" value={summary.abortedRuns} />
-          <StatTile label="Prompt tokens" value={grouped(summary.promptTokens)} />
-          <StatTile label="Completion tokens" value={grouped(summary.completionTokens)} />
+          <StatTile label={ledger.runsOfMonth} value={summary.totalRuns} />
+          <StatTile label={ledger.completed} value={summary.completedRuns} />
+          <StatTile label={ledger.failed} value={summary.failedRuns} />
+          <StatTile label={ledger.aborted} value={summary.abortedRuns} />
+          <StatTile label={ledger.promptTokens} value={grouped(summary.promptTokens)} />
+          <StatTile label={ledger.completionTokens} value={grouped(summary.completionTokens)} />
         </StatGrid>
       )}
       {summary && summary.byModel.length > 0 && (
         <>
-          <Divider>Token usage by model (30d)</Divider>
+          <Divider>{ledger.byModelOfMonth}</Divider>
           <Card>
             <Table
-              label="Token usage by model"
-              columns={MODEL_COLUMNS}
+              label={ledger.byModel}
+              columns={modelColumns(texts)}
               rows={summary.byModel}
               rowKey={({ model }) => model}
             />
           </Card>
         </>
       )}
-      <Divider>Recent runs</Divider>
+      <Divider>{ledger.recent}</Divider>
       <Card>
         <Table
-          label="Recent runs"
-          columns={RUN_COLUMNS}
+          label={ledger.recent}
+          columns={runColumns(texts)}
           rows={runs}
           rowKey={({ runId }) => runId}
           rowTitle={({ runId, error }) => (error ? `${runId} — ${error}` : runId)}
-          empty={
-            loading || !summary
-              ? undefined
-              : 'No agent runs recorded yet. Runs are recorded automatically from the next agent task onward.'
-          }
+          empty={loading || !summary ? undefined : ledger.empty}
         />
       </Card>
     </Section>

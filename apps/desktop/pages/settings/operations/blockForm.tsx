@@ -11,6 +11,7 @@ import { Section } from '../../shell/kit/Section.tsx';
 import { Select } from '../../shell/kit/Select.tsx';
 import type { BlockDraft } from './useBlockDraft.ts';
 import './operations.css';
+import { useTexts } from '../../shell/i18n/useTexts.ts';
 
 interface BlockSectionProps {
   title: string;
@@ -29,6 +30,7 @@ export function BlockSection({
   block: { canSave, isSaving, savedAt, hasGaps, save },
   children,
 }: BlockSectionProps) {
+  const texts = useTexts().operations;
   return (
     <Section
       className="block-form"
@@ -37,13 +39,13 @@ export function BlockSection({
         <>
           {description}{' '}
           <span role="status" className="block-form__saved">
-            {savedAt && `Saved ${savedAt.toLocaleTimeString()}`}
+            {savedAt && texts.savedAt(savedAt.toLocaleTimeString())}
           </span>
         </>
       }
       actions={
         <Button size="sm" variant="primary" disabled={!canSave} onClick={save}>
-          {isSaving ? 'Saving…' : 'Save'}
+          {isSaving ? texts.saving : texts.save}
         </Button>
       }
     >
@@ -54,7 +56,7 @@ export function BlockSection({
       )}
       {hasGaps && (
         <Notice boxed tone="warning">
-          A row without its marked field is not in use yet. Fill it in and save again.
+          {texts.gap}
         </Notice>
       )}
       {children}
@@ -129,6 +131,7 @@ export function DraftRows<Row>({
   newRow,
   children,
 }: DraftRowsProps<Row>) {
+  const texts = useTexts().operations;
   const list = useRef<HTMLDivElement>(null);
   const style = { '--columns': table?.columns } as CSSProperties;
   const add = () => {
@@ -156,7 +159,7 @@ export function DraftRows<Row>({
               <IconButton
                 className="draft-row__remove"
                 icon={Trash2}
-                label="Remove"
+                label={texts.remove}
                 size="sm"
                 onClick={() => onChange(rows.toSpliced(place, 1))}
               />,

@@ -6,6 +6,8 @@ import {
 } from '@tovrel/shared/settings/settings.ts';
 import { observer } from 'mobx-react-lite';
 import type { ReactNode } from 'react';
+import type { TranslationTable } from '../../shell/i18n/translations.ts';
+import { useTexts } from '../../shell/i18n/useTexts.ts';
 import type { AppStore } from '../../stores/AppStore.ts';
 import { BlockSection, DraftRows, type fieldsOf } from './blockForm.tsx';
 import {
@@ -17,6 +19,7 @@ import {
   toChannelDraft,
 } from './drafts.ts';
 import { useBlockDraft } from './useBlockDraft.ts';
+import { withCode } from './withCode.tsx';
 
 const SEVERITY_LABELS = { info: 'info+', warning: 'warning+' };
 
@@ -38,39 +41,43 @@ function ChannelLines({
   remove,
   children,
 }: ChannelLinesProps) {
+  const texts = useTexts().operations;
+  const { channels } = texts;
   return (
     <>
       <div className="draft-line">
         {text('id', 'id')}
         {text('name', namePlaceholder)}
-        {choice('type', 'type', types)}
-        {choice('minSeverity', 'least severity', ALERT_SEVERITIES, SEVERITY_LABELS)}
-        {check('enabled', 'enabled')}
+        {choice('type', channels.type, types)}
+        {choice('minSeverity', channels.severity, ALERT_SEVERITIES, SEVERITY_LABELS)}
+        {check('enabled', texts.enabled)}
         {remove}
       </div>
       <div className="draft-line">{children}</div>
       {type === 'smtp' && (
         <>
           <div className="draft-line">
-            {text('smtpHost', 'smtp host')}
-            {text('smtpPort', 'port', { inputMode: 'numeric' })}
+            {text('smtpHost', channels.smtpHost)}
+            {text('smtpPort', channels.port, { inputMode: 'numeric' })}
             {check('smtpSecure', 'TLS (465)')}
           </div>
           <div className="draft-line">
-            {text('smtpUser', 'user (optional)')}
-            {text('smtpFrom', 'from')}
+            {text('smtpUser', channels.user)}
+            {text('smtpFrom', channels.from)}
           </div>
-          <div className="draft-line">{text('smtpTo', 'to (comma separated)')}</div>
+          <div className="draft-line">{text('smtpTo', channels.to)}</div>
         </>
       )}
     </>
   );
 }
 
-function secretHint({ type, smtpUser }: AlertChannelDraft): string {
-  if (type === 'smtp')
-    return smtpUser ? 'vault key for the SMTP password' : 'optional (only if the server needs auth)';
-  return type === 'telegram' ? 'vault key for the bot token' : 'vault key for the webhook URL';
+function secretHint(
+  { type, smtpUser }: AlertChannelDraft,
+  { secretFor }: TranslationTable['operations']['channels'],
+): string {
+  if (type === 'smtp') return smtpUser ? secretFor.smtp : secretFor.openSmtp;
+  return type === 'telegram' ? secretFor.telegram : secretFor.webhook;
 }
 
 const hasId = ({ id }: AlertChannelDraft) => id.trim() !== '';
@@ -87,18 +94,11 @@ export const AlertsPanel = observer(function AlertsPanel({ store }: { store: App
     ({ rows }, opened) => store.saveAlertChannels(rows.filter(hasId).map(fromChannelDraft), opened),
     ({ rows }) => rows.some(gapInChannel),
   );
-  const description = (
-    <>
-      Route alerts to Slack, Teams, Email (SMTP), or Telegram. Each channel's secret is referenced by a{' '}
-      <code>secretRef</code> — a key in the encrypted vault — never stored inline. Set the secret value via
-      the agent (<code>manage_secret</code>) after unlocking the vault with{' '}
-      <code>TOVREL_SECRETS_MASTER_KEY</code>. Channels apply immediately.
-    </>
-  );
+  const { channels } = store.i18n.t.operations;
   return (
     <BlockSection
       title={store.i18n.t.settings.alerts}
-      description={description}
+      description={withCode(channels.alerts)}
       limits={store.i18n.t.settings.limits.alerts}
       block={block}
     >
@@ -106,8 +106,8 @@ export const AlertsPanel = observer(function AlertsPanel({ store }: { store: App
         rows={block.draft.rows}
         onChange={(rows) => block.change({ rows })}
         gapIn={block.hasGaps && gapInChannel}
-        emptyText="No alert channels. Add one to route SRE alerts out of Tovrel."
-        addLabel="Add channel"
+        emptyText={channels.noAlerts}
+        addLabel={channels.addAlert}
         newRow={() => toChannelDraft({ id: newRowId('ch'), type: ALERT_TYPES[0] })}
       >
         {(fields, remove, row) => (
@@ -115,11 +115,11 @@ export const AlertsPanel = observer(function AlertsPanel({ store }: { store: App
             fields={fields}
             type={row.type}
             types={ALERT_TYPES}
-            namePlaceholder="name"
+            namePlaceholder={channels.name}
             remove={remove}
           >
-            {fields.text('secretRef', `secretRef — ${secretHint(row)}`)}
-            {row.type === 'telegram' && fields.text('chatId', 'chat id')}
+            {fields.text('secretRef', secretHint(row, channels))}
+            {row.type === 'telegram' && fields.text('chatId', channels.chatId)}
           </ChannelLines>
         )}
       </DraftRows>
@@ -137,20 +137,15 @@ export const OncallPanel = observer(function OncallPanel({ store }: { store: App
     ({ rows }, opened) => store.saveOncallChannels(rows.filter(canBePaged).map(fromChannelDraft), opened),
     ({ rows }) => rows.some(gapInPagingChannel),
   );
-  const description = (
-    <>
-      Paging channels used by escalation policies — a page targets a channel by its <code>name</code>. Secrets
-      are referenced by <code>secretRef</code>(vault); webhook URLs may be inline. Channels apply immediately.
-    </>
-  );
+  const { channels } = store.i18n.t.operations;
   return (
-    <BlockSection title={store.i18n.t.settings.oncall} description={description} block={block}>
+    <BlockSection title={store.i18n.t.settings.oncall} description={withCode(channels.oncall)} block={block}>
       <DraftRows
         rows={block.draft.rows}
         onChange={(rows) => block.change({ rows })}
         gapIn={block.hasGaps && gapInPagingChannel}
-        emptyText="No paging channels. Add one so escalation policies can page on-call."
-        addLabel="Add paging channel"
+        emptyText={channels.noPaging}
+        addLabel={channels.addPaging}
         newRow={() => toChannelDraft<PagingType>({ id: newRowId('pg'), type: 'webhook' })}
       >
         {(fields, remove, { type }) => (
@@ -158,13 +153,12 @@ export const OncallPanel = observer(function OncallPanel({ store }: { store: App
             fields={fields}
             type={type}
             types={['webhook', ...ALERT_TYPES]}
-            namePlaceholder="name (page target)"
+            namePlaceholder={channels.pageTarget}
             remove={remove}
           >
-            {type === 'webhook' &&
-              fields.text('webhookUrl', 'webhook URL (inline) — or leave blank + secretRef')}
-            {fields.text('secretRef', type === 'webhook' ? 'secretRef (optional)' : 'secretRef (vault key)')}
-            {type === 'telegram' && fields.text('chatId', 'chat id (default)')}
+            {type === 'webhook' && fields.text('webhookUrl', channels.webhookUrl)}
+            {fields.text('secretRef', type === 'webhook' ? channels.optionalSecret : channels.vaultSecret)}
+            {type === 'telegram' && fields.text('chatId', channels.defaultChatId)}
           </ChannelLines>
         )}
       </DraftRows>

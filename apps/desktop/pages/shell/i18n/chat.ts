@@ -24,6 +24,11 @@ export const chat = {
   rollbackAndEdit: ['Rollback and re-edit', '回退并重新编辑'],
   copyAnswer: ['Copy assistant message group', '复制这组回答'],
   branch: ['Branch from here', '从此处分支'],
+  compactedMark: ['[CTX COMPACTED]', '[上下文已压缩]'],
+  diagramSource: [
+    'Diagram source (rendering requires the mermaid library).',
+    '图表源码（渲染需要 mermaid 库）。',
+  ],
   compacted: ['Context compacted', '上下文已压缩'],
   compactedAbove: ['Older context was compacted above this point.', '此处以上较早的上下文已被压缩。'],
   navigation: {

@@ -6,10 +6,22 @@ import { fileEditor } from './fileEditor.ts';
 import { filesystem } from './filesystem.ts';
 import { layout } from './layout.ts';
 import { monitor } from './monitor.ts';
+import { operations } from './operations.ts';
 import { settings } from './settings.ts';
 import { terminal } from './terminal.ts';
 
-const AREAS = { common, settings, connections, terminal, filesystem, fileEditor, chat, layout, monitor };
+const AREAS = {
+  common,
+  settings,
+  connections,
+  terminal,
+  filesystem,
+  fileEditor,
+  chat,
+  layout,
+  monitor,
+  operations,
+};
 
 export type TranslationTable = InOneLanguage<typeof AREAS>;
 
