@@ -187,9 +187,14 @@ test('a broken file lifts no ban and is kept when a rule changes', async (t) => 
   assert.equal(await store.evaluate('ls', 'smart'), 'allow');
   assert.equal(warn.mock.callCount(), 1);
 
-  writeFileSync(filePath, '{"denylist": "rm *"}');
-  assert.equal(await store.evaluate('rm x', 'smart'), 'deny');
-  assert.equal(store.file.unreadable?.reason, '"denylist" is no list.');
+  for (const [slip, reason] of [
+    ['{"denylist": "rm *"}', '"denylist" is no list.'],
+    ['{"denyList": ["rm *"]}', '"denyList" must be written "denylist".'],
+  ] as const) {
+    writeFileSync(filePath, slip);
+    assert.equal(await store.evaluate('rm x', 'smart'), 'deny');
+    assert.equal(store.file.unreadable?.reason, reason);
+  }
   writeFileSync(filePath, '{"denylist": ["rm *", }');
 
   const restarted = new FileCommandPolicyStore(commandPolicyOptions('headless', directory));

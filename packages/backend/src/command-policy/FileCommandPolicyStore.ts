@@ -115,12 +115,15 @@ export class FileCommandPolicyStore implements CommandPolicy {
   }
 }
 
-/** A list in another form would count as empty, and lift every ban in it. */
+/** A list in another form or spelling would count as empty, and lift every ban in it. */
 function parsePolicy(text: string): PlainObject {
   const content = parseJsonObject(text);
-  for (const name of COMMAND_POLICY_LIST_NAMES) {
-    if (content[name] !== undefined && !Array.isArray(content[name]))
-      throw new Error(`"${name}" is no list.`);
+  for (const [key, rules] of Object.entries(content)) {
+    const letters = key.toLowerCase().replace(/[^a-z]/g, '');
+    const name = COMMAND_POLICY_LIST_NAMES.find((name) => name === letters);
+    if (!name) continue;
+    if (key !== name) throw new Error(`"${key}" must be written "${name}".`);
+    if (!Array.isArray(rules)) throw new Error(`"${name}" is no list.`);
   }
   return content;
 }

@@ -58,7 +58,7 @@ export class HostFacts {
     const file = this.unreadableFiles[name];
     if (!file) return null;
     const { unreadableFile, inPlaceOf } = this.#i18n.t.settings;
-    return `${unreadableFile(file.path, file.reason)} ${inPlaceOf[consequenceOf(name, file)]}`;
+    return `${unreadableFile(file.path, file.reason.replace(/\.$/, ''))} ${inPlaceOf[consequenceOf(name, file)]}`;
   }
 
   #tell(name: EditedFileName): void {
