@@ -84,6 +84,11 @@ export interface UiMessage {
   backendMessageId?: string;
 }
 
+/** Why a command's end is not known; one that runs in the background has none yet. */
+export function unseenEndOf({ exitCode, unseen, isNowait }: UiMessageMetadata = {}): UnseenEnd | undefined {
+  return isNowait && exitCode === undefined ? 'went-on' : unseen;
+}
+
 export function isRetryHint({ type, metadata }: UiMessage): boolean {
   return type === 'alert' && metadata?.subToolLevel === 'info';
 }

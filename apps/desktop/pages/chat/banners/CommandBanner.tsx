@@ -1,4 +1,4 @@
-import type { UiMessageMetadata } from '@tovrel/shared/chat/chatView.ts';
+import { type UiMessageMetadata, unseenEndOf } from '@tovrel/shared/chat/chatView.ts';
 import { Check, CircleQuestionMark, CircleX, FastForward, LoaderCircle } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
 import type { MouseEvent } from 'react';
@@ -9,7 +9,6 @@ import { Spinner } from '../../shell/kit/Spinner.tsx';
 import { succeeds } from '../chatLog.ts';
 import { Banner, CommandLine, type MessageBannerProps } from './Banner.tsx';
 import { Output } from './Output.tsx';
-import { unseenEndOf } from './stepDescriptions.ts';
 import { useControllableBoolean } from './useControllableBoolean.ts';
 
 interface CommandBannerProps extends MessageBannerProps {

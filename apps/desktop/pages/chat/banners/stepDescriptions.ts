@@ -1,5 +1,4 @@
-import type { UiMessage, UiMessageMetadata } from '@tovrel/shared/chat/chatView.ts';
-import type { UnseenEnd } from '@tovrel/shared/terminals/unseenEnds.ts';
+import { type UiMessage, unseenEndOf } from '@tovrel/shared/chat/chatView.ts';
 import type { TranslationTable } from '../../shell/i18n/translations.ts';
 import { parseDiff } from './parseDiff.ts';
 
@@ -69,11 +68,6 @@ export function getStepDescription(
     default:
       return describe('', metadata.subToolTitle || content || 'sub_tool', MAX_STEP_TEXT_LEN);
   }
-}
-
-/** Why a command's end is not known; one that runs in the background has none yet. */
-export function unseenEndOf({ exitCode, unseen, isNowait }: UiMessageMetadata = {}): UnseenEnd | undefined {
-  return isNowait && exitCode === undefined ? 'went-on' : unseen;
 }
 
 export function getStepSeverity({ type, metadata = {} }: UiMessage): StepSeverity {

@@ -370,6 +370,17 @@ test('sessions can be renamed, branched, rolled back and deleted, in memory and 
   service.dispose();
 });
 
+test('a branch does not say for ever that a command goes on, of whose end only its own chat is told', (t) => {
+  const service = new UIHistoryService({ store: openStore(t) });
+  const command = { messageId: 'c', command: 'sleep 9', commandId: 'c', tabName: 'Local', isNowait: true };
+  service.recordEvent('s', { type: 'command_started', ...command });
+  service.branchFromMessage('s', 'branch', 'c', '');
+  service.recordEvent('s', { type: 'command_finished', ...command, exitCode: 0, outputDelta: '' });
+  const ends = ['s', 'branch'].map((id) => service.getMessages(id)[0]!.metadata);
+  assert.deepEqual([ends[0]!.exitCode, ends[1]!.unseen], [0, 'unreported']);
+  service.dispose();
+});
+
 test('a long-running host lets go of resting sessions and reads them again when needed', (t) => {
   const store = openStore(t);
   const service = new UIHistoryService({ store });

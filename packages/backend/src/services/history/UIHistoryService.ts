@@ -2,7 +2,13 @@ import { randomUUID } from 'node:crypto';
 import type { AgentEvent } from '@tovrel/shared/chat/agentEvents.ts';
 import type { BranchResult } from '@tovrel/shared/chat/chatSessions.ts';
 import { NEW_CHAT_TITLE } from '@tovrel/shared/chat/chatTitles.ts';
-import type { UiMessage, UiSession, UiSessionSummary, UiUpdateAction } from '@tovrel/shared/chat/chatView.ts';
+import {
+  type UiMessage,
+  type UiSession,
+  type UiSessionSummary,
+  type UiUpdateAction,
+  unseenEndOf,
+} from '@tovrel/shared/chat/chatView.ts';
 import { normalizeCompactionBoundaryMarkers } from '@tovrel/shared/chat/compactionBoundaries.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
 import { countCommonHead } from '../../util/countCommonHead.ts';
@@ -176,7 +182,7 @@ export class UIHistoryService {
     const copies = source.messages
       .slice(0, target + 1)
       .filter(isStored)
-      .map((message) => ({ ...message, id: randomUUID(), streaming: false }));
+      .map((message) => ({ ...withoutOpenEnd(message), id: randomUUID(), streaming: false }));
     const branch: UiSession = {
       id: branchSessionId,
       title: title.trim() || 'Branch',
@@ -290,6 +296,13 @@ export class UIHistoryService {
 
 function createSession(id: string): LiveUiSession {
   return new LiveUiSession({ id, title: NEW_CHAT_TITLE, messages: [], updatedAt: Date.now() });
+}
+
+/** Only the chat that has started a command is told of its end. */
+function withoutOpenEnd(message: UiMessage): UiMessage {
+  const { metadata } = message;
+  if (unseenEndOf(metadata) !== 'went-on') return message;
+  return { ...message, metadata: { ...metadata, exitCode: -1, unseen: 'unreported' } };
 }
 
 /** A pending approval lives in memory only: after a restart nobody waits for its answer. */
