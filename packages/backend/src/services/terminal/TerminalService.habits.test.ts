@@ -263,6 +263,13 @@ test('on a server that gives no terminal every command has its own result, also 
   assert.deepEqual(await run('pwd'), ['/', 0]);
 });
 
+test('a tab says at once that fish runs nothing on a server that gives no terminal', async (t) => {
+  const place: Place = { shell: 'fish', isRemote: true, config: ['PermitTTY no'] };
+  const { refusal, screen } = await openTab(t, place);
+  assert.match(screen(), /without one fish runs nothing/);
+  assert.match(await refusal('ls'), /gives this tab no terminal/);
+});
+
 test('a prompt without a blank at its end is taken for a recalled command only once', async (t) => {
   const { run } = await openTab(t, { shell: 'bash', startFiles: { '.bashrc': "PS1='[here]'" } });
   assert.deepEqual(await run('(exit 3)'), ['', 3]);

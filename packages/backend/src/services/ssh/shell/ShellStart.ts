@@ -11,6 +11,7 @@ import {
   buildPlainLine,
   hasHooks,
   hasNoTerminal,
+  isFishLogin,
   isHookLineRefused,
   isPosixShell,
 } from './unixHooks.ts';
@@ -139,12 +140,7 @@ export class ShellStart {
     this.#stopTimers();
 
     if (hasNoTerminal(greeting)) {
-      session.report(
-        'failure',
-        'The server gives no terminal: the shell shows neither a prompt nor what you type.',
-      );
-      session.hasShellIntegration = false;
-      session.hasTerminal = false;
+      this.#lackTerminal('The server gives no terminal: the shell shows neither a prompt nor what you type.');
     }
     // Before any output, by which the tab learns of it: none may follow.
     session.initializationState = 'ready';
@@ -184,7 +180,29 @@ export class ShellStart {
   /** The shell has the line, and does nothing with it. */
   #judgeAnswer(): void {
     if (this.#standsAtPrompt()) this.#retry();
-    else this.#awaitPrompt();
+    else if (this.#buffer) this.#awaitPrompt();
+    else void this.#judgeMissingEcho();
+  }
+
+  /** Any terminal shows what is typed. Without one fish would read on to the end of its input before it runs a line. */
+  async #judgeMissingEcho(): Promise<void> {
+    const session = this.#session;
+    const isFish = session.client !== undefined && (await isFishLogin(session.client));
+    if (this.#buffer || session.hasEnded) return;
+    if (!isFish) {
+      this.#awaitPrompt();
+      return;
+    }
+    this.#stopTimers();
+    this.#lackTerminal('The server gives no terminal, and without one fish runs nothing that you type.');
+    session.initializationState = 'ready';
+    session.emit(CLEAR_SCREEN + session.startFailures.join(''));
+  }
+
+  #lackTerminal(message: string): void {
+    this.#session.report('failure', message);
+    this.#session.hasShellIntegration = false;
+    this.#session.hasTerminal = false;
   }
 
   /** Start files may take long, on a busy host or with a home directory behind a network. */
@@ -255,7 +273,8 @@ export class ShellStart {
     else
       for (let start = 0; start < line.length; start += TYPED_SLICE_LENGTH)
         this.#session.write(line.slice(start, start + TYPED_SLICE_LENGTH));
-    if (!this.#powerShellLine) this.#awaitSilence(this.#timing.shellInitRetryMs);
+    if (this.#powerShellLine) return;
+    this.#awaitSilence(this.#buffer ? this.#timing.shellInitRetryMs : this.#timing.firstInjectionMs);
   }
 
   #startLine(): string {

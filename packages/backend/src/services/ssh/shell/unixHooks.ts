@@ -1,5 +1,7 @@
+import type { Client } from 'ssh2';
 import { HOOK_FUNCTIONS, HOOK_REGISTRATION } from '../../terminal/shell/shellHooks.ts';
 import { KORVASH_READY_MARKER } from '../../terminal/shell/shellIntegrationMarkers.ts';
+import { execCollect } from '../sshExec.ts';
 
 /** Printed by every shell that could read the hooks, whether or not it can use them. */
 const POSIX_SHELL_SIGN = 'korvash:sh';
@@ -50,6 +52,12 @@ export function buildHookLine(number: number): string {
 
 export function hasNoTerminal(output: string): boolean {
   return output.includes(NO_TERMINAL_SIGN);
+}
+
+/** Whether the user's login shell is fish, which alone knows that variable. */
+export async function isFishLogin(client: Client): Promise<boolean> {
+  const answer = await execCollect(client, 'echo "fish $FISH_VERSION"').catch(() => undefined);
+  return /^fish \d/m.test(answer?.stdout ?? '');
 }
 
 export function isPosixShell(output: string): boolean {
