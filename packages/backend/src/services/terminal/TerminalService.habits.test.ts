@@ -270,6 +270,12 @@ test('a tab says at once that fish runs nothing on a server that gives no termin
   assert.match(await refusal('ls'), /gives this tab no terminal/);
 });
 
+test('start files that a profile has read are not read again', async (t) => {
+  const startFiles = { '.bash_profile': 'if true; then . ~/.bashrc; fi', '.bashrc': 'reads+=x' };
+  const { run } = await openTab(t, { shell: 'bash', startFiles });
+  assert.deepEqual(await run('echo $reads; trap'), ['x', 0]);
+});
+
 test('a prompt without a blank at its end is taken for a recalled command only once', async (t) => {
   const { run } = await openTab(t, { shell: 'bash', startFiles: { '.bashrc': "PS1='[here]'" } });
   assert.deepEqual(await run('(exit 3)'), ['', 3]);
