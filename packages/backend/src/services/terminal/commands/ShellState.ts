@@ -19,6 +19,8 @@ export class ShellState {
   /** Whether the latest line is a command of the system. */
   #isCommandSent = false;
   #lineSentAtMs = 0;
+  /** Whether it says when it begins a command, which bash before 4.4 cannot. */
+  #announcesCommands = true;
 
   get isPrompting(): boolean {
     return this.#phase === 'prompting';
@@ -26,24 +28,26 @@ export class ShellState {
 
   /** Whether it has a line with which it has begun no command. */
   get holdsLine(): boolean {
-    return this.#phase === 'entered';
+    return this.#phase === 'entered' && !this.isRunning;
   }
 
   /** How long a command may still begin with that line. */
   get beginsWithinMs(): number {
-    return this.holdsLine ? Math.max(0, this.#lineSentAtMs + BEGIN_LIMIT_MS - performance.now()) : 0;
+    if (this.#phase !== 'entered') return 0;
+    return Math.max(0, this.#lineSentAtMs + BEGIN_LIMIT_MS - performance.now());
   }
 
-  /** Whether it runs a command that it has announced. */
+  /** Whether it runs a command, as far as it tells or does not come back from its line. */
   get isRunning(): boolean {
-    return this.#phase === 'running';
+    const isSilent = this.#phase === 'entered' && !this.#announcesCommands;
+    return this.#phase === 'running' || (isSilent && this.beginsWithinMs === 0);
   }
 
   /** Somebody has typed, and has sent off or cancelled a line at each of these characters. */
   typed(lineEnds: readonly string[]): void {
     this.hasEmptyLine = false;
     // What reaches a program may be left to the shell, which then answers a line key that much later.
-    if (lineEnds.length === 0 || this.#phase === 'running' || this.#phase === 'unknown') return;
+    if (lineEnds.length === 0 || this.isRunning || this.#phase === 'unknown') return;
     this.#phase = 'entered';
     this.#lineSentAtMs = performance.now();
     // An interrupt takes the place of all that the shell has not begun.
@@ -66,10 +70,12 @@ export class ShellState {
   }
 
   prompts(lines: number | undefined): void {
+    this.#announcesCommands = lines === undefined || lines === (this.lines ?? 0);
     this.lines = lines;
     this.hasPrompted = true;
     this.#isCommandSent = false;
-    if (this.#unanswered > 0) this.#unanswered--;
+    // Without announcements nobody knows which of the lines a program has read.
+    this.#unanswered = this.#announcesCommands ? Math.max(0, this.#unanswered - 1) : 0;
     this.#phase = this.#unanswered > 0 ? 'entered' : 'prompting';
   }
 
@@ -89,5 +95,6 @@ export class ShellState {
     this.#phase = 'unknown';
     this.#unanswered = 0;
     this.#isCommandSent = false;
+    this.#announcesCommands = true;
   }
 }

@@ -145,8 +145,8 @@ export class TabShell {
   }
 
   #busyText(): string {
-    const { state } = this;
-    const name = state.isRunning ? `"${this.#tab.screen.runningLine.replace(PROMPT, '')}"` : 'a program';
+    const line = this.state.isRunning && this.#tab.screen.runningLine.replace(PROMPT, '');
+    const name = line ? `"${line}"` : 'a program';
     return (
       `The terminal tab runs ${name}, which does not ask for a command: it would take this one as its own input. ` +
       'Nothing was run. Answer or end that program with write_stdin, wait until it has ended, or use another tab.'

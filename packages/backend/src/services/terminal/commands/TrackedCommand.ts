@@ -178,7 +178,8 @@ export class TrackedCommand {
 
   #readOutput(): CommandOutput {
     const captured = this.readScreen();
-    if (captured) return resolveCommandOutput(this.task, captured, this.#endsInPrompt);
+    const hasKnownEnd = this.#endsInPrompt || this.#reader === 'own shell';
+    if (captured) return resolveCommandOutput(this.task, captured, hasKnownEnd);
     // Without a report the stream may be a program's painting of the output, and it leaves out what it likes.
     const isWhole =
       this.reportedEnd?.exitCode !== undefined &&

@@ -15,6 +15,7 @@ const COMMANDS: Record<string, [output: string, exitCode?: number]> = {
   make: ['failed\r\n', 2],
   ls: ['Makefile\r\n', 0],
   cat: [''],
+  vi: ['\x1b[?1049hone\r\ntwo\x1b[H'],
   tmux: ['\x1b[?2004h'],
 };
 
@@ -23,6 +24,8 @@ class ReportingShell {
   isStopped = false;
   /** Whether it notices an interrupt only when it has read another key, which is lost then, as bash sometimes does. */
   isInterruptedLate = false;
+  /** Bash before 4.4 does not, and counts its prompts. */
+  announcesCommands = true;
   readonly ran: string[] = [];
   readonly #print: (text: string) => void;
   #unread = '';
@@ -65,11 +68,12 @@ class ReportingShell {
     }
     this.ran.push(command);
     const [output, exitCode] = COMMANDS[command] ?? ['', 0];
-    this.#print(`${OSC_PREEXEC_PREFIX};n=${++this.#lines}\x07${output}`);
+    this.#print(this.announcesCommands ? `${OSC_PREEXEC_PREFIX};n=${++this.#lines}\x07${output}` : output);
     if (exitCode !== undefined) this.prompt(exitCode);
   }
 
   prompt(exitCode: number): void {
+    if (!this.announcesCommands) this.#lines++;
     this.#print(`${OSC_PRECMD_PREFIX};ec=${exitCode};n=${this.#lines}\x07$ `);
   }
 }
@@ -163,6 +167,18 @@ test('a command waits for the prompt of a shell within the shell, which alone te
   await turns();
   print('$ ');
   assert.deepEqual(await result, ['today', -1]);
+});
+
+test('a command goes into no editor, also when the shell does not say that it runs one', async (t) => {
+  const { shell, run, type } = await openTab(t);
+  shell.announcesCommands = false;
+  shell.prompt(0);
+  await turns();
+  assert.deepEqual(await run('make'), ['failed', 2]);
+  type('vi\r');
+  await turns();
+  t.mock.method(shell, 'write', (keys: string) => assert.fail(`${JSON.stringify(keys)} was typed into it`));
+  await assert.rejects(run('ls'), /runs a program, which does not ask for a command/);
 });
 
 test('a command that was cancelled before it began has not succeeded', async (t) => {
