@@ -235,7 +235,7 @@ test('a command that fish cannot read is taken off its line, also beside a right
   const prompts = 'function fish_prompt; echo "vm> "; end; function fish_right_prompt; date +%T; end';
   const { run } = await openTab(t, { shell: 'fish', startFiles: { '.config/fish/config.fish': prompts } });
   for (const [command, answer] of [
-    ["cat <<'END'\none\nEND", /^fish: Expected a string/],
+    ["cat <<'END'\n\tone\nEND", /^fish: Expected a string/],
     ["echo 'open", /^Error: The shell of this tab waited for the rest/],
   ] as const) {
     assert.match(String((await run(command))[0]), answer);
@@ -294,14 +294,19 @@ test('over SSH a killed shell gives no command the code 0, and errexit ends no z
 
 for (const isRemote of [false, true]) {
   test(`busybox ash${isRemote ? ' over SSH' : ''} is ready at once, and says that it does not know how commands end`, async (t) => {
-    const { run, refusal, type, screen } = await openTab(t, { shell: 'ash', isRemote });
+    const { service, run, refusal, type, screen } = await openTab(t, { shell: 'ash', isRemote });
     assert.doesNotMatch(screen(), /Initialization/);
     assert.deepEqual(await run("echo 'a\tb' | tr '\\t' -; false"), ['a-b', UNKNOWN]);
+    assert.deepEqual(await run('echo größer → 日本'), ['größer → 日本', UNKNOWN]);
     // The banner of the first local tab comes between the prompt and the next command.
     if (!isRemote) await until(() => screen().includes('_____'));
     assert.deepEqual(await run('cd /\npwd'), ['/', UNKNOWN]);
     await type('echo half |\r', /\|\n> *$/m);
     assert.match(await refusal('cat'), /waits for the rest of a command/);
+    service.interrupt('tab');
+    await type("PS1='inner$ ' dash\r", /^inner\$/m);
+    service.write('tab', 'exit\r');
+    assert.deepEqual(await run('echo back'), ['back', UNKNOWN]);
   });
 }
 

@@ -192,8 +192,7 @@ for (const [shell, refused, several] of [
     const cases: [command: string, output: RegExp][] = [
       ['echo first', /^first$/],
       ['true', /^$/],
-      // fish marks the missing line end.
-      ['printf "no line end"', /^no line end⏎?$/],
+      ['printf "no line end"', /^no line end$/],
       [refused!, /not allowed|Too many|yntax error/],
       [several!, /^one\ntwo$/],
     ];

@@ -34,10 +34,10 @@ export class CommandLine {
     this.#shell = shell;
   }
 
-  /** The text before the cursor, where it looks like the prompt of some shell. */
+  /** The text before the cursor, where it looks like the prompt of some shell that waits for a line. */
   get prompt(): string | undefined {
-    const text = this.#screen.textBeforeCursor;
-    return PROMPT_END.test(text) ? text : undefined;
+    const { textBeforeCursor: text, isOnSentLine } = this.#screen;
+    return !isOnSentLine && PROMPT_END.test(text) ? text : undefined;
   }
 
   /** Whether an unknown shell looks like bash, as after `sudo -i` or `ssh`. */

@@ -11,6 +11,8 @@ const EXPECTED_PROMPT_LIMIT_MS = 5000;
 const PROMPT_PARTS_MS = 100;
 /** How long a command waits for a screen that has much to show. */
 const SHOWN_LIMIT_MS = 5000;
+/** How long after its prompt a shell may say that it edits a line. */
+const LINE_EDITOR_MS = 500;
 /** How often the line is cleared again when somebody goes on typing. */
 const MAX_CLEARINGS = 5;
 
@@ -64,12 +66,14 @@ export class ForeignLine {
     // One like tcsh prompts before its first command too. A serial line may be silent until it is sent something.
     const mayPrompt = state.hasPrompted || isPosixShell || (!this.#isTried && record.type !== 'serial');
     if (reader === 'plain reader' && mayPrompt) {
-      const limitMs = promptLimitMs(
-        this.#wasAtPrompt || (!state.hasPrompted && !this.#isTried && isPosixShell),
-      );
+      const isFirstPrompt = !state.hasPrompted && !this.#isTried && isPosixShell;
+      const limitMs = promptLimitMs(this.#wasAtPrompt || screen.isOnSentLine || isFirstPrompt);
       await screen.until(() => line.prompt !== undefined || screen.isEditingLine, limitMs, signal);
     }
-    if (screen.isEditingLine || screen.hasLineEditor) {
+    if (state.isPrompting) return;
+    if (screen.hasLineEditor)
+      await screen.until(() => screen.isEditingLine, LINE_EDITOR_MS - screen.quietMs, signal);
+    if (screen.isEditingLine) {
       const limitMs = promptLimitMs(this.#wasAtPrompt || !this.#isTried);
       await screen.untilEditingLine(limitMs, signal);
       await screen.until(() => screen.cursorColumn > 0, limitMs, signal);

@@ -167,8 +167,8 @@ export class TabCommands {
 
   /** Takes note of what users and tools type into the tab. */
   noteInput(input: string): void {
-    this.#screen.noteInput(input);
     if (this.#active) this.#unreportedEnds.beforeInput(this.#active);
+    this.#screen.noteInput(input);
     const command = this.#active;
     if (!this.shell.line.noteInput(input) || !command?.isTyped || this.shell.isWindows) return;
     // An unknown shell has not taken the command, and what it takes from now on may be this input.

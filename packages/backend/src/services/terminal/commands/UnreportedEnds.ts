@@ -11,6 +11,7 @@ const PROMPT_QUIET_MS = 400;
 
 /** How long fish must have left a command on its line that it takes for the beginning of a longer one. */
 const HELD_LINE_MS = 1500;
+const SH_PROMPT_END = /[$#] $/;
 const SH_BLOCK_END = /[;\n]\s*(?:done|fi)\b/;
 
 const FOREIGN_BLOCK =
@@ -145,7 +146,7 @@ export class UnreportedEnds {
   }
 }
 
-/** Whether the prompt is the one seen before, or that of the same shell in another directory. */
+/** Whether the prompt is the one seen before, or that of such a shell in another directory or for another user. */
 function isSamePrompt(before: string, now: string | undefined): boolean {
-  return now === before || (/[$#] $/.test(before) && now?.slice(-2) === before.slice(-2));
+  return now !== undefined && (now === before || (SH_PROMPT_END.test(before) && SH_PROMPT_END.test(now)));
 }

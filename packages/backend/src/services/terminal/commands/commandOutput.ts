@@ -76,15 +76,23 @@ export function stripEchoedCommand(output: string, command: string): string {
   return rest.startsWith(latePrompts) ? rest.slice(latePrompts.length) : rest;
 }
 
-/** How many lines from `first` on show a typed one; small line editors break it themselves at the screen's edge. */
-function countEchoLines(lines: readonly string[], first: number, typed: string): number {
-  let shown = lines[first];
-  if (shown === undefined) return 0;
+/**
+ * How many lines from `first` on show a typed one. Small line editors break it themselves at the screen's edge and may
+ * show a question mark for a letter; fish indents it anew.
+ */
+function countEchoLines(lines: readonly string[], first: number, line: string): number {
+  if (first === lines.length) return 0;
+  const typed = withoutLetters(line.trimStart());
+  let shown = withoutLetters(lines[first] ?? '');
   const firstLength = shown.length;
   let next = first + 1;
   for (; !shown.includes(typed); next++) {
     if (next === lines.length || shown.length >= firstLength + typed.length) return 0;
-    shown += lines[next];
+    shown += withoutLetters(lines[next] ?? '');
   }
   return next === first + 1 || shown.indexOf(typed) < firstLength ? next - first : 0;
+}
+
+function withoutLetters(text: string): string {
+  return text.replace(/\P{ASCII}/gu, '?');
 }

@@ -16,6 +16,7 @@ const COMMANDS: Record<string, [output: string, exitCode?: number]> = {
   ls: ['Makefile\r\n', 0],
   cat: [''],
   vi: ['\x1b[?1049hone\r\ntwo\x1b[H'],
+  dash: ['\x1b[?2004linner$ '],
   tmux: ['\x1b[?2004h'],
 };
 
@@ -179,6 +180,23 @@ test('a command goes into no editor, also when the shell does not say that it ru
   await turns();
   t.mock.method(shell, 'write', (keys: string) => assert.fail(`${JSON.stringify(keys)} was typed into it`));
   await assert.rejects(run('ls'), /runs a program, which does not ask for a command/);
+});
+
+test('a command does not wait for the line editor that a plain shell within the shell lacks', async (t) => {
+  const { shell, run, type, print } = await openTab(t);
+  print('\x1b[?2004h');
+  shell.prompt(0);
+  await turns();
+  type('dash\r');
+  const typed: string[] = [];
+  t.mock.method(shell, 'write', (keys: string) => typed.push(keys));
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  void run('date').catch(() => {});
+  for (let tenths = 0; tenths < 20; tenths++) {
+    await turns();
+    t.mock.timers.tick(100);
+  }
+  assert.deepEqual(typed, ['date\n']);
 });
 
 test('a command that was cancelled before it began has not succeeded', async (t) => {

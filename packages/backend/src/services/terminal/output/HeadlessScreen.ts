@@ -41,6 +41,9 @@ const FREE_TERMINAL = '\x1b[?5;1000;1002;1003;1004l\x1b[!p';
 /** Shells switch it on while they edit a line, and off when the line is accepted. */
 const BRACKETED_PASTE_MODE = 2004;
 
+/** How long after its prompt a line editor on a busy machine may begin with what has been typed ahead. */
+const TYPED_AHEAD_MS = 1000;
+
 const MOUSE_MODES = { none: [], x10: [9], vt200: [1000], drag: [1002], any: [1003] };
 
 /** A tab's screen and scrollback as the user sees them, without a window. */
@@ -62,8 +65,11 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
   /** Whether it has announced the prompt that comes next. */
   #isPromptReported = false;
   #runningLine = '';
+  #shownAtMs = 0;
   /** Lines that the user has typed and the shell has not taken yet. */
   #typedLines = 0;
+  /** Waits for the screen to go on from a line that the user has sent off. */
+  #sentLine: xterm.IDisposable | undefined;
 
   constructor(size: TerminalSize, onBacklog: (isBacklogged: boolean) => void) {
     this.#size = size;
@@ -168,6 +174,7 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
 
   #shown(length: number): void {
     this.#waitingLength -= length;
+    this.#shownAtMs = performance.now();
     if (this.#waitingLength < RESUME_BELOW) this.#setBacklogged(false);
     while (typeof this.#queue[0] === 'function') (this.#queue.shift() as () => void)();
     this.#observers.notify();
@@ -185,6 +192,11 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
     return this.#waitingLength === 0;
   }
 
+  /** How long nothing has been written to it. */
+  get quietMs(): number {
+    return this.isCurrent ? performance.now() - this.#shownAtMs : 0;
+  }
+
   /** Calls back once everything written so far is on the screen; at once when it is. */
   afterWrites(callback: () => void): void {
     if (this.isCurrent) callback();
@@ -193,7 +205,7 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
 
   /** Resolves when the condition holds after some output, when the time is up or when the signal fires. */
   until(condition: () => boolean, limitMs: number, signal?: AbortSignal): Promise<void> {
-    if (condition() || signal?.aborted) return Promise.resolve();
+    if (limitMs <= 0 || condition() || signal?.aborted) return Promise.resolve();
     return new Promise((resolve) => {
       const end = () => {
         clearTimeout(timer);
@@ -256,7 +268,20 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
 
   /** Takes note of the user's input: the shell runs a whole line before it listens again. */
   noteInput(input: string): void {
-    this.#typedLines += input.match(/[\r\n]/g)?.length ?? 0;
+    const lines = input.match(/[\r\n]/g)?.length ?? 0;
+    if (lines === 0) return;
+    this.#typedLines += lines;
+    this.#sentLine ??= this.#terminal.onLineFeed(() => this.#leaveSentLine());
+  }
+
+  #leaveSentLine(): void {
+    this.#sentLine?.dispose();
+    this.#sentLine = undefined;
+  }
+
+  /** Whether the cursor still stands on a line that has been sent off, so that no prompt before it is a new one. */
+  get isOnSentLine(): boolean {
+    return this.#sentLine !== undefined;
   }
 
   /** The lines that were typed last stand on the command line still, and are taken away. */
@@ -264,15 +289,17 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
     this.#typedLines = 0;
   }
 
-  /** Whether the user has sent off lines that no line editor has taken yet. */
-  get holdsTypedLines(): boolean {
-    return this.#typedLines > 0;
-  }
-
   /** Resolves when the shell's line editor waits for a new line, or when it has not for a while. */
   async untilEditingLine(limitMs: number, signal: AbortSignal): Promise<void> {
+    const endMs = performance.now() + limitMs;
     const isNewLine = () => this.isEditingLine && this.#typedLines === 0;
-    await this.until(isNewLine, limitMs, signal);
+    const isPrompting = () => this.isEditingLine && this.cursorColumn > 0;
+    const leftMs = () =>
+      Math.min(endMs - performance.now(), isPrompting() ? TYPED_AHEAD_MS - this.quietMs : limitMs);
+    while (!isNewLine() && !signal.aborted && leftMs() > 0) {
+      const wasPrompting = isPrompting();
+      await this.until(() => isNewLine() || isPrompting() !== wasPrompting, leftMs(), signal);
+    }
     // Some other program has read them.
     this.#typedLines = 0;
   }
@@ -281,6 +308,7 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
   leaveLineEditor(): void {
     this.#hasLineEditor = false;
     this.#hasReports = false;
+    this.#leaveSentLine();
     this.write('\x1b[?2004l');
   }
 
@@ -398,14 +426,14 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
     return text;
   }
 
-  /** Whether the last visible character of the text that ends in a line is shown in inverse colours. */
-  endsInverse(lastLine: number): boolean {
+  /** Whether the last visible character of the text that ends in a line is shown inverse or dim, as shells' own marks are. */
+  endsInMark(lastLine: number): boolean {
     const buffer = this.#terminal.buffer.active;
     for (let index = lastLine; index >= 0; index--) {
       const line = buffer.getLine(index);
       for (let column = this.#terminal.cols - 1; column >= 0; column--) {
         const cell = line?.getCell(column);
-        if (cell?.getChars().trim()) return cell.isInverse() !== 0;
+        if (cell?.getChars().trim()) return cell.isInverse() !== 0 || cell.isDim() !== 0;
       }
     }
     return false;

@@ -15,7 +15,7 @@ export interface CapturedScreen {
   markLineAbove(): ScreenMark | undefined;
   isWrapped(line: number): boolean;
   textBetween(firstLine: number, lastLine: number, lastColumn?: number): string;
-  endsInverse(lastLine: number): boolean;
+  endsInMark(lastLine: number): boolean;
 }
 
 export interface CapturedText {
@@ -143,8 +143,8 @@ export class ScreenCapture {
     const above = lastLine > firstLine ? screen.textBetween(firstLine, lastLine - 1) : '';
     const lineBreak = lastLine > firstLine && !screen.isWrapped(lastLine) ? '\n' : '';
     const text = (above + lineBreak + this.#end.row).trimEnd();
-    // Before its prompt zsh marks an output that does not end in a line break.
-    return /[%#]$/.test(text) && screen.endsInverse(lastLine - 1) ? text.slice(0, -1) : text;
+    // Before their prompts zsh and fish mark an output that does not end in a line break.
+    return /[%#⏎]$/.test(text) && screen.endsInMark(lastLine - 1) ? text.slice(0, -1) : text;
   }
 
   dispose(): void {
