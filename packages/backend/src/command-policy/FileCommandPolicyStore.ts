@@ -119,9 +119,8 @@ export class FileCommandPolicyStore implements CommandPolicy {
 function parsePolicy(text: string): PlainObject {
   const content = parseJsonObject(text);
   for (const [key, rules] of Object.entries(content)) {
-    const letters = key.toLowerCase().replace(/[^a-z]/g, '');
-    const name = COMMAND_POLICY_LIST_NAMES.find((name) => name === letters);
-    if (!name) continue;
+    const name = key.toLowerCase().replace(/[^a-z]/g, '');
+    if (!COMMAND_POLICY_LIST_NAMES.some((list) => list === name)) continue;
     if (key !== name) throw new Error(`"${key}" must be written "${name}".`);
     if (!Array.isArray(rules)) throw new Error(`"${name}" is no list.`);
   }
