@@ -50,15 +50,12 @@ test('a session read from a file has no open question and no running command', (
     answer,
   );
   const before = structuredClone(session);
-  const metadata = {
-    output: 'x\n[Session closed before command finished]',
-    exitCode: -1,
-    unseen: 'session-ended',
-  };
+  const note = '\n[Session closed before command finished]';
+  const closed = { exitCode: -1, unseen: 'session-ended' };
   assert.deepEqual(sanitizeUiSession(session).messages, [
-    { ...running, streaming: false, metadata },
+    { ...running, streaming: false, metadata: { ...closed, output: `x${note}` } },
     { ...ended, streaming: false },
-    { ...leftRunning, streaming: false, metadata },
+    { ...leftRunning, streaming: false, metadata: { ...closed, output: note } },
     stillRunning,
     answer,
   ]);

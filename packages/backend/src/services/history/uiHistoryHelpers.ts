@@ -2,6 +2,8 @@ import { buildAutoSessionTitle, NEW_CHAT_TITLE } from '@tovrel/shared/chat/chatT
 import type { UiMessage, UiSession, UiSessionSummary } from '@tovrel/shared/chat/chatView.ts';
 import { normalizeCompactionBoundaryMarkers } from '@tovrel/shared/chat/compactionBoundaries.ts';
 import { imageName } from '../../util/disk/imageName.ts';
+import { present } from '../../util/present.ts';
+import { finishCommand } from './agentEventMessages.ts';
 
 const MAX_PREVIEW_CHARS = 200;
 
@@ -25,12 +27,9 @@ function closeUnfinishedCommand(message: UiMessage): UiMessage {
   const hasEnd = metadata?.exitCode !== undefined && metadata.unseen !== 'went-on';
   if (hasEnd || timestamp >= performance.timeOrigin)
     return message.streaming ? { ...message, streaming: false } : message;
-  const output = (metadata?.output ?? '') + UNFINISHED_COMMAND_NOTE;
-  return {
-    ...message,
-    metadata: { ...metadata, exitCode: -1, unseen: 'session-ended', output },
-    streaming: false,
-  };
+  const end = { exitCode: -1, unseen: 'session-ended', outputDelta: UNFINISHED_COMMAND_NOTE } as const;
+  const finished = finishCommand(metadata, { type: 'command_finished', ...end });
+  return { ...message, metadata: present(finished), streaming: false };
 }
 
 /** Gives a session without a title of its own, or with one that earlier versions cut off, its full automatic title. */
