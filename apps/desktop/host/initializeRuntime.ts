@@ -84,13 +84,19 @@ async function startServices(host: DesktopHost): Promise<void> {
     shell.broadcast('agent:sessionsDeleted', { sessionIds });
     for (const id of sessionIds) openChats.close(id);
   });
-  fileSystemService.pathRenamed.add(({ terminalId, sourcePath, targetPath }) => {
+  // A window may show the file through another tab of the machine.
+  const tabsBeside = (terminalId: string) => {
     const machine = terminalService.getFileSystemIdentity(terminalId);
-    // An editor may show the file through another tab of the machine.
-    for (const { id } of terminalService.getDisplayTerminals()) {
-      if (terminalService.getFileSystemIdentity(id) !== machine) continue;
-      shell.broadcast('filesystem:pathRenamed', { terminalId: id, sourcePath, targetPath });
-    }
+    const tabs = terminalService.getDisplayTerminals().map(({ id }) => id);
+    return tabs.filter((id) => terminalService.getFileSystemIdentity(id) === machine);
+  };
+  fileSystemService.pathRenamed.add(({ terminalId, ...paths }) => {
+    for (const id of tabsBeside(terminalId))
+      shell.broadcast('filesystem:pathRenamed', { terminalId: id, ...paths });
+  });
+  fileSystemService.fileWritten.add(({ terminalId, filePath }) => {
+    for (const id of tabsBeside(terminalId))
+      shell.broadcast('filesystem:fileWritten', { terminalId: id, filePath });
   });
 
   const gatewayControl = createDesktopGatewayControl(services);

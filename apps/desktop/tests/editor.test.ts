@@ -141,6 +141,7 @@ test('a detached editor keeps its unsaved text through a reload, and follows its
   await window.getByText('File saved.').waitFor();
   assert.deepEqual(readdirSync(directory), ['b.ini']);
   assert.equal(readFileSync(join(directory, 'b.ini'), 'utf8'), '\ufeffnew\r\na\r\nb');
+  await panel.row('b.ini').getByText('12 B').waitFor();
 
   mkdirSync(join(directory, 'moved'));
   await page.evaluate(

@@ -77,7 +77,14 @@ export interface PathRename {
   targetPath: string;
 }
 
+/** A file has other content now. */
+export interface FileWrite {
+  terminalId: string;
+  filePath: string;
+}
+
 export interface FilesystemPushes {
+  'filesystem:fileWritten': FileWrite;
   'filesystem:pathRenamed': PathRename;
   'filesystem:transferProgress': EntryTransferProgress;
 }
@@ -99,6 +106,7 @@ export const FILESYSTEM_GROUPS = {
     createFile: 'filesystem:createFile',
     deletePath: 'filesystem:deletePath',
     renamePath: 'filesystem:renamePath',
+    onFileWritten: 'filesystem:fileWritten',
     onPathRenamed: 'filesystem:pathRenamed',
     onTransferProgress: 'filesystem:transferProgress',
     onTransferTaskUpdated: 'filesystem:transferTaskUpdated',

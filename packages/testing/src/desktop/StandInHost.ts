@@ -46,7 +46,7 @@ export class StandInHost {
   terminals: DesktopTerminal[] = [];
   unsavedTexts: readonly UnsavedText[] = [];
   readonly #requests: { channel: string; args: unknown[] }[] = [];
-  readonly #subscribers: { channel: string; callback: (payload: unknown) => void }[] = [];
+  readonly #subscribers = new Set<{ channel: string; callback: (payload: unknown) => void }>();
 
   readonly handlers: Handlers = {
     'historyMigration:getState': () => SETTLED_BARRIER,
@@ -114,7 +114,11 @@ export class StandInHost {
   bridge(): DesktopBridgeApi {
     const member = (name: string, channel: string) =>
       name.startsWith('on')
-        ? (callback: (payload: unknown) => void) => this.#subscribers.push({ channel, callback })
+        ? (callback: (payload: unknown) => void) => {
+            const subscriber = { channel, callback };
+            this.#subscribers.add(subscriber);
+            return () => this.#subscribers.delete(subscriber);
+          }
         : (...args: unknown[]) => this.#answer(channel, args);
     const groups = Object.entries(BRIDGE_GROUPS).map(([group, members]) => [
       group,

@@ -1,6 +1,7 @@
 import { compareShallow, reaction } from 'mobx';
 import type { AppStore } from '../../stores/AppStore.ts';
 import type { TerminalTab } from '../../stores/terminals/TerminalTab.ts';
+import { parentPath } from '../rules/paths.ts';
 import { EntryActions } from './EntryActions.ts';
 import { FileBrowser } from './FileBrowser.ts';
 import { followFinishedTransfers } from './followFinishedTransfers.ts';
@@ -25,6 +26,9 @@ export class FilePanelModel {
   /** Answers the way to stop. */
   start(): () => void {
     const stopFollowing = followFinishedTransfers(this.store, this.listings);
+    const stopHearing = korvash.filesystem.onFileWritten(({ terminalId, filePath }) =>
+      this.listings.scheduleDirectoryReload(terminalId, parentPath(filePath) ?? '.', true),
+    );
     const stopForgetting = reaction(
       () => this.store.terminalTabs.map(({ id }) => id),
       (ids) => this.listings.forgetOthers(new Set(ids)),
@@ -32,6 +36,7 @@ export class FilePanelModel {
     );
     return () => {
       stopFollowing();
+      stopHearing();
       stopForgetting();
       this.listings.cancelReloads();
     };

@@ -1,4 +1,4 @@
-import type { PathRename } from '@tovrel/shared/desktop/filesystem.ts';
+import type { FileWrite, PathRename } from '@tovrel/shared/desktop/filesystem.ts';
 import type {
   Base64FileReadResult,
   DirectoryListing,
@@ -35,6 +35,7 @@ const MAX_KEPT_BYTES = 16 * 1024 * 1024;
 export class FileSystemService {
   /** An entry has another path now, by a rename or by a move within its machine. */
   readonly pathRenamed = new Listeners<[PathRename]>();
+  readonly fileWritten = new Listeners<[FileWrite]>();
   readonly #terminals: TerminalService;
   readonly #claimedTargets = new Set<string>();
 
@@ -161,6 +162,7 @@ export class FileSystemService {
         ? await this.#terminals.readFile(terminalId, filePath).catch(() => undefined)
         : undefined;
     await overwriteFile(this.#terminals, terminalId, filePath, data, oldBytes);
+    this.fileWritten.notify({ terminalId, filePath });
   }
 
   /** Checks the size before and after the read, because the file may grow in between. */
