@@ -74,9 +74,6 @@ async function startServices(host: DesktopHost): Promise<void> {
     emitEvent() {},
     sendUIUpdate: (update) => promptQueues.follow(update),
   });
-  terminalService.onShellReport((terminalId) =>
-    shell.broadcast('terminal:busy', { terminalId, isBusy: terminalService.isBusy(terminalId) }),
-  );
   gatewayService.sessionRenamed.add((sessionId, title) =>
     shell.broadcast('agent:sessionRenamed', { sessionId, title }),
   );

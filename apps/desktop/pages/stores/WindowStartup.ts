@@ -86,7 +86,6 @@ export class WindowStartup {
     await Promise.all([
       this.#restoreTerminals(storedLayout, handed),
       chat.hydrateSessionsFromBackend(chatIds, preferredActiveTabId),
-      this.#readRunningCommands(),
       korvash.filesystem
         .listTransfers({ includeCompleted: true })
         .then(this.#areas.transfers.applyFileTransferTasks),
@@ -102,11 +101,6 @@ export class WindowStartup {
       .flatMap((id) => layout.getPanelActiveTabId(id) ?? []);
     log.inBackground('Starting the restored tabs', korvash.terminal.startWaiting(shownIds));
     loadInBackground(this.#areas);
-  }
-
-  async #readRunningCommands(): Promise<void> {
-    for (const { terminalId } of await korvash.terminal.listRunningCommands())
-      this.#areas.inventory.setBusy({ terminalId, isBusy: true });
   }
 
   async #restoreTerminals(storedLayout: LayoutSettings, handed: DetachedWindowState | null): Promise<void> {

@@ -9,7 +9,6 @@ const PLUGIN_RELOAD_DELAYS_MS = [2500, 8000];
 export function followHost({
   copy,
   chat,
-  inventory,
   tabs,
   monitor,
   transfers,
@@ -24,7 +23,6 @@ export function followHost({
   korvash.agent.onSessionRenamed(({ sessionId, title }) => chat.applyTitle(sessionId, title));
   korvash.chats.onClosed(({ sessionId }) => chat.applyClosing(sessionId));
   korvash.agent.onSessionsDeleted(({ sessionIds }) => chat.applyDeletion(sessionIds));
-  korvash.terminal.onBusy(inventory.setBusy);
   korvash.terminal.onTabsUpdated(tabs.reconcileTerminalTabs);
   monitor.ensureMonitorListener(copy.settings?.monitorEnabledSources);
   korvash.settings.onUpdated(copy.applyBackendSettingsUpdate);

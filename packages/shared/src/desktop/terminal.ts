@@ -46,8 +46,6 @@ export interface TerminalRequests {
 
 export interface TerminalPushes {
   'terminal:recoveryHint': TerminalRecoveryHint;
-  /** A command may have begun or ended in the tab. */
-  'terminal:busy': { terminalId: string; isBusy: boolean };
 }
 
 export const TERMINAL_GROUPS = {
@@ -73,7 +71,6 @@ export const TERMINAL_GROUPS = {
     onExit: 'terminal:exit',
     onResized: 'terminal:resized',
     onTabsUpdated: 'terminal:tabs',
-    onBusy: 'terminal:busy',
     onRecoveryHint: 'terminal:recoveryHint',
   },
 } as const;

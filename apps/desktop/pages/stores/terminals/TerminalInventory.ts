@@ -1,6 +1,6 @@
 import { getTerminalConnectionCapabilities } from '@tovrel/shared/terminals/terminalConnections.ts';
 import { resolveUniqueTerminalTitle } from '@tovrel/shared/terminals/terminalTitles.ts';
-import { makeAutoObservable, observable } from 'mobx';
+import { makeAutoObservable } from 'mobx';
 import { STORE_OPTIONS } from '../storeOptions.ts';
 import type { WindowingTerminalTabSnapshot } from '../windows/terminalTabSnapshots.ts';
 import { outlineConfig, type TerminalTab } from './TerminalTab.ts';
@@ -13,8 +13,6 @@ export class TerminalInventory {
   activeTerminalId: string | null = null;
   /** The tab that the user has just picked: it takes the keys as it is shown. */
   pickedTerminalId: string | null = null;
-  /** The tabs in which a command runs. */
-  readonly busyIds = observable.set<string>();
 
   constructor() {
     makeAutoObservable(this, {}, STORE_OPTIONS);
@@ -45,11 +43,6 @@ export class TerminalInventory {
     return (
       [this.activeTerminal, ...this.terminalTabs].find((tab) => tab?.config.type === 'local')?.id ?? null
     );
-  }
-
-  setBusy({ terminalId, isBusy }: { terminalId: string; isBusy: boolean }): void {
-    if (isBusy) this.busyIds.add(terminalId);
-    else this.busyIds.delete(terminalId);
   }
 
   /** The tab, or in the place of one that has ended another one of its machine. */

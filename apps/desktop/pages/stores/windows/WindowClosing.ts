@@ -46,13 +46,13 @@ export class WindowClosing {
     });
   }
 
-  /** For the page's last moment: false when the window must stay, because the user is asked. */
+  /** For the page's last moment: false when the window must stay until the host or the user has answered. */
   mayClose(): boolean {
     const { inventory, fileEditor, isMainWindow } = this.#with;
-    const endsCommands = isMainWindow && inventory.busyIds.size > 0;
+    const endsTabs = isMainWindow && inventory.terminalTabs.some((tab) => tab.runtimeState !== 'exited');
     const isAtEase = this.#isAgreed || this.#isReloading || this.#isHostEnding;
-    if (isAtEase || !(fileEditor.dirty || endsCommands)) return true;
-    log.inBackground('Asking before the window closes', this.#ask(endsCommands));
+    if (isAtEase || !(fileEditor.dirty || endsTabs)) return true;
+    log.inBackground('Asking before the window closes', this.#ask(endsTabs));
     return false;
   }
 
@@ -68,16 +68,15 @@ export class WindowClosing {
     log.inBackground('Closing the window', korvash.windowControls.close());
   }
 
-  async #ask(endsCommands: boolean): Promise<void> {
+  async #ask(endsTabs: boolean): Promise<void> {
     const { inventory, fileEditor } = this.#with;
-    const running = endsCommands
+    const running = endsTabs
       ? await orLogged('Failed to list the commands:', korvash.terminal.listRunningCommands)
       : [];
     const commands = (running ?? []).map(({ terminalId, command }) =>
       [inventory.getTerminalTab(terminalId)?.title, command].filter(Boolean).join(': '),
     );
     const unsavedFile = fileEditor.dirty ? fileEditor.filePath : null;
-    // A command may have ended with its tab, of which the shell could not tell.
     if (commands.length > 0 || unsavedFile) this.setQuestion({ commands, unsavedFile });
     else this.close();
   }

@@ -9,8 +9,6 @@ export class TerminalEvents {
   publisher: RawEventPublisher | null = null;
   readonly created = new Listeners<[terminalId: string]>();
   readonly data = new Listeners<[terminalId: string]>();
-  /** The tab's shell has begun a command, or prompts for the next. */
-  readonly shellReported = new Listeners<[terminalId: string]>();
   readonly closed = new Listeners<[terminalId: string]>((error, terminalId) => {
     log.warn(`terminal close listener failed for ${terminalId}:`, error);
   });

@@ -310,6 +310,18 @@ for (const isRemote of [false, true]) {
   });
 }
 
+for (const shell of ['ash', 'fish'] as const) {
+  test(`what runs in ${shell}, which reports nothing, is known by name`, async (t) => {
+    const { service } = await openTab(t, { shell });
+    const isRunning = (command?: string) => until(() => service.describeRunningCommand('tab') === command);
+    await isRunning();
+    service.write('tab', 'sleep 888\r');
+    await isRunning('sleep 888');
+    service.write('tab', '\x03');
+    await isRunning();
+  });
+}
+
 test('a login into tmux is left alone, and what is read there is not called complete', async (t) => {
   const socket = join(temporaryDirectory(t), 'socket');
   const tmux = (...args: string[]) =>

@@ -92,11 +92,6 @@ export class TerminalService {
     return this.#events.data.add((terminalId) => listener(terminalId));
   }
 
-  /** Called whenever a command may have begun or ended in the tab. */
-  onShellReport(listener: (terminalId: string) => void): () => void {
-    return this.#events.shellReported.add((terminalId) => listener(terminalId));
-  }
-
   /** Called after a tab has been closed. */
   onTerminalClosed(listener: (terminalId: string) => void): () => void {
     return this.#events.closed.add((terminalId) => listener(terminalId));
@@ -410,8 +405,12 @@ export class TerminalService {
 
   /** Whether a command runs in the tab, whoever has started it. */
   isBusy(terminalId: string): boolean {
-    const commands = this.#list.get(terminalId)?.commands;
-    return commands !== undefined && (commands.active !== undefined || commands.shell.state.isRunning);
+    const tab = this.#list.get(terminalId);
+    if (!tab) return false;
+    const { active, shell } = tab.commands;
+    if (active || shell.state.isRunning) return true;
+    // A shell that reports nothing is known only by who has its terminal.
+    return !shell.state.hasPrompted && tab.backend.hasForegroundJob?.(tab.record.ptyId) === true;
   }
 
   /** What runs in the tab, as far as its name can be known; nothing when the tab is idle. */

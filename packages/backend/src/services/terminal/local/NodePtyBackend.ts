@@ -28,7 +28,7 @@ import {
   cleanupStaleWindowsSidecarTempDirs,
   localTrackingFiles,
 } from '../windows/windowsPowerShellTrackingLocal.ts';
-import { foregroundCommand } from './foregroundCommand.ts';
+import { foregroundCommand, foregroundPid } from './foregroundCommand.ts';
 import { hangUp } from './hangUp.ts';
 import { runLocalCommand } from './localCommand.ts';
 import { localEnvironment, TERMINAL_TYPE } from './localEnvironment.ts';
@@ -169,6 +169,12 @@ export class NodePtyBackend implements TerminalBackend, TerminalFileSystemBacken
   getForegroundCommand(ptyId: string): string | undefined {
     const pty = this.#ptys.get(ptyId)?.pty;
     return pty && (foregroundCommand(pty.pid) ?? pty.process);
+  }
+
+  hasForegroundJob(ptyId: string): boolean | undefined {
+    const shellPid = this.#ptys.get(ptyId)?.pty.pid;
+    const pid = shellPid && foregroundPid(shellPid);
+    return pid ? pid !== shellPid : undefined;
   }
 
   getCwd(ptyId: string): string | undefined {

@@ -42,10 +42,7 @@ export class TabOutput {
         this.#cleaned += text;
         commands.hear(text, scannedOffset());
       },
-      shellReported: (report) => {
-        commands.shellReported(report, scannedOffset());
-        events.shellReported.notify(record.id);
-      },
+      shellReported: (report) => commands.shellReported(report, scannedOffset()),
       taskFinished: (taskId, exitCode) =>
         commands.taskReported(taskId, { exitCode, offset: scannedOffset() }),
     });
