@@ -109,6 +109,22 @@ test('who closes a terminal tab, cancels that or leaves a menu types into the te
   assert.ok(await grip.evaluate((element) => document.activeElement === element));
 });
 
+test('a terminal that is shown for the first time has the keys before the next frame', async (t) => {
+  const { page } = await startDesktop(t);
+  const hiddenId = await page.evaluate(() => [appStore.createLocalTab(), appStore.createLocalTab()][0]);
+  await ShownTerminal.open(page);
+  const [selected, added] = await page.evaluate(async (hiddenId) => {
+    globalThis.requestAnimationFrame = () => 0;
+    const hasKeys = async (id: string) => {
+      await new Promise((resolve) => setTimeout(resolve));
+      return document.activeElement?.closest(`[data-terminal-id="${id}"]`) !== null;
+    };
+    document.querySelector<HTMLElement>(`[data-layout-tab-id="${hiddenId}"] .panel-tab__face`)!.click();
+    return [await hasKeys(hiddenId), await hasKeys(appStore.createLocalTab())];
+  }, hiddenId);
+  assert.deepEqual({ selected, added }, { selected: true, added: true });
+});
+
 test('undo changes the field that has the focus, and only that', async (t) => {
   const { page, directory, composer, type, press } = await startWindow(t, ['chat', 'terminal', 'fileEditor']);
   const file = join(directory, 'notes.txt');

@@ -71,6 +71,7 @@ export class TerminalRuntime implements PooledRuntime {
     this.#refit.requestBackendResize(size);
     void loadTerminalFont().then(() => {
       this.#hasFont = true;
+      if (this.#isActive) this.#prepare();
       this.refit();
     });
   }
@@ -93,9 +94,12 @@ export class TerminalRuntime implements PooledRuntime {
     this.refit();
   }
 
-  /** For an emulator that is not in the document yet, the panel around it holds the keys, unless the user takes them elsewhere. */
+  /**
+   * A first look opens the emulator at once: what is typed before the next frame would be lost. Where that cannot be yet, the
+   * panel around it holds the keys, unless the user takes them elsewhere.
+   */
   focus(): void {
-    if (this.term.element) this.term.focus();
+    if (this.term.element || this.#prepare()) this.term.focus();
     else settleKeys();
   }
 

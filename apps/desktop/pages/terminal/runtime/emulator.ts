@@ -31,12 +31,15 @@ const LETTER_AND_FRAME = 'W│';
 
 const fontFamily = () => getComputedStyle(document.documentElement).getPropertyValue('--font-mono');
 
+let terminalFont: Promise<unknown> | undefined;
+
 /** The emulator measures its cells once, so it must not be opened with a stand-in for its font. */
 export function loadTerminalFont(): Promise<unknown> {
   const weights = [TERMINAL_FONT_WEIGHT, TERMINAL_FONT_WEIGHT_BOLD, 'normal'];
-  return Promise.allSettled(
+  terminalFont ??= Promise.allSettled(
     weights.map((weight) => document.fonts.load(`${weight} 1em ${fontFamily()}`, LETTER_AND_FRAME)),
   );
+  return terminalFont;
 }
 
 export function toEmulatorOptions(settings: TerminalViewSettings): ITerminalOptions {
