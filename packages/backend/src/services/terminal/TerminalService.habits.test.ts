@@ -193,6 +193,9 @@ for (const isRemote of [false, true]) {
     assert.deepEqual(await run(`${hidden}; false`), ['', UNKNOWN]);
     for (const exitCode of [6, 7]) assert.deepEqual(await run(`(exit ${exitCode})`), ['', exitCode]);
 
+    assert.deepEqual(await run("PROMPT_COMMAND='true'; (exit 9)"), ['', 9]);
+    assert.deepEqual(await run('(exit 8)'), ['', 8]);
+
     await run('exec 2>log');
     assert.deepEqual(await run('echo out; (exit 4)'), ['out', 4]);
     await run('exec 2>&1');

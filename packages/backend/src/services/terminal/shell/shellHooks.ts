@@ -25,6 +25,12 @@ function callBashHook(turn: string): string {
 const FIRST_TURN = '1';
 /** What the user's own commands do to the order at the first prompt, as hook libraries do, is put right after them. */
 const LAST_CALL = `\n${callBashHook('0')}`;
+/**
+ * A plain assignment to PROMPT_COMMAND, as in start files that are read again, leaves its other elements alone. Bash 5.1
+ * runs them all, each with the true status.
+ */
+const SPARE_TURN = 'spare';
+const SPARE_ELEMENT = 99;
 
 /**
  * For bash's hook. Start files that are read again and prompts that keep the old prompt command in a variable or a
@@ -38,7 +44,7 @@ local front="${callBashHook('$__korvash_turn')}" last="${LAST_CALL}" rest=\${PRO
 rest=\${rest/"$last"}
 if [[ $rest = "$front"* ]];then [[ $1 = "$__korvash_turn" || $1 = 0 ]]||return $ec
 rest=\${rest#"$front"}
-else status=;rest=\${rest:+;\${rest//__korvash_precmd/:}};fi
+else [[ $1 = ${SPARE_TURN} ]]||status=;rest=\${rest:+;\${rest//__korvash_precmd/:}};fi
 __korvash_turn=$((__korvash_turn+1))
 PROMPT_COMMAND="${callBashHook('$__korvash_turn')}$rest";export -n PROMPT_COMMAND
 [[ $1 != 0 ]]||return $ec
@@ -96,6 +102,7 @@ else
 PS0="\${PS0-}${PREEXEC.replace('%s', '\\$((__korvash_lines+=1))')}"
 if (PROMPT_COMMAND=)2>/dev/null;then __korvash_turn=${FIRST_TURN}
 PROMPT_COMMAND="${callBashHook(FIRST_TURN)}\${PROMPT_COMMAND:+;$PROMPT_COMMAND}${LAST_CALL}"
+PROMPT_COMMAND[${SPARE_ELEMENT}]="${callBashHook(SPARE_TURN)}"
 export -n PROMPT_COMMAND
 else PS1="\\$(__korvash_precmd >/dev/tty)\${PS1-}" __korvash_at=;fi
 for __korvash_map in emacs vi-insert;do
