@@ -6,6 +6,9 @@ import { typeCommand } from './typedCommand.ts';
 /** How long the shell may take to answer a line key, on a busy machine or a slow connection. */
 const ANSWER_LIMIT_MS = 3000;
 const EDITOR_LIMIT_MS = 500;
+/** How long it may take to draw its prompt, for which some run several programs. An interrupt would break that off. */
+const PROMPT_LIMIT_MS = 20_000;
+const MAX_QUESTIONS = 4;
 
 /** Bash drops a key for an interrupt that came too late, which must not be one of ours. */
 const SPARE_KEY = ' ';
@@ -14,11 +17,14 @@ const CUT_TO_START = '\x15';
 /** Types commands into the tab's own shell, whose hooks tell which of its reports belong to them. */
 export class OwnShellLine {
   readonly #tab: TabLine;
-  /** Whether the shell has the line keys. Very old ones may not, and then its count of lines must do. */
-  #hasKeys = true;
 
   constructor(tab: TabLine) {
     this.#tab = tab;
+  }
+
+  /** Without the line keys the shell's count of lines must do. */
+  get #hasKeys(): boolean {
+    return this.#tab.state.hasLineKeys !== false;
   }
 
   /** Waits until the shell has read all that was typed before, and its line is empty. */
@@ -28,13 +34,14 @@ export class OwnShellLine {
     if (state.holdsLine && line.isContinued) throw new RefusedCommand(LINE_IS_CONTINUED);
     // An answer is worth its round trip only after somebody has typed, who may have opened a list or begun a program.
     const isAsked = () => !state.hasEmptyLine && !state.isRunning && !signal.aborted;
-    for (let attempt = 0; isAsked() && this.#hasKeys; attempt++) {
-      if (attempt === 2) this.#write('\x03');
-      if (attempt === 3) this.#hasKeys = false;
+    const isReading = () => !screen.hasLineEditor || screen.isEditingLine || state.isRunning;
+    await screen.until(isReading, isAsked() ? PROMPT_LIMIT_MS : EDITOR_LIMIT_MS, signal);
+    for (let question = 0; question < MAX_QUESTIONS && isAsked() && this.#hasKeys; question++) {
+      if (question === 2) this.#write('\x03');
       this.#write(SPARE_KEY + LINE_KEYS.ask);
       await screen.until(() => !isAsked(), ANSWER_LIMIT_MS, signal);
     }
-    if (screen.hasLineEditor) await screen.until(() => screen.isEditingLine, EDITOR_LIMIT_MS, signal);
+    if (isAsked()) state.hasLineKeys ??= false;
   }
 
   type(command: TrackedCommand): void {

@@ -10,6 +10,8 @@ export class ShellState {
   lines: number | undefined;
   /** Whether it has reported a prompt yet. */
   hasPrompted = false;
+  /** Whether it answers line keys, as very old ones may not; unknown before the first answer. */
+  hasLineKeys: boolean | undefined;
   /** Whether it has emptied its line, and nobody has typed since. */
   hasEmptyLine = false;
   /** "entered" has been sent a line, but has neither begun a command with it nor prompted anew. */
@@ -81,6 +83,7 @@ export class ShellState {
 
   /** It has answered a line key, and so has read everything before that. */
   lineIsEmpty(): void {
+    this.hasLineKeys = true;
     // The command follows.
     if (this.#isCommandSent) return;
     this.hasEmptyLine = true;
@@ -91,6 +94,7 @@ export class ShellState {
   sessionStarted(): void {
     this.lines = undefined;
     this.hasPrompted = false;
+    this.hasLineKeys = undefined;
     this.hasEmptyLine = false;
     this.#phase = 'unknown';
     this.#unanswered = 0;

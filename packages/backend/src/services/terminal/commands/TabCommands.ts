@@ -22,8 +22,8 @@ const log = logger('TerminalService');
 const MAX_ENDED_TASKS = 500;
 const MAX_ENDED_LENGTH = 10_000_000;
 
-/** How long a shell may take to start a command's first program. */
-const LAUNCH_MS = 200;
+/** How long a shell may take to start a command's first program, on a busy machine and with hooks of its user's. */
+const LAUNCH_MS = 1000;
 /** The same for a busy machine to begin with the command at all. */
 const LAUNCH_LIMIT_MS = 10_000;
 

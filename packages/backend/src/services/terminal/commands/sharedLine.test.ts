@@ -170,6 +170,25 @@ test('a command waits for the prompt of a shell within the shell, which alone te
   assert.deepEqual(await result, ['today', -1]);
 });
 
+test('a prompt that takes long to draw is not broken off for a command', async (t) => {
+  const { shell, run, type, print } = await openTab(t);
+  shell.prompt(0);
+  await run('true');
+  print('\x1b[?2004h\x1b[?2004l');
+  type('rm -r ');
+  await turns();
+  const typed = t.mock.method(shell, 'write');
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const result = run('make');
+  for (let seconds = 0; seconds < 15; seconds++) {
+    await turns();
+    t.mock.timers.tick(1000);
+  }
+  assert.equal(typed.mock.callCount(), 0);
+  print('\x1b[?2004h');
+  assert.deepEqual(await result, ['failed', 2]);
+});
+
 test('a command goes into no editor, also when the shell does not say that it runs one', async (t) => {
   const { shell, run, type } = await openTab(t);
   shell.announcesCommands = false;

@@ -242,6 +242,8 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
   }
 
   #commandBegins(lines: number | undefined): void {
+    // The shell has taken a line without a word of its editor.
+    if (this.#isPromptReported) this.#hasLineEditor = false;
     this.#isPromptReported = false;
     this.#runningLine = this.#lineAboveCursor();
     this.#capture?.outputBegins(lines);
