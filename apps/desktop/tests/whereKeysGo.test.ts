@@ -125,6 +125,19 @@ test('a terminal that is shown for the first time has the keys before the next f
   assert.deepEqual({ selected, added }, { selected: true, added: true });
 });
 
+test('who closes the last tab of a panel types into the terminal that is left', async (t) => {
+  const { page, workspace, type, press } = await startWindow(t, ['terminal']);
+  const left = await ShownTerminal.open(page);
+  const closed = await ShownTerminal.open(page);
+  await showLayout(page, treeOf(row(['T0', 'T1']), { T0: [left.id], T1: [closed.id] }));
+  await closed.shows(/[$#] ?$/m);
+  await workspace.tab(closed.id).getByRole('button', { name: 'Close' }).click();
+  await workspace.tab(closed.id).waitFor({ state: 'detached' });
+  await type('echo o""k');
+  await press('Return');
+  await left.shows(/^ok$/m);
+});
+
 test('undo changes the field that has the focus, and only that', async (t) => {
   const { page, directory, composer, type, press } = await startWindow(t, ['chat', 'terminal', 'fileEditor']);
   const file = join(directory, 'notes.txt');

@@ -1,5 +1,6 @@
 import { logger } from '@tovrel/shared/util/logger.ts';
 import { makeAutoObservable, runInAction } from 'mobx';
+import { settleKeys } from '../shell/kit/settleKeys.ts';
 import type { AppStore } from '../stores/AppStore.ts';
 import { STORE_OPTIONS } from '../stores/storeOptions.ts';
 import { type PanelKind, unique } from './tree/LayoutTree.ts';
@@ -73,6 +74,8 @@ export class WorkspaceActions {
   async #closeTerminals(ids: readonly string[]): Promise<void> {
     const closings = ids.map(this.#store.closeTab);
     this.#goOnWith('terminal');
+    // No other shell gets the keys of one that has gone by itself. The page has yet to be drawn without it.
+    setTimeout(settleKeys);
     await Promise.all(closings);
   }
 
