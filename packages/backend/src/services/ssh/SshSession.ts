@@ -171,7 +171,6 @@ export class SshSession {
   /** Ends the session and reports it, once. */
   end(code: number, commandCode?: number): void {
     if (this.hasEnded) return;
-    if (this.initializationState === 'initializing') this.initializationState = 'failed';
     this.close();
     this.exitCallbacks.notify(code, commandCode);
   }
@@ -179,6 +178,8 @@ export class SshSession {
   /** Ends the session without a word. */
   close(): void {
     if (this.hasEnded) return;
+    // What its shell still says must not go on with a start that is over.
+    if (this.initializationState === 'initializing') this.initializationState = 'failed';
     this.#onEnd();
     try {
       this.resources.dispose();

@@ -7,6 +7,9 @@ import { openSshTab, type SshTab } from '@tovrel/testing/network/sshTab.ts';
 import { startTcpRelay } from '@tovrel/testing/network/tcpRelay.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 import { SSHBackend } from '../SSHBackend.ts';
+import { SshSession } from '../SshSession.ts';
+import { SSH_TIMING } from '../sshTiming.ts';
+import { ShellStart } from './ShellStart.ts';
 
 const server = await startSshServer({
   users: {
@@ -149,6 +152,24 @@ test('over a slow line the prompts of an interrupt are past when the shell count
   await tab.until(/korvash_precmd;ec=0;/);
   assert.doesNotMatch(await tab.run('(exit 3)', 3), /korvash_precmd;ec=[^3]/);
   assert.doesNotMatch(await tab.run('history'), /base64/);
+});
+
+test('what the shell of a closed tab still says keeps no start going', () => {
+  const config = { type: 'ssh', id: 'closed', title: '', cols: 80, rows: 24 } as const;
+  const account = {
+    host: server.host,
+    port: server.port,
+    username: 'alice',
+    authMethod: 'password',
+  } as const;
+  const session = new SshSession({ ...config, ...account }, () => {});
+  const start = new ShellStart(session, SSH_TIMING);
+  start.begin();
+  session.close();
+  const timers = () => process.getActiveResourcesInfo().filter((name) => name === 'Timeout').length;
+  const before = timers();
+  start.receive('Last login: today\r\n');
+  assert.equal(timers(), before);
 });
 
 test('a shell that turns the user away is heard', async (t) => {
