@@ -298,6 +298,46 @@ test('what is typed while a tab goes to a new window never reaches what stays be
   assert.equal(await composer.textContent(), '');
 });
 
+test('what is typed before a new window has loaded its page stands there once, in order', async (t) => {
+  const { desktop, page, workspace, composer, type, press } = await startWindow(t, ['chat', 'terminal']);
+  const terminal = await ShownTerminal.open(page);
+  const typeMeanwhile = async (kind: 'chat' | 'terminal', work: () => Promise<unknown>) => {
+    const { promise: typed, resolve } = Promise.withResolvers<void>();
+    await page.context().route('**/assets/**', (route) => typed.then(() => route.continue()));
+    const [opening, window] = [
+      page.context().waitForEvent('page'),
+      desktop.openWindow(() =>
+        workspace.drag(workspace.tabs(kind).and(page.locator('[data-active]')), workspace.zone('detach')),
+      ),
+    ];
+    const drawn = () => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)));
+    await (await opening).evaluate(drawn);
+    await work();
+    resolve();
+    await page.context().unrouteAll({ behavior: 'wait' });
+    return window;
+  };
+
+  await terminal.run('cat >typed');
+  await type('one');
+  const window = await typeMeanwhile('terminal', async () => {
+    await type(' Two, threee');
+    await press('BackSpace');
+    await type(' + four\n');
+  });
+  await type('five\n');
+  const typedFile = join(desktop.home.path, 'typed');
+  await waitFor('the lines', () => readFileSync(typedFile, 'utf8') === 'one Two, three + four\nfive\n');
+  await window.close();
+
+  await page.bringToFront();
+  await composer.click();
+  await type('Look ');
+  const chat = (await typeMeanwhile('chat', () => type('what I wrote'))).locator('.rich-input-editor');
+  await type(' here');
+  await waitFor('the message', async () => (await chat.textContent()) === 'Look what I wrote here');
+});
+
 test('a terminal that takes long to start takes no keys from where somebody types meanwhile', async (t) => {
   const { page, composer, type } = await startWindow(t, ['chat', 'terminal']);
   const hiding = await page.addStyleTag({ content: '.terminal-host { display: none }' });

@@ -8,7 +8,7 @@ import type { Display, Rect, ShellWindow, WindowOptions } from '../DesktopShell.
 import type { ChromiumPage } from './ChromiumPage.ts';
 import type { DevToolsPipe } from './DevToolsPipe.ts';
 import { type ScreenInfo, toDisplay } from './displays.ts';
-import { PAGE_ORIGIN } from './PageServer.ts';
+import { FIRST_KEYS_SCRIPT, OPENING_PATH, PAGE_ORIGIN } from './PageServer.ts';
 
 const log = logger('Main');
 
@@ -152,18 +152,11 @@ export class ChromiumWindow implements ShellWindow {
     const identity: PageIdentity = { id: this.page.id, platform, scheme };
     const url = new URL(PAGE_ORIGIN);
     url.search = new URLSearchParams(query).toString();
-    await Promise.all([
-      this.#call('Page.enable'),
-      this.#call('Page.addScriptToEvaluateOnNewDocument', {
-        source: `globalThis.korvashPage = ${JSON.stringify(identity)}`,
-      }),
-    ]);
+    await this.#call('Page.enable');
     let hasLoaded = false;
     const onLoad = () => {
       hasLoaded = true;
       this.page.markLoaded();
-      // Else a mouse's back button leads to the opening page. A page that is leaving again refuses, and loads again.
-      this.#call('Page.resetNavigationHistory').catch(() => {});
     };
     // An application window has no reload button. A page that dies while it loads would do so for ever.
     const onCrash = () => {
@@ -181,11 +174,19 @@ export class ChromiumWindow implements ShellWindow {
     // Before the page is asked for, since a busy host reads the answer and the end of the load in one piece.
     this.#subscriptions.defer(this.#pipe.on('Page.loadEventFired', onLoad, this.#sessionId));
     this.#subscriptions.defer(this.#pipe.on('Inspector.targetCrashed', onCrash, this.#sessionId));
-    const { errorText } = await this.#call<{ errorText?: string }>('Page.navigate', { url: url.href });
-    if (errorText) {
-      log.error(`A window could not load its page: ${errorText}`);
-      this.page.markLoaded();
-    }
+    const written = new Promise((resolve) =>
+      this.#subscriptions.defer(this.#pipe.on('Page.documentOpened', resolve, this.#sessionId)),
+    );
+    await this.#call('Page.addScriptToEvaluateOnNewDocument', {
+      source: [
+        `globalThis.korvashPage = ${JSON.stringify(identity)};`,
+        FIRST_KEYS_SCRIPT,
+        writePage(url),
+      ].join('\n'),
+      // The opening document may be there, or still to come.
+      runImmediately: true,
+    });
+    await Promise.race([written, this.page.loaded, this.page.destroyed.next()]);
   }
 
   async #getBounds(): Promise<BrowserBounds> {
@@ -202,4 +203,23 @@ export class ChromiumWindow implements ShellWindow {
   #call<Result>(method: string, params?: object): Promise<Result> {
     return this.#pipe.call<Result>(method, params, this.#sessionId);
   }
+}
+
+/**
+ * Has the opening document become the page at an address. The browser drops what is typed until it has drawn a document,
+ * and would do so again with a second one.
+ */
+function writePage({ href }: URL): string {
+  return `if (location.pathname.startsWith('${OPENING_PATH}')) {
+    const address = ${JSON.stringify(href)};
+    const write = (page) => {
+      history.replaceState(null, '', address);
+      // This takes all listeners away.
+      document.open();
+      ${FIRST_KEYS_SCRIPT}
+      document.write(page);
+      document.close();
+    };
+    fetch('/').then((answer) => answer.text()).then(write, () => location.replace(address));
+  }`;
 }

@@ -1,5 +1,6 @@
 import { randomBytes, randomUUID, timingSafeEqual } from 'node:crypto';
 import { once } from 'node:events';
+import { readFileSync } from 'node:fs';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import type { Duplex } from 'node:stream';
@@ -13,8 +14,14 @@ import type { PageSource } from './pageSources.ts';
 export const PAGE_HOST = 'tovrel.localhost';
 export const PAGE_ORIGIN = `http://${PAGE_HOST}`;
 
-/** Below it lies the one thing that needs no secret: the empty page on which a window opens. */
+/**
+ * Below it lies the one thing that needs no secret: the empty document on which a window opens, and into which its page
+ * is then written.
+ */
 export const OPENING_PATH = '/opening/';
+
+/** To run first in every document of a window. */
+export const FIRST_KEYS_SCRIPT = readFileSync(new URL('./firstKeys.js', import.meta.url), 'utf8');
 
 const COOKIE_NAME = 'tovrel-window';
 /** Base64 of the largest file that a page may write, with room to spare. */
@@ -120,9 +127,9 @@ function serveOpeningPage(url: URL, response: ServerResponse): void {
   const background = /^[\w#(),.% ]+$/.test(asked) ? asked : 'black';
   response.writeHead(200, {
     'content-type': 'text/html',
-    'content-security-policy': "default-src 'none'; style-src 'unsafe-inline'; img-src data:",
+    'content-security-policy': "frame-ancestors 'none'",
   });
   response.end(
-    `<!doctype html><html style="background:${background}"><title>Tovrel</title><link rel="icon" href="data:,">`,
+    `<!doctype html><html style="background:${background}"><script>${FIRST_KEYS_SCRIPT}</script><title>Tovrel</title><link rel="icon" href="data:,">`,
   );
 }

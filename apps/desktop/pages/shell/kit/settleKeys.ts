@@ -1,6 +1,8 @@
 // The one home of "where the keys go next". Every layer that ends, every press, drop and removal passes here, so that no
 // view has to move the focus after what it does.
 
+import { typeFirstKeys } from './typeFirstKeys.ts';
+
 /** Marks where a panel takes keys: the field that the user types into, or the list that is worked by them. */
 export const TAKES_KEYS = { 'data-takes-keys': true };
 
@@ -96,6 +98,7 @@ export function claimKeys(place: HTMLElement): void {
 
 /** Settles the keys whenever a press or a drag ends and whenever what has them goes away, for the life of the page. */
 export function keepKeysSettled(): void {
+  typeFirstKeys(FOCUSED_PANEL);
   const listen = <Type extends keyof WindowEventMap>(
     types: Type[],
     handle: (event: WindowEventMap[Type]) => void,
