@@ -35,7 +35,7 @@ test('a page runs a shell, reads and writes files, and hears each push until it 
       identity: terminals.find(({ id }) => id === tab.id)?.monitorIdentity,
     };
   }, TAB);
-  assert.deepEqual(heard, { groups: 24, dropped: '', identity: 'local://default' });
+  assert.deepEqual(heard, { groups: 25, dropped: '', identity: 'local://default' });
 
   const bytes = randomBytes(3_000_000);
   writeFileSync(join(home.path, 'large'), bytes);
