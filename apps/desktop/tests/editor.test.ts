@@ -63,6 +63,27 @@ test('a save gives back byte for byte what was not edited', async (t) => {
   assert.equal(readFileSync(join(directory, 'dos.txt'), 'utf8'), kinds['dos.txt'][1]);
 });
 
+test('what is typed during a save stays, and a second save writes it', async (t) => {
+  const { page, edit, directory } = await browse(t, { 'notes.txt': '' });
+  const area = await edit('notes.txt');
+  const write = await page.evaluateHandle(() => {
+    const { writeTextFile } = korvash.filesystem;
+    const { promise, resolve } = Promise.withResolvers<void>();
+    korvash.filesystem.writeTextFile = (...file) => promise.then(() => writeTextFile(...file));
+    return resolve;
+  });
+  await page.keyboard.type('one');
+  await page.keyboard.press('Control+s');
+  await page.waitForFunction(() => appStore.fileEditor.busy);
+  await page.keyboard.type(' two');
+  await page.keyboard.press('Control+s');
+  await page.keyboard.type(' three');
+  await write.evaluate((resolve) => resolve());
+  const path = join(directory, 'notes.txt');
+  await waitFor('the second save', () => readFileSync(path, 'utf8') === 'one two three');
+  assert.equal(await area.inputValue(), 'one two three');
+});
+
 test('the find never takes the keys, and unsaved text survives a failed save and a moved panel', async (t) => {
   const text = `${'listen 80;\r\n'.repeat(200)}\tproxy_read_timeout 30s;\r\n${' '.repeat(300)}proxy_read`;
   const { desktop, page, editor, edit, directory } = await browse(t, { 'nginx.conf': text });

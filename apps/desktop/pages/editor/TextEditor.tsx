@@ -102,7 +102,6 @@ export const TextEditor = observer(function TextEditor({ store, panelId, find }:
         spellCheck={false}
         // Else the browser writes the whole text into its profile on disk, again each second while it changes.
         autoComplete="off"
-        readOnly={fileEditor.busy}
         onInput={(event) => edit(event.currentTarget.value)}
         onSelect={(event) => {
           fileEditor.caret = event.currentTarget.selectionEnd;

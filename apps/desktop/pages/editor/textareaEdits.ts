@@ -8,7 +8,7 @@ const MARGIN_LINES = 2;
 /** Leaves the focus in the text area and the caret behind `text`. */
 export function replaceSelectionInTextarea(textarea: HTMLTextAreaElement, text: string): void {
   textarea.focus();
-  // The browser inserts line by line, which takes seconds for a long text, and nothing while the text is being saved.
+  // The browser inserts line by line, which takes seconds for a long text.
   if (!/[\r\n]/.test(text) && editByCommand('insertText', text)) return;
   beginEdit(textarea);
   textarea.setRangeText(toEditorText(text), textarea.selectionStart, textarea.selectionEnd, 'end');

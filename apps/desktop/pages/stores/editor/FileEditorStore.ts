@@ -2,7 +2,7 @@ import type { PathRename } from '@tovrel/shared/desktop/filesystem.ts';
 import type { TextFileEncoding } from '@tovrel/shared/terminals/files.ts';
 import { checksum } from '@tovrel/shared/util/checksum.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
-import { makeAutoObservable, runInAction } from 'mobx';
+import { makeAutoObservable, runInAction, when } from 'mobx';
 import type { LayoutStore } from '../../layout/store/LayoutStore.ts';
 import type { I18nStore } from '../../shell/i18n/I18nStore.ts';
 import { log } from '../storeLog.ts';
@@ -103,6 +103,7 @@ export class FileEditorStore {
   }
 
   async save(): Promise<boolean> {
+    if (this.busy) return this.#saveAgain();
     const { filePath, content, fileEncoding } = this;
     if (!this.canSave || !this.terminalId || !filePath) return false;
     const terminalId = this.#window.findTabOn(this.machine, this.terminalId);
@@ -126,6 +127,13 @@ export class FileEditorStore {
       this.savedChecksum = checksum(content);
       this.statusMessage = this.#texts.fileSaved;
     });
+  }
+
+  /** After the save that is under way, for what was typed since it began. */
+  async #saveAgain(): Promise<boolean> {
+    const version = this.documentVersion;
+    await when(() => !this.busy);
+    return version === this.documentVersion && this.save();
   }
 
   /** True when a save replaces only what was read or saved here, or the user agrees to lose the rest. */
