@@ -240,12 +240,21 @@ test('who moves the editor to a new window goes on typing where the caret was', 
   await page.locator('.file-editor textarea').click();
   await press('ctrl+Home', 'End');
   await type(' one');
-  const window = await desktop.openWindow(() =>
-    workspace.drag(page.locator('.file-editor__title'), workspace.zone('detach')),
-  );
+  const openWindows = await page.evaluateHandle(() => {
+    const { openDetached } = korvash.windowing;
+    const { promise, resolve } = Promise.withResolvers<void>();
+    korvash.windowing.openDetached = (...request) => promise.then(() => openDetached(...request));
+    return resolve;
+  });
+  const window = await desktop.openWindow(async () => {
+    await workspace.drag(page.locator('.file-editor__title'), workspace.zone('detach'));
+    await type(' more');
+    await openWindows.evaluate((resolve) => resolve());
+  });
   await type(' line');
   const area = window.locator('.file-editor textarea');
-  await waitFor('the text', async () => (await area.inputValue()) === 'first one line\nlast\n');
+  await waitFor('the text', async () => (await area.inputValue()) === 'first one more line\nlast\n');
+  assert.equal(await page.locator('.file-editor').count(), 0);
 });
 
 test('who moves a tab to a new window goes on typing there', async (t) => {

@@ -50,8 +50,11 @@ export const TextEditor = observer(function TextEditor({ store, panelId, find }:
     }
   }, [text, fileEditor]);
   useEffect(() => claimKeys(area.current!), []);
-  const edit = (value: string) =>
-    fileEditor.updateContent(applyEdit(fileEditor.content, value, area.current?.selectionEnd ?? 0, lineEnd));
+  const edit = ({ value, selectionEnd }: HTMLTextAreaElement) => {
+    // The browser tells of the caret later, and the text may be on its way to another window.
+    fileEditor.caret = selectionEnd;
+    fileEditor.updateContent(applyEdit(fileEditor.content, value, selectionEnd, lineEnd));
+  };
   const openMenu = useTextareaMenu(`file-editor:${panelId}`, area);
   const saveOnShortcut = (event: KeyboardEvent) => {
     if (!(event.ctrlKey || event.metaKey) || event.altKey || event.key.toLowerCase() !== 's') return;
@@ -102,7 +105,7 @@ export const TextEditor = observer(function TextEditor({ store, panelId, find }:
         spellCheck={false}
         // Else the browser writes the whole text into its profile on disk, again each second while it changes.
         autoComplete="off"
-        onInput={(event) => edit(event.currentTarget.value)}
+        onInput={(event) => edit(event.currentTarget)}
         onSelect={(event) => {
           fileEditor.caret = event.currentTarget.selectionEnd;
         }}

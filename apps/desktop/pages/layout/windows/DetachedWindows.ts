@@ -1,8 +1,7 @@
 import { logger } from '@tovrel/shared/util/logger.ts';
-import { compareShallow, runInAction } from 'mobx';
+import { runInAction } from 'mobx';
 import { letKeysGo } from '../../shell/kit/settleKeys.ts';
 import type { AppStore } from '../../stores/AppStore.ts';
-import type { FileEditorSnapshot } from '../../stores/editor/fileEditorSnapshot.ts';
 import {
   buildDetachedLayoutTree,
   openDetachedWindowState,
@@ -43,15 +42,6 @@ export class DetachedWindows {
     if (!kind || !store.layout.canRemovePanel(panelId)) return;
     const contents = packPanel(store, panelId, kind);
     if (!(await this.#open(kind, contents))) return;
-    // What was typed while the window opened has not gone along.
-    if (
-      kind === 'fileEditor' &&
-      !compareShallow(
-        withoutCaret(contents.fileEditorSnapshot),
-        withoutCaret(store.fileEditor.captureSnapshot()),
-      )
-    )
-      return;
     runInAction(() => {
       if (store.layout.focusedPanelId === panelId) letKeysGo();
       letPanelGo(store, panelId, kind, contents.tabBinding?.tabIds ?? []);
@@ -86,16 +76,15 @@ export class DetachedWindows {
     if (isOpen && isClosableKind(kind)) runInAction(() => letTabsGo(store, kind, tabIds));
   }
 
+  /** What is typed into an editor goes along until the new window reads it. Without all of it, the editor stays here too. */
   #open(kind: PanelKind, { tabBinding, ...records }: PanelContents): Promise<boolean> {
-    return openDetachedWindowState({
-      sourceClientId: this.#store.windowClientId,
+    const { windowClientId, fileEditor } = this.#store;
+    const state = {
+      sourceClientId: windowClientId,
       layoutTree: buildDetachedLayoutTree(kind, tabBinding),
       createdAt: Date.now(),
       ...records,
-    });
+    };
+    return openDetachedWindowState(state, records.fileEditorSnapshot && fileEditor.captureSnapshot);
   }
-}
-
-function withoutCaret(snapshot: FileEditorSnapshot | undefined) {
-  return { ...snapshot, caret: undefined };
 }

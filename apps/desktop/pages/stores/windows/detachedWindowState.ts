@@ -1,5 +1,6 @@
 import { trimmedText } from '@tovrel/shared/util/looseJson.ts';
 import { asRecord, isPlainObject } from '@tovrel/shared/util/plainObject.ts';
+import { reaction } from 'mobx';
 import {
   createPanelNode,
   LAYOUT_V2_SCHEMA_VERSION,
@@ -42,16 +43,30 @@ export function buildDetachedLayoutTree(kind: PanelKind, binding?: PanelTabBindi
   };
 }
 
-/** Leaves the state where the new window will find it, and asks the host for the window. True when it opened. */
-export async function openDetachedWindowState(state: DetachedWindowState): Promise<boolean> {
+/**
+ * Leaves the state where the new window will find it, and asks the host for the window. True when it opened, with all that
+ * `editorNow` has answered until then.
+ */
+export async function openDetachedWindowState(
+  state: DetachedWindowState,
+  editorNow?: () => FileEditorSnapshot,
+): Promise<boolean> {
   const sourceClientId = state.sourceClientId.trim();
   const token = `detached-${makeLayoutId('state')}`;
   if (!sourceClientId || !stashDetachedWindowState(token, state)) return false;
+  let isComplete = true;
+  const stopFollowing =
+    editorNow &&
+    reaction(editorNow, (fileEditorSnapshot) => {
+      const isUnread = sharedStore.get(DETACHED_STATE_KEY_PREFIX + token) !== null;
+      isComplete = isUnread && stashDetachedWindowState(token, { ...state, fileEditorSnapshot });
+    });
   const answer = await orLogged('Failed to open a detached window', () =>
     korvash.windowing.openDetached(token, sourceClientId),
   );
+  stopFollowing?.();
   if (!answer?.ok) clearDetachedWindowState(token);
-  return answer?.ok === true;
+  return answer?.ok === true && isComplete;
 }
 
 /** The first read moves the state from the shared store into the window's own, where a reload finds it. */
