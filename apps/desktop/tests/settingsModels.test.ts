@@ -11,9 +11,8 @@ test('a new user adds a model and a profile, and the agent answers through them'
     settings: { models: { items: [], profiles: [], activeProfileId: '' } },
   });
   const { page, model } = desktop;
-  await page.getByRole('button', { name: 'Settings', exact: true }).click();
-  await page.getByRole('button', { name: 'Model', exact: true }).click();
-  await page.getByRole('button', { name: 'Add Model' }).click();
+  await page.getByRole('button', { name: 'Add a model' }).press('Enter');
+  await page.locator('button:focus', { hasText: 'Add Model' }).press('Enter');
 
   const dialog = page.getByRole('dialog');
   const save = dialog.getByRole('button', { name: 'Save' });

@@ -17,6 +17,9 @@ import './models.css';
 
 const log = logger('Settings');
 
+/** Where one step alone leads on, the keyboard stands on it. */
+const takeFocus = (step: HTMLButtonElement | null) => step?.focus();
+
 /** The model endpoints, and the profiles that give each of them a role. */
 export const ModelsSection = observer(function ModelsSection({ store }: SectionProps) {
   const { common, settings: t } = store.i18n.t;
@@ -64,7 +67,7 @@ export const ModelsSection = observer(function ModelsSection({ store }: SectionP
             <EmptyState
               icon={Box}
               action={
-                <Button variant="primary" icon={Plus} onClick={() => openModelEditor()}>
+                <Button ref={takeFocus} variant="primary" icon={Plus} onClick={() => openModelEditor()}>
                   {t.addModel}
                 </Button>
               }
