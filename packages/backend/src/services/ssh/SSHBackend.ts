@@ -1,7 +1,7 @@
 import type { SshEndpointConfig, TerminalConfig } from '@tovrel/shared/terminals/connectionConfigs.ts';
 import type { FileSystemEntry, RemoteOs, TerminalSystemInfo } from '@tovrel/shared/terminals/terminals.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
-import { findConnectionJobs, LIST_PROCESSES } from '../terminal/findJobs.ts';
+import { findConnectionActivity, LIST_PROCESSES, type ShellActivity } from '../terminal/shellActivity.ts';
 import type {
   CommandTrackingToken,
   CommandTrackingUpdate,
@@ -134,9 +134,9 @@ export class SSHBackend implements TerminalBackend, Required<TerminalFileSystemB
     return this.#sessions.get(ptyId)?.hasShellIntegration;
   }
 
-  async hasJobs(ptyId: string): Promise<boolean | undefined> {
+  async getActivity(ptyId: string): Promise<ShellActivity | undefined> {
     const listing = await this.execOnSession(ptyId, `echo $PPID $$; ${LIST_PROCESSES}`, JOBS_LIMIT_MS);
-    return listing ? findConnectionJobs(listing.stdout) : undefined;
+    return listing ? findConnectionActivity(listing.stdout) : undefined;
   }
 
   async execOnSession(

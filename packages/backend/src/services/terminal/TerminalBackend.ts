@@ -1,5 +1,6 @@
 import type { TerminalConfig } from '@tovrel/shared/terminals/connectionConfigs.ts';
 import type { FileSystemEntry, RemoteOs, TerminalSystemInfo } from '@tovrel/shared/terminals/terminals.ts';
+import type { ShellActivity } from './shellActivity.ts';
 
 /**
  * What the terminal service needs of a connection type. A session is addressed by the id that `spawn` returned;
@@ -51,8 +52,8 @@ export interface TerminalBackend {
   hasTerminal?(ptyId: string): boolean | undefined;
   /** Whether a shell without completion markers is known to speak the language of `sh`. */
   isPosixShell?(ptyId: string): boolean | undefined;
-  /** Whether the session's shell has processes of its own, such as stopped ones; undefined when that is not known. */
-  hasJobs?(ptyId: string): Promise<boolean | undefined>;
+  /** What the session's shell does, by its processes; undefined when they are not known. */
+  getActivity?(ptyId: string): Promise<ShellActivity | undefined>;
   /** Runs a command beside the interactive session; null when the session is unknown or anything fails. */
   execOnSession?(
     ptyId: string,

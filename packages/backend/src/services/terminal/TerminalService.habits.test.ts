@@ -208,6 +208,28 @@ for (const isRemote of [false, true]) {
   });
 }
 
+for (const isRemote of [false, true]) {
+  for (const [shell, commands] of Object.entries({
+    bash: ['unset PROMPT_COMMAND', 'sleep 60 & exec bash', 'exec zsh'],
+    zsh: ['precmd_functions=()', 'exec zsh', 'exec bash'],
+  })) {
+    test(`${shell}${isRemote ? ' over SSH' : ''}: a command that takes the reports away ends at the next prompt, and no earlier`, async (t) => {
+      for (const command of commands) {
+        const { service, run } = await openTab(t, { shell: shell as Place['shell'], isRemote });
+        // What looks like a prompt stands there while the shell itself waits for an output.
+        const prompting = "printf 'vm$ '; got=$(sleep 1.5; echo done); echo $got; (exit 4)";
+        assert.deepEqual(await run(prompting), ['vm$ done', 4]);
+        const options = { signal: AbortSignal.timeout(20_000) };
+        const result = await service.runCommandAndWait('tab', `printf out; ${command}`, options);
+        assert.equal(result.unseen, 'unreported', command);
+        assert.match(result.stdoutDelta, command.includes('&') ? /^out\[1\] \d+$/ : /^out$/, command);
+        assert.deepEqual(await run('echo next; (exit 3)'), ['next', UNKNOWN], command);
+        service.kill('tab');
+      }
+    });
+  }
+}
+
 for (const [name, startFile] of [
   // As with plugins on a busy host: the shell reads its keys much later than they are typed.
   [

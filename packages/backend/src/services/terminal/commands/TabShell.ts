@@ -105,6 +105,12 @@ export class TabShell {
     backend.write(record.ptyId, `${keys}${this.isWindows ? '\r' : '\n'}`);
   }
 
+  /** Whether the keys are known to go to the tab's shell itself, and to nothing that it runs. */
+  async hasKeys(): Promise<boolean> {
+    const { backend, record } = this.#tab;
+    return (await backend.getActivity?.(record.ptyId))?.hasKeys === true;
+  }
+
   interrupt(): void {
     this.line.noteInput('\x03');
     this.#tab.backend.write(this.#tab.record.ptyId, '\x03');

@@ -167,7 +167,7 @@ export class TrackedCommand {
   /** A shell that reports nothing shows its prompt again, at that column; so many lines reach from there to the cursor. */
   promptShown(lines: number, column: number): void {
     this.#endsInPrompt = true;
-    this.#capture?.endsHere(column, 1 - lines);
+    this.#capture?.endsAtPrompt(column, 1 - lines);
   }
 
   /** What the command has printed so far. */

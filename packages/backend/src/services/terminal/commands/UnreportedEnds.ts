@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { RingBufferView } from '../output/ChunkedRingBuffer.ts';
 import type { HeadlessScreen } from '../output/HeadlessScreen.ts';
 import { type CommandOutput, wholeOutput } from './commandOutput.ts';
@@ -12,6 +13,8 @@ const PROMPT_QUIET_MS = 400;
 /** How long fish must have left a command on its line that it takes for the beginning of a longer one. */
 const HELD_LINE_MS = 1500;
 const SH_PROMPT_END = /[$#] $/;
+/** The same of any shell, without the ">" with which a script may ask for a line. */
+const SHELL_PROMPT_END = /[$#%❯➜λ»] $/;
 const SH_BLOCK_END = /[;\n]\s*(?:done|fi)\b/;
 
 const FOREIGN_BLOCK =
@@ -51,21 +54,60 @@ export class UnreportedEnds {
     command.ended.addEventListener('abort', () => clearTimeout(limit));
     this.#typedAt = undefined;
     if (reader === 'line editor' || reader === 'plain reader') this.#awaitPrompt(command);
+    else if (reader === 'own shell') this.#awaitSilentPrompt(command);
+  }
+
+  /**
+   * The tab's own shell prompts without a report once a command has taken its hooks away, or put another shell in its
+   * place. What a program shows may look the same, but then the shell does not have the keys.
+   */
+  #awaitSilentPrompt(command: TrackedCommand): void {
+    const prompt = this.#readPrompt();
+    let askedAfterMs = 0;
+    this.#whileQuiet(command, async (quietMs) => {
+      if (quietMs < askedAfterMs) askedAfterMs = 0;
+      // The answer takes a program on the tab's machine.
+      if (quietMs < 2 * askedAfterMs || !this.#isAtShellPrompt(command, prompt)) return;
+      askedAfterMs = quietMs;
+      const { offset } = this.#ring;
+      if (!(await this.#shell.hasKeys())) return;
+      // The report of a program that has ended just now may still be on its way.
+      await sleep(PROMPT_QUIET_MS, undefined, { ref: false });
+      if (offset === this.#ring.offset) this.#finishAtPrompt(command, prompt);
+    });
+  }
+
+  #isAtShellPrompt({ isAccepted }: TrackedCommand, { text, line }: TypedPrompt): boolean {
+    const { state, reader } = this.#shell;
+    const { textBeforeCursor, cursorLine } = this.#screen;
+    // Bash before 4.4 does not say that it has begun, and the prompt may be the one at which the command was typed.
+    const hasBegun = state.isRunning && (isAccepted || cursorLine > line);
+    const isKnown = text !== '' && textBeforeCursor.endsWith(text);
+    return hasBegun && reader !== 'program' && (isKnown || SHELL_PROMPT_END.test(textBeforeCursor));
   }
 
   /** The command has ended when the prompt at which it was typed stands there again, and nothing follows. */
   #awaitPrompt(command: TrackedCommand): void {
-    const { textBeforeCursor: text, cursorLine: line, cursorColumn: width } = this.#screen;
-    if (!text) return;
-    const prompt = { text, line, width };
+    const prompt = this.#readPrompt();
+    if (!prompt.text) return;
     this.#typedAt = prompt;
+    this.#whileQuiet(command, (quietMs) => this.#endIfPrompting(command, prompt, quietMs));
+  }
+
+  #readPrompt(): TypedPrompt {
+    const { textBeforeCursor: text, cursorLine: line, cursorColumn: width } = this.#screen;
+    return { text, line, width };
+  }
+
+  /** Looks again and again while nothing follows what has been shown since the command was typed. */
+  #whileQuiet(command: TrackedCommand, act: (quietMs: number) => void): void {
     const typedAt = this.#ring.offset;
     let seen = typedAt;
     let quietSince = performance.now();
     const look = setInterval(() => {
       const isQuiet = this.#ring.offset === seen && seen > typedAt;
       seen = this.#ring.offset;
-      if (isQuiet) this.#endIfPrompting(command, prompt, performance.now() - quietSince);
+      if (isQuiet) act(performance.now() - quietSince);
       else quietSince = performance.now();
     }, PROMPT_QUIET_MS / 2).unref();
     command.ended.addEventListener('abort', () => clearInterval(look));
@@ -87,12 +129,16 @@ export class UnreportedEnds {
   }
 
   #endAtPrompt(command: TrackedCommand, prompt: TypedPrompt): void {
-    const { textBeforeCursor, cursorColumn, isEditingLine } = this.#screen;
     // The command may have left an interpreter, or begun a shell.
-    const isOtherShell = command.reader === 'plain reader' && isEditingLine;
+    const isOtherShell = command.reader === 'plain reader' && this.#screen.isEditingLine;
     if (!isOtherShell && !isSamePrompt(prompt.text, this.#shell.line.prompt)) return;
+    this.#finishAtPrompt(command, prompt);
+  }
+
+  #finishAtPrompt(command: TrackedCommand, { text, width }: TypedPrompt): void {
+    const { textBeforeCursor, cursorColumn } = this.#screen;
     // It follows an output without a line end on the same line.
-    const outputWidth = textBeforeCursor.endsWith(prompt.text) ? cursorColumn - prompt.width : 0;
+    const outputWidth = text && textBeforeCursor.endsWith(text) ? cursorColumn - width : 0;
     command.promptShown(1, outputWidth);
     this.#finish(command);
   }

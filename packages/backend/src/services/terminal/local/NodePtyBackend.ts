@@ -7,7 +7,6 @@ import type { RemoteOs, TerminalSystemInfo } from '@tovrel/shared/terminals/term
 import { Listeners } from '@tovrel/shared/util/Listeners.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { utf8Locale } from '../../../util/processes/utf8Locale.ts';
-import { findJobs, LIST_PROCESSES } from '../findJobs.ts';
 import { buildShellIntegration, type ShellIntegration } from '../shell/shellIntegration.ts';
 import {
   consumeOscMarkers,
@@ -15,6 +14,7 @@ import {
   type ReportedDirectories,
 } from '../shell/shellIntegrationMarkers.ts';
 import { ReadinessHold } from '../shell/shellIntegrationReadiness.ts';
+import { findActivity, LIST_PROCESSES, type ShellActivity } from '../shellActivity.ts';
 import type {
   CommandTrackingToken,
   CommandTrackingUpdate,
@@ -209,11 +209,11 @@ export class NodePtyBackend implements TerminalBackend, TerminalFileSystemBacken
     return this.#ptys.get(ptyId)?.isPosixShell;
   }
 
-  async hasJobs(ptyId: string): Promise<boolean | undefined> {
+  async getActivity(ptyId: string): Promise<ShellActivity | undefined> {
     const shellPid = this.#ptys.get(ptyId)?.pty.pid;
     if (IS_WINDOWS || !shellPid) return undefined;
     const listing = await this.execOnSession(ptyId, LIST_PROCESSES);
-    return listing ? findJobs(listing.stdout, [shellPid]) : undefined;
+    return listing ? findActivity(listing.stdout, [shellPid]) : undefined;
   }
 
   async execOnSession(

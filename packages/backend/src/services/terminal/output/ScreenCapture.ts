@@ -26,6 +26,12 @@ export interface CapturedText {
   isTruncated: boolean;
 }
 
+interface OutputEnd {
+  mark: ScreenMark | undefined;
+  row: string;
+  column: number;
+}
+
 /** The part of the screen that one typed command fills. */
 export class ScreenCapture {
   /** The line on which the command was typed. */
@@ -45,7 +51,9 @@ export class ScreenCapture {
   #isLost: boolean;
   #isOver = false;
   /** The last row as it was then: a prompt may be drawn over it. */
-  #end: { mark: ScreenMark | undefined; row: string } | undefined;
+  #end: OutputEnd | undefined;
+  /** Where somebody awaits a line without a report: a program in the middle of the command, or a shell after it. */
+  #awaited: OutputEnd | undefined;
 
   /** Without `onForeignPrompt` the tab's own shell takes the line, and reports where its output begins and ends. */
   constructor(screen: CapturedScreen, onForeignPrompt?: () => void) {
@@ -70,6 +78,8 @@ export class ScreenCapture {
 
   /** An unknown shell has taken the line; what follows it is output. Bash breaks the line before it says so, zsh after. */
   lineAccepted(): void {
+    this.#awaited?.mark?.dispose();
+    this.#awaited = undefined;
     // Later on it is the command itself that edits lines.
     if (this.#isOver || !this.#hasEcho || !this.#onForeignPrompt) return;
     this.#drawsPromptFirst = this.#screen.cursorColumn > 0;
@@ -107,9 +117,23 @@ export class ScreenCapture {
   }
 
   foreignPromptReached(): void {
-    if (this.#isOver || this.#hasEcho || !this.#onForeignPrompt) return;
-    this.endsHere(this.#drawsPromptFirst ? 0 : undefined);
-    this.#onForeignPrompt();
+    if (this.#isOver || this.#hasEcho) return;
+    if (this.#onForeignPrompt) {
+      this.endsHere(this.#drawsPromptFirst ? 0 : undefined);
+      this.#onForeignPrompt();
+    } else {
+      this.#awaited?.mark?.dispose();
+      this.#awaited = this.#endAt(this.#screen.cursorColumn);
+    }
+  }
+
+  /** The output has ended before the prompt in the cursor's line, or where a shell has begun to draw one. */
+  endsAtPrompt(column: number, linesBelowCursor: number): void {
+    const { cursorLine, cursorColumn } = this.#screen;
+    const awaited = this.#awaited;
+    const isDrawnSince = awaited?.mark?.line !== cursorLine || awaited.column !== cursorColumn;
+    if (awaited && isDrawnSince && !this.#end) this.#end = awaited;
+    else this.endsHere(column, linesBelowCursor);
   }
 
   /** The output ends here. */
@@ -117,11 +141,13 @@ export class ScreenCapture {
     // A second prompt follows something that somebody else has typed.
     if (this.#isOver || (this.#end && !this.#hasEcho)) return;
     this.#end?.mark?.dispose();
+    this.#end = this.#endAt(column, linesBelowCursor);
+  }
+
+  #endAt(column: number, linesBelowCursor = 0): OutputEnd {
     const line = this.#screen.cursorLine + linesBelowCursor;
-    this.#end = {
-      mark: this.#screen.markLine(linesBelowCursor),
-      row: this.#screen.textBetween(line, line, column),
-    };
+    const row = this.#screen.textBetween(line, line, column);
+    return { mark: this.#screen.markLine(linesBelowCursor), row, column };
   }
 
   /** Nothing where the output cannot be told from the rest of the screen. */
@@ -152,5 +178,6 @@ export class ScreenCapture {
     this.#start?.dispose();
     this.#above?.dispose();
     this.#end?.mark?.dispose();
+    this.#awaited?.mark?.dispose();
   }
 }

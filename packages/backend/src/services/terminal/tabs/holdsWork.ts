@@ -5,5 +5,5 @@ export async function holdsWork({ record, backend, commands }: TerminalTab): Pro
   if (record.runtimeState !== 'ready') return false;
   const { shell, active } = commands;
   if (active || !shell.state.isPrompting || shell.line.hasPendingText) return true;
-  return (await backend.hasJobs?.(record.ptyId)) !== false;
+  return (await backend.getActivity?.(record.ptyId))?.hasJobs !== false;
 }

@@ -1,0 +1,54 @@
+/** Lists the process ids of a machine, with those of their parents and their states. */
+export const LIST_PROCESSES = 'ps -A -o pid=,ppid=,stat=';
+
+export interface ShellActivity {
+  /** Whether the shell has processes of its own, such as stopped ones. */
+  hasJobs: boolean;
+  /** Whether the keys go to the shell itself; false also where the system does not tell. */
+  hasKeys: boolean;
+}
+
+/** What the shells do together; undefined when the listing does not show them. */
+export function findActivity(listing: string, shellPids: readonly number[]): ShellActivity | undefined {
+  const processes = parseProcesses(listing);
+  const shells = processes.filter(({ pid }) => shellPids.includes(pid));
+  if (shells.length === 0) return undefined;
+  const jobs = processes.filter(({ parentPid }) => shellPids.includes(parentPid));
+  // A shell shares the foreground with what it runs to take its output.
+  const hasKeys = shells.some(isInForeground) && !jobs.some(isInForeground);
+  return { hasJobs: jobs.length > 0, hasKeys };
+}
+
+/**
+ * The same for the shells of an SSH connection. `listing` follows a line with the ids of the server's process for this
+ * connection, whose children the shells are, and of the shell that has made the listing.
+ */
+export function findConnectionActivity(listing: string): ShellActivity | undefined {
+  const [first = '', ...rest] = listing.split('\n');
+  const [connectionPid, ownPid] = first.trim().split(/\s+/).map(Number);
+  const processes = parseProcesses(rest.join('\n'));
+  const shells = processes.filter(({ pid, parentPid }) => parentPid === connectionPid && pid !== ownPid);
+  return findActivity(
+    rest.join('\n'),
+    shells.map(({ pid }) => pid),
+  );
+}
+
+interface Process {
+  pid: number;
+  parentPid: number;
+  state: string;
+}
+
+function parseProcesses(listing: string): Process[] {
+  const lines = listing.matchAll(/^ *(\d+) +(\d+) +(\S.*)$/gm);
+  return Array.from(lines, ([, pid, parentPid, state = '']) => ({
+    pid: Number(pid),
+    parentPid: Number(parentPid),
+    state,
+  }));
+}
+
+function isInForeground({ state }: Process): boolean {
+  return state.includes('+');
+}
