@@ -285,6 +285,22 @@ test('who moves a tab to a new window goes on typing there', async (t) => {
   await waitFor('the message', async () => (await composer.textContent()) === 'Back');
 });
 
+test('a tab that comes home from a closed window leaves the shown terminal in front', async (t) => {
+  const { desktop, page, workspace, type } = await startWindow(t, ['terminal']);
+  const guest = await ShownTerminal.open(page);
+  const window = await desktop.openWindow(() =>
+    workspace.drag(workspace.tab(guest.id), workspace.zone('detach')),
+  );
+  const active = workspace.tabs('terminal').and(page.locator('[data-active]'));
+  const shown = new ShownTerminal(page, (await active.getAttribute('data-layout-tab-id'))!);
+  await shown.view.click();
+  await type('echo still ');
+  await window.evaluate(() => korvash.windowControls.close());
+  await workspace.tab(guest.id).waitFor();
+  await type('here\n');
+  await shown.shows(/^still here$/m);
+});
+
 test('what is typed while a tab goes to a new window never reaches what stays beside it', async (t) => {
   const { desktop, page, workspace, composer, type } = await startWindow(t, ['chat', 'terminal']);
   const moved = await ShownTerminal.open(page);

@@ -121,6 +121,7 @@ export class WindowLink {
     for (const kind of PANEL_KIND_ORDER) {
       takeInTabs(this.#store, kind, { tabBinding: { tabIds: tabsByKind[kind] ?? [] } });
     }
-    this.#store.layout.syncPanelBindings();
+    // The user may be typing into what this window shows.
+    this.#store.layout.syncPanelBindings({ preservePanelActiveTabs: true });
   }
 }
