@@ -11,7 +11,7 @@ const GATHER_MS = 8;
 /** For this long after a key the user counts as typing. */
 const TYPING_MS = 1000;
 /** Meanwhile other terminals rest between their turns, and so leave most frames to the place where the keys go. */
-const REST_MS = 100;
+const REST_MS = 250;
 
 let lastKeyAt = Number.NEGATIVE_INFINITY;
 addEventListener(
