@@ -120,7 +120,7 @@ test('a number field shows what is typed, reports it within its bounds and refus
   assert.equal(await height.inputValue(), '1.4');
 });
 
-test('a select works by keyboard, follows a scroll, and its Escape leaves the dialog around it open', async (t) => {
+test('a select works by keyboard, follows a scroll, closes when its window is left, and its Escape leaves the dialog around it open', async (t) => {
   const { page, button, press } = await openGallery(t);
   await page.getByRole('combobox', { name: 'Language' }).press('Enter');
   await page.locator('.kit-nav-layout__content').evaluate((content) => content.scrollBy(0, 40));
@@ -131,6 +131,11 @@ test('a select works by keyboard, follows a scroll, and its Escape leaves the di
   await press('Tab', 'Space');
   await hasFocus(page.getByRole('combobox', { name: '语言' }));
   await press('Enter', 'e', 'n', 'Space');
+  await hasFocus(page.getByRole('combobox', { name: 'Language' }));
+  await press('Enter');
+  await page.getByRole('listbox').waitFor();
+  // The user has gone to another window.
+  await page.evaluate(() => void dispatchEvent(new FocusEvent('blur')));
   await hasFocus(page.getByRole('combobox', { name: 'Language' }));
 
   await button('Dialog').click();

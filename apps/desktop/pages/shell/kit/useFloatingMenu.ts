@@ -7,7 +7,7 @@ export type MenuAnchor = RefObject<HTMLElement | null> | { x: number; y: number 
 
 export interface FloatingMenuOptions {
   anchor: MenuAnchor;
-  /** Called on Escape, and on a press outside both the menu and its control. */
+  /** Called on Escape, on a press outside both the menu and its control, and when the user goes to another window. */
   onClose(): void;
   gap?: number;
   maxHeight?: number;
@@ -50,9 +50,12 @@ export function useFloatingMenu({ anchor, onClose, gap, maxHeight = MENU_MAX_HEI
     event.stopPropagation();
     onClose();
   });
+  /** Who comes back types into what the window shows, and not through the menu's items. */
+  const onLeave = useEffectEvent(() => onClose());
   useEffect(() => {
     const listening = new AbortController();
     const options = { capture: true, signal: listening.signal };
+    window.addEventListener('blur', () => onLeave(), { signal: listening.signal });
     document.addEventListener('mousedown', (event) => onPress(event), options);
     document.addEventListener('keydown', (event) => onKeyDown(event), options);
     return () => listening.abort();
