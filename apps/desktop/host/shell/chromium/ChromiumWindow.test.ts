@@ -20,7 +20,8 @@ test('a crashed page is loaded again although its first load was told in one pie
     for (const command of text.split('\0').slice(0, -1)) {
       const { id, method, sessionId } = JSON.parse(command);
       if (method === 'Page.reload') noteReload();
-      const load = method === 'Page.navigate' ? [{ method: 'Page.loadEventFired', sessionId }] : [];
+      const isAsked = method === 'Page.addScriptToEvaluateOnNewDocument';
+      const load = isAsked ? [{ method: 'Page.loadEventFired', sessionId }] : [];
       tell({ id, sessionId, result: ANSWERS[method] ?? {} }, ...load);
     }
   });

@@ -81,18 +81,25 @@ test('a tab that never connected is started with its password before it leaves w
   assert.doesNotMatch([...shared.texts.values()].join(), /hunter2/);
 });
 
-test('text that is typed while the editor’s window opens stays here', async (t) => {
-  const { store, host, windows, kinds, confirm } = await workspaceWith(t, treeOf(row(['A', 'fileEditor'])));
-  host.handlers['windowing:openDetached'] = () => ({ ok: true });
-  store.fileEditor.restoreSnapshot(UNSAVED);
-  const detaching = windows.detachPanelToWindow('fileEditor');
-  store.fileEditor.updateContent('xy');
-  await detaching;
-  assert.deepEqual([kinds(), store.fileEditor.content], [['terminal', 'fileEditor'], 'xy']);
-  await windows.detachPanelToWindow('fileEditor');
-  assert.deepEqual([kinds(), store.fileEditor.content], [['terminal'], '']);
-  assert.equal(confirm.mock.callCount(), 0, 'nothing is lost');
-});
+for (const [hasRead, title] of [
+  [false, 'goes along'],
+  [true, 'stays here once that has read the text'],
+] as const) {
+  test(`what is typed while the editor’s window opens ${title}`, async (t) => {
+    const workspace = await workspaceWith(t, treeOf(row(['A', 'fileEditor'])));
+    const { store, host, shared, windows, kinds, confirm } = workspace;
+    host.handlers['windowing:openDetached'] = () => ({ ok: true });
+    store.fileEditor.restoreSnapshot(UNSAVED);
+    const detaching = windows.detachPanelToWindow('fileEditor');
+    if (hasRead) shared.texts.clear();
+    store.fileEditor.updateContent('xy');
+    await detaching;
+    const left = hasRead ? [['terminal', 'fileEditor'], 'xy'] : [['terminal'], ''];
+    assert.deepEqual([kinds(), store.fileEditor.content], left);
+    assert.equal([...shared.texts.values()].join().includes('"content":"xy"'), !hasRead);
+    assert.equal(confirm.mock.callCount(), 0, 'nothing is lost');
+  });
+}
 
 test('a connection for which the window has no room opens in a window of its own', async (t) => {
   const { store, host } = await workspaceWith(t, treeOf('chat'));

@@ -160,18 +160,20 @@ test('a stopped run leaves its command running and hears no more of it', async (
 
 test('the chat learns how a command has ended for which nobody waited any more', async (t) => {
   const { terminalService, tab } = await openBashTab(t);
-  const endOf = async (command: string, end: () => void) => {
+  const endOf = async (question: string, end: () => void) => {
     const { context, records } = createToolContext(terminalService);
+    const command = `echo ${question}; read line; (exit 3)`;
     await runCommandNowait({ tabIdOrName: 'Local', command }, context);
+    await untilPrinted(terminalService, tab.id, `${question}\r\n`);
     end();
     await records.until(({ events }) => events.length === 2);
     const finished = records.events[1]!;
     assert.ok(finished.type === 'command_finished' && finished.commandId === context.messageId);
     return finished;
   };
-  const ended = await endOf('read line; (exit 3)', () => terminalService.write(tab.id, 'go\r'));
+  const ended = await endOf('more', () => terminalService.write(tab.id, 'go\r'));
   assert.deepEqual([ended.exitCode, 'unseen' in ended], [3, false]);
-  const closed = await endOf('read line', () => terminalService.kill(tab.id));
+  const closed = await endOf('again', () => terminalService.kill(tab.id));
   assert.equal(closed.unseen, 'session-ended');
 });
 
