@@ -254,7 +254,7 @@ test('a window without its settings cannot save its empty forms over them', asyn
       },
     }),
   );
-  await page.reload();
+  await Promise.all([page.waitForEvent('load'), page.evaluate(() => location.reload())]);
   for (const name of ['AI Cost', 'Alerts', 'On-Call', 'Cloud', 'Pellamar', 'Plugins']) {
     const panel = await openSection(page, name);
     assert.ok(await panel.getByRole('button', { name: /^Save/ }).first().isDisabled(), name);

@@ -11,7 +11,8 @@ const hex = (color: string) =>
     .join('')}`;
 
 test('the plain renderer draws reversed text, restored underlines, late fonts and a reversed screen as they are', async (t) => {
-  const { page } = await startDesktop(t, { uiSettings: { themeId: 'tovrel-light' } });
+  const desktop = await startDesktop(t, { uiSettings: { themeId: 'tovrel-light' } });
+  const { page } = desktop;
   const terminal = await ShownTerminal.open(page);
   const rows = terminal.view.locator('.xterm-rows');
   /** Each look at the page stands alone: the renderer replaces a row's elements whenever it draws that. */
@@ -59,7 +60,7 @@ test('the plain renderer draws reversed text, restored underlines, late fonts an
   const reversed = terminal.view.locator('[data-reversed]');
   await terminal.run(String.raw`printf '\e[?5h'`);
   await reversed.waitFor();
-  await page.reload();
+  await desktop.reload();
   await reversed.waitFor();
   await terminal.run(String.raw`printf '\e[?5l'`);
   await reversed.waitFor({ state: 'detached' });

@@ -14,8 +14,10 @@ const UPGRADE = {
 };
 
 test("the pages' port gives nothing without the cookie, to another host name or to another origin", async (t) => {
-  const { page } = await startDesktop(t);
-  const { port } = (await (await page.reload())!.serverAddr())!;
+  const desktop = await startDesktop(t);
+  const { page } = desktop;
+  const [response] = await Promise.all([page.waitForResponse('http://tovrel.localhost/'), desktop.reload()]);
+  const { port } = (await response.serverAddr())!;
   const [{ name, value, httpOnly } = assert.fail()] = await page.context().cookies();
   assert.ok(httpOnly);
   const own = { host: 'tovrel.localhost', origin: 'http://tovrel.localhost', cookie: `${name}=${value}` };
