@@ -18,14 +18,21 @@ export interface PanelKindMeta {
   maxPanels?: number;
 }
 
-export const PANEL_KIND_META_REGISTRY: Readonly<Record<PanelKind, PanelKindMeta>> = {
+const KINDS = {
   chat: { category: 'normal', supportsTabs: true },
   terminal: { category: 'normal', supportsTabs: true },
   filesystem: { category: 'normal', supportsTabs: true },
   fileEditor: { category: 'special', supportsTabs: false, maxPanels: 1 },
   monitor: { category: 'normal', supportsTabs: true },
   listPanel: { category: 'normal', supportsTabs: false, maxPanels: 1 },
-};
+} as const satisfies Record<PanelKind, PanelKindMeta>;
+
+export const PANEL_KIND_META_REGISTRY: Readonly<Record<PanelKind, PanelKindMeta>> = KINDS;
+
+/** The kinds of panel that hold tabs. A terminal tab has the same id in all but the chat's. */
+export type TabKind = {
+  [Kind in PanelKind]: (typeof KINDS)[Kind]['supportsTabs'] extends true ? Kind : never;
+}[PanelKind];
 
 export const LAYOUT_V2_SCHEMA_VERSION = 2;
 export const MAX_LAYOUT_PANELS = 32;
@@ -83,7 +90,7 @@ export function isPanelKind(value: unknown): value is PanelKind {
   return PANEL_KIND_ORDER.some((kind) => kind === value);
 }
 
-export function supportsTabs(kind: PanelKind): boolean {
+export function supportsTabs(kind: PanelKind): kind is TabKind {
   return PANEL_KIND_META_REGISTRY[kind].supportsTabs;
 }
 

@@ -1,6 +1,6 @@
 import { autorun, compareShallow, reaction, when } from 'mobx';
 import type { AppStore } from '../../stores/AppStore.ts';
-import { TAB_KINDS, type TabIdsByKind, type TabKind } from '../../stores/terminals/TabVisibility.ts';
+import type { TabIdsByKind } from '../../stores/terminals/TabVisibility.ts';
 import {
   hasOwnDetachedWindowState,
   readDetachedWindowState,
@@ -8,7 +8,7 @@ import {
 } from '../../stores/windows/detachedWindowState.ts';
 import { collectWindowingTerminalTabSnapshots } from '../../stores/windows/terminalTabSnapshots.ts';
 import { WINDOW_CONTEXT } from '../../stores/windows/windowContext.ts';
-import { type PanelKind, unique } from '../tree/LayoutTree.ts';
+import { PANEL_KIND_ORDER, type PanelKind, supportsTabs, type TabKind, unique } from '../tree/LayoutTree.ts';
 import { buildLayoutTree } from '../tree/storedLayoutTree.ts';
 import { collectTabIds } from '../tree/tabBindings.ts';
 import { MAIN_WINDOW_ADDRESS, type WindowLink } from './WindowLink.ts';
@@ -72,7 +72,7 @@ export function keepDetachedWindow(store: AppStore, link: WindowLink, signal: Ab
   // Just the tabs that go home at the end: one that is claimed and never returned would show nowhere.
   const claimTabs = () => {
     const held = listHeldTabs();
-    for (const kind of TAB_KINDS) {
+    for (const kind of PANEL_KIND_ORDER.filter(supportsTabs)) {
       for (const tabId of held[kind]) link.reportTabMoved(MAIN_WINDOW_ADDRESS, kind, tabId);
     }
   };

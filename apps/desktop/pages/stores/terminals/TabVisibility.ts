@@ -1,15 +1,11 @@
 import { makeAutoObservable, observable } from 'mobx';
 import type { LayoutStore } from '../../layout/store/LayoutStore.ts';
-import type { PanelKind } from '../../layout/tree/LayoutTree.ts';
+import { type PanelKind, supportsTabs, type TabKind } from '../../layout/tree/LayoutTree.ts';
 import type { ChatStore } from '../chat/ChatStore.ts';
 import { distinctIds } from '../distinctIds.ts';
 import { STORE_OPTIONS } from '../storeOptions.ts';
 import type { TerminalInventory } from './TerminalInventory.ts';
 
-export const TAB_KINDS = ['chat', 'terminal', 'filesystem', 'monitor'] as const;
-
-/** The kinds of panel that hold tabs. A terminal tab has the same id in the last three. */
-export type TabKind = (typeof TAB_KINDS)[number];
 export type TabIdsByKind = Record<TabKind, string[]>;
 
 interface Collaborators {
@@ -39,9 +35,9 @@ export class TabVisibility {
 
   /** The kinds in which a tab of this kind appears and disappears together. */
   getVisibilityLinkedKindsForTab(kind: PanelKind, tabId: string): TabKind[] {
-    if (kind === 'chat') return ['chat'];
+    if (!supportsTabs(kind)) return [];
     if (kind === 'filesystem' || kind === 'monitor') return ['terminal', kind];
-    if (kind !== 'terminal') return [];
+    if (kind !== 'terminal') return [kind];
     const capabilities = this.#with.inventory.getTerminalTab(tabId)?.capabilities;
     const kinds: TabKind[] = ['terminal'];
     if (capabilities?.supportsFilesystem) kinds.push('filesystem');
@@ -51,7 +47,7 @@ export class TabVisibility {
 
   /** The tabs that this window may show as this kind, in the inventory's order. */
   getOwnedTabIds(kind: PanelKind): string[] {
-    if (!isTabKind(kind)) return [];
+    if (!supportsTabs(kind)) return [];
     const suppressed = this.#suppressedTabIdsByKind[kind];
     const visible = this.#detachedVisibleTabIdsByKind?.[kind];
     const ids = this.#inventoryOf(kind).map(({ id }) => id);
@@ -59,7 +55,7 @@ export class TabVisibility {
   }
 
   getLayoutBindableTabIds(kind: PanelKind): string[] {
-    if (!isTabKind(kind)) return [];
+    if (!supportsTabs(kind)) return [];
     return this.getOwnedTabIds(kind).filter((id) => !this.#layoutHiddenTabIdsByKind[kind].has(id));
   }
 
@@ -112,7 +108,7 @@ export class TabVisibility {
   }
 
   #setSuppressed(suppressed: boolean, kind: PanelKind, tabIds: readonly string[], syncLayout: boolean): void {
-    if (!isTabKind(kind)) return;
+    if (!supportsTabs(kind)) return;
     const ids = distinctIds(tabIds);
     const marksChanged = changeSet(this.#suppressedTabIdsByKind[kind], ids, suppressed ? 'add' : 'delete');
     const visibleChanged = this.updateDetachedVisibleTabIds(kind, ids, suppressed ? 'delete' : 'add');
@@ -135,14 +131,17 @@ export class TabVisibility {
 
   #inventoryOf(kind: TabKind): readonly { id: string }[] {
     const { inventory, chat } = this.#with;
-    if (kind === 'chat') return chat.sessions;
-    if (kind === 'terminal') return inventory.terminalTabs;
-    return kind === 'filesystem' ? inventory.fileSystemTabs : inventory.monitorTabs;
+    switch (kind) {
+      case 'chat':
+        return chat.sessions;
+      case 'terminal':
+        return inventory.terminalTabs;
+      case 'filesystem':
+        return inventory.fileSystemTabs;
+      case 'monitor':
+        return inventory.monitorTabs;
+    }
   }
-}
-
-function isTabKind(kind: PanelKind): kind is TabKind {
-  return TAB_KINDS.some((known) => known === kind);
 }
 
 function byKind<Value>(make: (kind: TabKind) => Value): Record<TabKind, Value> {
