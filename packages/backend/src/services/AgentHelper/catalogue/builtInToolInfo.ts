@@ -87,6 +87,8 @@ export interface BuiltInToolInfo {
    * they take their turn, or they run at the same time where they may too, since nothing is changed.
    */
   runs: 'alone' | 'in turn' | 'side by side';
+  /** Of these only one runs side by side with others, since it has many tabs at work itself. */
+  worksOnManyTabs?: true;
   /** False for a tool that needs the conversation around its call. */
   inGraphs?: false;
   /** The tool behind which the model reads of this one, where that is not the one above it. */
@@ -280,6 +282,7 @@ const CATALOGUE = [
   {
     name: 'run_fleet_command',
     runs: 'side by side',
+    worksOnManyTabs: true,
     description: RUN_FLEET_COMMAND_DESCRIPTION,
     shortDescription: 'Run a command on multiple terminals',
   },
@@ -298,6 +301,7 @@ const CATALOGUE = [
   {
     name: 'collect_facts',
     runs: 'side by side',
+    worksOnManyTabs: true,
     description: COLLECT_FACTS_DESCRIPTION,
     shortDescription: 'Inventory terminal tabs',
   },

@@ -7,7 +7,7 @@ import { validateToolArguments } from '../../AgentHelper/tools/validateToolArgum
 import type { AgentRun } from '../run/AgentRun.ts';
 import type { AgentState, AgentStateUpdate } from '../run/AgentState.ts';
 import { createExecutionContext } from '../toolCalls/createExecutionContext.ts';
-import { canRunInParallel, countFleetToolsInBatch } from '../toolCalls/toolBatches.ts';
+import { canRunInParallel } from '../toolCalls/toolBatches.ts';
 import { createToolMessage, trimInterruptedToolCallHistory } from '../toolCalls/toolMessages.ts';
 import { withGraphToolExecutor } from '../toolCalls/withGraphToolExecutor.ts';
 import { auditWriteStdin } from './auditWriteStdin.ts';
@@ -16,7 +16,7 @@ import { runCreateSkillCall, runSkillCall } from './skillCalls.ts';
 /** Runs the next call that has no step of its own, or the whole batch when its calls only read. */
 export async function runTools(state: AgentState, run: AgentRun): Promise<AgentStateUpdate> {
   const { messages, pendingToolCalls } = state;
-  if (isParallelBatch(pendingToolCalls)) {
+  if (canRunInParallel(pendingToolCalls)) {
     const results = await Promise.all(pendingToolCalls.map((call) => runBesideOthers(call, run)));
     return { messages: [...messages, ...results], pendingToolCalls: [] };
   }
@@ -38,14 +38,6 @@ export async function runTools(state: AgentState, run: AgentRun): Promise<AgentS
     messages: createToolMessage(call, messageId, result),
     pendingToolCalls: isInterrupted ? [] : rest,
   };
-}
-
-function isParallelBatch(toolCalls: readonly ChatToolCall[]): boolean {
-  return (
-    canRunInParallel(toolCalls) &&
-    countFleetToolsInBatch(toolCalls) <= 1 &&
-    toolCalls.every((call) => !call.error)
-  );
 }
 
 async function runBesideOthers(call: ChatToolCall, run: AgentRun): Promise<ChatMessage> {

@@ -37,6 +37,9 @@ test('calls run side by side only when none writes and none shares a tab', () =>
     [[call('get_metrics', { terminalId: 'a' }), call('get_cost', { terminalId: 'b' })], true],
     [[call('get_metrics', { terminalId: 'a' }), call('get_cost', { target: 'a' })], false],
     [[call('get_metrics'), call('write_stdin')], false],
+    [[call('get_metrics'), call('collect_facts')], true],
+    [[call('run_fleet_command'), call('collect_facts')], false],
+    [[call('get_metrics'), { ...call('get_cost'), error: 'The arguments are not a JSON object.' }], false],
   ];
   for (const [calls, expected] of cases) assert.equal(canRunInParallel(chooseToolCalls(calls)), expected);
 });

@@ -46,12 +46,10 @@ export function parseToolArguments(args: unknown): Record<string, unknown> {
 }
 
 export function canRunInParallel(toolCalls: readonly ChatToolCall[]): boolean {
-  if (toolCalls.length < 2) return false;
-  if (!toolCalls.every(({ name }) => findBuiltInTool(name)?.runs === 'side by side')) return false;
+  if (toolCalls.length < 2 || toolCalls.some(({ error }) => error)) return false;
+  const tools = toolCalls.map(({ name }) => findBuiltInTool(name));
+  if (!tools.every((tool) => tool?.runs === 'side by side')) return false;
+  if (tools.filter((tool) => tool?.worksOnManyTabs).length > 1) return false;
   const terminals = toolCalls.map(({ args }) => args.terminalId || args.target).filter(Boolean);
   return new Set(terminals).size === terminals.length;
-}
-
-export function countFleetToolsInBatch(toolCalls: readonly ChatToolCall[]): number {
-  return toolCalls.filter(({ name }) => name === 'run_fleet_command' || name === 'collect_facts').length;
 }
