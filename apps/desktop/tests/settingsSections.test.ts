@@ -148,7 +148,7 @@ test('the memory editor loses neither the file nor what was typed', async (t) =>
 
   await editor.fill('Mine');
   writeFileSync(path, 'A lesson');
-  await save.click();
+  await save.dblclick({ delay: 100 });
   await section.getByText('The memory file has changed').waitFor();
   assert.deepEqual([readFileSync(path, 'utf8'), await editor.inputValue()], ['A lesson', 'Mine']);
   writeFileSync(path, 'Theirs');
@@ -177,6 +177,11 @@ test('the memory editor loses neither the file nor what was typed', async (t) =>
   await editor.fill('Kept');
   await save.click();
   await waitFor('the file', () => readFileSync(path, 'utf8') === 'Kept');
+
+  await editor.fill('Mine');
+  writeFileSync(path, 'Theirs');
+  await section.getByRole('button', { name: 'Replace It with Mine' }).click();
+  await waitFor('the replaced file', () => readFileSync(path, 'utf8') === 'Mine');
 });
 
 test('a slot keeps the agent settings, says what it could not restore, and takes its question along', async (t) => {

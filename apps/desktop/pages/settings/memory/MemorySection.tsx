@@ -43,7 +43,8 @@ export const MemorySection = observer(function MemorySection({ store, drafts: { 
           <Button
             size="sm"
             variant="primary"
-            disabled={memory.isBusy || !memory.isLoaded}
+            // A second click of an impatient hand would replace what the first has only just brought to light.
+            disabled={memory.isBusy || !memory.isLoaded || memory.isOutdated}
             onClick={memory.saveMemory}
           >
             {t.saveMemory}
@@ -52,7 +53,15 @@ export const MemorySection = observer(function MemorySection({ store, drafts: { 
       }
     >
       {memory.isOutdated && (
-        <Notice boxed tone="warning">
+        <Notice
+          boxed
+          tone="warning"
+          action={
+            <Button size="sm" onClick={memory.saveMemory}>
+              {t.replaceMemory}
+            </Button>
+          }
+        >
           {t.memoryChanged}
         </Notice>
       )}

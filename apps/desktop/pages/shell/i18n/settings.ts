@@ -142,9 +142,10 @@ export const settings = {
   saveMemory: ['Save Memory', '保存记忆'],
   memoryInFile: ['Now in the file', '文件中的现有内容'],
   memoryChanged: [
-    'The memory file has changed since you began to edit. "Reload Memory" takes its new text; "Save Memory" replaces it with yours.',
-    '记忆文件在你开始编辑后已被更改。“重新加载记忆”会采用新内容，“保存记忆”会用你的内容替换它。',
+    'The memory file has changed since you began to edit. Its text stands below yours; "Reload Memory" takes it and drops yours.',
+    '记忆文件在你开始编辑后已被更改，其内容显示在你的内容下方。“重新加载记忆”会采用文件内容并放弃你的内容。',
   ],
+  replaceMemory: ['Replace It with Mine', '用我的内容替换'],
   memoryNotLoaded: ['The memory file has not been loaded.', '记忆文件尚未加载。'],
   sessionLogging: ['Session Logging', '会话日志'],
   saveCurrentAgentSettingDescription: [
