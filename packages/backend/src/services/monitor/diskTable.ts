@@ -2,9 +2,11 @@ import type { MonitorDiskInfo } from '@tovrel/shared/terminals/resourceMonitor.t
 import { percent } from './looseValues.ts';
 
 const BYTES_PER_BLOCK = 1024;
-const MEMORY_FILESYSTEMS = /^(tmpfs|devtmpfs|efivarfs)|^(none|overlay)$/;
+/** A container shows its own root so, and the machine around it those of all containers, whose disk it lists anyway. */
+const OVERLAYS = new Set(['overlay', 'none']);
+const IN_MEMORY_OR_READ_ONLY = ['ro', 'tmpfs', 'devtmpfs', 'ramfs', 'efivarfs'];
 
-/** Reads what `df -P -k` prints, in its order. */
+/** Reads what `df -P -k` prints, in its order, and the counts of `df -P -i` as if they were sizes. */
 export function parseDfEntries(text: string): MonitorDiskInfo[] {
   return text
     .split('\n')
@@ -22,35 +24,48 @@ export function parseDfEntries(text: string): MonitorDiskInfo[] {
         totalBytes: Number(total) * BYTES_PER_BLOCK,
         usedBytes: Number(used) * BYTES_PER_BLOCK,
         availableBytes: Number(available) * BYTES_PER_BLOCK,
-        // What a file system keeps for the administrator is free space to nobody else.
-        usagePercent: Number(available) === 0 ? 100 : percent(Number(used), Number(total)),
+        // As `df` reckons it: what is kept for the administrator or taken by other volumes is free to nobody.
+        usagePercent: percent(Number(used), Number(used) + Number(available)),
       };
     });
 }
 
-/** The disks of a Linux machine, from `df` and the system's table of mounts. */
-export function parseDfOutput(text: string, mountTable: string): MonitorDiskInfo[] {
-  const readOnly = findReadOnly(mountTable, /^(\S+) \S+ \S+ (\S+)/, 'ro');
-  const disks = parseDfEntries(text).filter(
-    ({ filesystem }) => !MEMORY_FILESYSTEMS.test(filesystem) && !readOnly.has(filesystem),
-  );
+/** The disks of a Linux machine, from `df`, `df -i` and the system's table of mounts. */
+export function parseDfOutput(text: string, inodeText: string, mountTable: string): MonitorDiskInfo[] {
+  const unfillable = findUnfillable(mountTable, /^(\S+) (\S+) (\S+ \S+)/, IN_MEMORY_OR_READ_ONLY);
+  const inodes = new Map(parseDfEntries(inodeText).map((entry) => [entry.mountPoint, entry.usagePercent]));
+  const disks = parseDfEntries(text).flatMap((disk) => {
+    const { filesystem, mountPoint, usagePercent } = disk;
+    if (unfillable.has(mountPoint) || (OVERLAYS.has(filesystem) && mountPoint !== '/')) return [];
+    const inodePercent = inodes.get(mountPoint) ?? 0;
+    if (inodePercent <= usagePercent) return disk;
+    // A disk that has room for more bytes, but for no more files, is just as full.
+    return { ...disk, filesystem: `${filesystem} · inodes`, usagePercent: inodePercent };
+  });
   return byUsedBytes(disks);
 }
 
 /**
- * What nobody can write to, such as a mounted image, by the names that `df` uses. Images are always full, and beside one
- * the fullest disk would be so for ever. `entry` finds the name and the options in a line of the table.
+ * Where nobody can write to a disk, such as the mount point of an image. Images are always full, and beside one the
+ * fullest disk would be so for ever. `entry` finds the device, the mount point and the traits in a line of the table.
  */
-export function findReadOnly(mountTable: string, entry: RegExp, mark: string): Set<string> {
-  const [readOnly, writable] = [new Set<string>(), new Set<string>()];
-  for (const line of mountTable.split('\n')) {
-    const [, name, options] = entry.exec(line) ?? [];
-    if (!name || !options) continue;
-    const mounts = options.split(/, ?/).includes(mark) ? readOnly : writable;
-    mounts.add(name.replace(/\\(\d{3})/g, (_, code) => String.fromCharCode(Number.parseInt(code, 8))));
-  }
+export function findUnfillable(mountTable: string, entry: RegExp, marks: readonly string[]): Set<string> {
+  const mounts = mountTable.split('\n').flatMap((line) => {
+    const [, device, mountPoint, traits] = entry.exec(line) ?? [];
+    if (!device || !mountPoint || !traits) return [];
+    const isMarked = traits.split(/[ ,]+/).some((trait) => marks.includes(trait));
+    return { device, mountPoint: withoutEscapes(mountPoint), isMarked };
+  });
   // A disk may also be shown a second time, only for reading.
-  return readOnly.difference(writable);
+  const writable = new Set(mounts.filter(({ isMarked }) => !isMarked).map(({ device }) => device));
+  // Of two at one point, the later mount covers the earlier.
+  const deviceAt = new Map(mounts.map(({ mountPoint, device }) => [mountPoint, device]));
+  return new Set([...deviceAt].filter(([, device]) => !writable.has(device)).map(([point]) => point));
+}
+
+/** Linux writes blanks as octal numbers. */
+function withoutEscapes(name: string): string {
+  return name.replace(/\\(\d{3})/g, (_, code) => String.fromCharCode(Number.parseInt(code, 8)));
 }
 
 export function byUsedBytes(disks: MonitorDiskInfo[]): MonitorDiskInfo[] {

@@ -133,7 +133,7 @@ test('reads what the tools of macOS print', async (t) => {
         totalBytes: 971_350_180 * 1024,
         usedBytes: 500_000_000 * 1024,
         availableBytes: 400_000_000 * 1024,
-        usagePercent: 51.5,
+        usagePercent: 55.6,
       },
       {
         filesystem: 'Apple_HFS',

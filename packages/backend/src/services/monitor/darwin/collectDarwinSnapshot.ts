@@ -25,7 +25,8 @@ const DARWIN_SECTIONS = {
   vmStat: 'vm_stat',
   memorySysctl: 'sysctl -n hw.memsize hw.logicalcpu hw.physicalcpu machdep.cpu.brand_string',
   swap: 'sysctl vm.swapusage',
-  disks: 'df -P -k',
+  // Without the network's, for which it would wait as long as their server is away.
+  disks: 'df -P -k -l',
   mounts: 'mount',
   diskList: 'diskutil list -plist | plutil -convert json -o - -',
   diskApfs: 'diskutil apfs list -plist | plutil -convert json -o - -',

@@ -1,6 +1,6 @@
 import type { MonitorDiskInfo } from '@tovrel/shared/terminals/resourceMonitor.ts';
 import { asRecord, isPlainObject, type PlainObject } from '@tovrel/shared/util/plainObject.ts';
-import { byUsedBytes, findReadOnly, parseDfEntries } from '../diskTable.ts';
+import { byUsedBytes, findUnfillable, parseDfEntries } from '../diskTable.ts';
 
 /** What `diskutil` tells of one device. */
 interface DarwinDiskMetadata {
@@ -36,11 +36,11 @@ export function parseDarwinDisks(
       device.roles?.includes('Data') ? device.containerReference : undefined,
     ),
   );
-  const readOnly = findReadOnly(mountTable, /^(\S+) on .* \((.*)\)$/, 'read-only');
+  const readOnly = findUnfillable(mountTable, /^(\S+) on (.*) \((.*)\)$/, ['read-only']);
   const disks = parseDfEntries(dfText).flatMap((entry) => {
     if (!entry.filesystem.startsWith('/dev/disk')) return [];
     // The system's own volume is sealed, and shares its room with the user's.
-    if (readOnly.has(entry.filesystem) && entry.mountPoint !== '/') return [];
+    if (readOnly.has(entry.mountPoint) && entry.mountPoint !== '/') return [];
     const identifier = entry.filesystem.slice('/dev/'.length);
     const device = devices.get(identifier);
     const roles = device?.roles ?? [];

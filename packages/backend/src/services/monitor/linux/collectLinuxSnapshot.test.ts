@@ -84,25 +84,35 @@ test('reads machines that tell less, and names with blanks', async () => {
       system: 'db1\r\nDebian GNU/Linux 12\r\nunknown\r\nx86_64\r\n/bin/bash\r',
       memory: 'MemTotal:  1000 kB\nMemFree:  250 kB\nSwapTotal:  0 kB\nSwapFree:  0 kB',
       disks: `Filesystem 1024-blocks Used Available Capacity Mounted on
-tmpfs 100 1 99 1% /run
+udev 100 1 99 1% /dev
+shm 64 64 0 100% /dev/shm
 efivarfs 184 150 30 84% /sys/firmware/efi/efivars
 /dev/loop3 65536 65536 0 100% /snap/core20/2379
-/dev/loop4 65536 65536 0 100% /var/lib/snapd/snap/bare/5
 /dev/sr0 65536 65536 0 100% /media/cdrom
 Some Editor.AppImage 65536 65536 0 100% /tmp/.mount_SomeEdAb12
 /dev/root 2560 2560 0 100% /rom
 /dev/sda1 1000 250 700 27% /
+overlay 1000 250 700 27% /var/lib/docker/overlay2/4f/merged
 /dev/sdc1 1000 948 0 100% /srv
 /dev/sdb1 2000 500 1500 25% /mnt/old  disk
+/dev/sdd1 9000 10 8990 1% /var/spool
 //nas/Disk 2 4000 3000 1000 75% /mnt/nas`,
-      mounts: `/dev/loop3 /snap/core20/2379 squashfs ro,nodev,relatime 0 0
-/dev/loop4 /var/lib/snapd/snap/bare/5 squashfs ro,nodev,relatime 0 0
+      inodes: `Filesystem Inodes IUsed IFree IUse% Mounted on
+/dev/sda1 1000 9 991 1% /
+/dev/sdb1 0 0 0 - /mnt/old  disk
+/dev/sdd1 1000 1000 0 100% /var/spool`,
+      mounts: `udev /dev devtmpfs rw,nosuid,relatime 0 0
+shm /dev/shm tmpfs rw,nosuid,nodev,noexec,relatime,size=65536k 0 0
+efivarfs /sys/firmware/efi/efivars efivarfs rw,nosuid 0 0
+tmpfs / tmpfs rw 0 0
+/dev/loop3 /snap/core20/2379 squashfs ro,nodev,relatime 0 0
 /dev/sr0 /media/cdrom iso9660 ro,relatime,norock 0 0
 Some\\040Editor.AppImage /tmp/.mount_SomeEdAb12 fuse.Some\\040Editor.AppImage ro,nosuid 0 0
 /dev/root /rom squashfs ro,relatime 0 0
 /dev/sda1 / ext4 rw,relatime,errors=remount-ro 0 0
-/dev/sdc1 /srv ext4 rw,relatime 0 0
-/dev/sdc1 /var/www/static ext4 ro,relatime 0 0`,
+overlay /var/lib/docker/overlay2/4f/merged overlay rw,relatime 0 0
+/dev/sdc1 /srv ext4 ro,relatime 0 0
+/dev/sdc1 /var/www/static ext4 rw,relatime 0 0`,
       processes: `  812 ops      S 12.3  2048 tmux: server    tmux new -s main
   901 ops      R  8.0  4096 Isolated Web Co /usr/lib/firefox/firefox -contentproc
   17 root     I  0.0     0 kworker/u32:9-i [kworker/u32:9-iou_exit]`,
@@ -127,7 +137,8 @@ Some\\040Editor.AppImage /tmp/.mount_SomeEdAb12 fuse.Some\\040Editor.AppImage ro
       ['//nas/Disk 2', '/mnt/nas', 75],
       ['/dev/sdc1', '/srv', 100],
       ['/dev/sdb1', '/mnt/old disk', 25],
-      ['/dev/sda1', '/', 25],
+      ['/dev/sda1', '/', 26.3],
+      ['/dev/sdd1 · inodes', '/var/spool', 100],
     ],
   );
   assert.deepEqual(
@@ -137,6 +148,19 @@ Some\\040Editor.AppImage /tmp/.mount_SomeEdAb12 fuse.Some\\040Editor.AppImage ro
       ['Isolated Web Co', '/usr/lib/firefox/firefox -contentproc', '/usr/lib/firefox/firefox'],
       ['kworker/u32:9-i', '[kworker/u32:9-iou_exit]', undefined],
     ],
+  );
+});
+
+test('a container shows the disk that its own root lies on', async () => {
+  const [sample] = await sampleInTurn(newSession(), [
+    {
+      disks: 'Filesystem 1024-blocks Used Available Capacity Mounted on\noverlay 1000 900 100 90% /',
+      mounts: 'overlay / overlay rw,relatime 0 0',
+    },
+  ]);
+  assert.deepEqual(
+    sample!.disks?.map(({ usagePercent }) => usagePercent),
+    [90],
   );
 });
 

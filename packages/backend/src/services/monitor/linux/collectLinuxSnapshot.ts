@@ -23,6 +23,9 @@ const OS_NAME_COMMAND =
 const DISKS_COMMAND =
   'if timeout 4 true; then timeout 4 df -P -k; [ $? -lt 124 ] || timeout 4 df -P -k -l; else df -P -k; fi';
 
+/** Of the machine's own disks; BusyBox cannot leave the others out. */
+const INODES_COMMAND = 'timeout 4 df -P -i -l || timeout 4 df -P -i';
+
 const LINUX_SECTIONS = {
   system:
     `(hostname || uname -n); ${OS_NAME_COMMAND}; uname -r; uname -m; ` +
@@ -30,6 +33,7 @@ const LINUX_SECTIONS = {
   cpu: 'cat /proc/stat',
   memory: 'cat /proc/meminfo',
   disks: DISKS_COMMAND,
+  inodes: INODES_COMMAND,
   mounts: 'cat /proc/mounts',
   gpu: LINUX_GPU_COMMAND,
   network: 'cat /proc/net/dev',
@@ -49,7 +53,7 @@ export async function collectLinuxSnapshot(request: SampleRequest): Promise<Moni
     loadAverage: parseLoadAvg(section('load')),
     cpu: parseProcStatForCpu(section('cpu'), session),
     memory: parseLinuxMeminfo(section('memory')),
-    disks: unlessEmpty(parseDfOutput(section('disks'), section('mounts'))),
+    disks: unlessEmpty(parseDfOutput(section('disks'), section('inodes'), section('mounts'))),
     gpus: unlessEmpty(parseLinuxGpuOutput(section('gpu'))),
     network: network
       ? unlessEmpty(measureNetworkRates(parseLinuxNetDev(network), startedAt, session))

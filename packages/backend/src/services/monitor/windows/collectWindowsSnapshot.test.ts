@@ -15,6 +15,7 @@ const PAYLOAD = {
     { f: 'NTFS \u00b7 ????', m: 'D:\\', t: 1000, u: 100, a: 900, p: 10 },
     { f: 'NTFS \u00b7 Syst\u00e8me', m: 'C:\\', t: 1000, u: 500, a: 500, p: 50 },
     { f: 'RAW', m: 'E:\\', t: 0, u: 0, a: 0, p: 0 },
+    { f: 'NTFS', m: '\\\\?\\Volume{5d1a}\\', t: 1000, u: 960, a: 40, p: 96 },
   ],
   g: { n: 'Basic card', u: 3.5, m: 512, t: 2048, p: null, s: 64 },
   n: { i: 'Ethernet', r: 1000, t: 2000 },

@@ -21,6 +21,8 @@ import {
 const MONITOR_COMMAND = 'powershell.exe -NoLogo -NoProfile -NonInteractive -Command -';
 /** The first run after the machine's start also loads its performance counters, hence a second, longer try. */
 const ATTEMPT_TIMEOUTS_MS = [20_000, 25_000];
+/** A volume without a letter or a folder, such as that for recovery: nearly full by nature, and nobody writes to it. */
+const UNMOUNTED = '\\\\?\\';
 
 export async function collectWindowsSnapshot(request: SampleRequest): Promise<MonitorSample> {
   const output = await executeWindowsMonitorCommand(request);
@@ -38,7 +40,9 @@ export async function collectWindowsSnapshot(request: SampleRequest): Promise<Mo
   const read = readerOf(payload);
   const list = <T>(name: string, key: string, normalize: (value: unknown) => T | undefined): T[] =>
     coerceArray(read(name, key)).flatMap((value) => normalize(value) ?? []);
-  const disks = list('disks', 'd', normalizeDisk).filter(({ totalBytes }) => totalBytes !== 0);
+  const disks = list('disks', 'd', normalizeDisk).filter(
+    ({ totalBytes, mountPoint }) => totalBytes !== 0 && !mountPoint.startsWith(UNMOUNTED),
+  );
   const sockets = list('sockets', 'k', normalizeSocketEntry);
   return present({
     system: normalizeWindowsSystem(read('system', 's')),
