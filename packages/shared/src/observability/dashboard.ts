@@ -50,6 +50,7 @@ export interface SituationItem {
     | 'incident'
     | 'slo-burn'
     | 'disk-full'
+    | 'host-overloaded'
     | 'cluster-unhealthy'
     | 'playbook-failed'
     | 'agent-failed'

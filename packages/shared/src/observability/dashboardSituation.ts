@@ -12,6 +12,7 @@ import type {
   ClusterHealth,
   SloEvaluation,
   SreIncident,
+  Strain,
   WatchdogStatus,
 } from './observability.ts';
 
@@ -19,6 +20,8 @@ export const SITUATION_LIMIT = 8;
 
 const DISK_WARNING_DAYS = 7;
 const DISK_CRITICAL_DAYS = 2;
+/** From these means on a machine is overloaded. A load of twice its cores means that as many wait as work. */
+const LASTING_LIMITS: Record<Strain, number> = { cpu: 90, mem: 90, swap: 90, load: 200 };
 const SEVERITY_RANK: Record<SituationSeverity, number> = { critical: 0, warning: 1, info: 2 };
 
 type Entry<List extends keyof DashboardExtras> = NonNullable<DashboardExtras[List]>[number];
@@ -30,6 +33,7 @@ export function rankSituation(fleet: DashboardFleet, extras: DashboardExtras = {
     ...fleet.incidents.map(ofIncident),
     ...fleet.slos.map(ofSlo),
     ...fleet.capacity.map((row) => ofDisk(row, nameOfHost(fleet, row.host))),
+    ...fleet.hosts.map((row) => ofHost(row, nameOfHost(fleet, row.host))),
     ...fleet.clusters.map(ofCluster),
     ...(extras.playbooks ?? []).map((playbook) => ofPlaybook(playbook, fleet.at)),
     ...(extras.agentRuns ?? []).map(ofAgentRun),
@@ -124,6 +128,20 @@ function ofDisk(
   };
 }
 
+function ofHost({ host, golden }: DashboardHost, name: string): SituationItem | undefined {
+  const strains = Object.entries(golden?.lasting ?? {}) as [Strain, number][];
+  const high = strains.filter(([strain, mean]) => mean >= LASTING_LIMITS[strain]);
+  if (high.length === 0) return undefined;
+  return {
+    id: `load:${host}`,
+    severity: 'warning',
+    kind: 'host-overloaded',
+    title: `${name} is overloaded`,
+    detail: `${high.map(([strain, mean]) => `${strain} ${mean.toFixed(0)}%`).join(' · ')} over the last 2 minutes`,
+    action: openHost(host),
+  };
+}
+
 function ofCluster({
   context,
   crashLoopPods,
@@ -188,7 +206,7 @@ function allClear(hosts: readonly DashboardHost[]): SituationItem {
 }
 
 /** It was monitored, and its latest sample brought no figures. */
-function isSilent({ golden }: DashboardHost): boolean {
+export function isSilent({ golden }: Pick<DashboardHost, 'golden'>): boolean {
   return (
     golden !== undefined && (golden.cpuPercent ?? golden.memPercent ?? golden.diskPercentMax) === undefined
   );

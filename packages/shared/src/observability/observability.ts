@@ -3,6 +3,9 @@ import type { CloudProvider, CostBudget } from '../settings/settings.ts';
 // What the observability services tell and the views show. Times are milliseconds since the epoch, and a
 // figure that cannot be computed is absent.
 
+/** What a machine has too little of when it stays high. */
+export type Strain = 'cpu' | 'mem' | 'swap' | 'load';
+
 export interface GoldenSignalReport {
   host: string;
   at: number;
@@ -21,6 +24,8 @@ export interface GoldenSignalReport {
   /** Percentage points a day, like the next. */
   cpuTrendPerDay?: number;
   memTrendPerDay?: number;
+  /** The means of the last two minutes, in percent, for a machine that was watched so long. "load" is that of one core. */
+  lasting?: Partial<Record<Strain, number>>;
 }
 
 export interface CapacityForecastRow {

@@ -2,7 +2,10 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { emptyFleet } from '@tovrel/shared/observability/dashboard.ts';
 import { presentDashboard } from '@tovrel/shared/observability/presentDashboard.ts';
+import type { ResourceMonitorSnapshot } from '@tovrel/shared/terminals/resourceMonitor.ts';
 import { troubledFleet, watched } from '@tovrel/testing/observability/troubledFleet.ts';
+import { GoldenSignals } from '../sre/GoldenSignals.ts';
+import { MetricsLedger } from '../sre/MetricsLedger.ts';
 import { DashboardService } from './DashboardService.ts';
 
 test('the situation lists the worst first, and its headline counts only what is listed', () => {
@@ -100,4 +103,79 @@ test('a state joins reports and probes by name, cuts its sections and outlives f
     await dashboard.summary(),
     '3 hosts · 1 down · 1 degraded · 10 open incidents · 1 SLO fast-burning',
   );
+});
+
+const IDLE = {
+  cpu: { usagePercent: 3, logicalCoreCount: 4 },
+  memory: { usagePercent: 30, swap: { usedBytes: 1, totalBytes: 100 } },
+  loadAverage: [0.1, 0, 0],
+};
+
+/** The dashboard of tabs that are all sampled every two seconds, with `partsAt` telling what a sample holds. */
+function monitored(tabs: string[], seconds: number, partsAt: (second: number, tab: string) => object) {
+  const ledger = new MetricsLedger();
+  for (let second = 0; second <= seconds; second += 2) {
+    for (const terminalId of tabs) {
+      const parts = { ...IDLE, ...partsAt(second, terminalId) };
+      ledger.record(terminalId, {
+        timestamp: second * 1000,
+        terminalId,
+        ...parts,
+      } as ResourceMonitorSnapshot);
+    }
+  }
+  return new DashboardService({
+    goldenSignals: new GoldenSignals({ ledger }),
+    uptimeWatchdog: { allStatus: () => [] },
+    sloService: { evaluateAll: async () => [] },
+    incidentLedger: { list: () => [] },
+    getTabs: () => tabs.toReversed().map((id) => ({ id, title: id, machine: id.replace(/ .*/, '') })),
+  });
+}
+
+test('a machine that stays at its limit is no all-clear, and a short peak is no alarm', async () => {
+  const cpu = { cpu: { usagePercent: 100 } };
+  const memory = (usagePercent: number, usedBytes: number) => ({
+    memory: { usagePercent, swap: { usedBytes, totalBytes: 100 } },
+  });
+  const silent = { cpu: undefined, memory: undefined, loadAverage: undefined };
+  const cases: [what: string, partsAt: (second: number) => object, finding?: string][] = [
+    ['idle', () => ({})],
+    ['a peak of a minute and a half', (second) => (second > 210 ? cpu : {})],
+    ['all processors', (second) => (second > 170 ? cpu : {}), 'cpu 100%'],
+    ['a short rest in between', (second) => (second % 30 > 0 ? cpu : {}), 'cpu 92%'],
+    ['over again', (second) => (second < 280 ? cpu : {})],
+    ['memory', () => memory(95, 1), 'mem 95%'],
+    ['memory and swap', () => memory(95, 99), 'mem 95% · swap 99%'],
+    ['the swap of macOS', () => ({ ...memory(80, 99), system: { platform: 'darwin' } })],
+    ['as much work as processors', () => ({ loadAverage: [4, 4, 4] })],
+    ['work that waits for a disk', () => ({ loadAverage: [12, 9, 9] }), 'load 300%'],
+    ['a sample that failed', (second) => (second === 250 ? silent : cpu), 'cpu 100%'],
+    ['silence in between', (second) => (second > 200 && second < 270 ? silent : cpu)],
+    ['silence now', (second) => (second === 300 ? silent : cpu)],
+  ];
+  for (const [what, partsAt, finding] of cases) {
+    const { headline, situation } = await monitored(['db'], 300, partsAt).state();
+    if (finding) {
+      assert.equal(headline, '1 warning · db is overloaded', what);
+      assert.equal(situation[0]!.detail, `${finding} over the last 2 minutes`, what);
+    } else {
+      assert.doesNotMatch(headline, /overloaded/, what);
+    }
+  }
+});
+
+test('two tabs of one machine are one host, which reports as long as one of them does', async () => {
+  const full = { disks: [{ usagePercent: 97 }] };
+  const tabs = ['db', 'db (2)', 'db (1)', 'web'];
+  const dashboard = monitored(tabs, 4, (_second, tab) =>
+    tab === 'db' ? { cpu: undefined, memory: undefined } : full,
+  );
+  const { headline, hosts, capacity } = await dashboard.state();
+  assert.equal(headline, '2 critical · db (1) disk full in 0.0d');
+  for (const rows of [hosts, capacity])
+    assert.deepEqual(
+      rows.map(({ host }) => host),
+      ['db (1)', 'web'],
+    );
 });

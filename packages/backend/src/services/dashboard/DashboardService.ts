@@ -4,6 +4,7 @@ import type {
   DashboardHost,
   DashboardState,
 } from '@tovrel/shared/observability/dashboard.ts';
+import { isSilent } from '@tovrel/shared/observability/dashboardSituation.ts';
 import type {
   GoldenSignalReport,
   SreIncidentStatus,
@@ -20,6 +21,13 @@ import type { UptimeWatchdog } from '../sre/UptimeWatchdog.ts';
 
 const DEFAULT_SECTION_LIMIT = 10;
 
+export interface MachineTab {
+  id: string;
+  title: string;
+  /** The same for all tabs of one machine. */
+  machine: string;
+}
+
 export interface DashboardServiceOptions {
   goldenSignals: Pick<GoldenSignals, 'reportAll' | 'capacityForecast'>;
   uptimeWatchdog: Pick<UptimeWatchdog, 'allStatus'>;
@@ -29,7 +37,8 @@ export interface DashboardServiceOptions {
   rumLedger?: Pick<RumLedger, 'slowestPages' | 'poorPages'>;
   infraMonitor?: Pick<InfraMonitor, 'clusters_'>;
   getExtras?(): DashboardExtras | undefined;
-  getHostNames?(): DashboardFleet['hostNames'];
+  /** The tabs by whose ids machines are known, in their order. */
+  getTabs?(): readonly MachineTab[];
   now?(): number;
   /** The most rows of incidents, traces, services, pages and clusters. */
   sectionLimit?: number;
@@ -77,12 +86,14 @@ export class DashboardService {
     const { sectionLimit = DEFAULT_SECTION_LIMIT } = this.#sources;
     const cut = <Row>(rows: Row[] = []) => rows.slice(0, sectionLimit);
     const uptime = uptimeWatchdog.allStatus();
-    const hosts = hostRows(goldenSignals.reportAll(), uptime);
+    const tabs = this.#sources.getTabs?.() ?? [];
+    const reports = oneOfEachMachine(goldenSignals.reportAll(), tabs);
+    const shown = new Set(reports.map(({ host }) => host));
     const slos = await sloService.evaluateAll();
     return {
       at: now(),
-      hosts,
-      hostNames: this.#sources.getHostNames?.(),
+      hosts: hostRows(reports, uptime),
+      hostNames: Object.fromEntries(tabs.map(({ id, title }) => [id, title])),
       slos,
       uptime,
       incidents: cut(incidentLedger.list({ status })),
@@ -95,7 +106,7 @@ export class DashboardService {
         poorPages: cut(rumLedger?.poorPages()),
       },
       clusters: cut(infraMonitor?.clusters_()),
-      capacity: goldenSignals.capacityForecast(),
+      capacity: goldenSignals.capacityForecast().filter(({ host }) => shown.has(host)),
     };
   }
 
@@ -107,6 +118,17 @@ export class DashboardService {
       return undefined;
     }
   }
+}
+
+/** Otherwise a second tab would make two hosts of one, and each of its troubles two. The first that has figures stays. */
+function oneOfEachMachine(reports: GoldenSignalReport[], tabs: readonly MachineTab[]): GoldenSignalReport[] {
+  const byTab = new Map(reports.map((golden) => [golden.host, golden]));
+  const monitored = tabs.filter(({ id }) => byTab.has(id));
+  for (const ofMachine of Map.groupBy(monitored, ({ machine }) => machine).values()) {
+    const shown = ofMachine.find(({ id }) => !isSilent({ golden: byTab.get(id) })) ?? ofMachine[0];
+    for (const tab of ofMachine) if (tab !== shown) byTab.delete(tab.id);
+  }
+  return [...byTab.values()];
 }
 
 function hostRows(reports: GoldenSignalReport[], statuses: WatchdogStatus[]): DashboardHost[] {

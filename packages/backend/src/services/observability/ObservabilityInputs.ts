@@ -7,7 +7,7 @@ import type { BudgetDefinition, PriceTable } from '../cost/CostBudgetService.ts'
 import type { EvalHarnessDeps } from '../evals/EvalHarness.ts';
 import type { GitOpsOptions } from '../gitops/GitOpsService.ts';
 import type { AgentRunLedger } from '../history/agentRunLedger.ts';
-import type { MonitorPublisher } from '../monitor/ResourceMonitorService.ts';
+import type { MonitorPublisher, ResourceMonitorService } from '../monitor/ResourceMonitorService.ts';
 import type { TurnAgent, TurnGateway } from '../plugin/AgentTurns.ts';
 import type { ReviewServiceOptions } from '../review/ReviewService.ts';
 import type { InspectedMonitor, InspectedTabs } from '../sre/MonitorStatusService.ts';
@@ -30,7 +30,7 @@ export interface ObservabilityInputs extends Replacements {
   automationManager: AutomationManager;
   agentRunLedger: AgentRunLedger;
   gatewayService: TurnGateway;
-  resourceMonitorService: InspectedMonitor;
+  resourceMonitorService: InspectedMonitor & Pick<ResourceMonitorService, 'resolveSourceKey'>;
   settingsService?: { getSettings(): BackendSettings };
   setMonitorPublisher(publisher: MonitorPublisher): void;
   onLog?(line: string): void;

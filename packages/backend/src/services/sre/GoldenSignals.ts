@@ -1,6 +1,7 @@
 import type { CapacityForecastRow, GoldenSignalReport } from '@tovrel/shared/observability/observability.ts';
 import { ascending, nearestRankPercentile } from '@tovrel/shared/util/statistics.ts';
 import { DAY_MS } from '../../util/DAY_MS.ts';
+import { present } from '../../util/present.ts';
 import type { MetricsLedger } from './MetricsLedger.ts';
 
 const DEFAULT_WINDOW_MS = 3_600_000;
@@ -11,6 +12,8 @@ const DEFAULT_DISK_FULL_PERCENT = 95;
  * day. A full series of five and a half hours reaches a week.
  */
 const FORECAST_REACH = 30;
+/** A build or an upgrade keeps a machine busy for a minute, and nobody needs to look. */
+const LASTING_MS = 120_000;
 
 export interface GoldenSignalsDeps {
   ledger: MetricsLedger;
@@ -37,7 +40,10 @@ export class GoldenSignals {
     const { ledger, now = Date.now, windowMs = DEFAULT_WINDOW_MS, latencyFor, errorRateFor } = this.#deps;
     const report: GoldenSignalReport = { host, at: now() };
     // Member by member, since this runs for every host at every snapshot of any of them.
-    const put = (signal: Exclude<keyof GoldenSignalReport, 'host' | 'at'>, value: number | undefined) => {
+    const put = (
+      signal: Exclude<keyof GoldenSignalReport, 'host' | 'at' | 'lasting'>,
+      value: number | undefined,
+    ) => {
       if (value !== undefined) report[signal] = value;
     };
     const since = report.at - windowMs;
@@ -59,7 +65,8 @@ export class GoldenSignals {
       put('cpuTrendPerDay', ledger.trendSlopePerDay(host, 'cpuUsagePercent'));
       put('memTrendPerDay', ledger.trendSlopePerDay(host, 'memoryUsagePercent'));
     }
-    return report;
+    const lasting = this.#lasting(host);
+    return Object.keys(lasting).length > 0 ? { ...report, lasting } : report;
   }
 
   reportAll(options?: ForecastOptions): GoldenSignalReport[] {
@@ -75,6 +82,16 @@ export class GoldenSignals {
       if (diskPercent !== undefined) row.diskPercent = diskPercent;
       if (daysToFull !== undefined) row.daysToFull = daysToFull;
       return row;
+    });
+  }
+
+  #lasting(host: string): NonNullable<GoldenSignalReport['lasting']> {
+    const mean = (metric: string) => this.#deps.ledger.latestMean(host, metric, LASTING_MS);
+    return present({
+      cpu: mean('cpuUsagePercent'),
+      mem: mean('memoryUsagePercent'),
+      swap: mean('swapUsagePercent'),
+      load: mean('loadPercent'),
     });
   }
 

@@ -79,6 +79,24 @@ export class HostSeries {
       .map((slot) => ({ at: this.#times[slot]!, value: column.values[slot]! }));
   }
 
+  /** The mean of the latest `spanMs`; absent when that time was not watched, or only with pauses above `pauseMs`. */
+  latestMean(metric: string, spanMs: number, pauseMs: number): number | undefined {
+    const column = this.#columns.get(metric);
+    if (!column || this.#latest[metric] === undefined) return undefined;
+    let [sum, count, lastAt] = [0, 0, this.#latest.at];
+    for (let step = this.#length - 1; step >= 0; step--) {
+      const slot = (this.#oldest + step) % this.#length;
+      if (!column.known[slot]) continue;
+      const at = this.#times[slot]!;
+      if (Math.abs(lastAt - at) > pauseMs) return undefined;
+      lastAt = at;
+      sum += column.values[slot]!;
+      count++;
+      if (Math.abs(this.#latest.at - at) >= spanMs) return sum / count;
+    }
+    return undefined;
+  }
+
   /** The least-squares slope in the metric's unit a day. */
   slopePerDay(metric: string, window?: TimeWindow): number | undefined {
     if (!window)

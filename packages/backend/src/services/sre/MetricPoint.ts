@@ -9,7 +9,10 @@ export interface MetricPoint {
   at: number;
   cpuUsagePercent?: number;
   memoryUsagePercent?: number;
+  swapUsagePercent?: number;
   loadAvg1?: number;
+  /** The load that falls to one processor; at 100 there is as much work as they can do. */
+  loadPercent?: number;
   diskUsagePercentMax?: number;
   netRxBytesPerSec?: number;
   netTxBytesPerSec?: number;
@@ -35,7 +38,9 @@ export function flattenSnapshot(host: string, snapshot: ResourceMonitorSnapshot)
     at: snapshot.timestamp,
     cpuUsagePercent: numeric(cpu?.usagePercent),
     memoryUsagePercent: numeric(memory?.usagePercent),
+    swapUsagePercent: swapUsage(snapshot),
     loadAvg1: numeric(loadAverage?.[0]),
+    loadPercent: share(loadAverage?.[0], cpu?.logicalCoreCount),
     diskUsagePercentMax: combine(disks, 'usagePercent', largest),
     netRxBytesPerSec: combine(network, 'rxBytesPerSec', sum),
     netTxBytesPerSec: combine(network, 'txBytesPerSec', sum),
@@ -46,6 +51,13 @@ export function flattenSnapshot(host: string, snapshot: ResourceMonitorSnapshot)
 }
 
 const numeric = (value: unknown) => (typeof value === 'number' ? value : undefined);
+
+const share = (part: unknown, whole: unknown) =>
+  typeof part === 'number' && typeof whole === 'number' && whole > 0 ? (part / whole) * 100 : undefined;
+
+/** macOS makes swap files as it needs them, so that they are always nearly full. */
+const swapUsage = ({ system, memory }: ResourceMonitorSnapshot) =>
+  system?.platform === 'darwin' ? undefined : share(memory?.swap?.usedBytes, memory?.swap?.totalBytes);
 
 const largest = (values: number[]) => Math.max(...values);
 

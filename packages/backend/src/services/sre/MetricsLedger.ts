@@ -56,6 +56,11 @@ export class MetricsLedger {
     return this.#hosts.get(host)?.spanMs ?? 0;
   }
 
+  /** The mean of the latest `spanMs`, for a host that has not been silent in that time. */
+  latestMean(host: string, metric: string, spanMs: number): number | undefined {
+    return this.#hosts.get(host)?.latestMean(metric, spanMs, SILENT_AFTER_MS);
+  }
+
   /** Needs three points at two different times. */
   trendSlopePerDay(host: string, metric: string, window?: TimeWindow): number | undefined {
     return this.#hosts.get(host)?.slopePerDay(metric, window);

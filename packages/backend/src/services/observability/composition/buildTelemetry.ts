@@ -44,8 +44,10 @@ export function buildTelemetry(host: Surroundings, channels: readonly AlertChann
   const dashboard = new DashboardService({
     ...shown,
     getExtras: () => readExtras(host),
-    getHostNames: () =>
-      Object.fromEntries(host.terminalService.getDisplayTerminals().map(({ id, title }) => [id, title])),
+    getTabs: () =>
+      host.terminalService.getDisplayTerminals().map(({ id, title }) => {
+        return { id, title, machine: host.resourceMonitorService.resolveSourceKey(id) };
+      }),
   });
   const anomalyDetector = new AnomalyDetector(metricsLedger);
   const llmTrace = new LlmTraceRecorder();
