@@ -39,6 +39,8 @@ export interface OncallPage extends PageInput {
   acknowledgedBy?: string;
   acknowledgedAt?: number;
   resolvedAt?: number;
+  /** The channels of its level that it did not go out by, each with the reason. */
+  untold?: string[];
 }
 
 /** A destination of pages. */

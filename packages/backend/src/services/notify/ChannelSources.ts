@@ -14,13 +14,13 @@ export interface ChannelSources {
 export function buildChannels<Entry extends { enabled: boolean }, Channel extends object>(
   entries: readonly Entry[] | undefined,
   build: (entry: Entry) => Channel | string,
-  onSkipped: (reason: string) => void,
+  onSkipped: (reason: string, entry: Entry) => void,
 ): Channel[] {
   const channels: Channel[] = [];
   for (const entry of entries ?? []) {
     if (!entry.enabled) continue;
     const built = build(entry);
-    if (typeof built === 'string') onSkipped(built);
+    if (typeof built === 'string') onSkipped(built, entry);
     else channels.push(built);
   }
   return channels;

@@ -26,6 +26,7 @@ test('a page climbs one level a tick, then repeats or expires, unless it is ackn
     const acknowledged = oncall.acknowledge((await oncall.page(INPUT)).id, 'ann');
     for (now of [9, 1000, 1010]) await Promise.all([oncall.tick(), oncall.tick()]);
     assert.deepEqual([page.status, sent], repeat ? ['open', [0, 0, 1, 0]] : ['expired', [0, 0, 1]]);
+    assert.deepEqual(page.untold, repeat ? ['"missing": there is no such paging channel'] : []);
     assert.equal(acknowledged.levelIndex, 0);
 
     oncall.resolve(acknowledged.id);
@@ -75,7 +76,10 @@ test('receivers that hang, refuse or fail hold up no other, and the failure keep
       webhookUrl,
     }),
   );
-  pagingChannels.push({ ...pagingChannels[0]!, name: 'gated', minSeverity: 'warning' });
+  pagingChannels.push(
+    { ...pagingChannels[0]!, name: 'gated', minSeverity: 'warning' },
+    { id: 'locked', name: 'locked', type: 'slack', enabled: true, secretRef: 'hook' },
+  );
   let now = 0;
   const oncall = new EscalationService({ now: () => now });
   refreshOncallChannels(oncall, {
@@ -95,7 +99,8 @@ test('receivers that hang, refuse or fail hold up no other, and the failure keep
   await assert.rejects(oncall.tick(), ({ message }: Error) => !message.includes('T0KEN'));
   assert.deepEqual(arrived, ['/works', '/works']);
   const told = warn.mock.calls.map(({ arguments: [line] }) => String(line)).join('\n');
-  for (const name of ['fails', 'refuses', 'garbled', 'gated'])
+  for (const name of ['fails', 'refuses', 'garbled', 'gated', 'locked'])
     assert.ok(told.includes(`by "${name}": `), told);
+  assert.match(told, /by "locked": skipped: url\/secret unavailable/);
   assert.doesNotMatch(told, /T0KEN/);
 });

@@ -94,6 +94,7 @@ export class EscalationService {
     const targets = this.#policies.get(policyId)?.levels[levelIndex]?.targets;
     if (!targets) return;
     this.#onNotify?.(page, levelIndex, targets);
+    page.untold = [];
     await finishAll(targets.map((target) => this.#notify(target, page, levelIndex)));
   }
 
@@ -141,8 +142,12 @@ export class EscalationService {
 
   /** Nobody waits for what the timer sends, so the log also tells of a page that did not arrive. */
   async #notify(target: PageTarget, page: OncallPage, levelIndex: number): Promise<void> {
-    const warn = (reason: string) =>
+    // Taken now: the next level may come while a channel still hangs.
+    const { untold } = page;
+    const warn = (reason: string) => {
+      untold?.push(`"${target.channel}": ${reason}`);
       log.warn(`The page "${page.title}" did not go out by "${target.channel}": ${reason}`);
+    };
     const channel = this.#channels.get(target.channel);
     if (!channel) return warn('there is no such paging channel');
     try {

@@ -15,12 +15,17 @@ const SEV_RANK = new Map([
 /** Gives the service the paging channels that the settings name. */
 export function refreshOncallChannels(oncall: EscalationService, sources: ChannelSources): void {
   try {
+    const unusable: PagingChannel[] = [];
     const built = buildChannels(
       sources.getSettings()?.oncall?.pagingChannels,
       (entry) => buildChannel(entry, sources),
-      (reason) => sources.log(`[oncall] ${reason}`),
+      (reason, { name }) => {
+        sources.log(`[oncall] ${reason}`);
+        // Whoever pages by it must hear why it is of no use, not that there is none: every start empties the vault.
+        unusable.push({ name, send: async () => `skipped: ${reason.split(' — ').at(-1)}` });
+      },
     );
-    oncall.setChannels(built);
+    oncall.setChannels([...unusable, ...built]);
     sources.log(`[oncall] ${built.length} paging channel(s) active`);
   } catch {
     // The channels in use are better than none.

@@ -1,3 +1,4 @@
+import type { OncallPage } from '@tovrel/shared/operations/oncall.ts';
 import { z } from 'zod';
 import { linesOr } from '../toolAnswers.ts';
 import { observabilityTool } from './observabilityTool.ts';
@@ -38,14 +39,9 @@ export const manageOncall = observabilityTool({
         if (!incidentId || !policyId || !title || !severity)
           return 'page requires incidentId, policyId, title, severity.';
         const page = await oncall.page({ incidentId, policyId, title, severity });
-        const channels = new Set(
-          oncall.getPolicy(policyId)?.levels[0]?.targets.map(({ channel }) => channel),
-        );
-        const missing = [...channels.difference(new Set(oncall.listChannels()))];
-        const notices = missing.map(
-          (name) => ` Nobody was told by "${name}": there is no such paging channel.`,
-        );
-        return `Paged (page ${page.id}) at level 0.${notices.join('')}`;
+        return page.untold?.length
+          ? `Page ${page.id} is open at level 0, but ${describeUntold(page)}`
+          : `Paged (page ${page.id}) at level 0.`;
       }
       case 'ack':
         if (!pageId || !by) return 'ack requires pageId + by.';
@@ -54,11 +50,19 @@ export const manageOncall = observabilityTool({
         if (!pageId) return 'resolve requires pageId.';
         return `Page ${oncall.resolve(pageId).id} resolved.`;
       case 'tick': {
-        const { length } = await oncall.tick();
-        return length > 0 ? `Escalated ${length} page(s).` : 'No pages needed escalation.';
+        const pages = await oncall.tick();
+        if (pages.length === 0) return 'No pages needed escalation.';
+        const notices = pages
+          .filter(({ status, untold }) => status === 'open' && untold?.length)
+          .map((page) => `Page ${page.id} ${describeUntold(page)}`);
+        return [`Escalated ${pages.length} page(s).`, ...notices].join('\n');
       }
       default:
         return `Unknown action: ${action}.`;
     }
   },
 });
+
+function describeUntold({ untold = [] }: OncallPage): string {
+  return `did not go out by ${untold.join('; ')}.`;
+}
