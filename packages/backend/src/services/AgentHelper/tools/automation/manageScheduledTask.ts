@@ -183,7 +183,8 @@ function describeHistory(
     return 'Run history is not available in this runtime (headless daemon exposes it via the gateway).';
   const tasks = wantedId ? all.filter(({ id }) => id === wantedId) : all;
   if (tasks.length === 0) return wantedId ? `No task ${wantedId}.` : 'No scheduled tasks.';
-  const lines = tasks.map(({ id, name }) => {
+  const lines = tasks.map((task) => {
+    const { id, name } = task;
     const records = store.history(id);
     const underWay = store.underWay(id);
     const last = records.at(-1);
@@ -197,14 +198,17 @@ function describeHistory(
         ({ at, skipped }) =>
           `under way since ${at}${parenthesized(skipped > 0 && `${skipped} firing(s) skipped because of it`)}`,
       ),
-      ...(last || underWay.length === 0 ? [describeLast(last)] : []),
+      ...(last || underWay.length === 0 ? [describeLast(last, task)] : []),
     ];
     return `- ${name} (id=${id}): ${facts.join(', ')}`;
   });
   return ['Scheduled task history:', ...lines].join('\n');
 }
 
-function describeLast(last: ScheduledRunRecord | undefined): string {
-  if (!last) return 'never ran';
-  return `last ${last.ok ? 'ok' : 'FAILED'} at ${last.at}${last.error ? `: ${quoteRecord(last.error)}` : ''}`;
+/** The records begin with the process; the task's own stamp outlives it. */
+function describeLast(last: ScheduledRunRecord | undefined, { lastRunAt, lastRunOk }: ScheduledTask): string {
+  if (last)
+    return `last ${last.ok ? 'ok' : 'FAILED'} at ${last.at}${last.error ? `: ${quoteRecord(last.error)}` : ''}`;
+  if (!lastRunAt) return 'never ran';
+  return `last ${lastRunOk === undefined ? 'run' : lastRunOk ? 'ok' : 'FAILED'} at ${lastRunAt}`;
 }
