@@ -309,6 +309,9 @@ test('a failed task says so, and a shutdown closes the change under way as abort
     /FAILED: target local failed: exit code 3/,
   );
   assert.match(await call('manage_scheduled_task', { action: 'history' }), /1 run\(s\) recorded, 0% success/);
+  // As after a start, which leaves only the task's own stamp.
+  automation.scheduler.history.clear();
+  assert.match(await call('manage_scheduled_task', { action: 'history' }), /0 run\(s\).*, last FAILED at 2/);
   const { scheduledTasks } = collectWork({ scheduledTasks: catalogue.listScheduledTasks() });
   assert.deepEqual(
     scheduledTasks.map(({ ok, detail }) => [ok, detail]),
@@ -456,25 +459,26 @@ test('a host that keeps no schedule is told of a due task, and neither runs, sta
   assert.match(await call('manage_scheduled_task', nightly), /^Created .* will not run by itself\.$/);
 });
 
-test("a trigger fires on a tab's output, and not on what its own playbook prints", async (t) => {
+test("a trigger fires on a tab's output and on another's playbook, but not on what it has itself led to", async (t) => {
   const { host, directory, automation, catalogue, call } = await start(t);
-  catalogue.createPlaybook({ name: 'p', steps: [step('echo ALARM handled')] });
-  const trigger = {
-    enabled: true,
-    kind: 'pattern',
-    match: 'ALARM',
-    playbookId: 'p',
-    cooldownSeconds: 0,
-  } as const;
-  catalogue.upsertTrigger({ ...trigger, id: 't', name: 't' });
+  for (const [match, answer] of [
+    ['ALARM', 'echo ALARM handled; echo NOTED'],
+    ['NOTED', 'echo ALARM again; echo NOTED again'],
+  ] as const) {
+    const { id: playbookId } = catalogue.createPlaybook({ name: match, steps: [step(answer)] });
+    const trigger = { id: match, name: match, match, playbookId };
+    catalogue.upsertTrigger({ ...trigger, enabled: true, kind: 'pattern', cooldownSeconds: 0 });
+  }
   const tab = await host.openTab(directory);
   const { triggerEngine } = automation;
   await host.terminalService.runCommandAndWait(tab, `printf '%s\\n' 'AL''ARM'`);
-  await waitFor('the end of the actions', () => triggerEngine.listFires().every(({ outcome }) => outcome));
-  assert.deepEqual(
-    triggerEngine.listFires().map(({ reason }) => reason),
-    [`pattern "ALARM" seen in ${tab} output`],
-  );
+  await waitFor('the end of the actions', () => {
+    const fires = triggerEngine.listFires();
+    return fires.length > 1 && fires.every(({ outcome }) => outcome);
+  });
+  const [first, ...others] = triggerEngine.listFires().toReversed();
+  assert.equal(first!.reason, `pattern "ALARM" seen in ${tab} output`);
+  assert.deepEqual(new Set(others.map(({ triggerName }) => triggerName)), new Set(['NOTED']));
   await waitFor('the count', async () => /fired 1x/.test(await call('manage_trigger', { action: 'list' })));
 });
 

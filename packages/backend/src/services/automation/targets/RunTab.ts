@@ -25,6 +25,8 @@ export interface RunTabDeps extends TimedCommandDeps {
   sleepMs?: (ms: number) => Promise<void>;
   readyTimeoutMs?: number;
   readyPollMs?: number;
+  /** Told of each tab before it opens. */
+  onTab?: (tabId: string) => void;
 }
 
 export type ShellKind = 'posix' | 'powershell' | 'cmd';
@@ -62,10 +64,9 @@ export class RunTab {
   /** Resolves when a session is ready; it takes the place of one that has ended. */
   async open(): Promise<void> {
     this.#deps.runsInFlight?.signal.throwIfAborted();
-    const { id } = await this.#deps.terminalService.createRunTerminal(
-      this.#destination.newTab(),
-      this.#secrets,
-    );
+    const config = this.#destination.newTab();
+    this.#deps.onTab?.(config.id);
+    const { id } = await this.#deps.terminalService.createRunTerminal(config, this.#secrets);
     const endedId = this.#id;
     this.#id = id;
     this.#interruptedAt = undefined;

@@ -20,7 +20,8 @@ const HISTORY_LIMIT_DEFAULT = 200;
 
 /** Each answers the outcome of the fire as a text. */
 export interface TriggerActions {
-  runPlaybook(playbookId: string, reason: string): Promise<string>;
+  /** Tells of each tab that the run opens, before the tab can print. */
+  runPlaybook(playbookId: string, reason: string, onTab: (tabId: string) => void): Promise<string>;
   proposeChange(playbookId: string, reason: string): Promise<string>;
 }
 
@@ -41,6 +42,8 @@ export class TriggerEngine {
   #fires: TriggerFireRecord[] = [];
   /** The fires whose actions are under way. */
   readonly #inFlight = new Set<TriggerFireRecord>();
+  /** The triggers whose fires have led to a run, by the ids of its tabs. */
+  readonly #causes = new Map<string, readonly string[]>();
   #patternTriggers: AutomationTrigger[] = [];
   /** Every write of the catalogue causes a reload, and most leave the patterns as they are. */
   #patterns = { signature: '[]', find: (_text: string): number[] => [] };
@@ -102,19 +105,16 @@ export class TriggerEngine {
   }
 
   /**
-   * Each chunk is matched by itself: a text that is split between two is not seen. While a trigger's action is under way,
-   * what the tab of a run prints does not fire it: a playbook that prints what its trigger looks for would never rest.
+   * Each chunk is matched by itself: a text that is split between two is not seen. No trigger fires on what its own fires
+   * have led to: two whose playbooks print what the other looks for would never rest.
    */
-  handleTerminalData(host: string, chunk: string, isRunTab = false): void {
+  handleTerminalData(host: string, chunk: string): void {
     if (this.#patternTriggers.length === 0) return;
+    const causes = this.#causes.get(host);
     for (const trigger of this.#patterns.find(chunk).map((position) => this.#patternTriggers[position]!)) {
-      if (!inScope(trigger, host) || (isRunTab && this.#isActing(trigger))) continue;
-      this.#fire(trigger, `pattern "${trigger.match}" seen in ${host} output`);
+      if (!inScope(trigger, host) || causes?.includes(trigger.id)) continue;
+      this.#fire(trigger, `pattern "${trigger.match}" seen in ${host} output`, causes);
     }
-  }
-
-  #isActing({ id }: AutomationTrigger): boolean {
-    return [...this.#inFlight].some(({ triggerId }) => triggerId === id);
   }
 
   handleMonitorSnapshot(host: string, point: Readonly<Record<string, unknown>>): void {
@@ -170,7 +170,7 @@ export class TriggerEngine {
   }
 
   /** Cooldown and slot are taken before the action starts, so that the next match in the same turn sees them. */
-  #fire(trigger: AutomationTrigger, reason: string): void {
+  #fire(trigger: AutomationTrigger, reason: string, causes: readonly string[] = []): void {
     const { maxConcurrent = MAX_CONCURRENT_DEFAULT, historyLimit = HISTORY_LIMIT_DEFAULT } = this.#options;
     const { id, name, kind, action, playbookId } = trigger;
     const at = this.#now();
@@ -197,22 +197,28 @@ export class TriggerEngine {
     this.#fires = [record, ...this.#fires].slice(0, historyLimit);
     this.#inFlight.add(record);
     this.#options.onFired?.();
-    log.inBackground('A fire', this.#act(record));
+    log.inBackground('A fire', this.#act(record, [...causes, id]));
   }
 
-  async #act(record: TriggerFireRecord): Promise<void> {
+  async #act(record: TriggerFireRecord, causes: readonly string[]): Promise<void> {
     const { triggerName, action, playbookId, reason } = record;
+    const { proposeChange, runPlaybook } = this.#options;
+    const tabIds: string[] = [];
+    const onTab = (tabId: string) => {
+      tabIds.push(tabId);
+      this.#causes.set(tabId, causes);
+    };
     try {
-      record.outcome = await this.#options[action === 'propose-change' ? 'proposeChange' : 'runPlaybook'](
-        playbookId,
-        reason,
-      );
+      record.outcome = await (action === 'propose-change'
+        ? proposeChange(playbookId, reason)
+        : runPlaybook(playbookId, reason, onTab));
       this.#log(triggerName, `fired (${reason}) -> ${record.outcome}`);
     } catch (error) {
       record.outcome = `error: ${messageOf(error)}`;
       this.#log(triggerName, `failed: ${record.outcome}`);
     } finally {
       this.#inFlight.delete(record);
+      for (const tabId of tabIds) this.#causes.delete(tabId);
     }
   }
 

@@ -18,12 +18,12 @@ export function createTriggerActions(
 ): TriggerActions {
   const notFound = (playbookId: string) => `playbook "${playbookId}" not found`;
   return {
-    async runPlaybook(playbookId) {
+    async runPlaybook(playbookId, _reason, onTab) {
       const playbook = deps.automationManager.getPlaybook(playbookId);
       if (!playbook) return notFound(playbookId);
       if (playbook.requireApproval) return `playbook "${playbook.name}" runs only under an approved change`;
       deps.runsInFlight?.signal.throwIfAborted();
-      const record = await executePlaybook(deps, playbook);
+      const record = await executePlaybook({ ...deps, onTab }, playbook);
       const outcome = `${record.ok ? 'ok' : 'failed'} (runId=${record.runId})`;
       return [outcome, ...failuresOf(record).map(describeFailure)].join('\n');
     },

@@ -33,10 +33,9 @@ export function createTriggerRuntime(options: TriggerRuntimeOptions): TriggerRun
     log.attempt(`Publishing ${channel}`, undefined, () => previous?.(channel, event));
     if (channel !== 'terminal:data') return;
     const { terminalId: host, data } = event as Pushes['terminal:data'];
-    const isRunTab = terminalService.isRunTerminal(host);
-    log.attempt('Matching output', undefined, () => engine.handleTerminalData(host, data, isRunTab));
+    log.attempt('Matching output', undefined, () => engine.handleTerminalData(host, data));
     // A run's commands show its secrets. And what one node's playbook prints would start the other's, and so on for ever.
-    if (!isRunTab) natsBus?.publishTermData({ host, data });
+    if (!terminalService.isRunTerminal(host)) natsBus?.publishTermData({ host, data });
   });
 
   monitorService?.setPublisher((channel, snapshot) => {
