@@ -9,6 +9,7 @@ test('old and missing packages are found, also those of a workspace', (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'tovrel-packages-'));
   t.after(() => rmSync(folder, { recursive: true }));
   const write = (file, packages) => writeFileSync(join(folder, file), JSON.stringify({ packages }));
+  const find = () => findStalePackages(folder).map(({ path }) => path);
   const nested = 'packages/backend/node_modules/mesh';
   const here = { 'node_modules/kept': { version: '1.0.0' }, 'node_modules/linked': { link: true } };
 
@@ -20,14 +21,14 @@ test('old and missing packages are found, also those of a workspace', (t) => {
     [nested]: { version: '2.0.0' },
     'node_modules/for-another-system': { version: '1.0.0', optional: true },
   });
-  assert.deepEqual(findStalePackages(folder), ['node_modules/kept', nested]);
+  assert.deepEqual(find(), ['node_modules/kept', nested]);
 
   write('node_modules/.package-lock.json', { ...here, [nested]: { version: '2.0.0' } });
-  assert.deepEqual(findStalePackages(folder), [nested], 'its folder is gone');
+  assert.deepEqual(find(), [nested], 'its folder is gone');
 
   mkdirSync(join(folder, nested), { recursive: true });
-  assert.deepEqual(findStalePackages(folder), []);
+  assert.deepEqual(find(), []);
 
   write('node_modules/.package-lock.json', { ...here, [nested]: { version: '1.9.0' } });
-  assert.deepEqual(findStalePackages(folder), [nested], 'it is old');
+  assert.deepEqual(find(), [nested], 'it is old');
 });
