@@ -141,14 +141,15 @@ export class TestDesktop {
     this.#problems.expect(pattern);
   }
 
-  /** Fails when a page, the host or the model has met what it must not. */
-  async close(): Promise<void> {
+  /** Fails when a page, the host or the model has met what it must not; of a test that has failed it prints that. */
+  async close(hasFailed = false): Promise<void> {
     await using cleanUp = new AsyncDisposableStack();
     cleanUp.defer(() => this.model.close());
     cleanUp.defer(() => this.home.remove());
     cleanUp.defer(() => this.#display?.close());
     if (this.host) await this.stop('SIGKILL');
-    this.#problems.check();
+    if (hasFailed) this.#problems.print(this.model.problems);
+    else this.#problems.check();
   }
 
   /** Takes hold of the open windows. */

@@ -21,7 +21,7 @@ export interface DesktopOptions extends HostProcessOptions {
 
 /** Starts the real host with a real browser, and resolves when its main window is ready. It ends with the test. */
 export async function startDesktop(
-  t: { after(cleanUp: () => unknown): void },
+  t: { after(cleanUp: () => unknown): void; passed?: boolean },
   options: DesktopOptions = {},
 ): Promise<TestDesktop> {
   await buildPages();
@@ -32,7 +32,7 @@ export async function startDesktop(
   ]);
   const home = new DesktopHome(display?.name);
   const desktop = new TestDesktop({ home, model, display }, options);
-  t.after(() => desktop.close());
+  t.after(() => desktop.close(t.passed === false));
 
   const { models } = bootstrapPatchFromEnv({
     KORBACKEND_MODEL: 'scripted',
