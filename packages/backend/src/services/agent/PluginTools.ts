@@ -2,10 +2,8 @@ import type { PluginToolInfo, PluginToolStatus } from '@tovrel/shared/settings/a
 import type { FunctionTool } from '@tovrel/shared/tools/FunctionTool.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { asRecord, isPlainObject } from '@tovrel/shared/util/plainObject.ts';
-import { BUILTIN_TOOL_INFO } from '../AgentHelper/catalogue/builtInToolInfo.ts';
+import { findBuiltInTool } from '../AgentHelper/catalogue/builtInToolInfo.ts';
 import { stringifyToolResult } from './toolCalls/toolResultText.ts';
-
-const BUILT_IN_NAMES: ReadonlySet<string> = new Set(BUILTIN_TOOL_INFO.map(({ name }) => name));
 
 export type PluginToolHandler = (args: unknown) => unknown;
 
@@ -32,7 +30,7 @@ export class PluginTools {
   install(installed: readonly PluginTool[]): void {
     const tools = [...Map.groupBy(installed, ({ name }) => name).values()]
       .map(([first]) => first!)
-      .filter(({ name }) => !BUILT_IN_NAMES.has(name));
+      .filter(({ name }) => !findBuiltInTool(name));
     this.#handlers = new Map(tools.map(({ name, handler }) => [name, handler]));
     this.#schemas = tools.map(({ name, description, params }) => ({
       type: 'function',
