@@ -22,11 +22,13 @@ export function terminalRequests({
         .listRenderableTerminals()
         .map((tab) => ({ ...tab, monitorIdentity: terminals.getMonitorIdentity(tab.id) ?? undefined })),
     }),
-    'terminal:listRunningCommands': () =>
-      terminals.getDisplayTerminals().flatMap(({ id }) => {
-        const command = terminals.describeRunningCommand(id);
+    async 'terminal:listRunningCommands'() {
+      const described = terminals.getDisplayTerminals().map(async ({ id }) => {
+        const command = await terminals.describeRunningCommand(id);
         return command === undefined ? [] : { terminalId: id, command };
-      }),
+      });
+      return (await Promise.all(described)).flat();
+    },
     async 'terminal:createTab'(_page, config) {
       // A window attaches to each tab that it hears of, and a short run has closed its tab again by then.
       if (!terminals.getTerminalById(config.id) && closedIds.includes(config.id)) return { id: config.id };

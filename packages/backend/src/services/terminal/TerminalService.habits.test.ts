@@ -25,8 +25,8 @@ interface Place {
   startFiles?: Record<string, string>;
 }
 
-async function until(condition: () => boolean): Promise<void> {
-  while (!condition()) await sleep(10);
+async function until(condition: () => boolean | Promise<boolean>): Promise<void> {
+  while (!(await condition())) await sleep(10);
 }
 
 async function openTab(t: TestContext, { shell, isRemote, config, startFiles = {} }: Place) {
@@ -335,10 +335,32 @@ for (const isRemote of [false, true]) {
   });
 }
 
+for (const isRemote of [false, true]) {
+  for (const shell of ['bash', 'zsh'] as const) {
+    test(`${shell}${isRemote ? ' over SSH' : ''}: a tab whose shell has another one take its place holds work only while that does`, async (t) => {
+      const { service, type } = await openTab(t, { shell, isRemote });
+      const holdsWork = (expected: boolean) =>
+        until(async () => {
+          const command = await service.describeRunningCommand('tab');
+          return (await service.holdsWork('tab')) === expected && (command !== undefined) === expected;
+        });
+      await type(`PS1='other$ ' exec ${shell} ${shell === 'bash' ? '--norc' : '-f'}\r`, /^other\$ /m);
+      await holdsWork(false);
+      await type('sleep 888\r', /sleep 888/);
+      await holdsWork(true);
+      service.write('tab', '\x03');
+      await holdsWork(false);
+      await type('exec sh -c \'printf "vm$ "; exec cat\'\r', /^vm\$ /m);
+      await holdsWork(true);
+    });
+  }
+}
+
 for (const shell of ['ash', 'fish'] as const) {
   test(`what runs in ${shell}, which reports nothing, is known by name`, async (t) => {
     const { service } = await openTab(t, { shell });
-    const isRunning = (command?: string) => until(() => service.describeRunningCommand('tab') === command);
+    const isRunning = (command?: string) =>
+      until(async () => (await service.describeRunningCommand('tab')) === command);
     await isRunning();
     service.write('tab', 'sleep 888\r');
     await isRunning('sleep 888');

@@ -414,10 +414,12 @@ export class TerminalService {
   }
 
   /** What runs in the tab, as far as its name can be known; nothing when the tab is idle. */
-  describeRunningCommand(terminalId: string): string | undefined {
+  async describeRunningCommand(terminalId: string): Promise<string | undefined> {
     const tab = this.#list.get(terminalId);
     if (!tab || !this.isBusy(terminalId)) return undefined;
-    return tab.commands.active?.command ?? tab.backend.getForegroundCommand?.(tab.record.ptyId) ?? '';
+    const { active, shell } = tab.commands;
+    if (!active && (await shell.silentPrompt())) return undefined;
+    return active?.command ?? tab.backend.getForegroundCommand?.(tab.record.ptyId) ?? '';
   }
 
   /** What of the tab's next line has been typed already. */

@@ -1,11 +1,16 @@
-/** Lists the process ids of a machine, with those of their parents and their states. */
-export const LIST_PROCESSES = 'ps -A -o pid=,ppid=,stat=';
+/** Lists the process ids of a machine, with those of their parents, their states and their programs. */
+export const LIST_PROCESSES = 'ps -A -o pid=,ppid=,stat=,comm=';
+
+/** Some systems name the whole path, or a login shell with a dash. */
+const SHELL_NAME = /(?:^|[-/])(?:a|ba|c|da|fi|k|mk|tc|z)?sh$/;
 
 export interface ShellActivity {
   /** Whether the shell has processes of its own, such as stopped ones. */
   hasJobs: boolean;
   /** Whether the keys go to the shell itself; false also where the system does not tell. */
   hasKeys: boolean;
+  /** Whether what has them is a shell still, and no program that has taken its place, as after `exec ssh`. */
+  isShell: boolean;
 }
 
 /** What the shells do together; undefined when the listing does not show them. */
@@ -15,8 +20,12 @@ export function findActivity(listing: string, shellPids: readonly number[]): She
   if (shells.length === 0) return undefined;
   const jobs = processes.filter(({ parentPid }) => shellPids.includes(parentPid));
   // A shell shares the foreground with what it runs to take its output.
-  const hasKeys = shells.some(isInForeground) && !jobs.some(isInForeground);
-  return { hasJobs: jobs.length > 0, hasKeys };
+  const reader = jobs.some(isInForeground) ? undefined : shells.find(isInForeground);
+  return {
+    hasJobs: jobs.length > 0,
+    hasKeys: reader !== undefined,
+    isShell: SHELL_NAME.test(reader?.name ?? ''),
+  };
 }
 
 /**
@@ -38,14 +47,16 @@ interface Process {
   pid: number;
   parentPid: number;
   state: string;
+  name: string;
 }
 
 function parseProcesses(listing: string): Process[] {
-  const lines = listing.matchAll(/^ *(\d+) +(\d+) +(\S.*)$/gm);
-  return Array.from(lines, ([, pid, parentPid, state = '']) => ({
+  const lines = listing.matchAll(/^ *(\d+) +(\d+) +(\S+) +(\S.*)$/gm);
+  return Array.from(lines, ([, pid, parentPid, state = '', name = '']) => ({
     pid: Number(pid),
     parentPid: Number(parentPid),
     state,
+    name: name.trim(),
   }));
 }
 

@@ -18,6 +18,8 @@ const CONTINUED_LINE = /[$#%>] .*(?:\\|\||&&) *\n(?:pipe|cmdand|cmdor)?>(?: .*)?
 /** How far above the cursor such a command's prompt is looked for. */
 const CONTINUED_ROWS = 20;
 const PROMPT_END = /[$#%>] $/;
+/** How the prompts of shells end, without the ">" with which a script may ask for a line. */
+const SHELL_PROMPT_END = /[$#%❯➜λ»] $/;
 /** How the usual prompts of bash end, for a user and for root; "postgres=# " is none of them. */
 const BASH_PROMPT_END = /(?:\$|@.*:.*#|\]#|sh-[\d.]+#) $/;
 
@@ -38,6 +40,11 @@ export class CommandLine {
   get prompt(): string | undefined {
     const { textBeforeCursor: text, isOnSentLine } = this.#screen;
     return !isOnSentLine && PROMPT_END.test(text) ? text : undefined;
+  }
+
+  /** Whether the text before the cursor ends as a shell's prompt does. */
+  get isAtShellPrompt(): boolean {
+    return SHELL_PROMPT_END.test(this.#screen.textBeforeCursor);
   }
 
   /** Whether an unknown shell looks like bash, as after `sudo -i` or `ssh`. */

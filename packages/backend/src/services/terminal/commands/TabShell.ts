@@ -1,6 +1,7 @@
 import type { TerminalRecord } from '@tovrel/shared/terminals/terminals.ts';
 import type { RingBufferView } from '../output/ChunkedRingBuffer.ts';
 import type { HeadlessScreen } from '../output/HeadlessScreen.ts';
+import type { ShellActivity } from '../shellActivity.ts';
 import type { TerminalBackend } from '../TerminalBackend.ts';
 import { CommandLine } from './CommandLine.ts';
 import { ForeignLine } from './ForeignLine.ts';
@@ -109,6 +110,19 @@ export class TabShell {
   async hasKeys(): Promise<boolean> {
     const { backend, record } = this.#tab;
     return (await backend.getActivity?.(record.ptyId))?.hasKeys === true;
+  }
+
+  /**
+   * What the tab's shell does by its processes, where it waits for a line without a report, as other shells do and one
+   * that has taken its place; undefined where it does not.
+   */
+  async silentPrompt(): Promise<ShellActivity | undefined> {
+    const { reader } = this;
+    if (reader !== 'line editor' && !(reader === 'plain reader' && this.line.isAtShellPrompt))
+      return undefined;
+    const { backend, record } = this.#tab;
+    const activity = await backend.getActivity?.(record.ptyId);
+    return activity?.hasKeys && activity.isShell ? activity : undefined;
   }
 
   interrupt(): void {

@@ -13,8 +13,6 @@ const PROMPT_QUIET_MS = 400;
 /** How long fish must have left a command on its line that it takes for the beginning of a longer one. */
 const HELD_LINE_MS = 1500;
 const SH_PROMPT_END = /[$#] $/;
-/** The same of any shell, without the ">" with which a script may ask for a line. */
-const SHELL_PROMPT_END = /[$#%❯➜λ»] $/;
 const SH_BLOCK_END = /[;\n]\s*(?:done|fi)\b/;
 
 const FOREIGN_BLOCK =
@@ -78,12 +76,12 @@ export class UnreportedEnds {
   }
 
   #isAtShellPrompt({ isAccepted }: TrackedCommand, { text, line }: TypedPrompt): boolean {
-    const { state, reader } = this.#shell;
+    const { state, reader, line: commandLine } = this.#shell;
     const { textBeforeCursor, cursorLine } = this.#screen;
     // Bash before 4.4 does not say that it has begun, and the prompt may be the one at which the command was typed.
     const hasBegun = state.isRunning && (isAccepted || cursorLine > line);
     const isKnown = text !== '' && textBeforeCursor.endsWith(text);
-    return hasBegun && reader !== 'program' && (isKnown || SHELL_PROMPT_END.test(textBeforeCursor));
+    return hasBegun && reader !== 'program' && (isKnown || commandLine.isAtShellPrompt);
   }
 
   /** The command has ended when the prompt at which it was typed stands there again, and nothing follows. */

@@ -4,6 +4,7 @@ import type { TerminalTab } from './TerminalTab.ts';
 export async function holdsWork({ record, backend, commands }: TerminalTab): Promise<boolean> {
   if (record.runtimeState !== 'ready') return false;
   const { shell, active } = commands;
-  if (active || !shell.state.isPrompting || shell.line.hasPendingText) return true;
-  return (await backend.getActivity?.(record.ptyId))?.hasJobs !== false;
+  if (active || shell.line.hasPendingText) return true;
+  const activity = shell.state.isPrompting ? backend.getActivity?.(record.ptyId) : shell.silentPrompt();
+  return (await activity)?.hasJobs !== false;
 }
