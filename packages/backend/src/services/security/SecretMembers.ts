@@ -56,7 +56,7 @@ export class SecretMembers {
     this.#known = known;
     if (this.unreadableCount > 0) {
       log.warn(
-        `${this.unreadableCount} stored credential(s) cannot be read with the key of this data directory. They stay in the file until they get a new value.`,
+        `${this.unreadableCount} stored credential(s) cannot be read with the key of this data directory. They need the key that they were stored with, or a new value.`,
       );
     }
     return revealed;

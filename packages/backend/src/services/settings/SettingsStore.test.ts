@@ -87,6 +87,20 @@ test('a saved price table holds exactly the models that it names', (t) => {
   assert.deepEqual(settings.getSettings().cost, { modelPrices: { kept: price }, budgets });
 });
 
+test('a secret in its stored form is read, and one that another machine has stored is none', (t) => {
+  t.mock.method(console, 'warn', () => {});
+  const disks = [new Disk(), new Disk()] as const;
+  const [here, there] = disks.map((disk) => open(t, disk));
+  const params = [{ name: 'key', secret: true, defaultValue: 'hunter22' }];
+  here!.setSettings({ automation: { playbooks: [{ id: 'p', name: 'p', steps: [], params }] } });
+  const { automation } = JSON.parse(disks[0].text!);
+  const valueIn = (settings: SettingsStore | undefined) => {
+    settings!.setSettings({ automation });
+    return settings!.getSettings().automation?.playbooks?.[0]?.params?.[0]?.defaultValue;
+  };
+  assert.deepEqual([valueIn(here), valueIn(there)], ['hunter22', '']);
+});
+
 test('nobody changes the held document in place', (t) => {
   const settings = open(t, new Disk());
   const connection: SavedSshConnection = {

@@ -58,7 +58,9 @@ export class SettingsStore {
 
   /** Fails when the document cannot be written; unless the storage is all or nothing, the next write carries the change. */
   setSettings(patch: SettingsPatch): void {
-    const changed = this.#normalize(applyPatch(this.#held, patch));
+    // Part of a settings file, such as another machine's catalogue, holds its secrets in their stored form.
+    const readable = new SecretMembers(this.#protector, SETTINGS_SECRETS).reveal(patch);
+    const changed = this.#normalize(applyPatch(this.#held, readable));
     this.#willChange.notify(changed);
     if (!this.#storage.isAllOrNothing) this.#held = changed;
     this.#storage.write(this.#serialize(changed, this.#secrets));

@@ -11,11 +11,14 @@ export function lookUp(variables: Variables, reference: string): string | undefi
   return name === undefined ? undefined : variables[name];
 }
 
-/** The value of each declared parameter that has one: the one supplied, unless it is empty, else its default. */
+/**
+ * The value of each declared parameter that has one: the one supplied, unless it is empty, else its default. An empty
+ * default of a secret is none: it stands for a stored one that cannot be read here.
+ */
 export function knownParams(params: readonly PlaybookParam[] = [], supplied: Variables = {}): Variables {
   return Object.fromEntries(
-    params.flatMap(({ name, defaultValue }) => {
-      const value = lookUp(supplied, name) || defaultValue;
+    params.flatMap(({ name, defaultValue, secret }) => {
+      const value = lookUp(supplied, name) || (secret ? defaultValue || undefined : defaultValue);
       return value === undefined ? [] : [[name, value]];
     }),
   );
