@@ -10,12 +10,12 @@ import { VersionDialog } from './App/VersionDialog.tsx';
 import { LayoutWorkspace } from './layout/LayoutWorkspace.tsx';
 import { CommandPalette } from './shell/CommandPalette.tsx';
 import { Contained } from './shell/Contained.tsx';
+import { TextsContext } from './shell/i18n/useTexts.ts';
 import { currentPlatform } from './shell/state/platform.ts';
 import { ToastStack } from './shell/ToastStack.tsx';
 import { TopBar } from './shell/TopBar.tsx';
 import type { AppStore } from './stores/AppStore.ts';
 import './App/App.css';
-import { TextsContext } from './shell/i18n/useTexts.ts';
 
 /** A window. */
 export const App = observer(function App({ store }: { store: AppStore }) {

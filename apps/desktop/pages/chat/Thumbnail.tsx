@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
+import { useTexts } from '../shell/i18n/useTexts.ts';
 import type { ChatInputImage } from '../stores/chat/chatInput.ts';
 import './Thumbnail.css';
-import { useTexts } from '../shell/i18n/useTexts.ts';
 
 /** An attached image by its preview, else by its file. The file's address lives as long as the thumbnail. */
 export function Thumbnail({ image: { previewDataUrl, localFile } }: { image: ChatInputImage }) {

@@ -5,6 +5,7 @@ import { PanelHeader } from '../layout/frame/PanelHeader.tsx';
 import type { PanelRendererProps } from '../layout/frame/PanelRendererProps.ts';
 import { PanelTabBar } from '../layout/frame/PanelTabBar.tsx';
 import { toMachineTab } from '../layout/frame/terminalTabLook.tsx';
+import { useTexts } from '../shell/i18n/useTexts.ts';
 import { Button } from '../shell/kit/Button.tsx';
 import { EmptyState } from '../shell/kit/EmptyState.tsx';
 import { Switch } from '../shell/kit/Switch.tsx';
@@ -13,7 +14,6 @@ import { useElementSize } from '../shell/kit/useElementSize.ts';
 import type { TerminalTab } from '../stores/terminals/TerminalTab.ts';
 import { MonitorTabView } from './MonitorTabView.tsx';
 import './monitor.css';
-import { useTexts } from '../shell/i18n/useTexts.ts';
 
 /** The load of the machines behind its tabs. The store samples them; the panel only shows and switches. */
 export const MonitorPanel = observer(function MonitorPanel({

@@ -1,12 +1,12 @@
 import { ChevronDown, ChevronUp, Search, X } from 'lucide-react';
 import { type KeyboardEvent, type Ref, useRef } from 'react';
+import { useTexts } from './i18n/useTexts.ts';
 import { useBorrowedFocus } from './kit/focus.ts';
 import { IconButton } from './kit/IconButton.tsx';
 import { isNativeImeKeyEvent } from './kit/imeComposition.ts';
 import { ToolbarSeparator } from './kit/Toolbar.tsx';
 import { useImeGuard } from './kit/useImeGuard.ts';
 import './PanelFindBar.css';
-import { useTexts } from './i18n/useTexts.ts';
 
 interface PanelFindBarProps {
   inputRef: Ref<HTMLInputElement>;

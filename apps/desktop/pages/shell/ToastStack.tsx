@@ -1,11 +1,11 @@
 import { observer } from 'mobx-react-lite';
 import { useState } from 'react';
+import { useTexts } from './i18n/useTexts.ts';
 import { Button } from './kit/Button.tsx';
 import { classNames } from './kit/classNames.ts';
 import { Layer } from './kit/Layer.tsx';
 import { type ToastItem, toastStore } from './state/toastStore.ts';
 import './ToastStack.css';
-import { useTexts } from './i18n/useTexts.ts';
 
 /** As long as the leaving animation. */
 const EXIT_MS = 120;

@@ -1,11 +1,11 @@
 import type { UiMessage } from '@tovrel/shared/chat/chatView.ts';
 import { ChevronRight } from 'lucide-react';
 import type { ReactNode } from 'react';
+import { useTexts } from '../../shell/i18n/useTexts.ts';
 import type { Tone } from '../../shell/kit/Tone.ts';
 import { useBannerSelection } from './useBannerSelection.ts';
 import { useControllableBoolean } from './useControllableBoolean.ts';
 import './banners.css';
-import { useTexts } from '../../shell/i18n/useTexts.ts';
 
 export interface Expandable {
   expanded?: boolean;

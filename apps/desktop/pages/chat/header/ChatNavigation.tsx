@@ -1,11 +1,11 @@
 import { ArrowDown, ArrowDownToLine, ArrowLeftToLine, ArrowRightToLine, ArrowUp } from 'lucide-react';
 import type { RefObject } from 'react';
+import { useTexts } from '../../shell/i18n/useTexts.ts';
 import { Button, type ButtonProps } from '../../shell/kit/Button.tsx';
 import { ToolbarSeparator } from '../../shell/kit/Toolbar.tsx';
 import type { ChatMessageListHandle } from '../transcript/TranscriptViewport.ts';
 import type { UserNavigation } from './useUserNavigation.ts';
 import './ChatNavigation.css';
-import { useTexts } from '../../shell/i18n/useTexts.ts';
 
 interface ChatNavigationProps {
   navigation: UserNavigation;

@@ -1,6 +1,7 @@
 import { truncateMentionDisplayText } from '@tovrel/shared/chat/mentionText.ts';
 import { observer } from 'mobx-react-lite';
 import { useLayoutEffect, useRef } from 'react';
+import { useTexts } from '../../shell/i18n/useTexts.ts';
 import { Badge } from '../../shell/kit/Badge.tsx';
 import { Layer } from '../../shell/kit/Layer.tsx';
 import {
@@ -12,7 +13,6 @@ import { useGrowingList } from '../useGrowingList.ts';
 import type { MentionMenuState } from './MentionMenuState.ts';
 import type { MentionSuggestion } from './mentionSuggestions.ts';
 import './mentions.css';
-import { useTexts } from '../../shell/i18n/useTexts.ts';
 
 const MENTION_SUGGESTION_MAX_HEIGHT = 200;
 const MENTION_SUGGESTION_GAP = 6;

@@ -2,6 +2,8 @@ import type { AgentRunRecord, AgentRunSummary } from '@tovrel/shared/chat/agentR
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { RefreshCw } from 'lucide-react';
 import { useCallback, useEffect, useState } from 'react';
+import type { TranslationTable } from '../../shell/i18n/translations.ts';
+import { useTexts } from '../../shell/i18n/useTexts.ts';
 import { Card } from '../../shell/kit/Card.tsx';
 import { Divider } from '../../shell/kit/Divider.tsx';
 import { IconButton } from '../../shell/kit/IconButton.tsx';
@@ -10,8 +12,6 @@ import { Section } from '../../shell/kit/Section.tsx';
 import { StatGrid, StatTile } from '../../shell/kit/StatTile.tsx';
 import { type Column, Table } from '../../shell/kit/Table.tsx';
 import './operations.css';
-import type { TranslationTable } from '../../shell/i18n/translations.ts';
-import { useTexts } from '../../shell/i18n/useTexts.ts';
 
 const STATUS_TONES = {
   completed: 'success',

@@ -1,6 +1,7 @@
 import { Plus, Trash2 } from 'lucide-react';
 import { type ComponentProps, type CSSProperties, type ReactNode, useRef } from 'react';
 import { flushSync } from 'react-dom';
+import { useTexts } from '../../shell/i18n/useTexts.ts';
 import { Button } from '../../shell/kit/Button.tsx';
 import { CaptionedInput } from '../../shell/kit/CaptionedInput.tsx';
 import { Card } from '../../shell/kit/Card.tsx';
@@ -11,7 +12,6 @@ import { Section } from '../../shell/kit/Section.tsx';
 import { Select } from '../../shell/kit/Select.tsx';
 import type { BlockDraft } from './useBlockDraft.ts';
 import './operations.css';
-import { useTexts } from '../../shell/i18n/useTexts.ts';
 
 interface BlockSectionProps {
   title: string;
