@@ -1,11 +1,11 @@
-import type { ChatPushes, OpenChat } from '@tovrel/shared/desktop/chats.ts';
+import { type ChatPushes, EMPTY_QUEUE, type OpenChat } from '@tovrel/shared/desktop/chats.ts';
 import { asRecord } from '@tovrel/shared/util/plainObject.ts';
 import type { DesktopShell, ShellPage } from '../shell/DesktopShell.ts';
 import { TypedTextFile } from '../storage/TypedTextFile.ts';
 
 const NOTHING: OpenChat = {
   draft: { text: '', images: [] },
-  queue: { isOn: false, isRunning: false, prompts: [] },
+  queue: EMPTY_QUEUE,
 };
 
 /**

@@ -7,13 +7,14 @@ import { findLostBlocks } from '@tovrel/backend/services/settings/findLostBlocks
 import { migrateBackendSettings } from '@tovrel/backend/services/settings/migrateBackendSettings.ts';
 import { SETTINGS_SECRETS } from '@tovrel/backend/services/settings/settingsSecrets.ts';
 import { datedBackupPath } from '@tovrel/backend/util/disk/datedBackupPath.ts';
+import { OWNER_ONLY } from '@tovrel/backend/util/disk/OWNER_ONLY.ts';
 import { parseJsonFile } from '@tovrel/backend/util/disk/parseJsonFile.ts';
 import { replaceFileSync } from '@tovrel/backend/util/disk/replaceFile.ts';
 import { describeUnknownMode } from '@tovrel/shared/tools/commandPolicy.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import type { PlainObject } from '@tovrel/shared/util/plainObject.ts';
-import { JsonStoreFile, keepAs, OWNER_ONLY } from './JsonStoreFile.ts';
+import { JsonStoreFile, keepAs } from './JsonStoreFile.ts';
 import { migrateUiSettings } from './migrateUiSettings.ts';
 import { BACKEND_SETTINGS_STORE_NAME } from './SettingsService.ts';
 import { sanitizeSettingsJsonFile } from './sanitizeSettingsJsonFile.ts';

@@ -1,10 +1,9 @@
 import { chmodSync, readdirSync, readFileSync, renameSync, rmSync, statSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
+import { OWNER_ONLY } from '@tovrel/backend/util/disk/OWNER_ONLY.ts';
 import { parseJsonObject } from '@tovrel/backend/util/disk/parseJsonFile.ts';
 import { replaceFileSync } from '@tovrel/backend/util/disk/replaceFile.ts';
 import type { PlainObject } from '@tovrel/shared/util/plainObject.ts';
-
-export const OWNER_ONLY = 0o600;
 
 /** A named store: one JSON object in one file of the user-data directory, never half-written. */
 export class JsonStoreFile {

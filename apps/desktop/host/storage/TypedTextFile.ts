@@ -1,9 +1,10 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { OWNER_ONLY } from '@tovrel/backend/util/disk/OWNER_ONLY.ts';
 import { writeWholeFile } from '@tovrel/backend/util/disk/writeWholeFile.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
 import { TurnQueue } from '@tovrel/shared/util/TurnQueue.ts';
-import { OWNER_ONLY, quarantine } from './JsonStoreFile.ts';
+import { quarantine } from './JsonStoreFile.ts';
 
 const log = logger('Main');
 

@@ -3,13 +3,13 @@ import type { AccessTokenSummary, CreatedAccessToken } from '@tovrel/shared/gate
 import { isPlainObject, type PlainObject } from '@tovrel/shared/util/plainObject.ts';
 import { TurnQueue } from '@tovrel/shared/util/TurnQueue.ts';
 import { EditedFile } from '../util/disk/EditedFile.ts';
+import { OWNER_ONLY } from '../util/disk/OWNER_ONLY.ts';
 import { parseJsonObject } from '../util/disk/parseJsonFile.ts';
 import { singleLine } from '../util/text/singleLine.ts';
 import { TokenHasher } from './TokenHasher.ts';
 
 const FILE_SCHEMA_VERSION = 1;
 const TOKEN_NAME_MAX_LENGTH = 64;
-const OWNER_ONLY = 0o600;
 
 interface AccessTokenRecord extends AccessTokenSummary {
   /** Salt and hash in base64; the token itself is stored nowhere. */

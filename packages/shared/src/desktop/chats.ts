@@ -24,6 +24,8 @@ export interface ChatQueue {
   prompts: readonly QueuedPrompt[];
 }
 
+export const EMPTY_QUEUE: ChatQueue = { isOn: false, isRunning: false, prompts: [] };
+
 /** What belongs to a chat that is open in some window, and is there wherever the chat is shown. */
 export interface OpenChat {
   draft: ChatDraft;

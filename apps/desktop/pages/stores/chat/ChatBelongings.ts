@@ -1,5 +1,11 @@
 import { movePrompt } from '@tovrel/shared/chat/movePrompt.ts';
-import type { ChatPushes, ChatQueue, OpenChat, QueuedPrompt } from '@tovrel/shared/desktop/chats.ts';
+import {
+  type ChatPushes,
+  type ChatQueue,
+  EMPTY_QUEUE,
+  type OpenChat,
+  type QueuedPrompt,
+} from '@tovrel/shared/desktop/chats.ts';
 import { makeAutoObservable, observable } from 'mobx';
 import { log, orLogged } from '../storeLog.ts';
 import { STORE_OPTIONS } from '../storeOptions.ts';
@@ -22,7 +28,6 @@ export interface ComposerImage extends ChatInputImage {
 }
 
 const NO_DRAFT: ShownDraft = { text: '', images: [] };
-const NO_QUEUE: ChatQueue = { isOn: false, isRunning: false, prompts: [] };
 /** While somebody types, the host hears of it this often. */
 const REPORT_INTERVAL_MS = 200;
 
@@ -120,7 +125,7 @@ export class ChatBelongings {
   }
 
   queueOf(sessionId: string): ChatQueue {
-    return this.#queues.get(sessionId) ?? NO_QUEUE;
+    return this.#queues.get(sessionId) ?? EMPTY_QUEUE;
   }
 
   setQueueMode(sessionId: string, isOn: boolean): void {

@@ -1,9 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { asRecord, isPlainObject } from '@tovrel/shared/util/plainObject.ts';
+import { OWNER_ONLY } from '../../util/disk/OWNER_ONLY.ts';
 import { replaceFileSync } from '../../util/disk/replaceFile.ts';
-
-/** Logs hold whatever a terminal showed. */
-export const OWNER_ONLY = 0o600;
 
 export interface SessionLogRecord {
   /** The tab's id. */

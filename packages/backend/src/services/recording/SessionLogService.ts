@@ -11,8 +11,9 @@ import {
 import { join } from 'node:path';
 import { logger } from '@tovrel/shared/util/logger.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
+import { OWNER_ONLY } from '../../util/disk/OWNER_ONLY.ts';
 import { type LineMatch, searchLogFiles } from './logSearch.ts';
-import { OWNER_ONLY, readIndex, type SessionLogRecord, writeIndex } from './SessionLogIndex.ts';
+import { readIndex, type SessionLogRecord, writeIndex } from './SessionLogIndex.ts';
 import { stripAnsi } from './stripAnsi.ts';
 
 const log = logger('SessionLogService');

@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { linkSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { logger } from '@tovrel/shared/util/logger.ts';
+import { OWNER_ONLY } from '../../util/disk/OWNER_ONLY.ts';
 import { decryptSecret, encryptSecret, KEY_BYTES, NONCE_BYTES } from './secretCipher.ts';
 
 const log = logger('SecretProtector');
@@ -65,7 +66,7 @@ export class SecretProtector {
   #createKey(): Buffer {
     mkdirSync(dirname(this.#keyPath), { recursive: true });
     const draft = `${this.#keyPath}.tmp-${process.pid}`;
-    writeFileSync(draft, randomBytes(KEY_BYTES), { mode: 0o600, flush: true });
+    writeFileSync(draft, randomBytes(KEY_BYTES), { mode: OWNER_ONLY, flush: true });
     try {
       // A link fails when another process was first, whose key then serves both.
       linkSync(draft, this.#keyPath);

@@ -11,6 +11,7 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join, resolve } from 'node:path';
+import { OWNER_ONLY } from '../../../util/disk/OWNER_ONLY.ts';
 import { writeWholeFile } from '../../../util/disk/writeWholeFile.ts';
 
 const DEFAULT_FOLDER = 'korvash-pass-chats';
@@ -19,7 +20,6 @@ const PREFIX = 'pass-chat_';
 const SUFFIX = '.md';
 const HASH_LENGTH = 12;
 const OWNER_ONLY_DIRECTORY = 0o700;
-const OWNER_ONLY_FILE = 0o600;
 
 const MANAGED_NAME = /^pass-chat_[0-9a-f]{12}\.md$/;
 const MANAGED_NAME_OF_SESSION = /^pass-chat_[0-9a-f]{12}_[0-9a-f]{12}\.md$/;
@@ -65,7 +65,7 @@ export class PassChatTempExportService {
   async exportMarkdown(input: PassChatExportInput): Promise<string> {
     this.#prepareDirectory();
     const path = this.buildFilePath(input);
-    await writeWholeFile(path, input.markdown, OWNER_ONLY_FILE);
+    await writeWholeFile(path, input.markdown, OWNER_ONLY);
     this.#cleanupIfNeeded(path);
     return path;
   }
@@ -75,7 +75,7 @@ export class PassChatTempExportService {
     const path = this.buildFilePath(input);
     // A new file neither follows a link of that name nor inherits the rights of an older one.
     rmSync(path, { force: true });
-    writeFileSync(path, input.markdown, { mode: OWNER_ONLY_FILE, flag: 'wx' });
+    writeFileSync(path, input.markdown, { mode: OWNER_ONLY, flag: 'wx' });
     this.#cleanupIfNeeded(path);
     return path;
   }
