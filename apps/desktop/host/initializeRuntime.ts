@@ -23,6 +23,7 @@ import { MobileWebServerService } from './system/MobileWebServerService.ts';
 import { VersionService } from './system/VersionService.ts';
 import { DesktopWindowTransport } from './windows/DesktopWindowTransport.ts';
 import { MonitorWindowRegistry } from './windows/MonitorWindowRegistry.ts';
+import { tellWindows } from './windows/tellWindows.ts';
 
 const log = logger('Main');
 
@@ -54,8 +55,7 @@ async function startServices(host: DesktopHost): Promise<void> {
   log.inBackground('Creating the memory file', stores.memoryService.ensureMemoryFile());
   const services = buildServices({ name: 'desktop', dataDir: userDataDir, storeDir, stores });
   host.services = services;
-  const { agentService, fileSystemService, gatewayService, resourceMonitorService, terminalService } =
-    services;
+  const { agentService, gatewayService, resourceMonitorService } = services;
   agentService.setModelAdvice(DESKTOP_MODEL_ADVICE);
   services.resources.defer(
     blockSleepDuringRuns(shell.powerSaveBlocker, host.uiSettingsStore, gatewayService),
@@ -63,8 +63,8 @@ async function startServices(host: DesktopHost): Promise<void> {
   await restoreTerminals(services, { shellsAtOnce: SHELLS_BEFORE_WINDOW });
   const openChats = new OpenChats(shell, userDataDir);
   const promptQueues = new PromptQueues(openChats, (...task) => gatewayService.dispatchTask(...task));
-  host.openChats = openChats;
   const unsavedTexts = new UnsavedTexts(shell, userDataDir);
+  host.openChats = openChats;
   host.unsavedTexts = unsavedTexts;
   gatewayService.registerTransport(new DesktopWindowTransport(shell));
   gatewayService.registerTransport({
@@ -74,26 +74,10 @@ async function startServices(host: DesktopHost): Promise<void> {
     emitEvent() {},
     sendUIUpdate: (update) => promptQueues.follow(update),
   });
-  gatewayService.sessionRenamed.add((sessionId, title) =>
-    shell.broadcast('agent:sessionRenamed', { sessionId, title }),
-  );
+  tellWindows(shell, services);
+  // After the windows have heard of it: one that loses its last chat makes room for a new one.
   gatewayService.sessionsDeleted.add((sessionIds) => {
-    shell.broadcast('agent:sessionsDeleted', { sessionIds });
     for (const id of sessionIds) openChats.close(id);
-  });
-  // A window may show the file through another tab of the machine.
-  const tabsBeside = (terminalId: string) => {
-    const machine = terminalService.getFileSystemIdentity(terminalId);
-    const tabs = terminalService.getDisplayTerminals().map(({ id }) => id);
-    return tabs.filter((id) => terminalService.getFileSystemIdentity(id) === machine);
-  };
-  fileSystemService.pathRenamed.add(({ terminalId, ...paths }) => {
-    for (const id of tabsBeside(terminalId))
-      shell.broadcast('filesystem:pathRenamed', { terminalId: id, ...paths });
-  });
-  fileSystemService.fileWritten.add(({ terminalId, filePath }) => {
-    for (const id of tabsBeside(terminalId))
-      shell.broadcast('filesystem:fileWritten', { terminalId: id, filePath });
   });
 
   const gatewayControl = createDesktopGatewayControl(services);
