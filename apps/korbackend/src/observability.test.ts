@@ -228,7 +228,7 @@ test('every observability tool answers the model', async (t) => {
     [
       'manage_oncall',
       { action: 'page', incidentId: 'i', policyId: 'night', title: 'Down', severity: 'sev1' },
-      /^Page .* is open at level 0, but did not go out by "none": there is no such paging channel\.$/,
+      /^on-call error: Page .* did not go out by "none": no paging .* enabled\. It stays open at level 0\.$/,
     ],
     ['manage_oncall', { action: 'open_pages' }, /^- \[sev1\] Down \(level 0, page .*\)$/],
     ['manage_oncall', { action: 'ack', pageId: 'x', by: 'ada' }, /^on-call error: page not found: x$/],

@@ -26,14 +26,14 @@ test('a page climbs one level a tick, then repeats or expires, unless it is ackn
     const acknowledged = oncall.acknowledge((await oncall.page(INPUT)).id, 'ann');
     for (now of [9, 1000, 1010]) await Promise.all([oncall.tick(), oncall.tick()]);
     assert.deepEqual([page.status, sent], repeat ? ['open', [0, 0, 1, 0]] : ['expired', [0, 0, 1]]);
-    assert.deepEqual(page.untold, repeat ? ['"missing": there is no such paging channel'] : []);
+    assert.deepEqual(page.untold, repeat ? ['"missing": no paging channel of this name is enabled'] : []);
     assert.equal(acknowledged.levelIndex, 0);
 
     oncall.resolve(acknowledged.id);
     const newest = await oncall.page(INPUT);
     assert.deepEqual(oncall.pagesForIncident('inc'), [repeat ? page : acknowledged, newest]);
   }
-  assert.match(warn.mock.calls[0]!.arguments.join(), /"Down" did not go out by "missing": there is no such/);
+  assert.match(warn.mock.calls[0]!.arguments.join(), /"Down" did not go out by "missing": no paging channel/);
 });
 
 test('a page escalates after the clock has been set back', async () => {

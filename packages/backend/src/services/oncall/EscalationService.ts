@@ -67,7 +67,14 @@ export class EscalationService {
   }
 
   /** Raises a page. When a notification fails so does the call, but the page stays open and escalates. */
-  async page({ incidentId, policyId, title, severity }: PageInput): Promise<OncallPage> {
+  async page(input: PageInput): Promise<OncallPage> {
+    const page = this.open(input);
+    await this.notifyLevel(page);
+    return page;
+  }
+
+  /** Stores a page of which nobody has been told yet. */
+  open({ incidentId, policyId, title, severity }: PageInput): OncallPage {
     if (!this.#policies.has(policyId)) throw new Error(`unknown escalation policy: ${policyId}`);
     const now = this.#now();
     const page: OncallPage = {
@@ -84,11 +91,13 @@ export class EscalationService {
     };
     this.#makeRoom();
     this.#pages.set(page.id, page);
-    await this.notifyLevel(page);
     return page;
   }
 
-  /** Notifies all targets of the page's level side by side: a channel that hangs or fails holds up no other. */
+  /**
+   * Notifies all targets of the page's level side by side: a channel that hangs or fails holds up no other. What failed
+   * stands in `untold` as well.
+   */
   async notifyLevel(page: OncallPage): Promise<void> {
     const { policyId, levelIndex } = page;
     const targets = this.#policies.get(policyId)?.levels[levelIndex]?.targets;
@@ -149,7 +158,7 @@ export class EscalationService {
       log.warn(`The page "${page.title}" did not go out by "${target.channel}": ${reason}`);
     };
     const channel = this.#channels.get(target.channel);
-    if (!channel) return warn('there is no such paging channel');
+    if (!channel) return warn('no paging channel of this name is enabled');
     try {
       const answer = await channel.send(target, page, levelIndex);
       if (/^skipped/.test(answer)) warn(answer);

@@ -216,6 +216,7 @@ export class TriggerEngine {
     } catch (error) {
       record.outcome = `error: ${messageOf(error)}`;
       this.#log(triggerName, `failed: ${record.outcome}`);
+      log.warn(`"${triggerName}" fired (${reason}) and failed: ${messageOf(error)}`);
     } finally {
       this.#inFlight.delete(record);
       for (const tabId of tabIds) this.#causes.delete(tabId);

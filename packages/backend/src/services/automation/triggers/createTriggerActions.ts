@@ -1,3 +1,4 @@
+import { logger } from '@tovrel/shared/util/logger.ts';
 import type { AutomationManager } from '../AutomationManager.ts';
 import type { ChangeLedger } from '../playbooks/changeLedger.ts';
 import { executePlaybook } from '../playbooks/executePlaybook.ts';
@@ -6,6 +7,8 @@ import { planChange } from '../playbooks/planChange.ts';
 import { failuresOf } from '../playbooks/runRecords.ts';
 import { describeFailure } from '../targets/RunFailure.ts';
 import type { TriggerActions } from './TriggerEngine.ts';
+
+const log = logger('trigger');
 
 const CHANGE_ID_RANDOM_LENGTH = 4;
 const SNAPSHOT_REASON_LENGTH = 80;
@@ -16,12 +19,18 @@ export function createTriggerActions(
   deps: PlaybookRunnerDeps & { automationManager: AutomationManager },
   changeLedger: ChangeLedger,
 ): TriggerActions {
+  /** Nobody waits for a fire, so the log tells of one that comes to nothing. */
+  const refuse = (reason: string, why: string) => {
+    log.warn(`fired (${reason}) in vain: ${why}`);
+    return why;
+  };
   const notFound = (playbookId: string) => `playbook "${playbookId}" not found`;
   return {
-    async runPlaybook(playbookId, _reason, onTab) {
+    async runPlaybook(playbookId, reason, onTab) {
       const playbook = deps.automationManager.getPlaybook(playbookId);
-      if (!playbook) return notFound(playbookId);
-      if (playbook.requireApproval) return `playbook "${playbook.name}" runs only under an approved change`;
+      if (!playbook) return refuse(reason, notFound(playbookId));
+      if (playbook.requireApproval)
+        return refuse(reason, `playbook "${playbook.name}" runs only under an approved change`);
       deps.runsInFlight?.signal.throwIfAborted();
       const record = await executePlaybook({ ...deps, onTab }, playbook);
       const outcome = `${record.ok ? 'ok' : 'failed'} (runId=${record.runId})`;
@@ -30,7 +39,7 @@ export function createTriggerActions(
 
     async proposeChange(playbookId, reason) {
       const playbook = deps.automationManager.getPlaybook(playbookId);
-      if (!playbook) return notFound(playbookId);
+      if (!playbook) return refuse(reason, notFound(playbookId));
       const origin = `trigger:${reason.slice(0, SNAPSHOT_REASON_LENGTH)}`;
       const changeId = planChange(changeLedger, playbook, [origin], CHANGE_ID_RANDOM_LENGTH);
       if (!changeId) throw new Error('the change could not be recorded');

@@ -38,10 +38,12 @@ export const manageOncall = observabilityTool({
       case 'page': {
         if (!incidentId || !policyId || !title || !severity)
           return 'page requires incidentId, policyId, title, severity.';
-        const page = await oncall.page({ incidentId, policyId, title, severity });
-        return page.untold?.length
-          ? `Page ${page.id} is open at level 0, but ${describeUntold(page)}`
-          : `Paged (page ${page.id}) at level 0.`;
+        const page = oncall.open({ incidentId, policyId, title, severity });
+        // What fails stands in `untold`, among what was skipped.
+        await oncall.notifyLevel(page).catch(() => {});
+        if (!page.untold?.length) return `Paged (page ${page.id}) at level 0.`;
+        // A model that does not know of the open page raises another one.
+        throw new Error(`${describeUntold(page)} It stays open at level 0.`);
       }
       case 'ack':
         if (!pageId || !by) return 'ack requires pageId + by.';
@@ -54,7 +56,7 @@ export const manageOncall = observabilityTool({
         if (pages.length === 0) return 'No pages needed escalation.';
         const notices = pages
           .filter(({ status, untold }) => status === 'open' && untold?.length)
-          .map((page) => `Page ${page.id} ${describeUntold(page)}`);
+          .map(describeUntold);
         return [`Escalated ${pages.length} page(s).`, ...notices].join('\n');
       }
       default:
@@ -63,6 +65,6 @@ export const manageOncall = observabilityTool({
   },
 });
 
-function describeUntold({ untold = [] }: OncallPage): string {
-  return `did not go out by ${untold.join('; ')}.`;
+function describeUntold({ id, untold = [] }: OncallPage): string {
+  return `Page ${id} did not go out by ${untold.join('; ')}.`;
 }
