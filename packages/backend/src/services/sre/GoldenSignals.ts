@@ -12,6 +12,8 @@ const DEFAULT_DISK_FULL_PERCENT = 95;
  * day. A full series of five and a half hours reaches a week.
  */
 const FORECAST_REACH = 30;
+/** Shares are rounded to tenths, of which a shorter time may bring none. */
+const SHORTEST_GROWTH_MS = 60_000;
 /** A build or an upgrade keeps a machine busy for a minute, and nobody needs to look. */
 const LASTING_MS = 120_000;
 
@@ -98,10 +100,20 @@ export class GoldenSignals {
   #daysToFull(host: string, options?: ForecastOptions): number | undefined {
     const { ledger } = this.#deps;
     const threshold = options?.diskFullThresholdPercent ?? DEFAULT_DISK_FULL_PERCENT;
+    const percent = ledger.latest(host)?.diskUsagePercentMax ?? 0;
     // A full disk grows no more, so that no trend would tell of it.
-    if ((ledger.latest(host)?.diskUsagePercentMax ?? 0) >= threshold) return 0;
+    if (percent >= threshold) return 0;
     const days = ledger.daysUntilThreshold(host, 'diskUsagePercentMax', threshold);
-    return this.#canForesee(host, days ?? 0) ? days : undefined;
+    if (days === undefined || !this.#canForesee(host, days)) return undefined;
+    // The trend of a copy that is complete, or of a disk that was emptied, still rises when the disk does not.
+    const msToFull = days * DAY_MS;
+    const recentMs = Math.min(
+      Math.max((2 * msToFull) / FORECAST_REACH, SHORTEST_GROWTH_MS),
+      ledger.watchedMs(host),
+    );
+    const before = ledger.valueBefore(host, 'diskUsagePercentMax', recentMs) ?? percent;
+    const expected = (threshold - percent) * (recentMs / msToFull);
+    return percent - before >= expected / 2 ? days : undefined;
   }
 
   #canForesee(host: string, days: number): boolean {

@@ -97,6 +97,18 @@ export class HostSeries {
     return undefined;
   }
 
+  /** The value that the metric had so long before the latest point. */
+  valueBefore(metric: string, ageMs: number): number | undefined {
+    const column = this.#columns.get(metric);
+    if (!column) return undefined;
+    for (let step = this.#length - 1; step >= 0; step--) {
+      const slot = (this.#oldest + step) % this.#length;
+      if (column.known[slot] && Math.abs(this.#latest.at - this.#times[slot]!) >= ageMs)
+        return column.values[slot];
+    }
+    return undefined;
+  }
+
   /** The least-squares slope in the metric's unit a day. */
   slopePerDay(metric: string, window?: TimeWindow): number | undefined {
     if (!window)

@@ -180,3 +180,18 @@ test('a file that is copied in the first minute fills no disk, and a leak does w
   assert.deepEqual(copy, { host: 'copy', diskPercent: 15.8 });
   assert.equal(Math.round(leak!.daysToFull! * 24 * 60), 32);
 });
+
+test('a disk that has stopped filling is not about to be full, and one that fills on is', () => {
+  const cases: [what: string, percentAt: (minute: number) => number, isFilling: boolean][] = [
+    ['a copy that is complete', (minute) => (minute < 60 ? 40 : 60), false],
+    ['emptied after it was full', (minute) => (minute < 60 ? 98 * (minute / 60) : 30), false],
+    ['a larger disk beside it', (minute) => (minute < 60 ? 27 : 80), false],
+    ['a log that grows', (minute) => 40 + minute / 6, true],
+  ];
+  for (const [what, percentAt, isFilling] of cases) {
+    const ledger = new MetricsLedger();
+    for (let minute = 0; minute <= 90; minute++)
+      ledger.recordPoint({ host: 'a', at: minute * 60_000, [DISK]: percentAt(minute) });
+    assert.equal(new GoldenSignals({ ledger }).report('a').diskDaysToFull !== undefined, isFilling, what);
+  }
+});

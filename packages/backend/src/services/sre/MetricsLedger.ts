@@ -56,6 +56,11 @@ export class MetricsLedger {
     return this.#hosts.get(host)?.spanMs ?? 0;
   }
 
+  /** The value that the metric had so long before the latest point; absent when the host was not watched then. */
+  valueBefore(host: string, metric: string, ageMs: number): number | undefined {
+    return this.#hosts.get(host)?.valueBefore(metric, ageMs);
+  }
+
   /** The mean of the latest `spanMs`, for a host that has not been silent in that time. */
   latestMean(host: string, metric: string, spanMs: number): number | undefined {
     return this.#hosts.get(host)?.latestMean(metric, spanMs, SILENT_AFTER_MS);
