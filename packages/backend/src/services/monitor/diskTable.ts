@@ -4,7 +4,10 @@ import { percent } from './looseValues.ts';
 const BYTES_PER_BLOCK = 1024;
 /** A container shows its own root so, and the machine around it those of all containers, whose disk it lists anyway. */
 const OVERLAYS = new Set(['overlay', 'none']);
-const IN_MEMORY_OR_READ_ONLY = ['ro', 'tmpfs', 'devtmpfs', 'ramfs', 'efivarfs'];
+const MEMORY_TYPES = ['tmpfs', 'devtmpfs', 'ramfs', 'efivarfs'];
+/** Programs that mount images for users; the system believes that one could write there. */
+const IMAGE_TYPES = ['fuse.squashfuse', 'fuse.squashfuse_ll', 'fuse.snapfuse', 'fuse.fuseiso'];
+const UNFILLABLE_TRAITS = ['ro', ...MEMORY_TYPES, ...IMAGE_TYPES];
 
 /** Reads what `df -P -k` prints, in its order, and the counts of `df -P -i` as if they were sizes. */
 export function parseDfEntries(text: string): MonitorDiskInfo[] {
@@ -32,7 +35,7 @@ export function parseDfEntries(text: string): MonitorDiskInfo[] {
 
 /** The disks of a Linux machine, from `df`, `df -i` and the system's table of mounts. */
 export function parseDfOutput(text: string, inodeText: string, mountTable: string): MonitorDiskInfo[] {
-  const unfillable = findUnfillable(mountTable, /^(\S+) (\S+) (\S+ \S+)/, IN_MEMORY_OR_READ_ONLY);
+  const unfillable = findUnfillable(mountTable, /^(\S+) (\S+) (\S+ \S+)/, UNFILLABLE_TRAITS);
   const inodes = new Map(parseDfEntries(inodeText).map((entry) => [entry.mountPoint, entry.usagePercent]));
   const disks = parseDfEntries(text).flatMap((disk) => {
     const { filesystem, mountPoint, usagePercent } = disk;

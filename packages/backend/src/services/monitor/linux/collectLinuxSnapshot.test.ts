@@ -91,6 +91,7 @@ efivarfs 184 150 30 84% /sys/firmware/efi/efivars
 /dev/sr0 65536 65536 0 100% /media/cdrom
 Some Editor.AppImage 65536 65536 0 100% /tmp/.mount_SomeEdAb12
 /dev/root 2560 2560 0 100% /rom
+squashfuse 256 256 0 100% /home/ops/image
 /dev/sda1 1000 250 700 27% /
 overlay 1000 250 700 27% /var/lib/docker/overlay2/4f/merged
 /dev/sdc1 1000 948 0 100% /srv
@@ -109,6 +110,7 @@ tmpfs / tmpfs rw 0 0
 /dev/sr0 /media/cdrom iso9660 ro,relatime,norock 0 0
 Some\\040Editor.AppImage /tmp/.mount_SomeEdAb12 fuse.Some\\040Editor.AppImage ro,nosuid 0 0
 /dev/root /rom squashfs ro,relatime 0 0
+squashfuse /home/ops/image fuse.squashfuse rw,nosuid,nodev,relatime,user_id=0,group_id=0 0 0
 /dev/sda1 / ext4 rw,relatime,errors=remount-ro 0 0
 overlay /var/lib/docker/overlay2/4f/merged overlay rw,relatime 0 0
 /dev/sdc1 /srv ext4 ro,relatime 0 0

@@ -2,7 +2,8 @@ import { forEachSliced } from './forEachSliced.ts';
 import { type MonitorSocketEntry, normalizeProtocol } from './MonitorSocketEntry.ts';
 import { parseSocketAddress, parseSocketEnds } from './socketAddress.ts';
 
-export const LINUX_SOCKET_COMMAND = 'ss -H -tunap 2>/dev/null || netstat -tunap 2>/dev/null || true';
+export const LINUX_SOCKET_COMMAND =
+  'ss -H -tunap 2>/dev/null || netstat -tunap 2>/dev/null || netstat -tuna 2>/dev/null || true';
 
 /** Protocol, state, two queues, both ends and the first of the processes that hold the socket. */
 const SS_LINE =
