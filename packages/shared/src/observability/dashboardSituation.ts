@@ -21,7 +21,12 @@ export const SITUATION_LIMIT = 8;
 const DISK_WARNING_DAYS = 7;
 const DISK_CRITICAL_DAYS = 2;
 /** From these means on a machine is overloaded. A load of twice its cores means that as many wait as work. */
-const LASTING_LIMITS: Record<Strain, number> = { cpu: 90, mem: 90, swap: 90, load: 200 };
+const LASTING_LIMITS: Record<Strain, { name: string; limit: number }> = {
+  cpu: { name: 'cpu', limit: 90 },
+  mem: { name: 'mem', limit: 90 },
+  swap: { name: 'swap', limit: 90 },
+  load: { name: 'load per core', limit: 200 },
+};
 const SEVERITY_RANK: Record<SituationSeverity, number> = { critical: 0, warning: 1, info: 2 };
 
 type Entry<List extends keyof DashboardExtras> = NonNullable<DashboardExtras[List]>[number];
@@ -130,14 +135,14 @@ function ofDisk(
 
 function ofHost({ host, golden }: DashboardHost, name: string): SituationItem | undefined {
   const strains = Object.entries(golden?.lasting ?? {}) as [Strain, number][];
-  const high = strains.filter(([strain, mean]) => mean >= LASTING_LIMITS[strain]);
+  const high = strains.filter(([strain, mean]) => mean >= LASTING_LIMITS[strain].limit);
   if (high.length === 0) return undefined;
   return {
     id: `load:${host}`,
     severity: 'warning',
     kind: 'host-overloaded',
     title: `${name} is overloaded`,
-    detail: `${high.map(([strain, mean]) => `${strain} ${mean.toFixed(0)}%`).join(' · ')} over the last 2 minutes`,
+    detail: `${high.map(([strain, mean]) => `${LASTING_LIMITS[strain].name} ${mean.toFixed(0)}%`).join(' · ')} over the last 2 minutes`,
     action: openHost(host),
   };
 }

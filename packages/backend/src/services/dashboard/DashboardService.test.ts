@@ -149,7 +149,7 @@ test('a machine that stays at its limit is no all-clear, and a short peak is no 
     ['memory and swap', () => memory(95, 99), 'mem 95% · swap 99%'],
     ['the swap of macOS', () => ({ ...memory(80, 99), system: { platform: 'darwin' } })],
     ['as much work as processors', () => ({ loadAverage: [4, 4, 4] })],
-    ['work that waits for a disk', () => ({ loadAverage: [12, 9, 9] }), 'load 300%'],
+    ['work that waits for a disk', () => ({ loadAverage: [12, 9, 9] }), 'load per core 300%'],
     ['a sample that failed', (second) => (second === 250 ? silent : cpu), 'cpu 100%'],
     ['silence in between', (second) => (second > 200 && second < 270 ? silent : cpu)],
     ['silence now', (second) => (second === 300 ? silent : cpu)],
