@@ -304,13 +304,19 @@ test('a failed task says so, and a shutdown closes the change under way as abort
     enabled: true,
     command: '(exit 3)',
   });
+  const { history } = automation.scheduler;
+  const end = history.begin(id, 'dawn');
+  for (const action of ['history', 'drift'])
+    assert.match(await call('manage_scheduled_task', { action }), /under way since dawn/);
+  end({ at: 'dawn', ok: true, durationMs: 0 });
+  history.clear();
   assert.match(
     await call('manage_scheduled_task', { action: 'runNow', id }),
     /FAILED: target local failed: exit code 3/,
   );
   assert.match(await call('manage_scheduled_task', { action: 'history' }), /1 run\(s\) recorded, 0% success/);
   // As after a start, which leaves only the task's own stamp.
-  automation.scheduler.history.clear();
+  history.clear();
   assert.match(await call('manage_scheduled_task', { action: 'history' }), /0 run\(s\).*, last FAILED at 2/);
   const { scheduledTasks } = collectWork({ scheduledTasks: catalogue.listScheduledTasks() });
   assert.deepEqual(

@@ -145,8 +145,8 @@ export const automationForms = {
 
   triggerForm: {
     whoFires: [
-      'The desktop does not fire triggers of the kinds schedule and webhook. A headless server fires those in its own settings, and knows none of these.',
-      '桌面端不会触发“定时”和“Webhook”类型的触发器。无界面服务器只触发其自身设置中的触发器，并不知道此处的触发器。',
+      'The desktop does not fire triggers of the kinds schedule and webhook. A headless server fires those in its own settings, and knows none of these. Thresholds are compared only while a monitor panel shows the machine.',
+      '桌面端不会触发“定时”和“Webhook”类型的触发器。无界面服务器只触发其自身设置中的触发器，并不知道此处的触发器。仅在监控面板显示该机器时才会比较阈值。',
     ],
     fires: ['Fires', '触发次数'],
     kinds: {

@@ -60,7 +60,7 @@ export const manageScheduledTask = catalogueTool<Args>(
         if (!fields.cron) return 'validate requires cron.';
         return findCronFault(fields.cron) ?? `Cron "${fields.cron}" is valid.`;
       case 'drift':
-        return describeDrift(detectDrift(tasks, new Date()));
+        return describeDrift(detectDrift(tasks, new Date()), context);
       case 'history':
         return describeHistory(tasks, id, context);
     }
@@ -164,11 +164,16 @@ function summarize({ name, id, cron, enabled, lastRunAt }: ScheduledTask): strin
   return `- ${name} (id=${id}, cron="${cron}", enabled=${enabled}${lastRunAt ? `, lastRun=${lastRunAt}` : ''})`;
 }
 
-function describeDrift(entries: ScheduleDriftEntry[]): string {
+function describeDrift(
+  entries: ScheduleDriftEntry[],
+  { scheduledTaskHistory }: ToolExecutionContext,
+): string {
   const lines = entries
     .filter(({ drifted }) => drifted)
     .map(({ taskName, taskId, minutesSinceLastRun: minutes, expectedIntervalMinutes }) => {
-      const since = Number.isFinite(minutes) ? `${Math.round(minutes)} min since last run` : 'never ran';
+      const [run] = scheduledTaskHistory?.underWay(taskId) ?? [];
+      const ended = Number.isFinite(minutes) ? `${Math.round(minutes)} min since last run` : 'never ran';
+      const since = run ? `under way since ${run.at}` : ended;
       return `- ${taskName} (id=${taskId}): ${since} vs expected ≤${expectedIntervalMinutes} min`;
     });
   return listing('Drifted task(s)', lines, `No drift detected across ${entries.length} enabled task(s).`);

@@ -87,14 +87,17 @@ function noteIfIdle(trigger: AutomationTrigger, { context }: CatalogueCall): str
     webhook: false,
   }[kind];
   if (lacks) return ` It cannot fire yet: it lacks ${lacks}.`;
-  if (context.keepsNoSchedule && (kind === 'schedule' || kind === 'webhook'))
-    return ' But the desktop fires no triggers of this kind.';
-  const watchesTabs = kind === 'pattern' || kind === 'threshold';
-  if (!watchesTabs || !scopeHosts?.length) return '';
-  const isWatched = context.terminalService.getDisplayTerminals().some(({ id }) => inScope(trigger, id));
-  return isWatched
-    ? ''
-    : ' It cannot fire yet: scopeHosts takes the ids of tabs, and no tab that is open here has one of these.';
+  if (kind === 'schedule' || kind === 'webhook')
+    return context.keepsNoSchedule ? ' But the desktop fires no triggers of this kind.' : '';
+  const isWatched =
+    !scopeHosts?.length ||
+    context.terminalService.getDisplayTerminals().some(({ id }) => inScope(trigger, id));
+  if (!isWatched)
+    return ' It cannot fire yet: scopeHosts takes the ids of tabs, and no tab that is open here has one of these.';
+  if (kind === 'pattern') return '';
+  return context.keepsNoSchedule
+    ? ' It fires only while a monitor panel shows the machine.'
+    : ' But this server samples no machines: it fires only on samples that come by the event mesh.';
 }
 
 async function update(stored: AutomationTrigger, fields: Fields, call: CatalogueCall): Promise<string> {

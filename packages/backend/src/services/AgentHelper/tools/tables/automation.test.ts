@@ -112,6 +112,11 @@ test('the catalogue tools change what they are given and nothing else, and show 
       { ...trigger, name: 'e', kind: 'pattern', match: 'DOWN', scopeHosts: ['web-01'] },
       /cannot fire yet: scopeHosts takes the ids of tabs/,
     ],
+    [
+      'manage_trigger',
+      { ...trigger, name: 'f', kind: 'threshold', metric: 'loadAvg1', op: 'gt', value: 9 },
+      /But this server samples no machines/,
+    ],
     ['manage_trigger', { action: 'create', kind: 'webhook', name: 'c', playbookId: 'later' }, /^Created/],
     ['manage_playbook', { action: 'update', id: playbookId, name: 'Later' }, /^Command blocked/],
     ['manage_playbook', { action: 'update', id: playbookId, name: 'other' }, /^Updated/],
