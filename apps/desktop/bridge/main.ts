@@ -27,6 +27,11 @@ globalThis.korvash = createBridge(host, { platform, getPathForFile });
 guardNavigation((url) => log.inBackground('Opening a link', host.request('shell:openExternal', url)));
 suppressBrowserActions(platform);
 
+const turnHere = () => log.inBackground('Telling of a turn', host.request('shell:turnedTo'));
+addEventListener('focus', turnHere);
+// The first press of a double click may have asked for a window.
+addEventListener('mousedown', ({ detail }) => detail === 1 && turnHere(), { capture: true });
+
 const measure = () => log.inBackground('Measuring the window', host.request('shell:measure'));
 let resizeTimer: ReturnType<typeof setTimeout> | undefined;
 addEventListener('resize', () => {

@@ -47,10 +47,11 @@ async function startWindow(t: TestContext, panels: string[]) {
       for (const x of [600, 610, 620]) await move({ x, y: 400 });
       const origin = await seen;
       const onScreen = ({ x, y }: Point) => ({ x: x + origin.x, y: y + origin.y });
-      const [from, to] = [onScreen(await pointIn(source)), onScreen(await pointIn(target))];
+      const from = onScreen(await pointIn(source));
       await move(from);
       await display.xdotool('mousedown', 1);
       for (const step of [10, 20, 30]) await move({ x: from.x + step, y: from.y });
+      const to = onScreen(await pointIn(target));
       let step = 0;
       const accepted = page.evaluate(
         () =>
@@ -283,6 +284,18 @@ test('who moves a tab to a new window goes on typing there', async (t) => {
   await press('Escape');
   await type('Back');
   await waitFor('the message', async () => (await composer.textContent()) === 'Back');
+});
+
+test('a new window takes no keys from where somebody types by then', async (t) => {
+  const { desktop, workspace, composer, drag, type } = await startWindow(t, ['chat', 'terminal']);
+  const words = 'the fullest disk of all the hosts, and what has filled it since yesterday';
+  await desktop.openWindow(async () => {
+    await drag(workspace.tabs('terminal'), workspace.zone('detach'));
+    await composer.click({ position: { x: 5, y: 5 } });
+    await type(words);
+  });
+  await type('!');
+  await waitFor('the words', async () => (await composer.textContent()) === `${words}!`);
 });
 
 test('a tab that comes home from a closed window leaves the shown terminal in front', async (t) => {

@@ -35,6 +35,8 @@ export interface PageQuestions {
 /** What the bridge script has no means of its own for, and asks of the shell. */
 export interface ShellRequests {
   'shell:openExternal'(url: string): void;
+  /** The user goes on in this window, though another may be about to open. */
+  'shell:turnedTo'(): void;
   /** The window may have been moved or resized. */
   'shell:measure'(): void;
   /** The paths of the files in the global `korvashFiles`, empty for those that have none. */

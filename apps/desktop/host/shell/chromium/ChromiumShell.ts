@@ -61,6 +61,8 @@ export class ChromiumShell implements DesktopShell {
   #browser: Promise<Browser> | undefined;
   #displays: Display[] = [];
   #lastPageId = 0;
+  /** The window in which the user has gone on since the latest one was asked for. */
+  #turnedTo: ChromiumWindow | undefined;
 
   constructor(options: ChromiumShellOptions) {
     this.#options = options;
@@ -79,6 +81,9 @@ export class ChromiumShell implements DesktopShell {
     });
     this.#handlers
       .set('shell:openExternal', (_page, url: string) => isWebAddress(url) && this.openExternal(url))
+      .set('shell:turnedTo', ({ id }) => {
+        this.#turnedTo = this.#windows.get(id);
+      })
       .set('shell:measure', ({ id }) => this.#requireWindow(id).measure())
       .set('shell:locateFiles', ({ id }, count: number) => {
         const window = this.#requireWindow(id);
@@ -103,6 +108,7 @@ export class ChromiumShell implements DesktopShell {
 
   async createWindow(options: WindowOptions): Promise<ShellWindow> {
     const id = ++this.#lastPageId;
+    this.#turnedTo = undefined;
     const query = new URLSearchParams({
       window: `${process.pid}-${id}`,
       background: options.scheme.background,
@@ -115,6 +121,7 @@ export class ChromiumShell implements DesktopShell {
       this.#browser,
       running?.then((browser) => browser.openWindow(url)),
     ]);
+    log.inBackground('Leaving the keys to a window', this.#leaveKeys());
     const page = new ChromiumPage(id, {
       answer: (...request) => this.#answer(...request),
       offerDownload: (json) => this.#server.offerDownload(json),
@@ -153,6 +160,11 @@ export class ChromiumShell implements DesktopShell {
 
   showSaveDialog(options: SaveDialogOptions, page: ShellPage): Promise<string | null> {
     return askSavePath(options, (this.windowOf(page) ?? this.windows()[0])?.page);
+  }
+
+  /** The browser gives the keys to each new window that it shows. Asked for just before, they are back at once. */
+  async #leaveKeys(): Promise<void> {
+    await this.#turnedTo?.focus();
   }
 
   async #launch(url: string, opensDark: boolean): Promise<Browser> {
