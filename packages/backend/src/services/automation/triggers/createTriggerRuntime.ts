@@ -2,6 +2,7 @@ import type { Pushes } from '@tovrel/shared/gateway/pushes.ts';
 import type { ResourceMonitorSnapshot } from '@tovrel/shared/terminals/resourceMonitor.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
 import { asRecord, isPlainObject, type PlainObject } from '@tovrel/shared/util/plainObject.ts';
+import { compactSingleLine } from '../../../util/text/clipText.ts';
 import type { ResourceMonitorService } from '../../monitor/ResourceMonitorService.ts';
 import type { TerminalService } from '../../terminal/TerminalService.ts';
 import type { AutomationManager } from '../AutomationManager.ts';
@@ -9,6 +10,9 @@ import type { NatsEventBus } from './mesh/NatsEventBus.ts';
 import { TriggerEngine, type TriggerEngineOptions } from './TriggerEngine.ts';
 
 const log = logger('trigger');
+
+/** Anybody in the mesh may send one, and the log and the model read it. */
+const MAX_REASON_LENGTH = 500;
 
 export interface TriggerRuntimeOptions extends TriggerEngineOptions {
   automationManager: Pick<AutomationManager, 'listTriggers'>;
@@ -73,8 +77,9 @@ function subscribe(engine: TriggerEngine, bus: NatsEventBus): Promise<void> {
       const { triggerId, reason } = message;
       const named = triggerId ?? '';
       // An id of another type names no trigger; it must not count as none, which would fire them all.
-      if (typeof named === 'string')
-        engine.fire_webhook(named, typeof reason === 'string' ? reason : undefined);
+      if (typeof named !== 'string') return;
+      const told = typeof reason === 'string' ? compactSingleLine(reason, MAX_REASON_LENGTH) : undefined;
+      engine.fire_webhook(named, told);
     }),
   ]).then(() => undefined);
 }

@@ -78,6 +78,19 @@ test('in a queue group every event reaches another node than the one that it com
   assert.equal(heard.mock.callCount(), 200);
 });
 
+test('a reason from the mesh comes as one line of bounded length', async (t) => {
+  const nats = await prepareNatsServer(t);
+  await nats.start();
+  const [sender, receiver] = [startNode(t, nats.url), startNode(t, nats.url)];
+  await Promise.all([sender.engine.busReady, receiver.engine.busReady]);
+  const fire = t.mock.method(receiver.engine, 'fire_webhook');
+  for (const reason of ['build\n  7 failed', 'x'.repeat(100_000)])
+    sender.bus.publishTriggerFire({ triggerId: 'hook', reason });
+  for (const { bus } of [sender, receiver]) await bus.connection?.flush();
+  const [short, long] = fire.mock.calls.map(({ arguments: [, reason = ''] }) => reason);
+  assert.deepEqual([short, long!.length], ['build 7 failed', 500]);
+});
+
 test('requests, streams and buckets carry JSON', async (t) => {
   const nats = await prepareNatsServer(t);
   const bus = new NatsEventBus({ servers: nats.url, prefix: 'ops' });
