@@ -22,6 +22,7 @@ export interface ScheduledTaskRunnerDeps extends RunTabDeps {
   automationManager: RunCatalogue & Pick<AutomationManager, 'getPlaybook'>;
   getSettings(): ConnectionSettings;
   onLog?: (line: string) => void;
+  longestTurnMs?: number;
 }
 
 export interface ScheduledTaskOutcome {
@@ -68,7 +69,7 @@ export async function executeScheduledTask(
     logEvent(deps, task, announcement(destination));
     const run = runOn(deps, destination, command);
     runs.push(run);
-    await untilTurnIsOver(run, LONGEST_TURN_MS);
+    await untilTurnIsOver(run, deps.longestTurnMs ?? LONGEST_TURN_MS);
   }
   outcomes.push(...(await Promise.all(runs)));
   return isLocalScope(task) ? applyRetries(deps, task, outcomes) : outcomes;
