@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
-import { readFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
@@ -58,10 +58,16 @@ test('a health check asks until the status is right or its time is up, and a fai
   assert.equal(trace(), 'undone');
 });
 
-/** Connections with these names, all to one server of the test's own. */
-async function startHosts(t: TestContext, names: string[]): Promise<SavedSshConnection[]> {
+/** Connections with these names, all to one server of the test's own, whose shell has these start files. */
+async function startHosts(
+  t: TestContext,
+  names: string[],
+  startFiles: Record<string, string> = {},
+): Promise<SavedSshConnection[]> {
   const sshd = await startSshServer();
   t.after(() => sshd.close());
+  for (const [name, text] of Object.entries(startFiles))
+    writeFileSync(join(sshd.homeOf('alice'), name), text);
   const login = { host: sshd.host, port: sshd.port, username: 'alice', privateKeyPath: sshd.keyPath };
   return names.map((name) => ({ id: name, name, authMethod: 'privateKey', ...login }));
 }
@@ -70,6 +76,16 @@ test('a step whose connection is lost says so', async (t) => {
   const { run } = await prepare(t, await startHosts(t, ['a']));
   const { targets } = await run({ targets: ['a'], steps: [step('kill -9 $PPID; sleep 60')] });
   assert.equal(targets[0]!.steps[0]!.error, 'exit code -1, the session ended');
+});
+
+test('an undo is not kept waiting by what a start file has made of its commands', async (t) => {
+  const hosts = await startHosts(t, ['a'], { '.bash_profile': "alias rm='rm -i' cp='cp -i'" });
+  const { run } = await prepare(t, hosts);
+  const edit = step('echo old > conf; cp conf backup; echo new > conf', {
+    undo: 'cp backup conf; rm backup',
+  });
+  const { targets } = await run({ targets: ['a'], steps: [edit, step('false')] });
+  assert.equal(targets[0]!.rollbackOk, true);
 });
 
 test('a script that ends its shell leaves the rest of the run a new one, in the same directory', async (t) => {

@@ -72,8 +72,17 @@ export class RunTab {
     this.#interruptedAt = undefined;
     this.#closeTab(endedId);
     await untilReady(this.#deps, id);
+    const setup = this.#buildSetup();
+    if (setup) await this.#prepare(setup);
+  }
+
+  #buildSetup(): string {
+    if (this.shell !== 'posix') return '';
+    // Scripts know no aliases. With "rm -i" for "rm", as many start files have it, an undo would wait for an answer.
+    const dropAliases = this.#destination.kind === 'serial' ? [] : ['\\unalias -a'];
     // A shell that ends writes all that was typed into its history file.
-    if (this.#secrets.length > 0 && this.shell === 'posix') await this.#prepare('unset HISTFILE');
+    const keepSecrets = this.#secrets.length > 0 ? ['unset HISTFILE'] : [];
+    return [...dropAliases, ...keepSecrets].join('; ');
   }
 
   close(): void {
