@@ -31,7 +31,10 @@ export const automationForms = {
     cronColumn: ['Cron', 'Cron'],
     runNow: ['Run now', '立即运行'],
     command: ['Command (or a saved script id via the agent)', '命令（或通过 Agent 指定已保存脚本的 ID）'],
-    timezone: ['Timezone (IANA, e.g. Africa/Lagos)', '时区（IANA，例如 Africa/Lagos）'],
+    timezone: [
+      'Timezone (IANA, e.g. Africa/Lagos; blank = UTC)',
+      '时区（IANA，例如 Africa/Lagos；留空 = UTC）',
+    ],
     catchUp: ['Catch-up', '补跑'],
     catchUps: {
       off: ['Catch-up: off (missed runs stay missed)', '补跑：关（错过即跳过）'],

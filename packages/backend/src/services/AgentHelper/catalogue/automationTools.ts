@@ -16,7 +16,7 @@ export const MANAGE_GROUP_DESCRIPTION = [
 
 export const MANAGE_SCHEDULED_TASK_DESCRIPTION = [
   'Create, update, delete or list cron-scheduled tasks that run a saved script (scriptId) or an inline command on a target scope (groupId, tags or explicit targets) on a schedule.',
-  'Give a standard 5-field cron expression, such as "0 2 * * *" (2 a.m. daily) or "*/15 * * * *" (every 15 minutes). Tasks are evaluated by the local scheduler, lastRunAt of the task is updated on each run, and enabled=false pauses a task.',
+  'Give a standard 5-field cron expression, such as "0 2 * * *" (2 a.m. daily) or "*/15 * * * *" (every 15 minutes). Its times are UTC unless create is given a timezone (an IANA name such as "Europe/Berlin"): give the one that the user means. Tasks are evaluated by the local scheduler, lastRunAt of the task is updated on each run, and enabled=false pauses a task.',
 ].join('\n');
 
 export const MANAGE_TEMPLATE_DESCRIPTION = [
