@@ -1,5 +1,4 @@
 import { useVirtualizer } from '@tanstack/react-virtual';
-import { logger } from '@tovrel/shared/util/logger.ts';
 import { Pencil, Play, SquareTerminal } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
 import { type CSSProperties, useRef } from 'react';
@@ -7,13 +6,11 @@ import { classNames } from '../shell/kit/classNames.ts';
 import { EmptyState } from '../shell/kit/EmptyState.tsx';
 import { IconButton } from '../shell/kit/IconButton.tsx';
 import { ListRow } from '../shell/kit/ListRow.tsx';
-import { toastStore } from '../shell/state/toastStore.ts';
 import type { AppStore } from '../stores/AppStore.ts';
 import type { ManagerState } from './ManagerState.ts';
 import { openEntry } from './openEntry.ts';
+import { playEntry } from './playEntry.ts';
 import type { EntryColumn, SavedEntry } from './SectionDefinition.ts';
-
-const log = logger('Connections');
 
 /** The token `--row-height`. */
 const ROW_HEIGHT_PX = 28;
@@ -53,22 +50,6 @@ export const EntryList = observer(function EntryList({
         {rows.getVirtualItems().map(({ index, start }) => {
           const entry = entries[index];
           const edit = () => state.startEdit(entry);
-          const run = () => {
-            const hasModel = Boolean(store.settings?.models.activeProfileId);
-            const { agentAsked, agentNeedsModel, openChat } = t.connections;
-            const title = entry.name;
-            if (!hasModel) return void toastStore.push({ title, message: agentNeedsModel });
-            const chatId = crypto.randomUUID();
-            play?.run(entry, chatId);
-            // It stays, because the agent needs a moment until it asks.
-            toastStore.push({
-              ...{ title, message: agentAsked, duration: 0, actionLabel: openChat },
-              onAction() {
-                store.closeOverlay();
-                log.inBackground('Opening the chat', store.openChatSessionFromHistory(chatId));
-              },
-            });
-          };
           return (
             <ListRow
               key={index}
@@ -87,7 +68,14 @@ export const EntryList = observer(function EntryList({
                       onClick={() => openEntry(store, definition, entry.id)}
                     />
                   )}
-                  {play && <IconButton size="xs" icon={Play} label={play.label(t)} onClick={run} />}
+                  {play && (
+                    <IconButton
+                      size="xs"
+                      icon={Play}
+                      label={play.label(t)}
+                      onClick={() => playEntry(store, definition, entry)}
+                    />
+                  )}
                   {/* The row itself is the keyboard's way in. */}
                   <IconButton size="xs" icon={Pencil} label={t.common.edit} tabIndex={-1} onClick={edit} />
                 </>

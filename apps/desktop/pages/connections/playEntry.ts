@@ -1,0 +1,33 @@
+import { logger } from '@tovrel/shared/util/logger.ts';
+import { toastStore } from '../shell/state/toastStore.ts';
+import type { AppStore } from '../stores/AppStore.ts';
+import type { ConnectionManagerSectionDefinition, SavedEntry } from './SectionDefinition.ts';
+
+const log = logger('Connections');
+
+/** Has the agent run the saved entry in a chat of its own, and offers the way there. */
+export function playEntry(
+  store: AppStore,
+  { play }: Pick<ConnectionManagerSectionDefinition, 'play'>,
+  entry: SavedEntry,
+): void {
+  const { agentAsked, agentNeedsModel, openChat } = store.i18n.t.connections;
+  const title = entry.name;
+  if (!store.settings?.models.activeProfileId) {
+    toastStore.push({ title, message: agentNeedsModel });
+    return;
+  }
+  const chatId = crypto.randomUUID();
+  play?.run(entry, chatId);
+  toastStore.push({
+    title,
+    message: agentAsked,
+    // It stays, because the agent needs a moment until it asks.
+    duration: 0,
+    actionLabel: openChat,
+    onAction() {
+      store.closeOverlay();
+      log.inBackground('Opening the chat', store.openChatSessionFromHistory(chatId));
+    },
+  });
+}
