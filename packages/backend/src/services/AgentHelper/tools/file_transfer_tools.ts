@@ -82,7 +82,7 @@ export async function copyBetweenTabs(
       sourcePaths: args.sourcePaths,
       targetTerminalId: target.terminal.id,
       targetDirPath: args.targetDirPath,
-      conflictStrategy: args.conflictStrategy ?? 'rename',
+      conflictStrategy: args.conflictStrategy,
       requireDistinctMachine: true,
       sessionId,
       ...present({ agentRunId }),
@@ -121,7 +121,7 @@ export const readFileTransferStatusSchema = z.object({
 });
 
 export async function readFileTransferStatus(
-  { transferId, includeCompleted = true }: z.infer<typeof readFileTransferStatusSchema>,
+  { transferId, includeCompleted }: z.infer<typeof readFileTransferStatusSchema>,
   { fileTransferService, sessionId, agentRunId }: ToolExecutionContext,
 ): Promise<string> {
   if (!fileTransferService) return NO_SERVICE;
