@@ -182,24 +182,17 @@ test('every observability method answers through the gateway', async (t) => {
   );
 });
 
-test('the model is offered all 67 tools once their switches are on', async (t) => {
+test('the model is offered every tool once its switch is on, in an order of its own', async (t) => {
   const { client, model } = await start(t);
   const builtIn = Object.fromEntries(BUILTIN_TOOL_INFO.map(({ name }) => [name, true]));
   await client.call('settings:set', { settings: { tools: { builtIn } } });
   model.expect('Hello.');
   await client.call('agent:startTask', { sessionId: 'chat', userInput: 'Hello' });
   const names = model.mainRequests[0]!.body.tools!.map((tool) => tool.function.name);
+  assert.deepEqual(new Set(names).add('create_or_edit'), new Set(Object.keys(builtIn)));
   assert.deepEqual(
-    [names.length, names[8], names[9], names[41], names[50], names[51], names[66]],
-    [
-      67,
-      'spawn_subagents',
-      'write_file',
-      'import_putty',
-      'get_monitor_status',
-      'get_live_dashboard',
-      'net_device',
-    ],
+    ['spawn_subagents', 'manage_trigger', 'get_monitor_status'].map((name) => names[names.indexOf(name) + 1]),
+    ['write_file', 'import_putty', 'get_live_dashboard'],
   );
 });
 
@@ -276,7 +269,7 @@ test('every observability tool answers the model', async (t) => {
     [
       'list_gateway_methods',
       { prefix: 'gateway:d' },
-      /^Gateway methods \(1 of 132, registry v3\.0\.0\):\n.*\(params: category\?:string, prefix\?:string\)$/,
+      /^Gateway methods \(1 of \d+, registry v3\.0\.0\):\n.*\(params: category\?:string, prefix\?:string\)$/,
     ],
     ['ingest_apm_spans', {}, /^Ingested 0 APM span/],
     [

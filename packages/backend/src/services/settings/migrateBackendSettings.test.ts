@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { BUILTIN_TOOL_INFO } from '../AgentHelper/catalogue/builtInToolInfo.ts';
 import { deepMerge } from './deepMerge.ts';
 import { migrateBackendSettings } from './migrateBackendSettings.ts';
 
@@ -43,7 +44,7 @@ test('an empty document becomes the defaults', () => {
     mobileWeb: { port: null },
   });
   const switches = Object.entries(settings.tools.builtIn);
-  assert.equal(switches.length, 68);
+  assert.equal(switches.length, BUILTIN_TOOL_INFO.length);
   assert.deepEqual(
     switches.filter(([, on]) => !on).map(([name]) => name),
     ['copy_between_tabs', 'read_file_transfer_status'],

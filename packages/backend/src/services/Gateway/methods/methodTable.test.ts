@@ -2,9 +2,15 @@ import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import type { DescribePayload } from '@tovrel/shared/gateway/methodRegistry.ts';
+import {
+  CORE_METHODS,
+  DESCRIBE_METHOD,
+  type DescribePayload,
+} from '@tovrel/shared/gateway/methodRegistry.ts';
+import { OBSERVABILITY_METHODS } from '@tovrel/shared/gateway/observabilityMethods.ts';
 import type { BackendSettings, SettingsPatch } from '@tovrel/shared/settings/settings.ts';
 import { startGateway } from '@tovrel/testing/startGateway.ts';
+import { OPS_METHOD_INFO } from './opsMethods.ts';
 
 const unavailable = (method: string) => `${method} is not available on this websocket gateway.`;
 
@@ -181,9 +187,18 @@ test('the gateway describes its methods and marks those that it cannot serve', a
   const names = async (params: object) => (await describe(params)).methods.map(({ name }) => name);
 
   const { methods, count, total } = await describe({ category: 5, prefix: '' });
-  assert.deepEqual([methods.length, count, total], [157, 157, 157]);
-  const missing = methods.filter(({ available }) => available === false).map(({ name }) => name);
-  assert.equal(missing.length, 54 + 24 + 6);
+  const namesOf = (list: readonly { name: string }[]) => list.map(({ name }) => name);
+  const core = namesOf([...CORE_METHODS, DESCRIBE_METHOD]);
+  const operationNames = namesOf(OPS_METHOD_INFO);
+  const all = [...core, ...OBSERVABILITY_METHODS, ...operationNames];
+  assert.deepEqual(namesOf(methods), all);
+  assert.deepEqual([count, total], [all.length, all.length]);
+  const missing = namesOf(methods.filter(({ available }) => available === false));
+  assert.deepEqual(missing, [
+    ...core.filter((name) => name.startsWith('tools:')),
+    ...OBSERVABILITY_METHODS,
+    ...operationNames.filter((name) => name !== 'ops:collabList'),
+  ]);
   for (const method of missing) {
     assert.equal((await client.request(method)).error?.code, 'METHOD_NOT_FOUND', method);
   }
@@ -198,7 +213,7 @@ test('the gateway describes its methods and marks those that it cannot serve', a
     'agent:deleteChatSessions',
   ]);
   const operations = await describe({ category: 'observability', prefix: 'ops:' });
-  assert.deepEqual([operations.count, operations.total], [25, 157]);
+  assert.deepEqual([operations.count, operations.total], [OPS_METHOD_INFO.length, all.length]);
   assert.deepEqual(operations.methods[3], {
     name: 'ops:collabList',
     category: 'observability',

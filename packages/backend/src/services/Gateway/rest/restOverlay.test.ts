@@ -4,6 +4,7 @@ import { createServer, request as httpRequest } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { Readable } from 'node:stream';
 import { type TestContext, test } from 'node:test';
+import { CORE_METHODS } from '@tovrel/shared/gateway/methodRegistry.ts';
 import type { buildOpenApiDocument } from './openApiDocument.ts';
 import { makeRestCatchAllHandler, readJsonBody } from './restOverlay.ts';
 
@@ -136,8 +137,13 @@ test('the document names every route and every method', async (t) => {
   const { url } = await startOverlay(t);
   const response = await fetch(`${url}/openapi.json`);
   const document = (await response.json()) as ReturnType<typeof buildOpenApiDocument>;
-  assert.equal(document['x-gateway-rpc-methods'].length, 78);
-  assert.match(document.info.description, /Core RPC methods: 78\. Categories: gateway, session,/);
+  const names = document['x-gateway-rpc-methods'];
+  assert.deepEqual(
+    CORE_METHODS.filter(({ name }) => !names.includes(name)),
+    [],
+  );
+  const count = `Core RPC methods: ${names.length}. Categories: gateway, session,`;
+  assert.ok(document.info.description.includes(count), document.info.description);
   assert.deepEqual(Object.keys(document.paths['/api/v1/sessions']!), ['get', 'post']);
   assert.equal(
     document.paths['/api/v1/sessions/:id/chat-async']?.post?.operationId,
