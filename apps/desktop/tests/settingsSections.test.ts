@@ -170,7 +170,7 @@ test('the memory editor loses neither the file nor what was typed', async (t) =>
 
   await desktop.reload();
   await openSection(page, 'Memory');
-  assert.equal(await save.isDisabled(), true);
+  assert.deepEqual([await save.isDisabled(), await editor.inputValue()], [true, 'Mine']);
   rmSync(path, { recursive: true });
   await reload.click();
   await save.click({ trial: true });

@@ -1,20 +1,33 @@
 import type { MemorySnapshot } from '@tovrel/shared/tools/memory.ts';
-import { makeAutoObservable, runInAction } from 'mobx';
+import { asRecord } from '@tovrel/shared/util/plainObject.ts';
+import { autorun, makeAutoObservable, runInAction } from 'mobx';
 import type { AppStore } from '../../stores/AppStore.ts';
 import { STORE_OPTIONS } from '../../stores/storeOptions.ts';
+import { parseStoredJson, sharedStore } from '../../stores/windows/textStores.ts';
+
+const UNSAVED_KEY = 'korvash.unsavedMemory';
+
+interface Unsaved {
+  text: string;
+  basedOn: MemorySnapshot;
+}
 
 /**
  * The text of the memory editor: the file's, until the user changes it; then theirs, until they save or reload. What
- * somebody else has written meanwhile is shown beside it before it can be replaced.
+ * somebody else has written meanwhile is shown beside it before it can be replaced. It outlives the window.
  */
 export class MemoryDraft {
   isBusy = false;
-  private unsaved: { text: string; basedOn: MemorySnapshot } | null = null;
+  private unsaved = readUnsaved();
   readonly #store: AppStore;
 
   constructor(store: AppStore) {
     this.#store = store;
     makeAutoObservable(this, {}, STORE_OPTIONS);
+    autorun(() => {
+      if (this.unsaved) sharedStore.set(UNSAVED_KEY, JSON.stringify(this.unsaved));
+      else sharedStore.remove(UNSAVED_KEY);
+    });
   }
 
   get text(): string {
@@ -28,7 +41,7 @@ export class MemoryDraft {
 
   /** The agent, another window or another agent setting has changed the file under unsaved text. */
   get isOutdated(): boolean {
-    if (!this.unsaved || this.isBusy) return false;
+    if (!this.unsaved || this.isBusy || !this.isLoaded) return false;
     const { filePath, content } = this.unsaved.basedOn;
     return filePath !== this.#store.memoryFilePath || content !== this.#store.memoryContent;
   }
@@ -60,4 +73,11 @@ export class MemoryDraft {
       this.isBusy = false;
     });
   }
+}
+
+function readUnsaved(): Unsaved | null {
+  const { text, basedOn } = asRecord(parseStoredJson(sharedStore.get(UNSAVED_KEY)));
+  const { filePath, content } = asRecord(basedOn);
+  if (typeof text !== 'string' || typeof filePath !== 'string' || typeof content !== 'string') return null;
+  return { text, basedOn: { filePath, content } };
 }
