@@ -157,6 +157,18 @@ test('a burst of snapshots is published at once and once more, with nothing left
   );
 });
 
+test('a host leaves the dashboard with its tab', async (t) => {
+  const { host, directory, observe } = await startObservedHost(t);
+  const { dashboard } = observe();
+  const { resourceMonitorService, terminalService } = host.services;
+  const terminalId = await host.openTab(directory);
+  resourceMonitorService.emitSnapshot(MONITOR_SNAPSHOT, { terminalId, timestamp: Date.now() });
+  const countHosts = async () => (await dashboard.state()).hosts.length;
+  assert.equal(await countHosts(), 1);
+  terminalService.kill(terminalId);
+  assert.equal(await countHosts(), 0);
+});
+
 test('a live page that has stopped reading is let go', async (t) => {
   const { socketUrl, observe } = await startObservedHost(t);
   const { liveDashboard, incidentLedger } = observe();

@@ -142,10 +142,10 @@ export class ResourceMonitorService {
     if (session.inFlight) return;
     session.inFlight = true;
     try {
-      const terminalIds = [...session.ownerIdsByTerminalId.keys()];
       const snapshot = await this.#collect(session.sourceTerminalId, session);
       session.lastCollectAt = Date.now();
-      for (const terminalId of terminalIds) {
+      // A tab may have been closed meanwhile.
+      for (const terminalId of session.ownerIdsByTerminalId.keys()) {
         this.emitSnapshot(MONITOR_SNAPSHOT, { ...snapshot, terminalId });
       }
     } finally {

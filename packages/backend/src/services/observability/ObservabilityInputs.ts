@@ -11,6 +11,7 @@ import type { MonitorPublisher, ResourceMonitorService } from '../monitor/Resour
 import type { TurnAgent, TurnGateway } from '../plugin/AgentTurns.ts';
 import type { ReviewServiceOptions } from '../review/ReviewService.ts';
 import type { InspectedMonitor, InspectedTabs } from '../sre/MonitorStatusService.ts';
+import type { TerminalService } from '../terminal/TerminalService.ts';
 
 /** What a host may put in place of the settings, of the cloud tools, and of collaborators that answer nothing. */
 interface Replacements extends Partial<CloudFetchers>, Partial<ReviewServiceOptions> {
@@ -24,7 +25,7 @@ interface Replacements extends Partial<CloudFetchers>, Partial<ReviewServiceOpti
 }
 
 export interface ObservabilityInputs extends Replacements {
-  terminalService: InspectedTabs;
+  terminalService: InspectedTabs & Pick<TerminalService, 'onTerminalClosed'>;
   /** Without it plugins cannot run agent turns. */
   agentService?: TurnAgent;
   automationManager: AutomationManager;

@@ -76,6 +76,9 @@ function startDrivers(host: Surroundings, handle: ObservabilityHandle, otlp: Otl
     if (metricsLedger.sweep(new Map(openTabs), Date.now())) return liveDashboard.publish();
   });
   every(METRICS_SWEEP_MS, sweepMetrics);
+  // Until then its host would go on without the name that the tab gave it.
+  const stopListening = host.terminalService.onTerminalClosed(sweepMetrics);
+  host.resources?.defer(stopListening);
 
   let otelPushTimer: NodeJS.Timeout | undefined;
   if (otlp) {
