@@ -6,6 +6,7 @@ import { listenToPage } from './App/listenToPage.ts';
 import { nameWindow } from './App/nameWindow.ts';
 import { App } from './App.tsx';
 import { ErrorBoundary } from './shell/kit/ErrorBoundary.tsx';
+import { letKeysAct } from './shell/kit/settleKeys.ts';
 import { applyAppThemeFromTerminalScheme } from './shell/themes/applyAppThemeFromTerminalScheme.ts';
 import { ViewFailure } from './shell/ViewFailure.tsx';
 import { AppStore } from './stores/AppStore.ts';
@@ -26,4 +27,6 @@ flushSync(() =>
     </ErrorBoundary>,
   ),
 );
-logger('App').inBackground('Starting the window', store.bootstrap());
+// Its last change is drawn in the microtasks that follow it.
+const started = store.bootstrap().then(() => setTimeout(letKeysAct));
+logger('App').inBackground('Starting the window', started);

@@ -16,15 +16,8 @@ async function startWindow(t: TestContext, panels: string[]) {
   const { page, display } = desktop;
   const directory = join(desktop.home.path, 'work');
   mkdirSync(directory);
-  await showLayout(
-    page,
-    treeOf(
-      row(
-        panels,
-        panels.map(() => 100 / panels.length),
-      ),
-    ),
-  );
+  const shares = panels.map(() => 100 / panels.length);
+  await showLayout(page, treeOf(panels.length > 1 ? row(panels, shares) : panels[0]));
   return {
     desktop,
     page,
@@ -374,6 +367,16 @@ test('what is typed before a new window has loaded its page stands there once, i
   const chat = (await typeMeanwhile('chat', () => type('what I wrote'))).locator('.rich-input-editor');
   await type(' here');
   await waitFor('the message', async () => (await chat.textContent()) === 'Look what I wrote here');
+});
+
+test('a window that starts without a terminal in its panel holds no keys back for one', async (t) => {
+  const { desktop, page, workspace, press } = await startWindow(t, ['terminal']);
+  await desktop.openWindow(() => workspace.drag(workspace.tabs('terminal'), workspace.zone('detach')));
+  await workspace.tabs('terminal').waitFor({ state: 'detached' });
+  await desktop.reload();
+  await page.bringToFront();
+  await press('ctrl+k');
+  await page.getByRole('dialog').getByRole('combobox').waitFor();
 });
 
 test('a terminal that takes long to start takes no keys from where somebody types meanwhile', async (t) => {

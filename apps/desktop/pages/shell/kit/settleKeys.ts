@@ -9,6 +9,8 @@ export const TAKES_KEYS = { 'data-takes-keys': true };
 const EMULATOR_FIELD = '.xterm-helper-textarea';
 const KEY_PLACES = `[data-takes-keys], ${EMULATOR_FIELD}`;
 const FOCUSED_PANEL = '.panel-leaf[data-focused]';
+/** Has such a field once its emulator is opened. */
+const SHOWN_TERMINAL = '.terminal-view:not([hidden])';
 const OPEN_VIEW = '.app__overlay:not([hidden])';
 /** In a form and in whatever floats over the page, the keyboard goes on from the control that was worked last. */
 const FORMS = '.app__overlay, body > :not(#root)';
@@ -96,9 +98,16 @@ export function claimKeys(place: HTMLElement): void {
   if (!isStray) giveKeys(place);
 }
 
+let endFirstKeys: (() => void) | undefined;
+
+/** The window has all its tabs. Keys wait on for a terminal that is about to open, and for nothing else. */
+export function letKeysAct(): void {
+  if (!document.querySelector(FOCUSED_PANEL)?.querySelector(SHOWN_TERMINAL)) endFirstKeys?.();
+}
+
 /** Settles the keys whenever a press or a drag ends and whenever what has them goes away, for the life of the page. */
 export function keepKeysSettled(): void {
-  typeFirstKeys(FOCUSED_PANEL);
+  endFirstKeys = typeFirstKeys(FOCUSED_PANEL);
   const listen = <Type extends keyof WindowEventMap>(
     types: Type[],
     handle: (event: WindowEventMap[Type]) => void,
