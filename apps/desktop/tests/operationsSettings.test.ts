@@ -48,6 +48,8 @@ test('a paging channel that is added in the window receives a page, and outlives
   await press('On-Call');
   await press('Add paging channel');
   await fill('name (page target)', 'night shift');
+  await press('Alerts');
+  await press('On-Call');
   await client.call('settings:set', { settings: { recursionLimit: 321 } });
   await desktop.page.waitForFunction(() => appStore.settings?.recursionLimit === 321);
   await fill('webhook URL (inline) — or leave blank + secretRef', url);

@@ -8,6 +8,8 @@ import { MemoryDraft } from './memory/MemoryDraft.ts';
 export class SettingsDrafts {
   readonly ruleTexts = observable({ allowlist: '', denylist: '', asklist: '' });
   readonly expandedRuleLists = observable({ allowlist: false, denylist: false, asklist: false });
+  /** By the name of the block, as `useBlockDraft` left it. */
+  readonly blocks = new Map<string, unknown>();
   readonly exposure: ExposureDraft;
   readonly accessToken: AccessTokenForm;
   readonly memory: MemoryDraft;

@@ -1,6 +1,6 @@
 import { CLOUD_PROVIDERS } from '@tovrel/shared/settings/settings.ts';
 import { observer } from 'mobx-react-lite';
-import type { AppStore } from '../../stores/AppStore.ts';
+import type { SectionProps } from '../SectionProps.ts';
 import { BlockSection, DraftRows } from './blockForm.tsx';
 import {
   type CloudAccountDraft,
@@ -14,9 +14,11 @@ import { withCode } from './withCode.tsx';
 
 const COLUMNS = '84px 3fr 6fr 5fr 3fr 20px';
 
-export const CloudPanel = observer(function CloudPanel({ store }: { store: AppStore }) {
+export const CloudPanel = observer(function CloudPanel(section: SectionProps) {
+  const { store } = section;
   const block = useBlockDraft(
-    store,
+    section,
+    'cloud',
     ({ cloud }) => cloud.accounts,
     (accounts = [], saved?: { rows: CloudAccountDraft[] }) => ({
       rows: [...accounts.map(toAccountDraft), ...(saved?.rows.filter(gapInAccount) ?? [])],

@@ -1,6 +1,6 @@
 import { observer } from 'mobx-react-lite';
 import { Divider } from '../../shell/kit/Divider.tsx';
-import type { AppStore } from '../../stores/AppStore.ts';
+import type { SectionProps } from '../SectionProps.ts';
 import { BlockSection, DraftRows } from './blockForm.tsx';
 import { EMPTY_PRICE, fromCostDraft, gapInBudget, gapInPrice, toBudgetDraft, toCostDraft } from './drafts.ts';
 import { useBlockDraft } from './useBlockDraft.ts';
@@ -12,9 +12,11 @@ const BUDGET_COLUMNS = '5fr 5fr 5fr 4fr 4fr 5fr';
 // Not a field of the type "number": the browser takes the comma out of "2,5".
 const amount = (label: string) => ({ label, inputMode: 'decimal' as const });
 
-export const CostPanel = observer(function CostPanel({ store }: { store: AppStore }) {
+export const CostPanel = observer(function CostPanel(section: SectionProps) {
+  const { store } = section;
   const block = useBlockDraft(
-    store,
+    section,
+    'cost',
     ({ cost }) => cost,
     toCostDraft,
     (draft, opened) => store.saveCostSettings(fromCostDraft(draft), opened),

@@ -1,7 +1,7 @@
 import { observer } from 'mobx-react-lite';
 import { Card } from '../../shell/kit/Card.tsx';
 import { Divider } from '../../shell/kit/Divider.tsx';
-import type { AppStore } from '../../stores/AppStore.ts';
+import type { SectionProps } from '../SectionProps.ts';
 import { BlockSection, fieldsOf } from './blockForm.tsx';
 import { limitOfPlugin } from './limitOfPlugin.ts';
 import { useBlockDraft } from './useBlockDraft.ts';
@@ -9,9 +9,11 @@ import { withCode } from './withCode.tsx';
 
 const DEFAULT_SERVER = 'http://localhost:6767';
 
-export const PellamarPanel = observer(function PellamarPanel({ store }: { store: AppStore }) {
+export const PellamarPanel = observer(function PellamarPanel(section: SectionProps) {
+  const { store } = section;
   const block = useBlockDraft(
-    store,
+    section,
+    'pellamar',
     ({ pellamar }) => pellamar,
     (stored) => ({ serverUrl: '', authSecretRef: '', enabled: true, ...stored }),
     ({ serverUrl, authSecretRef, enabled }, opened) =>

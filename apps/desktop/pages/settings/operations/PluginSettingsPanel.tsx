@@ -8,7 +8,7 @@ import { Input } from '../../shell/kit/Input.tsx';
 import { Notice } from '../../shell/kit/Notice.tsx';
 import { Section } from '../../shell/kit/Section.tsx';
 import { Switch } from '../../shell/kit/Switch.tsx';
-import type { AppStore } from '../../stores/AppStore.ts';
+import type { SectionProps } from '../SectionProps.ts';
 import { limitOfPlugin } from './limitOfPlugin.ts';
 import {
   fromPluginValues,
@@ -21,21 +21,14 @@ import './operations.css';
 
 const SAVED_MARK_MS = 2000;
 
-export function PluginSettingsPanel({ store }: { store: AppStore }) {
+export function PluginSettingsPanel(section: SectionProps) {
   const [isSaving, setSaving] = useState(false);
   return PLUGIN_PANELS.map((panel) => (
-    <PluginBlockPanel
-      key={panel.block}
-      store={store}
-      panel={panel}
-      isSaving={isSaving}
-      onSaving={setSaving}
-    />
+    <PluginBlockPanel key={panel.block} {...section} panel={panel} isSaving={isSaving} onSaving={setSaving} />
   ));
 }
 
-interface PluginBlockPanelProps {
-  store: AppStore;
+interface PluginBlockPanelProps extends SectionProps {
   panel: PluginPanelDefinition;
   /** Whether any block is being saved. */
   isSaving: boolean;
@@ -44,6 +37,7 @@ interface PluginBlockPanelProps {
 
 const PluginBlockPanel = observer(function PluginBlockPanel({
   store,
+  drafts,
   panel,
   isSaving,
   onSaving,
@@ -57,7 +51,8 @@ const PluginBlockPanel = observer(function PluginBlockPanel({
     save,
     isSaving: isThisSaving,
   } = useBlockDraft(
-    store,
+    { store, drafts },
+    panel.block,
     (settings) => settings[panel.block],
     (stored) => toPluginValues(panel, stored),
     async (values, opened) => {

@@ -8,7 +8,7 @@ import { observer } from 'mobx-react-lite';
 import type { ReactNode } from 'react';
 import type { TranslationTable } from '../../shell/i18n/translations.ts';
 import { useTexts } from '../../shell/i18n/useTexts.ts';
-import type { AppStore } from '../../stores/AppStore.ts';
+import type { SectionProps } from '../SectionProps.ts';
 import { BlockSection, DraftRows, type fieldsOf } from './blockForm.tsx';
 import {
   type AlertChannelDraft,
@@ -84,9 +84,11 @@ const hasId = ({ id }: AlertChannelDraft) => id.trim() !== '';
 /** A page finds its channel by the name. */
 const canBePaged = (row: AlertChannelDraft) => hasId(row) && row.name.trim() !== '';
 
-export const AlertsPanel = observer(function AlertsPanel({ store }: { store: AppStore }) {
+export const AlertsPanel = observer(function AlertsPanel(section: SectionProps) {
+  const { store } = section;
   const block = useBlockDraft(
-    store,
+    section,
+    'alerts',
     ({ alerts }) => alerts.channels,
     (channels = [], saved?: { rows: AlertChannelDraft<AlertType>[] }) => ({
       rows: [...channels.map(toChannelDraft), ...(saved?.rows.filter((row) => !hasId(row)) ?? [])],
@@ -127,9 +129,11 @@ export const AlertsPanel = observer(function AlertsPanel({ store }: { store: App
   );
 });
 
-export const OncallPanel = observer(function OncallPanel({ store }: { store: AppStore }) {
+export const OncallPanel = observer(function OncallPanel(section: SectionProps) {
+  const { store } = section;
   const block = useBlockDraft(
-    store,
+    section,
+    'oncall',
     ({ oncall }) => oncall.pagingChannels,
     (channels = [], saved?: { rows: AlertChannelDraft[] }) => ({
       rows: [...channels.map(toChannelDraft), ...(saved?.rows.filter((row) => !canBePaged(row)) ?? [])],

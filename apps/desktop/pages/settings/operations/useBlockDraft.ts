@@ -1,7 +1,7 @@
 import type { BackendSettings } from '@tovrel/shared/settings/settings.ts';
 import { compareStructural } from 'mobx';
-import { useState } from 'react';
-import type { AppStore } from '../../stores/AppStore.ts';
+import { useEffect, useState } from 'react';
+import type { SectionProps } from '../SectionProps.ts';
 
 export interface BlockDraft<Draft> {
   draft: Draft;
@@ -16,13 +16,23 @@ export interface BlockDraft<Draft> {
   save(): Promise<void>;
 }
 
+interface Form<Stored, Draft> {
+  draft: Draft;
+  /** The block as the draft began with it, and as text what it holds by now. */
+  opened?: Stored;
+  content: string;
+  wasIncomplete?: boolean;
+}
+
 /**
  * What a user has typed over one block of the settings. It is made anew when it has been saved; `toDraft` is then given
  * the draft that was saved too, since what could not be stored of it stays in the form. It also follows the block's
  * content, but only until something is typed: a save applies just the difference, so others' changes survive it.
+ * `name` is the block's own: under it the form waits while the user looks at another section.
  */
 export function useBlockDraft<Stored, Draft>(
-  { settings }: AppStore,
+  { store: { settings }, drafts }: SectionProps,
+  name: string,
   blockOf: (settings: BackendSettings) => Stored,
   toDraft: (stored?: Stored, saved?: Draft) => Draft,
   write: (draft: Draft, opened?: Stored) => Promise<unknown>,
@@ -31,33 +41,34 @@ export function useBlockDraft<Stored, Draft>(
   const stored = settings ? blockOf(settings) : undefined;
   const content = JSON.stringify([stored]);
   const open = (saved?: Draft) => ({ draft: toDraft(stored, saved), opened: stored });
-  const [basis, setBasis] = useState(content);
-  const [{ draft, opened }, setForm] = useState(() => open());
+  const [form, setForm] = useState(
+    () => (drafts.blocks.get(name) as Form<Stored, Draft> | undefined) ?? { ...open(), content },
+  );
+  const { draft, opened, wasIncomplete = false } = form;
   const [saved, setSaved] = useState<Draft>();
-  const [wasIncomplete, setWasIncomplete] = useState(false);
   const [isSaving, setSaving] = useState(false);
   const [savedAt, setSavedAt] = useState<Date>();
   // While a write is under way the store shows it already, and takes it back when it fails.
-  if (!isSaving && (saved !== undefined || basis !== content)) {
-    setBasis(content);
+  if (!isSaving && (saved !== undefined || form.content !== content)) {
     setSaved(undefined);
     const isUntouched = saved ? draft === saved : compareStructural(draft, toDraft(opened));
-    if (isUntouched) setForm(open(saved));
+    setForm({ ...form, ...(isUntouched && open(saved)), content });
   }
+  useEffect(() => void drafts.blocks.set(name, form), [drafts, name, form]);
   return {
     draft,
     canSave: settings !== null && !isSaving,
     isSaving,
     savedAt,
     hasGaps: wasIncomplete && isIncomplete(draft),
-    change: (changes) => setForm((form) => ({ ...form, draft: { ...form.draft, ...changes } })),
+    change: (changes) => setForm((typed) => ({ ...typed, draft: { ...typed.draft, ...changes } })),
     async save() {
       setSaving(true);
       await write(draft, opened).then(
         () => {
           setSavedAt(new Date());
           setSaved(draft);
-          setWasIncomplete(isIncomplete(draft));
+          setForm((typed) => ({ ...typed, wasIncomplete: isIncomplete(draft) }));
         },
         () => {
           // The store has told the user.
