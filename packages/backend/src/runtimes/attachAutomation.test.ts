@@ -222,6 +222,13 @@ test('a machine that was renamed does not drop out of a run unseen', async (t) =
     assert.match(await call(tool, args), /no saved connection is named "old name"/);
   }
   assert.equal(readFileSync(join(home, 'trace'), 'utf8'), 'xxx');
+  const nightly = { action: 'create', name: 'n', cron: '0 2 * * *', command: 'true' };
+  for (const [given, fault] of [
+    [scope, /But no saved connection is named "old name"\.$/],
+    [{ playbookId: 'gone' }, /But there is no playbook "gone"\.$/],
+  ] as const) {
+    assert.match(await call('manage_scheduled_task', { ...nightly, ...given }), fault);
+  }
 });
 
 test('what is broken is refused with its place, and nothing is stored', async (t) => {

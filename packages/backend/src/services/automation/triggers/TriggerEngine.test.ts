@@ -3,7 +3,8 @@ import { test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
 import { TriggerEngine } from './TriggerEngine.ts';
 
-test('a storm of matches fires each trigger once a cooldown, and no more at a time than the cap', async () => {
+test('a storm of matches fires each trigger once a cooldown, and no more at a time than the cap', async (t) => {
+  const warn = t.mock.method(console, 'warn', () => {});
   let now = Date.parse('2031-01-01');
   const running: (() => void)[] = [];
   const engine = new TriggerEngine({
@@ -39,6 +40,11 @@ test('a storm of matches fires each trigger once a cooldown, and no more at a ti
     fired.push(await storm());
   }
   assert.deepEqual(fired, ['ab', 'c', '', 'ab', 'ab']);
+  const told = warn.mock.calls.map(({ arguments: [line] }) => String(line));
+  assert.deepEqual(
+    told.map((line) => /"(.)" matched, but does not fire/.exec(line)?.[1]),
+    ['c', 'c'],
+  );
 });
 
 test('a schedule as long as its cooldown fires each time, however late in its minute, and once after a sleep', () => {

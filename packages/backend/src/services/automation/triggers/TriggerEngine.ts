@@ -44,6 +44,8 @@ export class TriggerEngine {
   readonly #inFlight = new Set<TriggerFireRecord>();
   /** The triggers whose fires have led to a run, by the ids of its tabs. */
   readonly #causes = new Map<string, readonly string[]>();
+  /** The triggers that could not fire for want of a slot, until they do: a storm is told of once. */
+  readonly #leftOut = new Set<string>();
   #patternTriggers: AutomationTrigger[] = [];
   /** Every write of the catalogue causes a reload, and most leave the patterns as they are. */
   #patterns = { signature: '[]', find: (_text: string): number[] => [] };
@@ -180,8 +182,12 @@ export class TriggerEngine {
     }
     if (this.#inFlight.size >= maxConcurrent) {
       this.#log(name, `matched but concurrency cap (${maxConcurrent}) reached — skipped`);
+      if (!this.#leftOut.has(id))
+        log.warn(`"${name}" matched, but does not fire while ${maxConcurrent} others act: ${reason}`);
+      this.#leftOut.add(id);
       return;
     }
+    this.#leftOut.delete(id);
     trigger.lastFiredAt = at;
     trigger.fireCount = (trigger.fireCount ?? 0) + 1;
     const record = present({

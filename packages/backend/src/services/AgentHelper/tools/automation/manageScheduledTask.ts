@@ -6,6 +6,7 @@ import { commandIfAny, listPlaybookCommands } from '../../../automation/playbook
 import { resolveScheduledTaskCommand } from '../../../automation/scheduler/executeScheduledTask.ts';
 import type { ScheduledRunRecord } from '../../../automation/scheduler/RunHistoryStore.ts';
 import { detectDrift, type ScheduleDriftEntry } from '../../../automation/scheduler/scheduleRules.ts';
+import { findLostTargets } from '../../../automation/targets/resolveTargets.ts';
 import type { ToolExecutionContext } from '../../ToolExecutionContext.ts';
 import {
   type CatalogueCall,
@@ -14,6 +15,7 @@ import {
   listing,
   parenthesized,
   quoteRecord,
+  settingsFromContext,
 } from './toolFrame.ts';
 
 const text = z.string().optional();
@@ -88,7 +90,19 @@ async function create(fields: Fields, call: CatalogueCall): Promise<string> {
   if (refusal) return refusal;
   const { id } = call.catalogue.createScheduledTask(task);
   const created = `Created scheduled task "${name}" (id=${id}, cron="${cron}"${timezone ? ` @ ${timezone}` : ''}). It will be evaluated by the local scheduler.`;
-  return call.context.keepsNoSchedule ? `${created} ${ONLY_WHEN_ASKED}` : created;
+  return [
+    created,
+    ...findScopeFaults(task, call),
+    ...(call.context.keepsNoSchedule ? [ONLY_WHEN_ASKED] : []),
+  ].join(' ');
+}
+
+/** What will fail at every run, and would else be known only then. */
+function findScopeFaults(task: Omit<ScheduledTask, 'id'>, { catalogue, context }: CatalogueCall): string[] {
+  const { playbookId } = task;
+  const playbook = playbookId ? catalogue.getPlaybook(playbookId) : undefined;
+  if (playbookId && !playbook) return [`But there is no playbook "${playbookId}".`];
+  return findLostTargets(playbook ?? task, settingsFromContext(context)).map(({ error }) => `But ${error}.`);
 }
 
 async function update(task: ScheduledTask, fields: Fields, call: CatalogueCall): Promise<string> {

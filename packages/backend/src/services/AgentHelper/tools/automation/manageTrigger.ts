@@ -78,8 +78,8 @@ async function create(fields: Fields, call: CatalogueCall): Promise<string> {
 }
 
 /** A model that hears only of a new trigger would promise the user that it fires. */
-function noteIfIdle(trigger: AutomationTrigger, { context }: CatalogueCall): string {
-  const { kind, match, metric, op, value, cron, scopeHosts } = trigger;
+function noteIfIdle(trigger: AutomationTrigger, { catalogue, context }: CatalogueCall): string {
+  const { kind, match, metric, op, value, cron, scopeHosts, playbookId } = trigger;
   const lacks = {
     pattern: !match && 'a match',
     threshold: !(metric && op && value !== undefined) && 'a metric, an op and a value',
@@ -87,6 +87,7 @@ function noteIfIdle(trigger: AutomationTrigger, { context }: CatalogueCall): str
     webhook: false,
   }[kind];
   if (lacks) return ` It cannot fire yet: it lacks ${lacks}.`;
+  if (!catalogue.getPlaybook(playbookId)) return ` But there is no playbook "${playbookId}".`;
   if (kind === 'schedule' || kind === 'webhook')
     return context.keepsNoSchedule ? ' But the desktop fires no triggers of this kind.' : '';
   const isWatched =

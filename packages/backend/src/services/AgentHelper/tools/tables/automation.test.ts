@@ -117,7 +117,11 @@ test('the catalogue tools change what they are given and nothing else, and show 
       { ...trigger, name: 'f', kind: 'threshold', metric: 'loadAvg1', op: 'gt', value: 9 },
       /But this server samples no machines/,
     ],
-    ['manage_trigger', { action: 'create', kind: 'webhook', name: 'c', playbookId: 'later' }, /^Created/],
+    [
+      'manage_trigger',
+      { action: 'create', kind: 'webhook', name: 'c', playbookId: 'later' },
+      /^Created .* But there is no playbook "later"\.$/,
+    ],
     ['manage_playbook', { action: 'update', id: playbookId, name: 'Later' }, /^Command blocked/],
     ['manage_playbook', { action: 'update', id: playbookId, name: 'other' }, /^Updated/],
     [
