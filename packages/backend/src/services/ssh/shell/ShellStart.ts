@@ -10,6 +10,7 @@ import {
   buildHookLine,
   buildPlainLine,
   hasHooks,
+  HOOK_LINE_BEGINNING,
   hasNoTerminal,
   isFishLogin,
   isHookLineRefused,
@@ -180,15 +181,16 @@ export class ShellStart {
   /** The shell has the line, and does nothing with it. */
   #judgeAnswer(): void {
     if (this.#standsAtPrompt()) this.#retry();
-    else if (this.#buffer) this.#awaitPrompt();
+    else if (this.#answer.includes(HOOK_LINE_BEGINNING)) this.#awaitPrompt();
     else void this.#judgeMissingEcho();
   }
 
   /** Any terminal shows what is typed. Without one fish would read on to the end of its input before it runs a line. */
   async #judgeMissingEcho(): Promise<void> {
     const session = this.#session;
+    const answer = this.#answer;
     const isFish = session.client !== undefined && (await isFishLogin(session.client));
-    if (this.#buffer || session.hasEnded) return;
+    if (this.#answer !== answer || session.hasEnded) return;
     if (!isFish) {
       this.#awaitPrompt();
       return;

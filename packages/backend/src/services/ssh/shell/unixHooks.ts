@@ -40,6 +40,9 @@ fi
 const HOOK_SCRIPT = `builtin string length -q a 2>/dev/null||eval '${HOOKS}'
 printf '\\n%s%s\\n' ${KORVASH_READY_MARKER}`;
 
+/** By which the echo of the hook line is known. */
+export const HOOK_LINE_BEGINNING = 'eval';
+
 /**
  * The line that brings the hooks into a running Unix shell, which answers it with the ready marker and `number`. It
  * travels in base64, so that its echo never contains the marker.
@@ -47,7 +50,7 @@ printf '\\n%s%s\\n' ${KORVASH_READY_MARKER}`;
 export function buildHookLine(number: number): string {
   const pieces = Buffer.from(HOOK_SCRIPT).toString('base64').match(BASE64_LINE) ?? [];
   const print = `printf %s ${pieces.map((piece) => `'${piece}'`).join(' \\\n ')}`;
-  return `  eval "$(${print} | sh -c 'base64 -d || base64 --decode' 2>/dev/null)" ${number}\n`;
+  return `  ${HOOK_LINE_BEGINNING} "$(${print} | sh -c 'base64 -d || base64 --decode' 2>/dev/null)" ${number}\n`;
 }
 
 export function hasNoTerminal(output: string): boolean {
