@@ -9,6 +9,7 @@ import { startSshServer } from '@tovrel/testing/network/sshServer.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 
 const UNKNOWN = -1;
+const HUNDRED_LINES = Array.from({ length: 100 }, (_, index) => index + 1).join('\n');
 const NO_PASTE = { '.inputrc': 'set enable-bracketed-paste off\n' };
 
 /** A recalled command waits to be confirmed, and Ctrl-F opens a picker whose choice the return key puts on the line. */
@@ -103,8 +104,11 @@ for (const isRemote of [false, true]) {
         ['^ok^again 2>/dev/null', '', 127],
         ["printf '\\033c'; echo after", 'after'],
         ["printf '\\033[?1049h'", ''],
-        ['seq 100; (exit 2)', Array.from({ length: 100 }, (_, index) => index + 1).join('\n'), 2],
+        ['seq 100; (exit 2)', HUNDRED_LINES, 2],
         ["printf '\\033[?1049l'", ''],
+        ["printf '\\033[5;10r\\033[?7l\\033(0'", ''],
+        ['seq 100; printf %0200d 7', `${HUNDRED_LINES}\n${'7'.padStart(200, '0')}`],
+        ["printf '\\033[r\\033[?7h\\033(B'", ''],
       ];
       for (const [command, output, exitCode = 0] of cases)
         assert.deepEqual(await run(command), [output, exitCode], command);
@@ -289,7 +293,8 @@ test('on a server that gives no terminal every command has its own result, also 
 });
 
 test('a tab says at once that fish runs nothing on a server that gives no terminal', async (t) => {
-  const place: Place = { shell: 'fish', isRemote: true, config: ['PermitTTY no'] };
+  const startFiles = { '.config/fish/config.fish': 'echo welcome' };
+  const place: Place = { shell: 'fish', isRemote: true, startFiles, config: ['PermitTTY no'] };
   const { refusal, screen } = await openTab(t, place);
   assert.match(screen(), /without one fish runs nothing/);
   assert.match(await refusal('ls'), /gives this tab no terminal/);

@@ -346,6 +346,21 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
     return this.#terminal.buffer.active.type === 'alternate';
   }
 
+  /**
+   * Whether the screen keeps less than it is sent: a full-screen program has it, or one that was killed, or some binary
+   * output, has left it in a mode in which lines are cut, scroll out of sight or are drawn with frame characters.
+   */
+  get losesText(): boolean {
+    const { buffers, _charsetService: charsets } = insidesOf(this.#terminal);
+    const { scrollTop, scrollBottom } = buffers.active;
+    return (
+      this.isAlternate ||
+      !this.#terminal.modes.wraparoundMode ||
+      scrollBottom - scrollTop < this.rows - 1 ||
+      charsets._charsets[charsets.glevel] !== undefined
+    );
+  }
+
   /** Output that shows the screen and scrollback as they are now, in a new emulator of that size. */
   draw(): TerminalSize & { data: string } {
     return { data: drawScreen(this.#terminal) + this.modeSwitches, ...this.#size };

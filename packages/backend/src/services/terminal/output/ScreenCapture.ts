@@ -10,7 +10,7 @@ export interface CapturedScreen {
   readonly cursorLine: number;
   readonly cursorColumn: number;
   readonly isFull: boolean;
-  readonly isAlternate: boolean;
+  readonly losesText: boolean;
   markLine(linesBelowCursor?: number): ScreenMark | undefined;
   markLineAbove(): ScreenMark | undefined;
   isWrapped(line: number): boolean;
@@ -61,7 +61,7 @@ export class ScreenCapture {
     this.#onForeignPrompt = onForeignPrompt;
     this.startLine = screen.cursorLine;
     this.#start = screen.markLine();
-    this.#isLost = screen.isAlternate;
+    this.#isLost = screen.losesText;
   }
 
   /** The shell begins the line of the command, after so many others. */
@@ -152,7 +152,7 @@ export class ScreenCapture {
 
   /** Nothing where the output cannot be told from the rest of the screen. */
   read(): CapturedText | undefined {
-    if (this.#isLost || this.#screen.isAlternate) return undefined;
+    if (this.#isLost || this.#screen.losesText) return undefined;
     const first = this.#start?.line ?? this.startLine;
     return {
       text: this.#readText(first >= 0 ? first : (this.#above?.line ?? -1) + 1),
