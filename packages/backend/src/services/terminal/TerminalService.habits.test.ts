@@ -10,6 +10,8 @@ import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 
 const UNKNOWN = -1;
 const HUNDRED_LINES = Array.from({ length: 100 }, (_, index) => index + 1).join('\n');
+/** Longer than a line that a terminal keeps. */
+const LONG_COMMAND = `printf %s ${'x'.repeat(5000)} | wc -c`;
 const NO_PASTE = { '.inputrc': 'set enable-bracketed-paste off\n' };
 
 /** A recalled command waits to be confirmed, and Ctrl-F opens a picker whose choice the return key puts on the line. */
@@ -175,6 +177,7 @@ for (const isRemote of [false, true]) {
       await run('true');
       await type("PS1='inner$ ' dash\r", /^inner\$/m);
       assert.deepEqual(await run('echo a42; (exit 7)'), ['a42', UNKNOWN]);
+      assert.deepEqual(await run(LONG_COMMAND), ['5000', UNKNOWN]);
       await type('exit\recho users-$((1))\r', /users-1/);
       assert.deepEqual(await run('echo back; (exit 5)'), ['back', 5]);
     });
@@ -328,6 +331,7 @@ for (const isRemote of [false, true]) {
     assert.doesNotMatch(screen(), /Initialization/);
     assert.deepEqual(await run("echo 'a\tb' | tr '\\t' -; false"), ['a-b', UNKNOWN]);
     assert.deepEqual(await run('echo größer → 日本'), ['größer → 日本', UNKNOWN]);
+    assert.deepEqual(await run(LONG_COMMAND), ['5000', UNKNOWN]);
     // The banner of the first local tab comes between the prompt and the next command.
     if (!isRemote) await until(() => screen().includes('_____'));
     assert.deepEqual(await run('cd /\npwd'), ['/', UNKNOWN]);

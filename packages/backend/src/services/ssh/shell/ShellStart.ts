@@ -9,8 +9,8 @@ import { removeEcho } from './removeEcho.ts';
 import {
   buildHookLine,
   buildPlainLine,
-  hasHooks,
   HOOK_LINE_BEGINNING,
+  hasHooks,
   hasNoTerminal,
   isFishLogin,
   isHookLineRefused,

@@ -15,7 +15,10 @@ const PARTIAL_LINE_MARK = /\x1b\[7m[%#]\x1b\[27m[^\r\n]*(\r \r)?/g;
 /** Resets, keypad modes and character sets. */
 const SHORT_SEQUENCE = /\x1b(?:[()][\dA-B]|[c=>78DEHM]|\[[>=!][\d;]*[a-z])/g;
 
-/** Where the terminal echoes and not the shell, all lines show first, and the prompts for them after that. */
+/**
+ * Where the terminal echoes and not the shell, it may be lines ahead of the shell, whose prompts for them then stand in
+ * the middle of others or after all.
+ */
 const CONTINUATION_PROMPT = '> ';
 
 export interface CommandOutput {
@@ -64,16 +67,24 @@ export function stripMarkers(text: string): string {
 export function stripEchoedCommand(output: string, command: string): string {
   if (!command.trim()) return output.trimEnd();
   const lines = output.split(/\r?\n/);
+  const typedLines = command.split('\n');
+  const counts: number[] = [];
   let echoed = 0;
-  let latePrompts = '';
-  for (const typed of command.split('\n')) {
+  for (const typed of typedLines) {
     const count = countEchoLines(lines, echoed, typed);
     if (count === 0) break;
-    if (echoed > 0 && !lines[echoed]?.startsWith(CONTINUATION_PROMPT)) latePrompts += CONTINUATION_PROMPT;
+    counts.push(count);
     echoed += count;
   }
   const rest = lines.slice(echoed).join('\n').trimEnd();
-  return rest.startsWith(latePrompts) ? rest.slice(latePrompts.length) : rest;
+  const prompts = counts.length - 1 + countPrompts(typedLines.slice(1, counts.length));
+  const latePrompts = prompts - countPrompts(lines.slice(counts[0], echoed));
+  const shownLate = CONTINUATION_PROMPT.repeat(Math.max(0, latePrompts));
+  return rest.startsWith(shownLate) ? rest.slice(shownLate.length) : rest;
+}
+
+function countPrompts(lines: readonly string[]): number {
+  return lines.join('\n').split(CONTINUATION_PROMPT).length - 1;
 }
 
 /**
@@ -82,17 +93,17 @@ export function stripEchoedCommand(output: string, command: string): string {
  */
 function countEchoLines(lines: readonly string[], first: number, line: string): number {
   if (first === lines.length) return 0;
-  const typed = withoutLetters(line.trimStart());
-  let shown = withoutLetters(lines[first] ?? '');
+  const typed = comparable(line.trimStart());
+  let shown = comparable(lines[first] ?? '');
   const firstLength = shown.length;
   let next = first + 1;
   for (; !shown.includes(typed); next++) {
     if (next === lines.length || shown.length >= firstLength + typed.length) return 0;
-    shown += withoutLetters(lines[next] ?? '');
+    shown += comparable(lines[next] ?? '');
   }
   return next === first + 1 || shown.indexOf(typed) < firstLength ? next - first : 0;
 }
 
-function withoutLetters(text: string): string {
-  return text.replace(/\P{ASCII}/gu, '?');
+function comparable(text: string): string {
+  return text.replaceAll(CONTINUATION_PROMPT, '').replace(/\P{ASCII}/gu, '?');
 }

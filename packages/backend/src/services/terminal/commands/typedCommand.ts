@@ -5,13 +5,19 @@ import { recallsHistory } from '../../../util/text/recallsHistory.ts';
 /** A few words. Line editors redraw their line at every key, some at great length; a paste they take at once. */
 const LONGEST_TYPED = 32;
 
+/**
+ * Where no line editor takes a paste, the rest of a longer line may be dropped: BusyBox and the terminal of a Mac keep
+ * 1023 bytes, the terminal of Linux 4095. The shell would run what is left.
+ */
+const LONGEST_LINE_BYTES = 1000;
+/** Lines that stay shorter than that even when each letter takes four bytes. */
+const SHORT_LINES = /(?:[^\n]{0,240}\n)*[^\n]{1,240}/gu;
+
 export interface TypedCommand {
   /** The text that the shell echoes. */
   wireCommand: string;
   /** The keys to send, without the final return. */
   keys: string;
-  /** Whether the shell asks for each of the lines by itself. */
-  isGroup: boolean;
 }
 
 interface Typing {
@@ -34,10 +40,8 @@ export function typeCommand(
   // A paste may also be meant for an interpreter, which would not understand the braces.
   const script = isPosixShell && (isShellPrompt || !takesPaste) ? asOneCommand(lines) : lines;
   const text = isPosixShell ? asInScript(script, takesPaste, script !== lines) : script;
-  if (takesPaste && (/[\t\n]/.test(text) || text.length > LONGEST_TYPED)) {
-    return { wireCommand: text, keys: `\x1b[200~${text}\x1b[201~`, isGroup: false };
-  }
-  return { wireCommand: text, keys: text, isGroup: isPosixShell && text.includes('\n') };
+  const isPasted = takesPaste && (/[\t\n]/.test(text) || text.length > LONGEST_TYPED);
+  return { wireCommand: text, keys: isPasted ? `\x1b[200~${text}\x1b[201~` : text };
 }
 
 /** After Ctrl-C bash goes on with the next line, of a paste and of `eval` alike; a group ends as a whole. */
@@ -47,21 +51,33 @@ function asOneCommand(lines: string): string {
   return holdsCode && lines.includes('\n') ? `{\n${lines}\n}` : lines;
 }
 
+function asInScript(command: string, takesPaste: boolean, isGroup: boolean): string {
+  const text = quoteScript([command], takesPaste, isGroup);
+  const isCut = !takesPaste && text.split('\n').some((line) => Buffer.byteLength(line) > LONGEST_LINE_BYTES);
+  return isCut ? quoteScript(command.match(SHORT_LINES) ?? [], takesPaste, isGroup) : text;
+}
+
 /**
  * The command in a form that means to an interactive shell what the command means in a script. In quotes no alias takes
- * the place of the added words; a backslash would be read as an escape by hooks that show the command as a title.
+ * the place of the added words; a backslash would be read as an escape by hooks that show the command as a title. Each
+ * of the pieces begins on a line of its own.
  */
-function asInScript(command: string, takesPaste: boolean, isGroup: boolean): string {
+function quoteScript(pieces: readonly string[], takesPaste: boolean, isGroup: boolean): string {
+  const command = pieces.join('');
+  const join = (quote: (piece: string) => string) => pieces.map(quote).join('\\\n');
   // A line editor acts on these; a paste protects only the tab key.
   if ((takesPaste ? /[\x00-\x08\x0b-\x1f\x7f]/ : /[\x00-\x09\x0b-\x1f\x7f]/).test(command)) {
     const octal = (character: string) => `\\${character.charCodeAt(0).toString(8).padStart(3, '0')}`;
-    return `'eval' "$('printf' '${command.replace(/^-|[\x00-\x09\x0b-\x1f\x7f\\'!]/g, octal).replaceAll('%', '%%')}')"`;
+    const escape = (text: string) =>
+      text.replace(/^-|[\x00-\x09\x0b-\x1f\x7f\\'!]/g, octal).replaceAll('%', '%%');
+    return `'eval' "$('printf' ${join((piece) => `'${escape(piece)}'`)})"`;
   }
   // An interactive zsh knows no comments. Any shell drops a group at its first syntax error and runs the lines below
   // that one by themselves.
   const mayHoldComment = /(^|[\s;&|(])#/.test(command);
-  const needsQuotes = isGroup || mayHoldComment || recallsHistory(command) || !isWhole(command);
-  return needsQuotes ? `'eval' ${quotePosixWord(command)}` : command;
+  const needsQuotes =
+    isGroup || pieces.length > 1 || mayHoldComment || recallsHistory(command) || !isWhole(command);
+  return needsQuotes ? `'eval' ${join(quotePosixWord)}` : command;
 }
 
 /** An interactive shell would wait for the rest of a command that is not whole. */
