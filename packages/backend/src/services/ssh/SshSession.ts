@@ -3,8 +3,8 @@ import type { RemoteOs } from '@tovrel/shared/terminals/terminals.ts';
 import { Listeners } from '@tovrel/shared/util/Listeners.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
 import type { Client, ClientChannel } from 'ssh2';
+import { OwnReports } from '../terminal/shell/OwnReports.ts';
 import {
-  consumeOscMarkers,
   normalizeReportedDirectory,
   type ReportedDirectories,
 } from '../terminal/shell/shellIntegrationMarkers.ts';
@@ -62,7 +62,10 @@ export class SshSession {
   #channel: ClientChannel | undefined;
   #size: TerminalSize;
   #isOutputPaused = false;
-  #oscBuffer = '';
+  readonly #reports = new OwnReports((directories) => {
+    this.hasShellIntegration = this.hasTerminal;
+    this.learnDirectories(directories);
+  });
 
   constructor(config: SshConnectionConfig, onEnd: () => void) {
     this.config = config;
@@ -112,11 +115,8 @@ export class SshSession {
 
   /** Takes output of the running shell. */
   receive(text: string): void {
-    this.#oscBuffer = consumeOscMarkers(this.#oscBuffer, text, (directories) => {
-      this.hasShellIntegration = this.hasTerminal;
-      this.learnDirectories(directories);
-    });
-    this.emit(this.hasTerminal ? text : text.replace(/\r?\n/g, '\r\n'));
+    const output = this.#reports.filter(text);
+    this.emit(this.hasTerminal ? output : output.replace(/\r?\n/g, '\r\n'));
   }
 
   learnDirectories({ cwd, homeDir }: ReportedDirectories): void {

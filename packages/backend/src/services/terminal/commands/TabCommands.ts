@@ -202,9 +202,9 @@ export class TabCommands {
     }
   }
 
-  /** A line of the output names a finished task, or means the one that runs. */
+  /** A line of the output reports the end of a task. Anything may print one that names none. */
   taskReported(taskId: string | undefined, end: ReportedEnd): void {
-    if (taskId === undefined || taskId === this.active?.id) this.#reportEnd(end);
+    if (taskId === this.active?.id) this.#reportEnd(end);
   }
 
   /** Ends the running command once the screen shows everything that came before the report. */

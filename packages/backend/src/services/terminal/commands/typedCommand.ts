@@ -68,9 +68,9 @@ function quoteScript(pieces: readonly string[], takesPaste: boolean, isGroup: bo
   // A line editor acts on these; a paste protects only the tab key.
   if ((takesPaste ? /[\x00-\x08\x0b-\x1f\x7f]/ : /[\x00-\x09\x0b-\x1f\x7f]/).test(command)) {
     const octal = (character: string) => `\\${character.charCodeAt(0).toString(8).padStart(3, '0')}`;
-    const escape = (text: string) =>
+    const withoutKeys = (text: string) =>
       text.replace(/^-|[\x00-\x09\x0b-\x1f\x7f\\'!]/g, octal).replaceAll('%', '%%');
-    return `'eval' "$('printf' ${join((piece) => `'${escape(piece)}'`)})"`;
+    return `'eval' "$('printf' ${join((piece) => `'${withoutKeys(piece)}'`)})"`;
   }
   // An interactive zsh knows no comments. Any shell drops a group at its first syntax error and runs the lines below
   // that one by themselves.

@@ -7,12 +7,9 @@ import type { RemoteOs, TerminalSystemInfo } from '@tovrel/shared/terminals/term
 import { Listeners } from '@tovrel/shared/util/Listeners.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { utf8Locale } from '../../../util/processes/utf8Locale.ts';
+import { OwnReports } from '../shell/OwnReports.ts';
 import { buildShellIntegration, type ShellIntegration } from '../shell/shellIntegration.ts';
-import {
-  consumeOscMarkers,
-  normalizeReportedDirectory,
-  type ReportedDirectories,
-} from '../shell/shellIntegrationMarkers.ts';
+import { normalizeReportedDirectory, type ReportedDirectories } from '../shell/shellIntegrationMarkers.ts';
 import { ReadinessHold } from '../shell/shellIntegrationReadiness.ts';
 import { findActivity, LIST_PROCESSES, type ShellActivity } from '../shellActivity.ts';
 import type {
@@ -43,8 +40,7 @@ interface LocalPtyInstance {
   pty: IPty;
   dataCallbacks: Listeners<[data: string]>;
   exitCallbacks: Listeners<[code: number]>;
-  /** The beginning of a marker whose end has not arrived. */
-  oscBuffer: string;
+  reports: OwnReports;
   printsMarkers: boolean;
   isPosixShell?: boolean;
   /** Present for a PowerShell that reports through files. */
@@ -106,7 +102,7 @@ export class NodePtyBackend implements TerminalBackend, TerminalFileSystemBacken
       pty,
       dataCallbacks: new Listeners(),
       exitCallbacks: new Listeners(),
-      oscBuffer: '',
+      reports: new OwnReports((reported) => noteDirectories(instance, reported)),
       printsMarkers: integration.printsMarkers,
       isPosixShell: integration.isPosixShell,
       tmpPath: integration.tmpPath,
@@ -251,11 +247,8 @@ export class NodePtyBackend implements TerminalBackend, TerminalFileSystemBacken
   }
 
   #deliver(instance: LocalPtyInstance, text: string): void {
-    if (!text) return;
-    instance.oscBuffer = consumeOscMarkers(instance.oscBuffer, text, (reported) =>
-      noteDirectories(instance, reported),
-    );
-    instance.dataCallbacks.notify(text);
+    const output = instance.reports.filter(text);
+    if (output) instance.dataCallbacks.notify(output);
   }
 
   /** An exit callback may have started another shell under the same id; that one stays. */

@@ -17,7 +17,7 @@ export interface MarkerScannerEvents {
   /** Output as users see it. */
   text(text: string): void;
   shellReported(report: ShellReport): void;
-  /** A line reports the end of a task, or of the one that runs when it names none. */
+  /** A line reports the end of a task, which it may name. */
   taskFinished(taskId: string | undefined, exitCode: number): void;
 }
 

@@ -8,9 +8,9 @@ import {
 // What bash and zsh run so that they report each command, in tabs of this machine and over SSH alike. No text here holds
 // a single quote, and plain shells can read all of it.
 
-const PREEXEC = marker(`${OSC_PREEXEC_PREFIX};n=%s`);
-const PRECMD = marker(`${OSC_PRECMD_PREFIX};ec=%s;n=%s;%s`);
-const LINE = marker(`${OSC_LINE_PREFIX};n=%s`);
+const PREEXEC = marker(`${OSC_PREEXEC_PREFIX};s=$$;n=%s`);
+const PRECMD = marker(`${OSC_PRECMD_PREFIX};ec=%s;s=$$;n=%s;%s`);
+const LINE = marker(`${OSC_LINE_PREFIX};s=$$;n=%s`);
 
 /** As a `printf` format, which keeps the texts readable. */
 function marker(text: string): string {
@@ -61,7 +61,7 @@ fi`;
  * stands left of `&&` so that the status which it hands on to the user's own prompt command neither fires an ERR trap nor
  * ends a shell with `set -e`. zsh calls a function named `precmd` before all hooks, so that one becomes a hook behind ours.
  */
-export const HOOK_FUNCTIONS = `__korvash_lines=0
+export const HOOK_FUNCTIONS = `__korvash_lines=\${__korvash_lines-0}
 __korvash_encode(){ __korvash_b64=$(builtin printf %s "$1"|command base64);__korvash_b64=\${__korvash_b64//[[:space:]]/};}
 __korvash_report(){ if [ "$PWD:$HOME" != "\${__korvash_at-}" ];then __korvash_at=$PWD:$HOME
 __korvash_encode "$PWD";__korvash_dirs=cwd_b64=$__korvash_b64

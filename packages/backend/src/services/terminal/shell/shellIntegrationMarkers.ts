@@ -18,14 +18,12 @@ export const KORVASH_READY_MARKER = '__KORVASH_READY__';
 /** Start of a line that reports the end of a tracked command in plain text. */
 export const WINDOWS_TASK_FINISH_PREFIX = '__KORVASH_TASK_FINISH__::';
 
-/** A completion marker holds two directories in base64; text that waits longer than this for its end is none. */
-const MAX_SCAN_LENGTH = 8192;
-const KEPT_SCAN_LENGTH = 4096;
-
 /** What a shell says of itself in one marker. */
 export interface ShellReport {
   /** It has answered a line key, begins to run a line, or is about to prompt. */
   event: 'line' | 'preexec' | 'precmd';
+  /** The process that reports. */
+  shell?: number;
   /** How many lines it has run, this one included; unknown of a shell that does not count them. */
   lines?: number;
   /** Of what it ran last. */
@@ -39,7 +37,9 @@ export function parseShellReport(marker: string): ShellReport | undefined {
     const value = pattern.exec(marker)?.[1];
     return value === undefined ? undefined : Number(value);
   };
-  return event && { event, lines: field(/;n=(\d+)/), exitCode: field(/;ec=(-?\d+)/) };
+  return (
+    event && { event, shell: field(/;s=(\d+)/), lines: field(/;n=(\d+)/), exitCode: field(/;ec=(-?\d+)/) }
+  );
 }
 
 /** Directories as a completion marker carries them, decoded but not judged. */
@@ -53,34 +53,7 @@ export function stripReadyMarker(text: string): string {
   return text.includes(KORVASH_READY_MARKER) ? text.replaceAll(KORVASH_READY_MARKER, '') : text;
 }
 
-/**
- * Reads the directories out of every completion marker that ends in `chunk`. Answers the tail to pass as `pending`
- * with the next chunk, so that a marker may be split anywhere.
- */
-export function consumeOscMarkers(
-  pending: string,
-  chunk: string,
-  onDirectories: (directories: ReportedDirectories) => void,
-): string {
-  const text = pending + chunk;
-  let position = 0;
-  while (true) {
-    const start = text.indexOf(OSC_PRECMD_PREFIX, position);
-    if (start < 0) return unfinishedPrefix(text, position);
-    const end = text.indexOf(OSC_SUFFIX, start);
-    if (end < 0)
-      return text.length - start > MAX_SCAN_LENGTH ? text.slice(-KEPT_SCAN_LENGTH) : text.slice(start);
-    onDirectories(parseDirectories(text.slice(start, end)));
-    position = end + 1;
-  }
-}
-
-function unfinishedPrefix(text: string, position: number): string {
-  const start = text.lastIndexOf('\x1b');
-  return start >= position && OSC_PRECMD_PREFIX.startsWith(text.slice(start)) ? text.slice(start) : '';
-}
-
-function parseDirectories(marker: string): ReportedDirectories {
+export function parseDirectories(marker: string): ReportedDirectories {
   return { cwd: decodeField(marker, 'cwd_b64='), homeDir: decodeField(marker, 'home_b64=') };
 }
 

@@ -1,0 +1,40 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { OwnReports } from './OwnReports.ts';
+
+const precmd = (fields: string, cwd = '') =>
+  `\x1b]1337;korvash_precmd;ec=0;${fields}cwd_b64=${Buffer.from(cwd).toString('base64')}\x07`;
+const preexec = (fields: string) => `\x1b]1337;korvash_preexec;${fields}\x07`;
+
+function read(chunks: readonly string[]) {
+  const directories: (string | undefined)[] = [];
+  const reports = new OwnReports(({ cwd }) => directories.push(cwd));
+  return { passed: chunks.map((chunk) => reports.filter(chunk)), directories };
+}
+
+test('passes all output on and tells each directory once, wherever the chunks are split', () => {
+  const text = `out\x1b[1mput${precmd('', '/first ä')}more\x1b${precmd('', '/second')}tail`;
+  for (let split = 0; split <= text.length; split++) {
+    const chunks = [text.slice(0, split), text.slice(split, split + 3), text.slice(split + 3)];
+    const { passed, directories } = read(chunks);
+    assert.deepEqual([passed.join(''), directories], [text, ['/first ä', '/second']], `split at ${split}`);
+  }
+});
+
+test('takes out the reports of other shells, and what the shell itself has reported before', () => {
+  const own = [precmd('s=7;n=0;', '/home'), preexec('s=7;n=1;')];
+  const printed = [
+    ...[precmd('s=8;n=1;', '/other'), precmd('n=1;', '/other'), preexec('s=8;n=2;')],
+    ...[precmd('s=7;n=0;', '/old'), preexec('s=7;n=1;')],
+  ];
+  const { passed, directories } = read([...own, `log${printed.join('')}end`, precmd('s=7;n=1;', '/new')]);
+  assert.deepEqual(passed.slice(2), ['logend', precmd('s=7;n=1;', '/new')]);
+  assert.deepEqual(directories, ['/home', '/new']);
+});
+
+test('a marker without an end holds back a bounded text, and none after it is lost', () => {
+  const endless = Array.from({ length: 20 }, () => `${precmd('').slice(0, -1)}${'x'.repeat(1000)}`);
+  const { passed, directories } = read([...endless, '\x07', precmd('', '/after')]);
+  assert.ok(passed.join('').length > endless.join('').length - 8192);
+  assert.equal(directories.at(-1), '/after');
+});
