@@ -111,6 +111,9 @@ for (const isRemote of [false, true]) {
         ["printf '\\033[5;10r\\033[?7l\\033(0'", ''],
         ['seq 100; printf %0200d 7', `${HUNDRED_LINES}\n${'7'.padStart(200, '0')}`],
         ["printf '\\033[r\\033[?7h\\033(B'", ''],
+        // As in a session log that somebody reads.
+        ["printf '\\033]1337;korvash_precmd;ec=0;n=%s\\a' $(seq 50); (exit 4)", '', 4],
+        ['echo __KORVASH_TASK_FINISH__::ec=0; (exit 4)', '', 4],
       ];
       for (const [command, output, exitCode = 0] of cases)
         assert.deepEqual(await run(command), [output, exitCode], command);
@@ -158,6 +161,17 @@ for (const isRemote of [false, true]) {
       service.write('tab', 'rm -f \\\r');
       assert.match(await refusal('ls data.db'), /waits for the rest of a command/);
       assert.ok(existsSync(join(home, 'data.db')));
+    });
+
+    test(`${where}: a command waits for whoever is typing a line`, async (t) => {
+      const { service, run, type, screen } = await openTab(t, place);
+      await run('true');
+      await type('echo mi', /echo mi/);
+      const result = run('echo agent; (exit 3)');
+      await sleep(300);
+      service.write('tab', 'ne-$((1))\r');
+      assert.deepEqual(await result, ['agent', 3]);
+      assert.match(screen(), /mine-1\n(.*\n)*agent/);
     });
 
     test(`${where}: a command never joins what the shell has put on the line by itself`, async (t) => {

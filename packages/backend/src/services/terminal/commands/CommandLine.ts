@@ -8,6 +8,9 @@ const PASTE = /\x1b\[200~.*?\x1b\[201~/gs;
 const LINE_END = /[\r\n\x03]/g;
 const ESCAPED_RETURN = /(?<!\\)\\[\r\n]$/;
 
+/** Who has typed a part of a line goes on with it sooner, and would miss what a command has cleared away. */
+const TYPING_PAUSE_MS = 2000;
+
 /** What bash and zsh show when they ask for the rest of a command. */
 const CONTINUATION_PROMPT = /^[\w ]*> /;
 /**
@@ -30,6 +33,7 @@ export class CommandLine {
   readonly #screen: HeadlessScreen;
   readonly #shell: ShellState;
   #lastKeys = '';
+  #typedAtMs = 0;
 
   constructor(screen: HeadlessScreen, shell: ShellState) {
     this.#screen = screen;
@@ -75,11 +79,18 @@ export class CommandLine {
     return CONTINUED_LINE.test(screen.textBetween(Math.max(0, cursorLine - CONTINUED_ROWS), cursorLine));
   }
 
+  /** How long it takes at least until whoever is in the middle of a line has paused. */
+  get pausesInMs(): number {
+    if (!this.hasPendingText) return 0;
+    return Math.max(0, this.#typedAtMs + TYPING_PAUSE_MS - Date.now());
+  }
+
   /** Takes note of input; answers whether it sends a line off or cancels one. */
   noteInput(input: string): boolean {
     const keys = input.replace(TERMINAL_REPLY, '').replace(PASTE, 'pasted');
     if (!keys) return false;
     this.#lastKeys = (this.#lastKeys + keys).slice(-3);
+    this.#typedAtMs = Date.now();
     const lineEnds = keys.match(LINE_END) ?? [];
     const endsLine = lineEnds.length > 0;
     this.hasPendingText = !/[\r\n\x03]$/.test(keys);

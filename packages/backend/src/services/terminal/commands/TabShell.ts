@@ -15,6 +15,8 @@ import { typeCommand } from './typedCommand.ts';
 
 /** How long a command waits for start files; whoever waits for it gives up a little later. */
 const START_UP_LIMIT_MS = 100_000;
+/** How long a command waits for somebody who is typing a line. */
+const TYPING_LIMIT_MS = 30_000;
 /** How long a command waits for the end of what runs in the tab. */
 const PROGRAM_LIMIT_MS = 10_000;
 /** The same where it goes on showing a text without a line end, or has the whole screen: it waits for its user. */
@@ -24,6 +26,9 @@ const PROMPT = /^.*?[$#%>❯➜λ»] +(?=\S)/;
 
 const STILL_STARTING =
   "The tab's shell is still running its start files and has shown no prompt. Nothing was run. They may wait for an answer: look at the tab.";
+
+const STILL_TYPED =
+  'Somebody is typing a line into the terminal tab, which this command would have cleared away. Nothing was run: try again later, or use another tab.';
 
 /** The shell of a tab, and how a command comes to whoever reads the next line there. */
 export class TabShell {
@@ -75,13 +80,14 @@ export class TabShell {
   async prepare(signal: AbortSignal): Promise<LineReader> {
     await this.#starts(signal);
     while (!signal.aborted) {
+      await this.#typingPauses(signal);
       await this.#programEnds(signal);
       const { reader } = this;
       if (reader === 'program') throw new RefusedCommand(this.#busyText());
       if (reader === 'own shell') await this.own.prepare(signal);
       else if (reader !== 'PowerShell' && reader !== 'pipe') await this.foreign.prepare(reader, signal);
       // What somebody has typed just before may have begun a program meanwhile.
-      if (this.reader === reader) return reader;
+      if (this.reader === reader && this.line.pausesInMs === 0) return reader;
     }
     return 'program';
   }
@@ -150,6 +156,15 @@ export class TabShell {
         this.line.prompt !== undefined);
     await screen.until(hasStarted, START_UP_LIMIT_MS, signal);
     if (!hasStarted() && !signal.aborted) throw new RefusedCommand(STILL_STARTING);
+  }
+
+  async #typingPauses(signal: AbortSignal): Promise<void> {
+    const endMs = performance.now() + TYPING_LIMIT_MS;
+    const { line } = this;
+    while (line.pausesInMs > 0 && !signal.aborted) {
+      if (performance.now() > endMs) throw new RefusedCommand(STILL_TYPED);
+      await this.#tab.screen.until(() => line.pausesInMs === 0, line.pausesInMs, signal);
+    }
   }
 
   async #programEnds(signal: AbortSignal): Promise<void> {

@@ -128,7 +128,7 @@ for (const [name, typed] of [
     const { shell, run, type } = await openTab(t);
     shell.prompt(0);
     await turns();
-    t.mock.timers.enable({ apis: ['setTimeout'] });
+    t.mock.timers.enable({ apis: ['setTimeout', 'Date'], now: Date.now() });
     shell.isStopped = true;
     type(typed);
     const result = run('make');
@@ -178,7 +178,7 @@ test('a prompt that takes long to draw is not broken off for a command', async (
   type('rm -r ');
   await turns();
   const typed = t.mock.method(shell, 'write');
-  t.mock.timers.enable({ apis: ['setTimeout'] });
+  t.mock.timers.enable({ apis: ['setTimeout', 'Date'], now: Date.now() });
   const result = run('make');
   for (let seconds = 0; seconds < 15; seconds++) {
     await turns();
@@ -209,7 +209,7 @@ test('a command does not wait for the line editor that a plain shell within the 
   type('dash\r');
   const typed: string[] = [];
   t.mock.method(shell, 'write', (keys: string) => typed.push(keys));
-  t.mock.timers.enable({ apis: ['setTimeout'] });
+  t.mock.timers.enable({ apis: ['setTimeout', 'Date'], now: Date.now() });
   void run('date').catch(() => {});
   for (let tenths = 0; tenths < 20; tenths++) {
     await turns();
