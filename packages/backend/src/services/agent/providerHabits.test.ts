@@ -105,7 +105,15 @@ test('an answer counts only when its stream has ended well', { concurrency: true
         assert.equal(host.eventsOf(name, 'alert').length, outcome === 'retried' ? 1 : 0);
         if (outcome instanceof RegExp) assert.match(failure.message, outcome);
         else assert.equal(failure, undefined);
-        if (!failure) assert.equal(host.storedMessages(name).at(-1)?.data.content, 'Whole.');
+        if (failure) return;
+        assert.equal(host.storedMessages(name).at(-1)?.data.content, 'Whole.');
+        const answers = host.uiHistory
+          .getMessages(name)
+          .filter(({ role, type }) => role === 'assistant' && type === 'text');
+        assert.deepEqual(
+          answers.map(({ content }) => content),
+          ['Whole.'],
+        );
       }),
     ),
   );

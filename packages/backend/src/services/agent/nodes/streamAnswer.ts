@@ -41,8 +41,12 @@ export async function streamAnswer(
   /** What the users see of the answer: without its thinking sections. */
   let said = '';
   const say = (content: string) => {
+    if (!content) return;
+    // What an earlier attempt has said of the same answer.
+    if (!said && run.pendingAnswer?.data.additional_kwargs?.[MESSAGE_ID_KEY] === turnId)
+      publish({ type: 'remove_message', messageId: turnId });
     said += content;
-    if (content) publish({ type: 'say', messageId: turnId, content });
+    publish({ type: 'say', messageId: turnId, content });
   };
   const rawChunks: RawChunk[] = [];
   let response: ChatMessageChunk | undefined;
