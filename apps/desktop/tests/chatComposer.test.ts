@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { readFileSync, writeFileSync } from 'node:fs';
+import { closeSync, openSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
@@ -144,10 +144,15 @@ test('an image and a file reach the model, a refused draft comes back, and the c
     (await page.evaluate(() => navigator.clipboard.readText())).includes('Seen.'),
   );
   home.install('zenity', 'echo "$HOME/chat.md"');
-  writeFileSync(join(home.path, 'chat.md'), '');
+  const exported = join(home.path, 'chat.md');
+  writeFileSync(exported, 'A former export.');
+  const former = openSync(exported, 'r');
+  t.after(() => closeSync(former));
   await chat.button('Export History').click();
   await page.getByRole('menuitem', { name: 'Export history' }).click();
-  await waitFor('the export', () => readFileSync(join(home.path, 'chat.md'), 'utf8').includes('Seen.'));
+  await waitFor('the export', () => readFileSync(exported, 'utf8').includes('Seen.'));
+  // A full disk would have cost it.
+  assert.equal(readFileSync(former, 'utf8'), 'A former export.');
 });
 
 test('what is typed and queued outlives the page', async (t) => {

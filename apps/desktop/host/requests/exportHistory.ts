@@ -1,5 +1,6 @@
-import { writeFile } from 'node:fs/promises';
+import { realpath, stat } from 'node:fs/promises';
 import { createAgentBridge } from '@tovrel/backend/services/Gateway/bridges/createAgentBridge.ts';
+import { writeWholeFile } from '@tovrel/backend/util/disk/writeWholeFile.ts';
 import { truncateUtf8 } from '@tovrel/backend/util/text/truncateUtf8.ts';
 import type { HistoryExportMode } from '@tovrel/shared/chat/chatSessions.ts';
 import type { ShellPage } from '../shell/DesktopShell.ts';
@@ -29,8 +30,10 @@ export async function exportHistory(
     { name: 'All Files', extensions: ['*'] },
   ];
   const path = await shell.showSaveDialog({ title, defaultName, filters }, page);
-  if (path)
-    await writeFile(path, ('content' in document && document.content) || JSON.stringify(document, null, 2));
+  if (!path) return;
+  const replaced = await realpath(path).catch(() => undefined);
+  const text = ('content' in document && document.content) || JSON.stringify(document, null, 2);
+  await writeWholeFile(replaced ?? path, text, replaced ? (await stat(replaced)).mode : undefined);
 }
 
 /** A name that every system's files may have. */

@@ -1,5 +1,6 @@
-import { randomUUID } from 'node:crypto';
 import { rename, rm, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { draftName } from './draftName.ts';
 
 /** Puts a new file in the place of whatever has that name, a link included; nobody meets it half-written. */
 export async function writeWholeFile(
@@ -7,7 +8,7 @@ export async function writeWholeFile(
   content: string | Uint8Array,
   mode = 0o666,
 ): Promise<void> {
-  const draft = `${path}.tmp-${randomUUID()}`;
+  const draft = join(dirname(path), draftName());
   try {
     await writeFile(draft, content, { mode, flag: 'wx' });
     await rename(draft, path);
