@@ -15,10 +15,14 @@ export function serverEdges({ settingsService, resources }: Services): Edges {
   const natsBus = new NatsEventBus(options);
   const leave = new AbortController();
   resources.defer(() => leave.abort());
-  const onUnavailable = (error: unknown) => log.warn(`NATS mesh unavailable: ${messageOf(error)}`);
   log.inBackground(
     'Joining the mesh',
-    stayConnected(natsBus, { signal: leave.signal, retryMs: options.reconnectTimeWait, onUnavailable }),
+    stayConnected(natsBus, {
+      signal: leave.signal,
+      retryMs: options.reconnectTimeWait,
+      onUnavailable: (error) => log.warn(`NATS mesh unavailable: ${messageOf(error)}`),
+      onReturned: () => log.info('NATS mesh joined.'),
+    }),
   );
   return { natsBus };
 }

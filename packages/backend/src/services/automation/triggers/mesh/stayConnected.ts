@@ -8,17 +8,20 @@ export interface StayConnectedOptions {
   retryMs?: number;
   /** Told once for each time that the mesh is found to be away, not of every attempt. */
   onUnavailable(error: unknown): void;
+  /** Told when the mesh is there after that. */
+  onReturned?(): void;
 }
 
 /** Connects, and does so again whenever the client has given up, until the signal fires. */
 export async function stayConnected(
   bus: NatsEventBus,
-  { signal, retryMs = DEFAULT_RETRY_MS, onUnavailable }: StayConnectedOptions,
+  { signal, retryMs = DEFAULT_RETRY_MS, onUnavailable, onReturned }: StayConnectedOptions,
 ): Promise<void> {
   let isReported = false;
   while (!signal.aborted) {
     try {
       await bus.connect();
+      if (isReported) onReturned?.();
       isReported = false;
       await (signal.aborted ? bus.close() : bus.connection?.closed());
     } catch (error) {
