@@ -418,6 +418,10 @@ test('a task is retried, alerts of a streak of failures and hands over to the ne
   assert.deepEqual(await scheduler.runNow(task), { ran: true });
   assert.equal(readFileSync(join(directory, 'trace'), 'utf8'), 'jjBjjBjG');
   assert.equal(warnings('task "job" still running').length, 1);
+
+  for (const { id } of [task, good]) catalogue.updateScheduledTask({ id, maxConcurrent: 2 });
+  await scheduler.runNow(task);
+  assert.equal(readFileSync(join(directory, 'trace'), 'utf8'), 'jjBjjBjGjGjG');
   assert.equal(scheduler.history.consecutiveFailures(task.id), 0);
 });
 

@@ -79,6 +79,9 @@ async function runNextTask(
   const next = automationManager.listScheduledTasks().find(({ id }) => id === nextId);
   if (!next) return log.warn(`chain target "${nextId}" not found`);
   log.info(`chaining "${task.name}" → "${next.name}" (${link})`);
-  const result = await scheduler.runNow(next);
+  const { maxConcurrent = 1 } = next;
+  // Tasks that may overlap themselves and lead back to each other would go on for ever.
+  const isFull = maxConcurrent > 1 && scheduler.history.underWay(nextId).length >= maxConcurrent;
+  const result = isFull ? { ran: false, reason: 'overlap-skip' } : await scheduler.runNow(next);
   if (!result.ran) log.warn(`chained task "${next.name}" was not run: ${result.reason}`);
 }
