@@ -8,7 +8,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { getDefaultHostConcurrency } from '@tovrel/backend/services/AgentHelper/tools/commands/hostConcurrency.ts';
-import { runFleetCommand } from '@tovrel/backend/services/AgentHelper/tools/fleet_tools.ts';
+import { runFleetCommand } from '@tovrel/backend/services/AgentHelper/tools/fleetTools.ts';
 import { createToolContext } from '@tovrel/testing/agentTools.ts';
 import { type Fleet, type FleetHostKind, openFleet } from '@tovrel/testing/testFleet.ts';
 

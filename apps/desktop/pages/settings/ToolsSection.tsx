@@ -1,6 +1,6 @@
 import type { BuiltInToolStatus } from '@tovrel/shared/settings/agentSettingResult.ts';
 import type { McpServerStatus } from '@tovrel/shared/tools/mcpServers.ts';
-import { resolveBuiltInToolCapabilityName } from '@tovrel/shared/tools/tool_capabilities.ts';
+import { resolveBuiltInToolCapabilityName } from '@tovrel/shared/tools/toolCapabilities.ts';
 import { observer } from 'mobx-react-lite';
 import { Fragment } from 'react';
 import { Button } from '../shell/kit/Button.tsx';

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { isBuiltInToolEnabled } from '@tovrel/shared/tools/tool_capabilities.ts';
+import { isBuiltInToolEnabled } from '@tovrel/shared/tools/toolCapabilities.ts';
 import { BUILTIN_TOOL_INFO, findBuiltInTool } from './catalogue/builtInToolInfo.ts';
 import { buildToolsForModel } from './modelTools.ts';
 import { toolImplementations } from './toolImplementations.ts';

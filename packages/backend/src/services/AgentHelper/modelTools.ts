@@ -1,12 +1,12 @@
 import type { FunctionTool } from '@tovrel/shared/tools/FunctionTool.ts';
-import { LEGACY_CREATE_OR_EDIT_TOOL_NAME } from '@tovrel/shared/tools/tool_capabilities.ts';
+import { LEGACY_CREATE_OR_EDIT_TOOL_NAME } from '@tovrel/shared/tools/toolCapabilities.ts';
 import type { z } from 'zod';
 import { BUILTIN_TOOL_INFO } from './catalogue/builtInToolInfo.ts';
 import { toolImplementations } from './toolImplementations.ts';
-import { editFileSchema, writeFileSchema } from './tools/edit_tools.ts';
-import { readFileSchema } from './tools/read_tools.ts';
-import { buildSkillToolDescription, createSkillSchema, skillToolSchema } from './tools/skill_tools.ts';
-import { execCommandSchema } from './tools/terminal_tools.ts';
+import { editFileSchema, writeFileSchema } from './tools/editTools.ts';
+import { readFileSchema } from './tools/readFile.ts';
+import { buildSkillToolDescription, createSkillSchema, skillToolSchema } from './tools/skillTools.ts';
+import { execCommandSchema } from './tools/terminalTools.ts';
 import type { ReadFileSupport } from './utils/client/modelConfig.ts';
 import { toParameters } from './utils/functionTool.ts';
 

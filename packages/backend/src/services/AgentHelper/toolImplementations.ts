@@ -1,4 +1,4 @@
-import type { FileMutationToolName } from '@tovrel/shared/tools/tool_capabilities.ts';
+import type { FileMutationToolName } from '@tovrel/shared/tools/toolCapabilities.ts';
 import type { BuiltInToolName } from './catalogue/builtInToolInfo.ts';
 import { automationTools } from './tools/tables/automation.ts';
 import { observabilityTools } from './tools/tables/observability.ts';

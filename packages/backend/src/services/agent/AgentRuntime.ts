@@ -5,7 +5,7 @@ import type { SkillInfo } from '@tovrel/shared/tools/skills.ts';
 import type { CommandPolicy } from '../../command-policy/CommandPolicy.ts';
 import type { AgentHelpers } from '../AgentHelper/helpers.ts';
 import type { InputImageStore } from '../AgentHelper/input/inputImages.ts';
-import type { SkillLibrary } from '../AgentHelper/tools/skill_tools.ts';
+import type { SkillLibrary } from '../AgentHelper/tools/skillTools.ts';
 import type { SelfCorrectionRuntimeManager } from '../AgentHelper/utils/SelfCorrectionRuntimeManager.ts';
 import type { AutomationCollaborators } from '../automation/AutomationCollaborators.ts';
 import type { FileTransferService } from '../files/FileTransferService.ts';

@@ -9,7 +9,7 @@ import {
   type WsmanServer,
   type WsmanServerOptions,
 } from '@tovrel/testing/wsman/wsmanServer.ts';
-import { runCommand } from '../AgentHelper/tools/terminal_tools.ts';
+import { runCommand } from '../AgentHelper/tools/terminalTools.ts';
 import { WinRMBackend } from './WinRMBackend.ts';
 
 const TRANSPORTS = ['http', 'psrp'] as const;

@@ -8,8 +8,8 @@ import {
   TERMINAL_CONTENT_TAG,
   USEFUL_SKILL_TAG,
 } from '../messageTags.ts';
-import type { SkillLibrary } from '../tools/skill_tools.ts';
-import { formatTerminalStatusHeader, frameTerminalContent } from '../tools/terminal_runtime_guard.ts';
+import type { SkillLibrary } from '../tools/skillTools.ts';
+import { formatTerminalStatusHeader, frameTerminalContent } from '../tools/toolTabs.ts';
 import { findMentions } from './findMentions.ts';
 import {
   type FileTerminals,

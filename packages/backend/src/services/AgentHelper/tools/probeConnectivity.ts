@@ -14,9 +14,9 @@ import {
   type SavedConnection,
   toTerminalConfig,
 } from './connections/savedConnections.ts';
-import { truncateForFleet } from './fleet_tools.ts';
-import { formatTerminalStatusHeader, frameTerminalContent } from './terminal_runtime_guard.ts';
+import { truncateForFleet } from './fleetTools.ts';
 import { finishSubTool } from './toolEvents.ts';
+import { formatTerminalStatusHeader, frameTerminalContent } from './toolTabs.ts';
 
 const PROBE_READY_TIMEOUT_MS = 30_000;
 /** What a machine greets with comes right after the start of its session. */

@@ -6,7 +6,7 @@ import { createToolContext, openBashTab } from '@tovrel/testing/agentTools.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 import { NodeCommandPolicyService } from '../../../adapters/node/NodeCommandPolicyService.ts';
 import { describeKeys, readTypedKeys } from './commands/readTypedKeys.ts';
-import { runCommand, writeStdin } from './terminal_tools.ts';
+import { runCommand, writeStdin } from './terminalTools.ts';
 
 test('no keys bring a forbidden command to run, from the history, in pieces or by completion', async (t) => {
   const { terminalService, tab, directory } = await openBashTab(t);

@@ -1,4 +1,4 @@
-import { isBuiltInToolEnabled } from '@tovrel/shared/tools/tool_capabilities.ts';
+import { isBuiltInToolEnabled } from '@tovrel/shared/tools/toolCapabilities.ts';
 
 /** A tool definition in the function format, or any other record that names its tool. */
 type NamedTool = { function: { name?: string } } | { name?: string };

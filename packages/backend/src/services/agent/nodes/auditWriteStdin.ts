@@ -5,7 +5,7 @@ import {
   WRITE_STDIN_POLICY_DECISION_SCHEMA,
 } from '../../AgentHelper/prompts/decisionPrompts.ts';
 import type { ToolExecutionContext } from '../../AgentHelper/ToolExecutionContext.ts';
-import { resolveTerminalForTool } from '../../AgentHelper/tools/terminal_runtime_guard.ts';
+import { resolveTerminalForTool } from '../../AgentHelper/tools/toolTabs.ts';
 import type { AgentRun } from '../run/AgentRun.ts';
 import { askActionModel } from '../run/sideDecisions.ts';
 

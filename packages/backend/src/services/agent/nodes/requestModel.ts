@@ -5,7 +5,7 @@ import { logger } from '@tovrel/shared/util/logger.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { SELF_CORRECTION_INPUT_TAG } from '../../AgentHelper/messageTags.ts';
 import { TokenManager } from '../../AgentHelper/TokenManager.ts';
-import { buildSkillToolDescription } from '../../AgentHelper/tools/skill_tools.ts';
+import { buildSkillToolDescription } from '../../AgentHelper/tools/skillTools.ts';
 import { dedupeToolsByName, getEnabledBuiltInTools } from '../../AgentHelper/utils/boundTools.ts';
 import type { ChatModel } from '../../AgentHelper/utils/client/chatModel.ts';
 import { ModelRequestError } from '../../AgentHelper/utils/client/ModelRequestError.ts';

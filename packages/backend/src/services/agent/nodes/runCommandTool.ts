@@ -8,11 +8,11 @@ import {
   createCommandPolicyUserPrompt,
 } from '../../AgentHelper/prompts/decisionPrompts.ts';
 import type { ToolExecutionContext } from '../../AgentHelper/ToolExecutionContext.ts';
+import { execCommandSchema, runCommand, runCommandNowait } from '../../AgentHelper/tools/terminalTools.ts';
 import {
   formatTerminalUnavailableForTool,
   resolveTerminalForTool,
-} from '../../AgentHelper/tools/terminal_runtime_guard.ts';
-import { execCommandSchema, runCommand, runCommandNowait } from '../../AgentHelper/tools/terminal_tools.ts';
+} from '../../AgentHelper/tools/toolTabs.ts';
 import { normalizeLogReason } from '../logReason.ts';
 import type { AgentRun } from '../run/AgentRun.ts';
 import type { AgentState, AgentStateUpdate } from '../run/AgentState.ts';

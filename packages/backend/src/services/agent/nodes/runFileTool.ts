@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { type FileMutationToolName, isFileMutationToolName } from '@tovrel/shared/tools/tool_capabilities.ts';
+import { type FileMutationToolName, isFileMutationToolName } from '@tovrel/shared/tools/toolCapabilities.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import type { z } from 'zod';
 import type { ToolExecutionContext } from '../../AgentHelper/ToolExecutionContext.ts';
@@ -10,7 +10,7 @@ import {
   writeAndEditSchema,
   writeFile,
   writeFileSchema,
-} from '../../AgentHelper/tools/edit_tools.ts';
+} from '../../AgentHelper/tools/editTools.ts';
 import { validateToolArguments } from '../../AgentHelper/tools/validateToolArguments.ts';
 import type { AgentRun } from '../run/AgentRun.ts';
 import type { AgentState, AgentStateUpdate } from '../run/AgentState.ts';

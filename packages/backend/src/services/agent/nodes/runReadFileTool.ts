@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import type { ToolExecutionContext } from '../../AgentHelper/ToolExecutionContext.ts';
-import { type ReadFileToolResult, readFileSchema, runReadFile } from '../../AgentHelper/tools/read_tools.ts';
+import { type ReadFileToolResult, readFileSchema, runReadFile } from '../../AgentHelper/tools/readFile.ts';
 import { validateToolArguments } from '../../AgentHelper/tools/validateToolArguments.ts';
 import type { AgentRun } from '../run/AgentRun.ts';
 import type { AgentState, AgentStateUpdate } from '../run/AgentState.ts';

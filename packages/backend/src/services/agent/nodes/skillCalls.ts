@@ -1,6 +1,6 @@
 import { USEFUL_SKILL_TAG } from '../../AgentHelper/messageTags.ts';
 import type { ToolExecutionContext } from '../../AgentHelper/ToolExecutionContext.ts';
-import { runCreateSkillTool, runSkillTool, type SkillLibrary } from '../../AgentHelper/tools/skill_tools.ts';
+import { runCreateSkillTool, runSkillTool, type SkillLibrary } from '../../AgentHelper/tools/skillTools.ts';
 import { reportToolCall } from '../../AgentHelper/tools/toolEvents.ts';
 
 export async function runSkillCall(

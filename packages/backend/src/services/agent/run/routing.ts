@@ -4,7 +4,7 @@ import {
   isBuiltInToolEnabled,
   isFileMutationToolName,
   resolveBuiltInToolCapabilityName,
-} from '@tovrel/shared/tools/tool_capabilities.ts';
+} from '@tovrel/shared/tools/toolCapabilities.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
 import { endedInEmptyToolCallFinish } from '../../AgentHelper/utils/streaming/streamedResponse.ts';
 import type { AgentRun } from './AgentRun.ts';

@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto';
-import { isBuiltInToolEnabled } from '@tovrel/shared/tools/tool_capabilities.ts';
+import { isBuiltInToolEnabled } from '@tovrel/shared/tools/toolCapabilities.ts';
 import { findBuiltInTool } from '../../AgentHelper/catalogue/builtInToolInfo.ts';
 import type { GraphToolExecutor, ToolExecutionContext } from '../../AgentHelper/ToolExecutionContext.ts';
 import { toolImplementations } from '../../AgentHelper/toolImplementations.ts';
-import { readFileSchema, runReadFile } from '../../AgentHelper/tools/read_tools.ts';
-import { execCommandSchema, runCommand, runCommandNowait } from '../../AgentHelper/tools/terminal_tools.ts';
+import { readFileSchema, runReadFile } from '../../AgentHelper/tools/readFile.ts';
+import { execCommandSchema, runCommand, runCommandNowait } from '../../AgentHelper/tools/terminalTools.ts';
 import { validateToolArguments } from '../../AgentHelper/tools/validateToolArguments.ts';
 import type { AgentRun } from '../run/AgentRun.ts';
 

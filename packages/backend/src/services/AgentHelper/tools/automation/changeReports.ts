@@ -4,7 +4,7 @@ import type { ChangeRecord, ChangeStepRecord } from '../../../automation/playboo
 import type { PlaybookRunRecord, PlaybookStepOutcome } from '../../../automation/playbooks/runRecords.ts';
 import { lastLines } from '../../../automation/targets/RunFailure.ts';
 import type { AutomationTarget } from '../../../automation/targets/resolveTargets.ts';
-import { frameTerminalContent } from '../terminal_runtime_guard.ts';
+import { frameTerminalContent } from '../toolTabs.ts';
 import { describeSuccess, describeTargets, shareOf } from './runReport.ts';
 import { parenthesized, quoteRecord } from './toolFrame.ts';
 

@@ -5,7 +5,7 @@ import {
   telling,
 } from '../../../automation/playbooks/runRecords.ts';
 import { lastLines } from '../../../automation/targets/RunFailure.ts';
-import { frameTerminalContent } from '../terminal_runtime_guard.ts';
+import { frameTerminalContent } from '../toolTabs.ts';
 import { parenthesized } from './toolFrame.ts';
 
 /** Of one output, and of all together: where a whole answer is too long, its middle is cut out with whatever failed there. */

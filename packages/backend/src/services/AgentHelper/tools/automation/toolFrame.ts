@@ -6,8 +6,8 @@ import { type ConnectionSettings, nameMachines } from '../../../automation/targe
 import { createSecretMasker } from '../../../redaction/secretValues.ts';
 import type { ToolExecutionContext } from '../../ToolExecutionContext.ts';
 import { checkCommandsPolicy } from '../commands/commandPolicyCheck.ts';
-import { frameTerminalContent } from '../terminal_runtime_guard.ts';
 import { reportToolCall } from '../toolEvents.ts';
+import { frameTerminalContent } from '../toolTabs.ts';
 
 export const NO_CATALOGUE =
   'Automation store is not available in this runtime (no automation manager wired).';

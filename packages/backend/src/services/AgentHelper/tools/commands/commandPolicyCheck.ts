@@ -1,7 +1,7 @@
 import { abortIfNeeded } from '../../../../util/async/abort.ts';
 import { C0_CHAR_BY_NAME } from '../../catalogue/controlCharacters.ts';
 import type { ToolExecutionContext } from '../../ToolExecutionContext.ts';
-import type { ToolTab } from '../terminal_runtime_guard.ts';
+import type { ToolTab } from '../toolTabs.ts';
 import { describeKeys, readTypedKeys } from './readTypedKeys.ts';
 
 export interface CommandPolicyCheckResult {

@@ -3,7 +3,7 @@ import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import type { CommandCaptureStatus, TerminalCommandResult } from '../../../terminal/commands/commandTasks.ts';
 import { RefusedCommand } from '../../../terminal/commands/TabLine.ts';
 import type { TerminalService } from '../../../terminal/TerminalService.ts';
-import { frameTerminalContent, readScreen, type ToolTab } from '../terminal_runtime_guard.ts';
+import { frameTerminalContent, readScreen, type ToolTab } from '../toolTabs.ts';
 import { truncateCommandOutput } from './commandOutput.ts';
 
 const CAPTURE_NOTES: Partial<Record<CommandCaptureStatus, string>> = {

@@ -10,7 +10,7 @@ import type {
   BackgroundReports,
   ToolExecutionContext,
 } from '../../ToolExecutionContext.ts';
-import type { ToolTab } from '../terminal_runtime_guard.ts';
+import type { ToolTab } from '../toolTabs.ts';
 import { formatCommandFailure, formatEndedSession, formatFinishedCommand } from './execCommandAnswers.ts';
 
 const log = logger('AgentService_v2');

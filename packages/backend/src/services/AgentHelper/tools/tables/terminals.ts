@@ -1,14 +1,14 @@
-import { manageSshConnection, manageSshConnectionSchema } from '../connection_tools.ts';
-import * as transfer from '../file_transfer_tools.ts';
-import * as fleet from '../fleet_tools.ts';
-import * as graph from '../graph_tools.ts';
+import * as fleet from '../fleetTools.ts';
+import * as graph from '../graphTools.ts';
+import { manageSerialConnection, manageSerialConnectionSchema } from '../manageSerialConnection.ts';
+import { manageSshConnection, manageSshConnectionSchema } from '../manageSshConnection.ts';
+import { manageWinrmConnection, manageWinrmConnectionSchema } from '../manageWinrmConnection.ts';
 import { probeConnectivity, probeConnectivitySchema } from '../probeConnectivity.ts';
-import { manageSerialConnection, manageSerialConnectionSchema } from '../serial_connection_tools.ts';
-import { spawnSubAgents, spawnSubAgentsSchema } from '../subAgent_tools.ts';
-import * as tabs from '../tab_tools.ts';
-import * as terminal from '../terminal_tools.ts';
-import * as waiting from '../wait_tools.ts';
-import { manageWinrmConnection, manageWinrmConnectionSchema } from '../winrm_connection_tools.ts';
+import { spawnSubAgents, spawnSubAgentsSchema } from '../spawnSubAgents.ts';
+import * as tabs from '../tabTools.ts';
+import * as terminal from '../terminalTools.ts';
+import * as transfer from '../transferTools.ts';
+import * as waiting from '../waitTools.ts';
 import { implement, type ToolTable } from './ToolTable.ts';
 
 /** The tools for tabs, for saved connections and for work over many tabs. */

@@ -14,12 +14,8 @@ import {
   type SavedConnection,
   toTerminalConfig,
 } from './connections/savedConnections.ts';
-import {
-  formatTerminalStatusHeader,
-  resolveTerminalForTool,
-  terminalDisplayName,
-} from './terminal_runtime_guard.ts';
 import { finishSubTool, reportToolCall } from './toolEvents.ts';
+import { formatTerminalStatusHeader, resolveTerminalForTool, terminalDisplayName } from './toolTabs.ts';
 
 export const openTerminalTabSchema = z.object({
   connectionNameOrId: z

@@ -14,7 +14,7 @@ import {
   type TerminalToolResolution,
   tabArgument,
   terminalDisplayName,
-} from './terminal_runtime_guard.ts';
+} from './toolTabs.ts';
 
 const CHUNK_BYTES = 1024 * 1024;
 /** PDFs and images are held whole, and grow by a third on their way to the model. */

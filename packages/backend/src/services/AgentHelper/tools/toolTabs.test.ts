@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { parseTerminalScopedFilePath } from '@tovrel/shared/terminals/terminalScopedFilePath.ts';
 import { createToolContext, openBashTab } from '@tovrel/testing/agentTools.ts';
-import { formatTerminalUnavailableForTool, resolveTerminalForTool } from './terminal_runtime_guard.ts';
+import { formatTerminalUnavailableForTool, resolveTerminalForTool } from './toolTabs.ts';
 
 test('a tab is named by its id or its exact title', async (t) => {
   const { terminalService, tab } = await openBashTab(t);

@@ -4,7 +4,7 @@ import { setImmediate } from 'node:timers/promises';
 import { createToolContext } from '@tovrel/testing/agentTools.ts';
 import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
 import { ScriptedBackend } from '@tovrel/testing/ScriptedBackend.ts';
-import { wait, waitTerminalIdle } from './wait_tools.ts';
+import { wait, waitTerminalIdle } from './waitTools.ts';
 
 /** Lets the clock run until the answer is there, and says how many seconds that took. */
 async function runClock(t: TestContext, answer: Promise<string>): Promise<[text: string, seconds: number]> {

@@ -13,7 +13,7 @@ import {
   openTerminalTab,
   reconnectTerminalTab,
   waitForReconnectTerminalState,
-} from './tab_tools.ts';
+} from './tabTools.ts';
 
 const SAVED: SavedSshConnection = {
   id: 'one',

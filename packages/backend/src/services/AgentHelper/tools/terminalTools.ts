@@ -8,6 +8,8 @@ import { checkCommandPolicy, checkTypedKeys } from './commands/commandPolicyChec
 import * as answers from './commands/execCommandAnswers.ts';
 import { BackgroundCommand, CommandReport, listenForSkip, outcomeOf } from './commands/execCommandRun.ts';
 import { DEFAULT_WINDOW_LINES, toLineNumber } from './files/LineWindow.ts';
+import { clipToolAnswer } from './toolAnswers.ts';
+import { finishSubTool, reportToolCall } from './toolEvents.ts';
 import {
   findTabForTool,
   formatTerminalStatusHeader,
@@ -18,9 +20,7 @@ import {
   type ToolTab,
   tabArgument,
   terminalDisplayName,
-} from './terminal_runtime_guard.ts';
-import { clipToolAnswer } from './toolAnswers.ts';
-import { finishSubTool, reportToolCall } from './toolEvents.ts';
+} from './toolTabs.ts';
 
 export const execCommandSchema = z.object({
   tabIdOrName: tabArgument,

@@ -14,13 +14,13 @@ import type {
   ToolExecutionContext,
 } from '../ToolExecutionContext.ts';
 import { askAboutOwnFiles } from './files/askAboutOwnFiles.ts';
+import { finishSubTool } from './toolEvents.ts';
 import {
   checkFilesystemForTool,
   resolveTerminalForTool,
   type TerminalToolResolution,
   terminalDisplayName,
-} from './terminal_runtime_guard.ts';
-import { finishSubTool } from './toolEvents.ts';
+} from './toolTabs.ts';
 
 const NO_SERVICE = 'Error: File transfer service is not available.';
 

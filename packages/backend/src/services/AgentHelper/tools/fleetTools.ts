@@ -7,8 +7,8 @@ import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
 import { checkCommandPolicy } from './commands/commandPolicyCheck.ts';
 import { getDefaultHostConcurrency, hostKeyForTab } from './commands/hostConcurrency.ts';
 import { classifyTarget, factCommandsFor, TARGET_CLASSES, type TargetClass } from './commands/osFacts.ts';
-import { resolveTerminalForTool, terminalDisplayName, toToolTab } from './terminal_runtime_guard.ts';
 import { finishSubTool } from './toolEvents.ts';
+import { resolveTerminalForTool, terminalDisplayName, toToolTab } from './toolTabs.ts';
 
 const MAX_FLEET_TARGETS = 25;
 const MAX_OUTPUT_LENGTH = 2000;

@@ -5,7 +5,7 @@ import {
   type FileMutationToolName,
   LEGACY_CREATE_OR_EDIT_TOOL_NAME,
   WRITE_FILE_TOOL_NAME,
-} from '@tovrel/shared/tools/tool_capabilities.ts';
+} from '@tovrel/shared/tools/toolCapabilities.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { z } from 'zod';
 import { abortIfNeeded } from '../../../util/async/abort.ts';
@@ -18,13 +18,13 @@ import { replace } from '../textReplacement/replace.ts';
 import { hostKeyForTab } from './commands/hostConcurrency.ts';
 import { askAboutOwnFiles } from './files/askAboutOwnFiles.ts';
 import { createUnifiedDiff, trimDiff } from './files/unifiedDiff.ts';
+import { reportToolCall } from './toolEvents.ts';
 import {
   checkFilesystemForTool,
   resolveTerminalForTool,
   tabArgument,
   terminalDisplayName,
-} from './terminal_runtime_guard.ts';
-import { reportToolCall } from './toolEvents.ts';
+} from './toolTabs.ts';
 
 /** The old content is held whole while a file is edited or compared. */
 const MAX_OLD_FILE_BYTES = 10 * 1024 * 1024;

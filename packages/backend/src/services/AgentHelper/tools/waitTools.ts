@@ -1,8 +1,8 @@
 import { z } from 'zod';
 import { abortIfNeeded, createAbortError, waitWithSignal } from '../../../util/async/abort.ts';
 import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
-import { findTabForTool, frameTerminalContent, readScreen } from './terminal_runtime_guard.ts';
 import { finishSubTool } from './toolEvents.ts';
+import { findTabForTool, frameTerminalContent, readScreen } from './toolTabs.ts';
 
 export const waitSchema = z.object({
   seconds: z.number().min(5).max(120).describe('Number of seconds to wait (5-120)'),

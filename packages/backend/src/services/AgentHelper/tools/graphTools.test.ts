@@ -5,8 +5,8 @@ import { createTerminalService } from '@tovrel/testing/createTerminalService.ts'
 import type { z } from 'zod';
 import { CommandApprovals } from '../../../command-policy/CommandApprovals.ts';
 import type { GraphToolExecutor, ToolExecutionContext } from '../ToolExecutionContext.ts';
-import * as graph from './graph_tools.ts';
 import type { GraphNode } from './graphs/planGraph.ts';
+import * as graph from './graphTools.ts';
 
 const planGraphTool = (args: z.input<typeof graph.planGraphSchema>) =>
   graph.planGraphTool(graph.planGraphSchema.parse(args));

@@ -7,8 +7,8 @@ import { test } from 'node:test';
 import { createToolContext, openBashTab } from '@tovrel/testing/agentTools.ts';
 import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
 import { startSshServer } from '@tovrel/testing/network/sshServer.ts';
-import { runReadFile } from './read_tools.ts';
-import { waitForReconnectTerminalState } from './tab_tools.ts';
+import { runReadFile } from './readFile.ts';
+import { waitForReconnectTerminalState } from './tabTools.ts';
 
 /** A PDF of one page with one line. */
 const pdf = (text: string) => `%PDF-1.4

@@ -10,7 +10,7 @@ import { FileSystemService } from '../../files/FileSystemService.ts';
 import { FileTransferService } from '../../files/FileTransferService.ts';
 import { OwnFiles } from '../../security/OwnFiles.ts';
 import type { BackgroundFileTransferInput } from '../ToolExecutionContext.ts';
-import { copyBetweenTabs, copyBetweenTabsSchema, readFileTransferStatus } from './file_transfer_tools.ts';
+import { copyBetweenTabs, copyBetweenTabsSchema, readFileTransferStatus } from './transferTools.ts';
 
 describe('copies that the agent starts', () => {
   let tabs: TestTabs;

@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { createToolContext, openBashTab } from '@tovrel/testing/agentTools.ts';
-import { editFile, writeAndEdit, writeAndEditSchema, writeFile } from './edit_tools.ts';
+import { editFile, writeAndEdit, writeAndEditSchema, writeFile } from './editTools.ts';
 
 test('an edit changes the quoted text and nothing else', async (t) => {
   const { terminalService, directory } = await openBashTab(t);

@@ -15,7 +15,7 @@ import {
   runCommand,
   runCommandNowait,
   writeStdin,
-} from './terminal_tools.ts';
+} from './terminalTools.ts';
 
 const matchIdIn = (text: string) => /history_command_match_id=([\w-]+)/.exec(text)?.[1] ?? '';
 

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 import { FileSkillStore } from '../../../skills/FileSkillStore.ts';
-import { buildSkillToolDescription, runCreateSkillTool, runSkillTool } from './skill_tools.ts';
+import { buildSkillToolDescription, runCreateSkillTool, runSkillTool } from './skillTools.ts';
 
 test('a skill is created, offered, loaded, and missed without ending the run', async (t) => {
   const directory = temporaryDirectory(t);

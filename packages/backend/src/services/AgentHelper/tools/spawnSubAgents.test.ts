@@ -4,7 +4,7 @@ import { createToolContext } from '@tovrel/testing/agentTools.ts';
 import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
 import type { SubAgentBridge } from '../ToolExecutionContext.ts';
 import { runSubAgents, validateSubAgentSpec } from '../utils/subAgent.ts';
-import { spawnSubAgents } from './subAgent_tools.ts';
+import { spawnSubAgents } from './spawnSubAgents.ts';
 
 const tasks = (...labels: string[]) => labels.map((label) => ({ label, prompt: label }));
 

@@ -9,7 +9,7 @@ import { CommandApprovals } from '../../../command-policy/CommandApprovals.ts';
 import type { CommandPolicy } from '../../../command-policy/CommandPolicy.ts';
 import { FeedbackReplies } from '../../Gateway/sessions/FeedbackReplies.ts';
 import { getDefaultHostConcurrency } from './commands/hostConcurrency.ts';
-import { collectFacts, runFleetCommand } from './fleet_tools.ts';
+import { collectFacts, runFleetCommand } from './fleetTools.ts';
 
 const ODD_HOSTS: Record<number, FleetHostKind> = {
   1: 'dead',
