@@ -6,7 +6,7 @@ import type {
   SituationItem,
   SituationSeverity,
 } from './dashboard.ts';
-import { nameOfHost, timeSince } from './dashboardWords.ts';
+import { isNearlyFull, nameOfHost, timeSince } from './dashboardWords.ts';
 import type {
   CapacityForecastRow,
   ClusterHealth,
@@ -43,7 +43,7 @@ export function rankSituation(fleet: DashboardFleet, extras: DashboardExtras = {
     ...(extras.playbooks ?? []).map((playbook) => ofPlaybook(playbook, fleet.at)),
     ...(extras.agentRuns ?? []).map(ofAgentRun),
   ].filter((item) => item !== undefined);
-  if (items.length === 0) return [allClear(fleet.hosts)];
+  if (items.length === 0) return [allClear(fleet)];
   return items
     .sort((a, b) => SEVERITY_RANK[a.severity] - SEVERITY_RANK[b.severity])
     .slice(0, SITUATION_LIMIT);
@@ -192,10 +192,19 @@ function ofAgentRun(run: Entry<'agentRuns'>): SituationItem | undefined {
   };
 }
 
-function allClear(hosts: readonly DashboardHost[]): SituationItem {
+/** Never "All clear" beside a red meter, though nothing is an alarm until it lasts. */
+function allClear(fleet: DashboardFleet): SituationItem {
+  const { hosts } = fleet;
   const item = { id: 'clear', severity: 'info', kind: 'all-clear' } as const;
   const { length } = hosts;
   const noun = length === 1 ? 'host' : 'hosts';
+  const near = hosts.filter((host) => highMeters(host).length > 0);
+  if (near.length > 0)
+    return {
+      ...item,
+      title: `${near.length} of ${length} ${noun} near a limit`,
+      detail: near.map((row) => [nameOfHost(fleet, row.host), ...highMeters(row)].join(' ')).join(' · '),
+    };
   const silent = hosts.filter(isSilent).length;
   if (silent > 0)
     return {
@@ -208,6 +217,13 @@ function allClear(hosts: readonly DashboardHost[]): SituationItem {
     title: `All clear · ${length > 0 ? `${length} ${noun} reporting` : 'nothing to act on'}`,
     detail: 'No down hosts, fast-burning SLOs, or failed runs.',
   };
+}
+
+function highMeters({ golden }: DashboardHost): string[] {
+  const meters = { cpu: golden?.cpuPercent, mem: golden?.memPercent, disk: golden?.diskPercentMax };
+  return Object.entries(meters).flatMap(([name, percent]) =>
+    percent !== undefined && isNearlyFull(percent) ? `${name} ${percent.toFixed(0)}%` : [],
+  );
 }
 
 /** It was monitored, and its latest sample brought no figures. */

@@ -35,6 +35,15 @@ test('the situation lists the worst first, and its headline counts only what is 
       { hosts: [{ host: 'a', golden: { host: 'a', at: 0, cpuTrendPerDay: 1 } }, { host: 'b' }] },
       '1 of 2 hosts not reporting',
     ],
+    [
+      {
+        hosts: [
+          { host: 'a', golden: { host: 'a', at: 0, cpuPercent: 3, diskPercentMax: 91 } },
+          { host: 'b' },
+        ],
+      },
+      '1 of 2 hosts near a limit',
+    ],
     [disk(6.96), '1 warning · a disk full in 7.0d'],
     [disk(0), '1 critical · a disk full in 0.0d'],
     [{ ...disk(1), hostNames: { a: 'db $&' } }, '1 critical · db $& disk full in 1.0d'],
@@ -160,7 +169,7 @@ test('a machine that stays at its limit is no all-clear, and a short peak is no 
       assert.equal(headline, '1 warning · db is overloaded', what);
       assert.equal(situation[0]!.detail, `${finding} over the last 2 minutes`, what);
     } else {
-      assert.doesNotMatch(headline, /overloaded/, what);
+      assert.doesNotMatch(headline, /warning/, what);
     }
   }
 });
