@@ -73,7 +73,7 @@ export const DashboardView = observer(function DashboardView({ store }: { store:
   const [error, setError] = useState<string>();
   const [query, setQuery] = useState('');
   const [isRefreshing, setRefreshing] = useState(false);
-  const { isDashboard } = store;
+  const { isDashboard, sampledTabCount } = store;
   const port = store.settings?.gateway.ws.port;
   const load = useCallback(
     () =>
@@ -97,6 +97,10 @@ export const DashboardView = observer(function DashboardView({ store }: { store:
     const timer = setInterval(load, REFRESH_MS);
     return () => clearInterval(timer);
   }, [isDashboard, load]);
+  // A machine appears with its first sample.
+  useEffect(() => {
+    if (sampledTabCount > 0) load();
+  }, [sampledTabCount, load]);
 
   const { headline, situation = [], hosts = [] } = state ?? {};
   const rows = hosts.map((row) => ({ ...row, name: nameOfHost(state!, row.host) }));

@@ -193,6 +193,7 @@ export class AppStore {
   get activeTerminal() { return this.#areas.inventory.activeTerminal; }
   get pickedTerminalId() { return this.#areas.inventory.pickedTerminalId; }
   get fileSystemTabs() { return this.#areas.inventory.fileSystemTabs; }
+  get sampledTabCount() { return this.#areas.monitor.monitorStateByTerminalId.size; }
   get monitorTabs() { return this.#areas.inventory.monitorTabs; }
   readonly getTerminalTab = this.#areas.inventory.getTerminalTab;
   readonly setActiveTerminal = this.#areas.inventory.setActiveTerminal;

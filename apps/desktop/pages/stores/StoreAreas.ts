@@ -45,7 +45,8 @@ export function buildStoreAreas(context: WindowContext, i18n: I18nStore, layout:
     isDetachedWindow: context.role === 'detached',
     onOwnershipChanged: () => monitor.syncMonitorSessions(),
   });
-  const monitor = new MonitorSessions(inventory, visibility);
+  const overlays = new Overlays();
+  const monitor = new MonitorSessions(inventory, visibility, overlays);
   const savedConnections = () => copy.settings?.connections;
   const arrivals = new TabArrivals({ inventory, chat, visibility, layout });
   const sender = new ChatSender(chat, () => copy.settings?.models.activeProfileId);
@@ -56,7 +57,7 @@ export function buildStoreAreas(context: WindowContext, i18n: I18nStore, layout:
   return {
     i18n,
     layout,
-    overlays: new Overlays(),
+    overlays,
     copy,
     preferences: new Preferences(copy),
     operations: new OperationsBlocks(copy),

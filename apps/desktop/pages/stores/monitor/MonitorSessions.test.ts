@@ -71,3 +71,13 @@ test('a new monitor panel gets samples at once, keeps 64 of them and outlasts a 
   store.suppressTabs('monitor', ['a']);
   assert.deepEqual([store.getMonitorTerminalState('a'), host.requests('monitor:stop')], [null, [['a']]]);
 });
+
+test('the dashboard has every machine sampled while it is open', async (t) => {
+  const { host, started } = standInPage(t);
+  host.terminals = [listedTab('a')];
+  const store = await started();
+  store.openDashboard();
+  assert.deepEqual(host.requests('monitor:start'), [['a', 3500]]);
+  store.closeOverlay();
+  assert.deepEqual(host.requests('monitor:stop'), [['a']]);
+});

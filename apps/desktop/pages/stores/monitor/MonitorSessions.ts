@@ -5,15 +5,16 @@ import { STORE_OPTIONS } from '../storeOptions.ts';
 import type { TabVisibility } from '../terminals/TabVisibility.ts';
 import type { TerminalInventory } from '../terminals/TerminalInventory.ts';
 import type { TerminalTab } from '../terminals/TerminalTab.ts';
+import type { Overlays } from '../windows/Overlays.ts';
 import { HostHolds } from './HostHolds.ts';
 import { normalizeMonitorEnabledSources, resolveMonitorSourceKey } from './monitorSources.ts';
 import { type TerminalMonitorState, withSnapshot } from './TerminalMonitorState.ts';
 
 const MONITOR_POLL_INTERVAL_MS = 3500;
 
-/** Has the host sample the machines that this window's monitor panels show, and keeps what it sends. */
+/** Has the host sample the machines that this window's monitor panels or its dashboard show, and keeps what it sends. */
 export class MonitorSessions {
-  /** Only of tabs that stand in a monitor panel. */
+  /** Only of tabs that are shown so. */
   readonly monitorStateByTerminalId = observable.map<string, TerminalMonitorState>({}, { deep: false });
   monitorEnabledSources: readonly string[] = [];
   /** Switched off in this window: not switched on again by being shown. */
@@ -28,11 +29,13 @@ export class MonitorSessions {
   );
   readonly #inventory: TerminalInventory;
   readonly #visibility: TabVisibility;
+  readonly #overlays: Overlays;
   #isListening = false;
 
-  constructor(inventory: TerminalInventory, visibility: TabVisibility) {
+  constructor(inventory: TerminalInventory, visibility: TabVisibility, overlays: Overlays) {
     this.#inventory = inventory;
     this.#visibility = visibility;
+    this.#overlays = overlays;
     makeAutoObservable(this, {}, STORE_OPTIONS);
   }
 
@@ -106,6 +109,7 @@ export class MonitorSessions {
   }
 
   #assignedTabs(): TerminalTab[] {
+    if (this.#overlays.view === 'dashboard') return this.#inventory.monitorTabs;
     return this.#visibility
       .collectAssignedTabsByKind()
       .monitor.filter((id) => !this.#visibility.isSuppressed('monitor', id))
