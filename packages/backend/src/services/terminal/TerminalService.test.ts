@@ -285,6 +285,11 @@ test('a new connection leaves the last text in the scrollback, and no dead progr
   sshBackend.session.print('connected');
   await shows('connected');
   assert.equal(service.getRecentOutput('a', 100).trimEnd(), 'last words\nconnected');
+  sshBackend.session.end(-1);
+  await service.reconnectTerminal('a');
+  sshBackend.session.print('again');
+  await shows('again');
+  assert.equal(service.getRecentOutput('a', 100).trimEnd(), 'last words\nconnected\nagain');
   service.kill('a');
 });
 

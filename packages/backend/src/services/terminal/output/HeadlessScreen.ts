@@ -382,10 +382,11 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
     return `\x1b[?1;5;25;1000;1004;1006;${BRACKETED_PASTE_MODE}l${on.length > 0 ? `\x1b[?${on.join(';')}h` : ''}`;
   }
 
-  /** Takes the terminal from a program that went down with its session; empty when none held it. */
+  /** Takes the terminal from a program that went down with its session, and begins a new line; empty without either. */
   get programExit(): string {
-    if (this.isAlternate) return `\x1b[?1049l${FREE_TERMINAL}`;
-    return this.#terminal.modes.mouseTrackingMode === 'none' ? '' : FREE_TERMINAL;
+    const lineEnd = this.#terminal.buffer.normal.cursorX > 0 ? '\r\n' : '';
+    if (this.isAlternate) return `\x1b[?1049l${FREE_TERMINAL}${lineEnd}`;
+    return (this.#terminal.modes.mouseTrackingMode === 'none' ? '' : FREE_TERMINAL) + lineEnd;
   }
 
   /** Moves all text into the scrollback and leaves an empty screen. */
