@@ -13,10 +13,12 @@ test('preferences, theme, rules and workflow are stored as they are chosen', asy
     prepare: (home) => home.write('command-policy.json', { allowlist, denylist: [], asklist: [] }),
   });
   const { page } = desktop;
+  const other = await desktop.openWindow();
 
   const section = await openSection(page, 'Theme');
   await section.getByRole('button', { name: 'Dark', pressed: true }).waitFor();
   await section.getByRole('button', { name: 'Light' }).click();
+  await other.waitForFunction(() => appStore.settings?.themeId === 'tovrel-light');
 
   await openSection(page, 'Security');
   const allowed = section.getByRole('group', { name: 'Allowlist' });

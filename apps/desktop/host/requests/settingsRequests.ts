@@ -52,6 +52,7 @@ export function settingsRequests(context: RequestContext): RequestHandlers<keyof
     'ui-settings:get': () => uiSettingsStore.getSettings(),
     'ui-settings:set'(_page, patch) {
       uiSettingsStore.setSettings(patch);
+      shell.broadcast('ui-settings:updated', uiSettingsStore.getSettings());
       windows.updateWindowsThemeIfNeeded();
     },
     'themes:openCustomConfig': () => themes.openCustomThemeFile(),

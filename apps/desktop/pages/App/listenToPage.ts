@@ -19,7 +19,7 @@ export function listenToPage(store: AppStore): void {
   if (!import.meta.env.DEV) addEventListener('keydown', withholdDeveloperTools);
   addEventListener('dragover', refuseStrayFiles, { capture: true });
   addEventListener('drop', refuseStrayFiles, { capture: true });
-  // The host does not tell a window what the user has saved in another one, or in an editor.
+  // Of what the user has saved in another window, or in an editor, the host tells a window only what the windows alone use.
   addEventListener('focus', () => {
     if (!store.settings) return;
     log.inBackground('Reading the settings', Promise.all([store.rereadSettings(), store.loadHostFacts()]));

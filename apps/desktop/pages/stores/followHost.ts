@@ -26,6 +26,7 @@ export function followHost({
   korvash.terminal.onTabsUpdated(tabs.reconcileTerminalTabs);
   monitor.ensureMonitorListener(copy.settings?.monitorEnabledSources);
   korvash.settings.onUpdated(copy.applyBackendSettingsUpdate);
+  korvash.uiSettings.onUpdated(copy.applyUiSettingsUpdate);
   korvash.settings.onInForceUpdated((inForce) => {
     facts.apply(inForce);
     log.inBackground(

@@ -46,6 +46,7 @@ export interface SettingsRequests {
 
 export interface SettingsPushes {
   'settings:inForceUpdated': InForce;
+  'ui-settings:updated': UiSettings;
 }
 
 export const SETTINGS_GROUPS = {
@@ -69,7 +70,7 @@ export const SETTINGS_GROUPS = {
     create: 'access-tokens:create',
     delete: 'access-tokens:delete',
   },
-  uiSettings: { get: 'ui-settings:get', set: 'ui-settings:set' },
+  uiSettings: { get: 'ui-settings:get', set: 'ui-settings:set', onUpdated: 'ui-settings:updated' },
   models: { probe: 'models:probe' },
   themes: {
     openCustomConfig: 'themes:openCustomConfig',

@@ -69,6 +69,10 @@ export class SettingsCopy {
     return this.#turns.run(async () => this.install(await this.fetchCombinedSettings()));
   }
 
+  applyUiSettingsUpdate(document: UiSettings): void {
+    this.stored &&= { ...this.stored, ...document };
+  }
+
   applyBackendSettingsUpdate(document: BackendSettings): void {
     this.stored = { ...this.stored, ...document };
   }
