@@ -100,6 +100,7 @@ export class FileEditorStore {
     if (this.mode !== 'text') return;
     this.content = text;
     this.dirty = true;
+    this.statusMessage = null;
   }
 
   async save(): Promise<boolean> {
