@@ -85,7 +85,7 @@ export class HostSeries {
     if (!column || this.#latest[metric] === undefined) return undefined;
     let [sum, count, lastAt] = [0, 0, this.#latest.at];
     for (let step = this.#length - 1; step >= 0; step--) {
-      const slot = (this.#oldest + step) % this.#length;
+      const slot = this.#slotAt(step);
       if (!column.known[slot]) continue;
       const at = this.#times[slot]!;
       if (Math.abs(lastAt - at) > pauseMs) return undefined;
@@ -101,12 +101,15 @@ export class HostSeries {
   valueBefore(metric: string, ageMs: number): number | undefined {
     const column = this.#columns.get(metric);
     if (!column) return undefined;
-    for (let step = this.#length - 1; step >= 0; step--) {
-      const slot = (this.#oldest + step) % this.#length;
-      if (column.known[slot] && Math.abs(this.#latest.at - this.#times[slot]!) >= ageMs)
-        return column.values[slot];
+    // Halving, since a state asks for all hosts. Points from before the clock was set back may mislead it for a while.
+    let [older, newer] = [-1, this.#length];
+    while (newer - older > 1) {
+      const middle = (older + newer) >> 1;
+      if (this.#latest.at - this.#times[this.#slotAt(middle)]! >= ageMs) older = middle;
+      else newer = middle;
     }
-    return undefined;
+    while (older >= 0 && !column.known[this.#slotAt(older)]) older--;
+    return older < 0 ? undefined : column.values[this.#slotAt(older)];
   }
 
   /** The least-squares slope in the metric's unit a day. */
@@ -139,9 +142,14 @@ export class HostSeries {
   }
 
   #slotsIn({ sinceMs = -Infinity, untilMs = Infinity }: TimeWindow = {}): number[] {
-    return Array.from({ length: this.#length }, (_, step) => (this.#oldest + step) % this.#length).filter(
+    return Array.from({ length: this.#length }, (_, step) => this.#slotAt(step)).filter(
       (slot) => this.#times[slot]! >= sinceMs && this.#times[slot]! <= untilMs,
     );
+  }
+
+  /** Where the point is that came so many after the oldest. */
+  #slotAt(step: number): number {
+    return (this.#oldest + step) % this.#length;
   }
 
   #takeSlot(): number {
