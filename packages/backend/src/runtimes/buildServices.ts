@@ -70,9 +70,9 @@ export function buildServices({ name, dataDir, storeDir = dataDir, stores }: Hos
     memoryService,
     uiHistoryService,
     chatHistoryService,
-    ownFiles,
     imageAttachmentService,
     fileTransferService,
+    ownFiles,
   );
   const agentSettingProfileService = new AgentSettingProfileService({
     settingsService,

@@ -48,9 +48,9 @@ export interface AgentServices {
   readonly memoryService: MemoryService;
   readonly uiHistoryService: UIHistoryService;
   readonly chatHistoryService: ChatHistoryService;
-  readonly ownFiles: OwnFiles;
   readonly imageAttachmentService?: InputImageStore;
   readonly fileTransferService?: FileTransferService;
+  readonly ownFiles: OwnFiles;
 }
 
 /** A conversation as its models and as its users see it. */

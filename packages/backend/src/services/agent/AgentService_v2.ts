@@ -15,6 +15,7 @@ import { abortIfNeeded, isAbortError } from '../../util/async/abort.ts';
 import { type AgentEventPublisher, AgentHelpers } from '../AgentHelper/helpers.ts';
 import { SafeMemorySaver } from '../AgentHelper/utils/SafeMemorySaver.ts';
 import { SelfCorrectionRuntimeManager } from '../AgentHelper/utils/SelfCorrectionRuntimeManager.ts';
+import { OwnFiles } from '../security/OwnFiles.ts';
 import type { AgentCollaborators, AgentRuntime, AgentServices } from './AgentRuntime.ts';
 import { getActiveMemoryProfileId } from './activeMemoryProfile.ts';
 import { getFallbackCompactionHistoryExportService } from './compaction/fallbackExports.ts';
@@ -50,9 +51,9 @@ export class AgentService_v2 {
     memoryService: AgentServices['memoryService'],
     uiHistoryService: AgentServices['uiHistoryService'],
     chatHistoryService: AgentServices['chatHistoryService'],
-    ownFiles: AgentServices['ownFiles'],
     imageAttachmentService?: AgentServices['imageAttachmentService'],
     fileTransferService?: AgentServices['fileTransferService'],
+    ownFiles = new OwnFiles({ directories: [], open: async () => [] }),
   ) {
     this.#runtime = {
       services: {
@@ -63,9 +64,9 @@ export class AgentService_v2 {
         memoryService,
         uiHistoryService,
         chatHistoryService,
-        ownFiles,
         imageAttachmentService,
         fileTransferService,
+        ownFiles,
       },
       collaborators: {},
       hooks: {},
