@@ -1,5 +1,4 @@
 // The floors of the house, lowest first: a file imports from its own floor or a lower one, and never in a circle.
-// A new folder needs its name on a floor here ("on-no-floor"), above all that it imports.
 const BACKEND = [
   'util',
   'security|AgentHelper/catalogue|Gateway/toolingSummary',
@@ -25,7 +24,10 @@ const PAGES = [
   'App|main|vite',
 ];
 
-const never = (name, from, to) => ({ name, severity: 'error', from, to });
+const never = (name, from, to, comment) => ({ name, severity: 'error', from, to, comment });
+
+const NEW_FOLDER =
+  'A new folder needs its name on a floor in .dependency-cruiser.mjs, above all that it imports.';
 
 /** A folder inside another floor's folder counts to the lower of the two. */
 function floors(root, all) {
@@ -37,7 +39,7 @@ function floors(root, all) {
       { path: on(floor + 1), pathNot: on(0, floor + 1) },
     );
   return [
-    never('on-no-floor', { path: `^${root}/`, pathNot: on(0) }, {}),
+    never('on-no-floor', { path: `^${root}/`, pathNot: on(0) }, {}, NEW_FOLDER),
     ...all.slice(1).map((_, floor) => upward(floor)),
   ];
 }

@@ -1,7 +1,7 @@
 // Checks the direction of imports. Without a TypeScript that it can use, dependency-cruiser reads no file and passes.
 import { spawnSync } from 'node:child_process';
 
-const { status, stdout, error } = spawnSync('depcruise', ['packages', 'apps'], {
+const { status, stdout, error } = spawnSync('depcruise', ['packages', 'apps', '--output-type=err-long'], {
   encoding: 'utf8',
   stdio: ['ignore', 'pipe', 'inherit'],
   shell: process.platform === 'win32',
