@@ -7,12 +7,21 @@ import { mergeChatBannerUiState, pruneChatBannerUiStateForSession } from './chat
 import { parseDiff } from './parseDiff.ts';
 import { describeStepGroup, shortenSubToolTitle } from './stepDescriptions.ts';
 import { unwrapCommandOutput } from './unwrapCommandOutput.ts';
+import { unwrapToolAnswer } from './unwrapToolAnswer.ts';
+
+const framed = (text: string) => `<terminal_content>\n${text}\n</terminal_content>`;
 
 test("the model's frame leaves a command's output; notes and the output's own tags stay", () => {
-  const framed = (text: string) => `<terminal_content>\n${text}\n</terminal_content>`;
   assert.equal(unwrapCommandOutput(`Ended:\n${framed(framed('$1'))}\nCut.`), `Ended:\n${framed('$1')}\nCut.`);
   assert.equal(unwrapCommandOutput('User rejected command: ls'), 'User rejected command: ls');
   assert.equal(unwrapCommandOutput(`${framed('up')}\n${UNSEEN_END_NOTES.unreported}`), 'up');
+});
+
+test("a tool's answer marks each output in it for people", () => {
+  assert.equal(
+    unwrapToolAnswer(`1. ok\n${framed('a\n\n$1')}\n2. FAILED\n${framed('full')}`),
+    '1. ok\n  | a\n  | \n  | $1\n2. FAILED\n  | full',
+  );
 });
 
 test('inside a hunk, lines that look like file headers are changes', () => {
