@@ -390,9 +390,13 @@ test('an unknown section is the first, and a label falls back to English, then t
 });
 
 test("a step's variables are read from one line", () => {
-  assert.deepEqual(parseEnv(' A=0, B = x=y , =lost, C, A={{a}}'), { A: '{{a}}', B: 'x=y', C: '' });
+  assert.deepEqual(parseEnv(' A=0, B = x=y , A={{a}}, C=, '), { A: '{{a}}', B: 'x=y', C: '' });
   assert.equal(parseEnv('  '), undefined);
-  assert.deepEqual(parseEnv(String.raw`OPTS=a\,b, DIR=C:\new`), { OPTS: 'a,b', DIR: String.raw`C:\new` });
+  assert.deepEqual(parseEnv(String.raw`HOSTS=a,b, 10.0.0.1,OPTS=ro\,uid=0, DIR=C:\new`), {
+    ...{ HOSTS: 'a,b, 10.0.0.1', OPTS: 'ro,uid=0' },
+    DIR: String.raw`C:\new`,
+  });
+  assert.equal(formatEnv({ HOSTS: 'a,b', OPTS: 'ro,uid=0' }), String.raw`HOSTS=a,b, OPTS=ro\,uid=0`);
   const stored = { OPTS: 'a,b=1,', SHARE: String.raw`\\files\x\,y`, DIR: 'C:\\', END: 'D:\\' };
   assert.deepEqual(parseEnv(formatEnv(stored)), stored);
 });
