@@ -90,6 +90,8 @@ test('a captured value is refused where no quoting holds', () => {
   for (const command of [
     'sudo sh -c "echo @"',
     '"bash" -lc "echo @"',
+    'mksh -c "echo @"',
+    'tcsh -c "echo @"',
     "su - app -lc 'a @'",
     'su app --command="a @"',
     'ssh -p 2 web "cd /; a @"',

@@ -1,7 +1,7 @@
 import { type Command, forEachChild, parse, type SyntaxNode } from 'unbash';
 
 /** They read commands behind "-c", else in a file, else in their input. */
-const SHELL = /^(?:\S*\/)?(?:(?:ba|da|z|k|a|fi|pw)?sh|su|runuser)$/;
+const SHELL = /^(?:\S*\/)?(?:(?:r?ba|da|z|m?k|ya|a|t?c|fi|pw)?sh|ksh93|su|runuser)$/;
 const TAKES_TEXT_AS_OPTION = /^(?:\S*\/)?(?:flock|script)$/;
 /** Whatever they are given, a shell reads. */
 const READS_ITS_WORDS = /^(?:\S*\/)?(?:eval|trap|ssh|watch|parallel|tmux|screen|xterm)$/;
