@@ -231,6 +231,12 @@ export class TerminalService {
     return tab.record.remoteOs;
   }
 
+  /** Whether the tab's shell is known to speak the language of `sh`. */
+  isPosixShell(terminalId: string): boolean {
+    const tab = this.#list.get(terminalId);
+    return tab?.backend.isPosixShell?.(tab.record.ptyId) === true;
+  }
+
   /** Runs a command beside the tab's shell; null when the tab cannot do that or anything fails. */
   async execOnTerminal(
     terminalId: string,

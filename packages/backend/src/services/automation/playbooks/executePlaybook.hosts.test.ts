@@ -24,6 +24,7 @@ async function prepare(t: TestContext, ssh: SavedSshConnection[] = [], sleepMs =
   };
   const deps = { terminalService, automationManager, getSettings: () => ({ connections: { ssh } }), sleepMs };
   return {
+    terminalService,
     run: (fields: Omit<Playbook, 'id' | 'name'>) => executePlaybook(deps, { id: 'p', name: 'p', ...fields }),
     trace: () => readFileSync(join(directory, 'trace'), 'utf8'),
   };
@@ -63,8 +64,9 @@ async function startHosts(
   t: TestContext,
   names: string[],
   startFiles: Record<string, string> = {},
+  shell = '/bin/bash',
 ): Promise<SavedSshConnection[]> {
-  const sshd = await startSshServer();
+  const sshd = await startSshServer({ users: { alice: shell } });
   t.after(() => sshd.close());
   for (const [name, text] of Object.entries(startFiles))
     writeFileSync(join(sshd.homeOf('alice'), name), text);
@@ -87,6 +89,51 @@ test('an undo is not kept waiting by what a start file has made of its commands'
   const { targets } = await run({ targets: ['a'], steps: [edit, step('false')] });
   assert.equal(targets[0]!.rollbackOk, true);
 });
+
+for (const shell of ['/usr/bin/dash', '/usr/bin/fish']) {
+  test(`a host whose users log in with ${shell} runs a playbook as any other does`, async (t) => {
+    const { run, terminalService } = await prepare(t, await startHosts(t, ['a'], {}, shell));
+    let logged = '';
+    const write = (_id: string, text: string) => {
+      logged += text;
+    };
+    terminalService.setSessionLogger({ start() {}, stop() {}, write });
+    const secret = "100% it's\\a !secret";
+    const { targets } = await run({
+      targets: ['a'],
+      params: [{ name: 'key', secret: true, defaultValue: secret }],
+      onError: 'continue',
+      steps: [
+        step('mkdir app; cd app; one=1'),
+        // Longer than the line that a small shell or the terminal takes.
+        step(`for i in $one 2\ndo\n\techo "$i"; done; : ${'long '.repeat(2000)}; printf end; (exit 3)`),
+        step('cat <<END > key\n{{ key }}\nEND'),
+        step('sleep 600', { timeoutSeconds: 1 }),
+        step("echo 'unclosed"),
+        step('touch new; exit 4', { undo: 'rm new key' }),
+        step('ls; false', { onError: 'stop' }),
+      ],
+    });
+    const { steps, rollbackOk } = targets[0]!;
+    assert.deepEqual(
+      steps.map(({ error }) => error),
+      [
+        undefined,
+        'exit code 3',
+        undefined,
+        'timed out after 1s',
+        'exit code 2',
+        'exit code 4',
+        'exit code 1',
+      ],
+    );
+    assert.equal(steps[1]!.output, '1\n2\nend');
+    assert.match(steps[6]!.output!, /^key +new$/);
+    assert.equal(rollbackOk, true);
+    assert.match(logged, /end/);
+    assert.doesNotMatch(logged, /secret/);
+  });
+}
 
 test('a script that ends its shell leaves the rest of the run a new one, in the same directory', async (t) => {
   const hosts = await startHosts(t, ['a']);

@@ -6,6 +6,7 @@ import { quotePowerShellString } from '../../../util/text/quotePowerShellString.
 import { readFailures } from '../../terminal/statusLines.ts';
 import { waitForTabState } from '../../terminal/waitForTabState.ts';
 import type { Destination } from './destinations.ts';
+import { readReport, withReport } from './reportedCommand.ts';
 import {
   runCommandWithTimeout,
   type TimedCommandDeps,
@@ -45,6 +46,8 @@ export class RunTab {
   #directory: string | undefined;
   /** Whether a new session has yet to enter that directory. */
   #isAstray = false;
+  /** Whether the shell reports nothing by itself. */
+  #asksForEnds = false;
   /** Since when the tab has been held by a command that was given up on. */
   #interruptedAt: number | undefined;
 
@@ -72,17 +75,29 @@ export class RunTab {
     this.#interruptedAt = undefined;
     this.#closeTab(endedId);
     await untilReady(this.#deps, id);
-    const setup = this.#buildSetup();
-    if (setup) await this.#prepare(setup);
+    this.#asksForEnds = false;
+    if (this.shell === 'posix') await this.#prepareShell();
   }
 
-  #buildSetup(): string {
-    if (this.shell !== 'posix') return '';
+  /** Makes the shell behave as in a script and tell how commands have ended, whatever the user logs in with. */
+  async #prepareShell(): Promise<void> {
+    const { terminalService } = this.#deps;
+    const isPosixShell = terminalService.isPosixShell(this.#id);
+    const hasSecrets = this.#secrets.length > 0;
     // Scripts know no aliases. With "rm -i" for "rm", as many start files have it, an undo would wait for an answer.
-    const dropAliases = this.#destination.kind === 'serial' ? [] : ['\\unalias -a'];
-    // A shell that ends writes all that was typed into its history file.
-    const keepSecrets = this.#secrets.length > 0 ? ['unset HISTFILE'] : [];
-    return [...dropAliases, ...keepSecrets].join('; ');
+    // And a shell that ends writes all that was typed into its history file.
+    const setup = `\\unalias -a${hasSecrets ? '; unset HISTFILE' : ''}`;
+    const isSetUp = isPosixShell || hasSecrets || this.#destination.kind === 'local';
+    if (isSetUp && (await this.#prepare(setup)).exitCode >= 0) return;
+    if (!isPosixShell) {
+      // To a switch, "exec sh" may mean something of its own.
+      const answer = await terminalService.execOnTerminal(this.#id, "sh -c 'echo $((6 * 7))'");
+      if (answer?.stdout.trim() !== '42') return;
+      await this.#prepare('exec sh');
+    }
+    this.#asksForEnds = true;
+    // In the form in which commands are typed from now on, logs would not know a secret again.
+    await this.#prepare(hasSecrets ? `${setup}; stty -echo` : setup);
   }
 
   close(): void {
@@ -102,17 +117,22 @@ export class RunTab {
       this.#assertOpen();
       await this.#untilInSession();
       await this.#untilFree();
-      this.#directory = terminalService.getCwd(this.#id) ?? this.#directory;
-      const result = await runCommandWithTimeout(this.#deps, this.#id, command, timeoutSeconds).finally(() =>
+      if (!this.#asksForEnds) this.#directory = terminalService.getCwd(this.#id) ?? this.#directory;
+      const { directory, ...result } = await this.#execute(command, timeoutSeconds).finally(() =>
         this.#assertOpen(),
       );
+      this.#directory = directory ?? this.#directory;
       this.#interruptedAt = result.exitCode < 0 ? Date.now() : undefined;
       return result;
     });
   }
 
   async #untilInSession(): Promise<void> {
-    if (this.#deps.terminalService.getTerminalRuntimeSnapshot(this.#id)?.runtimeState === 'exited') {
+    const { terminalService } = this.#deps;
+    const hasEnded = terminalService.getTerminalRuntimeSnapshot(this.#id)?.runtimeState === 'exited';
+    // Nobody would tell that an interrupted command has ended after all, or its late report from that of the next.
+    const isUncertain = this.#asksForEnds && this.#interruptedAt !== undefined;
+    if (hasEnded || isUncertain) {
       this.#isAstray = this.#directory !== undefined;
       await this.open();
     }
@@ -124,7 +144,18 @@ export class RunTab {
   }
 
   #prepare(command: string): Promise<TimedCommandResult> {
-    return runCommandWithTimeout(this.#deps, this.#id, command, SETUP_SECONDS);
+    return this.#execute(command, SETUP_SECONDS);
+  }
+
+  async #execute(
+    command: string,
+    timeoutSeconds?: number,
+  ): Promise<TimedCommandResult & { directory?: string }> {
+    const run = (text: string) => runCommandWithTimeout(this.#deps, this.#id, text, timeoutSeconds);
+    if (!this.#asksForEnds) return run(command);
+    const result = await run(withReport(command));
+    const { output, directory } = readReport(result.stdoutDelta);
+    return { ...result, stdoutDelta: output, directory };
   }
 
   /** Time between two commands; it is over when the tab is closed. */

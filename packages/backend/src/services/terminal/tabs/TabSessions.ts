@@ -139,11 +139,12 @@ export class TabSessions {
     tab.output.flush();
     this.#feeds.endLog(record.id);
     tab.commands.sessionEnded(commandCode ?? exitCode);
-    if (record.type === 'local' && !tab.isClosing && this.#restart(tab, session, exitCode)) return;
+    // A run opens its next session by itself: it has to go on as the last one, in the same directory.
+    const goesOn = !tab.isClosing && !tab.belongsToRun;
+    if (record.type === 'local' && goesOn && this.#restart(tab, session, exitCode)) return;
     setState(tab, 'exited', exitCode);
     tab.input.discard();
-    // A run must not go on in a new shell, which has lost the directory and the variables of its earlier steps.
-    if (record.type === 'ssh' && !tab.isClosing && !tab.belongsToRun) {
+    if (record.type === 'ssh' && goesOn) {
       // The same password again and again would lock the account. A machine that has accepted it may be starting.
       if (session.isLoginRefused && !tab.hasLoggedIn) giveUp(record, this.#reconnects.attemptsFor(record.id));
       else this.#scheduleReconnect(record);
@@ -161,9 +162,6 @@ export class TabSessions {
     const isQuickEnd = performance.now() - session.startedAtMs < QUICK_END_MS;
     tab.quickEnds = isQuickEnd ? tab.quickEnds + 1 : 0;
     if (tab.quickEnds >= MAX_QUICK_ENDS) return false;
-    // After a step's "exit", the relative paths of rollbacks must not come to mean files of the home directory.
-    if (tab.belongsToRun && tab.config.type === 'local')
-      tab.config = { ...tab.config, cwd: tab.backend.getCwd(tab.record.ptyId) };
     tab.session = undefined;
     tab.input.pause();
     setState(tab, startState(tab));
