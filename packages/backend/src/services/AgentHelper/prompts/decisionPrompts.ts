@@ -1,6 +1,6 @@
 import type { ChatMessage } from '@tovrel/shared/chat/chatMessages.ts';
 import { z } from 'zod';
-import { WRITE_STDIN_TOOL_DESCRIPTION } from '../catalogue/terminalTools.ts';
+import { findBuiltInTool } from '../catalogue/builtInToolInfo.ts';
 
 // Side models answer small questions about a run. Each question is one human message behind the history, and each
 // answer an object of the schema beside it.
@@ -56,7 +56,7 @@ export function createWriteStdinPolicyUserPrompt({ chars }: { chars: readonly st
     'The main agent is often confused: it may send literal strings such as "Ctrl+C" or "^C" when it means a C0 control character. The tool requires the C0 names as separate list items.',
     '',
     '## Correct Usage (from tool description):',
-    WRITE_STDIN_TOOL_DESCRIPTION,
+    findBuiltInTool('write_stdin').description,
     '',
     '## Current Request:',
     `Input chars: ${JSON.stringify(chars)}`,
