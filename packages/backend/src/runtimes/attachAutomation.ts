@@ -2,6 +2,8 @@ import { join } from 'node:path';
 import { logger } from '@tovrel/shared/util/logger.ts';
 import { AutomationManager } from '../services/automation/AutomationManager.ts';
 import { CHANGE_LEDGER_FILE_NAME, ChangeLedger } from '../services/automation/playbooks/changeLedger.ts';
+import { BusyMachines } from '../services/automation/scheduler/BusyMachines.ts';
+import { leavesMachinesFree } from '../services/automation/scheduler/executeScheduledTask.ts';
 import { reportSkippedTask, runScheduledTask } from '../services/automation/scheduler/runScheduledTask.ts';
 import { SchedulerService } from '../services/automation/scheduler/SchedulerService.ts';
 import { RunsInFlight } from '../services/automation/targets/RunsInFlight.ts';
@@ -44,9 +46,11 @@ export function attachAutomation(services: Services, { natsBus, onTaskDue }: Edg
   const fireStamps = resources.use(new FireStamps(automationManager, triggerEngine));
   agentService.setTriggerEngine(triggerEngine);
 
+  const taskDeps = { ...runnerDeps, busyMachines: new BusyMachines(), onLog: printTaskLine };
   const scheduler: SchedulerService = new SchedulerService({
     getTasks: () => automationManager.listScheduledTasks(),
-    run: (task) => runScheduledTask({ ...runnerDeps, onLog: printTaskLine }, scheduler, task),
+    run: (task) => runScheduledTask(taskDeps, scheduler, task),
+    canJoin: (task) => leavesMachinesFree(taskDeps, task),
     ...(onTaskDue
       ? { onDue: onTaskDue }
       : {

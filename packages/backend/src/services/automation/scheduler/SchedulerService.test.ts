@@ -65,6 +65,20 @@ test('a task that still runs is skipped, which counts as a failure until a run s
   assert.deepEqual([history.underWay('t'), history.consecutiveFailures('t')], [[], 0]);
 });
 
+test('a task that is due joins a run that hangs on some of its machines; one that is asked for does not', async () => {
+  const fired: Date[] = [];
+  const run = (_task: ScheduledTask, at: Date) => {
+    fired.push(at);
+    return fired.length === 1 ? new Promise<void>(() => {}) : Promise.resolve();
+  };
+  const { scheduler, after } = hold('2031-01-01T10:00Z', {}, { run, canJoin: () => true });
+  void after(1);
+  await after(1);
+  assert.equal(fired.length, 2);
+  const task = { id: 't', name: 't', cron: '* * * * *', enabled: true };
+  assert.deepEqual(await scheduler.runNow(task), { ran: false, reason: 'overlap-skip' });
+});
+
 test('a host that keeps no schedule records nothing', async () => {
   const due: string[] = [];
   const told = hold('2031-01-01T10:00Z', {}, { onDue: ({ id }) => due.push(id) });

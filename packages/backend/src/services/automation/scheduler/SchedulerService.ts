@@ -25,6 +25,8 @@ export interface SchedulerOptions {
   /** Told of every minute that a tick walks, after the tasks of that minute. */
   onMinute?(minute: Date): void;
   onSkip?(task: ScheduledTask, reason: SkipReason, time: Date): void;
+  /** Whether a task that is due finds work although a run of it is under way. */
+  canJoin?(task: ScheduledTask): boolean;
   now?(): Date | number;
   intervalMs?: number;
   history?: RunHistoryStore;
@@ -100,7 +102,7 @@ export class SchedulerService {
     // It may have been changed or deleted while the tasks before it ran.
     const task = getTasks().find(({ id }) => id === taskId);
     if (!task) return;
-    const decision = shouldFire(task, now, this.#isRunning(taskId));
+    const decision = shouldFire(task, now, this.#isRunning(taskId) && !this.#options.canJoin?.(task));
     if (!decision.fire) {
       if (decision.reason === 'overlap-skip') this.history.skip(taskId);
       log.attempt('The skip hook', undefined, () => onSkip?.(task, decision.reason, minute));

@@ -10,6 +10,7 @@ import { describeFailure, withLastLines } from '../targets/RunFailure.ts';
 import { pause, type RunTabDeps, withRunTab } from '../targets/RunTab.ts';
 import { type ConnectionSettings, findLostTargets, isLocalScope } from '../targets/resolveTargets.ts';
 import { outputTail, shownExit } from '../targets/timedCommand.ts';
+import { BusyMachines } from './BusyMachines.ts';
 import { untilTurnIsOver } from './untilTurnIsOver.ts';
 
 const DEFAULT_RETRY_DELAY_SECONDS = 60;
@@ -23,6 +24,7 @@ export interface ScheduledTaskRunnerDeps extends RunTabDeps {
   getSettings(): ConnectionSettings;
   onLog?: (line: string) => void;
   longestTurnMs?: number;
+  busyMachines?: BusyMachines;
 }
 
 export interface ScheduledTaskOutcome {
@@ -61,18 +63,36 @@ export async function executeScheduledTask(
   }
 
   const command = resolveScheduledTaskCommand(task, deps.automationManager);
-  const settings = deps.getSettings();
-  const outcomes: ScheduledTaskOutcome[] = findLostTargets(task, settings);
-  const localTab = { idPrefix: 'sch', title: `[sched] ${task.name}` };
+  const outcomes: ScheduledTaskOutcome[] = findLostTargets(task, deps.getSettings());
   const runs: Promise<ScheduledTaskOutcome>[] = [];
-  for (const destination of resolveDestinations(task, settings, localTab)) {
-    logEvent(deps, task, announcement(destination));
-    const run = runOn(deps, destination, command);
+  const { busyMachines = new BusyMachines() } = deps;
+  const machines = machinesOf(deps, task);
+  const free = machines.filter((machine) => busyMachines.isFree(task, machine));
+  for (const { name } of machines.filter((machine) => !free.includes(machine)))
+    outcomes.push({ target: name, ok: false, error: 'an earlier run is still under way there' });
+  // All at once: the next run may begin before this one has come to its last machine.
+  for (const machine of free) busyMachines.claim(task, machine);
+  for (const machine of free) {
+    logEvent(deps, task, announcement(machine));
+    const run = runOn(deps, machine, command).finally(() => busyMachines.release(task, machine));
     runs.push(run);
     await untilTurnIsOver(run, deps.longestTurnMs ?? LONGEST_TURN_MS);
   }
   outcomes.push(...(await Promise.all(runs)));
   return isLocalScope(task) ? applyRetries(deps, task, outcomes) : outcomes;
+}
+
+function machinesOf({ getSettings }: ScheduledTaskRunnerDeps, task: ScheduledTask): Destination[] {
+  return resolveDestinations(task, getSettings(), { idPrefix: 'sch', title: `[sched] ${task.name}` });
+}
+
+/** Whether the run under way holds some of the task's machines, and leaves others to the next one. */
+export function leavesMachinesFree(
+  deps: ScheduledTaskRunnerDeps & { busyMachines: BusyMachines },
+  task: ScheduledTask,
+): boolean {
+  const areFree = machinesOf(deps, task).map((machine) => deps.busyMachines.isFree(task, machine));
+  return areFree.includes(true) && areFree.includes(false);
 }
 
 async function runOn(
