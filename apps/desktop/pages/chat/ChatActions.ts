@@ -2,6 +2,7 @@ import type { UiMessage } from '@tovrel/shared/chat/chatView.ts';
 import type { ApprovalDecision } from '@tovrel/shared/desktop/agent.ts';
 import type { QueuedPrompt } from '@tovrel/shared/desktop/chats.ts';
 import { makeAutoObservable, observable, observableRef, runInAction } from 'mobx';
+import { toastStore } from '../shell/state/toastStore.ts';
 import type { AppStore } from '../stores/AppStore.ts';
 import { type ComposerDraft, hasContent } from '../stores/chat/ChatBelongings.ts';
 import { STORE_OPTIONS } from '../stores/storeOptions.ts';
@@ -18,6 +19,7 @@ export class ChatActions {
   readonly answering = observable.set<string>();
   readonly panelId: string;
   readonly #stopping = new Set<string>();
+  #busyNotice = '';
   readonly #store: AppStore;
   readonly #onSelectSession: (sessionId: string) => void;
 
@@ -56,7 +58,11 @@ export class ChatActions {
 
   async handleSendNormal(sessionId: string): Promise<void> {
     const session = this.#store.chat.getSessionById(sessionId);
-    if (session?.isThinking || session?.isSessionBusy) return;
+    if (session?.isThinking || session?.isSessionBusy) {
+      toastStore.dismiss(this.#busyNotice);
+      this.#busyNotice = toastStore.push({ message: this.#store.i18n.t.chat.notSentWhileBusy });
+      return;
+    }
     await this.#handOn(sessionId, (draft) =>
       this.#store.sendChatMessage(sessionId, { ...draft, text: draft.text.trim() }),
     );

@@ -13,6 +13,10 @@ export const chat = {
   newChat: ['New Chat', '新对话'],
   modelProfile: ['Model profile', '模型配置方案'],
   send: ['Send', '发送'],
+  notSentWhileBusy: [
+    'Not sent: the agent is still at work here. Stop it, or switch from Normal to Queue.',
+    '未发送：Agent 仍在此对话中工作。请先停止它，或从“普通”切换到“队列”。',
+  ],
   addToQueue: ['Add to queue', '加入队列'],
   runQueue: ['Run queue', '运行队列'],
   stop: ['Stop', '停止'],
