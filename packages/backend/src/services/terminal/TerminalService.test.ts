@@ -300,7 +300,7 @@ test('the tab list is saved after changes, but never while it is being restored'
     { id: 'c', config: ssh('c', { authMethod: undefined, privateKeyPath: '~/.ssh/id' } as object) },
   ];
   const saved: PersistedTerminal[][] = [];
-  const { service, sshBackend } = create({
+  const { service, localBackend, sshBackend } = create({
     terminalStateStore: { load: () => stored, save: (terminals) => saved.push(terminals) },
   });
   service.flushPersistedState();
@@ -319,9 +319,10 @@ test('the tab list is saved after changes, but never while it is being restored'
   );
 
   await service.createTerminal(ssh('c', { authMethod: undefined } as object));
+  localBackend.cwd = '/srv';
   service.setTitle('a', ' Renamed ');
   await until(() => saved.length === 2);
-  assert.equal(saved[1]?.[0]?.config.title, 'Renamed');
+  assert.deepEqual(saved[1]?.[0]?.config, local('a', { title: 'Renamed', cwd: '/srv' }));
   for (const [, config] of saved.map((terminals) => terminals.map((terminal) => terminal.config))) {
     assert.equal(config?.type === 'ssh' && config.authMethod, 'privateKey');
   }

@@ -1,3 +1,4 @@
+import type { TerminalConfig } from '@tovrel/shared/terminals/connectionConfigs.ts';
 import type { RenderableTerminal, TerminalRecord } from '@tovrel/shared/terminals/terminals.ts';
 import type { TabStateStorage } from '../collaborators.ts';
 import type { TerminalEvents } from '../TerminalEvents.ts';
@@ -17,7 +18,7 @@ export class TabList {
     this.persistence = new TabStatePersistence(store, () =>
       this.all()
         .filter((tab) => !tab.belongsToRun)
-        .map(({ record, config }) => ({ id: record.id, config })),
+        .map((tab) => ({ id: tab.record.id, config: withDirectory(tab) })),
     );
     this.#metadata = new TabMetadata(
       (tab) => this.isOpen(tab),
@@ -96,4 +97,9 @@ function renderableTerminal(record: TerminalRecord): RenderableTerminal {
     ...(systemInfo && { systemInfo }),
     ...(reconnectState && { reconnectState }),
   };
+}
+
+/** A local tab opens again where its shell is now. */
+function withDirectory({ record, config, backend }: TerminalTab): TerminalConfig {
+  return config.type === 'local' ? { ...config, cwd: backend.getCwd(record.ptyId) ?? config.cwd } : config;
 }
