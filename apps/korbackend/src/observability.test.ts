@@ -191,8 +191,8 @@ test('the model is offered every tool once its switch is on, in an order of its 
   const names = model.mainRequests[0]!.body.tools!.map((tool) => tool.function.name);
   assert.deepEqual(new Set(names).add('create_or_edit'), new Set(Object.keys(builtIn)));
   assert.deepEqual(
-    ['spawn_subagents', 'manage_trigger', 'get_monitor_status'].map((name) => names[names.indexOf(name) + 1]),
-    ['write_file', 'import_putty', 'get_live_dashboard'],
+    ['manage_trigger', 'get_monitor_status'].map((name) => names[names.indexOf(name) + 1]),
+    ['import_putty', 'get_live_dashboard'],
   );
 });
 
