@@ -48,6 +48,8 @@ export class RunTab {
   #isAstray = false;
   /** Whether the shell reports nothing by itself. */
   #asksForEnds = false;
+  /** Where such a shell stands. */
+  #reportedDirectory: string | undefined;
   /** Since when the tab has been held by a command that was given up on. */
   #interruptedAt: number | undefined;
 
@@ -76,6 +78,7 @@ export class RunTab {
     this.#closeTab(endedId);
     await untilReady(this.#deps, id);
     this.#asksForEnds = false;
+    this.#reportedDirectory = undefined;
     if (this.shell === 'posix') await this.#prepareShell();
   }
 
@@ -96,8 +99,9 @@ export class RunTab {
       await this.#prepare('exec sh');
     }
     this.#asksForEnds = true;
-    // In the form in which commands are typed from now on, logs would not know a secret again.
-    await this.#prepare(hasSecrets ? `${setup}; stty -echo` : setup);
+    // Only the next prompt tells that a command has ended, so it has to look like one. And in the form in which commands
+    // are typed from now on, logs would not know a secret again.
+    await this.#prepare(`${setup}; PS1='$ '${hasSecrets ? '; stty -echo' : ''}`);
   }
 
   close(): void {
@@ -117,11 +121,8 @@ export class RunTab {
       this.#assertOpen();
       await this.#untilInSession();
       await this.#untilFree();
-      if (!this.#asksForEnds) this.#directory = terminalService.getCwd(this.#id) ?? this.#directory;
-      const { directory, ...result } = await this.#execute(command, timeoutSeconds).finally(() =>
-        this.#assertOpen(),
-      );
-      this.#directory = directory ?? this.#directory;
+      this.#directory = this.#reportedDirectory ?? terminalService.getCwd(this.#id) ?? this.#directory;
+      const result = await this.#execute(command, timeoutSeconds).finally(() => this.#assertOpen());
       this.#interruptedAt = result.exitCode < 0 ? Date.now() : undefined;
       return result;
     });
@@ -147,15 +148,14 @@ export class RunTab {
     return this.#execute(command, SETUP_SECONDS);
   }
 
-  async #execute(
-    command: string,
-    timeoutSeconds?: number,
-  ): Promise<TimedCommandResult & { directory?: string }> {
+  async #execute(command: string, timeoutSeconds?: number): Promise<TimedCommandResult> {
     const run = (text: string) => runCommandWithTimeout(this.#deps, this.#id, text, timeoutSeconds);
     if (!this.#asksForEnds) return run(command);
     const result = await run(withReport(command));
-    const { output, directory } = readReport(result.stdoutDelta);
-    return { ...result, stdoutDelta: output, directory };
+    const { stdoutDelta, end } = readReport(result.stdoutDelta);
+    if (!end) return { ...result, stdoutDelta };
+    this.#reportedDirectory = end.directory;
+    return { exitCode: end.exitCode, stdoutDelta, timedOut: false };
   }
 
   /** Time between two commands; it is over when the tab is closed. */
