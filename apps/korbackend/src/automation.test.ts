@@ -59,7 +59,7 @@ async function start(t: TestContext, settings: object = {}, dataDir?: string) {
     await call('manage_change', { action: 'approve', changeId });
     return { changeId, ...begin('manage_change', { action: 'run', changeId }) };
   };
-  return { server, client, set, call, beginChange };
+  return { server, client, set, begin, call, beginChange };
 }
 
 async function startWithMachine(t: TestContext, machine: 'local' | 'ssh') {
@@ -159,6 +159,18 @@ describe('automation on a running server', { concurrency: 3, timeout: 600_000 },
       assert.doesNotMatch(JSON.stringify(await client.call('terminal:list')), /sch-/);
     });
   }
+
+  test('a task that the server did not outlive has failed', async (t) => {
+    const { server, set, begin } = await start(t);
+    const task = { id: 't', name: 't', cron: '0 0 1 1 *', enabled: true, command: HELD };
+    await set({ automation: { scheduledTasks: [task] } });
+    void begin('manage_scheduled_task', { action: 'runNow', id: 't' });
+    await reached(server.dataDir);
+    await server.stop('SIGKILL');
+    const next = await start(t, {}, server.dataDir);
+    assert.match(await next.call('manage_scheduled_task', { action: 'history' }), /last FAILED at 20/);
+    assert.match(next.server.output(), /task "t" was under way since 20.* when the process ended/);
+  });
 
   test('servers fire on each other, never on their echo, and again when the mesh is back', async (t) => {
     const nats = await prepareNatsServer(t);

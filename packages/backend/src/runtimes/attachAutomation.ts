@@ -4,7 +4,12 @@ import { AutomationManager } from '../services/automation/AutomationManager.ts';
 import { CHANGE_LEDGER_FILE_NAME, ChangeLedger } from '../services/automation/playbooks/changeLedger.ts';
 import { BusyMachines } from '../services/automation/scheduler/BusyMachines.ts';
 import { leavesMachinesFree } from '../services/automation/scheduler/executeScheduledTask.ts';
-import { reportSkippedTask, runScheduledTask } from '../services/automation/scheduler/runScheduledTask.ts';
+import { RUN_JOURNAL_FILE_NAME, RunJournal } from '../services/automation/scheduler/RunJournal.ts';
+import {
+  markUnfinishedTasks,
+  reportSkippedTask,
+  runScheduledTask,
+} from '../services/automation/scheduler/runScheduledTask.ts';
 import { SchedulerService } from '../services/automation/scheduler/SchedulerService.ts';
 import { RunsInFlight } from '../services/automation/targets/RunsInFlight.ts';
 import { createTriggerActions } from '../services/automation/triggers/createTriggerActions.ts';
@@ -46,7 +51,13 @@ export function attachAutomation(services: Services, { natsBus, onTaskDue }: Edg
   const fireStamps = resources.use(new FireStamps(automationManager, triggerEngine));
   agentService.setTriggerEngine(triggerEngine);
 
-  const taskDeps = { ...runnerDeps, busyMachines: new BusyMachines(), onLog: printTaskLine };
+  const taskDeps = {
+    ...runnerDeps,
+    busyMachines: new BusyMachines(),
+    journal: new RunJournal(join(storeDir, RUN_JOURNAL_FILE_NAME)),
+    onLog: printTaskLine,
+  };
+  log.attempt('Marking unfinished tasks', undefined, () => markUnfinishedTasks(taskDeps));
   const scheduler: SchedulerService = new SchedulerService({
     getTasks: () => automationManager.listScheduledTasks(),
     run: (task) => runScheduledTask(taskDeps, scheduler, task),

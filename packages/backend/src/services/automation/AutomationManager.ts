@@ -143,8 +143,8 @@ export class AutomationManager {
     return this.#remove('scheduledTasks', hasId(id));
   }
 
-  markScheduledTaskRun(id: string, ok: boolean): void {
-    this.#merge('scheduledTasks', hasId(id), () => ({ lastRunAt: nowIso(), lastRunOk: ok }));
+  markScheduledTaskRun(id: string, ok: boolean, at = nowIso()): void {
+    this.#merge('scheduledTasks', hasId(id), () => ({ lastRunAt: at, lastRunOk: ok }));
   }
 
   listTemplates(): readonly ConfigTemplate[] {

@@ -3,12 +3,13 @@ import { logger } from '@tovrel/shared/util/logger.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import type { AutomationManager } from '../AutomationManager.ts';
 import { executeScheduledTask, type ScheduledTaskRunnerDeps } from './executeScheduledTask.ts';
+import type { RunJournal } from './RunJournal.ts';
 import type { SchedulerService } from './SchedulerService.ts';
 import type { SkipReason } from './scheduleRules.ts';
 
 const log = logger('scheduler');
 
-type Deps = ScheduledTaskRunnerDeps & { automationManager: AutomationManager };
+type Deps = ScheduledTaskRunnerDeps & { automationManager: AutomationManager; journal: RunJournal };
 
 export function logDueTask({ name, cron, timezone }: ScheduledTask): void {
   log.info(`due task: ${name} (${cron}${timezone ? ` @ ${timezone}` : ''})`);
@@ -34,14 +35,26 @@ export async function runScheduledTask(
 ): Promise<void> {
   deps.runsInFlight?.signal.throwIfAborted();
   logDueTask(task);
+  const end = deps.journal.begin(task.id);
   const failure = await runAndLog(deps, task);
   log.attempt('Stamping the task', undefined, () =>
     deps.automationManager.markScheduledTaskRun(task.id, failure === undefined),
   );
+  end();
   // The history learns of this run only when it is over.
   if (failure !== undefined) alertOfFailures(task, scheduler.history.consecutiveFailures(task.id) + 1);
   await runNextTask(deps, scheduler, task, failure === undefined ? 'onSuccess' : 'onFailure');
   if (failure !== undefined) throw new Error(failure);
+}
+
+/** What the last process did not see to its end has failed. */
+export function markUnfinishedTasks({ automationManager, journal }: Deps): void {
+  for (const [taskId, since] of journal.takeUnfinished()) {
+    const task = automationManager.listScheduledTasks().find(({ id }) => id === taskId);
+    if (!task) continue;
+    log.warn(`task "${task.name}" was under way since ${since} when the process ended`);
+    automationManager.markScheduledTaskRun(taskId, false, since);
+  }
 }
 
 /** Answers why the run has failed, if it has. */
