@@ -3,6 +3,7 @@ import { observer } from 'mobx-react-lite';
 import { Card } from '../../shell/kit/Card.tsx';
 import { FormRow } from '../../shell/kit/FormRow.tsx';
 import { Notice } from '../../shell/kit/Notice.tsx';
+import { optionsOf } from '../../shell/kit/Option.ts';
 import { Section } from '../../shell/kit/Section.tsx';
 import { Select } from '../../shell/kit/Select.tsx';
 import { TextArea } from '../../shell/kit/TextArea.tsx';
@@ -13,8 +14,6 @@ import { GatewayProblem } from './GatewayProblem.tsx';
 import { MobileWebServer } from './MobileWebServer.tsx';
 import { PortInput } from './PortInput.tsx';
 import './gateway.css';
-
-const ACCESS_MODES = ['localhost', 'lan', 'custom', 'internet', 'disabled'] as const;
 
 /** Who may reach this installation from outside its windows. */
 export const GatewaySection = observer(function GatewaySection({ store, drafts }: SectionProps) {
@@ -35,7 +34,7 @@ export const GatewaySection = observer(function GatewaySection({ store, drafts }
         <FormRow label={t.wsGatewayAccess} help={t.tooltips.wsGatewayAccess}>
           <Select
             value={exposure.storedAccess}
-            options={ACCESS_MODES.map((value) => ({ value, label: t.wsGatewayAccessModes[value] }))}
+            options={optionsOf(t.wsGatewayAccessModes)}
             onChange={exposure.chooseAccess}
           />
         </FormRow>

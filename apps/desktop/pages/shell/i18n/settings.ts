@@ -298,10 +298,10 @@ export const settings = {
   },
   wsGatewayAccessModes: {
     localhost: ['Localhost only', '仅本机'],
-    internet: ['Internet (all interfaces)', '互联网（所有网络接口）'],
-    disabled: ['Disabled', '已禁用'],
     lan: ['LAN only (private network)', '仅局域网（私有网络）'],
     custom: ['Custom IP ranges', '自定义 IP 范围'],
+    internet: ['Internet (all interfaces)', '互联网（所有网络接口）'],
+    disabled: ['Disabled', '已禁用'],
   },
   unreadableFile: formatter(
     (path: string, reason: string) => `${path} cannot be read: ${reason}.`,

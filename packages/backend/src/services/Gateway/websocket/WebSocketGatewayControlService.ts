@@ -1,19 +1,15 @@
+import type { GatewayAccessMode } from '@tovrel/shared/settings/settings.ts';
 import { DEFAULT_GATEWAY_PORT } from '@tovrel/shared/settings/settingsDefaults.ts';
 import { Listeners } from '@tovrel/shared/util/Listeners.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { TurnQueue } from '@tovrel/shared/util/TurnQueue.ts';
 import type { GatewayIpFilter } from './ClientAdmission.ts';
-import {
-  normalizeWsGatewayPolicy,
-  resolveWsGatewayHost,
-  type WsGatewayAccess,
-  type WsGatewayPolicy,
-} from './gatewayPolicy.ts';
+import { normalizeWsGatewayPolicy, resolveWsGatewayHost, type WsGatewayPolicy } from './gatewayPolicy.ts';
 import type { GatewayLogger } from './gatewayServer.ts';
 
 export interface WsGatewayState {
   running: boolean;
-  access: WsGatewayAccess;
+  access: GatewayAccessMode;
   port: number;
   /** The address listened on, while running. */
   host?: string;
@@ -110,7 +106,7 @@ export class WebSocketGatewayControlService {
   }
 }
 
-function ipFilterFor(access: WsGatewayAccess, allowedCidrs: string[]): GatewayIpFilter | undefined {
+function ipFilterFor(access: GatewayAccessMode, allowedCidrs: string[]): GatewayIpFilter | undefined {
   if (access === 'lan') return { mode: 'lan', allowedCidrs: [] };
   if (access === 'custom') return { mode: 'custom', allowedCidrs };
   return undefined;

@@ -1,13 +1,10 @@
+import { GATEWAY_ACCESS_MODES, type GatewayAccessMode } from '@tovrel/shared/settings/settings.ts';
 import { isPort } from '@tovrel/shared/util/isPort.ts';
 import { trimmedText } from '@tovrel/shared/util/looseJson.ts';
 
-const ACCESS_MODES = ['disabled', 'localhost', 'lan', 'custom', 'internet'] as const;
-
-/** Who can reach the gateway's port. */
-export type WsGatewayAccess = (typeof ACCESS_MODES)[number];
-
 export interface WsGatewayPolicy {
-  access: WsGatewayAccess;
+  /** Who can reach the gateway's port. */
+  access: GatewayAccessMode;
   port: number;
   /** The address to listen on in place of the access mode's own. */
   hostOverride?: string;
@@ -23,7 +20,7 @@ export interface GatewayPolicyEnvOptions {
   enableVarName?: string;
 }
 
-export function resolveWsGatewayHost(access: WsGatewayAccess): string {
+export function resolveWsGatewayHost(access: GatewayAccessMode): string {
   if (access === 'disabled') throw new Error('Disabled access does not map to a host.');
   return access === 'localhost' ? '127.0.0.1' : '0.0.0.0';
 }
@@ -34,9 +31,9 @@ export function resolveWsGatewayAccessFromHost(host: string): 'localhost' | 'int
 }
 
 function resolveAccessWithHostOverride(
-  defaultAccess: WsGatewayAccess,
+  defaultAccess: GatewayAccessMode,
   hostAccess: 'localhost' | 'internet',
-): WsGatewayAccess {
+): GatewayAccessMode {
   if (hostAccess === 'localhost') return 'localhost';
   return defaultAccess === 'lan' || defaultAccess === 'custom' ? defaultAccess : 'internet';
 }
@@ -82,7 +79,7 @@ export function normalizeWsGatewayPolicy(policy: {
   hostOverride?: string;
   allowedCidrs?: unknown;
 }): Required<WsGatewayPolicy> {
-  const access = ACCESS_MODES.find((mode) => mode === policy.access);
+  const access = GATEWAY_ACCESS_MODES.find((mode) => mode === policy.access);
   if (!access) throw new Error(`Invalid websocket access mode: ${policy.access}`);
   const port =
     typeof policy.port === 'string' && policy.port.trim() === '' ? Number.NaN : Number(policy.port);
