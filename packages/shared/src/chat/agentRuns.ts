@@ -1,4 +1,5 @@
-export type AgentRunStatus = 'running' | 'completed' | 'failed' | 'aborted';
+export const AGENT_RUN_STATUSES = ['running', 'completed', 'failed', 'aborted'] as const;
+export type AgentRunStatus = (typeof AGENT_RUN_STATUSES)[number];
 
 /** One agent run as the ledger tells it. Times are milliseconds since the epoch. */
 export interface AgentRunRecord {

@@ -54,6 +54,9 @@ export interface ModelItem {
   requestParams?: Record<string, unknown>;
 }
 
+/** "advisory" softens an escalation to a request for revision; "auto-approve" lets low-risk actions pass unasked. */
+export type ReviewMode = 'strict' | 'advisory' | 'auto-approve';
+
 /** Which model plays which part; an absent part falls to the global model. */
 export interface ModelProfile {
   id: string;
@@ -64,7 +67,7 @@ export interface ModelProfile {
   compactionModelId?: string;
   /** Without one, reviews are skipped. */
   reviewModelId?: string;
-  reviewMode?: 'strict' | 'advisory' | 'auto-approve';
+  reviewMode?: ReviewMode;
   /** Model item ids in failover order. */
   fallbackModels?: string[];
   requestParams?: Record<string, unknown>;

@@ -32,7 +32,8 @@ export interface SshTunnelConfig {
   targetPort?: number;
 }
 
-export type SshAlgorithmsPreset = 'modern' | 'legacy' | 'cisco';
+export const SSH_ALGORITHMS_PRESETS = ['modern', 'legacy', 'cisco'] as const;
+export type SshAlgorithmsPreset = (typeof SSH_ALGORITHMS_PRESETS)[number];
 
 /** Where and as whom one SSH hop is reached. */
 export interface SshEndpointConfig {
@@ -60,26 +61,32 @@ export interface SshConnectionConfig extends BaseTerminalConfig, SshEndpointConf
   termType?: string;
 }
 
+export const WINRM_TRANSPORTS = ['http', 'https', 'psrp'] as const;
+export const WINRM_AUTH_SCHEMES = ['basic', 'ntlm', 'negotiate', 'kerberos'] as const;
+
 export interface WinrmConnectionConfig extends BaseTerminalConfig {
   type: 'winrm';
   host: string;
   port: number;
   username: string;
   password: string;
-  transport?: 'http' | 'https' | 'psrp';
-  auth?: 'basic' | 'ntlm' | 'negotiate' | 'kerberos';
+  transport?: (typeof WINRM_TRANSPORTS)[number];
+  auth?: (typeof WINRM_AUTH_SCHEMES)[number];
   domain?: string;
   rejectUnauthorized?: boolean;
 }
+
+export const SERIAL_PARITIES = ['none', 'even', 'odd'] as const;
+export const SERIAL_FLOW_CONTROLS = ['none', 'xon/xoff', 'rts/cts'] as const;
 
 export interface SerialConnectionConfig extends BaseTerminalConfig {
   type: 'serial';
   path: string;
   baudRate: number;
   dataBits?: 5 | 6 | 7 | 8;
-  parity?: 'none' | 'even' | 'odd';
+  parity?: (typeof SERIAL_PARITIES)[number];
   stopBits?: 1 | 2;
-  flowControl?: 'none' | 'xon/xoff' | 'rts/cts';
+  flowControl?: (typeof SERIAL_FLOW_CONTROLS)[number];
 }
 
 /** The connection description of one terminal tab. */

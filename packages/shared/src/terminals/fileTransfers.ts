@@ -1,7 +1,8 @@
 export type FileTransferMode = 'copy' | 'move';
 
 /** What happens when a name is taken in the target directory. */
-export type ConflictStrategy = 'error' | 'overwrite' | 'rename';
+export const CONFLICT_STRATEGIES = ['error', 'overwrite', 'rename'] as const;
+export type ConflictStrategy = (typeof CONFLICT_STRATEGIES)[number];
 
 /** Who asked for a transfer. */
 export type FileTransferOrigin = 'user' | 'agent';

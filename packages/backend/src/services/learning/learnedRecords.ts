@@ -32,7 +32,8 @@ export interface EstateFactInput extends MachineTraits {
   facts?: Record<string, unknown>;
 }
 
-export type GoalStatus = 'open' | 'blocked' | 'done' | 'abandoned';
+export const GOAL_STATUSES = ['open', 'blocked', 'done', 'abandoned'] as const;
+export type GoalStatus = (typeof GOAL_STATUSES)[number];
 
 /** Something that the operator wants of a chat session, however many runs it takes. */
 export interface SessionGoal {

@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import type { ReviewMode } from '@tovrel/shared/settings/settings.ts';
 import {
   createSkippedReviewResult,
   type ReviewAction,
-  type ReviewMode,
   ReviewService,
   shouldSkipReview,
 } from './ReviewService.ts';

@@ -1,10 +1,9 @@
+import type { ReviewMode } from '@tovrel/shared/settings/settings.ts';
+
 const LOW_RISK_TYPE = /read|status|list|show|get|describe|check/i;
 const LOW_RISK_TARGET = /dev|staging|test/i;
 
 export type ReviewVerdict = 'approved' | 'needs_revision' | 'escalate';
-
-/** "advisory" softens an escalation to a request for revision; "auto-approve" lets low-risk actions pass unasked. */
-export type ReviewMode = 'strict' | 'advisory' | 'auto-approve';
 
 export interface ReviewAction {
   type: string;

@@ -1,6 +1,7 @@
 import http from 'node:http';
 import https from 'node:https';
 import { isIPv6 } from 'node:net';
+import type { WinrmConnectionConfig } from '@tovrel/shared/terminals/connectionConfigs.ts';
 import { createKerberosToken } from './kerberosToken.ts';
 import { createType1, createType3, parseType2, parseUsername, type WindowsUser } from './ntlm.ts';
 
@@ -24,7 +25,7 @@ export interface WinHttpOptions {
   rejectUnauthorized?: boolean;
   /** How long a request's connection may stay silent. */
   timeoutMs?: number;
-  auth?: 'basic' | 'ntlm' | 'negotiate' | 'kerberos';
+  auth?: WinrmConnectionConfig['auth'];
 }
 
 export interface WinHttpResponse {

@@ -1,4 +1,5 @@
 import type { SavedSerialConnection } from '@tovrel/shared/settings/settings.ts';
+import { SERIAL_FLOW_CONTROLS, SERIAL_PARITIES } from '@tovrel/shared/terminals/connectionConfigs.ts';
 import { z } from 'zod';
 import { createRecordId } from '../../../util/createRecordId.ts';
 import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
@@ -19,9 +20,9 @@ export const serialConnectionFieldsSchema = z.object({
     .describe('Path of the serial device in its operating system, such as /dev/ttyUSB0 or COM3'),
   baudRate: baudRate.default(9600),
   dataBits: z.enum(['5', '6', '7', '8']).optional().describe('Data bits (8 by default)'),
-  parity: z.enum(['none', 'even', 'odd']).optional().describe('Parity (none by default)'),
+  parity: z.enum(SERIAL_PARITIES).optional().describe('Parity (none by default)'),
   stopBits: z.enum(['1', '2']).optional().describe('Stop bits (1 by default)'),
-  flowControl: z.enum(['none', 'xon/xoff', 'rts/cts']).optional().describe('Flow control (none by default)'),
+  flowControl: z.enum(SERIAL_FLOW_CONTROLS).optional().describe('Flow control (none by default)'),
   groupId: z.string().optional().describe('Id of a saved group or folder'),
   notes: z.string().optional().describe('Free-form operator notes'),
 });

@@ -1,4 +1,5 @@
 import type { SavedSshConnection } from '@tovrel/shared/settings/settings.ts';
+import { SSH_ALGORITHMS_PRESETS } from '@tovrel/shared/terminals/connectionConfigs.ts';
 import { z } from 'zod';
 import { createRecordId } from '../../../util/createRecordId.ts';
 import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
@@ -30,7 +31,7 @@ export const sshConnectionFieldsSchema = z.object({
   proxyId: z.string().optional().describe('Id of a saved SOCKS or HTTP proxy to tunnel through'),
   tunnelIds: z.array(z.string()).optional().describe('Ids of saved SSH tunnels to chain through'),
   algorithmsPreset: z
-    .enum(['modern', 'legacy', 'cisco'])
+    .enum(SSH_ALGORITHMS_PRESETS)
     .optional()
     .describe(
       '"cisco" for IOS and IOS-XE network gear, "legacy" for other old devices; none or "modern" for normal Linux and Windows servers',

@@ -1,4 +1,5 @@
 import type { SavedWinrmConnection } from '@tovrel/shared/settings/settings.ts';
+import { WINRM_AUTH_SCHEMES, WINRM_TRANSPORTS } from '@tovrel/shared/terminals/connectionConfigs.ts';
 import { z } from 'zod';
 import { createRecordId } from '../../../util/createRecordId.ts';
 import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
@@ -18,13 +19,13 @@ export const winrmConnectionFieldsSchema = z.object({
   username: z.string().min(1).describe('Windows administrator user name'),
   password: z.string().min(1).describe('Windows password (Basic authentication)'),
   transport: z
-    .enum(['http', 'https', 'psrp'])
+    .enum(WINRM_TRANSPORTS)
     .optional()
     .describe(
       'http (5985), https (5986), or psrp: PowerShell Remoting over the same port, with scripts in the message body and no command-length limit. Follows from the port when left out',
     ),
   auth: z
-    .enum(['basic', 'ntlm', 'negotiate', 'kerberos'])
+    .enum(WINRM_AUTH_SCHEMES)
     .optional()
     .describe(
       'Authentication scheme: basic (for labs), ntlm (NTLMv2), negotiate (SPNEGO with NTLMv2, Kerberos when a ticket is available), kerberos (GSSAPI through an optional Kerberos client, else NTLM)',

@@ -1,4 +1,7 @@
-import type { FileTransferTaskSnapshot } from '@tovrel/shared/terminals/fileTransfers.ts';
+import {
+  CONFLICT_STRATEGIES,
+  type FileTransferTaskSnapshot,
+} from '@tovrel/shared/terminals/fileTransfers.ts';
 import type { TerminalRecord } from '@tovrel/shared/terminals/terminals.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { z } from 'zod';
@@ -36,7 +39,7 @@ export const copyBetweenTabsSchema = z.object({
     .min(1)
     .describe('An existing directory on the target tab that receives the copies'),
   conflictStrategy: z
-    .enum(['rename', 'error', 'overwrite'])
+    .enum(CONFLICT_STRATEGIES)
     .default('rename')
     .describe(
       'What to do when a name is taken in the target directory. "rename" keeps both files; use "overwrite" only when the user explicitly asked for replacement.',

@@ -1,7 +1,7 @@
-import type {
-  ConflictStrategy,
-  FileTransferMode,
-  FileTransferOrigin,
+import {
+  CONFLICT_STRATEGIES,
+  type FileTransferMode,
+  type FileTransferOrigin,
 } from '@tovrel/shared/terminals/fileTransfers.ts';
 import { present } from '../../../util/present.ts';
 import { methodsOf, ok } from './GatewayMethod.ts';
@@ -19,7 +19,6 @@ import { readSaveImageAttachmentPayload } from './startTaskInput.ts';
 
 const MODES: readonly FileTransferMode[] = ['copy', 'move'];
 const ORIGINS: readonly FileTransferOrigin[] = ['user', 'agent'];
-const CONFLICT_STRATEGIES: readonly ConflictStrategy[] = ['error', 'overwrite', 'rename'];
 
 const filesystem = methodsOf('filesystemBridge');
 

@@ -1,3 +1,4 @@
+import { CLOUD_PROVIDERS } from '@tovrel/shared/settings/settings.ts';
 import { z } from 'zod';
 import { linesOr } from '../toolAnswers.ts';
 import { observabilityTool } from './observabilityTool.ts';
@@ -79,7 +80,7 @@ export const getCloudInventorySchema = z.object({
   action: z
     .enum(['summary', 'query', 'sync'])
     .describe('Summary counts, query resources, or pull fresh inventory'),
-  provider: z.enum(['aws', 'gcp', 'azure']).optional().describe('Filter by provider (query)'),
+  provider: z.enum(CLOUD_PROVIDERS).optional().describe('Filter by provider (query)'),
   state: z.string().optional().describe('Filter by state, such as running or stopped (query)'),
   region: z.string().optional().describe('Filter by region (query)'),
 });

@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { shortId } from '../../../../util/shortId.ts';
 import { connectionIdentity } from '../../../learning/connectionIdentity.ts';
+import { GOAL_STATUSES } from '../../../learning/learnedRecords.ts';
 import { describeMachine } from '../../../learning/renderPromptBlock.ts';
 import { linesOr } from '../toolAnswers.ts';
 import { serviceTool } from './serviceTool.ts';
@@ -49,7 +50,7 @@ export const manageGoalSchema = z.object({
     .describe("Upsert a goal, list the session's goals, mark one done, or abandon it."),
   id: z.string().optional().describe('Goal id (upsert, done, abandon); generated when omitted on upsert.'),
   text: z.string().optional().describe('Goal text (upsert).'),
-  status: z.enum(['open', 'blocked', 'done', 'abandoned']).optional(),
+  status: z.enum(GOAL_STATUSES).optional(),
   blockedBy: z.string().optional(),
   nextProbe: z.string().optional(),
 });

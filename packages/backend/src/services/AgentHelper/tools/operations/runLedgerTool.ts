@@ -1,4 +1,8 @@
-import type { AgentRunRecord, AgentRunUsageEvent } from '@tovrel/shared/chat/agentRuns.ts';
+import {
+  AGENT_RUN_STATUSES,
+  type AgentRunRecord,
+  type AgentRunUsageEvent,
+} from '@tovrel/shared/chat/agentRuns.ts';
 import { z } from 'zod';
 import { DAY_MS } from '../../../../util/DAY_MS.ts';
 import type { AgentRunLedger } from '../../../history/agentRunLedger.ts';
@@ -14,10 +18,7 @@ export const getRunLedgerSchema = z.object({
     .describe('list = recent runs; summary = token usage by model; get = one run with its usage events.'),
   runId: z.string().optional().describe('Needed for get: a run id from a list result.'),
   sessionId: z.string().optional().describe('list only: runs of one chat session.'),
-  status: z
-    .enum(['running', 'completed', 'failed', 'aborted'])
-    .optional()
-    .describe('list only: runs of one status.'),
+  status: z.enum(AGENT_RUN_STATUSES).optional().describe('list only: runs of one status.'),
   limit: z.int().min(1).max(200).optional().describe(`Most runs for list (default ${DEFAULT_LIMIT}).`),
   sinceDays: z
     .number()

@@ -1,16 +1,14 @@
 import { extname } from 'node:path';
-import type { ConflictStrategy } from '@tovrel/shared/terminals/fileTransfers.ts';
+import { CONFLICT_STRATEGIES, type ConflictStrategy } from '@tovrel/shared/terminals/fileTransfers.ts';
 
 const DUPLICATE_NAME_SEARCH_LIMIT = 10_000;
 
 /** From here on an index could grow past the whole numbers that can be told apart. */
 const MAX_SAFE_DUPLICATE_START_INDEX = Number.MAX_SAFE_INTEGER - DUPLICATE_NAME_SEARCH_LIMIT;
 
-const STRATEGIES: readonly unknown[] = ['error', 'overwrite', 'rename'] satisfies ConflictStrategy[];
-
 export function resolveConflictStrategy(strategy: unknown, overwrite: unknown): ConflictStrategy {
-  if (STRATEGIES.includes(strategy)) return strategy as ConflictStrategy;
-  return overwrite === true ? 'overwrite' : 'error';
+  const known = CONFLICT_STRATEGIES.find((name) => name === strategy);
+  return known ?? (overwrite === true ? 'overwrite' : 'error');
 }
 
 export interface DuplicateNameParts {
