@@ -41,8 +41,8 @@ export class PageProblems {
   }
 
   /** For a test that has failed, such as by waiting for what an error has kept away: its runner shows no second failure. */
-  print(modelProblems: readonly string[]): void {
-    const reports = [...this.#found, ...this.#logged, ...modelProblems];
+  print(): void {
+    const reports = [...this.#found, ...this.#logged];
     if (reports.length > 0) console.error(`The desktop met:\n${reports.join('\n')}`);
   }
 }

@@ -148,7 +148,7 @@ export class TestDesktop {
     cleanUp.defer(() => this.home.remove());
     cleanUp.defer(() => this.#display?.close());
     if (this.host) await this.stop('SIGKILL');
-    if (hasFailed) this.#problems.print(this.model.problems);
+    if (hasFailed) this.#problems.print();
     else this.#problems.check();
   }
 

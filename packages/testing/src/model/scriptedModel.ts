@@ -98,7 +98,7 @@ export class ScriptedModel {
   readonly apiKey: string;
   readonly requests: RecordedRequest[] = [];
   /** Requests that a real provider would refuse and main requests without a script; `close` fails with them. */
-  readonly problems: string[] = [];
+  readonly #problems: string[] = [];
   usage: ScriptedUsage;
 
   readonly #keepRequests: boolean;
@@ -146,7 +146,7 @@ export class ScriptedModel {
     const closed = new Promise((resolve) => this.#server.close(resolve));
     this.#server.closeAllConnections();
     await closed;
-    if (this.problems.length > 0) throw new Error(`The scripted model met:\n${this.problems.join('\n')}`);
+    if (this.#problems.length > 0) throw new Error(`The scripted model met:\n${this.#problems.join('\n')}`);
   }
 
   async #serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
@@ -186,17 +186,23 @@ export class ScriptedModel {
     }
     const fault = findRequestFault(body);
     if (fault) {
-      this.problems.push(fault);
+      this.#note(fault);
       return sendError(response, 400, { message: fault });
     }
     const parts = decision?.parts ?? this.#takeExpected(body);
     if (!parts) {
       const last = JSON.stringify(body.messages.at(-1))?.slice(0, 500);
-      this.problems.push(`unexpected request to ${body.model}, last message: ${last}`);
+      this.#note(`unexpected request to ${body.model}, last message: ${last}`);
       return sendError(response, 400, { message: 'no answer is scripted for this request' });
     }
     const answer = new AnswerWriter(body, response, () => `call_${++this.#lastCallNumber}`, this.usage);
     await answer.send(parts, abandoned);
+  }
+
+  /** At once, since a test that waits in vain for the answer fails by itself, and its runner shows no second failure. */
+  #note(problem: string): void {
+    this.#problems.push(problem);
+    console.error(`The scripted model met: ${problem}`);
   }
 
   #takeExpected(body: ModelRequestBody): AnswerPart[] | undefined {
