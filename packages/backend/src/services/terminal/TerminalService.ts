@@ -361,7 +361,7 @@ export class TerminalService {
     options: RunCommandOptions = {},
   ): Promise<TerminalCommandResult> {
     const { commands } = this.#list.getOrThrow(terminalId);
-    const { id } = commands.start(command, 'wait', options.onFinished, options.hostLimitMs);
+    const { id } = commands.start(command, 'wait', options);
     return commands.wait(id, options);
   }
 
@@ -373,7 +373,7 @@ export class TerminalService {
   ): Promise<string> {
     const { id, dispatched } = this.#list
       .getOrThrow(terminalId)
-      .commands.start(command, 'nowait', onFinished);
+      .commands.start(command, 'nowait', { onFinished });
     const refusal = await dispatched;
     if (refusal) throw refusal;
     return id;

@@ -25,9 +25,10 @@ async function inTab(
     close: () => void,
   ) => Promise<void>,
   secrets: string[] = [],
+  shell = '/bin/bash',
 ) {
   const home = temporaryDirectory(t);
-  Object.assign(process.env, { HOME: home, SHELL: '/bin/bash' });
+  Object.assign(process.env, { HOME: home, SHELL: shell });
   const deps: RunTabDeps = { terminalService: createTerminalService() };
   deps.terminalService.setRawEventPublisher(() => {});
   const crawl = setInterval(() => mock.timers.tick(1), 2);
@@ -52,17 +53,21 @@ async function inTab(
 
 const HANG = `sh -c 'touch reached; exec sleep 600'`;
 
-for (const timeoutSeconds of [600, Number.POSITIVE_INFINITY]) {
-  test(`a command with ${timeoutSeconds} seconds of time outlasts the two minutes of a wait`, (t) =>
-    inTab(t, async (tab, outlast, home) => {
-      const result = tab.run(
-        'touch reached; until [ -e go ]; do sleep 0.05; done; echo over',
-        timeoutSeconds,
-      );
+for (const [shell, timeoutSeconds] of [
+  ['/bin/bash', 600],
+  ['/bin/bash', Number.POSITIVE_INFINITY],
+  ['/bin/dash', Number.POSITIVE_INFINITY],
+] as const) {
+  test(`in ${shell} a command with ${timeoutSeconds} seconds of time outlasts the two minutes of a wait`, (t) => {
+    const run = 'touch reached; until [ -e go ]; do sleep 0.05; done; echo over';
+    const work: Parameters<typeof inTab>[1] = async (tab, outlast, home) => {
+      const result = tab.run(run, timeoutSeconds);
       await outlast(300);
       writeFileSync(join(home, 'go'), '');
       assert.deepEqual(await result, { exitCode: 0, stdoutDelta: 'over', timedOut: false });
-    }));
+    };
+    return inTab(t, work, [], shell);
+  });
 }
 
 for (const timeoutSeconds of [undefined, 200]) {

@@ -149,7 +149,8 @@ export class RunTab {
   }
 
   async #execute(command: string, timeoutSeconds?: number): Promise<TimedCommandResult> {
-    const run = (text: string) => runCommandWithTimeout(this.#deps, this.#id, text, timeoutSeconds);
+    const run = (text: string) =>
+      runCommandWithTimeout(this.#deps, this.#id, text, timeoutSeconds, this.#asksForEnds);
     if (!this.#asksForEnds) return run(command);
     const result = await run(withReport(command));
     const { stdoutDelta, end } = readReport(result.stdoutDelta);

@@ -1,5 +1,6 @@
 import type { UnseenEnd } from '@tovrel/shared/terminals/unseenEnds.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
+import type { RunCommandOptions } from '../../terminal/commands/commandTasks.ts';
 import { WAIT_LIMIT_MS } from '../../terminal/commands/commandWait.ts';
 import { stripTerminalControlSequences } from '../../terminal/output/outputText.ts';
 import type { TerminalService } from '../../terminal/TerminalService.ts';
@@ -41,6 +42,7 @@ export async function runCommandWithTimeout(
   tabId: string,
   command: string,
   timeoutSeconds = 0,
+  returnsToPrompt = false,
 ): Promise<TimedCommandResult> {
   const stop = runsInFlight?.signal;
   stop?.throwIfAborted();
@@ -53,7 +55,8 @@ export async function runCommandWithTimeout(
       terminalService,
       tabId,
       command,
-      signal,
+      // A host that gives up by itself would leave the command running beside the rollback.
+      { signal, returnsToPrompt, hostLimitMs: Number.POSITIVE_INFINITY },
       hasLimit,
     );
     if (exitCode < 0) stop?.throwIfAborted();
@@ -72,12 +75,11 @@ async function awaitCommand(
   terminals: TerminalService,
   tabId: string,
   command: string,
-  signal: AbortSignal,
+  options: RunCommandOptions & { signal: AbortSignal },
   outlastsWaitLimit: boolean,
 ): Promise<Omit<TimedCommandResult, 'timedOut'>> {
   const startedAt = Date.now();
-  // A host that gives up by itself would leave the command running beside the rollback.
-  const options = { signal, hostLimitMs: Number.POSITIVE_INFINITY };
+  const { signal } = options;
   let result = await terminals.runCommandAndWait(tabId, command, options);
   const taskId = result.history_command_match_id;
   const isRunning = () => terminals.getActiveTaskId(tabId) === taskId;

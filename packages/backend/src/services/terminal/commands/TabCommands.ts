@@ -29,6 +29,8 @@ const LAUNCH_LIMIT_MS = 10_000;
 
 const ENDED_BEFORE_START = 'Error: The shell ended before it could take the command.';
 
+type StartOptions = Pick<RunCommandOptions, 'onFinished' | 'hostLimitMs' | 'returnsToPrompt'>;
+
 /**
  * The commands that the system runs in one tab, one at a time, each with its true end, output and exit code. The end is
  * told by the backend, by a report in the output or, where nobody reports it, by what the screen shows.
@@ -88,8 +90,7 @@ export class TabCommands {
   start(
     command: string,
     type: TerminalCommandTask['type'],
-    onFinished?: (result: TerminalCommandResult) => void,
-    hostLimitMs?: number,
+    { onFinished, hostLimitMs, returnsToPrompt = false }: StartOptions = {},
   ): { id: string; dispatched: Promise<Error | undefined> } {
     const { id, title, runtimeState } = this.#record;
     if (runtimeState !== 'ready') {
@@ -103,6 +104,7 @@ export class TabCommands {
     }
     const tracked = new TrackedCommand(command, type, this.#ring);
     tracked.onFinished = onFinished;
+    tracked.returnsToPrompt = returnsToPrompt;
     this.#commands.set(tracked.task.id, tracked);
     this.#active = tracked;
     const dispatched = this.#dispatch(tracked, hostLimitMs).then(() => tracked.refusal);
@@ -286,7 +288,7 @@ export class TabCommands {
     if (suppresses) task.suppressFinishCallback = true;
 
     const reason = await waitForCommandEnd(ended, options);
-    if (reason === 'timed-out') this.#unreportedEnds.giveUpIfSilent(command);
+    if (reason === 'timed-out') this.#unreportedEnds.outlastedWait(command);
     if (reason === 'ended' || ended.aborted) {
       if (this.#isClosed) throw new Error(`Task ${taskId} not found.`);
       if (command.refusal) throw command.refusal;

@@ -43,6 +43,8 @@ export class TrackedCommand {
   #runsSinceMs = Number.POSITIVE_INFINITY;
   /** Whether an interrupt may be left over from before, for which bash breaks the line once more. */
   followsInterrupt = false;
+  /** Whether it surely comes back to a prompt, however long it is silent. */
+  returnsToPrompt = false;
   #capture: ScreenCapture | undefined;
   /** The offset at which the command's output begins. */
   #streamStart: number;

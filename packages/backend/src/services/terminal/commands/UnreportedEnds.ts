@@ -48,7 +48,7 @@ export class UnreportedEnds {
 
   /** Watches a command that has just been typed for that reader. */
   watch(command: TrackedCommand, reader: LineReader): void {
-    const limit = setTimeout(() => this.giveUpIfSilent(command), WAIT_LIMIT_MS).unref();
+    const limit = setTimeout(() => this.outlastedWait(command), WAIT_LIMIT_MS).unref();
     command.ended.addEventListener('abort', () => clearTimeout(limit));
     this.#typedAt = undefined;
     if (reader === 'line editor' || reader === 'plain reader') this.#awaitPrompt(command);
@@ -170,17 +170,22 @@ export class UnreportedEnds {
     );
   }
 
+  /** The command has run longer than anybody waits for it. */
+  outlastedWait(command: TrackedCommand): void {
+    if (!command.returnsToPrompt) this.#giveUpIfSilent(command);
+  }
+
   /** Looks after a command that has been sent Ctrl-C, which may also have kept the shell from running it. */
   afterInterrupt(command: TrackedCommand): void {
     setTimeout(() => {
-      this.giveUpIfSilent(command);
+      this.#giveUpIfSilent(command);
       if (!command.ended.aborted && !command.isAccepted && command.reader === 'own shell')
         this.#shell.own.wake();
     }, 2 * PROMPT_QUIET_MS).unref();
   }
 
   /** A command whose end nobody will report would keep its tab busy for ever. */
-  giveUpIfSilent(command: TrackedCommand): void {
+  #giveUpIfSilent(command: TrackedCommand): void {
     if (!command.isTyped || command.task.completionTracking || command.ended.aborted) return;
     const { line, state, reader } = this.#shell;
     const asksForLine = line.prompt !== undefined || reader === 'line editor';
