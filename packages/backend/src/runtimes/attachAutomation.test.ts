@@ -106,6 +106,14 @@ test('a run tells what it has undone or skipped, and which machines it never rea
   assert.match(await call('run_playbook', { name: 'p', dryRun: true }), ownUndo);
   const answer = await call('run_playbook', { name: 'p' });
   assert.match(answer, /1\..* — ok, rolled back\n.*2\..* — ok, rollback FAILED \(rollback exit code 1\)\n/);
+  const { id } = catalogue.createScheduledTask({
+    ...{ name: 't', cron: '0 2 * * *', enabled: true },
+    playbookId: 'p',
+  });
+  assert.match(
+    await call('manage_scheduled_task', { action: 'runNow', id }),
+    /\nsecond, third: not reached$/,
+  );
   const changeId = await approved('p');
   assert.match(questions[0]!, ownUndo);
   for (const report of [answer, await call('manage_change', { action: 'run', changeId })])

@@ -50,9 +50,15 @@ export interface PlaybookRunRecord {
   params?: Record<string, string>;
 }
 
-/** All that has failed in a run: on each machine first what went wrong, then what could not be undone. */
-export function failuresOf({ targets }: Pick<PlaybookRunRecord, 'targets'>): RunFailure[] {
-  return targets.flatMap(({ target: host, error, steps }) => {
+/**
+ * All that has failed in a run: on each machine first what went wrong, then what could not be undone; last the machines
+ * that were left out for it.
+ */
+export function failuresOf({
+  targets,
+  notReached = [],
+}: Pick<PlaybookRunRecord, 'targets' | 'notReached'>): RunFailure[] {
+  const failures = targets.flatMap(({ target: host, error, steps }) => {
     const failed = steps.filter(({ ok }) => !ok);
     const notUndone = steps.filter(({ rollbackError }) => rollbackError);
     return [
@@ -61,6 +67,7 @@ export function failuresOf({ targets }: Pick<PlaybookRunRecord, 'targets'>): Run
       ...notUndone.map((step) => failure(host, step.rollbackError, step.rollbackOutput, step)),
     ];
   });
+  return notReached.length > 0 ? [...failures, failure(notReached.join(', '), 'not reached')] : failures;
 }
 
 function failure(
