@@ -155,7 +155,7 @@ test('a script that ends its shell leaves the rest of the run a new one, in the 
       [undefined, undefined, undefined, 'when-check exit 1', 'exit code 3'],
       `targets: ${targets}`,
     );
-    assert.match(target!.steps.at(-1)!.output!, /^one +two\b/);
+    assert.match(target!.steps.at(-1)!.output!, /^one +two$/);
     assert.equal(target!.rollbackOk, true);
   }
 });

@@ -19,6 +19,8 @@ const log = logger('automation');
 const READY_TIMEOUT_MS = 60_000;
 /** For what prepares a new session. A device that knows no such command may never tell that it is done with it. */
 const SETUP_SECONDS = 10;
+/** What bash prints after a script that ends it. Under a failure it would stand for the reason. */
+const FAREWELL = /(?:^|\n)(?:logout|exit)$/;
 const TAB_CLOSED = 'its tab was closed';
 
 export interface RunTabDeps extends TimedCommandDeps {
@@ -124,16 +126,18 @@ export class RunTab {
       this.#directory = this.#reportedDirectory ?? terminalService.getCwd(this.#id) ?? this.#directory;
       const result = await this.#execute(command, timeoutSeconds).finally(() => this.#assertOpen());
       this.#interruptedAt = result.exitCode < 0 ? Date.now() : undefined;
-      return result;
+      return this.#hasEnded ? { ...result, stdoutDelta: result.stdoutDelta.replace(FAREWELL, '') } : result;
     });
   }
 
+  get #hasEnded(): boolean {
+    return this.#deps.terminalService.getTerminalRuntimeSnapshot(this.#id)?.runtimeState === 'exited';
+  }
+
   async #untilInSession(): Promise<void> {
-    const { terminalService } = this.#deps;
-    const hasEnded = terminalService.getTerminalRuntimeSnapshot(this.#id)?.runtimeState === 'exited';
     // Nobody would tell that an interrupted command has ended after all, or its late report from that of the next.
     const isUncertain = this.#asksForEnds && this.#interruptedAt !== undefined;
-    if (hasEnded || isUncertain) {
+    if (this.#hasEnded || isUncertain) {
       this.#isAstray = this.#directory !== undefined;
       await this.open();
     }
