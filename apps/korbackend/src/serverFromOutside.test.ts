@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { execFile } from 'node:child_process';
 import { once } from 'node:events';
+import { writeFileSync } from 'node:fs';
 import { request } from 'node:http';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -54,6 +55,13 @@ test('programs of this machine and holders of a token get in, by WebSocket and b
     assert.deepEqual(answers, isAdmitted ? [0, 200] : [1008, 401], JSON.stringify(headers));
   }
   assert.deepEqual(await (await connect(relayed)).call('gateway:isSameMachine'), { sameMachine: false });
+
+  const neighbour = await connect();
+  const holder = new WebSocket(url, { headers: relayed });
+  await once(holder, 'open');
+  writeFileSync(join(dataDir, 'access-tokens.json'), '{"tokens": []}');
+  assert.equal((await once(holder, 'close'))[0], 1008);
+  await neighbour.call('gateway:ping');
 });
 
 test('every method takes every kind of nonsense, and answers', async (t) => {

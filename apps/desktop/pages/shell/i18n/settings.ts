@@ -190,9 +190,8 @@ export const settings = {
   accessTokenIssuedList: ['Issued Tokens', '已签发的令牌'],
   noAccessTokens: ['No access tokens created', '尚未创建访问令牌'],
   confirmDeleteAccessToken: formatter(
-    (name: string) =>
-      `Delete access token "${name}"? Existing clients using it will be disconnected on next reconnect.`,
-    (name) => `要删除访问令牌「${name}」吗？正在使用它的客户端将在下次重连时被断开。`,
+    (name: string) => `Delete access token "${name}"? Clients that use it are disconnected.`,
+    (name) => `要删除访问令牌「${name}」吗？正在使用它的客户端将被断开。`,
   ),
   checkVersion: ['Check Updates', '检查更新'],
   checkingVersion: ['Checking', '正在检查'],

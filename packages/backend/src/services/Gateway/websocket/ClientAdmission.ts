@@ -83,6 +83,21 @@ export class ClientAdmission {
     return name;
   }
 
+  /** Whether only its access token lets the client in. */
+  needsToken(request: AdmissionRequest): boolean {
+    const { accessTokenAuth } = this.#options;
+    if (!accessTokenAuth) return false;
+    const mayOmitToken = accessTokenAuth.allowLocalhostWithoutToken !== false;
+    return !(mayOmitToken && isFromThisMachine(request) && isOwnOrigin(request));
+  }
+
+  /** Whether the token that let the client in is no longer anybody's. */
+  async hasLostToken(request: AdmissionRequest): Promise<boolean> {
+    const isValid = this.#options.accessTokenAuth?.verifyToken(extractAccessToken(request) ?? '');
+    // A file that cannot be read, as while somebody edits it, withdraws nothing.
+    return isValid !== undefined && !(await isValid.catch(() => true));
+  }
+
   #ipFilterRefusal(request: AdmissionRequest): string | undefined {
     const { ipFilter } = this.#options;
     const address = clientAddress(request);
@@ -96,10 +111,8 @@ export class ClientAdmission {
 
   async #tokenRefusal(request: AdmissionRequest): Promise<string | undefined> {
     const { accessTokenAuth } = this.#options;
-    if (!accessTokenAuth) return undefined;
+    if (!accessTokenAuth || !this.needsToken(request)) return undefined;
     const clientKey = clientAddress(request);
-    const mayOmitToken = accessTokenAuth.allowLocalhostWithoutToken !== false;
-    if (mayOmitToken && isFromThisMachine(request) && isOwnOrigin(request)) return undefined;
     const judge = () => this.#judgeToken(request, clientKey, accessTokenAuth);
     // Everybody behind a proxy comes from this address: the right token does not queue behind a stranger's wrong ones.
     if (isLoopbackAddress(clientKey)) return judge();

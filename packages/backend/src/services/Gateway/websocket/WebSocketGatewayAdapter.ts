@@ -46,6 +46,9 @@ export interface TransportRegistry {
 /** Every keystroke is a request of its own, so typing is not charged to the request budget. */
 const UNCHARGED_METHODS = new Set(['terminal:write', 'terminal:resize']);
 
+/** How soon a client has to leave whose token is withdrawn, in the settings or by hand in their file. */
+const TOKEN_CHECK_MS = 2000;
+
 const CLOSE_GOING_AWAY = 1001;
 const CLOSE_POLICY_VIOLATION = 1008;
 
@@ -128,6 +131,8 @@ export class WebSocketGatewayAdapter {
       .then((connection) => {
         if (!connection) return;
         socket.on('message', (data: RawData) => {
+          // One that was told to leave may go on sending.
+          if (!this.#sockets.has(socket)) return;
           void this.#handleIncomingMessage(connection, clientAddress(request), data);
         });
         socket.resume();
@@ -163,8 +168,19 @@ export class WebSocketGatewayAdapter {
       push: (frame) => transport.push(frame),
     });
     socket.on('close', () => connection.close());
+    if (this.#admission.needsToken(request)) this.#watchToken(socket, request);
     this.#logger.info(`[WebSocketGatewayAdapter] Client connected: ${address} (${transport.id})`);
     return connection;
+  }
+
+  #watchToken(socket: GatewaySocket, request: IncomingMessage): void {
+    const timer = setInterval(async () => {
+      if (!(await this.#admission.hasLostToken(request)) || !this.#sockets.has(socket)) return;
+      this.#logger.warn(`[WebSocketGatewayAdapter] Token withdrawn: ${clientAddress(request)} has to leave.`);
+      this.#cleanupSocket(socket);
+      socket.close(CLOSE_POLICY_VIOLATION, 'Unauthorized');
+    }, TOKEN_CHECK_MS).unref();
+    socket.on('close', () => clearInterval(timer));
   }
 
   async #scopesFor(request: IncomingMessage): Promise<string[]> {
