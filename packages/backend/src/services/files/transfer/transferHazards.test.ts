@@ -125,15 +125,15 @@ for (const [source, target] of [
   });
 }
 
-test('nobody else can take a name on this machine just before a copy gets it', async (t) => {
+test('what somebody else puts on this machine under the name of a copy just before it is kept', async (t) => {
   const { from, to } = makePlaces(t, { x: 'ours' });
   const { renamePath } = tabs.terminals;
   t.mock.method(tabs.terminals, 'renamePath', (...args: Parameters<typeof renamePath>) => {
-    assert.throws(() => writeFileSync(args[2], 'theirs', { flag: 'wx' }), { code: 'EEXIST' });
+    writeFileSync(args[2], 'theirs', { flag: 'wx' });
     return renamePath.apply(tabs.terminals, args);
   });
-  await files.transferEntries('local', [join(from, 'x')], 'local', to);
-  assert.deepEqual([readTree(to), lstatSync(join(to, 'x')).isFile()], [{ x: 'ours' }, true]);
+  await assert.rejects(files.transferEntries('local', [join(from, 'x')], 'local', to), /already exists/);
+  assert.deepEqual(readTree(to), { x: 'theirs' });
 });
 
 test('a target that knows no letter case is not given two names that it takes for one', async (t) => {

@@ -113,6 +113,28 @@ test('refuses to create a file over another, and to wait at the other end of a p
   await assert.rejects(localFiles.writeFile('', pipe, 'x'), { code: 'ENXIO' });
 });
 
+test('a rename replaces nothing', async () => {
+  const source = place('renamed/old', 'mine');
+  const taken = place('renamed/taken', 'precious');
+  const link = join(directory, 'renamed/link');
+  symlinkSync('nowhere', link);
+  for (const path of [taken, link]) {
+    await assert.rejects(localFiles.renamePath('', source, path), {
+      message: `Path already exists: ${path}`,
+    });
+  }
+  await assert.rejects(localFiles.renamePath('', source, join(directory, 'renamed/missing/new')), {
+    code: 'ENOENT',
+  });
+  await localFiles.renamePath('', source, source);
+  await localFiles.renamePath('', source, join(directory, 'renamed/new'));
+  assert.deepEqual(readdirSync(join(directory, 'renamed')), ['link', 'new', 'taken']);
+  assert.deepEqual(
+    ['new', 'taken'].map((name) => readFileSync(join(directory, 'renamed', name), 'utf8')),
+    ['mine', 'precious'],
+  );
+});
+
 test('copies a whole file and reports its progress', async () => {
   const source = place('large', 'x'.repeat(1_200_000));
   const target = join(directory, 'new/place/copy');

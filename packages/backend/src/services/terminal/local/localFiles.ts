@@ -1,7 +1,19 @@
 import type { Dirent } from 'node:fs';
 import { constants } from 'node:fs';
-import { lstat, mkdir, open, readdir, rename, rm, rmdir, stat, unlink, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import {
+  lstat,
+  mkdir,
+  open,
+  readdir,
+  rename,
+  rm,
+  rmdir,
+  stat,
+  symlink,
+  unlink,
+  writeFile,
+} from 'node:fs/promises';
+import { join, resolve } from 'node:path';
 import type { FileSystemEntry } from '@tovrel/shared/terminals/terminals.ts';
 import { chunkLength, chunkOffset } from '../chunkBounds.ts';
 import {
@@ -114,7 +126,15 @@ export const localFiles: Required<Omit<TerminalFileSystemBackend, 'receiveFile'>
   },
 
   async renamePath(_ptyId, sourcePath, targetPath) {
-    await rename(sourcePath, targetPath);
+    // A directory takes no place but that of an empty one.
+    if ((await lstat(sourcePath)).isDirectory()) return rename(sourcePath, targetPath);
+    const holdsName = await holdName(sourcePath, targetPath);
+    try {
+      await rename(sourcePath, targetPath);
+    } catch (error) {
+      if (holdsName) await unlink(targetPath);
+      throw error;
+    }
   },
 
   downloadFileToLocalPath: (_ptyId, sourcePath, localTargetPath, options) =>
@@ -125,6 +145,25 @@ export const localFiles: Required<Omit<TerminalFileSystemBackend, 'receiveFile'>
 };
 
 const TRAILING_SEPARATORS = process.platform === 'win32' ? /(?<=[^:\\/])[\\/]+$/ : /(?<=[^/])\/+$/;
+
+/**
+ * This machine's own rename would replace whatever stands at the new path, also what came there a moment ago. So a link
+ * to the source takes the name first. Answers false where that is not possible or not needed.
+ */
+async function holdName(sourcePath: string, targetPath: string): Promise<boolean> {
+  try {
+    await symlink(resolve(sourcePath), targetPath);
+    return true;
+  } catch {
+    const existing = await lstat(targetPath).catch(() => undefined);
+    // Another spelling of its own name, where the file system knows no letter case.
+    const isOwnName = sourcePath.toLowerCase() === targetPath.toLowerCase();
+    if (existing && !(isOwnName && existing.ino === (await lstat(sourcePath)).ino)) {
+      throw new Error(`Path already exists: ${targetPath}`);
+    }
+    return false;
+  }
+}
 
 function readStatuses(paths: string[]): Promise<(EntryStatus | undefined)[]> {
   if (paths.length > FEW_ENTRIES) return inDiskThread('readStatuses', paths);

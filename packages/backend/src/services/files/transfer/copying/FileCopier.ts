@@ -1,5 +1,4 @@
-import { symlink } from 'node:fs/promises';
-import { basename, isAbsolute } from 'node:path';
+import { isAbsolute } from 'node:path';
 import { withTimeLimit } from '../../../../util/async/withTimeLimit.ts';
 import { draftName } from '../../../../util/disk/draftName.ts';
 import { inDiskThread } from '../../../terminal/local/inDiskThread.ts';
@@ -92,20 +91,10 @@ export class FileCopier {
   async #nameDraft(draftPath: string, targetPath: string, existing: FileStat): Promise<void> {
     const { terminals, target, cancellation } = this.#route;
     const rename = () => terminals.renamePath(target.terminalId, draftPath, targetPath);
+    if (!existing.exists) return cancellation.awaitWithCancellation(rename);
     cancellation.check();
-    if (existing.exists) {
-      await this.#removeExisting(targetPath);
-    } else if (target.type === 'local') {
-      // Unlike an SSH server, this machine would replace what somebody else puts there meanwhile. So a link holds the
-      // name until the draft takes its place; not every file system has links.
-      await symlink(basename(draftPath), targetPath).catch(async () => {
-        const { exists } = await terminals.statFile(target.terminalId, targetPath);
-        if (exists) throw new Error(`Target path already exists: ${targetPath}`);
-      });
-    } else {
-      return cancellation.awaitWithCancellation(rename);
-    }
-    // A cancel comes too late once the name has been cleared or taken.
+    await this.#removeExisting(targetPath);
+    // A cancel comes too late once the name has been cleared.
     await rename();
   }
 
