@@ -27,14 +27,14 @@ export class TerminalFiles {
   ): Promise<T> {
     const tab = this.#list.getOrThrow(terminalId);
     const resolved = await this.resolve(tab, path);
-    return operation(fileBackend(tab), tab.record.ptyId, resolved);
+    return namingLostTab(tab, () => operation(fileBackend(tab), tab.record.ptyId, resolved));
   }
 
   async rename(terminalId: string, sourcePath: string, targetPath: string): Promise<void> {
     const tab = this.#list.getOrThrow(terminalId);
     const source = await this.resolve(tab, sourcePath);
     const target = await this.resolve(tab, targetPath);
-    return fileBackend(tab).renamePath(tab.record.ptyId, source, target);
+    return namingLostTab(tab, () => fileBackend(tab).renamePath(tab.record.ptyId, source, target));
   }
 
   async listDirectory(terminalId: string, path?: string): Promise<DirectoryListing> {
@@ -42,7 +42,7 @@ export class TerminalFiles {
     const backend = fileBackend(tab);
     const list = async (directory: string): Promise<DirectoryListing> => ({
       path: directory,
-      entries: await backend.listDirectory(tab.record.ptyId, directory),
+      entries: await namingLostTab(tab, () => backend.listDirectory(tab.record.ptyId, directory)),
     });
 
     const explicit = typeof path === 'string' ? path.trim() : '';
@@ -104,6 +104,16 @@ export class TerminalFiles {
 function fileBackend({ backend, record }: TerminalTab): FileBackend {
   if (isTerminalFileSystemBackend(backend)) return backend;
   throw new Error(`Connection type ${record.type} does not support filesystem operations.`);
+}
+
+/** Without its connection a backend knows the tab by an id that means nothing to its user. */
+async function namingLostTab<T>({ record }: TerminalTab, operation: () => Promise<T>): Promise<T> {
+  try {
+    return await operation();
+  } catch (error) {
+    if (record.type !== 'ssh' || record.runtimeState !== 'exited') throw error;
+    throw new Error(`${record.title} is disconnected`, { cause: error });
+  }
 }
 
 function cwd(tab: TerminalTab): string | undefined {

@@ -64,9 +64,12 @@ export function createTransferSnapshot(
 }
 
 function findReadyTabName(terminals: TerminalService, terminalId: string): string {
-  const tab = terminals.getAllTerminals().find(({ id }) => id === terminalId);
+  const tab = terminals.getDisplayTerminals().find(({ id }) => id === terminalId);
   if (!tab) throw new Error(`Terminal ${terminalId} not found`);
-  return tab.title || tab.id;
+  const name = tab.title || tab.id;
+  if (tab.runtimeState === 'initializing') throw new Error(`${name} is still connecting`);
+  if (tab.runtimeState !== 'ready') throw new Error(`${name} is disconnected`);
+  return name;
 }
 
 function identifyMachine(terminals: TerminalService, terminalId: string, side: 'Source' | 'Target'): string {

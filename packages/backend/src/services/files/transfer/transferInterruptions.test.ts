@@ -86,4 +86,25 @@ describe('a transfer that ends in the middle of a file', () => {
     assert.deepEqual(readdirSync(join(to, 'd')), ['small']);
     assert.deepEqual(readdirSync(join(from, 'd')), ['large', 'small']);
   });
+
+  test('to a tab that loses its connection says which one, and so does the next attempt', async (t) => {
+    const { from, to } = makePlaces(t, { large: '' });
+    truncateSync(join(from, 'large'), LARGE_FILE_BYTES);
+    const transfers = new FileTransferService(files, tabs.terminals);
+    transfers.updated.add(({ bytesDone, status }) => {
+      if (status === 'running' && bytesDone > MIB) tabs.terminals.write('elsewhere', 'kill -9 $PPID\r');
+    });
+    const request = {
+      origin: 'user',
+      sourceTerminalId: 'local',
+      sourcePaths: [join(from, 'large')],
+      targetTerminalId: 'elsewhere',
+      targetDirPath: to,
+    } as const;
+    transfers.startTransfer(request);
+    const message = 'Tab elsewhere is disconnected';
+    assert.equal((await transfers.settled.next())[0].message, message);
+    assert.throws(() => transfers.startTransfer(request), { message });
+    await assert.rejects(files.listDirectory('elsewhere', to), { message });
+  });
 });
