@@ -227,17 +227,17 @@ describe('transfers between tabs', () => {
     for (const [source, target] of ROADS) {
       const { from, to } = makePlaces(t, { 'd/x': 'x' });
       const garbled = Buffer.from(`${from}/d/caf\xe9`, 'latin1');
-      for (const [entry, create] of [
-        ['dangling', (path: string) => symlinkSync('/nowhere', path)],
-        ['caf\ufffd', () => writeFileSync(garbled, 'coffee')],
+      for (const [entry, reason, create] of [
+        ['dangling', 'that leads to no file', (path: string) => symlinkSync('/nowhere', path)],
+        ['caf\ufffd', 'whose name is not UTF-8', () => writeFileSync(garbled, 'coffee')],
       ] as const) {
         const path = `${from}/d/${entry}`;
         create(path);
         const { notice } = await files.transferEntries(source, [join(from, 'd')], target, to);
-        assert.equal(notice, `Left out 1 entry that leads to no file: ${path}`);
+        assert.equal(notice, `Left out 1 entry ${reason}: ${path}`);
         assert.deepEqual(readTree(to), { 'd/': '', 'd/x': 'x' });
         await assert.rejects(files.transferEntries(source, [join(from, 'd')], target, to, { mode: 'move' }), {
-          message: `Cannot move an entry that leads to no file: ${path}`,
+          message: `Cannot move an entry ${reason}: ${path}`,
         });
         rmSync(join(to, 'd'), { recursive: true });
         rmSync(entry === 'dangling' ? path : garbled);

@@ -11,6 +11,7 @@ import { copyTrees } from './copying/copyTrees.ts';
 import { FileCopier } from './copying/FileCopier.ts';
 import { resolveConflictStrategy } from './planning/conflictNames.ts';
 import { listTargets } from './planning/listTargets.ts';
+import { describeOmitted } from './planning/omittedEntries.ts';
 import { planTransfer } from './planning/planTransfer.ts';
 import { TargetClaims } from './planning/TargetClaims.ts';
 import type { PlanOptions } from './planning/TransferPlan.ts';
@@ -126,14 +127,4 @@ async function connect(
     sharesFileSystem(terminals, source, target, targetDirectory),
   );
   return { terminals, source, target, targetDirectory, isShared, cancellation };
-}
-
-const NAMED_PATHS = 5;
-
-function describeOmitted(paths: readonly string[]): string | undefined {
-  if (paths.length === 0) return undefined;
-  const names = paths.slice(0, NAMED_PATHS).join(', ') + (paths.length > NAMED_PATHS ? ', …' : '');
-  return paths.length === 1
-    ? `Left out 1 entry that leads to no file: ${names}`
-    : `Left out ${paths.length} entries that lead to no file: ${names}`;
 }

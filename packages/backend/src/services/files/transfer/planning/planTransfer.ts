@@ -3,6 +3,7 @@ import { isSameOrDescendantPath, joinPathForOs, normalizePathForCompare, pathsEq
 import type { TransferSide } from '../transferSides.ts';
 import { namesToTry } from './conflictNames.ts';
 import { createEntryFinder } from './listEntries.ts';
+import { refuseToMoveOmitted } from './omittedEntries.ts';
 import { refuseToMergeNames } from './refuseToMergeNames.ts';
 import { buildTransferNode, type ScanOptions } from './scanTree.ts';
 import {
@@ -32,9 +33,7 @@ export async function planTransfer(
     seen.add(sourceKey);
 
     const { root: node, omittedPaths } = await buildTransferNode(sourcePath, scan);
-    if (mode === 'move' && omittedPaths.length > 0) {
-      throw new Error(`Cannot move an entry that leads to no file: ${omittedPaths[0]}`);
-    }
+    if (mode === 'move') refuseToMoveOmitted(omittedPaths);
 
     if (isShared && pathsEqual(sourcePath, childPath(targetDirectory, node.name, target), compareOs)) {
       if (mode === 'move') continue;
