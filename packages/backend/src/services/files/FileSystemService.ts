@@ -8,6 +8,7 @@ import type {
 } from '@tovrel/shared/terminals/files.ts';
 import type { FileTransferResult } from '@tovrel/shared/terminals/fileTransfers.ts';
 import { Listeners } from '@tovrel/shared/util/Listeners.ts';
+import { MAX_KEPT_BYTES } from '../terminal/MAX_KEPT_BYTES.ts';
 import type { TerminalService } from '../terminal/TerminalService.ts';
 import {
   DEFAULT_BASE64_MAX_BYTES,
@@ -27,9 +28,6 @@ import {
 import { resolveFileSize } from './resolveFileSize.ts';
 import type { FileTransferOptions } from './transfer/transferEntries.ts';
 import { transferEntries } from './transfer/transferEntries.ts';
-
-/** The old content of a file that is held while the file is written, to be put back after a failure. */
-const MAX_KEPT_BYTES = 16 * 1024 * 1024;
 
 /** The files of every tab's machine: browsed, read, written, and copied between machines. */
 export class FileSystemService {

@@ -6,7 +6,7 @@ import { setTimeout } from 'node:timers/promises';
 import { openTestTabs, type TestTabs } from '@tovrel/testing/testTabs.ts';
 import { makePlaces } from '@tovrel/testing/testTrees.ts';
 import { FileSystemService } from '../FileSystemService.ts';
-import { FileTransferService } from '../FileTransferService.ts';
+import { FileTransferService, type FileTransferTaskRequest } from '../FileTransferService.ts';
 
 const MIB = 1024 * 1024;
 const LARGE_FILE_BYTES = 256 * MIB;
@@ -94,13 +94,14 @@ describe('a transfer that ends in the middle of a file', () => {
     transfers.updated.add(({ bytesDone, status }) => {
       if (status === 'running' && bytesDone > MIB) tabs.terminals.write('elsewhere', 'kill -9 $PPID\r');
     });
-    const request = {
+    const request: FileTransferTaskRequest = {
       origin: 'user',
+      mode: 'copy',
       sourceTerminalId: 'local',
       sourcePaths: [join(from, 'large')],
       targetTerminalId: 'elsewhere',
       targetDirPath: to,
-    } as const;
+    };
     transfers.startTransfer(request);
     const message = 'Tab elsewhere is disconnected';
     assert.equal((await transfers.settled.next())[0].message, message);

@@ -109,6 +109,30 @@ test('a cancelled download leaves no part of a new file, and a download creates 
   assert.equal(statSync(path('c/d/target')).size, 16 * MIB);
 });
 
+test('a file that must be written in place gets its old content back when the copy is cancelled', async (t) => {
+  const strict = await startSshServer({ unprivileged: true });
+  t.after(() => strict.close());
+  const { tab } = await open(t, strict);
+  const source = join(temporaryDirectory(t), 'source');
+  writeFileSync(source, randomBytes(16 * MIB));
+  // Nobody but its owner can put another file into this directory.
+  const directory = join(strict.homeOf('alice'), 'closed');
+  const target = join(directory, 'target');
+  mkdirSync(directory);
+  writeFileSync(target, 'precious');
+  chmodSync(target, 0o666);
+  chmodSync(directory, 0o555);
+  const cancel = new AbortController();
+  const copying = backend.uploadFileFromLocalPath(tab.id, source, target, {
+    signal: cancel.signal,
+    onProgress: ({ bytesTransferred }) => bytesTransferred > MIB && cancel.abort(),
+  });
+  await assert.rejects(copying, { name: 'AbortError' });
+  assert.equal(readFileSync(target, 'utf8'), 'precious');
+  await backend.uploadFileFromLocalPath(tab.id, source, target);
+  assert.equal(statSync(target).size, 16 * MIB);
+});
+
 test('a copy on a dead line can be cancelled', async (t) => {
   const relay = await startTcpRelay(server.port);
   t.after(() => relay.close());

@@ -1,7 +1,9 @@
 import type { SFTPWrapper, Stats } from 'ssh2';
+import { withTimeLimit } from '../../../util/async/withTimeLimit.ts';
 import { draftName } from '../../../util/disk/draftName.ts';
+import { MAX_KEPT_BYTES } from '../../terminal/MAX_KEPT_BYTES.ts';
 import type { Draft } from './copyToDraft.ts';
-import { writeRange } from './sftpRanges.ts';
+import { readRange, writeRange } from './sftpRanges.ts';
 import {
   closeQuietly,
   SFTP_OPEN,
@@ -16,23 +18,27 @@ import {
 } from './sftpRequests.ts';
 
 const PERMISSION_DENIED = 3;
+const CLOSE_LIMIT_MS = 1000;
 
 /**
  * A remote file that is being sent. A new file grows under its own name; an earlier one is replaced only when the
- * copy is complete.
+ * copy is complete, or, where that would take it from its owner, written in place.
  */
 export class RemoteDraft implements Draft {
   readonly #sftp: SFTPWrapper;
   readonly #handle: Buffer;
   readonly #draftPath: string;
   readonly #path: string;
+  /** What a file held that had to be written in place. */
+  readonly #former: Buffer | undefined;
   #isOpen = true;
 
-  private constructor(sftp: SFTPWrapper, handle: Buffer, draftPath: string, path: string) {
+  private constructor(sftp: SFTPWrapper, handle: Buffer, draftPath: string, path: string, former?: Buffer) {
     this.#sftp = sftp;
     this.#handle = handle;
     this.#draftPath = draftPath;
     this.#path = path;
+    this.#former = former;
   }
 
   /** A new file gets the access rights in `mode`; an earlier one keeps its own. */
@@ -49,7 +55,8 @@ export class RemoteDraft implements Draft {
       const draftPath = realPath.replace(/[^/]*$/, draftName());
       const handle = existing.isFile() ? await createBeside(sftp, draftPath, existing) : undefined;
       if (handle) return new RemoteDraft(sftp, handle, draftPath, realPath);
-      return new RemoteDraft(sftp, await sftpOpen(sftp, path, SFTP_OPEN.truncate), path, path);
+      const former = await readFormer(sftp, path, existing);
+      return new RemoteDraft(sftp, await sftpOpen(sftp, path, SFTP_OPEN.truncate), path, path, former);
     }
   }
 
@@ -65,12 +72,36 @@ export class RemoteDraft implements Draft {
     if (this.#draftPath !== this.#path) await sftpReplace(this.#sftp, this.#draftPath, this.#path);
   }
 
-  /** Removes what was written beside an earlier file, on a channel that still works. */
+  /** Undoes what was written beside or into an earlier file, on a channel that still works. */
   async discard(sftp: SFTPWrapper): Promise<void> {
-    // Its channel may have closed, and the file with it, so that no answer comes.
-    if (this.#isOpen) void closeQuietly(this.#sftp, this.#handle);
+    const closing = this.#isOpen ? closeQuietly(this.#sftp, this.#handle) : undefined;
     this.#isOpen = false;
     if (this.#draftPath !== this.#path) await sftpUnlink(sftp, this.#draftPath).catch(() => {});
+    if (!this.#former) return;
+    // Writes may still be under way. When their channel has closed, and the file with it, no answer comes.
+    if (closing) await withTimeLimit(closing, CLOSE_LIMIT_MS, '').catch(() => {});
+    await writeAnew(sftp, this.#path, this.#former).catch(() => {});
+  }
+}
+
+/** Nothing of what is too large to be held, or may not be read. */
+async function readFormer(sftp: SFTPWrapper, path: string, status: Stats): Promise<Buffer | undefined> {
+  if (!status.isFile() || status.size > MAX_KEPT_BYTES) return undefined;
+  const handle = await sftpOpen(sftp, path, SFTP_OPEN.read).catch(() => undefined);
+  if (!handle) return undefined;
+  try {
+    return await readRange(sftp, handle, 0, status.size);
+  } finally {
+    void closeQuietly(sftp, handle);
+  }
+}
+
+async function writeAnew(sftp: SFTPWrapper, path: string, content: Buffer): Promise<void> {
+  const handle = await sftpOpen(sftp, path, SFTP_OPEN.truncate);
+  try {
+    await writeRange(sftp, handle, content, 0);
+  } finally {
+    await closeQuietly(sftp, handle);
   }
 }
 

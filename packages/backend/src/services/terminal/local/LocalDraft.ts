@@ -1,7 +1,19 @@
 import { constants, type Stats } from 'node:fs';
-import { copyFile, type FileHandle, mkdir, open, realpath, rename, stat, unlink } from 'node:fs/promises';
+import {
+  copyFile,
+  type FileHandle,
+  mkdir,
+  open,
+  readFile,
+  realpath,
+  rename,
+  stat,
+  unlink,
+  writeFile,
+} from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { draftName } from '../../../util/disk/draftName.ts';
+import { MAX_KEPT_BYTES } from '../MAX_KEPT_BYTES.ts';
 import { writeFully } from './localFileHandles.ts';
 
 const DEFAULT_MODE = 0o666;
@@ -15,12 +27,15 @@ export class LocalDraft {
   readonly #path: string;
   /** What the copy has created; nothing when it writes into something that was there. */
   readonly #createdPath: string | undefined;
+  /** What a file held that had to be written in place. */
+  readonly #former: Buffer | undefined;
   readonly #writes = new Set<Promise<void>>();
 
-  private constructor(file: FileHandle, path: string, createdPath?: string) {
+  private constructor(file: FileHandle, path: string, createdPath?: string, former?: Buffer) {
     this.#file = file;
     this.#path = path;
     this.#createdPath = createdPath;
+    this.#former = former;
   }
 
   static async create(path: string, mode?: number): Promise<LocalDraft> {
@@ -46,10 +61,13 @@ export class LocalDraft {
       const file = await createBeside(draftPath, existing);
       if (file) return new LocalDraft(file, realPath, draftPath);
     }
+    const isKept = existing?.isFile() && existing.size <= MAX_KEPT_BYTES;
+    // One that may be written but not read is written all the same.
+    const former = isKept ? await readFile(path).catch(() => undefined) : undefined;
     const file = await open(path, 'w');
     // A link whose target was missing has just got one.
     const createdPath = existing ? undefined : await realpath(path);
-    return new LocalDraft(file, createdPath ?? path, createdPath);
+    return new LocalDraft(file, createdPath ?? path, createdPath, former);
   }
 
   /**
@@ -88,6 +106,7 @@ export class LocalDraft {
     await Promise.allSettled(this.#writes);
     await this.#file.close().catch(() => {});
     if (this.#createdPath) await unlink(this.#createdPath).catch(() => {});
+    if (this.#former) await writeFile(this.#path, this.#former).catch(() => {});
   }
 }
 
