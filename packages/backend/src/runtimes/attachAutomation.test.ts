@@ -381,7 +381,7 @@ test('whoever asks for a failure hears where it was and what was printed last, m
     assert.match(answer, /local[\s\S]*exit code 3\n<terminal_content>[^<]*No space left on device\n<\/term/);
     assert.doesNotMatch(answer, /hunter22/);
   }
-  assert.equal(log.filter((line) => /local.*exit code 3\n[\s\S]*\| No space/.test(line)).length, 4);
+  assert.equal(log.filter((line) => /local.*exit code 3\n[\s\S]*\| No space/.test(line)).length, 5);
 });
 
 test('a task that could not be stored is not there, so that the second attempt makes the only one', async (t) => {

@@ -1,9 +1,9 @@
 import { logger } from '@tovrel/shared/util/logger.ts';
 import type { AutomationManager } from '../AutomationManager.ts';
 import type { ChangeLedger } from '../playbooks/changeLedger.ts';
-import { executePlaybook } from '../playbooks/executePlaybook.ts';
 import type { PlaybookRunnerDeps } from '../playbooks/PlaybookRun.ts';
 import { planChange } from '../playbooks/planChange.ts';
+import { runAndLog } from '../playbooks/runAndLog.ts';
 import { failuresOf } from '../playbooks/runRecords.ts';
 import { describeFailure } from '../targets/RunFailure.ts';
 import type { TriggerActions } from './TriggerEngine.ts';
@@ -32,7 +32,7 @@ export function createTriggerActions(
       if (playbook.requireApproval)
         return refuse(reason, `playbook "${playbook.name}" runs only under an approved change`);
       deps.runsInFlight?.signal.throwIfAborted();
-      const record = await executePlaybook({ ...deps, onTab }, playbook);
+      const record = await runAndLog({ ...deps, onTab }, playbook);
       const outcome = `${record.ok ? 'ok' : 'failed'} (runId=${record.runId})`;
       return [outcome, ...failuresOf(record).map(describeFailure)].join('\n');
     },

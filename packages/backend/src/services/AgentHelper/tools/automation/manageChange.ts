@@ -12,6 +12,7 @@ import {
   hashPlaybookDefinition,
   listPlaybookCommands,
 } from '../../../automation/playbooks/playbookContents.ts';
+import { runAndLog } from '../../../automation/playbooks/runAndLog.ts';
 import { failuresOf, type PlaybookRunRecord } from '../../../automation/playbooks/runRecords.ts';
 import { storedSecrets } from '../../../automation/playbooks/variables.ts';
 import { describeFailure } from '../../../automation/targets/RunFailure.ts';
@@ -22,7 +23,7 @@ import {
 } from '../../../automation/targets/resolveTargets.ts';
 import { createSecretMasker } from '../../../redaction/secretValues.ts';
 import { describeChange, describeOutcomes, describePlan, summarizeChange } from './changeReports.ts';
-import { runAndLog, runnerDeps } from './runPlaybook.ts';
+import { runnerDeps } from './runPlaybook.ts';
 import { askOperator, type CatalogueCall, catalogueTool, listing, settingsFromContext } from './toolFrame.ts';
 
 const TOOL_NAME = 'manage_change';

@@ -1,5 +1,3 @@
-import type { Playbook } from '@tovrel/shared/automation/automation.ts';
-import { logger } from '@tovrel/shared/util/logger.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { z } from 'zod';
 import { pinCatalogue } from '../../../automation/catalogue/RunCatalogue.ts';
@@ -8,23 +6,16 @@ import {
   type PlaybookDryRunPlan,
   type PlaybookDryRunStep,
 } from '../../../automation/playbooks/buildPlaybookDryRunPlan.ts';
-import { executePlaybook } from '../../../automation/playbooks/executePlaybook.ts';
 import type { PlaybookRunnerDeps } from '../../../automation/playbooks/PlaybookRun.ts';
 import { listPlaybookCommands } from '../../../automation/playbooks/playbookContents.ts';
-import {
-  failuresOf,
-  type PlaybookRunRecord,
-  type PlaybookStepOutcome,
-} from '../../../automation/playbooks/runRecords.ts';
+import { runAndLog } from '../../../automation/playbooks/runAndLog.ts';
+import type { PlaybookRunRecord, PlaybookStepOutcome } from '../../../automation/playbooks/runRecords.ts';
 import { secretValues } from '../../../automation/playbooks/variables.ts';
-import { describeFailure } from '../../../automation/targets/RunFailure.ts';
 import { addressOf } from '../../../automation/targets/resolveTargets.ts';
 import { hideParamValues } from '../../../redaction/automationArguments.ts';
 import type { ToolExecutionContext } from '../../ToolExecutionContext.ts';
 import { describeSuccess, describeTargets } from './runReport.ts';
 import { type CatalogueCall, catalogueTool, parenthesized, settingsFromContext } from './toolFrame.ts';
-
-const log = logger('playbook');
 
 export const runPlaybookSchema = z.object({
   id: z.string().optional().describe('Playbook id to run.'),
@@ -77,14 +68,6 @@ export function runnerDeps({ catalogue, context }: CatalogueCall): PlaybookRunne
   const { terminalService, runsInFlight } = context;
   const getSettings = () => settingsFromContext(context);
   return { terminalService, runsInFlight, automationManager: pinCatalogue(catalogue), getSettings };
-}
-
-/** The model hears why a run has failed by its answer, the operator by the log. */
-export async function runAndLog(deps: PlaybookRunnerDeps, playbook: Playbook): Promise<PlaybookRunRecord> {
-  const record = await executePlaybook(deps, playbook);
-  for (const failure of failuresOf(record))
-    log.warn(`"${playbook.name}" failed on ${describeFailure(failure)}`);
-  return record;
 }
 
 function withoutSecrets(args: Args, { automationManager }: ToolExecutionContext): Args {
