@@ -433,9 +433,10 @@ export class TerminalService {
     return this.#list.get(terminalId)?.input.begunLine ?? { keys: '', isContinued: false };
   }
 
-  async holdsWork(terminalId: string): Promise<boolean> {
+  /** Whether closing the tab would end or lose something of its user's; what is not known counts as that by default. */
+  async holdsWork(terminalId: string, whenUnknown = true): Promise<boolean> {
     const tab = this.#list.get(terminalId);
-    return tab !== undefined && holdsWork(tab);
+    return tab !== undefined && holdsWork(tab, whenUnknown);
   }
 
   readFile(terminalId: string, path: string): Promise<Uint8Array> {

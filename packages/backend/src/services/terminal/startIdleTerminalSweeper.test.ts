@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
-import { setTimeout as sleep } from 'node:timers/promises';
+import { setImmediate, setTimeout as sleep } from 'node:timers/promises';
 import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
 import { startIdleTerminalSweeper } from './startIdleTerminalSweeper.ts';
 import type { TerminalService } from './TerminalService.ts';
@@ -26,65 +26,79 @@ function fakeTerminals(t: TestContext, openIds: string[]) {
     getAllTerminals: () => [...open].map((id) => ({ id })),
     isRunTerminal: (id: string) => id === 'playbook',
     isBusy: (id: string) => busy.has(id),
+    holdsWork: async () => false,
     kill: (id: string) => open.delete(id),
     onTerminalCreated: listen('created'),
     onTerminalData: listen('data'),
     onTerminalClosed: listen('closed'),
   } as unknown as TerminalService;
-  return { terminals, open, busy, listeners };
+  const pass = async (minutes: number) => {
+    t.mock.timers.tick(minutes * MINUTE_MS);
+    await setImmediate();
+  };
+  return { terminals, open, busy, listeners, pass };
 }
 
-test('only tabs that nobody and nothing uses are closed', (t) => {
-  const { terminals, open, busy, listeners } = fakeTerminals(t, ['main', 'old', 'used', 'backup']);
+test('only tabs that nobody and nothing uses are closed', async (t) => {
+  const { terminals, open, busy, listeners, pass } = fakeTerminals(t, ['main', 'old', 'used', 'backup']);
   t.mock.method(performance, 'now', () => Date.now());
   startIdleTerminalSweeper(terminals, { idleMinutes: 30, protectedIds: ['main'] });
   busy.add('backup');
-  t.mock.timers.tick(10 * MINUTE_MS);
+  await pass(10);
   listeners.data('used');
   open.add('new');
   listeners.created('new');
-  t.mock.timers.tick(19 * MINUTE_MS);
+  await pass(19);
   assert.deepEqual([...open], ['main', 'old', 'used', 'backup', 'new']);
-  t.mock.timers.tick(MINUTE_MS);
+  await pass(1);
   assert.deepEqual([...open], ['main', 'used', 'backup', 'new']);
 
   busy.delete('backup');
   open.add('playbook');
   listeners.created('playbook');
-  t.mock.timers.tick(10 * MINUTE_MS);
+  await pass(10);
   assert.deepEqual([...open], ['main', 'backup', 'playbook']);
-  t.mock.timers.tick(20 * MINUTE_MS);
+  await pass(20);
   assert.deepEqual([...open], ['main', 'playbook']);
 });
 
-test('a tab stays open while a command runs that its user has typed', async (t) => {
+test('a tab stays open while its user has something running or typed in it', async (t) => {
   const terminals = createTerminalService();
   terminals.setRawEventPublisher(() => {});
   t.after(() => {
     for (const { id } of terminals.getDisplayTerminals()) terminals.kill(id);
   });
-  for (const id of ['backup', 'old']) {
+  for (const id of ['backup', 'job', 'typed', 'old']) {
     const size = { cols: 80, rows: 24 };
     await terminals.createTerminal({ type: 'local', id, title: id, shell: '/bin/bash', ...size });
   }
   terminals.write('backup', 'echo be""gun; sleep 600\n');
-  while (!terminals.getRecentOutput('backup').includes('begun')) await sleep(5);
+  terminals.write('job', 'sleep 600 & echo be""gun\n');
+  terminals.write('typed', 'echo half-be""gun');
+  for (const [id, shown] of [
+    ['backup', 'begun'],
+    ['job', 'begun'],
+    ['typed', 'half-be'],
+  ] as const) {
+    while (!terminals.getRecentOutput(id).includes(shown)) await sleep(5);
+  }
+  while (await terminals.holdsWork('old')) await sleep(5);
 
   t.mock.timers.enable({ apis: ['setInterval', 'Date'] });
   t.mock.method(performance, 'now', () => Date.now());
   t.mock.method(console, 'info', () => {});
   startIdleTerminalSweeper(terminals, { idleMinutes: 30 });
   t.mock.timers.tick(40 * MINUTE_MS);
-  assert.deepEqual(
-    terminals.getAllTerminals().map(({ id }) => id),
-    ['backup'],
-  );
+  const ids = () => terminals.getAllTerminals().map(({ id }) => id);
+  while (ids().includes('old')) await setImmediate();
+  await terminals.holdsWork('typed');
+  assert.deepEqual(ids(), ['backup', 'job', 'typed']);
 });
 
-test('a system clock that is set forward makes no tab idle', (t) => {
-  const { terminals, open } = fakeTerminals(t, ['used']);
+test('a system clock that is set forward makes no tab idle', async (t) => {
+  const { terminals, open, pass } = fakeTerminals(t, ['used']);
   startIdleTerminalSweeper(terminals, { idleMinutes: 30 });
   t.mock.timers.setTime(Date.now() + 24 * 60 * MINUTE_MS);
-  t.mock.timers.tick(MINUTE_MS);
+  await pass(1);
   assert.deepEqual([...open], ['used']);
 });

@@ -17,21 +17,22 @@ export function startIdleTerminalSweeper(
   const idleTimeout = new IdleTimeoutService(idleMinutes, protectedIds);
   const readyIds = () => terminals.getAllTerminals().map(({ id }) => id);
 
+  const close = async (id: string, idle: number) => {
+    // Neither a job in the background nor a line that waits for its Enter types or prints anything.
+    if (await terminals.holdsWork(id, false)) idleTimeout.touch(id);
+    if (!idleTimeout.isIdle(id)) return;
+    log.info(`closing idle terminal ${id} (${idle}min idle)`);
+    idleTimeout.forget(id);
+    terminals.kill(id);
+  };
+
   const sweep = () => {
     // A quiet backup or build types nothing and prints nothing.
     for (const id of readyIds()) if (terminals.isBusy(id)) idleTimeout.touch(id);
     // Neither does a playbook while it waits; a run closes its own tabs.
     const unowned = readyIds().filter((id) => !terminals.isRunTerminal(id));
-    for (const { terminalId, idleMinutes } of idleTimeout.idleTerminals(unowned)) {
-      log.info(`closing idle terminal ${terminalId} (${idleMinutes}min idle)`);
-      idleTimeout.forget(terminalId);
-      try {
-        terminals.kill(terminalId);
-      } catch (error) {
-        // One tab that cannot be closed must not keep the others open.
-        log.warn(`Failed to close idle terminal ${terminalId}:`, error);
-      }
-    }
+    for (const { terminalId, idleMinutes: idle } of idleTimeout.idleTerminals(unowned))
+      log.inBackground(`Closing idle terminal ${terminalId}`, close(terminalId, idle));
   };
 
   for (const id of readyIds()) idleTimeout.register(id);
