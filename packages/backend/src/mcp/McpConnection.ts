@@ -9,7 +9,9 @@ import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import type { CallToolResult, Tool } from '@modelcontextprotocol/sdk/types.js';
 import type { FunctionTool } from '@tovrel/shared/tools/FunctionTool.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
+import { type SecretEraser, secretEraser } from '../services/redaction/secretEraser.ts';
 import { abortIfNeeded } from '../util/async/abort.ts';
+import { listCredentials } from './listCredentials.ts';
 import { type McpServerConfig, textValues } from './mcpConfig.ts';
 import { ProcessTransport } from './ProcessTransport.ts';
 import { buildServerEnvironment, resolveServerCwd } from './serverEnvironment.ts';
@@ -39,6 +41,8 @@ export class McpConnection {
   readonly #name: string;
   readonly #config: McpServerConfig;
   readonly #client: Client;
+  /** Servers repeat the credentials that they are given: in errors, in last words, in answers. */
+  readonly #eraser: SecretEraser;
   #transport: Transport | undefined;
   #isClosed = false;
   /** The answer by which a server over HTTP has said that it does not know this session any more. */
@@ -47,6 +51,7 @@ export class McpConnection {
   constructor(name: string, config: McpServerConfig) {
     this.#name = name;
     this.#config = config;
+    this.#eraser = secretEraser(listCredentials(config));
     this.#client = new Client({ name: `korvash-mcp-${name}`, version: '1.0.0' }, { capabilities: {} });
   }
 
@@ -73,7 +78,8 @@ export class McpConnection {
       await this.close();
       const message = messageOf(error);
       const trimmed = lastWords.trim();
-      throw new Error(trimmed ? `${message}\n[stderr] ${trimmed}` : message, { cause: error });
+      // Without its cause, in which the credentials stand too.
+      throw this.#toError(trimmed ? `${message}\n[stderr] ${trimmed}` : message);
     } finally {
       // Unread output would in time bring the server to a halt.
       stderr?.off('data', listen).resume();
@@ -124,22 +130,28 @@ export class McpConnection {
             onprogress: () => {},
             resetTimeoutOnProgress: true,
           };
-          return toAnswer((await this.#client.callTool(params, undefined, options)) as CallToolResult);
+          const result = (await this.#client.callTool(params, undefined, options)) as CallToolResult;
+          return this.#eraser.erase(toAnswer(result));
         } catch (error) {
           abortIfNeeded(signal);
+          const failure = this.#toError(messageOf(error));
           if (isRefusedSession(error)) {
-            this.#refusal = error;
+            this.#refusal = failure;
             await this.#client.close();
           }
-          throw error;
+          throw failure;
         }
       },
     };
   }
+
+  #toError(message: string): Error {
+    return new Error(this.#eraser.erase(message));
+  }
 }
 
 /** The protocol asks for status 404; most servers answer 400. */
-function isRefusedSession(error: unknown): error is Error {
+function isRefusedSession(error: unknown): boolean {
   if (!(error instanceof StreamableHTTPError)) return false;
   return error.code === 404 || (error.code === 400 && /session|not initialized/i.test(error.message));
 }

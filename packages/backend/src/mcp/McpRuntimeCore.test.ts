@@ -8,6 +8,7 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
+import { inspect } from 'node:util';
 import { SSEServerTransport } from '@modelcontextprotocol/sdk/server/sse.js';
 import { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/streamableHttp.js';
 import type { McpServerSummary } from '@tovrel/shared/tools/mcpServers.ts';
@@ -28,13 +29,21 @@ function createRuntime(t: TestContext, mcpServers?: Record<string, object>, star
   const filePath = join(temporaryDirectory(t), 'mcp.json');
   if (mcpServers) writeFileSync(filePath, JSON.stringify({ mcpServers }));
   const warnings: string[] = [];
+  const details: string[] = [];
   const runtime = new McpRuntimeCore({
     getConfigPath: () => filePath,
     startWaitMs,
-    logger: { info: () => {}, warn: (message: string) => warnings.push(message), error: () => {} },
+    logger: {
+      info: () => {},
+      warn: (message: string, error: unknown) => {
+        warnings.push(message);
+        details.push(inspect(error));
+      },
+      error: () => {},
+    },
   });
   t.after(() => runtime.stopAll());
-  return { runtime, filePath, warnings };
+  return { runtime, filePath, warnings, details };
 }
 
 const statuses = (summaries: McpServerSummary[]) => summaries.map(({ name, status }) => `${name} ${status}`);
@@ -237,6 +246,40 @@ test('a failed start says what the program said last', async (t) => {
   assert.match(wordy?.error ?? '', /^.+\n\[stderr\] x{3988}No licence\.$/);
   assert.deepEqual(statuses(others), ['missing error', 'empty error', 'url error']);
   assert.match(others[0]?.error ?? '', /ENOENT/);
+});
+
+test('no error, log line or answer repeats the credentials of an entry', async (t) => {
+  const http = createServer((request, response) => {
+    request.resume();
+    response.writeHead(401).end(`No: ${request.url} ${request.headers.authorization}`);
+  }).listen(0, '127.0.0.1');
+  await once(http, 'listening');
+  t.after(() => http.close());
+  const { port } = http.address() as AddressInfo;
+  const shell = (script: string, ...args: string[]) => ({
+    command: 'sh',
+    args: ['-c', script, 'sh', ...args],
+  });
+  const { runtime, details } = createRuntime(t, {
+    http: {
+      url: `http://127.0.0.1:${port}/?token=hush-1`,
+      headers: { Authorization: 'Bearer hush-2' },
+      enable: true,
+    },
+    user: { url: `http://ann:hush-3@127.0.0.1:${port}/`, enable: true },
+    words: { ...shell('echo "bad $API_KEY" >&2; exit 1'), env: { API_KEY: 'hush-4' }, enable: true },
+    args: {
+      ...shell('echo "bad $*" >&2; exit 1', '--token', 'hush-5', '--key=hush-6', 'X-Auth: Bearer hush-7'),
+      enable: true,
+    },
+    missing: { command: 'no-such-program', args: ['--token', 'hush-8'], enable: true },
+    alive: { ...program, env: { MY_TOKEN: 'hush-9', DATABASE: 'pg://ann:hush-0@db/x' }, enable: true },
+  });
+  const summaries = await runtime.reloadAll();
+  const answer = String(await runtime.invokeTool('alive__process', {}));
+  assert.match(summaries[0]!.error!, /No: .*token=\[REDACTED\] \[REDACTED\]$/);
+  assert.equal(JSON.parse(answer).env.DATABASE, 'pg://ann:[REDACTED]@db/x');
+  assert.doesNotMatch(JSON.stringify([summaries, details, answer]), /hush/);
 });
 
 test('a broken file has no servers and stays as it is, and who reloads it hears why; a missing one is created', async (t) => {
