@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, readdirSync, rmdirSync, statSync, symlinkSync } from 'node:fs';
+import { mkdirSync, readdirSync, rmdirSync, rmSync, statSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { openBashTab } from '@tovrel/testing/agentTools.ts';
@@ -75,15 +75,35 @@ test('a pattern that would run for ages is cut off', async (t) => {
   assert.equal((await logs.search('(a+)+b', { regex: true })).isCutOff, true);
 });
 
-test('a full disk stops the log with one warning', (t) => {
+test('a full disk costs one warning, and the log goes on when there is room again', (t) => {
   const { logs, logDir } = create(t);
   const warn = t.mock.method(console, 'warn', () => {});
-  symlinkSync('/dev/full', join(logDir, 'a.log'));
+  const path = join(logDir, 'a.log');
+  symlinkSync('/dev/full', path);
   logs.start('a', { title: 'a', type: 'local' });
   logs.write('a', 'one');
-  logs.write('a', 'two');
+  logs.write('a', 'zwei');
+  rmSync(path);
+  logs.write('a', 'three');
   logs.stopAll();
-  assert.deepEqual([warn.mock.callCount(), logs.list()[0]?.bytes], [1, 0]);
+  assert.equal(warn.mock.callCount(), 1);
+  assert.equal(logs.read('a'), '\r\n[7 bytes could not be logged]\r\nthree');
+  assert.equal(logs.list()[0]?.bytes, statSync(path).size);
+});
+
+test('the log of a host that was killed is found after the next start', async (t) => {
+  const { logs, logDir } = create(t);
+  logs.start('a', { title: 'db', type: 'ssh' });
+  logs.write('a', 'last words');
+  assert.deepEqual(logs.list(), []);
+  const next = new SessionLogService({ logDir });
+  const [found] = (await next.search('last words', { host: 'db' })).matches;
+  assert.deepEqual([found?.sessionId, found?.type], ['a', 'ssh']);
+  next.start('a', { title: 'db', type: 'ssh' });
+  assert.deepEqual(
+    next.list().map(({ bytes, endedAt }) => [bytes, endedAt]),
+    [[10, statSync(join(logDir, 'a.log')).mtime.toISOString()]],
+  );
 });
 
 test('a log whose end could not be noted is listed as soon as that works again', (t) => {

@@ -7,6 +7,7 @@ import {
   openSync,
   readFileSync,
   rmSync,
+  statSync,
 } from 'node:fs';
 import { join } from 'node:path';
 import { logger } from '@tovrel/shared/util/logger.ts';
@@ -50,11 +51,13 @@ export interface LogSearchResult {
 /** From a tab's first output to its end. */
 interface Span {
   record: SessionLogRecord;
-  /** Absent once the file has failed. */
+  /** Absent while it cannot be opened. */
   file?: number;
+  /** How much output could not be written since the file has failed; absent while all is well. */
+  missingBytes?: number;
 }
 
-/** Keeps each tab's output in a file of its own, with an index of the tabs whose logging has stopped at least once. */
+/** Keeps each tab's output in a file of its own, with an index of the tabs. */
 export class SessionLogService {
   static readonly stripAnsi = stripAnsi;
   readonly #logDir: string;
@@ -73,29 +76,24 @@ export class SessionLogService {
     this.#patternTimeLimitMs = patternTimeLimitMs;
     mkdirSync(logDir, { recursive: true });
     log.attempt('protecting the folder', undefined, () => chmodSync(logDir, 0o700));
+    log.attempt('ending the logs of a host that was killed', undefined, () => this.#endCutOffLogs());
   }
 
   start(sessionId: string, { title, type }: { title: string; type: string }): void {
     if (!isFileName(sessionId) || this.#spans.has(sessionId)) return;
     const span: Span = { record: { sessionId, title, type, startedAt: new Date().toISOString(), bytes: 0 } };
     this.#spans.set(sessionId, span);
-    try {
-      span.file = openSync(this.#pathOf(sessionId), 'a', OWNER_ONLY);
-    } catch (error) {
-      giveUp(span, error);
-    }
+    this.#append(span, '');
+    // A host that is killed never comes to `stop`, and its last hours are those that people look for.
+    log.attempt('listing a log', undefined, () => {
+      const index = readIndex(this.#indexPath);
+      if (!index.has(sessionId)) writeIndex(this.#indexPath, index.set(sessionId, span.record));
+    });
   }
 
   write(sessionId: string, data: string): void {
     const span = this.#spans.get(sessionId);
-    if (span?.file === undefined) return;
-    const bytes = Buffer.from(data);
-    try {
-      appendFileSync(span.file, bytes);
-      span.record.bytes += bytes.length;
-    } catch (error) {
-      giveUp(span, error);
-    }
+    if (span) this.#append(span, data);
   }
 
   stop(sessionId: string): void {
@@ -103,15 +101,17 @@ export class SessionLogService {
     if (span) this.#finish([span]);
   }
 
-  /** For the end of the host: a span that never stops is neither listed nor searched. */
+  /** For the end of the host. */
   stopAll(): void {
     if (this.#spans.size > 0 || this.#unlisted.length > 0) this.#finish([...this.#spans.values()]);
   }
 
-  /** The newest first. */
+  /** Every tab whose logging has stopped at least once, the newest first. */
   list(): SessionLogRecord[] {
     const startOf = ({ startedAt }: SessionLogRecord) => Date.parse(startedAt) || 0;
-    return [...readIndex(this.#indexPath).values()].sort((a, b) => startOf(b) - startOf(a));
+    return [...readIndex(this.#indexPath).values()]
+      .filter(({ sessionId, endedAt }) => endedAt !== undefined || !this.#spans.has(sessionId))
+      .sort((a, b) => startOf(b) - startOf(a));
   }
 
   /** The whole log, empty when there is none; `readEnds` bears any size. */
@@ -176,6 +176,35 @@ export class SessionLogService {
     writeIndex(this.#indexPath, index);
   }
 
+  /** Where output is missing, as after a full disk, the log says so and goes on. */
+  #append(span: Span, data: string): void {
+    const { record, missingBytes } = span;
+    const text = missingBytes ? `\r\n[${missingBytes} bytes could not be logged]\r\n${data}` : data;
+    try {
+      span.file ??= openSync(this.#pathOf(record.sessionId), 'a', OWNER_ONLY);
+      appendFileSync(span.file, text);
+      record.bytes += Buffer.byteLength(text);
+      span.missingBytes = undefined;
+    } catch (error) {
+      if (missingBytes === undefined) {
+        log.warn(`The log of ${record.sessionId} cannot be written: ${messageOf(error)}`);
+      }
+      closeFile(span);
+      span.missingBytes = (missingBytes ?? 0) + Buffer.byteLength(data);
+    }
+  }
+
+  #endCutOffLogs(): void {
+    const index = readIndex(this.#indexPath);
+    const cutOff = [...index.values()].filter((record) => !record.endedAt && isFileName(record.sessionId));
+    if (cutOff.length === 0) return;
+    for (const record of cutOff) {
+      const file = statSync(this.#pathOf(record.sessionId), { throwIfNoEntry: false });
+      if (file) Object.assign(record, { endedAt: file.mtime.toISOString(), bytes: file.size });
+    }
+    writeIndex(this.#indexPath, index);
+  }
+
   #finish(spans: Span[]): void {
     const endedAt = new Date().toISOString();
     for (const span of spans) {
@@ -211,12 +240,6 @@ function isWanted(
   // A time that does not parse lies neither before nor after any other.
   const startedAt = Date.parse(record.startedAt);
   return !(startedAt < Date.parse(since) || startedAt > Date.parse(until));
-}
-
-/** A full disk costs the rest of this span, and one warning. */
-function giveUp(span: Span, error: unknown): void {
-  log.warn(`The log of ${span.record.sessionId} has stopped: ${messageOf(error)}`);
-  closeFile(span);
 }
 
 function closeFile(span: Span): void {
