@@ -5,6 +5,7 @@ import { type TestContext, test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
 import type { AgentEvent } from '@tovrel/shared/chat/agentEvents.ts';
 import type { GatewaySessionSnapshot, UiMessage } from '@tovrel/shared/chat/chatView.ts';
+import type { HistorySearchResult } from '@tovrel/shared/chat/historySearch.ts';
 import type { GatewayClient } from '@tovrel/testing/GatewayClient.ts';
 import { type AnswerPart, Pause, startScriptedModel } from '@tovrel/testing/model/scriptedModel.ts';
 import { startServer } from '@tovrel/testing/startServer.ts';
@@ -116,6 +117,11 @@ test('two clients live through a conversation: a command, a refusal, a stop, a b
     'user: Be short',
     'assistant: Short.',
   ]);
+  const found = await returned.call<HistorySearchResult>('history:search', { query: 'once UPON' });
+  assert.deepEqual(
+    found.sessions.map((hit) => hit.sessionTitle),
+    ['Add'],
+  );
   const branch = await returned.call<{ ok: boolean; sessionId: string }>('agent:branchFromMessage', {
     sessionId,
     messageId: spoken[3]?.backendMessageId,
