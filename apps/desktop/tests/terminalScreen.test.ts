@@ -236,3 +236,15 @@ test('what was drawn at another width, or long ago by a full-screen program, out
   await desktop.reload();
   await terminal.shows(/^frame\n\ncount 30000$/m);
 });
+
+test('whoever types gets the lines for their own screen, also after a remote client with a small one', async (t) => {
+  const desktop = await startDesktop(t);
+  const terminal = await ShownTerminal.open(desktop.page);
+  const { cols, rows } = await terminal.size();
+  const phone = await desktop.connect();
+  await phone.call('terminal:resize', { terminalId: terminal.id, cols: 40, rows: 10 });
+  await phone.call('terminal:write', { terminalId: terminal.id, data: 'stty size\r' });
+  await terminal.shows(/^10 40$/m);
+  await terminal.run('stty size');
+  await terminal.shows(new RegExp(`^${rows} ${cols}$`, 'm'));
+});

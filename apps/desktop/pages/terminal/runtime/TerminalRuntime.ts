@@ -19,7 +19,7 @@ import { RECOVERY_TERMINAL_REFIT_REQUEST, RuntimeRefit } from './RuntimeRefit.ts
 import { showScrollbarOnScroll } from './showScrollbarOnScroll.ts';
 import { TerminalStream } from './TerminalStream.ts';
 import { requestTerminalRename } from './terminalRename.ts';
-import { resolveTerminalSize } from './terminalSize.ts';
+import { isSameSize, resolveTerminalSize } from './terminalSize.ts';
 import { resolveTerminalWindowsPty, windowsPtyOptionsEqual } from './windowsPty.ts';
 
 /** One for each line of the default scrollback. Matches beyond it are neither marked nor counted; each costs time. */
@@ -39,6 +39,8 @@ export class TerminalRuntime implements PooledRuntime {
   readonly #resources = new DisposableStack();
   #isActive = false;
   #hasFont = false;
+  /** Whether a remote client has given the tab the size of its own screen. */
+  #hasLostSize = false;
 
   constructor(store: AppStore, { id, config }: TerminalTab) {
     this.terminalId = id;
@@ -61,7 +63,7 @@ export class TerminalRuntime implements PooledRuntime {
     );
     const { signal } = this.#resources.adopt(new AbortController(), (listening) => listening.abort());
     this.#followStore(signal);
-    this.#resources.defer(korvash.terminal.onResized((size) => this.#followWidth(size)));
+    this.#resources.defer(korvash.terminal.onResized((size) => this.#followSize(size)));
     this.#listenToUser(signal);
 
     const size = resolveTerminalSize(term);
@@ -171,10 +173,18 @@ export class TerminalRuntime implements PooledRuntime {
 
   /**
    * While another window shows the tab, its output is made for that one's width. The height stays: a hidden emulator that
-   * loses rows scrolls away from its end.
+   * loses rows scrolls away from its end. A shown one gets its own size back from whoever types here next.
    */
-  #followWidth({ terminalId, cols }: Pushes['terminal:resized']): void {
-    if (terminalId === this.terminalId && !this.#isActive) this.term.resize(cols, this.term.rows);
+  #followSize({ terminalId, cols, rows }: Pushes['terminal:resized']): void {
+    if (terminalId !== this.terminalId) return;
+    this.#hasLostSize = this.#isActive && !isSameSize({ cols, rows }, this.term);
+    if (!this.#isActive) this.term.resize(cols, this.term.rows);
+  }
+
+  #takeSizeBack(): void {
+    if (!this.#hasLostSize) return;
+    this.#hasLostSize = false;
+    this.#refit.requestBackendResize(resolveTerminalSize(this.term));
   }
 
   #listenToUser(signal: AbortSignal): void {
@@ -191,6 +201,7 @@ export class TerminalRuntime implements PooledRuntime {
       signal,
     );
     attachTextInput(term, this.#mountEl, signal);
+    this.#mountEl.addEventListener('keydown', () => this.#takeSizeBack(), { signal, capture: true });
     blinkCursor(term, this.#mountEl, signal);
     attachFileDrop(terminalId, this.#mountEl, signal);
     showScrollbarOnScroll(term, this.#mountEl, signal);
