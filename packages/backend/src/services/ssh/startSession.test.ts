@@ -36,6 +36,12 @@ test('keys in the PKCS8 form log in, and a cipher that cannot be read is named',
     });
     await tab.until(outcome);
   }
+  const tab = await openSshTab(t, backend, server, {
+    authMethod: 'privateKey',
+    privateKeyPath: join(directory, 'other-1'),
+    passphrase: 'guess',
+  });
+  await tab.until(/✘ Failed to read private key: The passphrase does not open the key\./);
 });
 
 test('a failed forward stays readable, and a greeting is no part of the system information', async (t) => {

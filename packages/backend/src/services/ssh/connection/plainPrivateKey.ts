@@ -5,7 +5,17 @@ export function withoutPkcs8(key: string, passphrase: string | undefined): strin
   if (!/-----BEGIN (ENCRYPTED )?PRIVATE KEY-----/.test(key)) return key;
   if (key.includes('ENCRYPTED') && !passphrase)
     throw new Error('The key is encrypted, but no passphrase was given.');
-  return plainPrivateKey(createPrivateKey({ key, passphrase }));
+  return plainPrivateKey(openPkcs8(key, passphrase));
+}
+
+function openPkcs8(key: string, passphrase: string | undefined): KeyObject {
+  try {
+    return createPrivateKey({ key, passphrase });
+  } catch (cause) {
+    // The library speaks of its own insides, and not always of the same.
+    if (key.includes('ENCRYPTED')) throw new Error('The passphrase does not open the key.', { cause });
+    throw cause;
+  }
 }
 
 export function plainPrivateKey(key: KeyObject): string {

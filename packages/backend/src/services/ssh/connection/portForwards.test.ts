@@ -146,7 +146,8 @@ test('a forward that cannot be opened is told and keeps nobody from the shell', 
       { type: 'Local', port: later, targetPort: echo.port },
     ],
   });
-  await tab.until(/✘ Port forward failed: .*EADDRINUSE.*korvash_precmd/s);
+  const told = await tab.until(/✘ Port forward failed: .*EADDRINUSE.*korvash_precmd/s);
+  assert.match(told, new RegExp(`Not opened either: ${later}`));
   const socket = await connectTo(port);
   socket.write('still here');
   assert.equal(String(await readBytes(socket, 10)), 'still here');

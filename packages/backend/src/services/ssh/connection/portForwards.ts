@@ -2,6 +2,7 @@ import { once } from 'node:events';
 import { connect, createServer, type Server, type Socket } from 'node:net';
 import type { SshTunnelConfig } from '@tovrel/shared/terminals/connectionConfigs.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import type { Client, ClientChannel } from 'ssh2';
 import { acceptSocks5Request, SOCKS5_REPLY, turnAway } from './socks5Server.ts';
 import { openForwardChannel } from './sshTransport.ts';
@@ -22,7 +23,10 @@ interface RemoteForward {
   tunnel: SshTunnelConfig;
 }
 
-/** Opens the forwards one after the other. The first that cannot be opened ends it; the ones before stay open. */
+/**
+ * Opens the forwards one after the other. The first that cannot be opened ends it, with a failure that names those after
+ * it; the ones before stay open.
+ */
 export async function setupPortForwards(
   owner: ForwardOwner,
   client: Client,
@@ -31,18 +35,33 @@ export async function setupPortForwards(
   const remoteForwards: RemoteForward[] = [];
   if (tunnels.some(({ type }) => type === 'Remote')) serveRemoteForwards(client, remoteForwards);
 
-  for (const tunnel of tunnels) {
-    const host = tunnel.host || LOOPBACK;
-    if (tunnel.type === 'Local') {
-      await listen(owner, host, tunnel.port, (socket) => forwardLocal(client, socket, tunnel));
-    } else if (tunnel.type === 'Dynamic') {
-      await listen(owner, host, tunnel.port, (socket) => forwardDynamic(client, socket));
-    } else if (tunnel.type === 'Remote') {
-      const port = await requestRemoteForward(client, host, tunnel.port);
-      remoteForwards.push({ host, port, tunnel });
-      // The server stops listening with the connection; asking it first frees the port at once.
-      owner.resources.defer(() => client.unforwardIn(host, port));
+  for (const [index, tunnel] of tunnels.entries()) {
+    try {
+      await openForward(owner, client, tunnel, remoteForwards);
+    } catch (error) {
+      const others = tunnels.slice(index + 1).map(({ name, port }) => name || port);
+      if (others.length === 0) throw error;
+      throw new Error(`${messageOf(error)}. Not opened either: ${others.join(', ')}`, { cause: error });
     }
+  }
+}
+
+async function openForward(
+  owner: ForwardOwner,
+  client: Client,
+  tunnel: SshTunnelConfig,
+  remoteForwards: RemoteForward[],
+): Promise<void> {
+  const host = tunnel.host || LOOPBACK;
+  if (tunnel.type === 'Local') {
+    await listen(owner, host, tunnel.port, (socket) => forwardLocal(client, socket, tunnel));
+  } else if (tunnel.type === 'Dynamic') {
+    await listen(owner, host, tunnel.port, (socket) => forwardDynamic(client, socket));
+  } else if (tunnel.type === 'Remote') {
+    const port = await requestRemoteForward(client, host, tunnel.port);
+    remoteForwards.push({ host, port, tunnel });
+    // The server stops listening with the connection; asking it first frees the port at once.
+    owner.resources.defer(() => client.unforwardIn(host, port));
   }
 }
 
