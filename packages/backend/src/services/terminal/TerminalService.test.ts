@@ -221,6 +221,28 @@ test('a tab is connected again as its saved connection stands now', async () => 
   service.kill(id);
 });
 
+test('a tab goes on at another machine only when it is asked to', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const entry = { id: 'e', name: 'web', port: 22, username: 'u', authMethod: 'password' as const };
+  const saved = { ssh: [{ ...entry, host: 'staging' }], proxies: [], tunnels: [] };
+  const { service, sshBackend } = create({ renewConfig: (config) => renewTerminalConfig(config, saved) });
+  const { id } = await service.createTerminal(
+    sshEntryToTerminalConfig(saved.ssh[0]!, { ...saved, title: 'web' }),
+  );
+  t.after(() => service.kill(id));
+  sshBackend.session.print('$ ');
+  saved.ssh = [{ ...entry, host: 'production' }];
+  sshBackend.session.end(-1);
+  t.mock.timers.tick(2000);
+  await new Promise(setImmediate);
+  sshBackend.session.end(-1);
+  await service.reconnectTerminal(id);
+  assert.deepEqual(
+    sshBackend.sessions.map(({ config }) => 'host' in config && config.host),
+    ['staging', 'staging', 'production'],
+  );
+});
+
 test('a refused login is tried again by itself only where it has worked before', async () => {
   const { service, sshBackend } = create();
   const refuse = () => {

@@ -1,5 +1,6 @@
 import type { TerminalConfig } from '@tovrel/shared/terminals/connectionConfigs.ts';
 import type { TerminalRecord, TerminalRuntimeState } from '@tovrel/shared/terminals/terminals.ts';
+import { sshConnectionIdentity } from '../machineIdentity.ts';
 import type { OutputFeeds } from '../output/OutputFeeds.ts';
 import { stripReadyMarker } from '../shell/shellIntegrationMarkers.ts';
 import { CLEAR_SCREEN } from '../statusLines.ts';
@@ -204,8 +205,8 @@ export class TabSessions {
     this.#list.announceAndSave();
   }
 
-  /** Reopens an exited SSH tab under its id. */
-  async reconnect(terminalId: string): Promise<TerminalRecord> {
+  /** Reopens an exited SSH tab under its id, because somebody has asked for it or by itself. */
+  async reconnect(terminalId: string, { isAsked = true } = {}): Promise<TerminalRecord> {
     const tab = this.#list.getOrThrow(terminalId);
     const { record, backend } = tab;
     if (record.type !== 'ssh') throw new Error(`Terminal ${terminalId} is not a remote SSH terminal`);
@@ -217,7 +218,12 @@ export class TabSessions {
     const lastExitCode = record.lastExitCode ?? -1;
     tab.session = undefined;
     // A password that has been corrected meanwhile must not be refused again: that may lock the account.
-    tab.config = completeSshAuthMethod(this.#renewConfig(tab.config));
+    const renewed = completeSshAuthMethod(this.#renewConfig(tab.config));
+    // What is typed next is meant for the machine that the tab has shown, also where its entry names another by now.
+    const mayLeadElsewhere = isAsked || !tab.hasLoggedIn;
+    if (mayLeadElsewhere || sshConnectionIdentity(renewed) === sshConnectionIdentity(tab.config)) {
+      tab.config = renewed;
+    }
     try {
       backend.kill(record.ptyId);
     } catch {
@@ -238,7 +244,7 @@ export class TabSessions {
     const schedule = this.#reconnects.schedule(
       record.id,
       // A failed attempt shows in the tab's state, and the end of its session leads to the next one.
-      () => this.reconnect(record.id).catch(() => {}),
+      () => this.reconnect(record.id, { isAsked: false }).catch(() => {}),
       (attempts) => giveUp(record, attempts),
     );
     if (schedule) {
