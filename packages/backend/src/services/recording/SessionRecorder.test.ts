@@ -12,11 +12,12 @@ test('a cast has its exact form, and asciinema plays it', (t) => {
   recorder.out(id, '\x1b[1m你好', 0);
   recorder.out(id, ' world\r\n', 5999 + 1234.5);
   recorder.record(id, 'note', 'here', 7999);
+  recorder.resize(id, 100, 40);
   const cast = recorder.exportCast(id);
   assert.equal(
     cast,
     '{"version":2,"width":80,"height":24,"timestamp":5,"title":"Demo"}\n' +
-      '[0,"o","\\u001b[1m你好"]\n[1.235,"o"," world\\r\\n"]\n[2,"m","here"]\n',
+      '[0,"o","\\u001b[1m你好"]\n[1.235,"o"," world\\r\\n"]\n[2,"m","here"]\n[0,"r","100x40"]\n',
   );
   assert.deepEqual(recorder.replay(id, { fromSec: 1, durationSec: 1 }), [
     { t: 0.235, data: ' world\r\n', kind: 'out' },

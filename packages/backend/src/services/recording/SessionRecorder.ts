@@ -76,6 +76,10 @@ export class SessionRecorder {
     this.record(id, 'out', data, at);
   }
 
+  resize(id: string, cols: number, rows: number): void {
+    this.record(id, 'resize', `${cols}x${rows}`);
+  }
+
   stop(id: string): Recording {
     const { recording } = this.#requireRunning(id);
     recording.endedAt = this.#now();

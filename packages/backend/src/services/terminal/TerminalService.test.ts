@@ -499,17 +499,21 @@ test("a tab's log and recording hold all of its output, and the log ends with it
       calls.push(`${id} ${text}`);
       throw new Error('The recording is full.');
     },
+    resize: (id, cols, rows) => calls.push(`${id} ${cols}x${rows}`),
   });
   await service.createTerminal(ssh('a'));
+  assert.throws(() => service.startRecording('its name'), /not found/);
   service.startRecording('a');
   sshBackend.session.print('one');
-  await nextTurn();
+  service.resize('a', 100, 40);
+  service.resize('a', 100, 40);
   sshBackend.session.print('last words');
   sshBackend.session.end(0);
   assert.deepEqual(calls, [
     'recording one',
     'start a a ssh',
     'write one',
+    'recording 100x40',
     'recording last words',
     'write last words',
     'stop',

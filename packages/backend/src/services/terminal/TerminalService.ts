@@ -336,9 +336,12 @@ export class TerminalService {
     return this.#feeds.activeRecordings;
   }
 
-  /** Records the tab's output from now on, by default at the size that the tab has; answers the recording's id. */
+  /**
+   * Records the tab's output from now on, by default at the size that the tab has; answers the recording's id. Fails
+   * with "Terminal ID not found".
+   */
   startRecording(terminalId: string, { title, width, height }: RecordingOptions = {}): string {
-    const { cols, rows } = this.getTerminalById(terminalId) ?? {};
+    const { cols, rows } = this.getTerminalOrThrow(terminalId);
     return this.#feeds.startRecording(terminalId, { title, width: width ?? cols, height: height ?? rows });
   }
 

@@ -29,4 +29,6 @@ export interface SessionRecorder {
   stop(recordingId: string): unknown;
   /** Throws for a recording that has stopped or is full. */
   out(recordingId: string, data: string): void;
+  /** Throws as `out` does. */
+  resize(recordingId: string, cols: number, rows: number): void;
 }

@@ -1,6 +1,7 @@
 import type { TerminalRecord } from '@tovrel/shared/terminals/terminals.ts';
 import type { RecordingOptions, SessionLogger, SessionRecorder } from '../collaborators.ts';
 import type { TerminalEvents } from '../TerminalEvents.ts';
+import type { TerminalSize } from '../tabs/terminalRuntimeConfig.ts';
 import { SecretFilter } from './SecretFilter.ts';
 
 interface WaitingChunk {
@@ -39,6 +40,14 @@ export class OutputFeeds {
     this.activeRecordings.delete(terminalId);
     this.recorder?.stop(recordingId);
     return recordingId;
+  }
+
+  /** Without the new size, a recording's player would wrap all later lines at the old one. */
+  resize(terminalId: string, { cols, rows }: TerminalSize): void {
+    const recordingId = this.activeRecordings.get(terminalId);
+    if (recordingId === undefined) return;
+    this.#deliver();
+    ignoringFailure(() => this.recorder?.resize(recordingId, cols, rows));
   }
 
   /** Masks the secrets in all that is recorded or logged of the tab. */

@@ -184,7 +184,9 @@ export class TerminalTabs {
     const isNew = size.cols !== tab.record.cols || size.rows !== tab.record.rows;
     setSize(tab, size);
     tab.backend.resize(tab.record.ptyId, size.cols, size.rows);
-    if (isNew) this.#events.send('terminal:resized', { terminalId, ...size });
+    if (!isNew) return;
+    this.#feeds.resize(terminalId, size);
+    this.#events.send('terminal:resized', { terminalId, ...size });
   }
 
   kill(terminalId: string): void {
