@@ -3,6 +3,10 @@ import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
+import {
+  AGENT_RUN_LEDGER_FILE_NAME,
+  AgentRunLedger,
+} from '@tovrel/backend/services/history/agentRunLedger.ts';
 import type { AgentEvent } from '@tovrel/shared/chat/agentEvents.ts';
 import type { GatewaySessionSnapshot, UiMessage } from '@tovrel/shared/chat/chatView.ts';
 import type { HistorySearchResult } from '@tovrel/shared/chat/historySearch.ts';
@@ -154,7 +158,11 @@ test('a stop saves the run in progress, and a killed server restores its tabs', 
     [],
   );
 
+  const ledger = new AgentRunLedger({ filePath: join(dataDir, AGENT_RUN_LEDGER_FILE_NAME) });
+  t.after(() => ledger.close());
+  ledger.startRun({ runId: 'before the clock was set back', sessionId, startedAt: Date.now() + 3_600_000 });
   const second = await startServer(t, { dataDir, env });
+  assert.deepEqual(ledger.listRuns({ status: 'running' }), []);
   const returned = await second.connect();
   assert.deepEqual((await readConversation(returned)).lines, ['user: Tell a story', 'assistant: Once upon']);
   const { id } = await returned.call<{ id: string }>('terminal:createTab', {

@@ -11,7 +11,8 @@ export function equipAgent(services: Services) {
 
   const agentRunLedger = new AgentRunLedger({ filePath: join(storeDir, AGENT_RUN_LEDGER_FILE_NAME) });
   resources.defer(() => agentRunLedger.close());
-  agentRunLedger.markStaleRunsAborted(Date.now());
+  // No run of this process has begun yet. One may seem to begin later still: the clock may have been set back.
+  agentRunLedger.markStaleRunsAborted(Number.POSITIVE_INFINITY);
   agentService.setAgentRunLedger(agentRunLedger);
   return { agentRunLedger };
 }
