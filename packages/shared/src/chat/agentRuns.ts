@@ -37,6 +37,8 @@ export interface AgentRunFilter {
   status?: AgentRunStatus;
   /** 50 by default, held within 1 and 1000. */
   limit?: number;
+  /** How many of the newest are passed over. */
+  offset?: number;
 }
 
 export interface AgentRunModelUsage {

@@ -1,8 +1,11 @@
 import assert from 'node:assert/strict';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import type { AgentRunRecord } from '@tovrel/shared/chat/agentRuns.ts';
 import type { CostSettings } from '@tovrel/shared/settings/settings.ts';
+import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 import { DAY_MS } from '../../util/DAY_MS.ts';
+import { AgentRunLedger } from '../history/agentRunLedger.ts';
 import { CostBudgetService } from './CostBudgetService.ts';
 import { CostFeed, type RunSource } from './CostFeed.ts';
 import { createCostRefresher } from './createCostRefresher.ts';
@@ -155,4 +158,18 @@ test('the feed counts every token of a run once, on the day the run began', () =
   new CostFeed(restarted, ledger).pass();
   for (const { promptTokens } of [cost, restarted].map((each) => each.summarize({ period: 'monthly' })))
     assert.equal(promptTokens, 3107);
+});
+
+test('a restart counts all runs of a busy month again', (t) => {
+  const ledger = new AgentRunLedger({ filePath: join(temporaryDirectory(t), 'runs.sqlite') });
+  t.after(() => ledger.close());
+  for (let n = 0; n < 2100; n++) {
+    ledger.startRun({ runId: `r${n}`, sessionId: 's' });
+    ledger.recordUsage(`r${n}`, { model: 'big', promptTokens: 1 });
+  }
+  const cost = new CostBudgetService();
+  const feed = new CostFeed(cost, ledger);
+  feed.pass();
+  feed.pass();
+  assert.equal(cost.summarize({ period: 'monthly' }).promptTokens, 2100);
 });

@@ -1,14 +1,16 @@
 import type { AgentRunRecord } from '@tovrel/shared/chat/agentRuns.ts';
+import { DAY_MS } from '../../util/DAY_MS.ts';
 import type { CostBudgetService } from './CostBudgetService.ts';
 
 export const COST_FEED_INTERVAL_MS = 60_000;
 const NEWEST_RUNS = 100;
-/** A start has a whole month to count again: with fewer runs, a restart would give a spent budget back. */
-const RUNS_AT_START = 1000;
+const PAGE_SIZE = 1000;
+/** The longest time that a budget looks back. */
+const MONTH_MS = 31 * DAY_MS;
 
 export interface RunSource {
   /** The newest start first. */
-  listRuns(filter: { limit: number }): AgentRunRecord[];
+  listRuns(filter: { limit: number; offset?: number }): AgentRunRecord[];
   getRun(runId: string): { run: AgentRunRecord } | undefined;
 }
 
@@ -25,8 +27,8 @@ export class CostFeed {
   }
 
   pass(): void {
-    const limit = this.#counted.size === 0 ? RUNS_AT_START : NEWEST_RUNS;
-    const newest = this.#runs.listRuns({ limit });
+    const isFirst = this.#counted.size === 0;
+    const newest = isFirst ? this.#listMonth() : this.#runs.listRuns({ limit: NEWEST_RUNS });
     // A ledger that cannot be read lists nothing. Forgetting the runs now would count them again next time.
     if (newest.length === 0) return;
     const followed = new Map(newest.map((run) => [run.runId, run]));
@@ -36,6 +38,16 @@ export class CostFeed {
     }
     for (const run of followed.values()) this.#countIncrease(run);
     for (const runId of this.#counted.keys()) if (!followed.has(runId)) this.#counted.delete(runId);
+  }
+
+  /** With fewer runs, a restart would give a spent budget back. */
+  #listMonth(): AgentRunRecord[] {
+    const runs: AgentRunRecord[] = [];
+    while (true) {
+      const page = this.#runs.listRuns({ limit: PAGE_SIZE, offset: runs.length });
+      runs.push(...page);
+      if (page.length < PAGE_SIZE || page.at(-1)!.startedAt < Date.now() - MONTH_MS) return runs;
+    }
   }
 
   #countIncrease(run: AgentRunRecord): void {

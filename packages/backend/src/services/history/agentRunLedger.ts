@@ -165,7 +165,12 @@ export class AgentRunLedger {
   }
 
   /** The newest start first. */
-  listRuns({ sessionId, status, limit = DEFAULT_LIST_LIMIT }: AgentRunFilter = {}): AgentRunRecord[] {
+  listRuns({
+    sessionId,
+    status,
+    limit = DEFAULT_LIST_LIMIT,
+    offset = 0,
+  }: AgentRunFilter = {}): AgentRunRecord[] {
     return log.attempt('listRuns', [], () => {
       const conditions: string[] = [];
       const values: string[] = [];
@@ -179,8 +184,10 @@ export class AgentRunLedger {
       }
       const where = conditions.length > 0 ? `WHERE ${conditions.join(' AND ')}` : '';
       return this.#database
-        .prepare<AgentRunRecord>(`SELECT ${RUN_COLUMNS} FROM runs ${where} ORDER BY started_at DESC LIMIT ?`)
-        .all(...values, Math.min(MAX_LIST_LIMIT, Math.max(1, Math.floor(limit))))
+        .prepare<AgentRunRecord>(
+          `SELECT ${RUN_COLUMNS} FROM runs ${where} ORDER BY started_at DESC LIMIT ? OFFSET ?`,
+        )
+        .all(...values, Math.min(MAX_LIST_LIMIT, Math.max(1, Math.floor(limit))), offset)
         .map(withoutNulls);
     });
   }
