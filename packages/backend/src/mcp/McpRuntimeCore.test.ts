@@ -8,11 +8,12 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
-import { inspect } from 'node:util';
+import { inspect, isDeepStrictEqual } from 'node:util';
 import { SSEServerTransport } from '@modelcontextprotocol/sdk/server/sse.js';
 import { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/streamableHttp.js';
 import type { McpServerSummary } from '@tovrel/shared/tools/mcpServers.ts';
 import { createTestServer } from '@tovrel/testing/mcpTestServer.ts';
+import { findFreePort } from '@tovrel/testing/network/sshServer.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 import { createToolsBridge } from '../services/Gateway/bridges/configurationBridges.ts';
 import { McpRuntimeCore } from './McpRuntimeCore.ts';
@@ -189,6 +190,31 @@ test('servers are reached over HTTP with their headers', async (t) => {
   hasRestarted = true;
   await assert.rejects(readProcess(runtime, 'streamed'), /No valid session ID/);
   assert.deepEqual(statuses(runtime.getSummaries()), ['streamed error', 'events connected']);
+});
+
+test('a server that has died, or was not there yet, comes back by itself; one that is switched off does not', async (t) => {
+  const port = await findFreePort();
+  const { runtime } = createRuntime(t, {
+    dies: { ...program, enable: true },
+    off: { ...program, enable: true },
+    late: { url: `http://127.0.0.1:${port}/mcp`, enable: true },
+  });
+  assert.deepEqual(statuses(await runtime.reloadAll()), ['dies connected', 'off connected', 'late error']);
+  const http = createServer(async (request, response) => {
+    const transport = new StreamableHTTPServerTransport({ sessionIdGenerator: undefined });
+    await createTestServer().connect(transport);
+    await transport.handleRequest(request, response);
+  }).listen(port, '127.0.0.1');
+  t.after(() => {
+    http.close();
+    http.closeAllConnections();
+  });
+  for (const name of ['dies', 'off']) process.kill((await readProcess(runtime, name)).pid);
+  while (statuses(runtime.getSummaries())[1] !== 'off error') await runtime.updated.next();
+  await runtime.setServerEnabled('off', false);
+  const wanted = ['dies connected', 'off disabled', 'late connected'];
+  while (!isDeepStrictEqual(statuses(runtime.getSummaries()), wanted)) await runtime.updated.next();
+  assert.equal(await runtime.invokeTool('dies__echo', { text: 'back' }), 'back');
 });
 
 test('a server behind a launcher ends with it, although it has work of its own', async (t) => {

@@ -1,4 +1,4 @@
-import { setTimeout } from 'node:timers/promises';
+import { setTimeout as pause } from 'node:timers/promises';
 import type { FunctionTool } from '@tovrel/shared/tools/FunctionTool.ts';
 import type { McpServerStatus, McpServerSummary } from '@tovrel/shared/tools/mcpServers.ts';
 import { Listeners } from '@tovrel/shared/util/Listeners.ts';
@@ -20,6 +20,10 @@ import {
 
 /** A host waits for its servers at start-up; one that installs itself first, or never answers, must not hold it up. */
 const START_WAIT_MS = 10_000;
+/** How long after each end a server is started anew: first for a restart of its own, at last for an outage. */
+const RESTART_DELAYS_MS = [1000, 5000, 30_000, 120_000, 600_000];
+/** A connection that has lasted so long begins the delays again; one that ends at once must not do so for ever. */
+const STABLE_MS = 60_000;
 
 export interface McpRuntimeOptions {
   getConfigPath: () => string;
@@ -161,7 +165,7 @@ export class McpRuntimeCore {
   }
 
   /** Connects to a server; a failure shows in the server's summary. */
-  async #start(name: string, config: McpServerConfig): Promise<void> {
+  async #start(name: string, config: McpServerConfig, restarts = 0): Promise<void> {
     const server: McpServerState = { status: 'connecting' };
     this.#servers.set(name, server);
     // The protocol's library is large, and a host without servers never needs it.
@@ -169,6 +173,7 @@ export class McpRuntimeCore {
     if (this.#servers.get(name) !== server) return;
     const connection = new McpConnection(name, config);
     server.connection = connection;
+    let connectedAt = 0;
     connection.onEnd = (cause) => {
       this.#fail(
         name,
@@ -177,14 +182,32 @@ export class McpRuntimeCore {
         new Error(cause ? `The connection has ended: ${cause}` : 'The server has ended.'),
       );
       this.#announce();
+      this.#startAgain(name, config, performance.now() - connectedAt > STABLE_MS ? 0 : restarts);
     };
     try {
       await connection.open();
+      connectedAt = performance.now();
       server.status = 'connected';
       this.#indexTools();
     } catch (error) {
       this.#fail(name, server, `Failed to start MCP server ${name}`, error);
+      // At the start of a machine, a server elsewhere may come up later than this host. A program that fails at its
+      // first start is more likely wrong.
+      if (restarts > 0 || config.url || config.serverUrl) this.#startAgain(name, config, restarts);
     }
+  }
+
+  #startAgain(name: string, config: McpServerConfig, restarts: number): void {
+    const ended = this.#servers.get(name);
+    const delay = RESTART_DELAYS_MS[restarts];
+    if (ended?.status !== 'error' || delay === undefined) return;
+    const restart = async () => {
+      // Switched off, reloaded or stopped meanwhile.
+      if (this.#servers.get(name) !== ended) return;
+      await this.#start(name, config, restarts + 1);
+      this.#announce();
+    };
+    setTimeout(() => void restart(), delay).unref();
   }
 
   #fail(name: string, server: McpServerState, what: string, error: unknown): void {
@@ -226,7 +249,7 @@ export class McpRuntimeCore {
       pending--;
       if (pending > 0 || isAnswered) this.#announce();
     };
-    const lapse = setTimeout(this.#options.startWaitMs ?? START_WAIT_MS, undefined, { ref: false });
+    const lapse = pause(this.#options.startWaitMs ?? START_WAIT_MS, undefined, { ref: false });
     await Promise.race([Promise.all(starts.map(settle)), lapse]);
     isAnswered = true;
     return this.#announce();
