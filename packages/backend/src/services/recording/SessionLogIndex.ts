@@ -4,10 +4,11 @@ import { OWNER_ONLY } from '../../util/disk/OWNER_ONLY.ts';
 import { replaceFileSync } from '../../util/disk/replaceFile.ts';
 
 export interface SessionLogRecord {
-  /** The tab's id. */
+  /** The tab's id, with a number behind it when a tab of another machine has had that id before. */
   sessionId: string;
   title: string;
   type: string;
+  machine?: string;
   /** ISO time of the first span of this id. */
   startedAt: string;
   /** ISO time of the latest stop. */

@@ -3,6 +3,8 @@ import { mkdirSync, readdirSync, rmdirSync, rmSync, statSync, symlinkSync } from
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { openBashTab } from '@tovrel/testing/agentTools.ts';
+import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
+import { ScriptedBackend } from '@tovrel/testing/ScriptedBackend.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 import { SessionLogService } from './SessionLogService.ts';
 
@@ -129,4 +131,39 @@ test("a real tab's log holds its output and none of the shell's markers", async 
   assert.match(logs.read(tab.id), /42-done/);
   assert.doesNotMatch(logs.read(tab.id), /\x1b\][^\x07]*korvash/i);
   assert.equal(logs.list()[0]?.bytes, Buffer.byteLength(logs.read(tab.id)));
+});
+
+test('machines whose tabs have had one id have logs of their own', async (t) => {
+  const { logs } = create(t);
+  const backend = new ScriptedBackend();
+  const terminals = createTerminalService({ backends: { ssh: backend } });
+  terminals.setSessionLogger(logs);
+  for (const host of ['db', 'web', 'db']) {
+    const login = { host, port: 22, username: 'ops', authMethod: 'password' } as const;
+    const tab = await terminals.createTerminal({
+      type: 'ssh',
+      id: 'ssh-1',
+      title: host,
+      cols: 80,
+      rows: 24,
+      ...login,
+    });
+    backend.session.print(`on ${host}\r\n`);
+    terminals.kill(tab.id);
+  }
+  const { matches } = await logs.search('on ', { host: 'db' });
+  assert.deepEqual(
+    matches.map(({ text }) => text),
+    ['on db', 'on db'],
+  );
+  assert.deepEqual(
+    logs
+      .list()
+      .map(({ sessionId, title }) => [sessionId, title])
+      .sort(),
+    [
+      ['ssh-1', 'db'],
+      ['ssh-1.2', 'web'],
+    ],
+  );
 });

@@ -14,7 +14,7 @@ import { logger } from '@tovrel/shared/util/logger.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { OWNER_ONLY } from '../../util/disk/OWNER_ONLY.ts';
 import { type LineMatch, searchLogFiles } from './logSearch.ts';
-import { readIndex, type SessionLogRecord, writeIndex } from './SessionLogIndex.ts';
+import { readIndex, type SessionLogIndex, type SessionLogRecord, writeIndex } from './SessionLogIndex.ts';
 import { stripAnsi } from './stripAnsi.ts';
 
 const log = logger('SessionLogService');
@@ -50,6 +50,7 @@ export interface LogSearchResult {
 
 /** From a tab's first output to its end. */
 interface Span {
+  tabId: string;
   record: SessionLogRecord;
   /** Absent while it cannot be opened. */
   file?: number;
@@ -79,25 +80,26 @@ export class SessionLogService {
     log.attempt('ending the logs of a host that was killed', undefined, () => this.#endCutOffLogs());
   }
 
-  start(sessionId: string, { title, type }: { title: string; type: string }): void {
-    if (!isFileName(sessionId) || this.#spans.has(sessionId)) return;
-    const span: Span = { record: { sessionId, title, type, startedAt: new Date().toISOString(), bytes: 0 } };
-    this.#spans.set(sessionId, span);
+  start(tabId: string, meta: { title: string; type: string; machine?: string }): void {
+    if (!isFileName(tabId) || this.#spans.has(tabId)) return;
+    const index = readIndex(this.#indexPath);
+    const sessionId = chooseLog(index, tabId, meta.machine);
+    const record = { sessionId, ...meta, startedAt: new Date().toISOString(), bytes: 0 };
+    const span: Span = { tabId, record };
+    this.#spans.set(tabId, span);
     this.#append(span, '');
+    if (index.has(sessionId)) return;
     // A host that is killed never comes to `stop`, and its last hours are those that people look for.
-    log.attempt('listing a log', undefined, () => {
-      const index = readIndex(this.#indexPath);
-      if (!index.has(sessionId)) writeIndex(this.#indexPath, index.set(sessionId, span.record));
-    });
+    log.attempt('listing a log', undefined, () => writeIndex(this.#indexPath, index.set(sessionId, record)));
   }
 
-  write(sessionId: string, data: string): void {
-    const span = this.#spans.get(sessionId);
+  write(tabId: string, data: string): void {
+    const span = this.#spans.get(tabId);
     if (span) this.#append(span, data);
   }
 
-  stop(sessionId: string): void {
-    const span = this.#spans.get(sessionId);
+  stop(tabId: string): void {
+    const span = this.#spans.get(tabId);
     if (span) this.#finish([span]);
   }
 
@@ -110,7 +112,7 @@ export class SessionLogService {
   list(): SessionLogRecord[] {
     const startOf = ({ startedAt }: SessionLogRecord) => Date.parse(startedAt) || 0;
     return [...readIndex(this.#indexPath).values()]
-      .filter(({ sessionId, endedAt }) => endedAt !== undefined || !this.#spans.has(sessionId))
+      .filter(({ sessionId, endedAt }) => endedAt !== undefined || !this.#findSpan(sessionId))
       .sort((a, b) => startOf(b) - startOf(a));
   }
 
@@ -168,7 +170,8 @@ export class SessionLogService {
 
   delete(sessionId: string): void {
     if (!isFileName(sessionId)) return;
-    this.stop(sessionId);
+    const span = this.#findSpan(sessionId);
+    if (span) this.#finish([span]);
     this.#unlisted = this.#unlisted.filter((record) => record.sessionId !== sessionId);
     rmSync(this.#pathOf(sessionId), { force: true });
     const index = readIndex(this.#indexPath);
@@ -208,7 +211,7 @@ export class SessionLogService {
   #finish(spans: Span[]): void {
     const endedAt = new Date().toISOString();
     for (const span of spans) {
-      this.#spans.delete(span.record.sessionId);
+      this.#spans.delete(span.tabId);
       closeFile(span);
       this.#unlisted.push({ ...span.record, endedAt });
     }
@@ -222,8 +225,20 @@ export class SessionLogService {
     this.#unlisted = [];
   }
 
+  #findSpan(sessionId: string): Span | undefined {
+    return [...this.#spans.values()].find(({ record }) => record.sessionId === sessionId);
+  }
+
   #pathOf(sessionId: string): string {
     return join(this.#logDir, `${sessionId}.log`);
+  }
+}
+
+/** The ids of closed tabs are given again, and what two machines have printed must not become one log. */
+function chooseLog(index: SessionLogIndex, tabId: string, machine: string | undefined): string {
+  for (let sessionId = tabId, number = 2; ; sessionId = `${tabId}.${number++}`) {
+    const known = index.get(sessionId)?.machine;
+    if (!known || !machine || known === machine) return sessionId;
   }
 }
 

@@ -51,7 +51,10 @@ export interface TerminalServiceOptions {
  */
 export class TerminalService {
   readonly #events = new TerminalEvents();
-  readonly #feeds = new OutputFeeds(this.#events);
+  readonly #feeds = new OutputFeeds(this.#events, (id) => {
+    const tab = this.#list.get(id);
+    return tab && identity.loggedMachineIdentity(tab.config);
+  });
   readonly #list: TabList;
   readonly #sessions: TabSessions;
   readonly #tabs: TerminalTabs;

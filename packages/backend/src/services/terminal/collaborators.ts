@@ -13,7 +13,8 @@ export interface TabStateStorage {
 }
 
 export interface SessionLogger {
-  start(sessionId: string, meta: { title: string; type: string }): void;
+  /** `machine` tells two tabs apart that have had one id after the other. */
+  start(sessionId: string, meta: { title: string; type: string; machine?: string }): void;
   write(sessionId: string, data: string): void;
   stop(sessionId: string): void;
 }

@@ -22,6 +22,13 @@ export function sessionMachineIdentity(config: TerminalConfig): string | null {
   return config.type === 'local' ? LOCAL_MACHINE : sshConnectionIdentity(config, { includeUsername: true });
 }
 
+/** The identity by which the logs of tabs are kept apart. */
+export function loggedMachineIdentity(config: TerminalConfig): string {
+  if (config.type === 'winrm') return `winrm://${normalized(config.host)}`;
+  if (config.type === 'serial') return `serial://${config.path}`;
+  return sessionMachineIdentity(config) ?? config.type;
+}
+
 /** The identity by which a transfer tells whether two tabs stand on one machine. */
 export function transferMachineIdentity(config: TerminalConfig): string {
   if (config.type === 'local') return LOCAL_MACHINE;

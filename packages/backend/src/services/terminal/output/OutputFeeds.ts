@@ -17,12 +17,14 @@ export class OutputFeeds {
   /** Tab id to recording id. */
   readonly activeRecordings = new Map<string, string>();
   readonly #events: TerminalEvents;
+  readonly #machineOf: (terminalId: string) => string | undefined;
   readonly #loggedTabs = new Set<string>();
   readonly #filtered = new Map<string, { record: Readonly<TerminalRecord>; filter: SecretFilter }>();
   #waiting: WaitingChunk[] = [];
 
-  constructor(events: TerminalEvents) {
+  constructor(events: TerminalEvents, machineOf: (terminalId: string) => string | undefined) {
     this.#events = events;
+    this.#machineOf = machineOf;
   }
 
   startRecording(terminalId: string, options: RecordingOptions): string {
@@ -92,7 +94,8 @@ export class OutputFeeds {
   #log(record: Readonly<TerminalRecord>, text: string): void {
     if (!this.logger) return;
     if (!this.#loggedTabs.has(record.id)) {
-      this.logger.start(record.id, { title: record.title || record.id, type: record.type });
+      const machine = this.#machineOf(record.id);
+      this.logger.start(record.id, { title: record.title || record.id, type: record.type, machine });
       this.#loggedTabs.add(record.id);
     }
     this.logger.write(record.id, text);
