@@ -142,14 +142,9 @@ export function findMatches(
   return matches;
 }
 
-/** The text in lower case, with every character in its place: the few that would grow stay as they are. */
+/** The text in lower case, with every character in its place: the one that would grow, the "İ", stays as it is. */
 function foldCase(text: string): string {
-  const folded = text.toLowerCase();
-  if (folded.length === text.length) return folded;
-  return text.replace(/./gsu, (character) => {
-    const lower = character.toLowerCase();
-    return lower.length === character.length ? lower : character;
-  });
+  return text.includes('İ') ? text.replace(/[^İ]+/g, (part) => part.toLowerCase()) : text.toLowerCase();
 }
 
 /** A hit on one line, with some text around it. */
