@@ -40,6 +40,7 @@ test('a recording is bounded by events and by characters', () => {
     recorder.out(id, 'one');
     recorder.out(id, 'two');
     assert.throws(() => recorder.out(id, '3'), /hit event limit/);
+    assert.match(recorder.exportCast(id), /"two"\]\n\[\d.*,"m","The recording is full.*\]\n$/);
     assert.equal(recorder.stop(id).events.length, 2);
     assert.throws(() => recorder.stop(id), /already stopped/);
   }

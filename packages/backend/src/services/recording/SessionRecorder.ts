@@ -35,6 +35,13 @@ export interface RecordingSummary extends Omit<Recording, 'width' | 'height' | '
   events: number;
 }
 
+interface Entry {
+  recording: Recording;
+  characters: number;
+  /** When the first event was refused, in the recording's time. */
+  cutOffAt?: number;
+}
+
 export interface SessionRecorderOptions {
   eventLimit?: number;
   characterLimit?: number;
@@ -43,7 +50,7 @@ export interface SessionRecorderOptions {
 
 /** Timed recordings of terminal output, in memory until they are deleted. */
 export class SessionRecorder {
-  readonly #entries = new Map<string, { recording: Recording; characters: number }>();
+  readonly #entries = new Map<string, Entry>();
   readonly #eventLimit: number;
   readonly #characterLimit: number;
   readonly #now: () => number;
@@ -65,11 +72,13 @@ export class SessionRecorder {
   record(id: string, kind: string, data: string, at = this.#now()): void {
     const entry = this.#requireRunning(id);
     const { events, startedAt } = entry.recording;
+    const t = Math.round(Math.max(0, at - startedAt)) / 1000;
     if (events.length >= this.#eventLimit || entry.characters >= this.#characterLimit) {
+      entry.cutOffAt ??= t;
       throw new Error(`recording ${id} hit event limit`);
     }
     entry.characters += data.length;
-    events.push({ t: Math.round(Math.max(0, at - startedAt)) / 1000, kind, data });
+    events.push({ t, kind, data });
   }
 
   out(id: string, data: string, at?: number): void {
@@ -112,12 +121,14 @@ export class SessionRecorder {
       .map(({ t, data, kind }) => ({ t: Math.round((t - from) * 1000) / 1000, data, kind }));
   }
 
-  /** The recording as an asciinema v2 cast. */
+  /** The recording as an asciinema v2 cast; one that was full ends with a marker that says so. */
   exportCast(id: string): string {
-    const { width, height, startedAt, title, events } = this.#require(id).recording;
+    const { recording, cutOffAt } = this.#require(id);
+    const { width, height, startedAt, title, events } = recording;
     const timestamp = Math.floor(startedAt / 1000);
     const header = { version: 2, width, height, timestamp, title: title || undefined };
     const rows = events.map(({ t, kind, data }) => [t, CAST_CODES.get(kind) ?? 'm', data]);
+    if (cutOffAt !== undefined) rows.push([cutOffAt, 'm', 'The recording is full: what follows is missing.']);
     return [header, ...rows].map((line) => `${JSON.stringify(line)}\n`).join('');
   }
 
