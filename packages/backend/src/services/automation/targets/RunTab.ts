@@ -19,6 +19,11 @@ const log = logger('automation');
 const READY_TIMEOUT_MS = 60_000;
 /** For what prepares a new session. A device that knows no such command may never tell that it is done with it. */
 const SETUP_SECONDS = 10;
+/**
+ * Nothing waits for an answer in a script. Here "rm" would where start files make it "rm -i", and so would all that shows
+ * a long output page by page.
+ */
+const AS_IN_SCRIPT = '\\unalias -a; export PAGER=cat GIT_PAGER=cat SYSTEMD_PAGER=cat';
 /** What bash prints after a script that ends it. Under a failure it would stand for the reason. */
 const FAREWELL = /(?:^|\n)(?:logout|exit)$/;
 const TAB_CLOSED = 'its tab was closed';
@@ -89,9 +94,8 @@ export class RunTab {
     const { terminalService } = this.#deps;
     const isPosixShell = terminalService.isPosixShell(this.#id);
     const hasSecrets = this.#secrets.length > 0;
-    // Scripts know no aliases. With "rm -i" for "rm", as many start files have it, an undo would wait for an answer.
-    // And a shell that ends writes all that was typed into its history file.
-    const setup = `\\unalias -a${hasSecrets ? '; unset HISTFILE' : ''}`;
+    // A shell that ends writes all that was typed into its history file.
+    const setup = hasSecrets ? `${AS_IN_SCRIPT}; unset HISTFILE` : AS_IN_SCRIPT;
     const isSetUp = isPosixShell || hasSecrets || this.#destination.kind === 'local';
     if (isSetUp && (await this.#prepare(setup)).exitCode >= 0) return;
     if (!isPosixShell) {
@@ -183,7 +187,7 @@ export class RunTab {
   }
 
   /**
-   * An interrupted command gets time to tidy up. One that stays (a pager, a database client, a login to another machine)
+   * An interrupted command gets time to tidy up. One that stays (an editor, a database client, a login to another machine)
    * would take the next command as its own input.
    */
   async #untilFree(): Promise<void> {
