@@ -111,7 +111,8 @@ test('files go between a local and an SSH tab, whatever their names', async (t) 
   await desktop.screenshot('files-dark');
   await page.keyboard.press('Escape');
 
-  await local.choose('conf.d', 'Cut');
+  await local.row('conf.d').click();
+  await page.keyboard.press('Control+x');
   await remote.button('Paste').click();
   await local.row('conf.d').waitFor({ state: 'detached' });
   await remote.row('conf.d').waitFor();
@@ -127,7 +128,8 @@ test('files go between a local and an SSH tab, whatever their names', async (t) 
     [local, here],
     [remote, there],
   ] as const) {
-    await panel.choose('line\nbreak.txt', 'Rename');
+    await panel.row('line\nbreak.txt').click();
+    await page.keyboard.press('F2');
     await panel.enterName('blank');
     await panel.says('An entry named "blank" already exists.');
     await panel.button('Rename').click();

@@ -72,7 +72,20 @@ export const EntryList = observer(function EntryList({ ref, model, rowHeight }: 
     setCursor(index);
     setMenu({ anchor: { x: event.clientX, y: event.clientY }, entries: browser.entriesAt(entry) });
   };
+  /** Does by keyboard what the entries' menu offers; false for another key. */
+  const workSelected = ({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): boolean => {
+    const chosen = browser.selectedEntries;
+    if (browser.isBusy || chosen.length === 0 || altKey || shiftKey) return false;
+    const letter = (ctrlKey || metaKey) && key.toLowerCase();
+    if (letter === 'c') transfers.setClipboardFromEntries(chosen, 'copy');
+    else if (letter === 'x') transfers.setClipboardFromEntries(chosen, 'move');
+    else if (key === 'Delete') actions.askToDelete(chosen);
+    else if (key === 'F2' && chosen.length === 1) actions.startRename(chosen[0]);
+    else return false;
+    return true;
+  };
   const onKeyDown = (event: KeyboardEvent) => {
+    if (workSelected(event)) return event.preventDefault();
     if (event.key === 'Enter' && browser.selectedEntries.length === 1)
       void actions.open(browser.selectedEntries[0]);
     const wanted = { ArrowDown: cursor + 1, ArrowUp: cursor - 1, Home: 0, End: entries.length }[event.key];
