@@ -18,8 +18,9 @@ export interface BlockDraft<Draft> {
 
 interface Form<Stored, Draft> {
   draft: Draft;
-  /** The block as the draft began with it, and as text what it holds by now. */
+  /** The block as the draft began with it. */
   opened?: Stored;
+  /** What the block held when that was last looked at, as text. */
   content: string;
   wasIncomplete?: boolean;
 }
@@ -51,7 +52,10 @@ export function useBlockDraft<Stored, Draft>(
   // While a write is under way the store shows it already, and takes it back when it fails.
   if (!isSaving && (saved !== undefined || form.content !== content)) {
     setSaved(undefined);
-    const isUntouched = saved ? draft === saved : compareStructural(draft, toDraft(opened));
+    // The user may have left the section while it was being saved.
+    const isUntouched = saved
+      ? draft === saved
+      : [opened, stored].some((block) => compareStructural(draft, toDraft(block)));
     setForm({ ...form, ...(isUntouched && open(saved)), content });
   }
   useEffect(() => void drafts.blocks.set(name, form), [drafts, name, form]);
