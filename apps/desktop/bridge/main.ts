@@ -27,10 +27,11 @@ globalThis.korvash = createBridge(host, { platform, getPathForFile });
 guardNavigation((url) => log.inBackground('Opening a link', host.request('shell:openExternal', url)));
 suppressBrowserActions(platform);
 
-const turnHere = () => log.inBackground('Telling of a turn', host.request('shell:turnedTo'));
-addEventListener('focus', turnHere);
+const turnHere = (isPress: boolean) =>
+  log.inBackground('Telling of a turn', host.request('shell:turnedTo', isPress));
+addEventListener('focus', () => turnHere(false));
 // The first press of a double click may have asked for a window.
-addEventListener('mousedown', ({ detail }) => detail === 1 && turnHere(), { capture: true });
+addEventListener('mousedown', ({ detail }) => detail === 1 && turnHere(true), { capture: true });
 
 const measure = () => log.inBackground('Measuring the window', host.request('shell:measure'));
 let resizeTimer: ReturnType<typeof setTimeout> | undefined;

@@ -279,6 +279,22 @@ test('who moves a tab to a new window goes on typing there', async (t) => {
   await waitFor('the message', async () => (await composer.textContent()) === 'Back');
 });
 
+test('who drags a tab out and types on loses no word while the new window opens', async (t) => {
+  const { desktop, page, workspace, drag, type } = await startWindow(t, ['chat', 'terminal']);
+  const terminal = await ShownTerminal.open(page);
+  await terminal.run('cat >typed');
+  const words = 'the fullest disk of all the hosts, and what has filled it since yesterday ';
+  await desktop.openWindow(async () => {
+    await drag(workspace.tab(terminal.id), workspace.zone('detach'));
+    await type(words.repeat(2));
+  });
+  await type('!\n');
+  const typed = await waitFor('the line', () => readFileSync(join(desktop.home.path, 'typed'), 'utf8'));
+  assert.match(typed, /!\n$/);
+  // At more than a hundred letters a second, one or two may meet the moment in which the browser shows the window.
+  assert.ok(typed.length > 2 * words.length - 5, typed);
+});
+
 test('a new window takes no keys from where somebody types by then', async (t) => {
   const { desktop, workspace, composer, drag, type } = await startWindow(t, ['chat', 'terminal']);
   const words = 'the fullest disk of all the hosts, and what has filled it since yesterday';

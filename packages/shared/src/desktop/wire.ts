@@ -35,8 +35,10 @@ export interface PageQuestions {
 /** What the bridge script has no means of its own for, and asks of the shell. */
 export interface ShellRequests {
   'shell:openExternal'(url: string): void;
-  /** The user goes on in this window, though another may be about to open. */
-  'shell:turnedTo'(): void;
+  /** The window has got the focus, or the user has pressed something in it. */
+  'shell:turnedTo'(isPress: boolean): void;
+  /** A new window can take keys. Answers when it has them, or somebody types elsewhere by then. */
+  'shell:takeKeys'(): void;
   /** The window may have been moved or resized. */
   'shell:measure'(): void;
   /** The paths of the files in the global `korvashFiles`, empty for those that have none. */

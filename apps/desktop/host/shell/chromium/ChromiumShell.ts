@@ -32,6 +32,10 @@ const log = logger('Main');
 /** How often windows and displays are measured; the browser tells of no change of either. */
 const MEASURE_INTERVAL_MS = 5000;
 
+interface Turn {
+  to: ChromiumWindow;
+}
+
 type Handler = (page: ShellPage, ...args: never[]) => unknown;
 
 export interface ChromiumShellOptions {
@@ -61,8 +65,10 @@ export class ChromiumShell implements DesktopShell {
   #browser: Promise<Browser> | undefined;
   #displays: Display[] = [];
   #lastPageId = 0;
-  /** The window in which the user has gone on since the latest one was asked for. */
-  #turnedTo: ChromiumWindow | undefined;
+  /** Where the user works, made anew whenever they turn to a window. */
+  #turn: Turn | undefined;
+  /** By the page id of a window that opens: where the user worked when it was asked for. */
+  readonly #opening = new Map<number, Turn | undefined>();
 
   constructor(options: ChromiumShellOptions) {
     this.#options = options;
@@ -81,9 +87,12 @@ export class ChromiumShell implements DesktopShell {
     });
     this.#handlers
       .set('shell:openExternal', (_page, url: string) => isWebAddress(url) && this.openExternal(url))
-      .set('shell:turnedTo', ({ id }) => {
-        this.#turnedTo = this.#windows.get(id);
+      .set('shell:turnedTo', ({ id }, isPress: boolean) => {
+        const to = this.#requireWindow(id);
+        // One that was only left for a new window gets the focus back.
+        if (isPress || this.#turn?.to !== to) this.#turn = { to };
       })
+      .set('shell:takeKeys', ({ id }) => this.#takeKeys(this.#requireWindow(id)))
       .set('shell:measure', ({ id }) => this.#requireWindow(id).measure())
       .set('shell:locateFiles', ({ id }, count: number) => {
         const window = this.#requireWindow(id);
@@ -108,7 +117,7 @@ export class ChromiumShell implements DesktopShell {
 
   async createWindow(options: WindowOptions): Promise<ShellWindow> {
     const id = ++this.#lastPageId;
-    this.#turnedTo = undefined;
+    this.#opening.set(id, this.#turn);
     const query = new URLSearchParams({
       window: `${process.pid}-${id}`,
       background: options.scheme.background,
@@ -121,14 +130,17 @@ export class ChromiumShell implements DesktopShell {
       this.#browser,
       running?.then((browser) => browser.openWindow(url)),
     ]);
-    log.inBackground('Leaving the keys to a window', this.#leaveKeys());
+    // The browser gives the focus to each new window, which drops all keys until it is drawn. Asked for just before that,
+    // it is back at once.
+    if (this.#turn) log.inBackground('Keeping the focus', this.#turn.to.keepFocus());
     const page = new ChromiumPage(id, {
       answer: (...request) => this.#answer(...request),
       offerDownload: (json) => this.#server.offerDownload(json),
     });
     const window = new ChromiumWindow(pipe, targetId, page, options);
     this.#windows.set(id, window);
-    await window.open();
+    await window.open(running !== undefined);
+    this.#opening.delete(id);
     return window;
   }
 
@@ -162,9 +174,11 @@ export class ChromiumShell implements DesktopShell {
     return askSavePath(options, (this.windowOf(page) ?? this.windows()[0])?.page);
   }
 
-  /** The browser gives the keys to each new window that it shows. Asked for just before, they are back at once. */
-  async #leaveKeys(): Promise<void> {
-    await this.#turnedTo?.focus();
+  /** Unless the user has turned to another place since the window was asked for. */
+  async #takeKeys(window: ChromiumWindow): Promise<void> {
+    if (this.#opening.get(window.page.id) !== this.#turn) return;
+    await window.focus();
+    this.#turn = { to: window };
   }
 
   async #launch(url: string, opensDark: boolean): Promise<Browser> {
@@ -208,6 +222,7 @@ export class ChromiumShell implements DesktopShell {
   }
 
   #end(window: ChromiumWindow): void {
+    if (this.#turn?.to === window) this.#turn = undefined;
     void window.end().then(() => {
       this.#windows.delete(window.page.id);
       window.closed.notify();

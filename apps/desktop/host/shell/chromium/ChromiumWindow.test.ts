@@ -21,7 +21,9 @@ test('a crashed page is loaded again although its first load was told in one pie
       const { id, method, sessionId } = JSON.parse(command);
       if (method === 'Page.reload') noteReload();
       const isAsked = method === 'Page.addScriptToEvaluateOnNewDocument';
-      const load = isAsked ? [{ method: 'Page.loadEventFired', sessionId }] : [];
+      const frame = { url: 'http://tovrel.localhost/' };
+      const opened = { method: 'Page.documentOpened', sessionId, params: { frame } };
+      const load = isAsked ? [opened, { method: 'Page.loadEventFired', sessionId }] : [];
       tell({ id, sessionId, result: ANSWERS[method] ?? {} }, ...load);
     }
   });

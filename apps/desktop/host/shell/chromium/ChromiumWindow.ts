@@ -1,7 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
 import type { DesktopPlatform } from '@tovrel/shared/desktop/system.ts';
-import type { MenuEntry, PageIdentity } from '@tovrel/shared/desktop/wire.ts';
+import { BRIDGE_PATH, type MenuEntry, type PageIdentity } from '@tovrel/shared/desktop/wire.ts';
 import { Listeners } from '@tovrel/shared/util/Listeners.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
 import type { Display, Rect, ShellWindow, WindowOptions } from '../DesktopShell.ts';
@@ -43,14 +43,14 @@ export class ChromiumWindow implements ShellWindow {
     this.#options = options;
   }
 
-  /** Takes the window from its empty opening page to its place and its real page. */
-  async open(): Promise<void> {
+  /** Takes the window from its empty opening page to its place and its real page; `isFurther` when there are others. */
+  async open(isFurther = false): Promise<void> {
     const { targetId } = this;
     [{ sessionId: this.#sessionId }, { windowId: this.#windowId }] = await Promise.all([
       this.#pipe.call<{ sessionId: string }>('Target.attachToTarget', { targetId, flatten: true }),
       this.#pipe.call<{ windowId: number }>('Browser.getWindowForTarget', { targetId }),
     ]);
-    await Promise.all([this.#place(), this.#load()]);
+    await Promise.all([this.#place(), this.#load(isFurther)]);
   }
 
   isDestroyed(): boolean {
@@ -82,6 +82,11 @@ export class ChromiumWindow implements ShellWindow {
 
   async focus(): Promise<void> {
     if ((await this.#getBounds()).windowState === 'minimized') await this.restore();
+    await this.keepFocus();
+  }
+
+  /** Brings a window forward that is not minimised, without asking first. */
+  async keepFocus(): Promise<void> {
     await this.#call('Page.bringToFront');
   }
 
@@ -146,15 +151,19 @@ export class ChromiumWindow implements ShellWindow {
     );
   }
 
-  async #load(): Promise<void> {
+  async #load(isFurther: boolean): Promise<void> {
     const { query, scheme } = this.#options;
     const platform = process.platform as DesktopPlatform;
     const identity: PageIdentity = { id: this.page.id, platform, scheme };
     const url = new URL(PAGE_ORIGIN);
     url.search = new URLSearchParams(query).toString();
     await this.#call('Page.enable');
-    let hasLoaded = false;
+    let [isPage, hasLoaded] = [false, false];
+    const onDocument = ({ frame }: { frame: { url: string } }) => {
+      isPage ||= !frame.url.startsWith(PAGE_ORIGIN + OPENING_PATH);
+    };
     const onLoad = () => {
+      if (!isPage) return;
       hasLoaded = true;
       this.page.markLoaded();
     };
@@ -171,6 +180,8 @@ export class ChromiumWindow implements ShellWindow {
     };
     if (this.isDestroyed()) return;
     this.#subscriptions.defer(this.#pipe.on('Page.javascriptDialogOpening', onDialog, this.#sessionId));
+    for (const event of ['Page.documentOpened', 'Page.frameNavigated'])
+      this.#subscriptions.defer(this.#pipe.on(event, onDocument, this.#sessionId));
     // Before the page is asked for, since a busy host reads the answer and the end of the load in one piece.
     this.#subscriptions.defer(this.#pipe.on('Page.loadEventFired', onLoad, this.#sessionId));
     this.#subscriptions.defer(this.#pipe.on('Inspector.targetCrashed', onCrash, this.#sessionId));
@@ -181,7 +192,7 @@ export class ChromiumWindow implements ShellWindow {
       source: [
         `globalThis.korvashPage = ${JSON.stringify(identity)};`,
         FIRST_KEYS_SCRIPT,
-        writePage(url),
+        writePage(url, isFurther && this.page.id),
       ].join('\n'),
       // The opening document may be there, or still to come.
       runImmediately: true,
@@ -207,9 +218,12 @@ export class ChromiumWindow implements ShellWindow {
 
 /**
  * Has the opening document become the page at an address. The browser drops what is typed until it has drawn a document,
- * and would do so again with a second one.
+ * and would do so again with a second one. `heir` is the id of a page that takes the keys from another window before.
  */
-function writePage({ href }: URL): string {
+function writePage({ href }: URL, heir: number | false): string {
+  const request = { method: 'POST', body: JSON.stringify({ channel: 'shell:takeKeys', args: [] }) };
+  const takeKeys = `new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)))
+      .then(() => fetch('${BRIDGE_PATH}?page=${heir}', ${JSON.stringify(request)}))`;
   return `if (location.pathname.startsWith('${OPENING_PATH}')) {
     const address = ${JSON.stringify(href)};
     const write = (page) => {
@@ -220,6 +234,7 @@ function writePage({ href }: URL): string {
       document.write(page);
       document.close();
     };
-    fetch('/').then((answer) => answer.text()).then(write, () => location.replace(address));
+    Promise.all([fetch('/').then((answer) => answer.text()), ${heir === false ? '' : takeKeys}])
+      .then(([page]) => write(page), () => location.replace(address));
   }`;
 }

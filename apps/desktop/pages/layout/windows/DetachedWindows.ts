@@ -1,6 +1,6 @@
 import { logger } from '@tovrel/shared/util/logger.ts';
 import { runInAction } from 'mobx';
-import { letKeysGo } from '../../shell/kit/settleKeys.ts';
+import { letKeysGo, openingWindow } from '../../shell/kit/settleKeys.ts';
 import type { AppStore } from '../../stores/AppStore.ts';
 import {
   buildDetachedLayoutTree,
@@ -85,6 +85,8 @@ export class DetachedWindows {
       createdAt: Date.now(),
       ...records,
     };
-    return openDetachedWindowState(state, records.fileEditorSnapshot && fileEditor.captureSnapshot);
+    return openingWindow(
+      openDetachedWindowState(state, records.fileEditorSnapshot && fileEditor.captureSnapshot),
+    );
   }
 }

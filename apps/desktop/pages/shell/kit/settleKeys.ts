@@ -26,6 +26,9 @@ let isPressed = false;
 /** While the user goes on in another window that has yet to get the focus: nothing here is meant by what they type. */
 let isAway = false;
 
+/** While a window opens, to which the browser gives the focus for a moment. That it is back here means nothing. */
+let isOpeningWindow = false;
+
 function canHaveKeys(element: Element): element is HTMLElement {
   return (
     element instanceof HTMLElement &&
@@ -89,6 +92,15 @@ export function letKeysGo(): void {
   if (isInPanel) (activeElement as HTMLElement).blur();
 }
 
+export async function openingWindow<Answer>(opened: Promise<Answer>): Promise<Answer> {
+  isOpeningWindow = true;
+  try {
+    return await opened;
+  } finally {
+    isOpeningWindow = false;
+  }
+}
+
 /** For a place that was not there yet when the keys were given to what is around it. */
 export function claimKeys(place: HTMLElement): void {
   const { activeElement } = document;
@@ -133,7 +145,7 @@ export function keepKeysSettled(): void {
   });
   // What had them may have gone away while another window was in front, of which the page is not told.
   listen(['focus'], ({ target }) => {
-    if (target !== window) return;
+    if (target !== window || isOpeningWindow) return;
     isAway = false;
     if (document.activeElement === document.body && !hasSelectedText()) settleKeys();
   });
