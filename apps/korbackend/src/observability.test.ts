@@ -136,10 +136,11 @@ test('every observability method answers through the gateway', async (t) => {
   await call('gitopsInSync', { manifest }, /^{"inSync":false}$/);
   await call('gitopsReconcile', { manifest }, /^failed: .*applyEntity/);
   await call('playbookLint', { def: {} }, /"severity":"error"/);
+  const params = [{ name: 'pw', secret: true, defaultValue: 'hunter22' }];
   for (const command of ['uptime', 'df'])
-    await call('playbookSave', { playbookId: 'p', def: playbook(command) }, /"hash"/);
+    await call('playbookSave', { playbookId: 'p', def: { ...playbook(command), params } }, /"hash"/);
   await call('playbookRollback', { playbookId: 'p', version: 1 }, /^{"version":3/);
-  await call('playbookHistory', { playbookId: 'p' }, /rollback to v1/);
+  await call('playbookHistory', { playbookId: 'p' }, /^(?!.*hunter22).*rollback to v1/);
   await call('playbookDiff', { playbookId: 'p', a: 1, b: 2 }, /^"--- v1.*df/);
   await call('cloudAddAccount', { provider: 'nowhere', accountId: '1' }, /^{"ok":true}$/);
   await call('cloudSync', {}, /^{"added":0,"errors":\[{"account":"nowhere:1"/);

@@ -6,6 +6,7 @@ import { readPodPayload } from '../../infra/podListing.ts';
 import type { ObservabilityHandle } from '../../observability/createObservability.ts';
 import type { TerminalService } from '../../terminal/TerminalService.ts';
 import type { RequestParameters } from '../methods/requestParameters.ts';
+import { maskPlaybookSecrets } from '../methods/secretMask.ts';
 import type { NamedOperations } from './serviceBridges.ts';
 
 type Observability = () => ObservabilityHandle;
@@ -145,7 +146,9 @@ function estateOperations(obs: Observability): NamedOperations {
       obs().gitops.reconcile(manifest, { deleteRemoved: deleteRemoved === true }),
     playbookLint: ({ def }) => obs().playbooks.lint(def),
     playbookHistory: ({ playbookId }) => versions().history(text(playbookId)),
-    playbookSave: ({ playbookId, def, comment }) => versions().save(text(playbookId), def, asString(comment)),
+    // Every client may read the versions. Put into the settings again, a mask means the secret that is stored there.
+    playbookSave: ({ playbookId, def, comment }) =>
+      versions().save(text(playbookId), maskPlaybookSecrets(def), asString(comment)),
     playbookRollback: (params) =>
       versions().rollback(text(params.playbookId), version(params.version), asString(params.comment)),
     playbookDiff: ({ playbookId, a, b }) => versions().diff(text(playbookId), version(a), version(b)),

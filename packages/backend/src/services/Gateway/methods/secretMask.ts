@@ -19,6 +19,11 @@ export function maskSettingsSecrets<T>(settings: T): T {
   return createMaskedMembers().reveal(settings);
 }
 
+/** The same for one playbook, whatever a client calls by that name. */
+export function maskPlaybookSecrets(playbook: unknown): unknown {
+  return maskSettingsSecrets({ automation: { playbooks: [playbook] } }).automation.playbooks[0];
+}
+
 /** A client's document with the stored credentials where it brings their masks back. */
 export function restoreSettingsSecrets<T>(document: T, stored: BackendSettings): T {
   const members = createMaskedMembers();
