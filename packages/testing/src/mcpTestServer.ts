@@ -15,8 +15,8 @@ export function createTestServer(headers?: Record<string, unknown>): McpServer {
     }),
   );
   server.registerTool('process', {}, () => toText({ pid: process.pid, env: process.env, headers }));
-  server.registerTool('image', {}, () => ({
-    content: [{ type: 'image', data: 'AA==', mimeType: 'image/png' }],
+  server.registerTool('image', { inputSchema: { bytes: z.number().optional() } }, ({ bytes = 1 }) => ({
+    content: [{ type: 'image', data: Buffer.alloc(bytes).toString('base64'), mimeType: 'image/png' }],
   }));
   server.registerTool('fail', {}, () => ({ content: [{ type: 'text', text: 'It broke.' }], isError: true }));
   server.registerTool('wait', {}, () => new Promise(() => {}));

@@ -28,6 +28,9 @@ const STDERR_TAIL_CHARS = 4000;
 /** How long a tool may work without a sign of progress. Builds and scans take minutes, and the user can stop the run. */
 const SILENCE_LIMIT_MS = 10 * 60_000;
 
+/** The model reads an answer as text: of a picture it would learn nothing, and each one would fill its context. */
+const MAX_BINARY_CHARS = 1000;
+
 /** No model can choose among more tools, and no list that ends has more pages. */
 const MAX_TOOLS = 1000;
 const MAX_TOOL_PAGES = 100;
@@ -168,10 +171,18 @@ function createTransport(config: McpServerConfig): Transport {
   });
 }
 
-/** A text for an answer of texts, else its parts as they are. */
+/** A text for an answer of texts, else its parts. */
 function toAnswer({ content, structuredContent, isError }: CallToolResult): unknown {
   const texts = content.flatMap((part) => (part.type === 'text' ? [part.text] : []));
-  const answer = texts.length === content.length ? texts.join('\n') : content;
+  const answer = texts.length === content.length ? texts.join('\n') : content.map(withoutBinary);
   if (isError) throw new Error(typeof answer === 'string' ? answer : JSON.stringify(answer));
   return content.length === 0 && structuredContent ? structuredContent : answer;
+}
+
+function withoutBinary(part: CallToolResult['content'][number]): object {
+  const leaveOut = (data: string) =>
+    data.length > MAX_BINARY_CHARS ? `[${data.length} characters of base64 left out]` : data;
+  if (part.type === 'image' || part.type === 'audio') return { ...part, data: leaveOut(part.data) };
+  if (part.type !== 'resource' || !('blob' in part.resource)) return part;
+  return { ...part, resource: { ...part.resource, blob: leaveOut(part.resource.blob) } };
 }

@@ -89,6 +89,9 @@ test('a program offers its tools until it is switched off, and then is gone', as
   assert.deepEqual(await runtime.invokeTool('docs__image', {}), [
     { type: 'image', data: 'AA==', mimeType: 'image/png' },
   ]);
+  assert.deepEqual(await runtime.invokeTool('docs__image', { bytes: 3_000_000 }), [
+    { type: 'image', data: '[4000000 characters of base64 left out]', mimeType: 'image/png' },
+  ]);
   await assert.rejects(runtime.invokeTool('docs__fail', {}), { message: 'It broke.' });
   const stop = new AbortController();
   const waiting = runtime.invokeTool('docs__wait', {}, stop.signal);
