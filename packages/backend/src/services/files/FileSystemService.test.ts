@@ -47,6 +47,26 @@ test('text is read in the encoding that the file has, and anything else is refus
   }
 });
 
+test('a text that comes back as it was read leaves the file as it was', async (t) => {
+  const { terminalService, tab, directory } = await openBashTab(t);
+  const files = new FileSystemService(terminalService);
+  const texts = {
+    plain: Buffer.from('Grüße\r\n'),
+    marked: Buffer.from('\ufeffGrüße'),
+    windows: utf16('\ufeff[Settings]\r\n'),
+    latin: Buffer.from('Gr\xfc\xdfe', 'latin1'),
+  };
+  for (const [name, bytes] of Object.entries(texts)) {
+    const path = join(directory, name);
+    writeFileSync(path, bytes);
+    const { content, lossy } = await files.readTextFile(tab.id, path);
+    const writing = files.writeTextFile(tab.id, path, content);
+    if (lossy) await assert.rejects(writing, /neither UTF-8 nor UTF-16/);
+    else await writing;
+    assert.deepEqual(readFileSync(path), bytes, name);
+  }
+});
+
 test('no call reads or writes more than its limit', async (t) => {
   const { terminalService, tab, directory } = await openBashTab(t);
   const files = new FileSystemService(terminalService);

@@ -108,13 +108,22 @@ export class FileSystemService {
     };
   }
 
+  /** Without an encoding the file keeps its own: most clients know only the text that they were given. */
   async writeTextFile(
     terminalId: string,
     filePath: string,
     content: string,
     fileEncoding?: TextFileEncoding,
   ): Promise<void> {
-    await this.#write(terminalId, filePath, fileEncoding ? encodeText(content, fileEncoding) : content);
+    await this.#write(terminalId, filePath, (oldBytes) => {
+      if (oldBytes && content.includes('\ufffd') && !decodesWithoutLoss(oldBytes)) {
+        throw new Error(
+          `File is neither UTF-8 nor UTF-16, and writing this text would garble it: ${filePath}`,
+        );
+      }
+      const encoding = fileEncoding ?? (oldBytes && detectFileEncoding(oldBytes));
+      return encoding ? encodeText(content, encoding) : content;
+    });
   }
 
   async writeFileBase64(
@@ -129,7 +138,7 @@ export class FileSystemService {
     if (bytes.length > cap) {
       throw new Error(`Payload is too large (${bytes.length} bytes > ${cap} bytes).`);
     }
-    await this.#write(terminalId, filePath, bytes);
+    await this.#write(terminalId, filePath, () => bytes);
   }
 
   /** Copies or moves entries with their trees into an existing directory of another tab's machine, or the same. */
@@ -152,14 +161,18 @@ export class FileSystemService {
     );
   }
 
-  async #write(terminalId: string, filePath: string, data: string | Uint8Array): Promise<void> {
+  async #write(
+    terminalId: string,
+    filePath: string,
+    dataFor: (oldBytes: Uint8Array | undefined) => string | Uint8Array,
+  ): Promise<void> {
     const { size = 0 } = await this.#terminals.statFile(terminalId, filePath);
     // A file that may be written but not read is written all the same.
     const oldBytes =
       size > 0 && size <= MAX_KEPT_BYTES
         ? await this.#terminals.readFile(terminalId, filePath).catch(() => undefined)
         : undefined;
-    await overwriteFile(this.#terminals, terminalId, filePath, data, oldBytes);
+    await overwriteFile(this.#terminals, terminalId, filePath, dataFor(oldBytes), oldBytes);
     this.fileWritten.notify({ terminalId, filePath });
   }
 
