@@ -75,6 +75,18 @@ describe('FileTransferService', () => {
 
   const statusOf = (id: string) => transfers.getTransfer(id)?.status;
 
+  test('is work that its tabs hold until it has ended', async () => {
+    const untilFree = async (id: string) => {
+      while (await terminals.holdsWork(id)) await turn();
+    };
+    await Promise.all([untilFree('a'), untilFree('b')]);
+    start('long');
+    await turn();
+    for (const id of ['a', 'b']) assert.equal(await terminals.holdsWork(id), true);
+    files.running.get('long')!.finish(ONE_FILE);
+    await Promise.all([untilFree('a'), untilFree('b')]);
+  });
+
   test('tells every step of a task, and its requester once', async () => {
     const settled: FileTransferTaskSnapshot[] = [];
     const queued = start('one', { onSettled: (snapshot) => settled.push(snapshot), sessionId: 's' });

@@ -60,6 +60,7 @@ export class FileTransferService {
     this.#terminals = terminals;
     this.#limit = limit;
     terminals.onTerminalClosed((terminalId) => this.#handleTerminalClosed(terminalId));
+    terminals.addOtherWork((terminalId) => this.listTransfers({ terminalId }).length > 0);
   }
 
   setRawEventPublisher(publisher: RawEventPublisher): void {

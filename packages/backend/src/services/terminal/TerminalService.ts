@@ -59,6 +59,7 @@ export class TerminalService {
   readonly #sessions: TabSessions;
   readonly #tabs: TerminalTabs;
   readonly #files: TerminalFiles;
+  readonly #otherWork: ((terminalId: string) => boolean)[] = [];
 
   constructor(options: TerminalServiceOptions) {
     const backends = new Map(Object.entries(options.backends));
@@ -442,7 +443,18 @@ export class TerminalService {
   /** Whether closing the tab would end or lose something of its user's; what is not known counts as that by default. */
   async holdsWork(terminalId: string, whenUnknown = true): Promise<boolean> {
     const tab = this.#list.get(terminalId);
-    return tab !== undefined && holdsWork(tab, whenUnknown);
+    if (!tab) return false;
+    return this.#otherWork.some((isAtWork) => isAtWork(terminalId)) || holdsWork(tab, whenUnknown);
+  }
+
+  /** Lets a service that works through tabs say when closing one would end that. */
+  addOtherWork(isAtWork: (terminalId: string) => boolean): void {
+    this.#otherWork.push(isAtWork);
+  }
+
+  hasPortForwards(terminalId: string): boolean {
+    const config = this.#list.get(terminalId)?.config;
+    return config?.type === 'ssh' && (config.tunnels ?? []).length > 0;
   }
 
   readFile(terminalId: string, path: string): Promise<Uint8Array> {

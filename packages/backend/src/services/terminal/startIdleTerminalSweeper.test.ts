@@ -26,6 +26,7 @@ function fakeTerminals(t: TestContext, openIds: string[]) {
     getAllTerminals: () => [...open].map((id) => ({ id })),
     isRunTerminal: (id: string) => id === 'playbook',
     isBusy: (id: string) => busy.has(id),
+    hasPortForwards: (id: string) => id === 'tunnel',
     holdsWork: async () => false,
     kill: (id: string) => open.delete(id),
     onTerminalCreated: listen('created'),
@@ -40,7 +41,13 @@ function fakeTerminals(t: TestContext, openIds: string[]) {
 }
 
 test('only tabs that nobody and nothing uses are closed', async (t) => {
-  const { terminals, open, busy, listeners, pass } = fakeTerminals(t, ['main', 'old', 'used', 'backup']);
+  const { terminals, open, busy, listeners, pass } = fakeTerminals(t, [
+    'main',
+    'tunnel',
+    'old',
+    'used',
+    'backup',
+  ]);
   t.mock.method(performance, 'now', () => Date.now());
   startIdleTerminalSweeper(terminals, { idleMinutes: 30, protectedIds: ['main'] });
   busy.add('backup');
@@ -49,17 +56,17 @@ test('only tabs that nobody and nothing uses are closed', async (t) => {
   open.add('new');
   listeners.created('new');
   await pass(19);
-  assert.deepEqual([...open], ['main', 'old', 'used', 'backup', 'new']);
+  assert.deepEqual([...open], ['main', 'tunnel', 'old', 'used', 'backup', 'new']);
   await pass(1);
-  assert.deepEqual([...open], ['main', 'used', 'backup', 'new']);
+  assert.deepEqual([...open], ['main', 'tunnel', 'used', 'backup', 'new']);
 
   busy.delete('backup');
   open.add('playbook');
   listeners.created('playbook');
   await pass(10);
-  assert.deepEqual([...open], ['main', 'backup', 'playbook']);
+  assert.deepEqual([...open], ['main', 'tunnel', 'backup', 'playbook']);
   await pass(20);
-  assert.deepEqual([...open], ['main', 'playbook']);
+  assert.deepEqual([...open], ['main', 'tunnel', 'playbook']);
 });
 
 test('a tab stays open while its user has something running or typed in it', async (t) => {

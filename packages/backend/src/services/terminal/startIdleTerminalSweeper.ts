@@ -18,7 +18,7 @@ export function startIdleTerminalSweeper(
   const readyIds = () => terminals.getAllTerminals().map(({ id }) => id);
 
   const close = async (id: string, idle: number) => {
-    // Neither a job in the background nor a line that waits for its Enter types or prints anything.
+    // Neither a job in the background, a file transfer nor a line that waits for its Enter types or prints anything.
     if (await terminals.holdsWork(id, false)) idleTimeout.touch(id);
     if (!idleTimeout.isIdle(id)) return;
     log.info(`closing idle terminal ${id} (${idle}min idle)`);
@@ -27,8 +27,10 @@ export function startIdleTerminalSweeper(
   };
 
   const sweep = () => {
-    // A quiet backup or build types nothing and prints nothing.
-    for (const id of readyIds()) if (terminals.isBusy(id)) idleTimeout.touch(id);
+    // A quiet backup or build types nothing and prints nothing, nor do the programs that use a port forward.
+    for (const id of readyIds()) {
+      if (terminals.isBusy(id) || terminals.hasPortForwards(id)) idleTimeout.touch(id);
+    }
     // Neither does a playbook while it waits; a run closes its own tabs.
     const unowned = readyIds().filter((id) => !terminals.isRunTerminal(id));
     for (const { terminalId, idleMinutes: idle } of idleTimeout.idleTerminals(unowned))
