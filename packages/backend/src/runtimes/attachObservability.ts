@@ -63,6 +63,7 @@ export async function wirePlugins(
     for (const { manifest, error } of records) {
       if (error !== undefined) log.warn(`Plugin ${manifest.name} failed to load: ${error}`);
     }
+    for (const [folder, error] of registry.manifestErrors) log.warn(`No plugin in ${folder}: ${error}`);
     log.info(`Wired ${tools.length} plugin tools from ${registry.active().length} plugins into the agent.`);
   } catch (error) {
     log.warn(`Plugin tool wiring skipped: ${messageOf(error)}`);

@@ -44,6 +44,9 @@ export interface PluginRegistryOptions {
 export class PluginRegistry {
   static readonly defaultContext = defaultContext;
 
+  /** By folder, why its "plugin.json" names no plugin; folders without that file are none of our business. */
+  readonly manifestErrors = new Map<string, string>();
+
   readonly #options: PluginRegistryOptions;
   readonly #recordsByName = new Map<string, PluginRecord>();
 
@@ -54,7 +57,9 @@ export class PluginRegistry {
   /** Loads every plugin under the roots; one whose folder has gone keeps its record. */
   async reload(): Promise<PluginRecord[]> {
     const loads: Promise<void>[] = [];
-    for (const root of this.#options.scanRoots) {
+    this.manifestErrors.clear();
+    // A host that is started in its data directory has one folder for two roots, and code must not run twice.
+    for (const root of new Set(this.#options.scanRoots.map((path) => resolve(path)))) {
       for (const dir of await this.#foldersOf(root)) {
         const record = await this.#enrol(dir);
         if (!record) continue;
@@ -152,9 +157,10 @@ export class PluginRegistry {
 
   /** The record takes its place before any of the plugin's code runs, so the order does not depend on its speed. */
   async #enrol(dir: string): Promise<PluginRecord | undefined> {
-    const manifest = await readManifest(dir).catch((error: unknown) =>
-      this.#log(`${dir}: ${messageOf(error)}`),
-    );
+    const manifest = await readManifest(dir).catch((error: unknown) => {
+      this.#log(`${dir}: ${messageOf(error)}`);
+      if (existsSync(join(dir, 'plugin.json'))) this.manifestErrors.set(dir, messageOf(error));
+    });
     if (!manifest) return undefined;
     const earlier = this.#recordsByName.get(manifest.name);
     if (earlier) this.unloadModule(earlier);
