@@ -71,6 +71,16 @@ test('a search in pieces finds what a search of the whole text finds', async (t)
   assert.equal((await logs.search('  ')).sessionsSearched, 0);
 });
 
+test('a text is found across the colours within it', async (t) => {
+  const { logs, addSpan } = create(t);
+  addSpan('a', 'first\r\n\x1b[31mERROR\x1b[0m: disk full\r\nlast\r\n');
+  const { matches } = await logs.search('error: disk');
+  assert.deepEqual(
+    matches.map(({ line, text }) => [line, text]),
+    [[2, 'ERROR: disk full']],
+  );
+});
+
 test('a pattern that would run for ages is cut off', async (t) => {
   const { logs, addSpan } = create(t, 300);
   addSpan('a', 'a'.repeat(100));

@@ -32,15 +32,28 @@ function tell(news: LogSearchNews): void {
   parentPort?.postMessage(news);
 }
 
-/** Where the first hit begins; -1 without one. Terminals end lines with a carriage return, which no "$" steps over. */
-function findHit(text: string): number {
-  return pattern ? text.replace(/\r+$/, '').search(pattern) : fold(text).indexOf(needle);
+interface Hit {
+  text: string;
+  index: number;
+}
+
+/** Terminals end lines with a carriage return, which no "$" steps over. */
+function findHit(text: string): Hit | undefined {
+  // A colour may change in the midst of what people read as one text.
+  if (!pattern) return findText(text) ?? findText(stripAnsi(text));
+  const index = text.replace(/\r+$/, '').search(pattern);
+  return index < 0 ? undefined : { text, index };
+}
+
+function findText(text: string): Hit | undefined {
+  const index = fold(text).indexOf(needle);
+  return index < 0 ? undefined : { text, index };
 }
 
 /** The line, or as much of a long one as may be shown, with the hit in its middle. */
-function showHit(line: string, hit: number): string {
-  const start = Math.max(0, Math.min(hit - MATCH_CHARS / 2, line.length - MATCH_CHARS));
-  return stripAnsi(line.slice(start, start + MATCH_CHARS));
+function showHit({ text, index }: Hit): string {
+  const start = Math.max(0, Math.min(index - MATCH_CHARS / 2, text.length - MATCH_CHARS));
+  return stripAnsi(text.slice(start, start + MATCH_CHARS));
 }
 
 function asContext(line: string): string {
@@ -56,7 +69,7 @@ function searchFile(path: string): boolean {
   let isComplete = true;
   for (const { text, isCut } of readLineBlocks(path)) {
     // Most blocks hold no hit, which plain text can tell without a look at each line.
-    if (!pattern && open.length === 0 && found < maxMatches && findHit(text) < 0) {
+    if (!pattern && open.length === 0 && found < maxMatches && !findHit(text)) {
       line += countLines(text);
       if (contextLines > 0)
         before = [...before, ...text.split('\n').slice(-contextLines)].slice(-contextLines);
@@ -66,12 +79,12 @@ function searchFile(path: string): boolean {
         if (found >= maxMatches) isComplete = false;
         if (!isComplete && open.length === 0) return false;
         for (const match of open) match.contextAfter.push(asContext(raw));
-        const hit = isComplete ? findHit(raw) : -1;
-        if (hit >= 0) {
+        const hit = isComplete ? findHit(raw) : undefined;
+        if (hit) {
           found++;
           open.push({
             line,
-            text: showHit(raw, hit),
+            text: showHit(hit),
             contextBefore: before.map(asContext),
             contextAfter: [],
           });
