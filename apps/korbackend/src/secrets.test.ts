@@ -155,6 +155,14 @@ test('a secret that the agent has put into the vault is in no file of the runnin
     model.expect([{ call: 'manage_secret', args: { action: 'set', key, value: secret } }]).expect('Stored.');
     await client.call('agent:startTask', { sessionId: key, userInput: `Store ${secret} as ${key}` });
   }
+  // Models end a key with the line feed that its file has, wherever the user's text ended.
+  const lines = [1, 2, 3].map((line) => `${MARK}, line ${line}`);
+  model
+    .expect([
+      { call: 'manage_secret', args: { action: 'set', key: 'lines', value: `${lines.join('\n')}\n` } },
+    ])
+    .expect('Stored.');
+  await client.call('agent:startTask', { sessionId: 'lines', userInput: `Store ${lines.join('\r\n')}` });
   assert.deepEqual(await client.call('observability:secretsHas', { key: 'long' }), { exists: true });
   await server.stop('SIGKILL');
 

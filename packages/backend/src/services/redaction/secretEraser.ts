@@ -4,6 +4,8 @@ import { mapChanged } from '../../util/mapChanged.ts';
 const MARKER = '[REDACTED]';
 /** Anything shorter stands in every other sentence, and erasing it would ruin a conversation. */
 const MIN_SECRET_LENGTH = 4;
+/** In a secret of several lines, a shorter one is a separator or a word. */
+const MIN_LINE_LENGTH = 8;
 /** What holds a record together, whatever a secret happens to equal. */
 const STRUCTURE_FIELD = /^(id|type|role|name|url|.*(Id|_id))$/;
 
@@ -16,6 +18,7 @@ export interface SecretEraser {
 
 export function secretEraser(secrets: Iterable<string>): SecretEraser {
   const spellings = [...secrets]
+    .flatMap((secret) => [secret, ...linesOf(secret)])
     // As it was typed, inside a JSON text, and in a title.
     .flatMap((secret) => [secret, JSON.stringify(secret).slice(1, -1), secret.replace(/\s+/g, ' ').trim()])
     .filter((spelling) => spelling.length >= MIN_SECRET_LENGTH)
@@ -47,4 +50,10 @@ export function secretEraser(secrets: Iterable<string>): SecretEraser {
       return text;
     },
   };
+}
+
+/** Each line by itself, since the text around a secret may break its lines in another way or leave out the last break. */
+function linesOf(secret: string): string[] {
+  const lines = secret.split(/[\r\n]+/).map((line) => line.trim());
+  return lines.length > 1 ? lines.filter((line) => line.length >= MIN_LINE_LENGTH) : [secret.trim()];
 }
