@@ -238,12 +238,14 @@ test('an answer that is too large to take is named as the cause of the end', asy
   assert.match(runtime.getSummaries()[0].error ?? '', /^The connection has ended: .*exceeded/i);
 });
 
-test('a list of tools ends where its pages lead nowhere or never end, and noise between the answers is passed over', async (t) => {
+test('a list of tools ends where its pages lead nowhere or never end, noise between the answers is passed over, and a wrong answer is refused', async (t) => {
   const script = `require('node:readline').createInterface({ input: process.stdin }).on('line', (line) => {
     const { id, method } = JSON.parse(line);
     if (id === undefined) return;
     const result = method === 'initialize'
       ? { protocolVersion: '2025-03-26', capabilities: { tools: {} }, serverInfo: { name: 'x', version: '1' } }
+      : method === 'tools/call'
+      ? 'no object'
       : { tools: [{ name: 'only', inputSchema: { type: 'object' } }], nextCursor: process.argv[1] === 'new' ? String(id) : process.argv[1] };
     for (const noise of ['ready', '{', '[]', '{"id":7777,"jsonrpc":"2.0","result":{}}']) console.log(noise);
     console.log(JSON.stringify({ jsonrpc: '2.0', id, result }));
@@ -261,6 +263,7 @@ test('a list of tools ends where its pages lead nowhere or never end, and noise 
   ]);
   const tools = runtime.getActiveTools().map((tool) => tool.function.name);
   assert.deepEqual([...new Set(tools)], ['empty__only', 'same__only', 'endless__only']);
+  await assert.rejects(runtime.invokeTool('empty__only', {}), /not a valid message/);
 });
 
 test('a failed start says what the program said last', async (t) => {

@@ -4,7 +4,9 @@ import { PassThrough } from 'node:stream';
 import { setTimeout as delay } from 'node:timers/promises';
 import { deserializeMessage, serializeMessage } from '@modelcontextprotocol/sdk/shared/stdio.js';
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
-import type { JSONRPCMessage } from '@modelcontextprotocol/sdk/types.js';
+import { ErrorCode, type JSONRPCMessage } from '@modelcontextprotocol/sdk/types.js';
+import { asFiniteNumber } from '@tovrel/shared/util/looseJson.ts';
+import { asRecord } from '@tovrel/shared/util/plainObject.ts';
 import { spawn } from 'cross-spawn';
 import { endFamily, OWN_FAMILY } from '../util/processes/processFamily.ts';
 
@@ -114,6 +116,21 @@ export class ProcessTransport implements Transport {
     } catch (error) {
       // Some servers print other lines between their messages.
       this.onerror?.(error as Error);
+      const id = answeredRequest(line);
+      if (id === undefined) return;
+      // Whoever asked would wait for a better answer until the time limit.
+      const refusal = { code: ErrorCode.ParseError, message: 'The answer is not a valid message.' };
+      this.onmessage?.({ jsonrpc: '2.0', id, error: refusal });
     }
+  }
+}
+
+/** The request that a line answers, however wrong the answer is. */
+function answeredRequest(line: string): number | undefined {
+  try {
+    const message = asRecord(JSON.parse(line));
+    return 'result' in message || 'error' in message ? asFiniteNumber(message.id) : undefined;
+  } catch {
+    return undefined;
   }
 }
