@@ -22,6 +22,14 @@ test('secrets become markers and everything else stays', () => {
     ],
     [`${pem('RSA ')} and ${pem('')}`, '[REDACTED:PRIVATE_KEY] and [REDACTED:PRIVATE_KEY]'],
     [JSON.stringify({ key: pem('OPENSSH ') }), '{"key":"[REDACTED:PRIVATE_KEY]"}'],
+    [
+      `${pem('').slice(0, 28)}${'MIIE'.repeat(16)}\n${'x9+/'.repeat(7)} cut off`,
+      '[REDACTED:PRIVATE_KEY] cut off',
+    ],
+    [
+      JSON.stringify({ key: `${pem('').slice(0, 28)}${'MIIE'.repeat(16)}\r\n` }),
+      '{"key":"[REDACTED:PRIVATE_KEY]\\r\\n"}',
+    ],
     ['password: abcd1234, pwd=abc', `${CREDENTIAL} pwd=abc`],
     ["PassWord = 'abcd1234' rest", `${CREDENTIAL}' rest`],
     ['mytoken=abcd1234', `my${CREDENTIAL}`],

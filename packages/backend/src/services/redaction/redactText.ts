@@ -15,6 +15,8 @@ const TOKEN_PATTERNS: readonly { label: string; pattern: RegExp }[] = [
 
 const PRIVATE_KEY_BEGIN = /-----BEGIN [A-Z ]*PRIVATE KEY-----/g;
 const PRIVATE_KEY_END = /-----END [A-Z ]*PRIVATE KEY-----/g;
+/** A key whose end was cut off, as by a tool that reads the first lines of a file; it may stand in a JSON text. */
+const BEGUN_PRIVATE_KEY = /-----BEGIN [A-Z ]*PRIVATE KEY-----(?:(?:\\+[nr]|\s)+[A-Za-z0-9+/=]{20,})+/g;
 
 /**
  * A credential word, ":" or "=", and a value. The quotes of JSON members are escaped once more for each JSON text
@@ -48,7 +50,7 @@ function redactPrivateKeys(text: string): string {
     pieces.push(text.slice(position, begin.index), redactionMarker('PRIVATE_KEY'));
     position = end.index + end[0].length;
   }
-  return pieces.join('') + text.slice(position);
+  return pieces.join('') + text.slice(position).replace(BEGUN_PRIVATE_KEY, redactionMarker('PRIVATE_KEY'));
 }
 
 function findFrom(pattern: RegExp, text: string, position: number): RegExpExecArray | null {
