@@ -89,6 +89,12 @@ test('a prompt command that an administrator has locked stays, and commands are 
   assert.match(await tab.run('(exit 5)', 5), /logged 5/);
 });
 
+test('a shell that shows whatever it runs is not taken for one without a terminal', async (t) => {
+  const tab = await openWithProfile(t, 'set -x');
+  await tab.until(/korvash_precmd;ec=0;/);
+  assert.equal(backend.hasTerminal(tab.id), true);
+});
+
 test('slow start files are neither cut off nor shown', async (t) => {
   const quick = new SSHBackend({ timing: { firstInjectionMs: 200, interruptSettleMs: 20 } });
   const tab = await openWithProfile(t, 'echo working; sleep 0.5; echo "greeting"; LATE=yes', quick);

@@ -17,11 +17,12 @@ const HOOKS_SIGN = 'korvash:hooks';
  * What bash, zsh and plain shells run once. A second run completes what an interrupt has cut short; once a prompt has
  * been reported it changes nothing.
  *
+ * After "set -x" in a start file the shell shows this text too, which must not hold the sign that there is no terminal.
  * Small machines lack the locale that the session asks for, and without any in UTF-8 a shell garbles typed letters. Where
  * bash keeps lines with leading blanks in its history, those that brought the hooks are taken out again.
  */
 const HOOKS = `printf "\\n%s\\n" ${POSIX_SHELL_SIGN}
-[ -t 0 ]||echo ${NO_TERMINAL_SIGN}
+[ -t 0 ]||echo ${NO_TERMINAL_SIGN.replace('-', '"-"')}
 [ "$(locale charmap 2>/dev/null)" = UTF-8 ]||export LC_ALL=C.UTF-8 LANG=C.UTF-8
 if [ "\${ZSH_VERSION-}\${BASH_VERSION-}" ];then if [ -z "\${__korvash_at+x}" ];then
 ${HOOK_FUNCTIONS}
