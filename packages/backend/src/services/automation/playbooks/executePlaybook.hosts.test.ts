@@ -8,6 +8,7 @@ import { type TestContext, test } from 'node:test';
 import type { Playbook } from '@tovrel/shared/automation/automation.ts';
 import type { SavedSshConnection } from '@tovrel/shared/settings/settings.ts';
 import { openBashTab } from '@tovrel/testing/agentTools.ts';
+import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
 import { findFreePort, startSshServer } from '@tovrel/testing/network/sshServer.ts';
 import { step } from '@tovrel/testing/playbookSteps.ts';
 import { executePlaybook } from './executePlaybook.ts';
@@ -159,6 +160,21 @@ test('a script that ends its shell leaves the rest of the run a new one, in the 
     assert.match(target!.steps.at(-1)!.output!, /^one +two$/);
     assert.equal(target!.rollbackOk, true);
   }
+});
+
+test('an undo means the same files after the machine has logged out an idle shell', async (t) => {
+  const untilLogout = async () => {
+    const isOut = () => terminalService.getDisplayTerminals()[0]!.runtimeState === 'exited';
+    await waitFor('the logout', isOut);
+  };
+  const hosts = await startHosts(t, ['a'], { '.bash_profile': 'TMOUT=1' });
+  const { run, terminalService } = await prepare(t, hosts, untilLogout);
+  const create = step('mkdir app; cd app; touch new', { undo: 'rm new' });
+  const { targets } = await run({
+    targets: ['a'],
+    steps: [create, step('', { kind: 'wait', waitSeconds: 1 }), step('false')],
+  });
+  assert.equal(targets[0]!.rollbackOk, true);
 });
 
 test('a failed machine keeps the playbook from the next ones, whichever options are set', async (t) => {

@@ -49,7 +49,7 @@ export class RunTab {
   readonly #secrets: readonly string[];
   readonly #turns = new TurnQueue();
   #id = '';
-  /** Where the shell stood before the latest command. */
+  /** Where the shell stood last, but before a command that has ended it. */
   #directory: string | undefined;
   /** Whether a new session has yet to enter that directory. */
   #isAstray = false;
@@ -123,15 +123,22 @@ export class RunTab {
   /** The time-out counts from the command's turn on. */
   run(command: string, timeoutSeconds?: number): Promise<TimedCommandResult> {
     return this.#turns.run(async () => {
-      const { terminalService } = this.#deps;
       this.#assertOpen();
       await this.#untilInSession();
       await this.#untilFree();
-      this.#directory = this.#reportedDirectory ?? terminalService.getCwd(this.#id) ?? this.#directory;
+      this.#noteDirectory();
       const result = await this.#execute(command, timeoutSeconds).finally(() => this.#assertOpen());
       this.#interruptedAt = result.exitCode < 0 ? Date.now() : undefined;
-      return this.#hasEnded ? { ...result, stdoutDelta: result.stdoutDelta.replace(FAREWELL, '') } : result;
+      if (this.#hasEnded) return { ...result, stdoutDelta: result.stdoutDelta.replace(FAREWELL, '') };
+      // Some machines log out whoever is idle.
+      this.#noteDirectory();
+      return result;
     });
+  }
+
+  #noteDirectory(): void {
+    const { terminalService } = this.#deps;
+    this.#directory = this.#reportedDirectory ?? terminalService.getCwd(this.#id) ?? this.#directory;
   }
 
   get #hasEnded(): boolean {
