@@ -189,7 +189,7 @@ for (const isRemote of [false, true]) {
     test(`${where}: a nested shell leaves no task behind and lends it no result`, async (t) => {
       const { run, type } = await openTab(t, place);
       await run('true');
-      await type("PS1='inner$ ' dash\r", /^inner\$/m);
+      assert.deepEqual(await run("PS1='inner$ ' dash"), ['', UNKNOWN]);
       assert.deepEqual(await run('echo a42; (exit 7)'), ['a42', UNKNOWN]);
       assert.deepEqual(await run(LONG_COMMAND), ['5000', UNKNOWN]);
       await type('exit\recho users-$((1))\r', /users-1/);

@@ -112,12 +112,6 @@ export class TabShell {
     backend.write(record.ptyId, `${keys}${this.isWindows ? '\r' : '\n'}`);
   }
 
-  /** Whether the keys are known to go to the tab's shell itself, and to nothing that it runs. */
-  async hasKeys(): Promise<boolean> {
-    const { backend, record } = this.#tab;
-    return (await backend.getActivity?.(record.ptyId))?.hasKeys === true;
-  }
-
   /**
    * What the tab's shell does by its processes, where it waits for a line without a report, as other shells do and one
    * that has taken its place; undefined where it does not.

@@ -1,4 +1,3 @@
-import { setTimeout as sleep } from 'node:timers/promises';
 import type { RingBufferView } from '../output/ChunkedRingBuffer.ts';
 import type { HeadlessScreen } from '../output/HeadlessScreen.ts';
 import { type CommandOutput, wholeOutput } from './commandOutput.ts';
@@ -9,6 +8,9 @@ import type { TrackedCommand } from './TrackedCommand.ts';
 
 /** How long what looks like a prompt must stand before it counts as one. */
 const PROMPT_QUIET_MS = 400;
+
+/** The same where a shell that reports its commands has begun one: a program may show the like, and goes on sooner. */
+const SILENT_PROMPT_MS = 3000;
 
 /** How long fish must have left a command on its line that it takes for the beginning of a longer one. */
 const HELD_LINE_MS = 1500;
@@ -56,22 +58,14 @@ export class UnreportedEnds {
   }
 
   /**
-   * The tab's own shell prompts without a report once a command has taken its hooks away, or put another shell in its
-   * place. What a program shows may look the same, but then the shell does not have the keys.
+   * The tab's own shell prompts without a report once a command has taken its hooks away or put another shell in its
+   * place, and so does a shell within it, as after `ssh` or `docker exec`.
    */
   #awaitSilentPrompt(command: TrackedCommand): void {
     const prompt = this.#readPrompt();
-    let askedAfterMs = 0;
-    this.#whileQuiet(command, async (quietMs) => {
-      if (quietMs < askedAfterMs) askedAfterMs = 0;
-      // The answer takes a program on the tab's machine.
-      if (quietMs < 2 * askedAfterMs || !this.#isAtShellPrompt(command, prompt)) return;
-      askedAfterMs = quietMs;
-      const { offset } = this.#ring;
-      if (!(await this.#shell.hasKeys())) return;
-      // The report of a program that has ended just now may still be on its way.
-      await sleep(PROMPT_QUIET_MS, undefined, { ref: false });
-      if (offset === this.#ring.offset) this.#finishAtPrompt(command, prompt);
+    this.#whileQuiet(command, (quietMs) => {
+      if (quietMs > SILENT_PROMPT_MS && this.#isAtShellPrompt(command, prompt))
+        this.#finishAtPrompt(command, prompt);
     });
   }
 
