@@ -10,16 +10,18 @@ test('an edit changes the quoted text and nothing else', async (t) => {
   const { context, records } = createToolContext(terminalService);
   const path = join(directory, 'file.txt');
   const cases: [name: string, before: string, quote: string, after: string][] = [
-    ['CR LF', 'one\r\ntwo\r\nthree\r\n', 'two', 'one\r\nNEW\r\nthree\r\n'],
-    ['no final line feed', 'one\ntwo', 'two', 'one\nNEW'],
-    ['byte order mark', '\uFEFFone\ntwo\n', '  one', '\uFEFFNEW\ntwo\n'],
-    ['outside ASCII', 'naïve 🙂\ntwo\n', 'two', 'naïve 🙂\nNEW\n'],
+    ['CR LF', 'one\r\ntwo\r\nthree\r\n', 'two', 'one\r\nNEW\r\nline\r\nthree\r\n'],
+    ['CR LF in the quote', 'one\r\ntwo\r\nthree\r\n', '  two\n  three', 'one\r\nNEW\r\nline\r\n'],
+    ['both line ends', 'one\r\ntwo\nthree\r\n', 'two', 'one\r\nNEW\nline\nthree\r\n'],
+    ['no final line feed', 'one\ntwo', 'two', 'one\nNEW\nline'],
+    ['byte order mark', '\uFEFFone\ntwo\n', '  one', '\uFEFFNEW\nline\ntwo\n'],
+    ['outside ASCII', 'naïve 🙂\ntwo\n', 'two', 'naïve 🙂\nNEW\nline\n'],
   ];
   for (const [name, before, oldString, after] of cases) {
     writeFileSync(path, before);
     // A relative path is one of the tab's working directory.
     const answer = await editFile(
-      { tabIdOrName: 'Local', filePath: 'file.txt', oldString, newString: 'NEW' },
+      { tabIdOrName: 'Local', filePath: 'file.txt', oldString, newString: 'NEW\nline' },
       context,
     );
     assert.equal(readFileSync(path, 'utf8'), after, name);

@@ -239,8 +239,11 @@ async function runEditTool(
   // A byte order mark is no part of the first line, so no edit may take it away or double it.
   const mark = oldText.startsWith(BYTE_ORDER_MARK) ? BYTE_ORDER_MARK : '';
   const unmarked = (text: string) => (text.startsWith(mark) ? text.slice(mark.length) : text);
-  const newText =
-    mark + (await replace(unmarked(oldText), unmarked(oldString), unmarked(newString), replaceAll));
+  // Models quote and write lines that end in a line feed, whatever those of the file do.
+  const isCrLf = oldText.includes('\r\n') && !/(?<!\r)\n/.test(oldText);
+  const plain = (text: string) => (isCrLf ? normalizeLineEndings(unmarked(text)) : unmarked(text));
+  const edited = await replace(plain(oldText), plain(oldString), plain(newString), replaceAll);
+  const newText = mark + (isCrLf ? edited.replaceAll('\n', '\r\n') : edited);
   await overwrite(target, newText, oldBytes, () => createUnifiedDiff(filePath, oldText, newText) || newText);
   const storedText = await readBack(target, newText);
   const diff = createUnifiedDiff(filePath, normalizeLineEndings(oldText), normalizeLineEndings(storedText));
