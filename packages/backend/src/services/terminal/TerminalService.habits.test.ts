@@ -349,6 +349,9 @@ for (const isRemote of [false, true]) {
     // The banner of the first local tab comes between the prompt and the next command.
     if (!isRemote) await until(() => screen().includes('_____'));
     assert.deepEqual(await run('cd /\npwd'), ['/', UNKNOWN]);
+    // What goes on in the background prints behind the prompt, which is not drawn anew.
+    assert.deepEqual(await run('(sleep 0.6; echo late) & sleep 0.5; printf out'), ['out', UNKNOWN]);
+    assert.deepEqual(await run('printf out'), ['out', UNKNOWN]);
     await type('echo half |\r', /\|\n> *$/m);
     assert.match(await refusal('cat'), /waits for the rest of a command/);
     service.interrupt('tab');

@@ -1,5 +1,14 @@
-/** Lists the process ids of a machine, with those of their parents, their states and their programs. */
-export const LIST_PROCESSES = 'ps -A -o pid=,ppid=,stat=,comm=';
+/** From "PID (NAME) STATE PARENT GROUP SESSION TERMINAL FOREGROUND-GROUP ..." to what `ps` prints. */
+const AS_LISTED = String.raw`s/^\([0-9]*\) (\(.*\)) \(.\) \([0-9]*\) \([0-9]*\) [0-9]* [0-9]* \5 .*/\1 \4 \3+ \2/
+t
+s/^\([0-9]*\) (\(.*\)) \(.\) \([0-9]*\) .*/\1 \4 \3 \2/`;
+
+/**
+ * Lists the process ids of a machine, with those of their parents, their states and their programs. The `ps` of small
+ * systems does not tell what is in the foreground.
+ */
+export const LIST_PROCESSES = `if [ -r /proc/self/stat ];then cat /proc/[0-9]*/stat 2>/dev/null|sed '${AS_LISTED}'
+else ps -A -o pid=,ppid=,stat=,comm=;fi`;
 
 /** Some systems name the whole path, or a login shell with a dash. */
 const SHELL_NAME = /(?:^|[-/])(?:a|ba|c|da|fi|k|mk|tc|z)?sh$/;

@@ -68,7 +68,13 @@ export class ForeignLine {
     if (reader === 'plain reader' && mayPrompt) {
       const isFirstPrompt = !state.hasPrompted && !this.#isTried && isPosixShell;
       const limitMs = promptLimitMs(this.#wasAtPrompt || screen.isOnSentLine || isFirstPrompt);
-      await screen.until(() => line.prompt !== undefined || screen.isEditingLine, limitMs, signal);
+      const isShown = () => line.prompt !== undefined || screen.isEditingLine;
+      if (this.#wasAtPrompt && isPosixShell) {
+        await screen.until(isShown, PROMPT_LIMIT_MS, signal);
+        // A job in the background may have printed behind the prompt.
+        if (!isShown() && !signal.aborted) this.#write('\n');
+      }
+      await screen.until(isShown, limitMs, signal);
     }
     if (state.isPrompting) return;
     if (screen.hasLineEditor)

@@ -118,8 +118,12 @@ export class TabShell {
    */
   async silentPrompt(): Promise<ShellActivity | undefined> {
     const { reader } = this;
-    if (reader !== 'line editor' && !(reader === 'plain reader' && this.line.isAtShellPrompt))
-      return undefined;
+    const isPrompting = reader === 'line editor' || (reader === 'plain reader' && this.line.isAtShellPrompt);
+    return isPrompting ? this.activityWithKeys() : undefined;
+  }
+
+  /** The same of a shell that has the keys itself, whatever the screen shows. */
+  async activityWithKeys(): Promise<ShellActivity | undefined> {
     const { backend, record } = this.#tab;
     const activity = await backend.getActivity?.(record.ptyId);
     return activity?.hasKeys && activity.isShell ? activity : undefined;

@@ -40,6 +40,8 @@ export class UnreportedEnds {
   readonly #finish: Finish;
   /** Where the command that is watched was typed. */
   #typedAt: TypedPrompt | undefined;
+  /** The place in the output at which a prompt was last looked for above the cursor. */
+  #searchedAt = -1;
 
   constructor(shell: TabShell, screen: HeadlessScreen, ring: RingBufferView, finish: Finish) {
     this.#shell = shell;
@@ -117,7 +119,24 @@ export class UnreportedEnds {
       this.#shell.foreign.takeBack(wireCommand, prompt.text);
     } else {
       this.#endAtPrompt(command, prompt);
+      if (quietMs > SILENT_PROMPT_MS && !command.ended.aborted) void this.#endAboveCursor(command, prompt);
     }
+  }
+
+  /** What an earlier command has left in the background may print behind the prompt, which then is not drawn anew. */
+  async #endAboveCursor(command: TrackedCommand, { text, line }: TypedPrompt): Promise<void> {
+    const { offset } = this.#ring;
+    if (this.#searchedAt === offset) return;
+    this.#searchedAt = offset;
+    const { cursorLine } = this.#screen;
+    const findPrompt = (row: number) => this.#screen.textBetween(row, row).lastIndexOf(text);
+    let row = cursorLine;
+    while (row > line && findPrompt(row) < 0) row--;
+    if (row <= line) return;
+    const hasKeys = (await this.#shell.activityWithKeys()) !== undefined;
+    if (!hasKeys || offset !== this.#ring.offset || command.ended.aborted) return;
+    command.promptShown(cursorLine - row + 1, findPrompt(row));
+    this.#finish(command);
   }
 
   #endAtPrompt(command: TrackedCommand, prompt: TypedPrompt): void {
