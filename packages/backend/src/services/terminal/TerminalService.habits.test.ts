@@ -372,7 +372,8 @@ for (const isRemote of [false, true]) {
         });
       await type(`PS1='other$ ' exec ${shell} ${shell === 'bash' ? '--norc' : '-f'}\r`, /^other\$ /m);
       await holdsWork(false);
-      await type('sleep 888\r', /sleep 888/);
+      // A shell that has yet to start a program may miss the interrupt.
+      await type("sh -c 'echo begun; exec sleep 888'\r", /^begun$/m);
       await holdsWork(true);
       service.write('tab', '\x03');
       await holdsWork(false);
