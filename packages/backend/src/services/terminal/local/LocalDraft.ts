@@ -95,6 +95,11 @@ export class LocalDraft {
     await write.finally(() => this.#writes.delete(write));
   }
 
+  /** What was not written up to there reads as zeros and takes no room. */
+  async setLength(bytes: number): Promise<void> {
+    await this.#file.truncate(bytes);
+  }
+
   /** Completes the file; `content` is all of it when nothing has been written yet. */
   async commit(content?: Buffer): Promise<void> {
     if (content) await this.write(content, 0);

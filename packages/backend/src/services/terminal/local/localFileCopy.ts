@@ -4,6 +4,9 @@ import { LocalDraft } from './LocalDraft.ts';
 import { openWithStatus } from './localFileHandles.ts';
 
 const PIECE_BYTES = 512 * 1024;
+const ZEROS = Buffer.alloc(PIECE_BYTES);
+/** In which the status of a file counts the room that it takes, whatever the disk's own blocks are. */
+const STATUS_BLOCK_BYTES = 512;
 /** Smaller files are copied in the time that it takes to ask for a clone. */
 const SMALLEST_CLONE_BYTES = PIECE_BYTES;
 /** Files that the system makes up while they are read claim to be empty. */
@@ -18,16 +21,18 @@ export async function copyLocalFile(
   signal?.throwIfAborted();
   const { file, status } = await openWithStatus(sourcePath);
   await using source = file;
-  const { size: totalBytes, mode } = status;
+  const { size: totalBytes, mode, blocks } = status;
   const target =
     (await LocalDraft.createNew(targetPath, mode)) ?? (await replaceOther(targetPath, sourcePath));
   try {
     const isCloned = totalBytes >= SMALLEST_CLONE_BYTES && (await target.clone(source));
     if (!isCloned) {
-      await copyContent(source, totalBytes, target, (bytesTransferred) => {
+      const hasHoles = blocks * STATUS_BLOCK_BYTES < totalBytes;
+      const end = await copyContent(source, totalBytes, target, hasHoles, (bytesTransferred) => {
         signal?.throwIfAborted();
         onProgress?.({ bytesTransferred, totalBytes, eof: bytesTransferred >= totalBytes });
       });
+      if (hasHoles) await target.setLength(end);
     }
     signal?.throwIfAborted();
     await target.commit();
@@ -49,13 +54,17 @@ async function replaceOther(targetPath: string, sourcePath: string): Promise<Loc
   return LocalDraft.replace(targetPath);
 }
 
-/** Reads each piece while the one before it is written. */
+/**
+ * Reads each piece while the one before it is written, and answers where the last one ends. A disk image may be many times
+ * as large as what it holds: of a file with holes, pieces of nothing but zeros are left out, so that its copy has them too.
+ */
 async function copyContent(
   source: FileHandle,
   size: number,
   target: LocalDraft,
+  hasHoles: boolean,
   onBytes: (bytesWritten: number) => void,
-): Promise<void> {
+): Promise<number> {
   // The end of a small file shows in its first read, which asks for more than there is.
   const pieceBytes = Math.min(PIECE_BYTES, Math.max(SMALLEST_PIECE_BYTES, size + 1));
   const read = (buffer: Buffer, position: number) => source.read(buffer, 0, pieceBytes, position);
@@ -66,14 +75,17 @@ async function copyContent(
     const { buffer, bytesRead } = piece;
     const end = position + bytesRead;
     const isWhole = bytesRead < pieceBytes && end === size;
+    const bytes = buffer.subarray(0, bytesRead);
+    const isHole = hasHoles && bytes.equals(ZEROS.subarray(0, bytesRead));
     const [next] = await Promise.all([
       isWhole ? undefined : read(spare, end),
-      target.write(buffer.subarray(0, bytesRead), position),
+      isHole ? undefined : target.write(bytes, position),
     ]);
     onBytes(end);
-    if (!next) return;
+    if (!next) return end;
     position = end;
     spare = buffer;
     piece = next;
   }
+  return position;
 }

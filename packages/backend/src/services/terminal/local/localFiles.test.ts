@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import {
+  appendFileSync,
   chmodSync,
   existsSync,
   mkdirSync,
@@ -10,6 +11,7 @@ import {
   rmSync,
   statSync,
   symlinkSync,
+  truncateSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -144,6 +146,17 @@ test('copies a whole file and reports its progress', async () => {
   });
   assert.deepEqual(readFileSync(target), readFileSync(source));
   assert.deepEqual(progress, [524_288, 1_048_576, -1_200_000, -1_200_000]);
+});
+
+test('a disk image takes no more room as a copy', async () => {
+  const source = place('image', 'boot');
+  truncateSync(source, 50_000_000);
+  appendFileSync(source, 'end');
+  truncateSync(source, 60_000_000);
+  const target = join(directory, 'image-copy');
+  await localFiles.uploadFileFromLocalPath('', source, target);
+  assert.ok(readFileSync(target).equals(readFileSync(source)));
+  assert.ok(statSync(target).blocks * 512 < 2_000_000);
 });
 
 test('a copy that fails leaves no half file, and an earlier target as it was', async () => {
