@@ -55,7 +55,7 @@ export class SSHBackend implements TerminalBackend, Required<TerminalFileSystemB
   async spawn(config: TerminalConfig): Promise<string> {
     if (config.type !== 'ssh') throw new Error('SSHBackend only supports ssh connections');
     const ssh2 = await loadSshClient();
-    const session: SshSession = new SshSession(withDefaultPorts(config), () => {
+    const session: SshSession = new SshSession(normalizeAddress(config), () => {
       this.#writes.closeAll(config.id);
       this.#sessions.remove(session);
     });
@@ -254,8 +254,16 @@ export class SSHBackend implements TerminalBackend, Required<TerminalFileSystemB
   }
 }
 
-/** A client may leave a port out; the host must still be checked against the keys that are known for it. */
-function withDefaultPorts<Endpoint extends SshEndpointConfig>(endpoint: Endpoint): Endpoint {
-  const { port, jumpHost } = endpoint;
-  return { ...endpoint, port: port ?? SSH_PORT, ...(jumpHost && { jumpHost: withDefaultPorts(jumpHost) }) };
+/**
+ * The address as it is looked up and checked against the known keys: clients may leave the port out, and people write
+ * an IPv6 address in brackets, as in a link.
+ */
+function normalizeAddress<Endpoint extends SshEndpointConfig>(endpoint: Endpoint): Endpoint {
+  const { host, port, jumpHost } = endpoint;
+  return {
+    ...endpoint,
+    host: host.trim().replace(/^\[(.+)\]$/, '$1'),
+    port: port ?? SSH_PORT,
+    ...(jumpHost && { jumpHost: normalizeAddress(jumpHost) }),
+  };
 }

@@ -44,6 +44,21 @@ test('keys in the PKCS8 form log in, and a cipher that cannot be read is named',
   await tab.until(/✘ Failed to read private key: The passphrase does not open the key\./);
 });
 
+test('an address in brackets is that between them, also behind a jump host', async (t) => {
+  const server = await startSshServer();
+  t.after(() => server.close());
+  const { port, password } = server;
+  const address = {
+    host: `[${server.host}]`,
+    port,
+    username: 'alice',
+    authMethod: 'password',
+    password,
+  } as const;
+  const tab = await openSshTab(t, backend, server, { ...address, jumpHost: address });
+  await tab.until(/korvash_precmd/);
+});
+
 test('a failed forward stays readable, and a greeting is no part of the system information', async (t) => {
   const server = await startSshServer();
   t.after(() => server.close());
