@@ -4,6 +4,8 @@ import { linkSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { openBashTab } from '@tovrel/testing/agentTools.ts';
+import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
+import { openTestTabs } from '@tovrel/testing/testTabs.ts';
 import { FileSystemService } from '../FileSystemService.ts';
 import { overwriteFile } from './overwriteFile.ts';
 
@@ -50,4 +52,22 @@ test('the old content outlives a connection that is lost within the write', asyn
     assert.deepEqual(readFileSync(copy), old);
     return true;
   });
+});
+
+test('texts that are written to one file at once do not mix, and a pipe holds up nobody', async (t) => {
+  const { terminals, close } = await openTestTabs();
+  t.after(close);
+  const directory = temporaryDirectory(t);
+  const texts = ['a'.repeat(900_000), 'b'.repeat(300_000)];
+  execFileSync('mkfifo', [join(directory, 'pipe')]);
+  for (const id of ['local', 'alice']) {
+    const path = join(directory, id);
+    const write = (text: string) => overwriteFile(terminals, id, path, text, undefined);
+    for (let round = 0; round < 3; round++) {
+      await Promise.all(texts.map(write));
+      assert.ok(texts.includes(readFileSync(path, 'utf8')), id);
+    }
+    const writing = overwriteFile(terminals, id, join(directory, 'pipe'), 'x', undefined);
+    await assert.rejects(writing, /is a pipe or a device/);
+  }
 });

@@ -3,7 +3,11 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
+import { KeyedTurns } from '../../../util/async/KeyedTurns.ts';
 import type { TerminalService } from '../../terminal/TerminalService.ts';
+
+/** Two texts that are written to one file at once would become a mixture of both. */
+const turns = new KeyedTurns();
 
 /**
  * Writes a file in its place, which keeps its links, owner and mode. When that fails half-way, as on a full disk,
@@ -17,7 +21,22 @@ export async function overwriteFile(
   data: string | Uint8Array,
   oldBytes: Uint8Array | undefined,
 ): Promise<void> {
+  const path = await terminals.resolvePathForFileSystem(terminalId, filePath);
+  const file = `${terminals.getTransferMachineIdentity(terminalId)} ${path}`;
+  return turns.take([file], () => overwrite(terminals, terminalId, filePath, data, oldBytes));
+}
+
+async function overwrite(
+  terminals: TerminalService,
+  terminalId: string,
+  filePath: string,
+  data: string | Uint8Array,
+  oldBytes: Uint8Array | undefined,
+): Promise<void> {
   const before = oldBytes ? undefined : await terminals.statFile(terminalId, filePath);
+  // Without a reader, an SSH server waits with a pipe and all other requests of the connection.
+  if (before?.isSpecial)
+    throw new Error(`${filePath} is a pipe or a device, not a file that can be written.`);
   try {
     if (typeof data === 'string') await terminals.writeFile(terminalId, filePath, data);
     else await terminals.writeFileBytes(terminalId, filePath, data);
