@@ -32,6 +32,12 @@ export function markSpecial(mode = 0): { isSpecial?: true } {
   return ORDINARY_KINDS.includes(mode & KIND_BITS) ? {} : { isSpecial: true };
 }
 
+/** Opening a pipe that nobody reads waits for ever, and over SSH all other requests of the connection with it. */
+export function refuseSpecialTarget(path: string, mode: number | undefined): void {
+  if (markSpecial(mode).isSpecial)
+    throw new Error(`${path} is a pipe or a device, not a file that can be written.`);
+}
+
 export function toFileStat(status: { isDirectory(): boolean; size: number; mode?: number }): FileStat {
   const rights = status.mode === undefined ? {} : { mode: status.mode & 0o777 };
   return status.isDirectory()

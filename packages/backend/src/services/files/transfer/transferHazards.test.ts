@@ -6,6 +6,7 @@ import {
   lstatSync,
   readdirSync,
   readFileSync,
+  rmSync,
   statSync,
   symlinkSync,
   writeFileSync,
@@ -116,6 +117,13 @@ for (const [source, target] of [
       files.transferEntries(source, [join(directory, 'pipe')], target, to),
       /pipe or a device/,
     );
+    writeFileSync(join(from, 'pipe'), 'x');
+    execFileSync('mkfifo', [join(to, 'pipe')]);
+    await assert.rejects(
+      files.transferEntries(source, [join(from, 'pipe')], target, to, overwrite),
+      /pipe or a device/,
+    );
+    rmSync(join(to, 'pipe'));
     symlinkSync('loop', join(directory, 'loop'));
     symlinkSync('file/x', join(directory, 'through'));
     const { notice } = await files.transferEntries(source, [directory], target, to);

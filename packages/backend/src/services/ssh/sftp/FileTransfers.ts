@@ -107,9 +107,15 @@ export class FileTransfers {
       return draft;
     };
     try {
-      await this.#copy(ptyId, 'upload', size, options, (channel, profile, run) =>
-        copyToDraft(localSource(file), openDraft(channel, run), profile, run),
-      );
+      await this.#copy(ptyId, 'upload', size, options, async (channel, profile, run) => {
+        try {
+          await copyToDraft(localSource(file), openDraft(channel, run), profile, run);
+        } catch (error) {
+          // Only on their own channel nothing overtakes the writes that are still under way.
+          if (draft?.isInPlace) await draft.discard(channel);
+          throw error;
+        }
+      });
     } catch (error) {
       await this.#sessions.getSftp(ptyId).then(
         (sftp) => draft?.discard(sftp),

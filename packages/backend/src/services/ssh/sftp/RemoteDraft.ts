@@ -1,6 +1,7 @@
 import type { SFTPWrapper, Stats } from 'ssh2';
 import { withTimeLimit } from '../../../util/async/withTimeLimit.ts';
 import { draftName } from '../../../util/disk/draftName.ts';
+import { refuseSpecialTarget } from '../../terminal/fileSystemEntries.ts';
 import { MAX_KEPT_BYTES } from '../../terminal/MAX_KEPT_BYTES.ts';
 import type { Draft } from './copyToDraft.ts';
 import { readRange, writeRange } from './sftpRanges.ts';
@@ -29,8 +30,8 @@ export class RemoteDraft implements Draft {
   readonly #handle: Buffer;
   readonly #draftPath: string;
   readonly #path: string;
-  /** What a file held that had to be written in place. */
-  readonly #former: Buffer | undefined;
+  /** What a file held that had to be written in place, until it holds that again. */
+  #former: Buffer | undefined;
   #isOpen = true;
 
   private constructor(sftp: SFTPWrapper, handle: Buffer, draftPath: string, path: string, former?: Buffer) {
@@ -39,6 +40,10 @@ export class RemoteDraft implements Draft {
     this.#draftPath = draftPath;
     this.#path = path;
     this.#former = former;
+  }
+
+  get isInPlace(): boolean {
+    return this.#former !== undefined;
   }
 
   /** A new file gets the access rights in `mode`; an earlier one keeps its own. */
@@ -52,6 +57,7 @@ export class RemoteDraft implements Draft {
         sftpRealpath(sftp, path).catch(() => path),
       ]);
       if (!existing) throw error;
+      refuseSpecialTarget(path, existing.mode);
       const draftPath = realPath.replace(/[^/]*$/, draftName());
       const handle = existing.isFile() ? await createBeside(sftp, draftPath, existing) : undefined;
       if (handle) return new RemoteDraft(sftp, handle, draftPath, realPath);
@@ -78,9 +84,14 @@ export class RemoteDraft implements Draft {
     this.#isOpen = false;
     if (this.#draftPath !== this.#path) await sftpUnlink(sftp, this.#draftPath).catch(() => {});
     if (!this.#former) return;
-    // Writes may still be under way. When their channel has closed, and the file with it, no answer comes.
+    // Its channel may have closed, and the file with it, so that no answer comes.
     if (closing) await withTimeLimit(closing, CLOSE_LIMIT_MS, '').catch(() => {});
-    await writeAnew(sftp, this.#path, this.#former).catch(() => {});
+    await writeAnew(sftp, this.#path, this.#former).then(
+      () => {
+        this.#former = undefined;
+      },
+      () => {},
+    );
   }
 }
 
