@@ -401,6 +401,7 @@ test('a terminal that takes long to start takes no keys from where somebody type
   const id = await page.evaluate(() => appStore.createLocalTab());
   const terminal = new ShownTerminal(page, id);
   await terminal.view.waitFor({ state: 'attached' });
+  await terminal.view.locator('.terminal-host > *').first().dispatchEvent('mousedown');
   await composer.click();
   await type('Look');
   await hiding.evaluate((style: HTMLElement) => style.remove());

@@ -50,7 +50,8 @@ export function attachClipboard(target: ClipboardTarget, signal: AbortSignal): v
 
   // The emulator says nothing of a drag over the same cells as the last, though they may hold another text by now.
   const handleMouseDown = () => {
-    insidesOf(term)._selectionService._oldSelectionStart = undefined;
+    // One that is not open yet can already be pressed.
+    if (term.element) insidesOf(term)._selectionService._oldSelectionStart = undefined;
   };
   // Ctrl+C is the shell's, and the browser knows no other key for it.
   const handleKeyDown = ({ key, ctrlKey, shiftKey }: KeyboardEvent) => {
