@@ -67,8 +67,8 @@ export class ChromiumShell implements DesktopShell {
   #lastPageId = 0;
   /** Where the user works, made anew whenever they turn to a window. */
   #turn: Turn | undefined;
-  /** By the page id of a window that opens: where the user worked when it was asked for. */
-  readonly #opening = new Map<number, Turn | undefined>();
+  /** For each window: where the user worked when it was asked for. */
+  readonly #askedDuring = new WeakMap<ChromiumWindow, Turn | undefined>();
 
   constructor(options: ChromiumShellOptions) {
     this.#options = options;
@@ -117,7 +117,7 @@ export class ChromiumShell implements DesktopShell {
 
   async createWindow(options: WindowOptions): Promise<ShellWindow> {
     const id = ++this.#lastPageId;
-    this.#opening.set(id, this.#turn);
+    const turn = this.#turn;
     const query = new URLSearchParams({
       window: `${process.pid}-${id}`,
       background: options.scheme.background,
@@ -139,8 +139,8 @@ export class ChromiumShell implements DesktopShell {
     });
     const window = new ChromiumWindow(pipe, targetId, page, options);
     this.#windows.set(id, window);
+    this.#askedDuring.set(window, turn);
     await window.open(running !== undefined);
-    this.#opening.delete(id);
     return window;
   }
 
@@ -176,7 +176,7 @@ export class ChromiumShell implements DesktopShell {
 
   /** Unless the user has turned to another place since the window was asked for. */
   async #takeKeys(window: ChromiumWindow): Promise<void> {
-    if (this.#opening.get(window.page.id) !== this.#turn) return;
+    if (this.#askedDuring.get(window) !== this.#turn) return;
     await window.focus();
     this.#turn = { to: window };
   }

@@ -92,6 +92,7 @@ export function letKeysGo(): void {
   if (isInPanel) (activeElement as HTMLElement).blur();
 }
 
+/** To be called with the answer to each request for a window. */
 export async function openingWindow<Answer>(opened: Promise<Answer>): Promise<Answer> {
   isOpeningWindow = true;
   try {
