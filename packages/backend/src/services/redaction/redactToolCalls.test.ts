@@ -52,6 +52,17 @@ test('credentials leave every copy of the arguments', () => {
   assert.deepEqual(given, before);
 });
 
+test('arguments that could not be read leave with the raw response', () => {
+  const raw = { __raw_response: { stream_chunks: ['{"value":"hunt', 'er2222'] } };
+  const tool_calls = [
+    { id: 'a', name: 'manage_secret', args: {}, error: 'The arguments are not a JSON object.' },
+  ];
+  assert.deepEqual(
+    redactToolCalls(message({ tool_calls, additional_kwargs: raw })).data.additional_kwargs,
+    {},
+  );
+});
+
 test('a message without credentials is the same message', () => {
   const command = 'grep "password" /etc/app.conf';
   const harmless = message({ tool_calls: [{ id: 'a', name: 'exec_command', args: { command } }] });

@@ -30,11 +30,13 @@ const MARKER = redactionMarker('CREDENTIAL');
 export function redactToolCalls(message: ChatMessage, playbooks?: PlaybookLookup): ChatMessage {
   const { tool_calls, invalid_tool_calls, additional_kwargs = {} } = message.data;
   if (!tool_calls && !invalid_tool_calls && !additional_kwargs.tool_calls) return message;
-  const { tool_calls: providerCalls, [RAW_RESPONSE_KEY]: _raw, ...kwargs } = additional_kwargs;
+  const { tool_calls: providerCalls, [RAW_RESPONSE_KEY]: rawResponse, ...kwargs } = additional_kwargs;
   const calls = { tool_calls, invalid_tool_calls };
   const masked = mask(calls, SECRET_FIELDS, playbooks);
   const maskedProviderCalls = mask(providerCalls, SECRET_FIELDS, playbooks);
-  if (masked === calls && maskedProviderCalls === providerCalls) return message;
+  // What could not be read of the arguments stands in the raw response alone.
+  const holdsUnread = rawResponse !== undefined && tool_calls?.some(({ error }) => error !== undefined);
+  if (masked === calls && maskedProviderCalls === providerCalls && !holdsUnread) return message;
   // The raw response goes: it holds the same arguments in pieces, in which nothing can be found.
   if (maskedProviderCalls !== undefined) kwargs.tool_calls = maskedProviderCalls;
   return { ...message, data: { ...message.data, ...masked, additional_kwargs: kwargs } };
