@@ -33,9 +33,8 @@ export function markSpecial(mode = 0): { isSpecial?: true } {
 }
 
 /** Opening a pipe that nobody reads waits for ever, and over SSH all other requests of the connection with it. */
-export function refuseSpecialTarget(path: string, mode: number | undefined): void {
-  if (markSpecial(mode).isSpecial)
-    throw new Error(`${path} is a pipe or a device, not a file that can be written.`);
+export function refuseSpecialTarget(path: string, { isSpecial }: { isSpecial?: true }): void {
+  if (isSpecial) throw new Error(`${path} is a pipe or a device, not a file that can be written.`);
 }
 
 export function toFileStat(status: { isDirectory(): boolean; size: number; mode?: number }): FileStat {

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { KeyedTurns } from '../../../util/async/KeyedTurns.ts';
+import { refuseSpecialTarget } from '../../terminal/fileSystemEntries.ts';
 import type { TerminalService } from '../../terminal/TerminalService.ts';
 
 /** Two texts that are written to one file at once would become a mixture of both. */
@@ -34,9 +35,7 @@ async function overwrite(
   oldBytes: Uint8Array | undefined,
 ): Promise<void> {
   const before = oldBytes ? undefined : await terminals.statFile(terminalId, filePath);
-  // Without a reader, an SSH server waits with a pipe and all other requests of the connection.
-  if (before?.isSpecial)
-    throw new Error(`${filePath} is a pipe or a device, not a file that can be written.`);
+  if (before) refuseSpecialTarget(filePath, before);
   try {
     if (typeof data === 'string') await terminals.writeFile(terminalId, filePath, data);
     else await terminals.writeFileBytes(terminalId, filePath, data);

@@ -1,7 +1,7 @@
 import type { SFTPWrapper, Stats } from 'ssh2';
 import { withTimeLimit } from '../../../util/async/withTimeLimit.ts';
 import { draftName } from '../../../util/disk/draftName.ts';
-import { refuseSpecialTarget } from '../../terminal/fileSystemEntries.ts';
+import { markSpecial, refuseSpecialTarget } from '../../terminal/fileSystemEntries.ts';
 import { MAX_KEPT_BYTES } from '../../terminal/MAX_KEPT_BYTES.ts';
 import type { Draft } from './copyToDraft.ts';
 import { readRange, writeRange } from './sftpRanges.ts';
@@ -57,7 +57,7 @@ export class RemoteDraft implements Draft {
         sftpRealpath(sftp, path).catch(() => path),
       ]);
       if (!existing) throw error;
-      refuseSpecialTarget(path, existing.mode);
+      refuseSpecialTarget(path, markSpecial(existing.mode));
       const draftPath = realPath.replace(/[^/]*$/, draftName());
       const handle = existing.isFile() ? await createBeside(sftp, draftPath, existing) : undefined;
       if (handle) return new RemoteDraft(sftp, handle, draftPath, realPath);

@@ -13,7 +13,7 @@ import {
 } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { draftName } from '../../../util/disk/draftName.ts';
-import { refuseSpecialTarget } from '../fileSystemEntries.ts';
+import { markSpecial, refuseSpecialTarget } from '../fileSystemEntries.ts';
 import { MAX_KEPT_BYTES } from '../MAX_KEPT_BYTES.ts';
 import { writeFully } from './localFileHandles.ts';
 
@@ -56,7 +56,7 @@ export class LocalDraft {
 
   static async replace(path: string): Promise<LocalDraft> {
     const existing = await stat(path).catch(() => undefined);
-    refuseSpecialTarget(path, existing?.mode);
+    refuseSpecialTarget(path, markSpecial(existing?.mode));
     if (existing?.isFile()) {
       const realPath = await realpath(path);
       const draftPath = join(dirname(realPath), draftName());
