@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
-import { readFileSync, writeFileSync } from 'node:fs';
+import { readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
@@ -11,6 +11,7 @@ import { openBashTab } from '@tovrel/testing/agentTools.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
 import { findFreePort, startSshServer } from '@tovrel/testing/network/sshServer.ts';
 import { step } from '@tovrel/testing/playbookSteps.ts';
+import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 import { executePlaybook } from './executePlaybook.ts';
 
 async function prepare(t: TestContext, ssh: SavedSshConnection[] = [], sleepMs = async (_ms: number) => {}) {
@@ -65,9 +66,9 @@ async function startHosts(
   t: TestContext,
   names: string[],
   startFiles: Record<string, string> = {},
-  shell = '/bin/bash',
+  { shell = '/bin/bash', config = [] as string[] } = {},
 ): Promise<SavedSshConnection[]> {
-  const sshd = await startSshServer({ users: { alice: shell } });
+  const sshd = await startSshServer({ users: { alice: shell }, config });
   t.after(() => sshd.close());
   for (const [name, text] of Object.entries(startFiles))
     writeFileSync(join(sshd.homeOf('alice'), name), text);
@@ -94,7 +95,12 @@ test('no command is kept waiting by what a start file has set up for people', as
 
 for (const shell of ['/usr/bin/dash', '/usr/bin/fish']) {
   test(`a host whose users log in with ${shell} runs a playbook as any other does`, async (t) => {
-    const { run, terminalService } = await prepare(t, await startHosts(t, ['a'], {}, shell));
+    // As on a small machine, no bash is found beside dash.
+    const programs = temporaryDirectory(t);
+    symlinkSync('/bin/dash', join(programs, 'sh'));
+    const config = shell.endsWith('dash') ? [`SetEnv PATH=${programs}`] : [];
+    const hosts = await startHosts(t, ['a'], { '.profile': 'PATH=/usr/bin:/bin' }, { shell, config });
+    const { run, terminalService } = await prepare(t, hosts);
     let logged = '';
     const write = (_id: string, text: string) => {
       logged += text;

@@ -24,6 +24,9 @@ const SETUP_SECONDS = 10;
  * a long output page by page.
  */
 const AS_IN_SCRIPT = '\\unalias -a; export PAGER=cat GIT_PAGER=cat SYSTEMD_PAGER=cat';
+/** What runs the steps where the user's own shell reports nothing. They are written for bash, which small machines lack. */
+const SHELLS = ['bash --norc', 'sh'];
+const FIND_SHELL = "sh -c 'if command -v bash >/dev/null; then echo bash --norc; else echo sh; fi'";
 /** What bash prints after a script that ends it. Under a failure it would stand for the reason. */
 const FAREWELL = /(?:^|\n)(?:logout|exit)$/;
 const TAB_CLOSED = 'its tab was closed';
@@ -98,12 +101,11 @@ export class RunTab {
     const setup = hasSecrets ? `${AS_IN_SCRIPT}; unset HISTFILE` : AS_IN_SCRIPT;
     const isSetUp = isPosixShell || hasSecrets || this.#destination.kind === 'local';
     if (isSetUp && (await this.#prepare(setup)).exitCode >= 0) return;
-    if (!isPosixShell) {
-      // To a switch, "exec sh" may mean something of its own.
-      const answer = await terminalService.execOnTerminal(this.#id, "sh -c 'echo $((6 * 7))'");
-      if (answer?.stdout.trim() !== '42') return;
-      await this.#prepare('exec sh');
-    }
+    // Only a machine that has such a shell is told to start it: "exec sh" may mean something else to a switch.
+    const answer = await terminalService.execOnTerminal(this.#id, FIND_SHELL);
+    const shell = SHELLS.find((name) => name === answer?.stdout.trim());
+    if (shell) await this.#prepare(`exec ${shell}`);
+    else if (!isPosixShell) return;
     this.#asksForEnds = true;
     // Only the next prompt tells that a command has ended, so it has to look like one. And in the form in which commands
     // are typed from now on, logs would not know a secret again.
