@@ -18,10 +18,4 @@ test('a model without a price does not pass for one that costs nothing', async (
     await getCost.run({ action: 'summary' }, context),
     /\nNo price is set for new: counted as \$0\.$/,
   );
-  cost.setBudget({ id: 'day', capUsd: 1 });
-  assert.equal(
-    await getCost.run({ action: 'check' }, context),
-    'Budget check → OK (day=0%).\nNo price is set for new: counted as $0.',
-  );
-  assert.equal(await getCost.run({ action: 'check', model: 'free' }, context), 'Budget check → OK (day=0%).');
 });

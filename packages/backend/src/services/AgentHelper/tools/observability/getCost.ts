@@ -1,6 +1,4 @@
-import type { ModelSpend } from '@tovrel/shared/observability/observability.ts';
 import { z } from 'zod';
-import type { CostBudgetService } from '../../../cost/CostBudgetService.ts';
 import { linesOr } from '../toolAnswers.ts';
 import { observabilityTool } from './observabilityTool.ts';
 
@@ -23,16 +21,14 @@ export const getCost = observabilityTool({
         (spend) =>
           `  ${spend.model}: $${spend.usd.toFixed(4)} (${spend.promptTokens}in/${spend.completionTokens}out)`,
       );
-      const heading = `Spend (${period ?? 'daily'}): $${totalUsd.toFixed(4)} total.`;
-      return [heading, ...lines, ...noteUnpriced(cost, byModel)].join('\n');
+      const unpriced = byModel.map((spend) => spend.model).filter((name) => !cost.hasPrice(name));
+      if (unpriced.length > 0) lines.push(`No price is set for ${unpriced.join(', ')}: counted as $0.`);
+      return [`Spend (${period ?? 'daily'}): $${totalUsd.toFixed(4)} total.`, ...lines].join('\n');
     }
     if (action === 'check') {
       const verdict = cost.check({ model, profileId });
       const shares = verdict.statuses.map(({ budget, ratio }) => `${budget.id}=${Math.round(ratio * 100)}%`);
-      const answer = `Budget check → ${verdict.action.toUpperCase()} (${shares.join(', ') || 'no matching budgets'}).`;
-      // Without its price, a model spends no budget however much it is used.
-      const { byModel } = cost.summarize({ period: 'monthly', model, profileId });
-      return [answer, ...(shares.length > 0 ? noteUnpriced(cost, byModel) : [])].join('\n');
+      return `Budget check → ${verdict.action.toUpperCase()} (${shares.join(', ') || 'no matching budgets'}).`;
     }
     return linesOr(
       cost.listBudgets(),
@@ -42,8 +38,3 @@ export const getCost = observabilityTool({
     );
   },
 });
-
-function noteUnpriced(cost: CostBudgetService, spends: readonly ModelSpend[]): string[] {
-  const unpriced = spends.map(({ model }) => model).filter((model) => !cost.hasPrice(model));
-  return unpriced.length > 0 ? [`No price is set for ${unpriced.join(', ')}: counted as $0.`] : [];
-}
