@@ -19,7 +19,7 @@ export class OwnReports {
   /** The beginning of a marker whose end has not arrived. */
   #begun = '';
   /** The shell speaks before anything that it runs. */
-  #shell: { pid: number | undefined; lines: number } | undefined;
+  #shell: { number: number | undefined; lines: number } | undefined;
 
   constructor(onDirectories: (directories: ReportedDirectories) => void) {
     this.#onDirectories = onDirectories;
@@ -49,10 +49,10 @@ export class OwnReports {
     return passed + text.slice(position, start);
   }
 
-  #isOwn({ event, shell: pid, lines = 0 }: ShellReport): boolean {
-    this.#shell ??= { pid, lines: 0 };
+  #isOwn({ event, shell: number, lines = 0 }: ShellReport): boolean {
+    this.#shell ??= { number, lines: 0 };
     const isNext = event === 'preexec' ? lines > this.#shell.lines : lines >= this.#shell.lines;
-    if (pid !== this.#shell.pid || (pid !== undefined && !isNext)) return false;
+    if (number !== this.#shell.number || (number !== undefined && !isNext)) return false;
     this.#shell.lines = lines;
     return true;
   }

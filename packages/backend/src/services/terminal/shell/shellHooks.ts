@@ -8,9 +8,9 @@ import {
 // What bash and zsh run so that they report each command, in tabs of this machine and over SSH alike. No text here holds
 // a single quote, and plain shells can read all of it.
 
-const PREEXEC = marker(`${OSC_PREEXEC_PREFIX};s=$$;n=%s`);
-const PRECMD = marker(`${OSC_PRECMD_PREFIX};ec=%s;s=$$;n=%s;%s`);
-const LINE = marker(`${OSC_LINE_PREFIX};s=$$;n=%s`);
+const PREEXEC = marker(`${OSC_PREEXEC_PREFIX};s=$__korvash_shell;n=%s`);
+const PRECMD = marker(`${OSC_PRECMD_PREFIX};ec=%s;s=$__korvash_shell;n=%s;%s`);
+const LINE = marker(`${OSC_LINE_PREFIX};s=$__korvash_shell;n=%s`);
 
 /** As a `printf` format, which keeps the texts readable. */
 function marker(text: string): string {
@@ -51,7 +51,8 @@ PROMPT_COMMAND="${callBashHook('$__korvash_turn')}$rest";export -n PROMPT_COMMAN
 fi`;
 
 /**
- * The functions of both shells. Every report says how many lines the shell has run, so that it belongs to one of them.
+ * The functions of both shells. Every report names the shell by a number that no other one has, also in a container where
+ * process ids come again, and says how many lines it has run, so that the report belongs to one of them.
  * Bash before 4.4 announces no commands; there each prompt counts as a line.
  *
  * `__korvash_line` is what the line keys do: they leave an empty line in insert mode and say so. The second one goes
@@ -61,7 +62,7 @@ fi`;
  * stands left of `&&` so that the status which it hands on to the user's own prompt command neither fires an ERR trap nor
  * ends a shell with `set -e`. zsh calls a function named `precmd` before all hooks, so that one becomes a hook behind ours.
  */
-export const HOOK_FUNCTIONS = `__korvash_lines=\${__korvash_lines-0}
+export const HOOK_FUNCTIONS = `__korvash_lines=\${__korvash_lines-0} __korvash_shell=\${__korvash_shell-$$$RANDOM}
 __korvash_encode(){ __korvash_b64=$(builtin printf %s "$1"|command base64);__korvash_b64=\${__korvash_b64//[[:space:]]/};}
 __korvash_report(){ if [ "$PWD:$HOME" != "\${__korvash_at-}" ];then __korvash_at=$PWD:$HOME
 __korvash_encode "$PWD";__korvash_dirs=cwd_b64=$__korvash_b64

@@ -22,7 +22,7 @@ export const WINDOWS_TASK_FINISH_PREFIX = '__KORVASH_TASK_FINISH__::';
 export interface ShellReport {
   /** It has answered a line key, begins to run a line, or is about to prompt. */
   event: 'line' | 'preexec' | 'precmd';
-  /** The process that reports. */
+  /** The number of the shell that reports; unknown of one that has none. */
   shell?: number;
   /** How many lines it has run, this one included; unknown of a shell that does not count them. */
   lines?: number;
