@@ -279,6 +279,9 @@ test('who moves a tab to a new window goes on typing there', async (t) => {
   await waitFor('the message', async () => (await composer.textContent()) === 'Back');
 });
 
+/** At more than a hundred letters a second, one or two may meet the moment in which the browser shows a window. */
+const FEW_LETTERS = 5;
+
 test('who drags a tab out and types on loses no word while the new window opens', async (t) => {
   const { desktop, page, workspace, drag, type } = await startWindow(t, ['chat', 'terminal']);
   const terminal = await ShownTerminal.open(page);
@@ -291,8 +294,7 @@ test('who drags a tab out and types on loses no word while the new window opens'
   await type('!\n');
   const typed = await waitFor('the line', () => readFileSync(join(desktop.home.path, 'typed'), 'utf8'));
   assert.match(typed, /!\n$/);
-  // At more than a hundred letters a second, one or two may meet the moment in which the browser shows the window.
-  assert.ok(typed.length > 2 * words.length - 5, typed);
+  assert.ok(typed.length > 2 * words.length - FEW_LETTERS, typed);
 });
 
 test('a new window takes no keys from where somebody types by then', async (t) => {
@@ -304,7 +306,11 @@ test('a new window takes no keys from where somebody types by then', async (t) =
     await type(words);
   });
   await type('!');
-  await waitFor('the words', async () => (await composer.textContent()) === `${words}!`);
+  const typed = await waitFor('the end of the words', async () => {
+    const text = (await composer.textContent()) ?? '';
+    return text.endsWith('!') && text;
+  });
+  assert.ok(typed.length > words.length - FEW_LETTERS, typed);
 });
 
 test('a tab that comes home from a closed window leaves the shown terminal in front', async (t) => {

@@ -163,6 +163,22 @@ for (const isRemote of [false, true]) {
       assert.ok(existsSync(join(home, 'data.db')));
     });
 
+    test(`${where}: a line that somebody has begun is there again behind the commands of the system`, async (t) => {
+      const { service, run, type, screen } = await openTab(t, place);
+      await run('cd /');
+      await type('echo "mi  ne-é', /mi {2}ne-é/);
+      for (const [output, exitCode] of [
+        ['one', 3],
+        ['two', 0],
+      ])
+        assert.deepEqual(await run(`echo ${output}; (exit ${exitCode})`), [output, exitCode]);
+      await until(() => /two\n(?:.*\n)*.*mi {2}ne-é *$/m.test(screen()));
+      assert.match(service.getBegunLine('tab').keys, /mi {2}ne-é/);
+      await type('-$((1))"\r', /^mi {2}ne-é-1$/m);
+      await run('true');
+      assert.doesNotMatch(screen(), /5747|ne-é-1\n(?:.*\n)*.*echo/);
+    });
+
     test(`${where}: a command waits for whoever is typing a line`, async (t) => {
       const { service, run, type, screen } = await openTab(t, place);
       await run('true');

@@ -8,7 +8,7 @@ const PASTE = /\x1b\[200~.*?\x1b\[201~/gs;
 const LINE_END = /[\r\n\x03]/g;
 const ESCAPED_RETURN = /(?<!\\)\\[\r\n]$/;
 
-/** Who has typed a part of a line goes on with it sooner, and would miss what a command has cleared away. */
+/** Whoever is typing a line goes on with it sooner, and would type the rest into the command that took its place. */
 const TYPING_PAUSE_MS = 2000;
 
 /** What bash and zsh show when they ask for the rest of a command. */
@@ -102,6 +102,11 @@ export class CommandLine {
   commandTyped(): void {
     this.hasPendingText = false;
     this.#lastKeys = '\n';
+  }
+
+  /** What somebody had begun to type stands there again. */
+  textGivenBack(): void {
+    this.hasPendingText = true;
   }
 
   sessionStarted(): void {

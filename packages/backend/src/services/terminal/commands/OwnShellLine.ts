@@ -17,6 +17,8 @@ const CUT_TO_START = '\x15';
 /** Types commands into the tab's own shell, whose hooks tell which of its reports belong to them. */
 export class OwnShellLine {
   readonly #tab: TabLine;
+  /** Whether the shell keeps a text that somebody had begun to type. */
+  #hasTakenText = false;
 
   constructor(tab: TabLine) {
     this.#tab = tab;
@@ -27,6 +29,10 @@ export class OwnShellLine {
     return this.#tab.state.hasLineKeys !== false;
   }
 
+  sessionStarted(): void {
+    this.#hasTakenText = false;
+  }
+
   /** Waits until the shell has read all that was typed before, and its line is empty. */
   async prepare(signal: AbortSignal): Promise<void> {
     const { state, line, screen } = this.#tab;
@@ -34,14 +40,16 @@ export class OwnShellLine {
     if (state.holdsLine && line.isContinued) throw new RefusedCommand(LINE_IS_CONTINUED);
     // An answer is worth its round trip only after somebody has typed, who may have opened a list or begun a program.
     const isAsked = () => !state.hasEmptyLine && !state.isRunning && !signal.aborted;
-    const isReading = () => !screen.hasLineEditor || screen.isEditingLine || state.isRunning;
-    await screen.until(isReading, isAsked() ? PROMPT_LIMIT_MS : EDITOR_LIMIT_MS, signal);
+    if (isAsked()) await this.#promptIsDrawn(signal);
+    else if (screen.hasLineEditor) await screen.until(() => screen.isEditingLine, EDITOR_LIMIT_MS, signal);
     for (let question = 0; question < MAX_QUESTIONS && isAsked() && this.#hasKeys; question++) {
       if (question === 2) this.#write('\x03');
-      this.#write(SPARE_KEY + LINE_KEYS.ask);
+      this.#write(this.#takeLine(LINE_KEYS.ask));
       await screen.until(() => !isAsked(), ANSWER_LIMIT_MS, signal);
     }
     if (isAsked()) state.hasLineKeys ??= false;
+    // No command follows now.
+    if (signal.aborted || line.pausesInMs > 0) await this.giveBack();
   }
 
   type(command: TrackedCommand): void {
@@ -53,9 +61,37 @@ export class OwnShellLine {
     });
     command.typed('own shell', wireCommand, screen.captureNextLine());
     if (!this.#hasKeys) command.lineBegins(state.lines);
+    const emptying = this.#hasKeys ? this.#takeLine(LINE_KEYS.begin) : CUT_TO_START;
     line.commandTyped();
     state.commandSent();
-    this.#write(`${this.#hasKeys ? SPARE_KEY + LINE_KEYS.begin : CUT_TO_START}${keys}\n`);
+    this.#write(`${emptying}${keys}\n`);
+  }
+
+  /** The keys to send. Behind a text no spare one is needed, and it would come back with that. */
+  #takeLine(key: string): string {
+    const { hasPendingText } = this.#tab.line;
+    this.#hasTakenText ||= hasPendingText;
+    return (hasPendingText ? '' : SPARE_KEY) + key;
+  }
+
+  /** Puts what somebody had begun to type back on the line once the shell prompts, before what they have typed since. */
+  async giveBack(): Promise<void> {
+    if (!this.#hasTakenText) return;
+    const { state, line } = this.#tab;
+    await this.#promptIsDrawn();
+    // The next command may be on its way already.
+    if (!this.#hasTakenText || !state.isPrompting) return;
+    this.#hasTakenText = false;
+    this.#write(LINE_KEYS.giveBack);
+    line.textGivenBack();
+  }
+
+  /** Until then, the terminal would show the line keys. */
+  async #promptIsDrawn(signal?: AbortSignal): Promise<void> {
+    const { state, line, screen } = this.#tab;
+    const isDrawn = () =>
+      screen.isEditingLine || state.isRunning || (!screen.hasLineEditor && line.isAtShellPrompt);
+    await screen.until(isDrawn, screen.hasLineEditor ? PROMPT_LIMIT_MS : EDITOR_LIMIT_MS, signal);
   }
 
   /** Bash and zsh may put an interrupt off until the next key. */

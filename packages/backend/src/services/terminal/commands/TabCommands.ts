@@ -200,6 +200,7 @@ export class TabCommands {
         state.prompts(report.lines);
         const exitCode = command?.exitCodeIn(report) ?? undefined;
         if (exitCode !== 'none') this.#reportEnd({ exitCode, offset });
+        this.#screen.afterWrites(() => void this.shell.own.giveBack());
       }
     }
   }

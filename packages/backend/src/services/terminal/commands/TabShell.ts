@@ -28,7 +28,7 @@ const STILL_STARTING =
   "The tab's shell is still running its start files and has shown no prompt. Nothing was run. They may wait for an answer: look at the tab.";
 
 const STILL_TYPED =
-  'Somebody is typing a line into the terminal tab, which this command would have cleared away. Nothing was run: try again later, or use another tab.';
+  'Somebody is typing a line into the terminal tab. Nothing was run: try again later, or use another tab.';
 
 /** The shell of a tab, and how a command comes to whoever reads the next line there. */
 export class TabShell {
@@ -68,6 +68,7 @@ export class TabShell {
     this.#hasSession = true;
     this.state.sessionStarted();
     this.line.sessionStarted();
+    this.own.sessionStarted();
     this.foreign.sessionStarted();
   }
 

@@ -55,8 +55,9 @@ fi`;
  * process ids come again, and says how many lines it has run, so that the report belongs to one of them.
  * Bash before 4.4 announces no commands; there each prompt counts as a line.
  *
- * `__korvash_line` is what the line keys do: they leave an empty line in insert mode and say so. The second one goes
- * before a command of the system, for which zsh asks nothing that it would not ask in a script.
+ * `__korvash_line` is what the first two line keys do: they leave an empty line in insert mode and say so. The second one
+ * goes before a command of the system, for which zsh asks nothing that it would not ask in a script. What they take off
+ * the line is kept until the next prompt, for the third one.
  *
  * Encoding a directory starts several programs, so it happens only when the directory has changed. In bash the hook
  * stands left of `&&` so that the status which it hands on to the user's own prompt command neither fires an ERR trap nor
@@ -68,26 +69,32 @@ __korvash_report(){ if [ "$PWD:$HOME" != "\${__korvash_at-}" ];then __korvash_at
 __korvash_encode "$PWD";__korvash_dirs=cwd_b64=$__korvash_b64
 [ "$HOME" = "$PWD" ]||__korvash_encode "$HOME";__korvash_dirs+=";home_b64=$__korvash_b64";fi
 builtin printf "${PRECMD}" "$1" "$__korvash_lines" "$__korvash_dirs";}
+__korvash_take(){ __korvash_recall;[ -z "\${1//[[:space:]]/}" ]||__korvash_text+=$1
+[ -z "$__korvash_text" ]||__korvash_taken=$__korvash_lines:$__korvash_text;}
+__korvash_recall(){ __korvash_text=;case "\${__korvash_taken-}" in $((__korvash_lines-1)):*|$__korvash_lines:*)
+__korvash_text=\${__korvash_taken#*:};;esac;__korvash_taken=;}
 if [ "\${ZSH_VERSION-}" ];then
 __korvash_preexec(){ { builtin printf "${PREEXEC}" $((__korvash_lines+=1));} 2>/dev/null;}
 __korvash_precmd(){ { __korvash_report $?;eval "\${__korvash_options-}";__korvash_options=;__korvash_first;} 2>/dev/null;}
 __korvash_first(){ if typeset -f precmd >/dev/null;then functions[__korvash_user_precmd]=$functions[precmd];unset -f precmd;fi;}
-__korvash_line(){ BUFFER=;zle -K main
+__korvash_line(){ __korvash_take "$BUFFER";BUFFER=;zle -K main
 if [ "$KEYS" = "\${KEYS%l}l" ];then
 for __korvash_option in correct correct_all no_rm_star_silent;do if [[ -o $__korvash_option ]];then
 __korvash_options+="setopt $__korvash_option;";unsetopt $__korvash_option;fi;done;fi
 builtin printf "${LINE}" $__korvash_lines;}
+__korvash_give_back(){ __korvash_recall;BUFFER=$__korvash_text$BUFFER;CURSOR=99999;}
 else
 __korvash_precmd(){ local ec=$?;local status=$ec
 ${BASH_STAY_FIRST}
 [ $((BASH_VERSINFO*100+BASH_VERSINFO[1])) -gt 403 ]||__korvash_lines=$((__korvash_lines+1))
 __korvash_report "$status";return $ec;}
-__korvash_line(){ READLINE_LINE= READLINE_POINT=0;builtin printf "${LINE}" $__korvash_lines;}
+__korvash_line(){ __korvash_take "\${READLINE_LINE-}";READLINE_LINE= READLINE_POINT=0;builtin printf "${LINE}" $__korvash_lines;}
+__korvash_give_back(){ __korvash_recall;READLINE_LINE=$__korvash_text$READLINE_LINE READLINE_POINT=99999;}
 fi`;
 
-const [ASK_KEY, BEGIN_KEY] = Object.values(LINE_KEYS).map((key) => key.replace('\x1b', '\\e'));
+const [ASK_KEY, BEGIN_KEY, GIVE_BACK_KEY] = Object.values(LINE_KEYS).map((key) => key.replace('\x1b', '\\e'));
 /** Old versions of bash run a function only for a short sequence of keys. */
-const SHORT_KEY = '\\C-x\\C-_';
+const [SHORT_KEY, SHORT_GIVE_BACK_KEY] = ['\\C-x\\C-_', '\\C-x\\C-]'];
 
 /**
  * Puts the functions to work. Where an administrator has locked PROMPT_COMMAND, to log commands, the prompt calls the
@@ -96,9 +103,9 @@ const SHORT_KEY = '\\C-x\\C-_';
 export const HOOK_REGISTRATION = `if [ "\${ZSH_VERSION-}" ];then
 eval "preexec_functions+=(__korvash_preexec);precmd_functions=(__korvash_precmd __korvash_user_precmd \\\${precmd_functions-})"
 __korvash_first
-zle -N _korvash_line __korvash_line
+zle -N _korvash_line __korvash_line;zle -N _korvash_give_back __korvash_give_back
 for __korvash_map in emacs viins vicmd main;do
-bindkey -M $__korvash_map "${ASK_KEY}" _korvash_line "${BEGIN_KEY}" _korvash_line;done
+bindkey -M $__korvash_map "${ASK_KEY}" _korvash_line "${BEGIN_KEY}" _korvash_line "${GIVE_BACK_KEY}" _korvash_give_back;done
 else
 PS0="\${PS0-}${PREEXEC.replace('%s', '\\$((__korvash_lines+=1))')}"
 if (PROMPT_COMMAND=)2>/dev/null;then __korvash_turn=${FIRST_TURN}
@@ -108,6 +115,9 @@ export -n PROMPT_COMMAND
 else PS1="\\$(__korvash_precmd >/dev/tty)\${PS1-}" __korvash_at=;fi
 for __korvash_map in emacs vi-insert;do
 bind -m $__korvash_map -x "\\"${SHORT_KEY}\\":{ __korvash_line;} 2>/dev/null"
+bind -m $__korvash_map -x "\\"${SHORT_GIVE_BACK_KEY}\\":{ __korvash_give_back;} 2>/dev/null"
+bind -m $__korvash_map "\\"${GIVE_BACK_KEY}\\":\\"${SHORT_GIVE_BACK_KEY}\\""
 bind -m $__korvash_map "\\"${ASK_KEY}\\":\\"${SHORT_KEY}\\"";bind -m $__korvash_map "\\"${BEGIN_KEY}\\":\\"${SHORT_KEY}\\"";done
 bind -m vi-command "\\"${ASK_KEY}\\":\\"i${SHORT_KEY}\\"";bind -m vi-command "\\"${BEGIN_KEY}\\":\\"i${SHORT_KEY}\\""
+bind -m vi-command "\\"${GIVE_BACK_KEY}\\":\\"i${SHORT_GIVE_BACK_KEY}\\""
 fi`;

@@ -10,9 +10,10 @@ export const OSC_SUFFIX = '\x07';
 /**
  * Keys that no keyboard has. A shell with hooks answers them with an empty line that nobody else has begun: the first one
  * asks for it, the second one goes before a command. What the shell runs next after its answer is that command, however
- * much was typed before and however late the shell reads it. An editor that gets one by mistake moves its cursor.
+ * much was typed before and however late the shell reads it. The third one puts what they have taken off the line back
+ * on it. An editor that gets one by mistake moves its cursor.
  */
-export const LINE_KEYS = { ask: '\x1b[5747h', begin: '\x1b[5747l' };
+export const LINE_KEYS = { ask: '\x1b[5747h', begin: '\x1b[5747l', giveBack: '\x1b[5747r' };
 /** Printed once, on a line of its own, when a shell's integration is in place. */
 export const KORVASH_READY_MARKER = '__KORVASH_READY__';
 /** Start of a line that reports the end of a tracked command in plain text. */
