@@ -116,6 +116,16 @@ test('a chat is mentioned, a queued prompt edited, and stored chats are renamed 
   await waitFor('the deletion', async () => (await storedTitles()) === 'TLS');
 });
 
+test('a command can be allowed in a panel that is too low for an answer and the composer', async (t) => {
+  const { page, model } = await startDesktop(t, { settings: CHAT_SETTINGS });
+  const chat = chatOf(page);
+  await page.setViewportSize({ width: 1720, height: 180 });
+  model.expect([{ call: 'exec_command', args: { tabIdOrName: 'Local', command: 'true' } }]).expect('Done.');
+  await chat.say('Go');
+  await chat.button('Allow').click();
+  await chat.transcript.getByText('Done.').waitFor();
+});
+
 test('whichever button was pressed, the next key goes to the composer', async (t) => {
   const { page, model } = await startDesktop(t, { settings: CHAT_SETTINGS });
   const { keyboard } = page;
