@@ -59,8 +59,12 @@ export class OwnShellLine {
       isPosixShell: true,
       isShellPrompt: true,
     });
-    command.typed('own shell', wireCommand, screen.captureNextLine());
-    if (!this.#hasKeys) command.lineBegins(state.lines);
+    const capture = screen.captureNextLine();
+    command.typed('own shell', wireCommand, capture);
+    if (!this.#hasKeys) {
+      command.lineBegins(state.lines);
+      capture.lineBegins(state.lines);
+    }
     const emptying = this.#hasKeys ? this.#takeLine(LINE_KEYS.begin) : CUT_TO_START;
     line.commandTyped();
     state.commandSent();
@@ -76,8 +80,9 @@ export class OwnShellLine {
 
   /** Puts what somebody had begun to type back on the line once the shell prompts, before what they have typed since. */
   async giveBack(): Promise<void> {
-    if (!this.#hasTakenText) return;
     const { state, line } = this.#tab;
+    // Without the keys, the shell has kept nothing and would put this one on the line.
+    if (!this.#hasTakenText || !state.hasLineKeys) return;
     await this.#promptIsDrawn();
     // The next command may be on its way already.
     if (!this.#hasTakenText || !state.isPrompting) return;

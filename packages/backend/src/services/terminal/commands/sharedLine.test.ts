@@ -27,6 +27,8 @@ class ReportingShell {
   isInterruptedLate = false;
   /** Bash before 4.4 does not, and counts its prompts. */
   announcesCommands = true;
+  /** Very old ones put line keys on their line. */
+  hasLineKeys = true;
   readonly ran: string[] = [];
   readonly #print: (text: string) => void;
   #unread = '';
@@ -44,14 +46,15 @@ class ReportingShell {
 
   read(): void {
     this.isStopped = false;
-    const keys = this.#unread.match(/\x1b\[\d+[hl]|./gs) ?? [];
+    const keys = this.#unread.match(/\x1b\[\d+[hlr]|./gs) ?? [];
     this.#unread = '';
     keys.forEach((key, index) => {
       if (key === '\x03') {
         if (this.isInterruptedLate) keys[index + 1] = '';
         this.#line = '';
         this.prompt(130);
-      } else if (key === LINE_KEYS.ask || key === LINE_KEYS.begin) {
+      } else if (key === '\x15') this.#line = '';
+      else if (this.hasLineKeys && (key === LINE_KEYS.ask || key === LINE_KEYS.begin)) {
         this.#line = '';
         this.#print(`${OSC_LINE_PREFIX};n=${this.#lines}\x07`);
       } else if (/[\r\n]/.test(key)) this.#run();
@@ -168,6 +171,27 @@ test('a command waits for the prompt of a shell within the shell, which alone te
   await turns();
   print('$ ');
   assert.deepEqual(await result, ['today', -1]);
+});
+
+test('a shell without line keys has nothing on its line behind a command', async (t) => {
+  const { shell, run, type } = await openTab(t);
+  shell.hasLineKeys = false;
+  shell.prompt(0);
+  await turns();
+  t.mock.timers.enable({ apis: ['setTimeout', 'Date'], now: Date.now() });
+  type('rm -r ');
+  const result = run('make');
+  for (let seconds = 0; seconds < 20; seconds++) {
+    await turns();
+    t.mock.timers.tick(1000);
+  }
+  assert.deepEqual(await result, ['failed', 2]);
+  for (let seconds = 0; seconds < 2; seconds++) {
+    await turns();
+    t.mock.timers.tick(1000);
+  }
+  type('ls\r');
+  assert.deepEqual(shell.ran, ['make', 'ls']);
 });
 
 test('a prompt that takes long to draw is not broken off for a command', async (t) => {
