@@ -133,6 +133,14 @@ for (const [source, target] of [
   });
 }
 
+test('a copy between two hosts holds nothing that the start files of a shell print', async (t) => {
+  const { from, to } = makePlaces(t, { large: 'x'.repeat(3 * 1024 * 1024) });
+  await files.writeTextFile('alice', '~/.bashrc', 'echo Welcome; cat() { echo changed; }');
+  t.after(() => files.deletePath('alice', '~/.bashrc'));
+  await files.transferEntries('alice', [join(from, 'large')], 'bob', to);
+  assert.ok(readFileSync(join(to, 'large')).equals(readFileSync(join(from, 'large'))));
+});
+
 test('what somebody else puts on this machine under the name of a copy just before it is kept', async (t) => {
   const { from, to } = makePlaces(t, { x: 'ours' });
   const { renamePath } = tabs.terminals;

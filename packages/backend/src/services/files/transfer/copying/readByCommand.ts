@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { quoteUnixWord } from '../../../../util/text/quoteUnixWord.ts';
 import type { ExecOnSessionResult } from '../../../terminal/TerminalBackend.ts';
 import type { TerminalService } from '../../../terminal/TerminalService.ts';
@@ -12,7 +13,9 @@ export async function* readByCommand(
   pieceBytes: number,
   cancellation: TransferCancellation,
 ): AsyncGenerator<Uint8Array> {
-  const opening = terminals.execOnTerminal(terminalId, catCommand(path), 0, { streamStdout: true });
+  const mark = randomUUID();
+  const command = `printf %s ${mark}; ${catCommand(path)}`;
+  const opening = terminals.execOnTerminal(terminalId, command, 0, { streamStdout: true });
   const result = await cancellation
     .awaitWithCancellation(() => opening)
     .catch((error) => {
@@ -22,7 +25,7 @@ export async function* readByCommand(
   const stdoutStream = result?.stdoutStream;
   if (!stdoutStream) throw new Error(`The content of ${path} cannot be streamed.`);
 
-  const output = stdoutStream[Symbol.asyncIterator]();
+  const output = readBehind(mark, stdoutStream);
   let parts: Uint8Array[] = [];
   let length = 0;
   try {
@@ -38,9 +41,26 @@ export async function* readByCommand(
     }
   } finally {
     // On a dead line this ends only with the connection.
-    void output.return?.().catch(() => {});
+    void output.return(undefined).catch(() => {});
   }
   if (length > 0) yield Buffer.concat(parts, length);
+}
+
+/** The start files of a shell may print something too, and do so before the command. */
+async function* readBehind(mark: string, output: AsyncIterable<Uint8Array>): AsyncGenerator<Uint8Array> {
+  let isFound = false;
+  let seen = Buffer.alloc(0);
+  for await (const chunk of output) {
+    if (isFound) {
+      yield chunk;
+      continue;
+    }
+    seen = Buffer.concat([seen.subarray(-mark.length), chunk]);
+    const start = seen.indexOf(mark);
+    if (start === -1) continue;
+    isFound = true;
+    yield seen.subarray(start + mark.length);
+  }
 }
 
 /** A command that nobody reads would hold one of the few channels of its connection. */
@@ -49,8 +69,9 @@ async function stopReading(result: ExecOnSessionResult | null): Promise<void> {
   for await (const _ of result.stdoutStream) break;
 }
 
+/** Runs the program itself, whatever the start files call by its name. */
 function catCommand(path: string): string {
   // A leading hyphen would make the path an option.
   const operand = path.startsWith('-') ? `./${path}` : path;
-  return `cat ${quoteUnixWord(operand)}`;
+  return `exec cat ${quoteUnixWord(operand)}`;
 }
