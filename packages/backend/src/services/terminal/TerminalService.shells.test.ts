@@ -264,18 +264,21 @@ test('a waiter can leave a command alone or interrupt it', async (t) => {
     shouldSkip: () => service.getCommandTasks(id)[0]?.startAbsLine !== undefined,
     onFinished: finished.resolve,
   });
-  assert.deepEqual([skipped.stdoutDelta, skipped.exitCode], ['USER_SKIPPED_WAIT', -3]);
+  assert.deepEqual(
+    [skipped.outcome, skipped.stdoutDelta, skipped.exitCode],
+    ['skipped', 'USER_SKIPPED_WAIT', -3],
+  );
   await assert.rejects(run('ls'), /There is a running exec_command in the terminal tab: "read line;/);
   service.write(id, 'it\n');
   const result = await finished.promise;
-  assert.deepEqual([result.stdoutDelta, result.exitCode], ['it\ngot it', 0]);
+  assert.deepEqual([result.outcome, result.stdoutDelta, result.exitCode], ['finished', 'it\ngot it', 0]);
   assert.equal(result.history_command_match_id, skipped.history_command_match_id);
 
   const controller = new AbortController();
   const aborted = run('sh -c "echo started; exec sleep 60"', { signal: controller.signal });
   while (!/^started/m.test(service.getCommandTasks(id)[0]?.output ?? '')) await sleep(5);
   controller.abort();
-  assert.equal((await aborted).exitCode, -2);
+  assert.deepEqual([(await aborted).outcome, (await aborted).exitCode], ['aborted', -2]);
   const next = await run('echo next');
   assert.deepEqual([next.stdoutDelta, next.exitCode], ['next', 0]);
 });
@@ -325,6 +328,7 @@ test('a tab that never reports an end is free again when the waiter gives up', a
   backend.session.print('switch> show version\r\nVersion 7\r\nswitch> ');
   t.mock.timers.tick(120_000);
   assert.deepEqual(await waiting, {
+    outcome: 'finished',
     stdoutDelta: 'Version 7\nswitch>',
     exitCode: -1,
     unseen: 'unreported',

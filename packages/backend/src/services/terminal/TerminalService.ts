@@ -9,10 +9,11 @@ import type {
   TerminalRuntimeSnapshot,
 } from '@tovrel/shared/terminals/terminals.ts';
 import type { RecordingOptions, SessionLogger, SessionRecorder, TabStateStorage } from './collaborators.ts';
-import type {
-  RunCommandOptions,
-  TerminalCommandResult,
-  TerminalCommandTask,
+import {
+  type RunCommandOptions,
+  type TerminalCommandResult,
+  type TerminalCommandTask,
+  UnknownTask,
 } from './commands/commandTasks.ts';
 import * as identity from './machineIdentity.ts';
 import { OutputFeeds } from './output/OutputFeeds.ts';
@@ -393,7 +394,7 @@ export class TerminalService {
     options: RunCommandOptions = {},
   ): Promise<TerminalCommandResult> {
     const tab = this.#list.get(terminalId);
-    if (!tab) throw new Error(`Task ${taskId} not found.`);
+    if (!tab) throw new UnknownTask(taskId);
     return tab.commands.wait(taskId, options);
   }
 

@@ -8,7 +8,6 @@ import { commandPolicyOptions } from '../../../command-policy/commandPolicyOptio
 import { FileCommandPolicyStore } from '../../../command-policy/FileCommandPolicyStore.ts';
 import { CompoundingStore } from '../../learning/CompoundingStore.ts';
 import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
-import { outcomeOf } from './commands/execCommandRun.ts';
 import {
   readCommandOutput,
   readTerminalTab,
@@ -302,17 +301,4 @@ test('what is allowed for a tab that was closed meanwhile counts neither as begu
     });
     assert.match(await act(context), /^(?:Error: )?Terminal .*not found/i);
   }
-});
-
-test('only the terminal service itself says that a command goes on', () => {
-  const result = { history_command_match_id: 'id' };
-  const timeout = 'Command timed out (120s). The process is still running in the background.';
-  const cases = [
-    [{ exitCode: -1, stdoutDelta: 'Error: connection timed out', captureStatus: 'complete' }, 'finished'],
-    [{ exitCode: 0, stdoutDelta: 'USER_SKIPPED_WAIT', captureStatus: 'complete' }, 'finished'],
-    [{ exitCode: -3, stdoutDelta: 'USER_SKIPPED_WAIT' }, 'skipped'],
-    [{ exitCode: -1, stdoutDelta: timeout }, 'timed-out'],
-    [{ exitCode: -1, stdoutDelta: 'client_loop: send disconnect: timed out' }, 'session-ended'],
-  ] as const;
-  for (const [end, outcome] of cases) assert.equal(outcomeOf({ ...result, ...end }), outcome);
 });

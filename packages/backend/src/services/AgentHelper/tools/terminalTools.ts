@@ -6,7 +6,7 @@ import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
 import { formatCommandOutputSlice } from './commands/commandOutput.ts';
 import { checkCommandPolicy, checkTypedKeys } from './commands/commandPolicyCheck.ts';
 import * as answers from './commands/execCommandAnswers.ts';
-import { BackgroundCommand, CommandReport, listenForSkip, outcomeOf } from './commands/execCommandRun.ts';
+import { BackgroundCommand, CommandReport, listenForSkip } from './commands/execCommandRun.ts';
 import { DEFAULT_WINDOW_LINES, toLineNumber } from './files/LineWindow.ts';
 import { clipToolAnswer } from './toolAnswers.ts';
 import { finishSubTool, reportToolCall } from './toolEvents.ts';
@@ -77,7 +77,7 @@ export async function runCommand(
     });
     const id = result.history_command_match_id;
     if (result.unseen === 'went-on') report.follow(id);
-    switch (outcomeOf(result)) {
+    switch (result.outcome) {
       case 'skipped': {
         background.register(id);
         const reason = options.getSkipWaitReason?.()?.trim() ?? '';
@@ -88,7 +88,9 @@ export async function runCommand(
         return report.finish(answers.formatTimedOutWait(id, tab), result);
       case 'session-ended':
         return report.finish(answers.formatEndedSession(result, tab), result);
-      default:
+      // The model that would read of the stop has been stopped itself.
+      case 'aborted':
+      case 'finished':
         return report.finish(answers.formatFinishedCommand(result, tab), result);
     }
   } catch (error) {

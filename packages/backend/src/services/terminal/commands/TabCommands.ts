@@ -8,10 +8,16 @@ import type { ShellReport } from '../shell/shellIntegrationMarkers.ts';
 import type { CommandTrackingToken, TerminalBackend } from '../TerminalBackend.ts';
 import { WindowsCommands } from '../windows/windowsCommands.ts';
 import { type CommandOutput, wholeOutput } from './commandOutput.ts';
-import type { RunCommandOptions, TerminalCommandResult, TerminalCommandTask } from './commandTasks.ts';
+import {
+  type RunCommandOptions,
+  type TerminalCommandResult,
+  type TerminalCommandTask,
+  UnknownTask,
+  type WaitOutcome,
+} from './commandTasks.ts';
 import { followCommand, withTrackingFailure } from './commandTracking.ts';
 import { UNFINISHED, waitForCommandEnd } from './commandWait.ts';
-import { RefusedCommand } from './TabLine.ts';
+import { BusyTab, RefusedCommand } from './TabLine.ts';
 import { TabShell } from './TabShell.ts';
 import { type ReportedEnd, TrackedCommand } from './TrackedCommand.ts';
 import { UnreportedEnds } from './UnreportedEnds.ts';
@@ -97,7 +103,7 @@ export class TabCommands {
       throw new Error(`Terminal ${title || id} is not ready (state=${runtimeState}).`);
     }
     if (this.active) {
-      throw new Error(
+      throw new BusyTab(
         `There is a running exec_command in the terminal tab: "${this.active.command}". If you need to end the ` +
           'previous command, use write_stdin to end it, otherwise wait until it finishes.',
       );
@@ -283,7 +289,7 @@ export class TabCommands {
   /** Waits for a command's end, its caller's abort or skip, or the time limit, whichever comes first. */
   async wait(taskId: string, options: RunCommandOptions): Promise<TerminalCommandResult> {
     const command = this.#commands.get(taskId);
-    if (!command) throw new Error(`Task ${taskId} not found.`);
+    if (!command) throw new UnknownTask(taskId);
     const { task, ended } = command;
     const suppresses = options.suppressFinishCallback && !ended.aborted;
     if (suppresses) task.suppressFinishCallback = true;
@@ -291,14 +297,19 @@ export class TabCommands {
     const reason = await waitForCommandEnd(ended, options);
     if (reason === 'timed-out') this.#unreportedEnds.outlastedWait(command);
     if (reason === 'ended' || ended.aborted) {
-      if (this.#isClosed) throw new Error(`Task ${taskId} not found.`);
+      if (this.#isClosed) throw new UnknownTask(taskId);
       if (command.refusal) throw command.refusal;
       return resultOf(task);
     }
     if (suppresses) delete task.suppressFinishCallback;
     if (reason === 'aborted') this.#abort(command, options.interruptOnAbort ?? true);
     const wentOn = this.#active === command;
-    return { ...UNFINISHED[reason], ...(wentOn && { unseen: 'went-on' }), history_command_match_id: taskId };
+    return {
+      outcome: reason,
+      ...UNFINISHED[reason],
+      ...(wentOn && { unseen: 'went-on' }),
+      history_command_match_id: taskId,
+    };
   }
 
   #abort(command: TrackedCommand, interrupts: boolean): void {
@@ -327,16 +338,17 @@ function failureOutput(error: unknown): CommandOutput {
   return wholeOutput(`Error: ${messageOf(error)}`);
 }
 
-function resultOf({
-  id,
-  status,
-  output,
-  exitCode,
-  captureStatus,
-}: TerminalCommandTask): TerminalCommandResult {
+function outcomeOf({ status, exitCode }: TerminalCommandTask): WaitOutcome {
+  if (status === 'finished') return 'finished';
+  return exitCode === UNFINISHED.aborted.exitCode ? 'aborted' : 'session-ended';
+}
+
+function resultOf(task: TerminalCommandTask): TerminalCommandResult {
+  const { id, status, output, exitCode, captureStatus } = task;
   const sessionEnded = status === 'aborted' && exitCode === -1;
   const unseen = sessionEnded ? 'session-ended' : exitCode === undefined && 'unreported';
   return {
+    outcome: outcomeOf(task),
     stdoutDelta: output,
     exitCode: exitCode ?? -1,
     ...(unseen && { unseen }),

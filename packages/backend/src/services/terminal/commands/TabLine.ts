@@ -19,6 +19,9 @@ export interface TabLine {
 /** Why a command has not been typed. Nothing of it has run. */
 export class RefusedCommand extends Error {}
 
+/** The tab still runs the command before. */
+export class BusyTab extends RefusedCommand {}
+
 export const LINE_IS_CONTINUED =
   'The shell waits for the rest of a command that somebody has begun to type, and would take this one as part of it. Finish that command or cancel it with Ctrl-C first.';
 

@@ -30,15 +30,26 @@ export interface TerminalCommandTask {
   captureStatus?: CommandCaptureStatus;
 }
 
+/** How the wait for a command ends: with the command, with its tab's session, or because the waiter leaves earlier. */
+export type WaitOutcome = 'finished' | 'session-ended' | 'aborted' | 'skipped' | 'timed-out';
+
+/** The tab is gone, and with it what it knew of its commands. */
+export class UnknownTask extends Error {
+  constructor(taskId: string) {
+    super(`Task ${taskId} not found.`);
+  }
+}
+
 /** What a waiter and the finish callback of a tracked command receive. */
 export interface TerminalCommandResult {
+  outcome: WaitOutcome;
   stdoutDelta: string;
   /** The command's own exit code, or -1 timed out or failed, -2 aborted, -3 wait skipped. */
   exitCode: number;
   /** Set when the command's own exit code is not known. */
   unseen?: UnseenEnd;
   history_command_match_id: string;
-  /** Present when the command has finished, whatever its exit code or output says. */
+  /** Present when the command has finished. */
   captureStatus?: CommandCaptureStatus;
 }
 

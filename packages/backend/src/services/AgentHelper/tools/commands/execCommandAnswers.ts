@@ -1,7 +1,11 @@
 import { UNSEEN_END_NOTES } from '@tovrel/shared/terminals/unseenEnds.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
-import type { CommandCaptureStatus, TerminalCommandResult } from '../../../terminal/commands/commandTasks.ts';
-import { RefusedCommand } from '../../../terminal/commands/TabLine.ts';
+import {
+  type CommandCaptureStatus,
+  type TerminalCommandResult,
+  UnknownTask,
+} from '../../../terminal/commands/commandTasks.ts';
+import { BusyTab, RefusedCommand } from '../../../terminal/commands/TabLine.ts';
 import type { TerminalService } from '../../../terminal/TerminalService.ts';
 import { frameTerminalContent, readScreen, type ToolTab } from '../toolTabs.ts';
 import { truncateCommandOutput } from './commandOutput.ts';
@@ -67,11 +71,11 @@ export function formatStartedInBackground(matchId: string, tab: ToolTab): string
 export function formatCommandFailure(error: unknown, tab: ToolTab, terminalService: TerminalService): string {
   const message = messageOf(error);
   // A tab takes the records of its commands with it. Of one that was closed before, the message says that it is gone.
-  if (/^Task \S+ not found/.test(message)) {
+  if (error instanceof UnknownTask) {
     return `The terminal tab "${tab.name}" was closed before the command had ended, so its result is unknown.`;
   }
-  const isBusy = message.includes('There is a running exec_command');
-  if (!isBusy && !(error instanceof RefusedCommand)) return message;
+  if (!(error instanceof RefusedCommand)) return message;
+  const isBusy = error instanceof BusyTab;
   const screen = readScreen(terminalService, tab.id) || '(No recent output available)';
   const activeId = terminalService.getActiveTaskId(tab.id);
   return [

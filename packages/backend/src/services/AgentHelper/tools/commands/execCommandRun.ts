@@ -89,7 +89,7 @@ async function tellLateEnd(
 ): Promise<void> {
   const end = await terminalService.waitForTask(tab.id, taskId, { hasNoLimit: true }).then(
     (result) => {
-      const format = outcomeOf(result) === 'finished' ? formatFinishedCommand : formatEndedSession;
+      const format = result.outcome === 'finished' ? formatFinishedCommand : formatEndedSession;
       return { exitCode: result.exitCode, unseen: result.unseen, outputDelta: format(result, tab) };
     },
     (error) => ({
@@ -171,19 +171,4 @@ export function listenForSkip({ waitForFeedback, messageId }: ToolExecutionConte
     if (!isAbortError(error)) log.warn('Cannot listen for a skipped wait:', error);
   });
   return listener;
-}
-
-export type WaitOutcome = 'finished' | 'skipped' | 'timed-out' | 'session-ended';
-
-/**
- * Why the wait for a command ended. Only the terminal service's own answers count, and those have no capture status:
- * a command may print and return whatever it likes.
- */
-export function outcomeOf({ captureStatus, exitCode, stdoutDelta }: TerminalCommandResult): WaitOutcome {
-  if (captureStatus !== undefined) return 'finished';
-  if (exitCode === -3 && stdoutDelta === 'USER_SKIPPED_WAIT') return 'skipped';
-  if (exitCode === -1 && stdoutDelta.startsWith('Command timed out')) return 'timed-out';
-  // Shown like a finished command: the model that would read it has been stopped.
-  if (exitCode === -2 && stdoutDelta === 'Command aborted by user.') return 'finished';
-  return 'session-ended';
 }
