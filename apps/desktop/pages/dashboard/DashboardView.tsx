@@ -1,8 +1,9 @@
 import type { DashboardAction, DashboardState } from '@tovrel/shared/observability/dashboard.ts';
 import {
-  headingOfWork,
   isNearlyFull,
+  listWork,
   nameOfHost,
+  noWorkText,
   timeSince,
 } from '@tovrel/shared/observability/dashboardWords.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
@@ -26,7 +27,6 @@ const NOT_REACHABLE =
   'Dashboard is not reachable. In the desktop app this uses IPC; if you still see this, restart Tovrel. For a headless korbackend, open the WS gateway (default :17888) and retry.';
 
 const SEVERITY_TONES = { critical: 'danger', warning: 'warning', info: 'neutral' } as const;
-const WORK_LISTS = ['playbooks', 'triggers', 'scheduledTasks', 'agentRuns'] as const;
 
 type FleetRow = DashboardState['hosts'][number] & { name: string };
 
@@ -104,7 +104,7 @@ export const DashboardView = observer(function DashboardView({ store }: { store:
 
   const { headline, situation = [], hosts = [] } = state ?? {};
   const rows = hosts.map((row) => ({ ...row, name: nameOfHost(state!, row.host) }));
-  const work = WORK_LISTS.filter((name) => state?.work[name].length);
+  const work = listWork(state?.work);
   const actionButton = (action: DashboardAction | undefined) =>
     action && (
       <Button size="sm" onClick={() => runAction(store, action)}>
@@ -165,15 +165,15 @@ export const DashboardView = observer(function DashboardView({ store }: { store:
           />
         </DashboardSection>
         <DashboardSection title="Tovrel work">
-          {work.map((list) => (
-            <div key={list}>
-              <h3 className="caps-label">{headingOfWork(list)}</h3>
-              {state?.work[list].map(({ id, name, detail, ok, at, action }) => (
+          {work.map(({ heading, items }) => (
+            <div key={heading}>
+              <h3 className="caps-label">{heading}</h3>
+              {items.map(({ id, name, detail, ok, at, action }) => (
                 <div key={id} className="dashboard__row">
                   <p className="truncate" title={name}>
                     {name}
                   </p>
-                  <span className="dashboard__dim">{timeSince(at, state.at)}</span>
+                  <span className="dashboard__dim">{timeSince(at, state!.at)}</span>
                   <Badge tone={ok === null ? 'neutral' : ok ? 'success' : 'danger'} title={detail}>
                     <span className="truncate">{detail}</span>
                   </Badge>
@@ -182,11 +182,7 @@ export const DashboardView = observer(function DashboardView({ store }: { store:
               ))}
             </div>
           ))}
-          {work.length === 0 && (
-            <p className="dashboard__dim">
-              No playbook runs, trigger fires, scheduled tasks, or agent runs yet.
-            </p>
-          )}
+          {work.length === 0 && <p className="dashboard__dim">{noWorkText()}</p>}
         </DashboardSection>
       </div>
     </div>

@@ -1,5 +1,5 @@
 // What both dashboards say alike. The browser's page carries the text of these functions, so each stands alone.
-import type { DashboardFleet, DashboardWork } from './dashboard.ts';
+import type { DashboardFleet, DashboardWork, WorkItem } from './dashboard.ts';
 
 /** What people call the machine. */
 export function nameOfHost({ hostNames }: Partial<DashboardFleet>, host: string): string {
@@ -11,13 +11,21 @@ export function isNearlyFull(percent: number): boolean {
   return percent >= 90;
 }
 
-export function headingOfWork(list: keyof DashboardWork): string {
-  return {
+/** The lists of work that hold anything, in the order in which they are shown. */
+export function listWork(work: Partial<DashboardWork> = {}): { heading: string; items: WorkItem[] }[] {
+  const lists: Record<keyof DashboardWork, string> = {
     playbooks: 'Playbooks',
     triggers: 'Triggers',
     scheduledTasks: 'Scheduled tasks',
     agentRuns: 'Agent runs',
-  }[list];
+  };
+  return Object.entries(lists)
+    .map(([name, heading]) => ({ heading, items: work[name as keyof DashboardWork] ?? [] }))
+    .filter(({ items }) => items.length > 0);
+}
+
+export function noWorkText(): string {
+  return 'No playbook runs, trigger fires, scheduled tasks, or agent runs yet.';
 }
 
 /** How long ago that was, in the largest fitting unit; empty for a time that is not known. */

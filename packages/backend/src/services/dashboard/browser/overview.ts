@@ -1,5 +1,5 @@
 import type { ServedDashboardState, WorkItem } from '@tovrel/shared/observability/dashboard.ts';
-import { headingOfWork, nameOfHost, timeSince } from '@tovrel/shared/observability/dashboardWords.ts';
+import { listWork, nameOfHost, noWorkText, timeSince } from '@tovrel/shared/observability/dashboardWords.ts';
 import {
   actionButton,
   badge,
@@ -57,10 +57,8 @@ export function workLists({ at = 0, work }: DrawnState): string {
     const when = `<span class="dim">${timeSince(ranAt, at)}</span>`;
     return `<tr><td>${clipped(name)}</td><td>${outcome}</td><td>${when}</td><td class="figure">${actionButton(action)}</td></tr>`;
   };
-  const blocks = (['playbooks', 'triggers', 'scheduledTasks', 'agentRuns'] as const).map((list) =>
-    work?.[list]?.length
-      ? `<div><h3>${headingOfWork(list)}</h3><table>${work[list].map(row).join('')}</table></div>`
-      : '',
+  const blocks = listWork(work).map(
+    ({ heading, items }) => `<div><h3>${heading}</h3><table>${items.map(row).join('')}</table></div>`,
   );
-  return blocks.join('') || emptyText('No playbook runs, trigger fires, scheduled tasks, or agent runs yet.');
+  return blocks.join('') || emptyText(noWorkText());
 }
