@@ -1,3 +1,4 @@
+/** SFTP reports a missing file as status 2. */
 const MISSING_CODES: readonly unknown[] = ['ENOENT', 2, '2'];
 
 /** Whether a failure says that `path` is not there. The path's own words, which the message may quote, do not count. */

@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { FileTransferTaskSnapshot } from '@tovrel/shared/terminals/fileTransfers.ts';
+import { isPathMissingError } from '@tovrel/shared/terminals/isPathMissingError.ts';
 import type { FileSystemEntry } from '@tovrel/shared/terminals/terminals.ts';
 import { I18nStore } from '../../shell/i18n/I18nStore.ts';
-import { isPathMissingError } from '../../stores/editor/isPathMissingError.ts';
 import { sortFileSystemEntries } from './entryOrder.ts';
 import { toErrorMessage } from './failures.ts';
 import { formatFileSize } from './formatFileSize.ts';

@@ -1,3 +1,4 @@
+import { isPathMissingError } from '@tovrel/shared/terminals/isPathMissingError.ts';
 import type { FileSystemEntry } from '@tovrel/shared/terminals/terminals.ts';
 import { makeAutoObservable, runInAction } from 'mobx';
 import type { AppStore } from '../../stores/AppStore.ts';
@@ -6,7 +7,6 @@ import {
   resolveFilePreviewSupport,
   TEXT_PREVIEW_MAX_BYTES,
 } from '../../stores/editor/filePreviewSupport.ts';
-import { isPathMissingError } from '../../stores/editor/isPathMissingError.ts';
 import { STORE_OPTIONS } from '../../stores/storeOptions.ts';
 import type { TerminalTab } from '../../stores/terminals/TerminalTab.ts';
 import { toErrorMessage } from '../rules/failures.ts';

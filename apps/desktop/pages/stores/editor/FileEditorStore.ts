@@ -1,5 +1,6 @@
 import type { PathRename } from '@tovrel/shared/desktop/filesystem.ts';
 import type { TextFileEncoding } from '@tovrel/shared/terminals/files.ts';
+import { isPathMissingError } from '@tovrel/shared/terminals/isPathMissingError.ts';
 import { checksum } from '@tovrel/shared/util/checksum.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { makeAutoObservable, runInAction, when } from 'mobx';
@@ -18,7 +19,6 @@ import {
   resolveFilePreviewKindForPath,
   TEXT_PREVIEW_MAX_BYTES,
 } from './filePreviewSupport.ts';
-import { isPathMissingError } from './isPathMissingError.ts';
 
 interface EditorWindow {
   readonly i18n: I18nStore;

@@ -1,5 +1,6 @@
 import { posix, win32 } from 'node:path';
 import type { DirectoryListing } from '@tovrel/shared/terminals/files.ts';
+import { isPathMissingError } from '@tovrel/shared/terminals/isPathMissingError.ts';
 import type { RemoteOs } from '@tovrel/shared/terminals/terminals.ts';
 import {
   isTerminalFileSystemBackend,
@@ -122,12 +123,4 @@ function cwd(tab: TerminalTab): string | undefined {
 
 function home(tab: TerminalTab): Promise<string | undefined> {
   return tab.backend.getHomeDir(tab.record.ptyId);
-}
-
-/** Whether a local or remote file operation failed because the path does not exist. */
-export function isPathMissingError(error: unknown): boolean {
-  const { code, message } = (error ?? {}) as { code?: unknown; message?: unknown };
-  // SFTP reports a missing file as status 2.
-  if (code === 'ENOENT' || code === '2' || code === 2) return true;
-  return /no such file|not found|cannot find/i.test(typeof message === 'string' ? message : String(error));
 }

@@ -1,6 +1,7 @@
 import type { RawEventPublisher } from '@tovrel/shared/gateway/pushes.ts';
 import type { TerminalConfig } from '@tovrel/shared/terminals/connectionConfigs.ts';
 import type { DirectoryListing } from '@tovrel/shared/terminals/files.ts';
+import { isPathMissingError } from '@tovrel/shared/terminals/isPathMissingError.ts';
 import type { TabScreen } from '@tovrel/shared/terminals/TabScreen.ts';
 import type {
   RemoteOs,
@@ -29,7 +30,7 @@ import type {
   TerminalBackend,
 } from './TerminalBackend.ts';
 import { TerminalEvents } from './TerminalEvents.ts';
-import { isPathMissingError, TerminalFiles } from './TerminalFiles.ts';
+import { TerminalFiles } from './TerminalFiles.ts';
 import type { BegunLine } from './tabs/BegunLine.ts';
 import { holdsWork } from './tabs/holdsWork.ts';
 import { TabList } from './tabs/TabList.ts';
