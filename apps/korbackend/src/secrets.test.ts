@@ -7,7 +7,8 @@ import { join, relative } from 'node:path';
 import { createInterface } from 'node:readline';
 import { type TestContext, test } from 'node:test';
 import { createServer as createTlsServer } from 'node:tls';
-import { startScriptedModel } from '@tovrel/testing/model/scriptedModel.ts';
+import type { UiMessage } from '@tovrel/shared/chat/chatView.ts';
+import { Pause, startScriptedModel } from '@tovrel/testing/model/scriptedModel.ts';
 import { createCertificate } from '@tovrel/testing/network/createCertificate.ts';
 import { programsOnPath } from '@tovrel/testing/programsOnPath.ts';
 import { startServer } from '@tovrel/testing/startServer.ts';
@@ -174,5 +175,32 @@ test('a secret that the agent has put into the vault is in no file of the runnin
   );
   assert.ok(!server.output().includes(MARK));
   assert.notDeepEqual(filesHolding(server.dataDir, 'Store [REDACTED] as long'), []);
+  assert.deepEqual(filesHolding(server.dataDir, MARK), []);
+});
+
+test('a secret that a chat puts into the vault leaves the branches of the chat too, also one that is at work', async (t) => {
+  const { model, server, client } = await startTalkativeServer(t);
+  const ask = (sessionId: string, userInput: string) =>
+    client.call('agent:startTask', { sessionId, userInput });
+  model.expect('Noted.');
+  await ask('chat', `The key is ${MARK}-1`);
+  const [, answer] = (await client.call('agent:getUiMessages', { id: 'chat' })) as UiMessage[];
+  const place = { sessionId: 'chat', messageId: answer!.backendMessageId };
+  const branch = (await client.call('agent:branchFromMessage', place)) as { sessionId: string };
+  const working = new Pause();
+  model.expect([working, 'Done.'], { session: 'Use it' });
+  const run = ask(branch.sessionId, 'Use it');
+  await working.reached;
+
+  const args = { action: 'set', key: 'key', value: `${MARK}-1` };
+  model.expect([{ call: 'manage_secret', args }]).expect('Stored.');
+  await ask('chat', 'Store it');
+  working.release();
+  await run;
+  model.expect('I do not know it any more.');
+  await ask(branch.sessionId, 'What is the key?');
+  assert.match(JSON.stringify(model.mainRequests.at(-1)), /The key is \[REDACTED\]/);
+  assert.doesNotMatch(JSON.stringify(model.mainRequests.at(-1)), new RegExp(MARK));
+  await server.stop('SIGKILL');
   assert.deepEqual(filesHolding(server.dataDir, MARK), []);
 });

@@ -76,6 +76,8 @@ export interface AgentRuntime {
   readonly selfCorrection: SelfCorrectionRuntimeManager;
   /** Exports the chats that users point at. */
   readonly passChatTempExportService: PassChatTempExportService;
+  /** The runs at work, with what each must leave out of what it stores. */
+  readonly runs: Set<{ readonly sessionId: string; readonly storedSecrets: Set<string> }>;
   /** The gateway runs that have told their clients of their end, until the gateway asks. */
   readonly doneEmittedForRunIds: Set<string>;
   modelAdvice: ModelAdvice;

@@ -76,6 +76,7 @@ export class AgentService_v2 {
       enabledSkills: new EnabledSkills(skillService),
       selfCorrection: new SelfCorrectionRuntimeManager(),
       passChatTempExportService: new PassChatTempExportService(),
+      runs: new Set(),
       doneEmittedForRunIds: new Set(),
       modelAdvice: SERVER_MODEL_ADVICE,
       settings: null,

@@ -104,6 +104,11 @@ export class ChatHistoryService {
     return this.#store.getChatSessionMeta(sessionId);
   }
 
+  /** The ids of the session, its branches, and what it is a branch of. */
+  listKin(sessionId: string): string[] {
+    return [...new Set([sessionId, ...this.#store.listChatSessionKin(sessionId)])];
+  }
+
   setRunMarker(sessionId: string, marker: RunMarker): void {
     this.#store.setMeta(runMarkerKey(sessionId), JSON.stringify(marker));
   }

@@ -59,6 +59,11 @@ export class ChatSessionTables {
       .map((row) => ({ ...readSession(row), messagesCount: row.messages_count }));
   }
 
+  /** The sessions that have a message in common with this one, and itself: branches keep the messages they begin with. */
+  listKin(sessionId: string): string[] {
+    return this.#statements.selectKin.all(sessionId).map(({ id }) => id);
+  }
+
   /** The session without its messages. */
   loadHead(sessionId: string): Omit<StoredChatSession, 'messages'> | null {
     const row = this.#statements.selectSession.get(sessionId);
@@ -181,6 +186,10 @@ function prepareStatements(database: SqliteDatabase) {
       WHERE session_id = ? AND position >= ?
       ORDER BY position
       LIMIT ?`),
+    selectKin: database.prepare<{ id: string }>(`
+      SELECT DISTINCT session_id AS id
+      FROM chat_session_messages
+      WHERE message_id IN (SELECT message_id FROM chat_session_messages WHERE session_id = ?)`),
     insertSession: database.prepare(insertSession),
     upsertSession: database.prepare(`${insertSession}
       ON CONFLICT (id) DO UPDATE SET

@@ -102,6 +102,11 @@ export class HistorySqliteStore {
     return this.listChatSessionSummaries().flatMap(({ id }) => this.loadChatSession(id) ?? []);
   }
 
+  /** The ids of the session, its branches, and what it is a branch of. */
+  listChatSessionKin(sessionId: string): string[] {
+    return this.#chats.listKin(sessionId);
+  }
+
   getChatSessionMeta(sessionId: string): ChatSessionMeta | null {
     const head = this.#chats.loadHead(sessionId);
     return head && { createdAt: head.createdAt, title: head.title };

@@ -116,8 +116,22 @@ export class PassChatTempExportService {
     for (const path of this.#listExports(prefixOfSession(sessionId))) removeQuietly(path);
   }
 
-  #prepareDirectory(): void {
+  /** Passes the exports of a session through `change`; without grouping nobody knows which they are, so it gets all. */
+  rewriteExports(sessionId: string, change: (markdown: string) => string): void {
+    this.#claimDirectory();
+    for (const path of this.#listExports(this.#groupBySession ? prefixOfSession(sessionId) : PREFIX)) {
+      const markdown = this.readManagedMarkdownSync(path) ?? '';
+      const rewritten = change(markdown);
+      if (rewritten !== markdown) writeFileSync(path, rewritten);
+    }
+  }
+
+  #claimDirectory(): void {
     if (this.#isInSharedPlace) this.#directory = claimDirectory(this.#directory);
+  }
+
+  #prepareDirectory(): void {
+    this.#claimDirectory();
     mkdirSync(this.#directory, { recursive: true, mode: OWNER_ONLY_DIRECTORY });
     try {
       chmodSync(this.#directory, OWNER_ONLY_DIRECTORY);

@@ -140,6 +140,7 @@ async function carryOut(
   };
   const inputPreview = normalizeInputPayload(input).text.slice(0, INPUT_PREVIEW_LENGTH);
   history.setMarker({ runId: ledgerRunId, startedAt: Date.now(), inputPreview });
+  runtime.runs.add(run);
   // An audit of an earlier run must not correct this one.
   runtime.selfCorrection.clearSession(sessionId);
   try {
@@ -161,6 +162,7 @@ async function carryOut(
     );
     throw error;
   } finally {
+    runtime.runs.delete(run);
     runtime.selfCorrection.clearSession(sessionId);
     history.clearMarker();
     forgetSecrets(runtime, sessionId, run.storedSecrets);
