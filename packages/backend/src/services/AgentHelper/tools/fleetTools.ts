@@ -7,7 +7,7 @@ import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
 import { checkCommandPolicy } from './commands/commandPolicyCheck.ts';
 import { getDefaultHostConcurrency, hostKeyForTab } from './commands/hostConcurrency.ts';
 import { classifyTarget, factCommandsFor, TARGET_CLASSES, type TargetClass } from './commands/osFacts.ts';
-import { finishSubTool } from './toolEvents.ts';
+import { finishSubTool, startSubTool } from './toolEvents.ts';
 import { resolveTerminalForTool, terminalDisplayName, toToolTab } from './toolTabs.ts';
 
 const MAX_FLEET_TARGETS = 25;
@@ -37,14 +37,11 @@ export async function runFleetCommand(
   context: ToolExecutionContext,
 ): Promise<string> {
   const { targets, command } = args;
-  const { sessionId, messageId, sendEvent } = context;
-  sendEvent(sessionId, {
-    type: 'sub_tool_started',
-    messageId,
+  startSubTool(context, {
     toolName: 'run_fleet_command',
     title: `Fleet: ${targets.length} target(s)`,
     hint: command,
-    input: JSON.stringify(args),
+    input: args,
   });
   const { tabs, failures } = resolveFleet(targets, context);
   const policy =
@@ -187,14 +184,12 @@ export async function collectFacts(
   context: ToolExecutionContext,
 ): Promise<string> {
   const { targets, defaultClass } = args;
-  const { sessionId, messageId, sendEvent, terminalService } = context;
+  const { terminalService } = context;
   const tabs = targets ? resolveTabs(targets, context) : terminalService.getAllTerminals();
-  sendEvent(sessionId, {
-    type: 'sub_tool_started',
-    messageId,
+  startSubTool(context, {
     toolName: 'collect_facts',
     title: `Inventory ${tabs.length} target(s)`,
-    input: JSON.stringify(args),
+    input: args,
   });
   if (tabs.length === 0) {
     return finishSubTool(

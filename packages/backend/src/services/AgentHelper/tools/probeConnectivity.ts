@@ -15,7 +15,7 @@ import {
   toTerminalConfig,
 } from './connections/savedConnections.ts';
 import { truncateForFleet } from './fleetTools.ts';
-import { finishSubTool } from './toolEvents.ts';
+import { finishSubTool, startSubTool } from './toolEvents.ts';
 import { formatTerminalStatusHeader, frameTerminalContent } from './toolTabs.ts';
 
 const PROBE_READY_TIMEOUT_MS = 30_000;
@@ -36,15 +36,13 @@ export async function probeConnectivity(
   args: z.infer<typeof probeConnectivitySchema>,
   context: ToolExecutionContext,
 ): Promise<string> {
-  const { sessionId, messageId, sendEvent, signal } = context;
+  const { signal } = context;
   const { connectionNameOrId, defaultClass } = args;
   abortIfNeeded(signal);
-  sendEvent(sessionId, {
-    type: 'sub_tool_started',
-    messageId,
+  startSubTool(context, {
     toolName: 'probe_connectivity',
     title: `Probe ${connectionNameOrId}`,
-    input: JSON.stringify(args),
+    input: args,
   });
   const connection = resolveSavedConnection(context, connectionNameOrId);
   const answer = connection

@@ -12,7 +12,7 @@ import {
   type SubAgentTask,
   validateSubAgentSpec,
 } from '../utils/subAgent.ts';
-import { finishSubTool } from './toolEvents.ts';
+import { finishSubTool, startSubTool } from './toolEvents.ts';
 
 export const spawnSubAgentsSchema = z.object({
   tasks: z
@@ -43,15 +43,13 @@ export async function spawnSubAgents(
   args: z.infer<typeof spawnSubAgentsSchema>,
   context: ToolExecutionContext,
 ): Promise<string> {
-  const { sessionId, messageId, sendEvent, signal, agentService } = context;
+  const { signal, agentService } = context;
   abortIfNeeded(signal);
-  sendEvent(sessionId, {
-    type: 'sub_tool_started',
-    messageId,
+  startSubTool(context, {
     toolName: 'spawn_subagents',
     title: `Fan out ${args.tasks.length} sub-agent(s)`,
     hint: `concurrency ${args.maxConcurrent ?? DEFAULT_SUB_AGENT_CONCURRENCY}`,
-    input: JSON.stringify(args),
+    input: args,
   });
   const answer = await fanOut(args, agentService).catch((error) => {
     if (isAbortError(error)) throw error;

@@ -14,7 +14,7 @@ import {
   type SavedConnection,
   toTerminalConfig,
 } from './connections/savedConnections.ts';
-import { finishSubTool, reportToolCall } from './toolEvents.ts';
+import { finishSubTool, reportToolCall, startSubTool } from './toolEvents.ts';
 import { formatTerminalStatusHeader, resolveTerminalForTool, terminalDisplayName } from './toolTabs.ts';
 
 export const openTerminalTabSchema = z.object({
@@ -28,7 +28,7 @@ export async function openTerminalTab(
   args: z.infer<typeof openTerminalTabSchema>,
   context: ToolExecutionContext,
 ): Promise<string> {
-  const { sessionId, messageId, sendEvent, signal, terminalService } = context;
+  const { signal, terminalService } = context;
   abortIfNeeded(signal);
   const decline = (answer: string) => {
     reportToolCall(context, 'open_terminal_tab', args, answer);
@@ -43,13 +43,11 @@ export async function openTerminalTab(
     return decline(withStatus(answer, terminalService, existing.id));
   }
 
-  sendEvent(sessionId, {
-    type: 'sub_tool_started',
-    messageId,
+  startSubTool(context, {
     toolName: 'open_terminal_tab',
     title: `Open ${connection.entry.name || addressOf(connection)}`,
     hint: describeTarget(connection),
-    input: JSON.stringify(args),
+    input: args,
   });
   const open = async () => {
     const tab = await terminalService.createTerminal(toTerminalConfig(connection, context));
@@ -106,7 +104,7 @@ export async function reconnectTerminalTab(
   args: z.infer<typeof reconnectTerminalTabSchema>,
   context: ToolExecutionContext,
 ): Promise<string> {
-  const { sessionId, messageId, sendEvent, signal, terminalService } = context;
+  const { signal, terminalService } = context;
   abortIfNeeded(signal);
   const resolution = resolveTerminalForTool(context, args.tabIdOrName);
   if (!resolution.ok) {
@@ -114,13 +112,11 @@ export async function reconnectTerminalTab(
     return resolution.message;
   }
   const { terminal, snapshot } = resolution;
-  sendEvent(sessionId, {
-    type: 'sub_tool_started',
-    messageId,
+  startSubTool(context, {
     toolName: 'reconnect_terminal_tab',
     title: `Reconnect ${terminalDisplayName(terminal)}`,
     hint: snapshot.runtimeState,
-    input: JSON.stringify(args),
+    input: args,
   });
   const answer = await reconnect(snapshot, context).catch((error) => {
     if (isAbortError(error)) throw error;
@@ -214,7 +210,7 @@ export async function closeTerminalTab(
   args: z.infer<typeof closeTerminalTabSchema>,
   context: ToolExecutionContext,
 ): Promise<string> {
-  const { sessionId, messageId, sendEvent, signal, terminalService } = context;
+  const { signal, terminalService } = context;
   abortIfNeeded(signal);
   const decline = (answer: string) => {
     reportToolCall(context, 'close_terminal_tab', args, answer);
@@ -230,14 +226,7 @@ export async function closeTerminalTab(
     );
   }
 
-  sendEvent(sessionId, {
-    type: 'sub_tool_started',
-    messageId,
-    toolName: 'close_terminal_tab',
-    title: `Close ${name}`,
-    hint: type,
-    input: JSON.stringify(args),
-  });
+  startSubTool(context, { toolName: 'close_terminal_tab', title: `Close ${name}`, hint: type, input: args });
   try {
     terminalService.kill(id);
   } catch (error) {

@@ -9,7 +9,7 @@ import * as answers from './commands/execCommandAnswers.ts';
 import { BackgroundCommand, CommandReport, listenForSkip } from './commands/execCommandRun.ts';
 import { DEFAULT_WINDOW_LINES, toLineNumber } from './files/LineWindow.ts';
 import { clipToolAnswer } from './toolAnswers.ts';
-import { finishSubTool, reportToolCall } from './toolEvents.ts';
+import { finishSubTool, reportToolCall, startSubTool } from './toolEvents.ts';
 import {
   findTabForTool,
   formatTerminalStatusHeader,
@@ -140,7 +140,7 @@ export async function readTerminalTab(
   args: z.infer<typeof readTerminalTabSchema>,
   context: ToolExecutionContext,
 ): Promise<string> {
-  const { sessionId, messageId, sendEvent, signal, terminalService } = context;
+  const { signal, terminalService } = context;
   abortIfNeeded(signal);
   const resolution = resolveTerminalForTool(context, args.tabIdOrName);
   if (!resolution.ok) return resolution.message;
@@ -149,9 +149,7 @@ export async function readTerminalTab(
   const asked = toLineNumber(args.lines, -1);
   const lines = asked < 0 ? undefined : asked;
 
-  sendEvent(sessionId, {
-    type: 'sub_tool_started',
-    messageId,
+  startSubTool(context, {
     toolName: 'read_terminal_tab',
     title: `Read ${name} Tab`,
     hint: lines === undefined ? '' : `last ${lines} lines`,

@@ -19,6 +19,19 @@ export function reportToolCall(
   });
 }
 
+/** Opens the progress block of a call. Whoever calls this leaves secrets out of `input`. */
+export function startSubTool(
+  { sendEvent, sessionId, messageId }: ToolExecutionContext,
+  { input, ...block }: { toolName?: string; title: string; hint?: string; input?: object },
+): void {
+  sendEvent(sessionId, {
+    type: 'sub_tool_started',
+    messageId,
+    ...block,
+    ...(input && { input: JSON.stringify(input) }),
+  });
+}
+
 /** Ends the progress block that a call has opened, with its answer in it. */
 export function finishSubTool(
   { sendEvent, sessionId, messageId }: ToolExecutionContext,

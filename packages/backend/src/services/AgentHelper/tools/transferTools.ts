@@ -17,7 +17,7 @@ import type {
   ToolExecutionContext,
 } from '../ToolExecutionContext.ts';
 import { askAboutOwnFiles } from './files/askAboutOwnFiles.ts';
-import { finishSubTool } from './toolEvents.ts';
+import { finishSubTool, startSubTool } from './toolEvents.ts';
 import {
   checkFilesystemForTool,
   resolveTerminalForTool,
@@ -51,7 +51,7 @@ export async function copyBetweenTabs(
   args: z.infer<typeof copyBetweenTabsSchema>,
   context: ToolExecutionContext,
 ): Promise<string> {
-  const { fileTransferService, sessionId, agentRunId, messageId, sendEvent, background, ownFiles } = context;
+  const { fileTransferService, sessionId, agentRunId, messageId, background, ownFiles } = context;
   if (!fileTransferService) return NO_SERVICE;
   const source = findSide(
     context,
@@ -68,13 +68,11 @@ export async function copyBetweenTabs(
   );
   if (!target.ok) return target.message;
 
-  sendEvent(sessionId, {
-    type: 'sub_tool_started',
-    messageId,
+  startSubTool(context, {
     toolName: 'copy_between_tabs',
     title: 'Copy between tabs',
     hint: `${terminalDisplayName(source.terminal)} -> ${terminalDisplayName(target.terminal)}`,
-    input: JSON.stringify(args),
+    input: args,
   });
   try {
     const wasAllowed = await askAboutTarget(target, args, context);

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { abortIfNeeded, createAbortError, waitWithSignal } from '../../../util/async/abort.ts';
 import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
-import { finishSubTool } from './toolEvents.ts';
+import { finishSubTool, startSubTool } from './toolEvents.ts';
 import { findTabForTool, frameTerminalContent, readScreen } from './toolTabs.ts';
 
 export const waitSchema = z.object({
@@ -12,13 +12,7 @@ export const waitSchema = z.object({
 export async function wait(args: z.infer<typeof waitSchema>, context: ToolExecutionContext): Promise<string> {
   const { sessionId, messageId, sendEvent, signal } = context;
   const { seconds } = args;
-  sendEvent(sessionId, {
-    type: 'sub_tool_started',
-    messageId,
-    title: 'Wait',
-    hint: `Waiting for ${seconds}s...`,
-    input: JSON.stringify(args),
-  });
+  startSubTool(context, { title: 'Wait', hint: `Waiting for ${seconds}s...`, input: args });
   const outcome = await waitWithSignalOrQueuedInsertion(
     seconds * 1000,
     signal,
@@ -73,7 +67,7 @@ export async function waitTerminalIdle(
   args: z.infer<typeof waitTerminalIdleSchema>,
   context: ToolExecutionContext,
 ): Promise<string> {
-  const { sessionId, messageId, sendEvent, signal, terminalService } = context;
+  const { signal, terminalService } = context;
   abortIfNeeded(signal);
   const tab = findTabForTool(
     context,
@@ -82,13 +76,7 @@ export async function waitTerminalIdle(
     'wait for this terminal to become idle',
   );
   if (typeof tab === 'string') return tab;
-  sendEvent(sessionId, {
-    type: 'sub_tool_started',
-    messageId,
-    toolName: 'wait_terminal_idle',
-    title: `Waiting on ${tab.name}`,
-    hint: '',
-  });
+  startSubTool(context, { toolName: 'wait_terminal_idle', title: `Waiting on ${tab.name}`, hint: '' });
   const answer = (finding: string) =>
     finishSubTool(
       context,
