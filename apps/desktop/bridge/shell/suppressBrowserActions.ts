@@ -17,6 +17,8 @@ function isBrowserShortcut(
   isMac: boolean,
 ): boolean {
   if (BROWSER_KEYS.test(key)) return true;
+  // Its list of processes, in which one click ends a window's.
+  if (key === 'Escape') return shiftKey;
   if (altKey) return !isMac && !ctrlKey && ['ArrowLeft', 'ArrowRight', 'Home'].includes(key);
   if (!(isMac ? metaKey : ctrlKey)) return false;
   if (key === 'F4' || (shiftKey && key === 'Delete')) return true;

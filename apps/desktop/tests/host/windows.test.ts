@@ -58,7 +58,7 @@ test("the browser's own keys do nothing, a second start brings the window forwar
     field.focus();
     return pressed;
   });
-  await display.xdotool('key', 'ctrl+w', 'ctrl+n', 'ctrl+r', 'F5', 'q');
+  await display.xdotool('key', 'ctrl+w', 'ctrl+n', 'ctrl+r', 'F5', 'shift+Escape', 'q');
   await page.waitForFunction((pressed) => pressed.includes('q'), keys);
 
   const detached = await desktop.openWindow();
@@ -74,6 +74,8 @@ test("the browser's own keys do nothing, a second start brings the window forwar
     async () => (await display.xdotool('getactivewindow').catch(() => '')) === main,
   );
   assert.equal(page.context().pages().length, 2);
+  const processList = display.xdotool('search', '--onlyvisible', '--name', 'Task Manager');
+  assert.equal(await processList.catch(() => 'none'), 'none');
 
   await detached.evaluate(() => {
     let notices = 0;
