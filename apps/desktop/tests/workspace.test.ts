@@ -7,6 +7,7 @@ import { HOST_MAIN } from '@tovrel/testing/desktop/HostProcess.ts';
 import { type DesktopOptions, startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
 import type { Locator, Page } from 'playwright-core';
+import { managerOf } from './drivers/connectionsDriver.ts';
 import { column, row, treeOf } from './drivers/layoutSketch.ts';
 import { leaveClosingToHost, pointIn, workspaceOf } from './drivers/workspaceDriver.ts';
 
@@ -238,15 +239,23 @@ test('a window with unsaved text asks before it closes, and keeps its tabs when 
   await showing('terminal', [[a, c, b]]);
 });
 
-test('the main window names the commands that would end with it, and closes when the user agrees', async (t) => {
+test('the main window names the commands that would end with it and the forms that are not saved, and closes when the user agrees', async (t) => {
   const { desktop, page, tab, terminalIds } = await openWorkspace(t);
   leaveClosingToHost(page);
   await tab(terminalIds[1]).click();
   await page.evaluate((id) => korvash.terminal.write(id, '\x15sleep 888\r'), terminalIds[1]);
   await page.waitForFunction(() => korvash.terminal.listRunningCommands().then(({ length }) => length > 0));
+  const connections = managerOf(page);
+  await connections.open();
+  await connections.section('Playbooks');
+  await connections.button('Add').click();
+  await connections.fill({ Name: 'nightly' });
+  await connections.section('Groups');
+  await connections.button('Add').click();
   const question = page.getByRole('alertdialog', { name: 'Close Window' });
   await page.evaluate(() => void korvash.windowControls.close());
   await question.getByText('Local (1): sleep 888').waitFor();
+  await question.getByText(/lost with the window:\nPlaybooks: nightly$/).waitFor();
   await question.getByRole('button', { name: 'Cancel' }).last().click();
   await page.evaluate(() => void korvash.windowControls.close());
   await question.getByRole('button', { name: 'Close' }).last().click();

@@ -11,10 +11,10 @@ export const CloseQuestion = observer(function CloseQuestion({
   const { question } = closing;
   if (!question) return null;
   const { common, layout: texts } = i18n.t;
-  const { commands, unsavedFile } = question;
+  const { commands, unsaved } = question;
   const paragraphs = [
     commands.length > 0 && [texts.commandsEndWithWindow, ...commands].join('\n'),
-    unsavedFile && [texts.textLostWithWindow, unsavedFile].join('\n'),
+    unsaved.length > 0 && [texts.textLostWithWindow, ...unsaved].join('\n'),
   ];
   return (
     <ConfirmDialog

@@ -5,7 +5,11 @@ import type { AppStore } from '../stores/AppStore.ts';
 import { STORE_OPTIONS } from '../stores/storeOptions.ts';
 import { openEntry } from './openEntry.ts';
 import type { ConnectionManagerSectionDefinition, SavedEntry } from './SectionDefinition.ts';
-import { connectionNavLabel, getConnectionManagerSectionDefinition } from './sectionTable.ts';
+import {
+  CONNECTION_MANAGER_SECTIONS,
+  connectionNavLabel,
+  getConnectionManagerSectionDefinition,
+} from './sectionTable.ts';
 
 const PASTED_TEXTS = ['host', 'targetAddress', 'username', 'privateKeyPath', 'path'];
 
@@ -34,6 +38,7 @@ export class ManagerState {
   constructor(store: AppStore) {
     this.#store = store;
     makeAutoObservable(this, {}, STORE_OPTIONS);
+    store.closing.forms.add(() => this.changedNames);
   }
 
   get definition(): ConnectionManagerSectionDefinition {
@@ -58,13 +63,16 @@ export class ManagerState {
     return this.draft !== null && this.draft === this.beingSaved;
   }
 
-  private get isChanged(): boolean {
-    const current = this.open[this.section];
-    return (
-      current !== undefined &&
-      !this.isSaving &&
-      JSON.stringify(current.draft) !== JSON.stringify(current.opened)
+  private get changedNames(): string[] {
+    const { t } = this.#store.i18n;
+    return CONNECTION_MANAGER_SECTIONS.filter(({ id }) => this.isChanged(id)).map((definition) =>
+      [connectionNavLabel(definition, t), this.open[definition.id]?.draft.name].filter(Boolean).join(': '),
     );
+  }
+
+  private isChanged(section: string): boolean {
+    const { draft, opened } = this.open[section] ?? {};
+    return draft !== this.beingSaved && JSON.stringify(draft) !== JSON.stringify(opened);
   }
 
   /** What the question of a deletion is about. */
@@ -84,7 +92,7 @@ export class ManagerState {
 
   selectSection(section: string): void {
     if (section === this.section) return;
-    if (!this.isChanged) this.replace(this.section, undefined);
+    if (!this.isChanged(this.section)) this.replace(this.section, undefined);
     this.section = section;
   }
 
@@ -93,7 +101,7 @@ export class ManagerState {
   }
 
   startEdit(entry: SavedEntry): void {
-    if (this.isChanged) this.next = entry;
+    if (this.isChanged(this.section)) this.next = entry;
     else this.edit(entry);
   }
 

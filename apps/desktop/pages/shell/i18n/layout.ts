@@ -30,8 +30,8 @@ export const layout = {
     '以下命令仍在运行，将随窗口一起结束：',
   ],
   textLostWithWindow: [
-    'This file has unsaved changes, which are lost with the window:',
-    '以下文件有未保存的更改，将随窗口一起丢失：',
+    'These have unsaved changes, which are lost with the window:',
+    '以下内容有未保存的更改，将随窗口一起丢失：',
   ],
   noRoomForList: [
     'There is no room for the tab list. Make the window larger or close a panel.',

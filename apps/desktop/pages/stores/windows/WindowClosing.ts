@@ -9,7 +9,8 @@ import type { TerminalInventory } from '../terminals/TerminalInventory.ts';
 interface Losses {
   /** Each with the name of its tab. */
   commands: readonly string[];
-  unsavedFile: string | null;
+  /** The paths of files and the names of forms. */
+  unsaved: readonly string[];
 }
 
 interface Collaborators {
@@ -23,6 +24,8 @@ interface Collaborators {
 /** Whether the window may close, and the question to the user when something would be lost. */
 export class WindowClosing {
   question: Losses | null = null;
+  /** Each names the forms of a view that hold what was typed and not saved. */
+  readonly forms = new Set<() => readonly string[]>();
   /** Nothing is lost: the page comes back with all that it had. */
   #isReloading = false;
   /** Unsaved text is there again at the next start, and nobody can keep what runs in the tabs. */
@@ -48,12 +51,17 @@ export class WindowClosing {
 
   /** For the page's last moment: false when the window must stay until the host or the user has answered. */
   mayClose(): boolean {
-    const { inventory, fileEditor, isMainWindow } = this.#with;
+    const { inventory, isMainWindow } = this.#with;
     const endsTabs = isMainWindow && inventory.terminalTabs.some((tab) => tab.runtimeState !== 'exited');
     const isAtEase = this.#isAgreed || this.#isReloading || this.#isHostEnding;
-    if (isAtEase || !(fileEditor.dirty || endsTabs)) return true;
+    if (isAtEase || !(endsTabs || this.unsaved.length > 0)) return true;
     log.inBackground('Asking before the window closes', this.#ask(endsTabs));
     return false;
+  }
+
+  private get unsaved(): string[] {
+    const { dirty, filePath } = this.#with.fileEditor;
+    return [...(dirty && filePath ? [filePath] : []), ...[...this.forms].flatMap((names) => names())];
   }
 
   stay(): void {
@@ -69,15 +77,15 @@ export class WindowClosing {
   }
 
   async #ask(endsTabs: boolean): Promise<void> {
-    const { inventory, fileEditor } = this.#with;
+    const { inventory } = this.#with;
     const running = endsTabs
       ? await orLogged('Failed to list the commands:', korvash.terminal.listRunningCommands)
       : [];
     const commands = (running ?? []).map(({ terminalId, command }) =>
       [inventory.getTerminalTab(terminalId)?.title, command].filter(Boolean).join(': '),
     );
-    const unsavedFile = fileEditor.dirty ? fileEditor.filePath : null;
-    if (commands.length > 0 || unsavedFile) this.setQuestion({ commands, unsavedFile });
+    const { unsaved } = this;
+    if (commands.length > 0 || unsaved.length > 0) this.setQuestion({ commands, unsaved });
     else this.close();
   }
 
