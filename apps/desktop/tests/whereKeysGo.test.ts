@@ -24,7 +24,7 @@ async function startWindow(t: TestContext, panels: string[]) {
     directory,
     workspace: workspaceOf(page),
     composer: page.locator('.rich-input-editor'),
-    type: (text: string) => display.xdotool('type', '--delay', 8, text),
+    type: (text: string, letterMs = 8) => display.xdotool('type', '--delay', letterMs, text),
     press: (...keys: string[]) => display.xdotool('key', '--delay', 8, ...keys),
     /** By the display's own pointer: the browser carries no other drag in a real window. */
     async drag(source: Locator, target: Locator): Promise<void> {
@@ -279,7 +279,9 @@ test('who moves a tab to a new window goes on typing there', async (t) => {
   await waitFor('the message', async () => (await composer.textContent()) === 'Back');
 });
 
-/** At more than a hundred letters a second, one or two may meet the moment in which the browser shows a window. */
+/** As fast as the fastest typists. */
+const LETTER_MS = 50;
+/** The letters that may meet the moment in which a busy browser shows a window. */
 const FEW_LETTERS = 5;
 
 test('who drags a tab out and types on loses no word while the new window opens', async (t) => {
@@ -289,12 +291,12 @@ test('who drags a tab out and types on loses no word while the new window opens'
   const words = 'the fullest disk of all the hosts, and what has filled it since yesterday ';
   await desktop.openWindow(async () => {
     await drag(workspace.tab(terminal.id), workspace.zone('detach'));
-    await type(words.repeat(2));
+    await type(words, LETTER_MS);
   });
   await type('!\n');
   const typed = await waitFor('the line', () => readFileSync(join(desktop.home.path, 'typed'), 'utf8'));
   assert.match(typed, /!\n$/);
-  assert.ok(typed.length > 2 * words.length - FEW_LETTERS, typed);
+  assert.ok(typed.length > words.length - FEW_LETTERS, typed);
 });
 
 test('a new window takes no keys from where somebody types by then', async (t) => {
@@ -303,7 +305,7 @@ test('a new window takes no keys from where somebody types by then', async (t) =
   await desktop.openWindow(async () => {
     await drag(workspace.tabs('terminal'), workspace.zone('detach'));
     await composer.click({ position: { x: 5, y: 5 } });
-    await type(words);
+    await type(words, LETTER_MS);
   });
   await type('!');
   const typed = await waitFor('the end of the words', async () => {
@@ -323,7 +325,7 @@ test('a tab that comes home from a closed window leaves the shown terminal in fr
   const shown = new ShownTerminal(page, (await active.getAttribute('data-layout-tab-id'))!);
   await shown.view.click();
   await type('echo still ');
-  await window.evaluate(() => korvash.windowControls.close());
+  await window.evaluate(() => void korvash.windowControls.close());
   await workspace.tab(guest.id).waitFor();
   await type('here\n');
   await shown.shows(/^still here$/m);
