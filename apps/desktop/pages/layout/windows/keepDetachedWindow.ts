@@ -20,9 +20,44 @@ const SNAPSHOT_DELAY_MS = 120;
 export function keepDetachedWindow(store: AppStore, link: WindowLink, signal: AbortSignal): void {
   const { detachedStateToken: token, sourceClientId } = WINDOW_CONTEXT;
   if (!token || !sourceClientId) return;
-  const { layout, fileEditor } = store;
+  const saveSnapshot = keepSnapshot(store, token, sourceClientId, signal);
+  const listHeldTabs = followHeldTabs(store, token, signal);
+  claimHeldTabs(store, link, token, listHeldTabs, signal);
 
-  const syncSnapshot = () => {
+  let isMainWindowClosing = false;
+  const stopListening = [
+    korvash.windowing.onMainWindowClosing(() => {
+      isMainWindowClosing = true;
+    }),
+    // The user may have stayed here, and then brought the main window back.
+    link.mainStarted.add(() => {
+      isMainWindowClosing = false;
+    }),
+  ];
+  for (const stop of stopListening) signal.addEventListener('abort', stop);
+  const leave = () => {
+    saveSnapshot();
+    if (!isMainWindowClosing && !link.isEmptied) {
+      link.postWindowingMessage({ type: 'detached-closing', sourceClientId, tabsByKind: listHeldTabs() });
+    }
+  };
+  // With unsaved text the user is asked first, and may stay.
+  const { fileEditor } = store;
+  addEventListener('beforeunload', () => fileEditor.dirty || leave(), { signal });
+  addEventListener('pagehide', () => fileEditor.dirty && leave(), { signal });
+}
+
+/** Answers a function that brings the copy up to date at once. */
+function keepSnapshot(
+  store: AppStore,
+  token: string,
+  sourceClientId: string,
+  signal: AbortSignal,
+): () => void {
+  const { layout, fileEditor } = store;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const save = () => {
+    clearTimeout(timer);
     // Before that the tree is the default one, and would replace what the window was handed.
     if (!layout.isReady) return;
     const { terminal, filesystem, monitor } = store.collectAssignedTabsByKind();
@@ -34,16 +69,21 @@ export function keepDetachedWindow(store: AppStore, link: WindowLink, signal: Ab
       terminalTabs: collectWindowingTerminalTabSnapshots(store, [...terminal, ...filesystem, ...monitor]),
     });
   };
-  let timer: ReturnType<typeof setTimeout> | undefined;
   reaction(
     () => [layout.tree, fileEditor.captureSnapshot()],
     () => {
       clearTimeout(timer);
-      timer = setTimeout(syncSnapshot, SNAPSHOT_DELAY_MS);
+      timer = setTimeout(save, SNAPSHOT_DELAY_MS);
     },
     { signal },
   );
+  signal.addEventListener('abort', () => clearTimeout(timer));
+  return save;
+}
 
+/** Answers a function that lists the tabs which go home when the window closes. */
+function followHeldTabs(store: AppStore, token: string, signal: AbortSignal): () => TabIdsByKind {
+  const { layout } = store;
   // The tabs of a panel that was closed here stand in no panel, and must go home all the same.
   const kindsEverShown = new Set<PanelKind>();
   autorun(
@@ -52,7 +92,7 @@ export function keepDetachedWindow(store: AppStore, link: WindowLink, signal: Ab
     },
     { signal },
   );
-  const listHeldTabs = (): TabIdsByKind => {
+  return () => {
     const tree = layout.isReady
       ? layout.tree
       : buildLayoutTree({ v2: readDetachedWindowState(token)?.layoutTree });
@@ -68,57 +108,40 @@ export function keepDetachedWindow(store: AppStore, link: WindowLink, signal: Ab
       monitor: held('monitor'),
     };
   };
+}
 
-  // Just the tabs that go home at the end: one that is claimed and never returned would show nowhere.
-  const claimTabs = () => {
+/** Tells the main window of just those tabs: one that is claimed and never returned would show nowhere. */
+function claimHeldTabs(
+  store: AppStore,
+  link: WindowLink,
+  token: string,
+  listHeldTabs: () => TabIdsByKind,
+  signal: AbortSignal,
+): void {
+  const { layout } = store;
+  const claim = (kind: TabKind, tabIds: readonly string[]) => {
+    for (const tabId of tabIds) link.reportTabMoved(MAIN_WINDOW_ADDRESS, kind, tabId);
+  };
+  const claimAll = () => {
     const held = listHeldTabs();
-    for (const kind of PANEL_KIND_ORDER.filter(supportsTabs)) {
-      for (const tabId of held[kind]) link.reportTabMoved(MAIN_WINDOW_ADDRESS, kind, tabId);
-    }
+    for (const kind of PANEL_KIND_ORDER.filter(supportsTabs)) claim(kind, held[kind]);
   };
   // The main window hears from the host of a terminal that is opened here, and would show it too.
   reaction(
     () => (layout.isReady && store.terminalTabsHydrated ? listHeldTabs().terminal : null),
     (held, heldBefore) => {
       if (!held || !heldBefore) return;
-      for (const tabId of held) {
-        if (!heldBefore.includes(tabId)) link.reportTabMoved(MAIN_WINDOW_ADDRESS, 'terminal', tabId);
-      }
+      const opened = held.filter((tabId) => !heldBefore.includes(tabId));
+      claim('terminal', opened);
     },
     { equals: compareShallow, signal },
   );
-  signal.addEventListener('abort', link.mainStarted.add(claimTabs));
+  signal.addEventListener('abort', link.mainStarted.add(claimAll));
   // To the other windows a reload looks like closing: the main window has taken the tabs back, and must let them go.
   if (hasOwnDetachedWindowState(token)) {
     signal.addEventListener(
       'abort',
-      when(() => layout.isReady, claimTabs),
+      when(() => layout.isReady, claimAll),
     );
   }
-
-  let isMainWindowClosing = false;
-  const unsubscribe = korvash.windowing.onMainWindowClosing(() => {
-    isMainWindowClosing = true;
-  });
-  // The user may have stayed here, and then brought the main window back.
-  signal.addEventListener(
-    'abort',
-    link.mainStarted.add(() => {
-      isMainWindowClosing = false;
-    }),
-  );
-  const leave = () => {
-    clearTimeout(timer);
-    syncSnapshot();
-    if (!isMainWindowClosing && !link.isEmptied) {
-      link.postWindowingMessage({ type: 'detached-closing', sourceClientId, tabsByKind: listHeldTabs() });
-    }
-  };
-  // With unsaved text the user is asked first, and may stay.
-  addEventListener('beforeunload', () => fileEditor.dirty || leave(), { signal });
-  addEventListener('pagehide', () => fileEditor.dirty && leave(), { signal });
-  signal.addEventListener('abort', () => {
-    clearTimeout(timer);
-    unsubscribe();
-  });
 }
