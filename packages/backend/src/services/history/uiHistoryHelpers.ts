@@ -1,7 +1,7 @@
 import { buildAutoSessionTitle, NEW_CHAT_TITLE } from '@tovrel/shared/chat/chatTitles.ts';
 import type { UiMessage, UiSession, UiSessionSummary } from '@tovrel/shared/chat/chatView.ts';
 import { normalizeCompactionBoundaryMarkers } from '@tovrel/shared/chat/compactionBoundaries.ts';
-import { imageName } from '../../util/disk/imageName.ts';
+import { imageName } from '@tovrel/shared/chat/imageAttachments.ts';
 import { present } from '../../util/present.ts';
 import { finishCommand } from './agentEventMessages.ts';
 

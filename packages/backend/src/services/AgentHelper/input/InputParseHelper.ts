@@ -1,5 +1,5 @@
 import type { ImageAttachmentRef, UserInputPayload } from '@tovrel/shared/chat/agentEvents.ts';
-import { imageName } from '../../../util/disk/imageName.ts';
+import { imageName } from '@tovrel/shared/chat/imageAttachments.ts';
 import { USER_INPUT_TAG } from '../messageTags.ts';
 import { type ImageInputOptions, type ModelImage, prepareImagesForInput } from './inputImages.ts';
 import {

@@ -1,7 +1,7 @@
 import type { ImageAttachmentRef } from '@tovrel/shared/chat/agentEvents.ts';
+import { imageName } from '@tovrel/shared/chat/imageAttachments.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
 import { detectFileKind, detectImageMime, isImageFile, readImageFile } from '../../../util/disk/fileKinds.ts';
-import { imageName } from '../../../util/disk/imageName.ts';
 
 const log = logger('InputParseHelper');
 
