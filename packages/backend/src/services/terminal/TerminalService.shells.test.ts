@@ -110,7 +110,8 @@ for (const [shell, startFile] of [
   test(`Ctrl-C in the start files of ${shell} ends them, and costs no exit code`, async (t) => {
     const path = join(home, startFile);
     const usual = readFileSync(path);
-    writeFileSync(path, 'echo begun; sleep 60; echo "not reached"');
+    // A shell that has yet to start a program may miss the interrupt.
+    writeFileSync(path, `sh -c 'echo begun; exec sleep 60'; echo "not reached"`);
     t.after(() => writeFileSync(path, usual));
     const { service, id, run } = await openShell(t, shell);
     while (!service.getRecentOutput(id).includes('begun')) await sleep(5);
@@ -376,8 +377,9 @@ for (const shell of SHELLS) {
     assert.equal(await service.holdsWork(id), true);
     service.write(id, '\x03');
     await service.untilOwnPrompt(id, 5000);
-    const command = run('sleep 60');
+    const command = run(`sh -c 'echo "$0" begun; exec sleep 60' work`);
     assert.equal(await service.holdsWork(id), true);
+    while (!service.getRecentOutput(id).includes('work begun')) await sleep(5);
     service.write(id, '\x03');
     await command;
     assert.equal(await service.holdsWork(id), false);
