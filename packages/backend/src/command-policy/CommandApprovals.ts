@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { FeedbackWaiter } from '@tovrel/shared/chat/messageFeedback.ts';
+import { FEEDBACK_TIMEOUT_MS, type FeedbackWaiter } from '@tovrel/shared/chat/messageFeedback.ts';
 import { abortIfNeeded, createAbortError, untilAborted } from '../util/async/abort.ts';
 import { present } from '../util/present.ts';
 import type { CommandApprovalRequest } from './CommandPolicy.ts';
@@ -32,7 +32,17 @@ export class CommandApprovals {
       const approvalId = previous ? randomUUID() : messageId;
       const question = { approvalId, command, toolName, messageId, ...present({ tabName }) };
       sendEvent(sessionId, { type: 'command_ask', ...question });
-      return (await waiter(approvalId))?.decision === 'allow';
+      const reply = await waiter(approvalId);
+      // The command is reported as rejected, which the user would know nothing of.
+      if (reply === null && !signal?.aborted) {
+        sendEvent(sessionId, {
+          type: 'alert',
+          messageId: `unanswered-${approvalId}`,
+          message: `Nobody answered for ${FEEDBACK_TIMEOUT_MS / 60_000} minutes, which counts as a rejection: ${command}`,
+          level: 'warning',
+        });
+      }
+      return reply?.decision === 'allow';
     };
     const answer = untilAborted(ask(), signal, createAbortError);
     this.#questions.delete(messageId);

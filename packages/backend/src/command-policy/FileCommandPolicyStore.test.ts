@@ -240,6 +240,28 @@ function createFeedback() {
   return { waiter, reply };
 }
 
+test('a question that nobody answers says so, and not after a stop', async (t) => {
+  const { store } = createStore(t);
+  const events: AgentEvent[] = [];
+  const stop = new AbortController();
+  const request = {
+    ...{ sessionId: 's', messageId: 'm', command: 'reboot', toolName: 'run_command', signal: stop.signal },
+    sendEvent: (_sessionId: string, event: AgentEvent) => void events.push(event),
+  };
+  store.setFeedbackWaiter(async () => null);
+  assert.equal(await store.requestApproval(request), false);
+  assert.match(JSON.stringify(events.splice(0)[1]), /Nobody answered for 2 minutes, .*: reboot"/);
+
+  const lapse = Promise.withResolvers<null>();
+  store.setFeedbackWaiter(() => lapse.promise);
+  const stopped = assert.rejects(store.requestApproval(request), { message: 'AbortError' });
+  stop.abort();
+  await stopped;
+  lapse.resolve(null);
+  await new Promise(setImmediate);
+  assert.doesNotMatch(JSON.stringify(events), /Nobody/);
+});
+
 test('each approval of a tool call takes only the reply to its own question', async (t) => {
   const { store } = createStore(t);
   const { waiter, reply } = createFeedback();
@@ -291,8 +313,8 @@ test('each approval of a tool call takes only the reply to its own question', as
   await assert.rejects(request('after', AbortSignal.abort()), { message: 'AbortError' });
   assert.deepEqual(asked, ['first', 'second']);
 
-  for (const silence of [null, {}, { type: 'SKIP_WAIT' }]) {
-    store.setFeedbackWaiter(async () => silence);
+  for (const other of [{}, { type: 'SKIP_WAIT' }]) {
+    store.setFeedbackWaiter(async () => other);
     assert.equal(await request('unanswered'), false, 'only a clear yes allows a command');
   }
 });

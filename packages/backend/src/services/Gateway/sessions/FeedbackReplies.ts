@@ -1,10 +1,7 @@
-import type { MessageFeedback } from '@tovrel/shared/chat/messageFeedback.ts';
+import { FEEDBACK_TIMEOUT_MS, type MessageFeedback } from '@tovrel/shared/chat/messageFeedback.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
 
 const log = logger('GatewayService');
-
-/** How long a question waits for its reply, and a reply for its question. */
-export const FEEDBACK_TIMEOUT_MS = 120_000;
 
 /** Brings users' replies to the runs that wait for them, in whichever order the two arrive. */
 export class FeedbackReplies {
