@@ -39,6 +39,20 @@ const cases: Case[] = [
     last: { content: 'b' },
   },
   {
+    title: 'the answer of a call takes the place of what has shown it at work',
+    events: [
+      { type: 'sub_tool_started', messageId: 'c', title: 'search' },
+      { type: 'tool_call', messageId: 'c', toolName: 'search', input: '{}', output: 'found' },
+    ],
+    actions: 'ADD_MESSAGE UPDATE_MESSAGE',
+    last: {
+      type: 'tool_call',
+      content: '{}',
+      streaming: false,
+      metadata: { toolName: 'search', output: 'found' },
+    },
+  },
+  {
     title: 'a command takes the place of the question that allowed it',
     events: [{ type: 'command_ask', messageId: 'c' }, started],
     actions: 'ADD_MESSAGE REMOVE_MESSAGE ADD_MESSAGE',

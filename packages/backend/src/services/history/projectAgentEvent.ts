@@ -29,7 +29,7 @@ const PROJECTIONS: Partial<Record<AgentEvent['type'], Projection>> = {
   command_started: startMessage,
   command_finished: finishCommandMessage,
   command_ask: startMessage,
-  tool_call: startMessage,
+  tool_call: showToolCall,
   file_edit: startMessage,
   file_read: startMessage,
   sub_tool_started: startMessage,
@@ -107,6 +107,14 @@ function appendAnswer(live: LiveUiSession, event: AgentEventFields): UiUpdateAct
   }
   const draft: MessageDraft = { role: 'assistant', type: 'text', content: chunk, streaming: true };
   return [...stopLatestStreaming(live), append(live, draft, event)];
+}
+
+/** The answer of a call takes the place of the block that has shown the call at work. */
+function showToolCall(live: LiveUiSession, event: AgentEventFields): UiUpdateAction[] {
+  const index = event.messageId ? findBackendMessage(live, event.messageId) : -1;
+  if (!live.messages[index]?.metadata?.subToolTitle) return startMessage(live, event);
+  const { metadata, ...draft } = MESSAGE_DRAFTS.tool_call!(event);
+  return [patch(live, index, { ...draft, metadata: present(metadata!) })];
 }
 
 function finishCommandMessage(live: LiveUiSession, event: AgentEventFields): UiUpdateAction[] {

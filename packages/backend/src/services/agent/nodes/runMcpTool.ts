@@ -2,11 +2,10 @@ import { randomUUID } from 'node:crypto';
 import type { ChatToolCall } from '@tovrel/shared/chat/chatMessages.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { isStop } from '../../../util/async/abort.ts';
-import { reportToolCall } from '../../AgentHelper/tools/toolEvents.ts';
-import { omitCredentials } from '../../redaction/omitCredentials.ts';
 import type { AgentRun } from '../run/AgentRun.ts';
 import type { AgentState, AgentStateUpdate } from '../run/AgentState.ts';
 import { createExecutionContext } from '../toolCalls/createExecutionContext.ts';
+import { showForeignCall } from '../toolCalls/showForeignCall.ts';
 import { createToolMessage } from '../toolCalls/toolMessages.ts';
 import { stringifyToolResult } from '../toolCalls/toolResultText.ts';
 
@@ -16,12 +15,13 @@ export async function runMcpTool(state: AgentState, run: AgentRun): Promise<Agen
   const { mcpToolService } = run.runtime.services;
   if (!call || !mcpToolService.isMcpToolName(call.name)) return {};
   const messageId = randomUUID();
-  const result = call.error ?? (await invoke(call, run));
-  reportToolCall(createExecutionContext(run, messageId), call.name, omitCredentials(call.args), result);
+  const context = createExecutionContext(run, messageId);
+  const result = await showForeignCall(call.name, call.args, context, invoke(call, run));
   return { messages: createToolMessage(call, messageId, result), pendingToolCalls };
 }
 
-async function invoke({ name, args }: ChatToolCall, { runtime, signal }: AgentRun): Promise<string> {
+async function invoke({ name, args, error }: ChatToolCall, { runtime, signal }: AgentRun): Promise<string> {
+  if (error) return error;
   const answer = await runtime.services.mcpToolService
     .invokeTool(name, args, signal)
     .catch((error: unknown) => {

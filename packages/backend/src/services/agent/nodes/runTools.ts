@@ -7,6 +7,7 @@ import { validateToolArguments } from '../../AgentHelper/tools/validateToolArgum
 import type { AgentRun } from '../run/AgentRun.ts';
 import type { AgentState, AgentStateUpdate } from '../run/AgentState.ts';
 import { createExecutionContext } from '../toolCalls/createExecutionContext.ts';
+import { showForeignCall } from '../toolCalls/showForeignCall.ts';
 import { canRunInParallel } from '../toolCalls/toolBatches.ts';
 import { createToolMessage, trimInterruptedToolCallHistory } from '../toolCalls/toolMessages.ts';
 import { withGraphToolExecutor } from '../toolCalls/withGraphToolExecutor.ts';
@@ -60,7 +61,10 @@ async function runToolCall(
   if (name === 'skill') return runSkillCall(args, context, run.runtime.services.skillService);
   if (name === 'create_skill') return runCreateSkillCall(args, context, run.runtime.services.skillService);
   const tool = toolImplementations[name];
-  if (!tool) return runPluginTool(call, run);
+  if (!tool) {
+    if (!run.runtime.pluginTools.has(name)) return `Tool "${name}" is not supported.`;
+    return showForeignCall(name, args, context, runPluginTool(call, run));
+  }
 
   try {
     // Without its arguments a tool might do more than the model meant, such as look at every host.
@@ -78,7 +82,6 @@ async function runToolCall(
 }
 
 async function runPluginTool({ name, args, error }: ChatToolCall, { runtime }: AgentRun): Promise<string> {
-  if (!runtime.pluginTools.has(name)) return `Tool "${name}" is not supported.`;
   try {
     if (error) throw new Error(error);
     return await runtime.pluginTools.run(name, args);

@@ -114,7 +114,7 @@ test('tools that only read run side by side, and their results keep the order of
   assert.match(results[1]![1], /current visible state/);
 });
 
-test('tools run by whatever names servers and plugins give them', async (t) => {
+test('tools run, and stand in the chat, by whatever names servers and plugins give them', async (t) => {
   const { host, model, directory } = await startAgentHost(t);
   const { mcpToolService } = host.services;
   const args = [fileURLToPath(import.meta.resolve('@tovrel/testing/mcpTestServer.ts'))];
@@ -131,6 +131,22 @@ test('tools run by whatever names servers and plugins give them', async (t) => {
   assert.deepEqual(
     resultsOf(host).map(([, text]) => text),
     ['Hello.', '10.0.0.1'],
+  );
+
+  model.expect([{ call: 'My_files__b_ro___wait', args: {} }]);
+  const atWork = host.nextEvent(SESSION, 'sub_tool_started');
+  const run = host.gateway.dispatchTask(SESSION, 'Call one that never answers');
+  await atWork;
+  await host.gateway.stopTask(SESSION);
+  await run;
+  const steps = host.uiHistory.getMessages(SESSION).filter(({ metadata }) => metadata?.output !== undefined);
+  assert.deepEqual(
+    steps.map(({ metadata }) => [metadata?.toolName ?? metadata?.subToolTitle, metadata?.output]),
+    [
+      ['My files (büro)__echo', 'Hello.'],
+      ['dns.look up', '10.0.0.1'],
+      ['My files (büro)__wait', ''],
+    ],
   );
 });
 

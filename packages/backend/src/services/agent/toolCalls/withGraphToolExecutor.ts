@@ -7,6 +7,7 @@ import { readFileSchema, runReadFile } from '../../AgentHelper/tools/readFile.ts
 import { execCommandSchema, runCommand, runCommandNowait } from '../../AgentHelper/tools/terminalTools.ts';
 import { validateToolArguments } from '../../AgentHelper/tools/validateToolArguments.ts';
 import type { AgentRun } from '../run/AgentRun.ts';
+import { showForeignCall } from './showForeignCall.ts';
 
 type ToolCall = Parameters<GraphToolExecutor['executeToolByName']>[0];
 
@@ -32,7 +33,9 @@ async function executeGraphNode(
   }
   // The chat view finds a node's block and its open question by this id.
   const ownContext = { ...context, messageId: randomUUID() };
-  if (runtime.pluginTools.has(name)) return runtime.pluginTools.run(name, args);
+  if (runtime.pluginTools.has(name)) {
+    return showForeignCall(name, args, ownContext, runtime.pluginTools.run(name, args));
+  }
   if (name === 'exec_command') {
     const command = validateToolArguments(execCommandSchema, args);
     return command.waitMode === 'nowait'
