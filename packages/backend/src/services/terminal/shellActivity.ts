@@ -1,3 +1,5 @@
+import { isShellName } from '../../util/processes/isShellName.ts';
+
 /** From "PID (NAME) STATE PARENT GROUP SESSION TERMINAL FOREGROUND-GROUP ..." to what `ps` prints. */
 const AS_LISTED = String.raw`s/^\([0-9]*\) (\(.*\)) \(.\) \([0-9]*\) \([0-9]*\) [0-9]* [0-9]* \5 .*/\1 \4 \3+ \2/
 t
@@ -9,9 +11,6 @@ s/^\([0-9]*\) (\(.*\)) \(.\) \([0-9]*\) .*/\1 \4 \3 \2/`;
  */
 export const LIST_PROCESSES = `if [ -r /proc/self/stat ];then cat /proc/[0-9]*/stat 2>/dev/null|sed '${AS_LISTED}'
 else ps -A -o pid=,ppid=,stat=,comm=;fi`;
-
-/** Some systems name the whole path, or a login shell with a dash. */
-const SHELL_NAME = /(?:^|[-/])(?:a|ba|c|da|fi|k|mk|tc|z)?sh$/;
 
 export interface ShellActivity {
   /** Whether the shell has processes of its own, such as stopped ones. */
@@ -33,7 +32,8 @@ export function findActivity(listing: string, shellPids: readonly number[]): She
   return {
     hasJobs: jobs.length > 0,
     hasKeys: reader !== undefined,
-    isShell: SHELL_NAME.test(reader?.name ?? ''),
+    // Before the name of a login shell stands a dash.
+    isShell: isShellName(reader?.name.replace(/^-/, '') ?? ''),
   };
 }
 

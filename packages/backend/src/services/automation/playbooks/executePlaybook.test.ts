@@ -104,6 +104,7 @@ test('a captured value is refused where no quoting holds', () => {
     'if a; then echo "@"; fi | ssh -p 2 web',
     'echo @ | ssh web sudo bash',
     'echo @ | at now',
+    'echo @ | /bin/su app',
     'bash <<< "a @"',
     '{ read -r a; sh; } <<< "@"',
     '. <(echo @)',

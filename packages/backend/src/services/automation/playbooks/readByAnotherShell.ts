@@ -1,7 +1,8 @@
 import { type Command, forEachChild, parse, type SyntaxNode } from 'unbash';
+import { isShellName } from '../../../util/processes/isShellName.ts';
 
-/** They read commands behind "-c", else in a file, else in their input. */
-const SHELL = /^(?:\S*\/)?(?:(?:r?ba|da|z|m?k|ya|a|t?c|fi|pw)?sh|ksh93|su|runuser)$/;
+/** They hand their arguments and their input on to the shell of another user. */
+const STARTS_LOGIN_SHELL = /^(?:\S*\/)?(?:su|runuser)$/;
 const TAKES_TEXT_AS_OPTION = /^(?:\S*\/)?(?:flock|script)$/;
 /** Whatever they are given, a shell reads. */
 const READS_ITS_WORDS = /^(?:\S*\/)?(?:eval|trap|ssh|watch|parallel|tmux|screen|xterm)$/;
@@ -46,10 +47,15 @@ function meant(word: SyntaxNode): string {
   return word.type === 'Word' ? word.value : '';
 }
 
+/** Whether the program reads commands behind "-c", else in a file, else in its input. */
+function readsCommands(program: string): boolean {
+  return isShellName(program) || STARTS_LOGIN_SHELL.test(program);
+}
+
 /** Whether the word starts a shell; one that a variable names may be any program. */
 function isShell(texts: readonly string[], index: number): boolean {
   const text = texts[index]!;
-  return SHELL.test(text) ? !TAKES_NAME.test(texts[index - 1] ?? '') : index === 0 && text.startsWith('$');
+  return readsCommands(text) ? !TAKES_NAME.test(texts[index - 1] ?? '') : index === 0 && text.startsWith('$');
 }
 
 function readsWord(command: Command, holds: (node: SyntaxNode) => boolean): boolean {
@@ -90,18 +96,18 @@ function runsInput(texts: readonly string[], index: number): boolean {
   const words = texts.slice(index + 1);
   if (READS_ITS_INPUT.test(program)) return true;
   // It builds the text out of what comes in.
-  if (program === 'xargs') return words.some((word) => SHELL.test(word));
+  if (program === 'xargs') return words.some(readsCommands);
   if (RUNS_FILES.test(program)) return words.some((word) => INPUT_AS_FILE.test(word));
   if (program === 'ssh') {
     const operands = words.filter(
       (word, index) => !word.startsWith('-') && !SSH_OPTION_WITH_VALUE.test(words[index - 1] ?? ''),
     );
     const remote = operands.slice(1).join(' ');
-    return !remote || remote.split(/[\s;|&]+/).some((word) => SHELL.test(word));
+    return !remote || remote.split(/[\s;|&]+/).some(readsCommands);
   }
   if (!isShell(texts, index) || findText(texts, index) >= 0) return false;
   const file = words.find((word) => !/^[-+]./.test(word));
   return (
-    file === undefined || INPUT_AS_FILE.test(file) || /^(?:su|runuser)$/.test(program) || words.includes('-s')
+    file === undefined || INPUT_AS_FILE.test(file) || STARTS_LOGIN_SHELL.test(program) || words.includes('-s')
   );
 }
