@@ -1,13 +1,12 @@
-import type { BackendSettings, SettingsPatch } from '@tovrel/shared/settings/settings.ts';
+import type { SettingsAccess } from '../services/settings/SettingsAccess.ts';
 import type { Services } from './buildServices.ts';
 
-/** How a service that keeps its records in the settings reads and writes them, and lets everybody know. */
-export function settingsAccess({ agentService, gatewayService, settingsService }: Services) {
+/** The access that tells the agent and all clients of each change. */
+export function settingsAccess({ agentService, gatewayService, settingsService }: Services): SettingsAccess {
   return {
     getSettings: () => settingsService.getSettings(),
-    setSettings: (patch: SettingsPatch) => settingsService.setSettings(patch),
-    onSettingsChanged: (settings: BackendSettings) => agentService.updateSettings(settings),
-    broadcastSettings: (settings: BackendSettings) =>
-      gatewayService.broadcastRaw('settings:updated', settings),
+    setSettings: (patch) => settingsService.setSettings(patch),
+    onSettingsChanged: (settings) => agentService.updateSettings(settings),
+    broadcastSettings: (settings) => gatewayService.broadcastRaw('settings:updated', settings),
   };
 }

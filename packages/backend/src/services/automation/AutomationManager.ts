@@ -15,7 +15,7 @@ import { createRecordId as rid } from '../../util/createRecordId.ts';
 import { mapChanged } from '../../util/mapChanged.ts';
 import { present } from '../../util/present.ts';
 import { appendOrNothing } from '../settings/appendOrNothing.ts';
-import type { ConnectionManagerOptions } from '../settings/ConnectionManager.ts';
+import { changeSettings, type SettingsAccess } from '../settings/SettingsAccess.ts';
 import { hasIdOrName, nameKey } from './catalogue/names.ts';
 import { type NewPlaybookStep, normalizePlaybookSteps } from './catalogue/normalizePlaybookSteps.ts';
 
@@ -38,14 +38,14 @@ type PlaybookFields = Omit<Playbook, 'steps'> & { steps: NewPlaybookStep[] };
 
 /** The one service over the automation catalogue. It holds nothing itself: every call reads the settings anew. */
 export class AutomationManager {
-  readonly #options: ConnectionManagerOptions;
+  readonly #access: SettingsAccess;
 
-  constructor(options: ConnectionManagerOptions) {
-    this.#options = options;
+  constructor(access: SettingsAccess) {
+    this.#access = access;
   }
 
   block(): AutomationBlock {
-    return readAutomationBlock(this.#options.getSettings().automation);
+    return readAutomationBlock(this.#access.getSettings().automation);
   }
 
   listGroups(): readonly AutomationGroup[] {
@@ -292,10 +292,7 @@ export class AutomationManager {
   }
 
   #commit<List extends ListName>(list: List, entries: EntryOf<List>[]): void {
-    this.#options.setSettings({ automation: { ...this.block(), [list]: entries } });
-    const settings = this.#options.getSettings();
-    this.#options.onSettingsChanged?.(settings);
-    this.#options.broadcastSettings?.(settings);
+    changeSettings(this.#access, { automation: { ...this.block(), [list]: entries } });
   }
 }
 

@@ -1,23 +1,14 @@
 import type {
-  BackendSettings,
   SavedConnections,
   SavedSerialConnection,
   SavedSshConnection,
   SavedWinrmConnection,
-  SettingsPatch,
 } from '@tovrel/shared/settings/settings.ts';
 import { createRecordId } from '../../util/createRecordId.ts';
 import { present } from '../../util/present.ts';
 import { appendOrNothing } from './appendOrNothing.ts';
 import { DEFAULT_BACKEND_SETTINGS } from './defaultSettings.ts';
-
-export interface ConnectionManagerOptions {
-  getSettings(): BackendSettings;
-  setSettings(patch: SettingsPatch): void;
-  /** Receives the document after each change, before `broadcastSettings` does. */
-  onSettingsChanged?(settings: BackendSettings): void;
-  broadcastSettings?(settings: BackendSettings): void;
-}
+import { changeSettings, type SettingsAccess } from './SettingsAccess.ts';
 
 interface ManagedLists {
   ssh: SavedSshConnection;
@@ -38,10 +29,10 @@ export type ConnectionUpdate<T> = Partial<T> & { id: string };
 
 /** The one way by which the agent changes the user's saved connections. */
 export class ConnectionManager {
-  readonly #options: ConnectionManagerOptions;
+  readonly #access: SettingsAccess;
 
-  constructor(options: ConnectionManagerOptions) {
-    this.#options = options;
+  constructor(access: SettingsAccess) {
+    this.#access = access;
   }
 
   listSsh(): readonly SavedSshConnection[] {
@@ -94,7 +85,7 @@ export class ConnectionManager {
 
   /** Every list, also those that the settings lack. */
   get #lists(): SavedConnections {
-    return { ...DEFAULT_BACKEND_SETTINGS.connections, ...this.#options.getSettings().connections };
+    return { ...DEFAULT_BACKEND_SETTINGS.connections, ...this.#access.getSettings().connections };
   }
 
   #list<K extends keyof ManagedLists>(kind: K): ManagedLists[K][] {
@@ -128,9 +119,6 @@ export class ConnectionManager {
   }
 
   #commit<K extends keyof ManagedLists>(kind: K, list: ManagedLists[K][]): void {
-    this.#options.setSettings({ connections: { ...this.#lists, [kind]: list } });
-    const settings = this.#options.getSettings();
-    this.#options.onSettingsChanged?.(settings);
-    this.#options.broadcastSettings?.(settings);
+    changeSettings(this.#access, { connections: { ...this.#lists, [kind]: list } });
   }
 }
