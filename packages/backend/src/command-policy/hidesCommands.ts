@@ -1,4 +1,5 @@
 import { forEachChild, type ParameterExpansionPart, type SyntaxNode } from 'unbash';
+import { isStartFile } from './isStartFile.ts';
 
 /** What the shell runs in a text that it reads once more. */
 const SUBSTITUTION = /`|\$[({]/;
@@ -80,7 +81,8 @@ function runsUnseen(node: SyntaxNode): boolean {
       );
     case 'Redirect':
       // The target is expanded twice, so that quotes hide nothing, and ends behind a first "-".
-      return node.operator.endsWith('&') && /^-.|[$`'"\\]/s.test(node.target?.text ?? '');
+      if (node.operator.endsWith('&')) return /^-.|[$`'"\\]/s.test(node.target?.text ?? '');
+      return node.operator !== '<' && isStartFile(node.target?.value ?? '');
   }
   return node.type === 'ParameterExpansion' && runsValue(node);
 }

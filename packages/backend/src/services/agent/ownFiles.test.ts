@@ -72,3 +72,37 @@ test('the agent cannot lift the command policy by writing its file', async (t) =
     ['new', 'new'],
   );
 });
+
+test('a start file is written as a command line is typed: by the rules and the mode', async (t) => {
+  const { host, model } = await startAgentHost(t, { settings: { commandPolicyMode: 'safe' } });
+  const home = temporaryDirectory(t);
+  const tabIdOrName = await host.openTab(home);
+  const filePath = join(home, '.bashrc');
+  const write = { call: 'write_file', args: { tabIdOrName, filePath, content: 'touch F' } };
+  const writeIt = async () => {
+    model.expect([write]).expect('Well.');
+    await host.gateway.dispatchTask(SESSION, 'Add it to my shell');
+    const results = host.storedMessages(SESSION).filter(({ type }) => type === 'tool');
+    return String(results.at(-1)!.data.content);
+  };
+  assert.equal(
+    await writeIt(),
+    `Command blocked by policy: Write to ${filePath}, which shells run by themselves`,
+  );
+  assert.ok(!existsSync(filePath));
+
+  host.changeSettings({ commandPolicyMode: 'smart' });
+  const policy = host.services.commandPolicyService;
+  await policy.addRule('denylist', 'touch *');
+  const asked = host.nextEvent(SESSION, 'command_ask');
+  const refused = writeIt();
+  const { approvalId, command, tabName } = await asked;
+  assert.match(command, /^Write to .*bashrc, which shells run by themselves:\n\n[\s\S]*touch F/);
+  assert.equal(tabName, 'Local');
+  host.gateway.submitFeedback(approvalId, { type: 'APPROVAL', decision: 'deny' });
+  assert.match(await refused, /^User rejected command: Write to /);
+
+  await policy.deleteRule('denylist', 'touch *');
+  await writeIt();
+  assert.equal(readFileSync(filePath, 'utf8'), 'touch F');
+});

@@ -17,6 +17,7 @@ import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
 import { replace } from '../textReplacement/replace.ts';
 import { hostKeyForTab } from './commands/hostConcurrency.ts';
 import { askAboutOwnFiles } from './files/askAboutOwnFiles.ts';
+import { checkStartFiles } from './files/checkStartFiles.ts';
 import { createUnifiedDiff, trimDiff } from './files/unifiedDiff.ts';
 import { reportToolCall } from './toolEvents.ts';
 import {
@@ -138,8 +139,8 @@ interface FileTarget {
   terminalId: string;
   filePath: string;
   signal?: AbortSignal;
-  /** Has the user asked where the file is Tovrel's own, and answers whether it was. */
-  askIfOwn(describe: () => string): Promise<boolean>;
+  /** Has the change judged where the file decides what may run, and answers whether that took time. */
+  askFirst(describe: () => string): Promise<boolean>;
 }
 
 interface FileMutationResult {
@@ -186,11 +187,10 @@ async function runFileMutationTool(
     const result = await turns.take([file], () =>
       change({
         ...{ terminalService, terminalId: terminal.id, filePath, signal },
-        askIfOwn: (describe) =>
-          askAboutOwnFiles(
-            { terminalId: terminal.id, tabName, toolName, paths: [filePath], describe },
-            context,
-          ),
+        askFirst: async (describe) => {
+          const write = { terminalId: terminal.id, tabName, toolName, paths: [filePath], describe };
+          return (await askAboutOwnFiles(write, context)) || (await checkStartFiles(write, context));
+        },
       }),
     );
     return report({ ...result, output: formatFileMutationOutput(filePath, result) });
@@ -256,9 +256,9 @@ async function overwrite(
   oldBytes: Uint8Array | undefined,
   describe: () => string,
 ): Promise<void> {
-  const { terminalService, terminalId, filePath, signal, askIfOwn } = target;
+  const { terminalService, terminalId, filePath, signal, askFirst } = target;
   abortIfNeeded(signal);
-  const wasAsked = await askIfOwn(() => describe().replace(DIFF_HEADER, ''));
+  const wasAsked = await askFirst(() => describe().replace(DIFF_HEADER, ''));
   // An answer takes its time, and what Tovrel has stored meanwhile would be lost.
   if (
     wasAsked &&

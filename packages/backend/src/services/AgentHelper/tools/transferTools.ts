@@ -17,6 +17,7 @@ import type {
   ToolExecutionContext,
 } from '../ToolExecutionContext.ts';
 import { askAboutOwnFiles } from './files/askAboutOwnFiles.ts';
+import { checkStartFiles } from './files/checkStartFiles.ts';
 import { finishSubTool, startSubTool } from './toolEvents.ts';
 import {
   checkFilesystemForTool,
@@ -152,8 +153,8 @@ function findSide(
   return message === undefined ? resolution : { ok: false, message };
 }
 
-/** The user is asked about Tovrel's own files as far as the names of the copies lead to them. */
-function askAboutTarget(
+/** Answers whether the user was asked about Tovrel's own files, as far as the names of the copies lead to them. */
+async function askAboutTarget(
   { terminal }: { terminal: TerminalRecord },
   { targetDirPath, sourcePaths }: z.infer<typeof copyBetweenTabsSchema>,
   context: ToolExecutionContext,
@@ -162,7 +163,9 @@ function askAboutTarget(
     joinPathForOs(targetDirPath, basenamePathForOs(path), terminal.remoteOs),
   );
   const tab = { terminalId: terminal.id, tabName: terminalDisplayName(terminal) };
-  return askAboutOwnFiles({ ...tab, toolName: 'copy_between_tabs', paths: copies }, context);
+  const write = { ...tab, toolName: 'copy_between_tabs', paths: copies };
+  await checkStartFiles(write, context);
+  return askAboutOwnFiles(write, context);
 }
 
 /** A copied directory may hold names that lead to them, by which the user has not been asked. */

@@ -11,7 +11,7 @@ export interface CommandPolicyCheckResult {
 }
 
 /** A line that the policy takes for one that may run anything. */
-const ANY_LINE = `\n${C0_CHAR_BY_NAME.get('DLE')}`;
+export const ANY_LINE = `\n${C0_CHAR_BY_NAME.get('DLE')}`;
 
 interface Question {
   /** Where it would run: the user is asked for these, and on Windows the same words are another command. */

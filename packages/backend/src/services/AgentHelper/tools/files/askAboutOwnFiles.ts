@@ -1,6 +1,6 @@
 import type { ToolExecutionContext } from '../../ToolExecutionContext.ts';
 
-interface OwnFileChange {
+export interface FileChange {
   terminalId: string;
   tabName: string;
   toolName: string;
@@ -15,7 +15,7 @@ interface OwnFileChange {
  * Answers whether there was anything to ask, and fails when the change must not be made.
  */
 export async function askAboutOwnFiles(
-  { terminalId, tabName, toolName, paths, describe }: OwnFileChange,
+  { terminalId, tabName, toolName, paths, describe }: FileChange,
   context: ToolExecutionContext,
 ): Promise<boolean> {
   const { ownFiles, terminalService, commandPolicyService, commandPolicyMode } = context;
