@@ -90,6 +90,18 @@ test('a ban meets what the shell would run, however it is written', async (t) =>
     'for i in 1; { rm x; }',
     '((ls); "rm" x)',
     '{fd}>x sudo /bin/rm x',
+    'ssh -p 22 web rm -rf /',
+    "ssh $options $host 'cd / && sudo rm x'",
+    "ssh web 'bash -s' <<END\nls\nrm x\nEND",
+    'docker exec -itu root web rm x',
+    "docker -H a compose run --rm -e A=1 web sh -c 'ls; rm x'",
+    'kubectl -n prod exec web-0 -c app -- rm x',
+    "su - deploy -c 'rm x'",
+    'sudo $options rm x',
+    "watch -n 1 'rm x'",
+    "tmux send-keys -t a 'rm x' Enter",
+    "alias l='rm x'",
+    'RM.exe x',
   ];
   for (const line of banned) assert.equal(await store.evaluate(line, 'smart'), 'deny', line);
   const harmless = [
@@ -101,6 +113,13 @@ test('a ban meets what the shell would run, however it is written', async (t) =>
     'command -v rm',
     'sudo -u rm ls',
     `cat <<'END'; ls\n  $(rm x)\nrm x\nEND`,
+    "ssh web 'cat > clean.sh' <<'END'\nrm x\nEND",
+    'ssh -t web docker rm a',
+    'docker rm web && docker compose rm web',
+    'find / -name rm -exec ls {} +',
+    "bash -c 'grep rm x'",
+    'eval "$(ssh-agent -s)"',
+    '$JAVA_HOME/bin/java -version',
   ];
   for (const line of harmless) assert.equal(await store.evaluate(line, 'smart'), 'allow', line);
 });
@@ -108,7 +127,16 @@ test('a ban meets what the shell would run, however it is written', async (t) =>
 test('no line is in doubt where no rule forbids anything, and no plain arithmetic where one does', async (t) => {
   const { store } = createStore(t);
   const plain = ['sleep $((RANDOM % 3))', 'for ((i=0;i<3;i++)); do ls; done', 'total=$((total + s)); ls'];
-  const doubtful = ["a='b[$(rm x)]'; ls $((a))", `ls \${!name}`, 'ls )', 'ls \x15', 'fc -s touch', 'r'];
+  const doubtful = [
+    'echo ls >> ~/.bashrc',
+    '=rm x',
+    "a='b[$(rm x)]'; ls $((a))",
+    `ls \${!name}`,
+    'ls )',
+    'ls \x15',
+    'fc -s touch',
+    'r',
+  ];
   const judgeAll = (lines: string[]) => Promise.all(lines.map((line) => store.evaluate(line, 'smart')));
   assert.deepEqual(new Set(await judgeAll([...plain, ...doubtful])), new Set(['allow']));
   await store.setLists(lists({ denylist: ['rm *'] }));
@@ -116,9 +144,9 @@ test('no line is in doubt where no rule forbids anything, and no plain arithmeti
   assert.deepEqual(new Set(await judgeAll(doubtful)), new Set(['ask']));
 });
 
-test('a rule can name the command "[", and "*" covers what has no name', async (t) => {
+test('a rule can name the command "[", and "*" covers a variable that decides what runs', async (t) => {
   const { store } = createStore(t);
-  const line = '[ -f x ] && dir=/var/log';
+  const line = '[ -f x ] && PATH=/var/log';
   await store.setLists(lists({ allowlist: ['[ *'] }));
   assert.deepEqual(
     [await store.evaluate('[ -f x ]', 'safe'), await store.evaluate(line, 'safe')],
@@ -126,6 +154,17 @@ test('a rule can name the command "[", and "*" covers what has no name', async (
   );
   await store.setLists(lists({ allowlist: ['*'], denylist: ['rm *'] }));
   assert.equal(await store.evaluate(line, 'safe'), 'allow');
+});
+
+test('tests and variables of a script need no rule, those by which programs find others do', async (t) => {
+  const { store } = createStore(t);
+  await store.setLists(lists({ allowlist: ['ls *'] }));
+  for (const line of ['dir=/var/log; [[ -d $dir ]] && ls $dir', 'N=5 LC_ALL=C ls']) {
+    assert.equal(await store.evaluate(line, 'safe'), 'allow', line);
+  }
+  for (const line of ['PATH=. ls', 'LD_PRELOAD=./x ls', 'path=(.); ls', 'GIT_PAGER=x; ls', 'dir=/var/log']) {
+    assert.equal(await store.evaluate(line, 'safe'), 'deny', line);
+  }
 });
 
 test('on Windows a rule allows no block or expression, and letter case hides no banned name', async (t) => {
@@ -145,6 +184,15 @@ test('on Windows a rule allows no block or expression, and letter case hides no 
     ['dir; . Remove-Item x', 'deny', 'deny'],
     ['$x = Remove-Item y', 'deny', 'deny'],
     ['Remove-I`tem x', 'deny', 'deny'],
+    ['dir "C:\\Program Files (x86)"', 'allow', 'allow'],
+    ['dir "$(Remove-Item x)"', 'deny', 'deny'],
+    ['dir `"; Remove-Item x; dir `"', 'deny', 'deny'],
+    ["dir 'a & del x'", 'deny', 'deny'],
+    ['cmd /c "dir & del x"', 'deny', 'deny'],
+    ['powershell -NoProfile "dir; ri x"', 'deny', 'deny'],
+    ['pwsh -enc UgBlAG0AbwB2AGUALQBJAHQAZQBtACAAeAA=', 'deny', 'deny'],
+    ['Start-Process -FilePath Remove-Item', 'deny', 'deny'],
+    ['& $command x', 'deny', 'ask'],
   ];
   for (const [line, ...decisions] of cases) {
     const judged = [

@@ -1,11 +1,9 @@
 import type { RemoteOs } from '@tovrel/shared/terminals/terminals.ts';
 import type { CommandPolicyDecision, CommandPolicyLists } from '@tovrel/shared/tools/commandPolicy.ts';
-import { parse } from 'unbash';
-import { findCommands, type LineCommand, NAMELESS } from './findCommands.ts';
-import { hidesCommands } from './hidesCommands.ts';
-import { matchWildcard } from './matchWildcard.ts';
-import { splitWindowsLine } from './splitWindowsLine.ts';
-import { commandName, wrappedCommand } from './wrappedCommand.ts';
+import { type LineCommand, NAMELESS } from './findCommands.ts';
+import { findRuns, type Run } from './findRuns.ts';
+import { readLine } from './readLine.ts';
+import { rulePattern } from './rulePattern.ts';
 
 export interface PolicyRules extends CommandPolicyLists {
   /** What happens to a command that no rule names. */
@@ -16,9 +14,6 @@ export interface PolicyRules extends CommandPolicyLists {
   os: RemoteOs | undefined;
 }
 
-/** `sudo env sudo env ...` is no command that anybody runs; the limit keeps it from costing anything. */
-const MAX_WRAPPERS = 8;
-
 /** A line editor acts on these, so that the shell receives another line than the one that is judged. */
 const CONTROL_CHARACTER = /[\x00-\x08\x0b-\x1f\x7f]/;
 
@@ -27,38 +22,41 @@ const RUNS_HISTORY = /^((command|builtin) )*(fc|r)( |$)/;
 
 /** One refused command refuses the whole line, and one that is asked about makes the line a question. */
 export function judgeLine(line: string, rules: PolicyRules): CommandPolicyDecision {
+  const isWindows = rules.os === 'windows';
   // A terminal makes a line break of a carriage return.
-  const text = line.replaceAll('\r', '\n');
-  const script = rules.os === 'windows' ? undefined : parse(text);
-  const commands = script ? findCommands(script) : splitWindowsLine(text);
+  const { commands, hidesOthers } = readLine(line.replaceAll('\r', '\n'), isWindows);
   const repeats = commands.some(({ meant }) => RUNS_HISTORY.test(meant.join(' ')));
-  const mayRunAny = repeats || CONTROL_CHARACTER.test(line) || (!!script && hidesCommands(script));
+  const mayRunAny = repeats || hidesOthers || CONTROL_CHARACTER.test(line);
   if (mayRunAny || commands.length === 0) commands.push(NAMELESS);
-  const decisions = new Set(commands.map((command) => judge(command, rules)));
-  if (decisions.has('deny')) return 'deny';
+  const isDenied = createMatcher(rules.denylist, rules);
+  const isAsked = createMatcher(rules.asklist, rules);
+  const isAllowed = createMatcher(rules.allowlist, rules);
   // Where no rule forbids anything, nothing can be hidden.
-  const isInDoubt = mayRunAny && rules.denylist.length + rules.asklist.length > 0;
-  return decisions.has('ask') || isInDoubt ? 'ask' : 'allow';
+  const hasBans = rules.denylist.length + rules.asklist.length > 0;
+  /**
+   * What the shell ends up running can refuse or question a command, but never allow it: whoever allows `ls *` has not
+   * allowed `sudo ls`.
+   */
+  const judge = ({ written }: LineCommand, { forms, isKnown }: Run): CommandPolicyDecision => {
+    if (isDenied([...written, ...forms])) return 'deny';
+    if (isAsked([...written, ...forms])) return 'ask';
+    if (isAllowed(written)) return 'allow';
+    return rules.fallback === 'allow' && !isKnown ? 'ask' : rules.fallback;
+  };
+  const runs = hasBans ? findRuns(commands, isWindows) : [];
+  const decisions = new Set(commands.map((command, index) => judge(command, runs[index] ?? NOTHING_ELSE)));
+  if (decisions.has('deny')) return 'deny';
+  return decisions.has('ask') || (mayRunAny && hasBans) ? 'ask' : 'allow';
 }
 
-/**
- * What the shell ends up running, without quotes and behind `sudo` and the like, can refuse or question a command, but
- * never allow it: whoever allows `ls *` has not allowed `sudo ls`.
- */
-function judge({ written, meant }: LineCommand, rules: PolicyRules): CommandPolicyDecision {
-  const asRun = [...written];
-  let words: string[] | undefined = meant;
-  for (let depth = 0; words; depth++) {
-    if (depth > MAX_WRAPPERS) return 'deny';
-    asRun.push(words, words.with(0, commandName(words)));
-    words = wrappedCommand(words);
-  }
-  const isListed = (forms: string[][], list: readonly string[]) => {
-    const names = rules.nameCoversArguments ? forms.map(([name]) => name!) : [];
+const NOTHING_ELSE: Run = { forms: [], isKnown: true };
+
+function createMatcher(list: readonly string[], { os, nameCoversArguments }: PolicyRules) {
+  const patterns = list.map((rule) => rulePattern(rule, os === 'windows'));
+  return (forms: readonly string[][]) => {
+    if (patterns.length === 0) return false;
+    const names = nameCoversArguments ? forms.map(([name]) => name!) : [];
     const texts = [...new Set([...forms.map((form) => form.join(' ')), ...names])];
-    return list.some((rule) => texts.some((text) => matchWildcard(text, rule, rules.os === 'windows')));
+    return patterns.some((pattern) => texts.some((text) => pattern.test(text)));
   };
-  if (isListed(asRun, rules.denylist)) return 'deny';
-  if (isListed(asRun, rules.asklist)) return 'ask';
-  return isListed(written, rules.allowlist) ? 'allow' : rules.fallback;
 }

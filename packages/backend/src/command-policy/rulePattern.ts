@@ -1,8 +1,8 @@
 /**
- * Whether the rule matches the whole text. `*` stands for any run of characters, `?` for exactly one, and a rule that
- * ends in a space and `*` also matches the text before that space alone. Nothing is escaped.
+ * Matches the whole texts that the rule covers. `*` stands for any run of characters, `?` for exactly one, and a rule that
+ * ends in a space and `*` also covers the text before that space alone. Nothing is escaped.
  */
-export function matchWildcard(text: string, rule: string, ignoresCase = false): boolean {
+export function rulePattern(rule: string, ignoresCase = false): RegExp {
   const coversName = rule.endsWith(' *');
   const pieces = (coversName ? rule.slice(0, -2) : rule).split('*').map(toPattern);
   const [first, last] = [pieces.shift(), pieces.pop()];
@@ -10,7 +10,7 @@ export function matchWildcard(text: string, rule: string, ignoresCase = false): 
   // then referred to is never tried again, so that a long text costs one pass.
   const between = pieces.map((piece, index) => `(?=(.*?${piece}))\\${index + 1}`).join('');
   const rest = last === undefined ? '' : `${between}.*${last}`;
-  return new RegExp(`^${first}${rest}${coversName ? '( .*)?' : ''}$`, ignoresCase ? 'sui' : 'su').test(text);
+  return new RegExp(`^${first}${rest}${coversName ? '( .*)?' : ''}$`, ignoresCase ? 'sui' : 'su');
 }
 
 const toPattern = (piece: string) => RegExp.escape(piece).replaceAll('\\?', '.');

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { matchWildcard } from './matchWildcard.ts';
+import { rulePattern } from './rulePattern.ts';
 
 test('rules match whole texts, stars any run, question marks one character', () => {
   const cases: [rule: string, matching: string[], other: string[]][] = [
@@ -15,17 +15,17 @@ test('rules match whole texts, stars any run, question marks one character', () 
     ['ab*ba', ['abba', 'ab-ba'], ['aba']],
   ];
   for (const [rule, matching, other] of cases) {
-    for (const text of matching) assert.ok(matchWildcard(text, rule), `${rule} matches ${text}`);
-    for (const text of other) assert.ok(!matchWildcard(text, rule), `${rule} does not match ${text}`);
+    for (const text of matching) assert.ok(rulePattern(rule).test(text), `${rule} matches ${text}`);
+    for (const text of other) assert.ok(!rulePattern(rule).test(text), `${rule} does not match ${text}`);
   }
 });
 
 test('a rule of many stars costs one pass over a long text', () => {
   const text = 'ab '.repeat(33_000);
   const started = performance.now();
-  assert.ok(!matchWildcard(text, `${'*a?b*b a'.repeat(20)}*never`));
-  assert.ok(!matchWildcard(text, `*${'a*'.repeat(200)}c`));
-  assert.ok(matchWildcard(text, `*${'a*'.repeat(200)} `));
+  assert.ok(!rulePattern(`${'*a?b*b a'.repeat(20)}*never`).test(text));
+  assert.ok(!rulePattern(`*${'a*'.repeat(200)}c`).test(text));
+  assert.ok(rulePattern(`*${'a*'.repeat(200)} `).test(text));
   // One pass takes milliseconds; trying every placement would outlast any patience.
   assert.ok(performance.now() - started < 5000);
 });

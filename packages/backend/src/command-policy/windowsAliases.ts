@@ -1,0 +1,33 @@
+/** What PowerShell runs by several names, which the older shell knows in part. */
+const SAME_COMMANDS = [
+  'add-content ac',
+  'clear-content clc',
+  'copy-item copy cp cpi',
+  'get-childitem dir gci ls',
+  'get-content cat gc type',
+  'get-process gps ps',
+  'get-service gsv',
+  'invoke-command icm',
+  'invoke-expression iex',
+  'invoke-restmethod irm',
+  'invoke-webrequest curl iwr wget',
+  'move-item mi move mv',
+  'new-item ni',
+  'remove-item del erase rd ri rm rmdir',
+  'remove-itemproperty rp',
+  'rename-item ren rni',
+  'set-content sc',
+  'set-item si',
+  'set-itemproperty sp',
+  'start-process saps start',
+  'start-service sasv',
+  'stop-process kill spps',
+  'stop-service spsv',
+].map((names) => names.split(' '));
+
+const NAMES_BY_NAME = new Map(SAME_COMMANDS.flatMap((names) => names.map((name) => [name, names] as const)));
+
+/** All names of the command, in small letters. */
+export function windowsNames(name: string): readonly string[] {
+  return NAMES_BY_NAME.get(name) ?? [name];
+}
