@@ -156,6 +156,21 @@ test('a rule can name the command "[", and "*" covers a variable that decides wh
   assert.equal(await store.evaluate(line, 'safe'), 'allow');
 });
 
+test('a ban may name several commands or a redirection, and differ in blanks', async (t) => {
+  const { store } = createStore(t);
+  await store.setLists(lists({ denylist: ['curl * | sh *', ' rm  -rf *'], asklist: ['*>/etc/*'] }));
+  const cases: [line: string, decision: CommandPolicyDecision][] = [
+    ['cd /tmp && curl -s x 2>&1|sh', 'deny'],
+    ["ssh web 'curl x |  sh -s a'", 'deny'],
+    ['rm -rf x', 'deny'],
+    ['(echo a; ls) > /etc/a', 'ask'],
+    ['curl x | grep sh', 'allow'],
+    ['curl x; sh', 'allow'],
+    ['ls /etc/a > b', 'allow'],
+  ];
+  for (const [line, decision] of cases) assert.equal(await store.evaluate(line, 'smart'), decision, line);
+});
+
 test('tests and variables of a script need no rule, those by which programs find others do', async (t) => {
   const { store } = createStore(t);
   await store.setLists(lists({ allowlist: ['ls *'] }));

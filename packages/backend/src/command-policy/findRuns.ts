@@ -1,6 +1,6 @@
 import { type LineCommand, PRINTED } from './findCommands.ts';
 import { commandName, findInnerCommands } from './innerCommands.ts';
-import { readLine } from './readLine.ts';
+import { type LineReading, readLine } from './readLine.ts';
 import { READS_LINES, WINDOWS_SHELL } from './runners.ts';
 import { windowsNames } from './windowsAliases.ts';
 
@@ -14,6 +14,8 @@ const OPEN_NAME = /[$`*?{]|\[.|^=/;
 export interface Run {
   /** Each command as the shell takes it, word by word, and once more by each of its names. */
   forms: string[][];
+  /** The lines among them that were handed to a shell. */
+  readings: LineReading[];
   /** False when something may run that stands nowhere as a command. */
   isKnown: boolean;
 }
@@ -24,6 +26,7 @@ export function findRuns(commands: readonly LineCommand[], isWindows: boolean): 
   return commands.map(({ meant, input }) => {
     const found = [{ meant, input, isWindows }];
     const forms: string[][] = [];
+    const readings: LineReading[] = [];
     let isKnown = true;
     for (const { meant, input, isWindows } of found) {
       const name = commandName(meant);
@@ -36,20 +39,21 @@ export function findRuns(commands: readonly LineCommand[], isWindows: boolean): 
       const lines = readsLines ? input : inner.lines;
       const inputLeft = readsLines ? [] : input;
       textLeft -= [...inner.commands.flat(), ...lines].join(' ').length;
-      if (textLeft < 0) return { forms, isKnown: false };
+      if (textLeft < 0) return { forms, readings, isKnown: false };
 
       found.push(...inner.commands.map((words) => ({ meant: words, input: inputLeft, isWindows })));
       for (const line of lines) {
         // `eval "$(ssh-agent)"` is like a script in a file, which nobody looks into either.
         if (line === PRINTED) continue;
         const isForWindows = WINDOWS_SHELL.test(name);
-        const { commands, hidesOthers } = readLine(line, isForWindows);
-        isKnown &&= !hidesOthers;
-        for (const { meant, input } of commands) {
+        const reading = readLine(line, isForWindows);
+        readings.push(reading);
+        isKnown &&= !reading.hidesOthers;
+        for (const { meant, input } of reading.commands) {
           found.push({ meant, input: [...inputLeft, ...input], isWindows: isForWindows });
         }
       }
     }
-    return { forms, isKnown };
+    return { forms, readings, isKnown };
   });
 }

@@ -41,8 +41,9 @@ function findRun(words: readonly string[], runner: Runner): string[][] {
   const { behind, until } = runner;
   const starts = behind ? [...words.keys()].filter((index) => behind.test(words[index]!)) : [0];
   const run = starts.flatMap((start) => {
-    const end = until ? words.findIndex((word, index) => index > start && until.test(word)) : -1;
-    const rest = words.slice(start + 1, end < 0 ? undefined : end);
+    const behindStart = words.slice(start + 1);
+    const end = until ? behindStart.findIndex((word) => until.test(word)) : -1;
+    const rest = end < 0 ? behindStart : behindStart.slice(0, end);
     const areExpansionsWords = rest.some(isExpansion) ? [true, false] : [true];
     return areExpansionsWords.map((areWords) => dropPreamble(rest, runner, areWords));
   });

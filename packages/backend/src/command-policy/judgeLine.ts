@@ -4,6 +4,7 @@ import { type LineCommand, NAMELESS } from './findCommands.ts';
 import { findRuns, type Run } from './findRuns.ts';
 import { readLine } from './readLine.ts';
 import { rulePattern } from './rulePattern.ts';
+import { meetsSpanningRule } from './spanningRules.ts';
 
 export interface PolicyRules extends CommandPolicyLists {
   /** What happens to a command that no rule names. */
@@ -24,7 +25,8 @@ const RUNS_HISTORY = /^((command|builtin) )*(fc|r)( |$)/;
 export function judgeLine(line: string, rules: PolicyRules): CommandPolicyDecision {
   const isWindows = rules.os === 'windows';
   // A terminal makes a line break of a carriage return.
-  const { commands, hidesOthers } = readLine(line.replaceAll('\r', '\n'), isWindows);
+  const reading = readLine(line.replaceAll('\r', '\n'), isWindows);
+  const { commands, hidesOthers } = reading;
   const repeats = commands.some(({ meant }) => RUNS_HISTORY.test(meant.join(' ')));
   const mayRunAny = repeats || hidesOthers || CONTROL_CHARACTER.test(line);
   if (mayRunAny || commands.length === 0) commands.push(NAMELESS);
@@ -45,11 +47,14 @@ export function judgeLine(line: string, rules: PolicyRules): CommandPolicyDecisi
   };
   const runs = hasBans ? findRuns(commands, isWindows) : [];
   const decisions = new Set(commands.map((command, index) => judge(command, runs[index] ?? NOTHING_ELSE)));
-  if (decisions.has('deny')) return 'deny';
+  const statements = () =>
+    [reading, ...runs.flatMap(({ readings }) => readings)].flatMap(({ findStatements }) => findStatements());
+  if (decisions.has('deny') || meetsSpanningRule(statements, rules.denylist, isWindows)) return 'deny';
+  if (meetsSpanningRule(statements, rules.asklist, isWindows)) return 'ask';
   return decisions.has('ask') || (mayRunAny && hasBans) ? 'ask' : 'allow';
 }
 
-const NOTHING_ELSE: Run = { forms: [], isKnown: true };
+const NOTHING_ELSE: Run = { forms: [], readings: [], isKnown: true };
 
 function createMatcher(list: readonly string[], { os, nameCoversArguments }: PolicyRules) {
   const patterns = list.map((rule) => rulePattern(rule, os === 'windows'));

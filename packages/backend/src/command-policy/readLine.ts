@@ -1,17 +1,28 @@
 import { parse } from 'unbash';
 import { findCommands, type LineCommand } from './findCommands.ts';
 import { hidesCommands } from './hidesCommands.ts';
+import { findStatements, tidyBlanks } from './spanningRules.ts';
 import { splitWindowsLine } from './splitWindowsLine.ts';
 
 /** Runs what a variable or an expression names, in PowerShell. */
 const CALLS_VALUE = /(^|[\s;|{(=])(&|iex|Invoke-Expression)\s*[$(]/i;
 
-/** The commands of a line; `hidesOthers` when a shell may run more than stands there. */
-export function readLine(
-  line: string,
-  isWindows: boolean,
-): { commands: LineCommand[]; hidesOthers: boolean } {
-  if (isWindows) return { commands: splitWindowsLine(line), hidesOthers: CALLS_VALUE.test(line) };
+export interface LineReading {
+  commands: LineCommand[];
+  /** Whether a shell may run more than stands there. */
+  hidesOthers: boolean;
+  findStatements(): string[];
+}
+
+export function readLine(line: string, isWindows: boolean): LineReading {
+  if (isWindows) {
+    const findStatements = () => [line, ...line.split(/[;\n]/)].map(tidyBlanks);
+    return { commands: splitWindowsLine(line), hidesOthers: CALLS_VALUE.test(line), findStatements };
+  }
   const script = parse(line);
-  return { commands: findCommands(script), hidesOthers: hidesCommands(script) };
+  return {
+    commands: findCommands(script),
+    hidesOthers: hidesCommands(script),
+    findStatements: () => findStatements(script, line),
+  };
 }
