@@ -77,4 +77,14 @@ test('Enter adds the typed rule, but not while an input method composes', async 
   await section.getByRole('listitem', { name: 'rm *' }).waitFor();
   assert.equal(await field.inputValue(), '');
   assert.deepEqual(JSON.parse(home.read('command-policy.json')).denylist, ['rm *']);
+
+  // A rule that covers less than it seems to says so.
+  const note = (text: string) => section.getByText(text);
+  assert.equal(await note('without arguments only').count(), 0);
+  await field.fill('dd');
+  await field.press('Enter');
+  await note('"dd" covers dd without arguments only; "dd *" covers every use.').waitFor();
+  await section.getByRole('textbox', { name: 'Allowlist' }).fill('ls * | grep *');
+  await page.keyboard.press('Enter');
+  await note('"ls * | grep *" allows nothing').waitFor();
 });

@@ -7,6 +7,7 @@ import { Button } from '../../shell/kit/Button.tsx';
 import { Chip } from '../../shell/kit/Chip.tsx';
 import { InfoTooltip } from '../../shell/kit/InfoTooltip.tsx';
 import type { SectionProps } from '../SectionProps.ts';
+import { RuleNote } from './RuleNote.tsx';
 
 const RULES_PREVIEW_LIMIT = 28;
 const RULES_PER_BLOCK = 100;
@@ -44,6 +45,7 @@ export const RuleChipList = observer(function RuleChipList({ store, drafts, list
           {isExpanded ? common.showLess : `${common.showMore} (+${surplus})`}
         </Button>
       )}
+      <RuleNote store={store} list={list} rules={rules} />
     </>
   );
 });

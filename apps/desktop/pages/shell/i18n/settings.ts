@@ -97,6 +97,14 @@ export const settings = {
   commandPolicyAsklist: ['Asklist', '询问列表'],
   commandPolicyAddRulePlaceholder: ['Type a rule, e.g. ls *', '输入规则，例如 ls *'],
   noCommandPolicyRules: ['No rules', '暂无规则'],
+  nameOnlyRule: formatter(
+    (rule: string) => `"${rule}" covers ${rule} without arguments only; "${rule} *" covers every use.`,
+    (rule) => `"${rule}" 仅匹配不带参数的 ${rule}；"${rule} *" 匹配所有用法。`,
+  ),
+  spanningAllowRule: formatter(
+    (rule: string) => `"${rule}" allows nothing: each command of a line needs a rule of its own.`,
+    (rule) => `"${rule}" 不会放行任何命令：一行中的每条命令都需要各自的规则。`,
+  ),
   commandPolicyRuleDesc: [
     lines(
       "Priority: Denylist > Asklist > Allowlist. Commands matching a list will follow that list's action regardless of the mode above. Wildcards supported:",
