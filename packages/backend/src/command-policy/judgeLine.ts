@@ -1,5 +1,6 @@
 import type { RemoteOs } from '@tovrel/shared/terminals/terminals.ts';
 import type { CommandPolicyDecision, CommandPolicyLists } from '@tovrel/shared/tools/commandPolicy.ts';
+import { banPattern, sortOptions } from './banPattern.ts';
 import { type LineCommand, NAMELESS } from './findCommands.ts';
 import { findRuns, type Run } from './findRuns.ts';
 import { readLine } from './readLine.ts';
@@ -32,7 +33,7 @@ export function judgeLine(line: string, rules: PolicyRules): CommandPolicyDecisi
   if (mayRunAny || commands.length === 0) commands.push(NAMELESS);
   const isDenied = createMatcher(rules.denylist, rules);
   const isAsked = createMatcher(rules.asklist, rules);
-  const isAllowed = createMatcher(rules.allowlist, rules);
+  const isAllowed = createMatcher(rules.allowlist, rules, false);
   // Where no rule forbids anything, nothing can be hidden.
   const hasBans = rules.denylist.length + rules.asklist.length > 0;
   /**
@@ -56,12 +57,19 @@ export function judgeLine(line: string, rules: PolicyRules): CommandPolicyDecisi
 
 const NOTHING_ELSE: Run = { forms: [], readings: [], isKnown: true };
 
-function createMatcher(list: readonly string[], { os, nameCoversArguments }: PolicyRules) {
-  const patterns = list.map((rule) => rulePattern(rule, os === 'windows'));
+function createMatcher(list: readonly string[], { os, nameCoversArguments }: PolicyRules, isBan = true) {
+  const isWindows = os === 'windows';
+  const patterns = list.map((rule) => rulePattern(rule, isWindows));
+  const bans = isBan
+    ? list.filter((rule) => rule.includes(' ')).map((rule) => banPattern(rule, isWindows))
+    : [];
   return (forms: readonly string[][]) => {
     if (patterns.length === 0) return false;
     const names = nameCoversArguments ? forms.map(([name]) => name!) : [];
     const texts = [...new Set([...forms.map((form) => form.join(' ')), ...names])];
-    return patterns.some((pattern) => texts.some((text) => pattern.test(text)));
+    return (
+      patterns.some((pattern) => texts.some((text) => pattern.test(text))) ||
+      (bans.length > 0 && texts.map(sortOptions).some((text) => bans.some((ban) => ban.test(text))))
+    );
   };
 }

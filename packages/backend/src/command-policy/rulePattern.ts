@@ -1,11 +1,14 @@
 /**
  * Matches the whole texts that the rule covers. `*` stands for any run of characters, `?` for exactly one, and a rule that
- * ends in a space and `*` also covers the text before that space alone. Nothing is escaped.
+ * ends in a space and `*` also covers the text before that space alone. Nothing is escaped. `gap` is a pattern for what may
+ * stand for a space before the first star.
  */
-export function rulePattern(rule: string, ignoresCase = false): RegExp {
+export function rulePattern(rule: string, ignoresCase = false, gap = ' '): RegExp {
   const coversName = rule.endsWith(' *');
-  const pieces = (coversName ? rule.slice(0, -2) : rule).split('*').map(toPattern);
-  const [first, last] = [pieces.shift(), pieces.pop()];
+  const [start = '', ...others] = (coversName ? rule.slice(0, -2) : rule).split('*');
+  const first = start.split(' ').map(toPattern).join(gap);
+  const pieces = others.map(toPattern);
+  const last = pieces.pop();
   // Each piece is taken as far left as it can stand: if any placement matches, this one does. What is found ahead and
   // then referred to is never tried again, so that a long text costs one pass.
   const between = pieces.map((piece, index) => `(?=(.*?${piece}))\\${index + 1}`).join('');
