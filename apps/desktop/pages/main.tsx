@@ -1,5 +1,6 @@
 import './shell/themes/styles.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
+import { autorun } from 'mobx';
 import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';
 import { listenToPage } from './App/listenToPage.ts';
@@ -17,6 +18,10 @@ globalThis.appStore = store;
 
 listenToPage(store);
 nameWindow(store);
+// A screen reader speaks the page in this language.
+autorun(() => {
+  document.documentElement.lang = store.i18n.locale;
+});
 // An error that a boundary has contained is a fault all the same, and is told as one.
 const root = createRoot(document.getElementById('root')!, { onCaughtError: (error) => reportError(error) });
 // Drawn before the start: the workspace must hear the other windows, and see what a reload left, from the first.

@@ -27,6 +27,7 @@ test('a window in Chinese says nothing in English', async (t) => {
     return words.filter((text) => !/\p{Script=Han}|:\/\//u.test(text) && !NAMES.test(text));
   };
   assert.deepEqual(await english(), []);
+  assert.equal(await page.locator('html').getAttribute('lang'), 'zh-CN');
 
   const sections = page.locator('.kit-nav-item:visible');
   await page.evaluate(() => appStore.openSettings());
