@@ -252,10 +252,15 @@ test('the main window names the commands that would end with it and the forms th
   await connections.fill({ Name: 'nightly' });
   await connections.section('Groups');
   await connections.button('Add').click();
+  await page.evaluate(() => appStore.openSettings());
+  for (const section of ['Cloud', 'AI Cost'])
+    await page.getByRole('button', { name: section, exact: true }).click();
+  await page.getByRole('button', { name: 'Add budget' }).click();
+  await page.getByRole('button', { name: 'Alerts', exact: true }).click();
   const question = page.getByRole('alertdialog', { name: 'Close Window' });
   await page.evaluate(() => void korvash.windowControls.close());
   await question.getByText('Local (1): sleep 888').waitFor();
-  await question.getByText(/lost with the window:\nPlaybooks: nightly$/).waitFor();
+  await question.getByText(/lost with the window:\nSettings: AI Cost\nPlaybooks: nightly$/).waitFor();
   await question.getByRole('button', { name: 'Cancel' }).last().click();
   await page.evaluate(() => void korvash.windowControls.close());
   await question.getByRole('button', { name: 'Close' }).last().click();

@@ -9,12 +9,24 @@ import { SettingsDrafts } from './SettingsDrafts.ts';
 import { AGENT_SECTIONS, APPLICATION_SECTIONS, type SettingsSection } from './sections.ts';
 import './SettingsView.css';
 
+const SECTIONS = [...APPLICATION_SECTIONS, ...AGENT_SECTIONS];
+
+function openDrafts(store: AppStore): SettingsDrafts {
+  const drafts = new SettingsDrafts(store);
+  store.closing.forms.add(() => {
+    const { settings: texts } = store.i18n.t;
+    const unsaved = new Set(drafts.unsaved.values());
+    return SECTIONS.filter(({ id }) => unsaved.has(id)).map(({ label }) => `${texts.title}: ${label(texts)}`);
+  });
+  return drafts;
+}
+
 /** The settings overlay. It lives as long as its window; a section lives while it is the current one. */
 export const SettingsView = observer(function SettingsView({ store }: { store: AppStore }) {
   const { t } = store.i18n;
-  const [drafts] = useState(() => new SettingsDrafts(store));
+  const [drafts] = useState(() => openDrafts(store));
   const { createdAccessToken, forgetToken } = drafts.accessToken;
-  const current = [...APPLICATION_SECTIONS, ...AGENT_SECTIONS].find(({ id }) => id === store.settingsSection);
+  const current = SECTIONS.find(({ id }) => id === store.settingsSection);
   useEffect(() => void current?.load?.(store), [current, store]);
 
   const renderNavItem = ({ id, icon, label }: SettingsSection) => (

@@ -32,7 +32,7 @@ interface Form<Stored, Draft> {
  * `name` is the block's own: under it the form waits while the user looks at another section.
  */
 export function useBlockDraft<Stored, Draft>(
-  { store: { settings }, drafts }: SectionProps,
+  { store: { settings, settingsSection }, drafts }: SectionProps,
   name: string,
   blockOf: (settings: BackendSettings) => Stored,
   toDraft: (stored?: Stored, saved?: Draft) => Draft,
@@ -58,7 +58,12 @@ export function useBlockDraft<Stored, Draft>(
       : [opened, stored].some((block) => compareStructural(draft, toDraft(block)));
     setForm({ ...form, ...(isUntouched && open(saved)), content });
   }
-  useEffect(() => void drafts.blocks.set(name, form), [drafts, name, form]);
+  const isUnsaved = !compareStructural(draft, toDraft(opened));
+  useEffect(() => {
+    drafts.blocks.set(name, form);
+    if (isUnsaved) drafts.unsaved.set(name, settingsSection);
+    else drafts.unsaved.delete(name);
+  }, [drafts, name, form, isUnsaved, settingsSection]);
   return {
     draft,
     canSave: settings !== null && !isSaving,
