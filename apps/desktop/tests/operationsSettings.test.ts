@@ -218,7 +218,7 @@ test('the ledger and the dashboard show a run, and a fleet row leads to its tab'
   await page.waitForFunction(() => appStore.view === 'main');
   await page
     .locator(`.terminal-view[data-terminal-id="${id}"] textarea:focus`)
-    .waitFor({ state: 'attached', timeout: 10_000 });
+    .waitFor({ state: 'attached' });
 });
 
 test('what two windows save in one panel both survives', async (t) => {
