@@ -1,8 +1,9 @@
+import { TERMINAL_FRAME } from '@tovrel/shared/terminals/terminalFrame.ts';
 import { UNSEEN_END_NOTES } from '@tovrel/shared/terminals/unseenEnds.ts';
 
 const FINISHED_LEAD = /^The command has finished executing\. The following is the output \([^)\n]*\):\n/;
 /** From the first opening tag to the last closing one: those between are the command's own output. */
-const TERMINAL_FRAME = /<terminal_content>\n(.*)\n<\/terminal_content>/s;
+const FRAMED = new RegExp(`${TERMINAL_FRAME.begin}(.*)${TERMINAL_FRAME.end}`, 's');
 
 const UNSEEN_END = new RegExp(`\\n(?:${Object.values(UNSEEN_END_NOTES).map(RegExp.escape).join('|')})$`);
 
@@ -11,5 +12,5 @@ const UNSEEN_END = new RegExp(`\\n(?:${Object.values(UNSEEN_END_NOTES).map(RegEx
  * language. Every other note around the frame stays.
  */
 export function unwrapCommandOutput(output: string): string {
-  return output.replace(FINISHED_LEAD, '').replace(UNSEEN_END, '').replace(TERMINAL_FRAME, '$1');
+  return output.replace(FINISHED_LEAD, '').replace(UNSEEN_END, '').replace(FRAMED, '$1');
 }

@@ -4,6 +4,7 @@ import type { TerminalRecord, TerminalSystemInfo } from '@tovrel/shared/terminal
 import { logger } from '@tovrel/shared/util/logger.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { z } from 'zod';
+import { frameTerminalContent } from '../AgentHelper/tools/toolTabs.ts';
 import type { ChatModel } from '../AgentHelper/utils/client/chatModel.ts';
 import { createChatModel } from '../AgentHelper/utils/client/modelConfig.ts';
 import { invokeWithRetry, MODEL_RETRY_MAX } from '../AgentHelper/utils/client/modelRetry.ts';
@@ -205,9 +206,7 @@ function buildDraftMessages(terminal: TerminalRecord, recentOutput: string, prom
     `System Info: ${formatSystemInfo(terminal.systemInfo)}`,
     '',
     `RECENT_VISIBLE_OUTPUT_LAST_${COMMAND_DRAFT_CONTEXT_LINES}_LINES:`,
-    '<terminal_content>',
-    recentOutput,
-    '</terminal_content>',
+    frameTerminalContent(recentOutput),
     '',
     'USER_REQUEST:',
     prompt,

@@ -1,3 +1,4 @@
+import { TERMINAL_FRAME } from '@tovrel/shared/terminals/terminalFrame.ts';
 import type { TerminalRecord, TerminalRuntimeSnapshot } from '@tovrel/shared/terminals/terminals.ts';
 import { z } from 'zod';
 import type { TerminalService } from '../../terminal/TerminalService.ts';
@@ -140,7 +141,7 @@ export function readScreen(
 
 /** What a tab shows, in the frame by which the model tells it from the tool's own words. */
 export function frameTerminalContent(content: string): string {
-  return `<terminal_content>\n${content}\n</terminal_content>`;
+  return TERMINAL_FRAME.begin + content + TERMINAL_FRAME.end;
 }
 
 export function capitalize(value: string): string {
