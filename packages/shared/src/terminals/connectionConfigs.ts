@@ -53,6 +53,9 @@ export interface SshEndpointConfig {
   jumpHost?: SshEndpointConfig;
 }
 
+/** The members in which configurations, at any depth, carry credentials. */
+export const CREDENTIAL_FIELDS: readonly string[] = ['password', 'privateKey', 'passphrase'];
+
 export interface SshConnectionConfig extends BaseTerminalConfig, SshEndpointConfig {
   type: 'ssh';
   /** The saved connection that it was made from, which may have been corrected since. */

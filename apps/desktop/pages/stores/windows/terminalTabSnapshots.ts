@@ -1,10 +1,9 @@
-import type { TabConfig } from '@tovrel/shared/terminals/connectionConfigs.ts';
+import { CREDENTIAL_FIELDS, type TabConfig } from '@tovrel/shared/terminals/connectionConfigs.ts';
 import { trimmedText } from '@tovrel/shared/util/looseJson.ts';
 import { asRecord, isPlainObject, type PlainObject } from '@tovrel/shared/util/plainObject.ts';
 import { distinctIds } from '../distinctIds.ts';
 import { outlineConfig, type TerminalTab } from '../terminals/TerminalTab.ts';
 
-const SECRET_FIELDS = ['password', 'privateKey', 'passphrase'];
 const RUNTIME_STATES = ['initializing', 'ready', 'exited'] as const;
 
 /** A terminal tab on its way to another window. It passes the shared store, so its `config` holds no secret. */
@@ -66,7 +65,7 @@ function toCarriedConfig(config: PlainObject, id: string, title: string): TabCon
 function withoutSecrets(record: PlainObject): PlainObject {
   return Object.fromEntries(
     Object.entries(record)
-      .filter(([field]) => !SECRET_FIELDS.includes(field))
+      .filter(([field]) => !CREDENTIAL_FIELDS.includes(field))
       .map(([field, value]) => [field, isPlainObject(value) ? withoutSecrets(value) : value]),
   );
 }

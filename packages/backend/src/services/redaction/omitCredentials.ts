@@ -1,4 +1,4 @@
-import { CREDENTIAL_FIELDS } from '../security/connectionSecrets.ts';
+import { CREDENTIAL_FIELDS } from '@tovrel/shared/terminals/connectionConfigs.ts';
 
 /** A tool call's arguments as its users may see them. */
 export function omitCredentials(args: object): Record<string, unknown> {

@@ -1,8 +1,8 @@
 import type { Playbook } from '@tovrel/shared/automation/automation.ts';
 import type { ChatMessage } from '@tovrel/shared/chat/chatMessages.ts';
 import { RAW_RESPONSE_KEY } from '@tovrel/shared/chat/chatMessages.ts';
+import { CREDENTIAL_FIELDS } from '@tovrel/shared/terminals/connectionConfigs.ts';
 import { asRecord, isPlainObject } from '@tovrel/shared/util/plainObject.ts';
-import { CREDENTIAL_FIELDS } from '../security/connectionSecrets.ts';
 import { hideParamValues, hidePuttyPasswords } from './automationArguments.ts';
 import { redactionMarker } from './redactText.ts';
 
