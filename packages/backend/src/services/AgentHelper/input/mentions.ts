@@ -1,6 +1,6 @@
+import { decodeMentionComponent } from '@tovrel/shared/chat/mentionText.ts';
 import { parseTerminalScopedFilePath } from '@tovrel/shared/terminals/terminalScopedFilePath.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
-import { percentDecoded } from '@tovrel/shared/util/percentDecoded.ts';
 import type { TerminalService } from '../../terminal/TerminalService.ts';
 import {
   FILE_CONTENT_TAG,
@@ -110,10 +110,6 @@ function collectChats(text: string): PassChatReference[] {
     references.set(sessionId, { sessionId, ...(title && { title: decodeMentionComponent(title) }) });
   }
   return [...references.values()];
-}
-
-function decodeMentionComponent(text: string): string {
-  return percentDecoded(text) ?? text;
 }
 
 async function describeChats(
