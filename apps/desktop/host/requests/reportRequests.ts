@@ -1,7 +1,7 @@
 import type { Services } from '@tovrel/backend/runtimes/buildServices.ts';
 import type { AgentRunLedger } from '@tovrel/backend/services/history/agentRunLedger.ts';
-import { DAY_MS } from '@tovrel/backend/util/DAY_MS.ts';
 import type { ReportRequests } from '@tovrel/shared/desktop/reports.ts';
+import { DAY_MS } from '@tovrel/shared/util/durations.ts';
 import type { RequestHandlers } from '../shell/DesktopShell.ts';
 
 export function reportRequests(

@@ -1,8 +1,7 @@
+import { DAY_MS, HOUR_MS, MINUTE_MS } from '../util/durations.ts';
 import { messageOf } from '../util/messageOf.ts';
 
-export const MINUTE_MS = 60_000;
-const HOUR_MS = 60 * MINUTE_MS;
-const SEARCH_SPAN_MS = 366 * 24 * HOUR_MS;
+const SEARCH_SPAN_MS = 366 * DAY_MS;
 const DAY_MINUTES = 1440;
 
 /** No field has values beyond this, so a range is not spelled out further. */

@@ -1,8 +1,5 @@
+import { DAY_MS, HOUR_MS, MINUTE_MS } from '@tovrel/shared/util/durations.ts';
 import type { TranslationTable } from '../../shell/i18n/translations.ts';
-
-const MINUTE_MS = 60_000;
-const HOUR_MS = 60 * MINUTE_MS;
-const DAY_MS = 24 * HOUR_MS;
 
 /** The age of a time in words; from a week on, its date. */
 export function formatDate(

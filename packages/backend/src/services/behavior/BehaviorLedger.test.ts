@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { DAY_MS } from '../../util/DAY_MS.ts';
+import { DAY_MS } from '@tovrel/shared/util/durations.ts';
 import { type BehaviorEvent, BehaviorLedger } from './BehaviorLedger.ts';
 
 test('the last 24 hours are measured against the thirteen days before them', () => {

@@ -1,6 +1,6 @@
 import type { AgentRunRecord } from '@tovrel/shared/chat/agentRuns.ts';
+import { DAY_MS } from '@tovrel/shared/util/durations.ts';
 import { mean } from '@tovrel/shared/util/statistics.ts';
-import { DAY_MS } from '../../util/DAY_MS.ts';
 
 const BASELINE_DAYS = 14;
 /** Far more runs than a baseline's two weeks hold; beyond it the oldest goes. */

@@ -1,5 +1,5 @@
 import type { AgentRunRecord } from '@tovrel/shared/chat/agentRuns.ts';
-import { DAY_MS } from '../../util/DAY_MS.ts';
+import { DAY_MS } from '@tovrel/shared/util/durations.ts';
 import type { CostBudgetService } from './CostBudgetService.ts';
 
 export const COST_FEED_INTERVAL_MS = 60_000;

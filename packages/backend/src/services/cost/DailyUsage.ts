@@ -1,4 +1,4 @@
-import { DAY_MS } from '../../util/DAY_MS.ts';
+import { DAY_MS } from '@tovrel/shared/util/durations.ts';
 
 const MONTH_WINDOW_DAYS = 31;
 

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { DAY_MS } from '../../util/DAY_MS.ts';
+import { DAY_MS } from '@tovrel/shared/util/durations.ts';
 import { MetricsLedger } from '../sre/MetricsLedger.ts';
 import { AnomalyDetector, type DetectionOptions } from './AnomalyDetector.ts';
 import { EarlyWarningService } from './EarlyWarningService.ts';

@@ -1,6 +1,6 @@
 import type { CapacityForecastRow, GoldenSignalReport } from '@tovrel/shared/observability/observability.ts';
+import { DAY_MS } from '@tovrel/shared/util/durations.ts';
 import { ascending, nearestRankPercentile } from '@tovrel/shared/util/statistics.ts';
-import { DAY_MS } from '../../util/DAY_MS.ts';
 import { present } from '../../util/present.ts';
 import type { MetricsLedger } from './MetricsLedger.ts';
 

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { ResourceMonitorSnapshot } from '@tovrel/shared/terminals/resourceMonitor.ts';
+import { DAY_MS } from '@tovrel/shared/util/durations.ts';
 import { mean, sum } from '@tovrel/shared/util/statistics.ts';
-import { DAY_MS } from '../../util/DAY_MS.ts';
 import { GoldenSignals } from './GoldenSignals.ts';
 import { flattenSnapshot, type MetricPoint } from './MetricPoint.ts';
 import { MetricsLedger } from './MetricsLedger.ts';

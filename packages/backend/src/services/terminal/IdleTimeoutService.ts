@@ -1,4 +1,5 @@
-const MS_PER_MINUTE = 60_000;
+import { MINUTE_MS } from '@tovrel/shared/util/durations.ts';
+
 const DEFAULT_IDLE_MINUTES = 30;
 
 export interface IdleTerminal {
@@ -26,11 +27,11 @@ export class IdleTimeoutService {
   }
 
   get idleMinutes(): number {
-    return this.#idleMs / MS_PER_MINUTE;
+    return this.#idleMs / MINUTE_MS;
   }
 
   setIdleMinutes(minutes: number): void {
-    this.#idleMs = Math.max(0, minutes * MS_PER_MINUTE);
+    this.#idleMs = Math.max(0, minutes * MINUTE_MS);
   }
 
   touch(terminalId: string): void {
@@ -59,7 +60,7 @@ export class IdleTimeoutService {
       const idleMs = now - lastActivity;
       return idleMs < this.#idleMs
         ? []
-        : [{ terminalId, idleMinutes: Math.round((idleMs / MS_PER_MINUTE) * 10) / 10 }];
+        : [{ terminalId, idleMinutes: Math.round((idleMs / MINUTE_MS) * 10) / 10 }];
     });
   }
 }

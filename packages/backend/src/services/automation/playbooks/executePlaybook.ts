@@ -1,5 +1,5 @@
 import type { Playbook } from '@tovrel/shared/automation/automation.ts';
-import { MINUTE_MS } from '@tovrel/shared/automation/cron.ts';
+import { MINUTE_MS } from '@tovrel/shared/util/durations.ts';
 import type { Destination } from '../targets/destinations.ts';
 import { PlaybookRun, type PlaybookRunnerDeps, type TargetRun } from './PlaybookRun.ts';
 import { rememberPlaybookRun } from './runHistory.ts';

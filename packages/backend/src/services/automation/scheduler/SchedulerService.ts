@@ -1,5 +1,6 @@
 import type { ScheduledTask } from '@tovrel/shared/automation/automation.ts';
-import { isDue, MINUTE_MS } from '@tovrel/shared/automation/cron.ts';
+import { isDue } from '@tovrel/shared/automation/cron.ts';
+import { DAY_MS, MINUTE_MS } from '@tovrel/shared/util/durations.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { present } from '../../../util/present.ts';
@@ -10,7 +11,7 @@ import { untilTurnIsOver } from './untilTurnIsOver.ts';
 const log = logger('scheduler');
 
 /** How far back a tick looks after the machine has slept. */
-const MAX_CATCH_UP_MS = 24 * 60 * MINUTE_MS;
+const MAX_CATCH_UP_MS = DAY_MS;
 /** The tasks of a minute run one after another, but one that takes hours, or hangs, holds up the others no longer. */
 const LONGEST_TURN_MS = 2 * MINUTE_MS;
 /** A clock that goes back by more was wrong before, and is followed; by less, no minute is walked twice. */

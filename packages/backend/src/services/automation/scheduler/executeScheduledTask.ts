@@ -1,5 +1,5 @@
 import type { Playbook, ScheduledTask } from '@tovrel/shared/automation/automation.ts';
-import { MINUTE_MS } from '@tovrel/shared/automation/cron.ts';
+import { MINUTE_MS } from '@tovrel/shared/util/durations.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import type { AutomationManager } from '../AutomationManager.ts';
 import { type RunCatalogue, resolveScriptCommand } from '../catalogue/RunCatalogue.ts';

@@ -1,5 +1,6 @@
 import type { ScheduledTask } from '@tovrel/shared/automation/automation.ts';
-import { expectedIntervalMinutes, MINUTE_MS } from '@tovrel/shared/automation/cron.ts';
+import { expectedIntervalMinutes } from '@tovrel/shared/automation/cron.ts';
+import { MINUTE_MS } from '@tovrel/shared/util/durations.ts';
 
 /** A task has drifted after this many of its intervals without a run, but never within the hour. */
 const DRIFT_INTERVALS = 3;

@@ -4,7 +4,8 @@ import type {
   TriggerFireRecord,
   TriggerKind,
 } from '@tovrel/shared/automation/automation.ts';
-import { isDue, MINUTE_MS } from '@tovrel/shared/automation/cron.ts';
+import { isDue } from '@tovrel/shared/automation/cron.ts';
+import { MINUTE_MS } from '@tovrel/shared/util/durations.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { present } from '../../../util/present.ts';

@@ -1,3 +1,4 @@
+import { DAY_MS } from '@tovrel/shared/util/durations.ts';
 import { quotePowerShellString } from '../../../util/text/quotePowerShellString.ts';
 import {
   encodePowerShellCommand,
@@ -52,7 +53,7 @@ function quotedPath(path: string): string {
 
 /** Removes the files of tabs that did not end in order. */
 export function buildSweepCommand(directory: string): string {
-  const days = Math.floor(WINDOWS_POWERSHELL_SIDECAR_RETENTION_MS / 86_400_000);
+  const days = Math.floor(WINDOWS_POWERSHELL_SIDECAR_RETENTION_MS / DAY_MS);
   const isTrackingFile = [
     "$_.Name -like 'korvash-prompt-*.log'",
     `$_.Name -like '${WINDOWS_POWERSHELL_COMMAND_REQUEST_FILE_PREFIX}*.b64'`,

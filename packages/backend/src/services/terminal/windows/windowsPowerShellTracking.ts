@@ -1,3 +1,5 @@
+import { DAY_MS } from '@tovrel/shared/util/durations.ts';
+
 export type WindowsCommandTrackingMode = 'shell-integration' | 'windows-powershell-sidecar';
 
 export const WINDOWS_PROMPT_MARKER_PREFIX = '__KORVASH_PROMPT__::';
@@ -7,7 +9,7 @@ export const WINDOWS_POWERSHELL_LOCAL_SIDECAR_DIR_PREFIX = 'korvash-winps-';
 /** Below a remote machine's temporary directory. */
 export const WINDOWS_POWERSHELL_REMOTE_SIDECAR_DIR_NAME = 'Korvash/prompt-markers';
 /** Files that a crash has left behind are removed after this time. */
-export const WINDOWS_POWERSHELL_SIDECAR_RETENTION_MS = 24 * 60 * 60 * 1000;
+export const WINDOWS_POWERSHELL_SIDECAR_RETENTION_MS = DAY_MS;
 export const WINDOWS_POWERSHELL_COMMAND_REQUEST_FILE_PREFIX = 'korvash-request-';
 export const WINDOWS_POWERSHELL_COMMAND_OUTPUT_FILE_PREFIX = 'korvash-output-';
 

@@ -3,8 +3,8 @@ import {
   type AgentRunRecord,
   type AgentRunUsageEvent,
 } from '@tovrel/shared/chat/agentRuns.ts';
+import { DAY_MS } from '@tovrel/shared/util/durations.ts';
 import { z } from 'zod';
-import { DAY_MS } from '../../../../util/DAY_MS.ts';
 import type { AgentRunLedger } from '../../../history/agentRunLedger.ts';
 import { linesOr } from '../toolAnswers.ts';
 import { isoTime, serviceTool } from './serviceTool.ts';
