@@ -22,6 +22,7 @@ import { SshSession } from './SshSession.ts';
 import { SshSessions } from './SshSessions.ts';
 import { ChunkWriteSessions } from './sftp/ChunkWriteSessions.ts';
 import { FileTransfers } from './sftp/FileTransfers.ts';
+import { RemoteDrafts } from './sftp/RemoteDrafts.ts';
 import { SftpFiles } from './sftp/SftpFiles.ts';
 import { DEFAULT_EXEC_TIMEOUT_MS, execCollect, execStream } from './sshExec.ts';
 import { SSH_TIMING, type SshTiming } from './sshTiming.ts';
@@ -44,8 +45,9 @@ export class SSHBackend implements TerminalBackend, Required<TerminalFileSystemB
   readonly #timing: SshTiming;
   readonly #sessions = new SshSessions();
   readonly #writes = new ChunkWriteSessions();
-  readonly #files = new SftpFiles(this.#sessions, this.#writes);
-  readonly #transfers = new FileTransfers(this.#sessions, this.#writes);
+  readonly #drafts = new RemoteDrafts(this.#sessions);
+  readonly #files = new SftpFiles(this.#sessions, this.#writes, this.#drafts);
+  readonly #transfers = new FileTransfers(this.#sessions, this.#writes, this.#drafts);
 
   constructor({ knownHosts = new KnownHosts(), timing }: SSHBackendOptions = {}) {
     this.#knownHosts = knownHosts;
@@ -60,6 +62,7 @@ export class SSHBackend implements TerminalBackend, Required<TerminalFileSystemB
       this.#sessions.remove(session);
     });
     this.#sessions.add(session);
+    session.sftp.opened.add((sftp) => void this.#drafts.removeStranded(config.id, sftp));
     const context = { ssh2, knownHosts: this.#knownHosts, timing: this.#timing };
     startSession(session, context).catch((error) => {
       log.error(`${config.id} could not be started:`, error);

@@ -4,3 +4,7 @@ import { randomUUID } from 'node:crypto';
 export function draftName(): string {
   return `.${randomUUID().slice(0, 8)}.part`;
 }
+
+export function isDraftName(path: string): boolean {
+  return /(?:^|[/\\])\.[0-9a-f]{8}\.part$/.test(path);
+}

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { after, before, describe, test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
 import { openTestTabs, type TestTabs } from '@tovrel/testing/testTabs.ts';
-import { makePlaces } from '@tovrel/testing/testTrees.ts';
+import { makePlaces, readTree } from '@tovrel/testing/testTrees.ts';
 import { FileSystemService } from '../FileSystemService.ts';
 import { FileTransferService, type FileTransferTaskRequest } from '../FileTransferService.ts';
 
@@ -87,25 +87,36 @@ describe('a transfer that ends in the middle of a file', () => {
     assert.deepEqual(readdirSync(join(from, 'd')), ['large', 'small']);
   });
 
-  test('to a tab that loses its connection says which one, and so does the next attempt', async (t) => {
-    const { from, to } = makePlaces(t, { large: '' });
-    truncateSync(join(from, 'large'), LARGE_FILE_BYTES);
-    const transfers = new FileTransferService(files, tabs.terminals);
-    transfers.updated.add(({ bytesDone, status }) => {
-      if (status === 'running' && bytesDone > MIB) tabs.terminals.write('elsewhere', 'kill -9 $PPID\r');
+  for (const [target, before] of [
+    ['elsewhere', {}],
+    ['alice', { large: 'old' }],
+  ] as const) {
+    test(`to tab ${target}, when its connection is lost, says so and leaves nothing once that is back`, async (t) => {
+      const { from, to } = makePlaces(t, { large: '' }, before);
+      truncateSync(join(from, 'large'), LARGE_FILE_BYTES);
+      const transfers = new FileTransferService(files, tabs.terminals);
+      transfers.updated.add(({ bytesDone, status }) => {
+        if (status === 'running' && bytesDone > MIB) tabs.terminals.write(target, 'kill -9 $PPID\r');
+      });
+      const request: FileTransferTaskRequest = {
+        origin: 'user',
+        mode: 'copy',
+        sourceTerminalId: 'local',
+        sourcePaths: [join(from, 'large')],
+        targetTerminalId: target,
+        targetDirPath: to,
+        overwrite: true,
+      };
+      transfers.startTransfer(request);
+      const message = `Tab ${target} is disconnected`;
+      assert.equal((await transfers.settled.next())[0].message, message);
+      assert.throws(() => transfers.startTransfer(request), { message });
+      await assert.rejects(files.listDirectory(target, to), { message });
+
+      assert.notDeepEqual(readTree(to), before);
+      await tabs.terminals.reconnectTerminal(target);
+      while (readdirSync(to).length > Object.keys(before).length) await setTimeout(10);
+      assert.deepEqual(readTree(to), before);
     });
-    const request: FileTransferTaskRequest = {
-      origin: 'user',
-      mode: 'copy',
-      sourceTerminalId: 'local',
-      sourcePaths: [join(from, 'large')],
-      targetTerminalId: 'elsewhere',
-      targetDirPath: to,
-    };
-    transfers.startTransfer(request);
-    const message = 'Tab elsewhere is disconnected';
-    assert.equal((await transfers.settled.next())[0].message, message);
-    assert.throws(() => transfers.startTransfer(request), { message });
-    await assert.rejects(files.listDirectory('elsewhere', to), { message });
-  });
+  }
 });

@@ -7,6 +7,7 @@ import type { SshSessions } from '../SshSessions.ts';
 import type { ChunkWriteSessions } from './ChunkWriteSessions.ts';
 import { type CopyRun, type CopySource, copyToDraft } from './copyToDraft.ts';
 import { RemoteDraft } from './RemoteDraft.ts';
+import type { RemoteDrafts } from './RemoteDrafts.ts';
 import {
   DEFAULT_SFTP_TRANSFER_PROFILES,
   SftpAdaptiveTransferTuner,
@@ -41,14 +42,16 @@ type Attempt = (
 export class FileTransfers {
   readonly #sessions: SshSessions;
   readonly #writes: ChunkWriteSessions;
+  readonly #drafts: RemoteDrafts;
   readonly #tuner = new SftpAdaptiveTransferTuner({
     profiles: DEFAULT_SFTP_TRANSFER_PROFILES,
     preferredProfileId: 'balanced-32x128k',
   });
 
-  constructor(sessions: SshSessions, writes: ChunkWriteSessions) {
+  constructor(sessions: SshSessions, writes: ChunkWriteSessions, drafts: RemoteDrafts) {
     this.#sessions = sessions;
     this.#writes = writes;
+    this.#drafts = drafts;
   }
 
   async downloadFileToLocalPath(
@@ -102,7 +105,7 @@ export class FileTransfers {
     let draft: RemoteDraft | undefined;
     const openDraft = async (channel: SFTPWrapper, { signal }: CopyRun) => {
       await draft?.discard(channel);
-      draft = await RemoteDraft.create(channel, path, mode);
+      draft = await this.#createDraft(ptyId, channel, path, mode);
       if (signal.aborted) await draft.discard(channel);
       return draft;
     };
@@ -124,6 +127,7 @@ export class FileTransfers {
       abortIfCancelled(options.signal);
       throw error;
     }
+    this.#forgetReplacement(ptyId, draft);
     return finish(size, options);
   }
 
@@ -135,7 +139,7 @@ export class FileTransfers {
   ): Promise<void> {
     const { sftp, path } = await this.#sessions.reach(ptyId, targetPath);
     await this.#writes.close(ptyId, path);
-    const draft = await RemoteDraft.create(sftp, path, mode);
+    const draft = await this.#createDraft(ptyId, sftp, path, mode);
     try {
       let position = 0;
       for await (const { buffer, byteOffset, length } of pieces) {
@@ -147,6 +151,21 @@ export class FileTransfers {
       await draft.discard(sftp);
       throw error;
     }
+    this.#forgetReplacement(ptyId, draft);
+  }
+
+  async #createDraft(ptyId: string, sftp: SFTPWrapper, path: string, mode: number): Promise<RemoteDraft> {
+    this.#drafts.add(ptyId, path);
+    const draft = await RemoteDraft.create(sftp, path, mode);
+    if (draft.replacementPath) {
+      this.#drafts.remove(ptyId, path);
+      this.#drafts.add(ptyId, draft.replacementPath);
+    }
+    return draft;
+  }
+
+  #forgetReplacement(ptyId: string, draft: RemoteDraft | undefined): void {
+    if (draft?.replacementPath) this.#drafts.remove(ptyId, draft.replacementPath);
   }
 
   async #copy(

@@ -46,6 +46,11 @@ export class RemoteDraft implements Draft {
     return this.#former !== undefined;
   }
 
+  /** Where the copy stands that is to replace an earlier file. */
+  get replacementPath(): string | undefined {
+    return this.#draftPath === this.#path ? undefined : this.#draftPath;
+  }
+
   /** A new file gets the access rights in `mode`; an earlier one keeps its own. */
   static async create(sftp: SFTPWrapper, path: string, mode: number): Promise<RemoteDraft> {
     try {

@@ -16,6 +16,7 @@ import type {
 } from '../../terminal/TerminalBackend.ts';
 import type { SshSessions } from '../SshSessions.ts';
 import type { ChunkWriteSession, ChunkWriteSessions } from './ChunkWriteSessions.ts';
+import type { RemoteDrafts } from './RemoteDrafts.ts';
 import { isAbsoluteRemotePath, joinRemotePath } from './remotePaths.ts';
 import { isDirectoryItem, isLinkItem, removePath } from './removePath.ts';
 import { readRange, writeRange } from './sftpRanges.ts';
@@ -39,10 +40,12 @@ import {
 export class SftpFiles {
   readonly #sessions: SshSessions;
   readonly #writes: ChunkWriteSessions;
+  readonly #drafts: RemoteDrafts;
 
-  constructor(sessions: SshSessions, writes: ChunkWriteSessions) {
+  constructor(sessions: SshSessions, writes: ChunkWriteSessions, drafts: RemoteDrafts) {
     this.#sessions = sessions;
     this.#writes = writes;
+    this.#drafts = drafts;
   }
 
   async statFile(ptyId: string, rawPath: string): Promise<FileStat> {
@@ -162,6 +165,7 @@ export class SftpFiles {
 
   async createDirectory(ptyId: string, rawPath: string, mode?: number): Promise<void> {
     const { sftp, path } = await this.#sessions.reach(ptyId, rawPath);
+    this.#drafts.add(ptyId, path);
     await sftpMkdir(sftp, path, mode);
   }
 
@@ -172,6 +176,7 @@ export class SftpFiles {
       if (!isNoSuchFile(error)) throw error;
     });
     if (existing) throw new Error(`Path already exists: ${path}`);
+    this.#drafts.add(ptyId, path);
     await sftpClose(
       sftp,
       await sftpOpen(sftp, path, SFTP_OPEN.createNew, mode === undefined ? undefined : { mode }),
@@ -182,6 +187,7 @@ export class SftpFiles {
     const { sftp, path } = await this.#sessions.reach(ptyId, rawPath);
     await this.#writes.close(ptyId, path);
     await removePath(sftp, path, options?.recursive === true);
+    this.#drafts.remove(ptyId, path);
   }
 
   async renamePath(ptyId: string, rawSource: string, rawTarget: string): Promise<void> {
@@ -190,6 +196,7 @@ export class SftpFiles {
     await this.#writes.close(ptyId, source);
     await this.#writes.close(ptyId, target);
     await sftpRename(sftp, source, target);
+    this.#drafts.remove(ptyId, source);
   }
 }
 

@@ -1,3 +1,4 @@
+import { Listeners } from '@tovrel/shared/util/Listeners.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import type { Client, SFTPWrapper } from 'ssh2';
 import { withTimeLimit } from '../../../util/async/withTimeLimit.ts';
@@ -21,6 +22,7 @@ export function openSftpChannel(client: Client, failure: string): Promise<SFTPWr
 
 /** The one SFTP channel that all file operations of a session share. */
 export class SharedSftp {
+  readonly opened = new Listeners<[SFTPWrapper]>();
   readonly #sessionId: string;
   #opening: Promise<SFTPWrapper> | undefined;
   #client: Client | undefined;
@@ -53,6 +55,7 @@ export class SharedSftp {
       const channel = await openSftpChannel(client, 'Failed to initialize SFTP');
       this.#failure = undefined;
       this.#channel = channel;
+      this.opened.notify(channel);
       // A server may end the channel alone.
       channel.once('close', () => this.#leave(channel));
       return channel;
