@@ -179,6 +179,23 @@ test('a detached editor keeps its unsaved text through a reload, and follows its
   assert.deepEqual(readdirSync(directory), ['moved']);
 });
 
+test('what the agent writes shows in the list and in the open file', async (t) => {
+  const { desktop, page, panel, edit, directory } = await browse(t, { 'a.ini': 'port=80\n' });
+  const area = await edit('a.ini');
+  const { model } = desktop;
+  const path = join(directory, 'a.ini');
+  model.expect([
+    {
+      call: 'edit_file',
+      args: { tabIdOrName: 'Local', filePath: path, oldString: '80', newString: '443 ; https' },
+    },
+  ]);
+  model.expect('Done.');
+  await page.evaluate(() => appStore.sendChatMessage(null, 'Use https.'));
+  await waitFor('the new text', async () => (await area.inputValue()) === 'port=443 ; https\n');
+  await panel.row('a.ini').getByText('17 B').waitFor();
+});
+
 test('unsaved text is there again after the host was told to end, and after it was killed', async (t) => {
   const { desktop, page, edit, directory } = await browse(t, { 'a.txt': 'a\n', 'b.txt': 'b\n' });
   await edit('a.txt');

@@ -21,7 +21,7 @@ export function tellWindows(shell: DesktopShell, services: Services): void {
     for (const id of tabsBeside(terminalId))
       shell.broadcast('filesystem:pathRenamed', { terminalId: id, ...paths });
   });
-  fileSystemService.fileWritten.add(({ terminalId, filePath }) => {
+  terminalService.onFileWritten(({ terminalId, filePath }) => {
     for (const id of tabsBeside(terminalId))
       shell.broadcast('filesystem:fileWritten', { terminalId: id, filePath });
   });

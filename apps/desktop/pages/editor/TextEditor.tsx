@@ -44,10 +44,12 @@ export const TextEditor = observer(function TextEditor({ store, panelId, find }:
 
   // The text area owns its value: React would copy all of it into the element's children at every key.
   useLayoutEffect(() => {
-    if (area.current && area.current.value !== text) {
-      area.current.value = text;
-      revealTextareaMatch(area.current, text, fileEditor.caret, fileEditor.caret);
-    }
+    if (!area.current || area.current.value === text) return;
+    const { value: before, scrollTop } = area.current;
+    area.current.value = text;
+    revealTextareaMatch(area.current, text, fileEditor.caret, fileEditor.caret);
+    // Whoever reads on while somebody else writes the file stays where they are.
+    if (before) area.current.scrollTop = scrollTop;
   }, [text, fileEditor]);
   useEffect(() => claimKeys(area.current!), []);
   const edit = ({ value, selectionEnd }: HTMLTextAreaElement) => {

@@ -41,6 +41,7 @@ export function followHost({
   korvash.skills.onUpdated(skills.applySkillStatusUpdate);
   korvash.memory.onUpdated(agent.applyMemorySnapshotUpdate);
   korvash.filesystem.onPathRenamed(editor.fileEditor.followRename);
+  korvash.filesystem.onFileWritten(editor.fileEditor.followWrite);
   korvash.filesystem.onTransferTaskUpdated(transfers.applyFileTransferTaskUpdate);
   korvash.filesystem.onTransferTaskRemoved(({ transferId }) => transfers.removeFileTransferTask(transferId));
 }

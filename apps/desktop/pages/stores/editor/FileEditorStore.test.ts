@@ -127,6 +127,27 @@ test('a save asks before it replaces what somebody else has written', async (t) 
   assert.deepEqual(await save('back'), [true, false, 'back', 4]);
 });
 
+test('what somebody else writes into the file shows, but never in the place of what the user has typed', async (t) => {
+  const { host, editor, open } = await openEditor(t);
+  await open('/a');
+  const reads = host.defer('filesystem:readTextFile');
+  const write = (filePath: string) => host.push('filesystem:fileWritten', { terminalId: 'tab', filePath });
+  const answer = async (content: string) => {
+    reads.at(-1)!.resolve({ ...text('/a'), content });
+    await host.settled();
+    return editor.content;
+  };
+  write('/b');
+  assert.equal(reads.length, 0);
+  write('/a');
+  assert.equal(await answer('theirs'), 'theirs');
+  write('/a');
+  editor.updateContent('mine');
+  assert.equal(await answer('theirs, too'), 'mine');
+  write('/a');
+  assert.equal(reads.length, 2);
+});
+
 test('the document goes along when its file or a directory above it is renamed, and only then', async (t) => {
   const { host, editor, open } = await openEditor(t);
   const rename = (sourcePath: string, targetPath: string, terminalId = 'tab') => {

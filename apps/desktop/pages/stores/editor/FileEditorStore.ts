@@ -1,4 +1,4 @@
-import type { PathRename } from '@tovrel/shared/desktop/filesystem.ts';
+import type { FileWrite, PathRename } from '@tovrel/shared/desktop/filesystem.ts';
 import type { TextFileEncoding } from '@tovrel/shared/terminals/files.ts';
 import { isPathMissingError } from '@tovrel/shared/terminals/isPathMissingError.ts';
 import { checksum } from '@tovrel/shared/util/checksum.ts';
@@ -159,6 +159,18 @@ export class FileEditorStore {
     this.filePath = targetPath + rest;
     if (this.mode === 'loading')
       log.inBackground('Loading a renamed file', this.#open(terminalId, this.filePath));
+  }
+
+  /** Shows what somebody else has written into the file, unless the user has begun to edit it. */
+  async followWrite({ terminalId, filePath }: FileWrite): Promise<void> {
+    const version = this.documentVersion;
+    const isUnedited = () => version === this.documentVersion && !this.dirty && !this.busy;
+    if (terminalId !== this.terminalId || filePath !== this.filePath || !isUnedited()) return;
+    const read = await readDocument(terminalId, filePath).catch(() => undefined);
+    if (!read || !isUnedited()) return;
+    runInAction(() =>
+      Object.assign(this, { errorMessage: null, statusMessage: null }, read, { lossy: read.lossy === true }),
+    );
   }
 
   captureSnapshot(): FileEditorSnapshot {

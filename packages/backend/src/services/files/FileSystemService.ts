@@ -1,4 +1,4 @@
-import type { FileWrite, PathRename } from '@tovrel/shared/desktop/filesystem.ts';
+import type { PathRename } from '@tovrel/shared/desktop/filesystem.ts';
 import type {
   Base64FileReadResult,
   DirectoryListing,
@@ -33,7 +33,6 @@ import { transferEntries } from './transfer/transferEntries.ts';
 export class FileSystemService {
   /** An entry has another path now, by a rename or by a move within its machine. */
   readonly pathRenamed = new Listeners<[PathRename]>();
-  readonly fileWritten = new Listeners<[FileWrite]>();
   readonly #terminals: TerminalService;
   readonly #claimedTargets = new Set<string>();
 
@@ -173,7 +172,6 @@ export class FileSystemService {
         ? await this.#terminals.readFile(terminalId, filePath).catch(() => undefined)
         : undefined;
     await overwriteFile(this.#terminals, terminalId, filePath, dataFor(oldBytes), oldBytes);
-    this.fileWritten.notify({ terminalId, filePath });
   }
 
   /** Checks the size before and after the read, because the file may grow in between. */

@@ -1,3 +1,4 @@
+import type { FileWrite } from '@tovrel/shared/desktop/filesystem.ts';
 import type { PushChannel, Pushes, RawEventPublisher } from '@tovrel/shared/gateway/pushes.ts';
 import { Listeners } from '@tovrel/shared/util/Listeners.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
@@ -12,6 +13,8 @@ export class TerminalEvents {
   readonly closed = new Listeners<[terminalId: string]>((error, terminalId) => {
     log.warn(`terminal close listener failed for ${terminalId}:`, error);
   });
+
+  readonly fileWritten = new Listeners<[FileWrite]>();
 
   send<Channel extends PushChannel>(channel: Channel, data: Pushes[Channel]): void {
     if (!this.publisher) {

@@ -1,3 +1,4 @@
+import type { FileWrite } from '@tovrel/shared/desktop/filesystem.ts';
 import type { RawEventPublisher } from '@tovrel/shared/gateway/pushes.ts';
 import type { TerminalConfig } from '@tovrel/shared/terminals/connectionConfigs.ts';
 import type { DirectoryListing } from '@tovrel/shared/terminals/files.ts';
@@ -101,6 +102,11 @@ export class TerminalService {
   /** Called after a tab has been closed. */
   onTerminalClosed(listener: (terminalId: string) => void): () => void {
     return this.#events.closed.add((terminalId) => listener(terminalId));
+  }
+
+  /** Called after a file has been given a new content, whoever asked for it. */
+  onFileWritten(listener: (write: FileWrite) => void): () => void {
+    return this.#events.fileWritten.add(listener);
   }
 
   /** Creates the tab, or applies the configuration to the tab that has its id. */
@@ -464,15 +470,17 @@ export class TerminalService {
   }
 
   writeFile(terminalId: string, path: string, text: string): Promise<void> {
-    return this.#files.on(terminalId, path, (backend, ptyId, target) =>
-      backend.writeFile(ptyId, target, text),
-    );
+    return this.#files.on(terminalId, path, async (backend, ptyId, filePath) => {
+      await backend.writeFile(ptyId, filePath, text);
+      this.#events.fileWritten.notify({ terminalId, filePath });
+    });
   }
 
   writeFileBytes(terminalId: string, path: string, bytes: Uint8Array): Promise<void> {
-    return this.#files.on(terminalId, path, (backend, ptyId, target) =>
-      backend.writeFileBytes(ptyId, target, bytes),
-    );
+    return this.#files.on(terminalId, path, async (backend, ptyId, filePath) => {
+      await backend.writeFileBytes(ptyId, filePath, bytes);
+      this.#events.fileWritten.notify({ terminalId, filePath });
+    });
   }
 
   readFileChunk(
