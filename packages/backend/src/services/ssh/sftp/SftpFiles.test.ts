@@ -203,3 +203,12 @@ test('creating never overwrites, and deleting never follows a link', async (t) =
   assert.equal(readFileSync(path('precious/file'), 'utf8'), 'kept');
   await assert.rejects(backend.deletePath(id, path('tree')), { code: 2 });
 });
+
+test('start files that print something where SFTP begins are named as the reason', async (t) => {
+  const noisy = await startSshServer({ sftp: '/usr/lib/openssh/sftp-server' });
+  t.after(() => noisy.close());
+  writeFileSync(join(noisy.homeOf('alice'), '.bashrc'), 'echo Welcome');
+  const tab = await openSshTab(t, backend, noisy);
+  await tab.until(/korvash_precmd/);
+  await assert.rejects(backend.listDirectory(tab.id, '/'), /start files of its shell print something/);
+});

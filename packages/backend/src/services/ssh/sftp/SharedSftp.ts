@@ -8,10 +8,17 @@ export const NO_ANSWER = 'The server did not answer';
 /** On a slow line the answer may stand behind megabytes of a transfer. */
 const ANSWER_LIMIT_MS = 60_000;
 
+/** How the library reads a text that stands where a packet should begin. */
+const TEXT_AS_LENGTH = /^Packet length \d+ exceeds/;
+const NOISY_START =
+  'The start files of its shell print something, which SFTP cannot read. Let them do so only in interactive shells';
+
 /** Opens one more SFTP channel on a connection. */
 export function openSftpChannel(client: Client, failure: string): Promise<SFTPWrapper> {
   return new Promise((resolve, reject) => {
     client.sftp((error, channel) => {
+      if (error && TEXT_AS_LENGTH.test(error.message))
+        return reject(new Error(NOISY_START, { cause: error }));
       if (!channel) return reject(error ?? new Error(failure));
       // A broken answer fails the requests under way; as an event it would end the process.
       channel.on('error', () => {});

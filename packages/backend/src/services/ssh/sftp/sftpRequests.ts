@@ -152,7 +152,10 @@ export function sftpUnlink(sftp: SFTPWrapper, path: string): Promise<void> {
 }
 
 export function sftpRename(sftp: SFTPWrapper, source: string, target: string): Promise<void> {
-  const renaming = request<void>((done) => sftp.rename(source, target, (error) => done(error)), target);
+  const renaming = request<void>(
+    (done) => sftp.rename(source, target, (error) => done(error)),
+    `${source} -> ${target}`,
+  );
   return renaming.catch((error) => explainTakenPath(sftp, target, error));
 }
 
