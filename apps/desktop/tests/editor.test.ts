@@ -74,7 +74,7 @@ test('what is typed during a save stays, and a second save writes it', async (t)
   });
   await page.keyboard.type('one');
   await page.keyboard.press('Control+s');
-  await page.waitForFunction(() => appStore.fileEditor.busy);
+  await page.getByText('Saving…').waitFor();
   await page.keyboard.type(' two');
   await page.keyboard.press('Control+s');
   await page.keyboard.type(' three');

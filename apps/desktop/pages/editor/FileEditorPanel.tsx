@@ -84,7 +84,7 @@ export const FileEditorPanel = observer(function FileEditorPanel(panel: PanelRen
       )}
       <StatusLine
         error={fileEditor.errorMessage ?? (fileEditor.lossy ? t.lossySaveRefused : null)}
-        text={fileEditor.statusMessage}
+        text={fileEditor.busy ? common.saving : fileEditor.statusMessage}
       />
     </div>
   );

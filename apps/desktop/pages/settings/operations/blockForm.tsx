@@ -30,7 +30,7 @@ export function BlockSection({
   block: { canSave, isSaving, savedAt, hasGaps, save },
   children,
 }: BlockSectionProps) {
-  const texts = useTexts().operations;
+  const { common, operations: texts } = useTexts();
   return (
     <Section
       className="block-form"
@@ -45,7 +45,7 @@ export function BlockSection({
       }
       actions={
         <Button size="sm" variant="primary" disabled={!canSave} onClick={save}>
-          {isSaving ? texts.saving : texts.save}
+          {isSaving ? common.saving : texts.save}
         </Button>
       }
     >

@@ -8,6 +8,7 @@ export const common = {
   allowed: ['Allowed', '已允许'],
   denied: ['Denied', '已拒绝'],
   save: ['Save', '保存'],
+  saving: ['Saving…', '正在保存…'],
   saveFailed: ['Save failed', '保存失败'],
   couldNotSave: ['Could not save', '无法保存'],
   delete: ['Delete', '删除'],

@@ -3,7 +3,6 @@ import { formatter, type Texts } from './bilingual.ts';
 /** The forms of the operations sections. A text in backquotes is a name, and is shown as code. */
 export const operations = {
   save: ['Save', '保存'],
-  saving: ['Saving…', '正在保存…'],
   savedAt: formatter(
     (time: string) => `Saved ${time}`,
     (time) => `已保存 ${time}`,
