@@ -277,6 +277,18 @@ describe('commands beside the shell', () => {
     assert.equal(info?.isRemote, true);
   });
 
+  test('what the start files of the shell print is no part of their output', async (t) => {
+    const noisy = await startSshServer();
+    t.after(() => noisy.close());
+    const tab = await openSshTab(t, backend, noisy);
+    await tab.until(/korvash_precmd/);
+    writeFileSync(join(noisy.homeOf('alice'), '.bashrc'), 'echo Welcome');
+    assert.equal((await backend.execOnSession(tab.id, 'echo hello'))?.stdout, 'hello\n');
+    backend.write(tab.id, 'sleep 60 & echo beg""un\n');
+    await tab.until(/begun/);
+    assert.equal((await backend.getActivity(tab.id))?.hasJobs, true);
+  });
+
   test('commands that outlive their limit leave no session behind', async (t) => {
     const common = await startSshServer({ unprivileged: true });
     t.after(() => common.close());

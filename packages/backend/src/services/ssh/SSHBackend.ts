@@ -18,6 +18,7 @@ import type {
 import { SSH_PORT } from '../terminal/terminalConnectionSupport.ts';
 import { KnownHosts } from './connection/KnownHosts.ts';
 import { loadSshClient } from './connection/sshClient.ts';
+import { OutputMark } from './OutputMark.ts';
 import { SshSession } from './SshSession.ts';
 import { SshSessions } from './SshSessions.ts';
 import { ChunkWriteSessions } from './sftp/ChunkWriteSessions.ts';
@@ -150,14 +151,16 @@ export class SSHBackend implements TerminalBackend, Required<TerminalFileSystemB
   ): Promise<ExecOnSessionResult | null> {
     const session = this.#sessions.get(ptyId);
     if (!session?.client) return null;
+    const mark = session.remoteOs === 'unix' ? new OutputMark() : undefined;
+    const marked = mark?.before(command) ?? command;
     try {
       if (streamStdout) {
-        const stdoutStream = await execStream(session.client, command, timeoutMs);
-        return { stdout: '', stderr: '', stdoutStream };
+        const output = await execStream(session.client, marked, timeoutMs);
+        return { stdout: '', stderr: '', stdoutStream: mark?.streamBehind(output) ?? output };
       }
-      const result = await execCollect(session.client, command, timeoutMs, stdin);
+      const { stdout, stderr } = await execCollect(session.client, marked, timeoutMs, stdin);
       // A lost connection ends the output early.
-      return session.hasEnded ? null : result;
+      return session.hasEnded ? null : { stdout: mark?.behind(stdout) ?? stdout, stderr };
     } catch {
       return null;
     }

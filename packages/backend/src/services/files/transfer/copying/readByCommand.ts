@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto';
 import { quoteUnixWord } from '../../../../util/text/quoteUnixWord.ts';
 import type { ExecOnSessionResult } from '../../../terminal/TerminalBackend.ts';
 import type { TerminalService } from '../../../terminal/TerminalService.ts';
@@ -13,9 +12,7 @@ export async function* readByCommand(
   pieceBytes: number,
   cancellation: TransferCancellation,
 ): AsyncGenerator<Uint8Array> {
-  const mark = randomUUID();
-  const command = `printf %s ${mark}; ${catCommand(path)}`;
-  const opening = terminals.execOnTerminal(terminalId, command, 0, { streamStdout: true });
+  const opening = terminals.execOnTerminal(terminalId, catCommand(path), 0, { streamStdout: true });
   const result = await cancellation
     .awaitWithCancellation(() => opening)
     .catch((error) => {
@@ -25,7 +22,7 @@ export async function* readByCommand(
   const stdoutStream = result?.stdoutStream;
   if (!stdoutStream) throw new Error(`The content of ${path} cannot be streamed.`);
 
-  const output = readBehind(mark, stdoutStream);
+  const output = stdoutStream[Symbol.asyncIterator]();
   let parts: Uint8Array[] = [];
   let length = 0;
   try {
@@ -41,26 +38,9 @@ export async function* readByCommand(
     }
   } finally {
     // On a dead line this ends only with the connection.
-    void output.return(undefined).catch(() => {});
+    void output.return?.().catch(() => {});
   }
   if (length > 0) yield Buffer.concat(parts, length);
-}
-
-/** The start files of a shell may print something too, and do so before the command. */
-async function* readBehind(mark: string, output: AsyncIterable<Uint8Array>): AsyncGenerator<Uint8Array> {
-  let isFound = false;
-  let seen = Buffer.alloc(0);
-  for await (const chunk of output) {
-    if (isFound) {
-      yield chunk;
-      continue;
-    }
-    seen = Buffer.concat([seen.subarray(-mark.length), chunk]);
-    const start = seen.indexOf(mark);
-    if (start === -1) continue;
-    isFound = true;
-    yield seen.subarray(start + mark.length);
-  }
 }
 
 /** A command that nobody reads would hold one of the few channels of its connection. */
