@@ -164,7 +164,10 @@ test('a stop saves the run in progress, and a killed server restores its tabs', 
   const second = await startServer(t, { dataDir, env });
   assert.deepEqual(ledger.listRuns({ status: 'running' }), []);
   const returned = await second.connect();
-  assert.deepEqual((await readConversation(returned)).lines, ['user: Tell a story', 'assistant: Once upon']);
+  const { session, lines } = await readConversation(returned);
+  assert.deepEqual(lines, ['user: Tell a story', 'assistant: Once upon']);
+  const ends = session.messages.filter(({ content }) => /^The program ended while/.test(content));
+  assert.equal(ends.length, 2, 'of the run that was stopped, and of the one that nobody had stopped');
   const { id } = await returned.call<{ id: string }>('terminal:createTab', {
     config: { shell: '/bin/bash' },
   });

@@ -7,6 +7,7 @@ import type { PushChannel, Pushes, RawEventPublisher } from '@tovrel/shared/gate
 import type { McpServerSummary } from '@tovrel/shared/tools/mcpServers.ts';
 import { Listeners } from '@tovrel/shared/util/Listeners.ts';
 import { KeyedTurns } from '../../util/async/KeyedTurns.ts';
+import { createInterruptionAlert } from '../agent/run/interruptionNotice.ts';
 import type { UIHistoryService } from '../history/UIHistoryService.ts';
 import type { GatewayEvent, GatewayTransport } from './GatewayTransport.ts';
 import { FeedbackReplies } from './sessions/FeedbackReplies.ts';
@@ -202,6 +203,9 @@ export class GatewayService {
   async shutdown(): Promise<void> {
     this.#isShutDown = true;
     const contexts = [...this.#sessions.values()];
+    for (const { sessionId, activeRunId } of contexts) {
+      if (activeRunId) this.#publishAgentEvent(sessionId, createInterruptionAlert(activeRunId));
+    }
     await Promise.all(contexts.map((context) => this.#runs.stop(context, { waitForCompletion: true })));
   }
 

@@ -1,6 +1,18 @@
+import type { AgentEvent } from '@tovrel/shared/chat/agentEvents.ts';
 import type { ChatMessage } from '@tovrel/shared/chat/chatMessages.ts';
 import type { RunMarker } from '../../history/ChatHistoryService.ts';
 import { withMessageId } from '../toolCalls/toolMessages.ts';
+
+/** Tells the users of a chat that the process ended during its run, whose last words would look like an end. */
+export function createInterruptionAlert(runId: string): AgentEvent {
+  return {
+    type: 'alert',
+    messageId: `interrupted-${runId}`,
+    message:
+      'The program ended while the agent was at work here, so that work is not complete. Send a message to go on.',
+    level: 'warning',
+  };
+}
 
 /** Tells the model that the last answer in the history may be torn off, because the process ended during its run. */
 export function createInterruptionNotice({ startedAt = 0, inputPreview }: RunMarker): ChatMessage {
