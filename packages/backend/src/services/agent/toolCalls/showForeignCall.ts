@@ -1,6 +1,6 @@
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import type { ToolExecutionContext } from '../../AgentHelper/ToolExecutionContext.ts';
-import { reportToolCall } from '../../AgentHelper/tools/toolEvents.ts';
+import { reportToolCall, startSubTool } from '../../AgentHelper/tools/toolEvents.ts';
 import { omitCredentials } from '../../redaction/omitCredentials.ts';
 
 /**
@@ -14,12 +14,7 @@ export async function showForeignCall(
   answer: Promise<string>,
 ): Promise<string> {
   const input = omitCredentials(args);
-  context.sendEvent(context.sessionId, {
-    type: 'sub_tool_started',
-    messageId: context.messageId,
-    title: name,
-    hint: Object.keys(input).length > 0 ? JSON.stringify(input) : '',
-  });
+  startSubTool(context, { title: name, hint: Object.keys(input).length > 0 ? JSON.stringify(input) : '' });
   const report = (output: string) => reportToolCall(context, name, input, output);
   try {
     const result = await answer;

@@ -24,7 +24,14 @@ import {
 import { createSecretMasker } from '../../../redaction/secretValues.ts';
 import { describeChange, describeOutcomes, describePlan, summarizeChange } from './changeReports.ts';
 import { runnerDeps } from './runPlaybook.ts';
-import { askOperator, type CatalogueCall, catalogueTool, listing, settingsFromContext } from './toolFrame.ts';
+import {
+  askOperator,
+  type CatalogueCall,
+  catalogueTool,
+  listing,
+  settingsFromContext,
+  showLastingWork,
+} from './toolFrame.ts';
 
 const TOOL_NAME = 'manage_change';
 const DEFAULT_LIST_LIMIT = 20;
@@ -157,6 +164,7 @@ async function run(change: ChangeRecord, call: ChangeCall): Promise<string> {
   if (!ledger.markExecuting(changeId)) {
     return `Change ${changeId} could not transition to executing (status=${currentStatus(change, ledger)}).`;
   }
+  showLastingWork(`Change ${changeId}: ${playbook.name}`, call);
   try {
     return close(changeId, await runAndLog(deps, playbook), call);
   } catch (error) {

@@ -16,6 +16,7 @@ import {
   parenthesized,
   quoteRecord,
   settingsFromContext,
+  showLastingWork,
 } from './toolFrame.ts';
 
 const text = z.string().optional();
@@ -125,6 +126,7 @@ async function runNow(task: ScheduledTask, call: CatalogueCall): Promise<string>
   if (!context.scheduledTaskRunner) return 'Run-now is not available in this runtime.';
   const refusal = await judge(task, call);
   if (refusal) return refusal;
+  showLastingWork(`Scheduled task: ${task.name}`, call);
   const result = await context.scheduledTaskRunner(task);
   if (!result.ran) return `Task "${task.name}" not run: ${result.reason}.`;
   if (result.error === undefined) return `Task "${task.name}" executed now.`;

@@ -15,7 +15,13 @@ import { addressOf } from '../../../automation/targets/resolveTargets.ts';
 import { hideParamValues } from '../../../redaction/automationArguments.ts';
 import type { ToolExecutionContext } from '../../ToolExecutionContext.ts';
 import { describeSuccess, describeTargets } from './runReport.ts';
-import { type CatalogueCall, catalogueTool, parenthesized, settingsFromContext } from './toolFrame.ts';
+import {
+  type CatalogueCall,
+  catalogueTool,
+  parenthesized,
+  settingsFromContext,
+  showLastingWork,
+} from './toolFrame.ts';
 
 export const runPlaybookSchema = z.object({
   id: z.string().optional().describe('Playbook id to run.'),
@@ -55,6 +61,7 @@ export const runPlaybook = catalogueTool<Args>(
       secretValues(playbook.params, paramValues ?? {}),
     );
     if (refusal) return refusal;
+    showLastingWork(`Playbook: ${playbook.name}`, call);
     return runAndLog(deps, playbook).then(
       describeRun,
       (error) => `Playbook "${playbook.name}" could not run: ${messageOf(error)}`,

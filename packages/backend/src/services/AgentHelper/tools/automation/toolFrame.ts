@@ -6,7 +6,7 @@ import { type ConnectionSettings, nameMachines } from '../../../automation/targe
 import { createSecretMasker } from '../../../redaction/secretValues.ts';
 import type { ToolExecutionContext } from '../../ToolExecutionContext.ts';
 import { checkCommandsPolicy } from '../commands/commandPolicyCheck.ts';
-import { reportToolCall } from '../toolEvents.ts';
+import { reportToolCall, startSubTool } from '../toolEvents.ts';
 import { frameTerminalContent } from '../toolTabs.ts';
 
 export const NO_CATALOGUE =
@@ -52,6 +52,11 @@ export function catalogueTool<Args>(
     reportToolCall(context, toolName, shown, answer);
     return answer;
   };
+}
+
+/** Shows what a call has started for as long as that takes; a stop of the agent leaves it running, and shown. */
+export function showLastingWork(title: string, { context }: CatalogueCall): void {
+  startSubTool(context, { title, hint: 'Goes on when the agent is stopped' });
 }
 
 /** Puts a question about a playbook to the operator, whatever the command policy allows by itself. */

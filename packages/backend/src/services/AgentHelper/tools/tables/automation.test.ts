@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { createToolContext } from '@tovrel/testing/agentTools.ts';
+import { createToolContext, openBashTab } from '@tovrel/testing/agentTools.ts';
 import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 import { NodeSettingsService } from '../../../../adapters/node/NodeSettingsService.ts';
@@ -169,6 +169,21 @@ test('a playbook does not begin when its run was stopped while the policy judged
     },
   });
   await assert.rejects(automationTools.run_playbook!.run({ name: 'p' }, context), { name: 'AbortError' });
+});
+
+test('a playbook stands in the chat from its beginning, since a stop of the agent leaves it running', async (t) => {
+  const automationManager = new AutomationManager(new NodeSettingsService(temporaryDirectory(t)));
+  automationManager.createPlaybook({ name: 'p', steps: [{ kind: 'command', command: 'true' }] });
+  const { terminalService } = await openBashTab(t);
+  const { context, records } = createToolContext(terminalService, { automationManager });
+  const run = automationTools.run_playbook!.run({ name: 'p' }, context);
+  await records.until(({ events }) => events.length > 0);
+  assert.match(JSON.stringify(records.events), /^\[{"type":"sub_tool_started",.*"Playbook: p"/);
+  assert.match(await run, /completed OK/);
+  assert.deepEqual(
+    records.events.map(({ type }) => type),
+    ['sub_tool_started', 'tool_call'],
+  );
 });
 
 test('whoever is asked about an automation reads on which machines it would run', async (t) => {
