@@ -101,10 +101,11 @@ async function runOnOneTab(
 ): Promise<FleetResult> {
   const target = terminalDisplayName(tab);
   try {
-    const { exitCode, unseen, stdoutDelta } = await runWithinLimits(tab, command, 'fleet', context);
+    const { outcome, exitCode, unseen, stdoutDelta } = await runWithinLimits(tab, command, 'fleet', context);
     return {
       target,
-      ok: true,
+      // A stop lets go of what runs, and of what was still to be typed.
+      ok: outcome !== 'aborted' || unseen === 'went-on',
       exitCode: unseen ? 'not seen' : exitCode,
       output: truncateForFleet(stdoutDelta),
     };

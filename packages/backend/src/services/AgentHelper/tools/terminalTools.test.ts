@@ -228,6 +228,18 @@ test('keys reach the program in the tab: a password prompt and an interrupt', as
   assert.match(await read(1), /2retnuh daer/);
 });
 
+test('keys that a tab has taken before a stop are shown', async (t) => {
+  const { terminalService, tab } = await openBashTab(t);
+  const stop = new AbortController();
+  const { context, records } = createToolContext(terminalService, { signal: stop.signal });
+  const typed = writeStdin({ tabIdOrName: 'Local', sequence: ['echo', ' never', 'CR'] }, context);
+  const stopped = assert.rejects(typed, { message: 'AbortError' });
+  await untilPrinted(terminalService, tab.id, 'echo');
+  stop.abort();
+  await stopped;
+  assert.match(JSON.stringify(records.events), /"output":"Sent \d of 3 before the agent was stopped\."/);
+});
+
 test('what a gate refuses is shown as a failed command and never typed', async (t) => {
   const { terminalService, tab } = await openBashTab(t);
   const compoundingStore = new CompoundingStore({ filePath: ':memory:' });

@@ -274,12 +274,20 @@ export async function writeStdin(
   const current = find(tab.id);
   if (typeof current === 'string') return answer(current);
 
-  for (const key of keys) {
-    abortIfNeeded(signal);
-    terminalService.write(tab.id, key);
-    if (sequence.length > 1) await waitWithSignal(KEY_PAUSE_MS, signal);
+  let sentCount = 0;
+  try {
+    for (const key of keys) {
+      abortIfNeeded(signal);
+      terminalService.write(tab.id, key);
+      sentCount++;
+      if (sequence.length > 1) await waitWithSignal(KEY_PAUSE_MS, signal);
+    }
+    await waitWithSignal(SETTLE_MS, signal);
+  } catch (error) {
+    // The tab has them, whether or not the agent still wants to know.
+    if (isAbortError(error)) answer(`Sent ${sentCount} of ${keys.length} before the agent was stopped.`);
+    throw error;
   }
-  await waitWithSignal(SETTLE_MS, signal);
   const screen = readScreen(terminalService, tab.id) || 'No output available.';
   return answer(
     `Sent sequence: ${sequence.join(', ')}. The following is the current visible state of the terminal tab ` +
