@@ -1,5 +1,7 @@
+import type { TerminalConfig } from './connectionConfigs.ts';
+
 /** The connection types that have a backend. */
-export type KnownTerminalConnectionType = 'local' | 'ssh' | 'winrm' | 'serial';
+export type KnownTerminalConnectionType = TerminalConfig['type'];
 
 export interface TerminalConnectionCapabilities {
   supportsFilesystem: boolean;
