@@ -107,7 +107,7 @@ export class SshSession {
   /** Tells the user, in the tab's own output, how the connection proceeds. */
   report(kind: StatusKind, text: string): void {
     if (this.hasEnded) return;
-    log.info(`${text}`);
+    log.info(text);
     const line = statusLine(kind, text);
     if (kind === 'failure' && this.initializationState === 'initializing') this.startFailures.push(line);
     this.emit(line);
