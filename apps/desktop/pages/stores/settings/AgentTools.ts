@@ -1,5 +1,4 @@
 import type { BuiltInToolStatus, PluginToolStatus } from '@tovrel/shared/settings/agentSettingResult.ts';
-
 import type { McpServerSummary } from '@tovrel/shared/tools/mcpServers.ts';
 import { makeAutoObservable, runInAction } from 'mobx';
 import { orLogged } from '../storeLog.ts';

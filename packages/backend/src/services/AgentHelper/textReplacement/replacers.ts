@@ -75,14 +75,21 @@ export const IndentationFlexibleReplacer: Replacer = function* (lines, find) {
   // Blank lines keep their white space, so no key of theirs equals one of another line.
   const keyOf = (line: string) => line.trimStart() || line;
   const pattern = wanted.split('\n').map(keyOf);
-  for (const start of findLineRuns(lines, pattern, keyOf)) {
-    if (start === undefined) yield;
-    else {
-      const run = lines.run(start, pattern.length);
-      if (removeIndentation(run) === wanted) yield run;
-    }
-  }
+  yield* findRuns(lines, pattern, keyOf, (run) => removeIndentation(run) === wanted);
 };
+
+/** The runs of lines whose keys are those of the pattern, and that are wanted as a whole. */
+function* findRuns(
+  lines: TextLines,
+  pattern: readonly string[],
+  keyOf: (line: string) => string,
+  isWanted: (run: string) => boolean,
+): ReturnType<Replacer> {
+  for (const start of findLineRuns(lines, pattern, keyOf)) {
+    const run = start === undefined ? undefined : lines.run(start, pattern.length);
+    if (run === undefined || isWanted(run)) yield run;
+  }
+}
 
 function removeIndentation(text: string): string {
   const lines = text.split('\n');
@@ -107,13 +114,7 @@ export const EscapeNormalizedReplacer: Replacer = function* (lines, find) {
   // A backslash that ends a line may escape the line break or stand for itself; the whole run decides.
   const keyOf = (line: string) => withoutFinalBackslashes(resolveEscapes(line));
   const pattern = wanted.split('\n').map(withoutFinalBackslashes);
-  for (const start of findLineRuns(lines, pattern, keyOf)) {
-    if (start === undefined) yield;
-    else {
-      const run = lines.run(start, pattern.length);
-      if (resolveEscapes(run) === wanted) yield run;
-    }
-  }
+  yield* findRuns(lines, pattern, keyOf, (run) => resolveEscapes(run) === wanted);
 };
 
 function withoutFinalBackslashes(text: string): string {
