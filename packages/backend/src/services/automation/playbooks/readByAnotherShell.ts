@@ -31,12 +31,20 @@ export function isReadByAnotherShell(line: string, position: number): boolean {
       isRead = own >= 0 && node.commands.slice(own + 1).some(readsInput);
     }
     forEachChild(node, (child) => {
-      if (!holds(child)) return;
-      isRead ||= (child.type === 'HereString' && readsInput(node)) || visit(child);
+      if (holds(child)) isRead ||= (isInputText(child) && readsInput(node)) || visit(child);
+      // As in `echo … > >(bash)`.
+      else isRead ||= child.type === 'Redirect' && child.operator.includes('>') && readsInput(child);
     });
     return isRead;
   };
   return visit(parse(line));
+}
+
+/** Whether the program reads the very text, and not a file of that name. */
+function isInputText(node: SyntaxNode): boolean {
+  return (
+    node.type === 'HereString' || (node.type === 'Redirect' && node.target?.value.startsWith('<(') === true)
+  );
 }
 
 function wordsOf({ name, args }: Command) {
