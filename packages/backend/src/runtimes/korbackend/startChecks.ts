@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { accessSync, constants } from 'node:fs';
+import { rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { join } from 'node:path';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
@@ -9,6 +9,9 @@ import {
 } from '../../services/Gateway/websocket/gatewayPolicy.ts';
 import { lockUntilExit } from '../../util/lockUntilExit.ts';
 import { ensureDataDir, resolveDataDir } from './environment.ts';
+
+/** What SQLite needs to open the stores. It calls a full disk an I/O error. */
+const NEEDED_BYTES = 256 * 1024;
 
 /** Says all that the operator needs; a stack trace would only hide it. */
 export class StartRefusal extends Error {}
@@ -44,10 +47,18 @@ export function claimDataDir(): string {
   const refuse = (why: string) =>
     new StartRefusal(`The data directory ${dataDir} ${why}. KORBACKEND_DATA_DIR chooses another one.`);
   try {
-    accessSync(ensureDataDir(), constants.W_OK);
+    requireRoom(join(ensureDataDir(), 'room.tmp'));
     if (lockUntilExit(join(dataDir, 'server.lock'))) return dataDir;
   } catch (error) {
     throw refuse(`cannot be written (${messageOf(error)})`);
   }
   throw refuse('is in use by another Tovrel server');
+}
+
+function requireRoom(draftPath: string): void {
+  try {
+    writeFileSync(draftPath, Buffer.alloc(NEEDED_BYTES));
+  } finally {
+    rmSync(draftPath, { force: true });
+  }
 }
