@@ -1,7 +1,12 @@
 import type { SshEndpointConfig, TerminalConfig } from '@tovrel/shared/terminals/connectionConfigs.ts';
 import type { FileSystemEntry, RemoteOs, TerminalSystemInfo } from '@tovrel/shared/terminals/terminals.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
-import { findConnectionActivity, LIST_PROCESSES, type ShellActivity } from '../terminal/shellActivity.ts';
+import {
+  findConnectionActivity,
+  LIST_PROCESSES,
+  PROCESSES_UNLISTED,
+  type ShellActivity,
+} from '../terminal/shellActivity.ts';
 import type {
   CommandTrackingToken,
   CommandTrackingUpdate,
@@ -140,7 +145,8 @@ export class SSHBackend implements TerminalBackend, Required<TerminalFileSystemB
 
   async getActivity(ptyId: string): Promise<ShellActivity | undefined> {
     const listing = await this.execOnSession(ptyId, `echo $PPID $$; ${LIST_PROCESSES}`, JOBS_LIMIT_MS);
-    return listing ? findConnectionActivity(listing.stdout) : undefined;
+    if (!listing) throw new Error(PROCESSES_UNLISTED);
+    return findConnectionActivity(listing.stdout);
   }
 
   async execOnSession(

@@ -7,6 +7,7 @@ import {
   type TerminalBackend,
   type TerminalFileSystemBackend,
 } from './TerminalBackend.ts';
+import type { TerminalEvents } from './TerminalEvents.ts';
 import type { TabList } from './tabs/TabList.ts';
 import type { TerminalTab } from './tabs/TerminalTab.ts';
 
@@ -15,9 +16,18 @@ type FileBackend = TerminalBackend & TerminalFileSystemBackend;
 /** Reaches the files of a tab's machine by paths as a user of that tab writes them. */
 export class TerminalFiles {
   readonly #list: TabList;
+  readonly #events: TerminalEvents;
 
-  constructor(list: TabList) {
+  constructor(list: TabList, events: TerminalEvents) {
     this.#list = list;
+    this.#events = events;
+  }
+
+  /** Whoever looks at a tab's files uses it, though nothing is typed or printed there. */
+  #use(terminalId: string): TerminalTab {
+    const tab = this.#list.getOrThrow(terminalId);
+    this.#events.data.notify(terminalId);
+    return tab;
   }
 
   /** Runs one file operation with the path resolved. */
@@ -26,20 +36,20 @@ export class TerminalFiles {
     path: string,
     operation: (backend: FileBackend, ptyId: string, path: string) => Promise<T>,
   ): Promise<T> {
-    const tab = this.#list.getOrThrow(terminalId);
+    const tab = this.#use(terminalId);
     const resolved = await this.resolve(tab, path);
     return namingLostTab(tab, () => operation(fileBackend(tab), tab.record.ptyId, resolved));
   }
 
   async rename(terminalId: string, sourcePath: string, targetPath: string): Promise<void> {
-    const tab = this.#list.getOrThrow(terminalId);
+    const tab = this.#use(terminalId);
     const source = await this.resolve(tab, sourcePath);
     const target = await this.resolve(tab, targetPath);
     return namingLostTab(tab, () => fileBackend(tab).renamePath(tab.record.ptyId, source, target));
   }
 
   async listDirectory(terminalId: string, path?: string): Promise<DirectoryListing> {
-    const tab = this.#list.getOrThrow(terminalId);
+    const tab = this.#use(terminalId);
     const backend = fileBackend(tab);
     const list = async (directory: string): Promise<DirectoryListing> => ({
       path: directory,

@@ -69,7 +69,7 @@ export class TerminalService {
     this.#list = new TabList(this.#events, options.terminalStateStore);
     this.#sessions = new TabSessions(this.#list, this.#events, this.#feeds, options.renewConfig);
     this.#tabs = new TerminalTabs(backends, this.#list, this.#sessions, this.#events, this.#feeds);
-    this.#files = new TerminalFiles(this.#list);
+    this.#files = new TerminalFiles(this.#list, this.#events);
   }
 
   /** The function through which every event leaves; a later publisher may call the one it replaces. */
@@ -94,7 +94,7 @@ export class TerminalService {
     return this.#events.created.add((terminalId) => listener(terminalId));
   }
 
-  /** Called after every output chunk and every input that went straight to the tab. */
+  /** Called after every output chunk, every input that went straight to the tab and every use of its files. */
   onTerminalData(listener: (terminalId: string) => void): () => void {
     return this.#events.data.add((terminalId) => listener(terminalId));
   }

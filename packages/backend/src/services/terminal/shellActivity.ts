@@ -12,6 +12,8 @@ s/^\([0-9]*\) (\(.*\)) \(.\) \([0-9]*\) .*/\1 \4 \3 \2/`;
 export const LIST_PROCESSES = `if [ -r /proc/self/stat ];then cat /proc/[0-9]*/stat 2>/dev/null|sed '${AS_LISTED}'
 else ps -A -o pid=,ppid=,stat=,comm=;fi`;
 
+export const PROCESSES_UNLISTED = 'The machine did not list its processes in time.';
+
 export interface ShellActivity {
   /** Whether the shell has processes of its own, such as stopped ones. */
   hasJobs: boolean;

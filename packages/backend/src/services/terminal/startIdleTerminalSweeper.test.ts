@@ -1,7 +1,10 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { setImmediate, setTimeout as sleep } from 'node:timers/promises';
+import { openBashTab } from '@tovrel/testing/agentTools.ts';
 import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
+import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
+import { NodePtyBackend } from './local/NodePtyBackend.ts';
 import { startIdleTerminalSweeper } from './startIdleTerminalSweeper.ts';
 import type { TerminalService } from './TerminalService.ts';
 
@@ -69,13 +72,14 @@ test('only tabs that nobody and nothing uses are closed', async (t) => {
   assert.deepEqual([...open], ['main', 'tunnel', 'playbook']);
 });
 
-test('a tab stays open while its user has something running or typed in it', async (t) => {
+test('a tab stays open while its user has something running or typed in it, or looks at its files', async (t) => {
+  process.env.HOME = temporaryDirectory(t);
   const terminals = createTerminalService();
   terminals.setRawEventPublisher(() => {});
   t.after(() => {
     for (const { id } of terminals.getDisplayTerminals()) terminals.kill(id);
   });
-  for (const id of ['backup', 'job', 'typed', 'old']) {
+  for (const id of ['backup', 'job', 'typed', 'files', 'old']) {
     const size = { cols: 80, rows: 24 };
     await terminals.createTerminal({ type: 'local', id, title: id, shell: '/bin/bash', ...size });
   }
@@ -89,17 +93,29 @@ test('a tab stays open while its user has something running or typed in it', asy
   ] as const) {
     while (!terminals.getRecentOutput(id).includes(shown)) await sleep(5);
   }
-  while (await terminals.holdsWork('old')) await sleep(5);
+  for (const id of ['files', 'old']) while (await terminals.holdsWork(id)) await sleep(5);
 
   t.mock.timers.enable({ apis: ['setInterval', 'Date'] });
   t.mock.method(performance, 'now', () => Date.now());
   t.mock.method(console, 'info', () => {});
   startIdleTerminalSweeper(terminals, { idleMinutes: 30 });
-  t.mock.timers.tick(40 * MINUTE_MS);
   const ids = () => terminals.getAllTerminals().map(({ id }) => id);
-  while (ids().includes('old')) await setImmediate();
+  // A busy machine may not tell of the processes at the first time.
+  while (ids().includes('old')) {
+    await terminals.listDirectory('files');
+    t.mock.timers.setTime(Date.now() + 19 * MINUTE_MS);
+    t.mock.timers.tick(MINUTE_MS);
+    await terminals.holdsWork('old');
+  }
   await terminals.holdsWork('typed');
-  assert.deepEqual(ids(), ['backup', 'job', 'typed']);
+  assert.deepEqual(ids(), ['backup', 'job', 'typed', 'files']);
+});
+
+test('a tab stays open while its machine is too busy to tell of its jobs', async (t) => {
+  const { terminalService: terminals, tab } = await openBashTab(t);
+  while (await terminals.holdsWork(tab.id)) await sleep(5);
+  t.mock.method(NodePtyBackend.prototype, 'execOnSession', async () => null);
+  assert.equal(await terminals.holdsWork(tab.id, false), true);
 });
 
 test('a system clock that is set forward makes no tab idle', async (t) => {

@@ -126,7 +126,7 @@ export class TabShell {
   /** The same of a shell that has the keys itself, whatever the screen shows. */
   async activityWithKeys(): Promise<ShellActivity | undefined> {
     const { backend, record } = this.#tab;
-    const activity = await backend.getActivity?.(record.ptyId);
+    const activity = await backend.getActivity?.(record.ptyId).catch(() => undefined);
     return activity?.hasKeys && activity.isShell ? activity : undefined;
   }
 

@@ -11,7 +11,7 @@ import { OwnReports } from '../shell/OwnReports.ts';
 import { buildShellIntegration, type ShellIntegration } from '../shell/shellIntegration.ts';
 import { normalizeReportedDirectory, type ReportedDirectories } from '../shell/shellIntegrationMarkers.ts';
 import { ReadinessHold } from '../shell/shellIntegrationReadiness.ts';
-import { findActivity, LIST_PROCESSES, type ShellActivity } from '../shellActivity.ts';
+import { findActivity, LIST_PROCESSES, PROCESSES_UNLISTED, type ShellActivity } from '../shellActivity.ts';
 import type {
   CommandTrackingToken,
   CommandTrackingUpdate,
@@ -209,7 +209,8 @@ export class NodePtyBackend implements TerminalBackend, TerminalFileSystemBacken
     const shellPid = this.#ptys.get(ptyId)?.pty.pid;
     if (IS_WINDOWS || !shellPid) return undefined;
     const listing = await this.execOnSession(ptyId, LIST_PROCESSES);
-    return listing ? findActivity(listing.stdout, [shellPid]) : undefined;
+    if (!listing) throw new Error(PROCESSES_UNLISTED);
+    return findActivity(listing.stdout, [shellPid]);
   }
 
   async execOnSession(

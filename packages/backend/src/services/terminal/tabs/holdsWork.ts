@@ -8,6 +8,11 @@ export async function holdsWork(
   if (record.runtimeState !== 'ready') return false;
   const { shell, active } = commands;
   if (active || shell.line.hasPendingText) return true;
-  const activity = shell.state.isPrompting ? backend.getActivity?.(record.ptyId) : shell.silentPrompt();
-  return (await activity)?.hasJobs ?? whenUnknown;
+  try {
+    const activity = shell.state.isPrompting ? backend.getActivity?.(record.ptyId) : shell.silentPrompt();
+    return (await activity)?.hasJobs ?? whenUnknown;
+  } catch {
+    // What keeps the machine from answering may well be a job of this very tab.
+    return true;
+  }
 }
