@@ -240,3 +240,37 @@ test('what is no settings document is refused before anything is written', (t) =
   assert.equal(filesBelow(join(folder, '..')).length, files);
   assert.equal(settings.getSettings().recursionLimit, 7);
 });
+
+test('what is written into the file by hand counts, and is never written over unread', (t) => {
+  const warn = quiet(t);
+  t.mock.method(console, 'log', () => {});
+  t.mock.timers.enable({ apis: ['setInterval'] });
+  const directory = temporaryDirectory(t);
+  const settings = new NodeSettingsService(directory);
+  const heard: number[] = [];
+  t.after(settings.followFile(({ recursionLimit }) => heard.push(recursionLimit)));
+  const path = settings.getSettingsPath();
+  const edit = (change: object) =>
+    writeFileSync(path, JSON.stringify({ ...JSON.parse(readFileSync(path, 'utf8')), ...change }));
+  const inForce = () => {
+    const { recursionLimit, commandPolicyMode, debugMode } = settings.getSettings();
+    return [recursionLimit, commandPolicyMode, debugMode];
+  };
+
+  edit({ recursionLimit: 7 });
+  t.mock.timers.tick(10_000);
+  assert.deepEqual([heard, inForce()], [[7], [7, 'smart', false]]);
+
+  edit({ commandPolicyMode: 'safe' });
+  settings.setSettings({ debugMode: true });
+  assert.deepEqual(inForce(), [7, 'safe', true]);
+
+  writeFileSync(path, '{"recursionLimit": 9,');
+  t.mock.timers.tick(10_000);
+  assert.equal(warn.mock.callCount(), 2);
+  settings.setSettings({ debugMode: false });
+  assert.deepEqual(inForce(), [7, 'safe', false]);
+  const aside = readdirSync(directory).find((name) => name.startsWith('settings.json.corrupt-'));
+  assert.equal(readFileSync(join(directory, aside!), 'utf8'), '{"recursionLimit": 9,');
+  assert.deepEqual(heard, [7]);
+});

@@ -1,46 +1,61 @@
-import { copyFileSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import type { SettingsPatch } from '@tovrel/shared/settings/settings.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { SecretProtector } from '../../services/security/SecretProtector.ts';
 import { bootstrapPatchFromEnv } from '../../services/settings/bootstrapPatchFromEnv.ts';
-import { type SettingsStorage, SettingsStore } from '../../services/settings/SettingsStore.ts';
-import { replaceFileSync } from '../../util/disk/replaceFile.ts';
+import { type SettingsListener, SettingsStore } from '../../services/settings/SettingsStore.ts';
+import { SettingsFile } from './SettingsFile.ts';
 
 const log = logger('NodeSettingsService');
 
+/** How soon an edit of the file counts: after two looks, since an editor may be in the middle of writing at the first. */
+const LOOK_INTERVAL_MS = 1000;
+
 /** The headless server's settings: one JSON file in its data directory, first seeded from the environment. */
 export class NodeSettingsService extends SettingsStore {
-  readonly #path: string;
+  readonly #file: SettingsFile;
 
   constructor(dataDir: string, protector = new SecretProtector(dataDir)) {
-    const path = join(dataDir, 'settings.json');
-    super(settingsFile(path), protector, bootstrapPatchFromEnv);
-    this.#path = path;
+    const file = new SettingsFile(join(dataDir, 'settings.json'));
+    super(file, protector, bootstrapPatchFromEnv);
+    this.#file = file;
   }
 
   getSettingsPath(): string {
-    return this.#path;
+    return this.#file.path;
   }
-}
 
-function settingsFile(path: string): SettingsStorage {
-  return {
-    read() {
-      try {
-        return readFileSync(path, 'utf8');
-      } catch (error) {
-        if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined;
-        throw error;
-      }
-    },
-    write(text) {
-      replaceFileSync(path, text, { flush: true });
-    },
-    setAside(failure) {
-      if (failure) log.warn('Failed to parse settings.json, fallback to defaults:', failure);
-      const keptPath = `${path}.corrupt-${Date.now()}`;
-      copyFileSync(path, keptPath);
-      log.warn(`The file is kept as ${keptPath}.`);
-    },
-  };
+  override setSettings(patch: SettingsPatch): void {
+    // The write would undo an edit that nobody has read.
+    this.#takeUpEdit();
+    super.setSettings(patch);
+  }
+
+  /** Lets edits of the file count while the process runs. Answers a function that ends it. */
+  followFile(onEdited: SettingsListener): () => void {
+    let seen = '';
+    const look = () => {
+      const before = seen;
+      seen = this.#file.version;
+      if (seen === before && this.#takeUpEdit()) onEdited(this.getSettings());
+    };
+    const timer = setInterval(() => log.attempt('Looking for edits', undefined, look), LOOK_INTERVAL_MS);
+    timer.unref();
+    return () => clearInterval(timer);
+  }
+
+  /** Answers whether the file was edited and counts now. */
+  #takeUpEdit(): boolean {
+    if (!this.#file.isEdited) return false;
+    try {
+      this.reload();
+      log.info('settings.json was edited, which counts from now on.');
+      return true;
+    } catch (error) {
+      log.warn(`settings.json was edited and cannot be read, so nothing has changed: ${messageOf(error)}`);
+      this.#file.setAside();
+      return false;
+    }
+  }
 }

@@ -48,7 +48,7 @@ export function adviseOnModel(settings: NodeSettingsService): void {
   } else if (ignored.length > 0) {
     log.info(
       `Ignored: ${ignored.join(', ')}. The stored model "${stored?.name}" has other values; ` +
-        `change them in ${settings.getSettingsPath()} while the server is stopped.`,
+        `change them in ${settings.getSettingsPath()}.`,
     );
   } else if (!model.apiKey) {
     log.info(`The model "${model.name}" has no key. Set KORBACKEND_API_KEY, then start again.`);

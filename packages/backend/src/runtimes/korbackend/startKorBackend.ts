@@ -4,12 +4,14 @@ import { createNodeSettingsBackups } from '../../adapters/node/nodeSettingsBacku
 import { GatewayRateLimiter } from '../../services/Gateway/websocket/GatewayRateLimiter.ts';
 import type { WebSocketGatewayControlService } from '../../services/Gateway/websocket/WebSocketGatewayControlService.ts';
 import { HistoryStorageMigration } from '../../services/history/HistoryStorageMigration.ts';
+import { announceSettings } from '../../services/settings/SettingsAccess.ts';
 import { startIdleTerminalSweeper } from '../../services/terminal/startIdleTerminalSweeper.ts';
 import type { TerminalService } from '../../services/terminal/TerminalService.ts';
 import { attachWings } from '../attachWings.ts';
 import { buildServices } from '../buildServices.ts';
 import { createGatewayControl } from '../createGatewayControl.ts';
 import { restoreTerminals } from '../restoreTerminals.ts';
+import { settingsAccess } from '../settingsAccess.ts';
 import { boolFromEnv, gatewayPolicyFromEnv, limitFromEnv, positiveFromEnv } from './environment.ts';
 import { adviseOnModel, supplyModelKey } from './modelAdvice.ts';
 import { openServerStores, type ServerStores } from './openServerStores.ts';
@@ -50,6 +52,7 @@ export async function startKorBackend(): Promise<void> {
   const settingsBackups = createNodeSettingsBackups(settingsService, (settings) =>
     agentService.updateSettings(settings),
   );
+  settingsService.followFile(() => announceSettings(settingsAccess(services)));
   startIdleTerminalSweeper(terminalService, {
     idleMinutes: limitFromEnv('TOVREL_IDLE_TIMEOUT_MINUTES', 30),
     protectedIds: [terminalId],

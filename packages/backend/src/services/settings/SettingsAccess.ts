@@ -12,6 +12,10 @@ export interface SettingsAccess {
 /** Writes the patch, and lets everybody know. */
 export function changeSettings(access: SettingsAccess, patch: SettingsPatch): void {
   access.setSettings(patch);
+  announceSettings(access);
+}
+
+export function announceSettings(access: SettingsAccess): void {
   const settings = access.getSettings();
   access.onSettingsChanged?.(settings);
   access.broadcastSettings?.(settings);

@@ -78,6 +78,17 @@ export class SettingsStore {
     this.#didChange.notify(this.#held);
   }
 
+  /** Puts in force what somebody has written into the storage by hand; fails, and changes nothing, when it cannot be read. */
+  protected reload(): void {
+    const stored = this.#storage.read();
+    if (stored === undefined) return;
+    const secrets = new SecretMembers(this.#protector, SETTINGS_SECRETS);
+    this.#held = this.#adopt(stored, secrets);
+    this.#secrets = secrets;
+    log.attempt('Writing the settings', undefined, () => this.#writeBack(stored));
+    this.#didChange.notify(this.#held);
+  }
+
   /** Calls the listener with the next document before each change, while storage still holds the former document. */
   onWillChange(listener: SettingsListener): () => void {
     return this.#willChange.add(listener);
@@ -98,21 +109,24 @@ export class SettingsStore {
       log.warn('The command policy mode is "safe" now: the agent runs only what your rules allow.');
       stored = undefined;
     }
-    const writeBack = () => {
-      const text = this.#serialize(this.#held, this.#secrets);
-      if (text === stored) return;
-      const document = stored === undefined ? {} : parseJsonObject(stored);
-      const unknownMode = describeUnknownMode(document.commandPolicyMode);
-      if (unknownMode) log.warn(unknownMode);
-      const lost = findLostBlocks(document, JSON.parse(text));
-      if (lost.length > 0) {
-        log.warn(`This version cannot use all of the settings (${lost.join(', ')}).`);
-        this.#storage.setAside();
-      }
-      this.#storage.write(text);
-    };
+    const writeBack = () => this.#writeBack(stored);
     if (this.#storage.isAllOrNothing) log.attempt('Writing the settings', undefined, writeBack);
     else writeBack();
+  }
+
+  /** Stores the document in the form of this version, unless it stands there so already. */
+  #writeBack(stored: string | undefined): void {
+    const text = this.#serialize(this.#held, this.#secrets);
+    if (text === stored) return;
+    const document = stored === undefined ? {} : parseJsonObject(stored);
+    const unknownMode = describeUnknownMode(document.commandPolicyMode);
+    if (unknownMode) log.warn(unknownMode);
+    const lost = findLostBlocks(document, JSON.parse(text));
+    if (lost.length > 0) {
+      log.warn(`This version cannot use all of the settings (${lost.join(', ')}).`);
+      this.#storage.setAside();
+    }
+    this.#storage.write(text);
   }
 
   #adopt(text: string, secrets: SecretMembers): BackendSettings {
