@@ -376,12 +376,34 @@ test('whoever asks for a failure hears where it was and what was printed last, m
   automation.triggerEngine.fire_webhook('t');
   await waitFor('the outcome', () => automation.triggerEngine.listFires()[0]?.outcome);
   answers.push(await call('manage_trigger', { action: 'fires' }));
+  // As after a start, which leaves only what stands on the entries.
+  automation.scheduler.history.clear();
+  const shown = await call('manage_playbook', { action: 'get', id: playbookId });
+  answers.push(shown.slice(shown.indexOf('Latest failure')));
+  for (const { id } of tasks) answers.push(await call('manage_scheduled_task', { action: 'history', id }));
   const log = logged.mock.calls.map(({ arguments: [line] }) => String(line));
   for (const answer of answers) {
     assert.match(answer, /local[\s\S]*exit code 3\n<terminal_content>[^<]*No space left on device\n<\/term/);
     assert.doesNotMatch(answer, /hunter22/);
   }
   assert.equal(log.filter((line) => /local.*exit code 3\n[\s\S]*\| No space/.test(line)).length, 5);
+});
+
+test('a task that is run at once shows its output, and its history the failure before it', async (t) => {
+  const { catalogue, call } = await start(t);
+  const command = 'echo 41% used; rmdir first';
+  const { id } = catalogue.createScheduledTask({ name: 't', cron: '0 2 * * *', enabled: true, command });
+  const runNow = () => call('manage_scheduled_task', { action: 'runNow', id });
+  assert.match(await runNow(), /FAILED/);
+  catalogue.updateScheduledTask({ id, command: 'echo 42% used' });
+  assert.equal(
+    await runNow(),
+    'Task "t" executed now.\nlocal:\n<terminal_content>\n42% used\n</terminal_content>',
+  );
+  assert.match(
+    await call('manage_scheduled_task', { action: 'history' }),
+    /last ok at 2.*, latest failure at 2.*: target local failed: exit code 1\n<terminal_content>\n41% used\n/,
+  );
 });
 
 test('a task that could not be stored is not there, so that the second attempt makes the only one', async (t) => {

@@ -60,7 +60,15 @@ export interface AutomationScope {
   targets?: string[];
 }
 
-export interface ScheduledTask extends AutomationScope {
+/** What runs leave on their playbook or task. */
+export interface RunStamps {
+  lastRunAt?: string;
+  lastRunOk?: boolean;
+  /** The latest run that has failed, which later ones may have followed. */
+  lastFailure?: { at: string; reason: string };
+}
+
+export interface ScheduledTask extends AutomationScope, RunStamps {
   id: string;
   name: string;
   cron: string;
@@ -84,8 +92,6 @@ export interface ScheduledTask extends AutomationScope {
   /** Like `onFailure` the id of the task to run next. */
   onSuccess?: string;
   onFailure?: string;
-  lastRunAt?: string;
-  lastRunOk?: boolean;
 }
 
 export interface TemplateVariable {
@@ -166,7 +172,7 @@ export interface PlaybookParam {
   secret?: boolean;
 }
 
-export interface Playbook extends AutomationScope {
+export interface Playbook extends AutomationScope, RunStamps {
   id: string;
   name: string;
   description?: string;
@@ -184,8 +190,6 @@ export interface Playbook extends AutomationScope {
   maxParallelSteps?: number;
   createdAt?: string;
   updatedAt?: string;
-  lastRunAt?: string;
-  lastRunOk?: boolean;
 }
 
 export interface AutomationTrigger {
@@ -227,8 +231,9 @@ export interface TriggerFireRecord {
 
 /** The playbook, task or trigger without what its runs or fires have left on it. */
 export function withoutRunStamps<
-  Entry extends Partial<Pick<Playbook, 'lastRunAt' | 'lastRunOk'>> &
-    Partial<Pick<AutomationTrigger, 'lastFiredAt' | 'fireCount'>>,
->({ lastRunAt: _at, lastRunOk: _ok, lastFiredAt: _firedAt, fireCount: _count, ...definition }: Entry) {
+  Entry extends RunStamps & Partial<Pick<AutomationTrigger, 'lastFiredAt' | 'fireCount'>>,
+>(entry: Entry) {
+  const { lastRunAt: _at, lastRunOk: _ok, lastFailure: _failure, ...fired } = entry;
+  const { lastFiredAt: _firedAt, fireCount: _count, ...definition } = fired;
   return definition;
 }

@@ -55,6 +55,7 @@ function keepIfEqual(stored: unknown[], read: unknown[]): unknown[] {
 const NAMED = all(requiredText, 'id', 'name');
 const SCOPE = { groupId: text, tags: texts, targets: texts };
 const COMMAND = all(text, 'command', 'scriptId');
+const STAMPS = { lastRunAt: text, lastFailure: record(all(requiredText, 'at', 'reason')) };
 
 const STEP = {
   ...COMMAND,
@@ -80,9 +81,10 @@ const readBlock = record({
       ...NAMED,
       ...SCOPE,
       ...COMMAND,
+      ...STAMPS,
       cron: requiredText,
       enabled: isOn,
-      ...all(text, 'timezone', 'pausedUntil', 'playbookId', 'onSuccess', 'onFailure', 'lastRunAt'),
+      ...all(text, 'timezone', 'pausedUntil', 'playbookId', 'onSuccess', 'onFailure'),
       ...all(number, 'maxConcurrent', 'retryAttempts', 'retryDelaySeconds', 'alertAfterFailures'),
     },
     [],
@@ -100,6 +102,7 @@ const readBlock = record({
     {
       ...NAMED,
       ...SCOPE,
+      ...STAMPS,
       steps: records(STEP, []),
       params: records({ name: requiredText, defaultValue: text }),
       ...all(number, 'maxParallelTargets', 'maxParallelSteps', 'maxRuntimeMinutes'),

@@ -6,6 +6,7 @@ import type {
   DeviceIncident,
   DeviceMemoryEntry,
   Playbook,
+  RunStamps,
   ScheduledTask,
   TemplateVersion,
 } from '@tovrel/shared/automation/automation.ts';
@@ -26,6 +27,9 @@ const RECORD_TITLES = {
   templates: 'template',
   playbooks: 'playbook',
 } as const;
+
+/** Every client receives the catalogue at each of its changes. */
+const MAX_REASON_LENGTH = 2000;
 
 type ListName = keyof AutomationBlock;
 type ListWithIds = keyof typeof RECORD_TITLES;
@@ -143,8 +147,9 @@ export class AutomationManager {
     return this.#remove('scheduledTasks', hasId(id));
   }
 
-  markScheduledTaskRun(id: string, ok: boolean, at = nowIso()): void {
-    this.#merge('scheduledTasks', hasId(id), () => ({ lastRunAt: at, lastRunOk: ok }));
+  /** `failure` says why the run has failed, if it has. */
+  markScheduledTaskRun(id: string, failure?: string, at = nowIso()): void {
+    this.#merge('scheduledTasks', hasId(id), () => stampsOf(at, failure));
   }
 
   listTemplates(): readonly ConfigTemplate[] {
@@ -214,8 +219,8 @@ export class AutomationManager {
     return this.#remove('playbooks', hasId(id));
   }
 
-  markPlaybookRun(id: string, ok: boolean): void {
-    this.#merge('playbooks', hasId(id), () => ({ lastRunAt: nowIso(), lastRunOk: ok }));
+  markPlaybookRun(id: string, failure?: string): void {
+    this.#merge('playbooks', hasId(id), () => stampsOf(nowIso(), failure));
   }
 
   listTriggers(): readonly AutomationTrigger[] {
@@ -298,6 +303,15 @@ export class AutomationManager {
 
 function hasId(id: string): (entry: { id: string }) => boolean {
   return (entry) => entry.id === id;
+}
+
+function stampsOf(at: string, failure: string | undefined): RunStamps {
+  const reason = failure?.slice(0, MAX_REASON_LENGTH);
+  return {
+    lastRunAt: at,
+    lastRunOk: reason === undefined,
+    ...(reason !== undefined && { lastFailure: { at, reason } }),
+  };
 }
 
 function nowIso(): string {

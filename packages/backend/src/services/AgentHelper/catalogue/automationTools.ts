@@ -65,7 +65,7 @@ export const automationTools = [
     description: [
       'Create and manage playbooks: ordered multi-step workflows that run a sequence of steps (inline command, saved script or timed wait) against a target scope (a group, tags, explicit connections, or the local shell when no scope is set). Steps run in order on each target, and targets run one at a time.',
       '"create" takes a name and steps, each with kind command, script or wait, its command, scriptId or waitSeconds, an optional name and an optional onError. Failure policy: a failing step stops the remaining steps of that target unless the step or the playbook sets onError="continue"; after a failed target the remaining targets do not run, unless the operator has set onTargetError="continue" on the playbook.',
-      '"list", "get", "update" and "delete" manage playbooks; run_playbook executes them. Every run is stamped on the entry (lastRunAt, lastRunOk).',
+      '"list", "get", "update" and "delete" manage playbooks; run_playbook executes them. Every run is stamped on the entry (lastRunAt, lastRunOk), and "get" also says why the latest failed one has failed.',
       'Use playbooks for repeatable multi-step operations such as pre-change snapshot, apply, verify, save; for staged upgrades with settle waits; and for audit sweeps that tolerate per-device failures (onError="continue").',
     ].join('\n'),
     shortDescription: 'Manage playbooks',

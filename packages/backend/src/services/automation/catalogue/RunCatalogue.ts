@@ -13,7 +13,7 @@ export function pinCatalogue(manager: AutomationManager): RunCatalogue {
     listScripts: () => scripts,
     listTemplates: () => templates,
     listPlaybooks: () => playbooks,
-    markPlaybookRun: (id, ok) => manager.markPlaybookRun(id, ok),
+    markPlaybookRun: (id, failure) => manager.markPlaybookRun(id, failure),
   };
 }
 

@@ -6,11 +6,12 @@ import { redactText } from '../../redaction/redactText.ts';
 import { createSecretMasker } from '../../redaction/secretValues.ts';
 import type { RunCatalogue } from '../catalogue/RunCatalogue.ts';
 import { announcement, type Destination, resolveDestinations } from '../targets/destinations.ts';
+import { describeFailure } from '../targets/RunFailure.ts';
 import { type RunTab, type RunTabDeps, withRunTab } from '../targets/RunTab.ts';
 import { type ConnectionSettings, findLostTargets } from '../targets/resolveTargets.ts';
 import type { ChangeLedger } from './changeLedger.ts';
 import { planGroups } from './planDag.ts';
-import type { PlaybookRunRecord, PlaybookTargetOutcome } from './runRecords.ts';
+import { failuresOf, type PlaybookRunRecord, type PlaybookTargetOutcome } from './runRecords.ts';
 import { TargetVariables } from './TargetVariables.ts';
 import { maskSecrets, resolveParams, secretValues, type Variables } from './variables.ts';
 
@@ -117,7 +118,10 @@ export class PlaybookRun {
     record.ok = record.targets.every(({ ok }) => ok);
     record.endedAt = new Date().toISOString();
     log.attempt('Stamping the playbook', undefined, () =>
-      this.deps.automationManager.markPlaybookRun(record.playbookId, record.ok),
+      this.deps.automationManager.markPlaybookRun(
+        record.playbookId,
+        record.ok ? undefined : failuresOf(record).map(describeFailure).join('\n'),
+      ),
     );
     return record;
   }

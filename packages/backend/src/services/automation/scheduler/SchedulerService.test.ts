@@ -47,7 +47,7 @@ test('after a sleep only a task that catches up fires, and once', async () => {
 
 test('a task that still runs is skipped, which counts as a failure until a run succeeds', async () => {
   const skips: string[] = [];
-  const run = Promise.withResolvers<void>();
+  const run = Promise.withResolvers<undefined>();
   const { scheduler, after } = hold(
     '2031-01-01T10:00Z',
     {},
@@ -60,7 +60,7 @@ test('a task that still runs is skipped, which counts as a failure until a run s
   assert.deepEqual(skips, ['overlap-skip', 'overlap-skip']);
   assert.deepEqual(history.underWay('t'), [{ at: '2031-01-01T10:01:00.000Z', skipped: 2 }]);
   assert.equal(history.consecutiveFailures('t'), 2);
-  run.resolve();
+  run.resolve(undefined);
   await first;
   assert.deepEqual([history.underWay('t'), history.consecutiveFailures('t')], [[], 0]);
 });
@@ -69,7 +69,7 @@ test('a task that is due joins a run that hangs on some of its machines; one tha
   const fired: Date[] = [];
   const run = (_task: ScheduledTask, at: Date) => {
     fired.push(at);
-    return fired.length === 1 ? new Promise<void>(() => {}) : Promise.resolve();
+    return fired.length === 1 ? new Promise<undefined>(() => {}) : Promise.resolve(undefined);
   };
   const { scheduler, after } = hold('2031-01-01T10:00Z', {}, { run, canJoin: () => true });
   void after(1);

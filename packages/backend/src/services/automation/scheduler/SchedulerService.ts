@@ -19,8 +19,8 @@ const LARGEST_STEP_BACK_MS = 10 * MINUTE_MS;
 
 export interface SchedulerOptions {
   getTasks(): readonly ScheduledTask[];
-  /** Resolves when the run is over; a rejection marks it failed. */
-  run(task: ScheduledTask, fireTime: Date): Promise<void>;
+  /** Resolves when the run is over, with what it has to show; a rejection marks it failed. */
+  run(task: ScheduledTask, fireTime: Date): Promise<string | undefined>;
   /** When given, it is told of a due task in place of a run; only `runNow` runs tasks then. */
   onDue?(task: ScheduledTask): void;
   /** Told of every minute that a tick walks, after the tasks of that minute. */
@@ -33,8 +33,9 @@ export interface SchedulerOptions {
   history?: RunHistoryStore;
 }
 
-/** `error` says why a run that took place has failed. */
-export type RunNowResult = { ran: true; error?: string } | { ran: false; reason: SkipReason };
+/** `error` says why a run that took place has failed, `output` what one that has not has to show. */
+export type RunNowResult =
+  { ran: true; error?: string; output?: string } | { ran: false; reason: SkipReason };
 
 /** Fires the tasks that are due, each at most once a tick. */
 export class SchedulerService {
@@ -119,20 +120,23 @@ export class SchedulerService {
       this.#options.onSkip?.(task, decision.reason, now);
       return { ran: false, reason: decision.reason };
     }
-    const { error } = await this.execute(task, now);
-    return present({ ran: true as const, error });
+    const { error, output } = await this.execute(task, now);
+    return present({ ran: true as const, error, output });
   }
 
-  /** One run under the overlap guard, with its entry in the history. */
-  async execute(task: ScheduledTask, fireTime: Date): Promise<ScheduledRunRecord> {
+  /** One run under the overlap guard, with its entry in the history, which keeps no output. */
+  async execute(task: ScheduledTask, fireTime: Date): Promise<ScheduledRunRecord & { output?: string }> {
     const at = fireTime.toISOString();
     const end = this.history.begin(task.id, at);
     const startedAt = Date.now();
-    const error = await Promise.try(() => this.#options.run(task, fireTime)).then(() => undefined, messageOf);
+    const { output, error } = await Promise.try(() => this.#options.run(task, fireTime)).then(
+      (shown) => ({ output: shown || undefined, error: undefined }),
+      (failure: unknown) => ({ output: undefined, error: messageOf(failure) }),
+    );
     const durationMs = Date.now() - startedAt;
     const record = present({ at, ok: error === undefined, durationMs, error });
     end(record);
-    return record;
+    return present({ ...record, output });
   }
 
   #isRunning(taskId: string): boolean {

@@ -2,6 +2,7 @@ import type { ScheduledTask } from '@tovrel/shared/automation/automation.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import type { AutomationManager } from '../AutomationManager.ts';
+import { withLastLines } from '../targets/RunFailure.ts';
 import { executeScheduledTask, type ScheduledTaskRunnerDeps } from './executeScheduledTask.ts';
 import type { RunJournal } from './RunJournal.ts';
 import type { SchedulerService } from './SchedulerService.ts';
@@ -27,24 +28,28 @@ export function reportSkippedTask(
   alertOfFailures(task, history.consecutiveFailures(id));
 }
 
-/** One run with all that follows from it: stamp, alert and the next task. A failed run rejects only after those. */
+/**
+ * One run with all that follows from it: stamp, alert and the next task. Answers what its commands have printed last. A
+ * failed run rejects only after all that.
+ */
 export async function runScheduledTask(
   deps: Deps,
   scheduler: SchedulerService,
   task: ScheduledTask,
-): Promise<void> {
+): Promise<string> {
   deps.runsInFlight?.signal.throwIfAborted();
   logDueTask(task);
   const end = deps.journal.begin(task.id);
-  const failure = await runAndLog(deps, task);
+  const { failure, output } = await runAndLog(deps, task);
   log.attempt('Stamping the task', undefined, () =>
-    deps.automationManager.markScheduledTaskRun(task.id, failure === undefined),
+    deps.automationManager.markScheduledTaskRun(task.id, failure),
   );
   end();
   // The history learns of this run only when it is over.
   if (failure !== undefined) alertOfFailures(task, scheduler.history.consecutiveFailures(task.id) + 1);
   await runNextTask(deps, scheduler, task, failure === undefined ? 'onSuccess' : 'onFailure');
   if (failure !== undefined) throw new Error(failure);
+  return output;
 }
 
 /** What the last process did not see to its end has failed. */
@@ -53,12 +58,11 @@ export function markUnfinishedTasks({ automationManager, journal }: Deps): void 
     const task = automationManager.listScheduledTasks().find(({ id }) => id === taskId);
     if (!task) continue;
     log.warn(`task "${task.name}" was under way since ${since} when the process ended`);
-    automationManager.markScheduledTaskRun(taskId, false, since);
+    automationManager.markScheduledTaskRun(taskId, 'the process ended during the run', since);
   }
 }
 
-/** Answers why the run has failed, if it has. */
-async function runAndLog(deps: Deps, task: ScheduledTask): Promise<string | undefined> {
+async function runAndLog(deps: Deps, task: ScheduledTask): Promise<{ failure?: string; output: string }> {
   const label = `task "${task.name}"`;
   try {
     const outcomes = await executeScheduledTask(deps, task);
@@ -67,10 +71,12 @@ async function runAndLog(deps: Deps, task: ScheduledTask): Promise<string | unde
       .map(({ target, error }) => `target ${target} failed: ${error ?? 'unknown'}`);
     for (const failure of failures) log.warn(`${label} ${failure}`);
     log.info(`${label} finished: ${outcomes.length - failures.length}/${outcomes.length} target(s) ok`);
-    return failures.join('\n') || undefined;
+    const printed = outcomes.filter(({ exitCode, output }) => exitCode === 0 && output?.trim());
+    const output = printed.map((outcome) => withLastLines(`${outcome.target}:`, outcome.output)).join('\n');
+    return { output, ...(failures.length > 0 && { failure: failures.join('\n') }) };
   } catch (error) {
     log.warn(`${label} could not run:`, messageOf(error));
-    return messageOf(error);
+    return { output: '', failure: messageOf(error) };
   }
 }
 

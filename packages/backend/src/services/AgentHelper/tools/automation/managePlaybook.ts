@@ -22,6 +22,7 @@ import {
   changesWhatRuns,
   listing,
   parenthesized,
+  quoteRecord,
 } from './toolFrame.ts';
 
 const TOOL_NAME = 'manage_playbook';
@@ -182,7 +183,7 @@ function summarize({ name, id, steps, lastRunAt, lastRunOk }: Playbook): string 
 }
 
 function describe(playbook: Playbook): string {
-  const { name, id, onError, requireApproval, steps } = playbook;
+  const { name, id, onError, requireApproval, steps, lastFailure } = playbook;
   return [
     `Playbook "${name}" (id=${id})`,
     `Scope: ${describeScope(playbook)}`,
@@ -190,6 +191,7 @@ function describe(playbook: Playbook): string {
     ...(requireApproval ? ['MOP mode: requires an approved change record (manage_change) to run'] : []),
     'Steps:',
     ...steps.map(describeStep),
+    ...(lastFailure ? [`Latest failure, at ${lastFailure.at}: ${quoteRecord(lastFailure.reason)}`] : []),
   ].join('\n');
 }
 

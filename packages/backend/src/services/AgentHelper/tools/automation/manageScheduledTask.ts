@@ -129,7 +129,9 @@ async function runNow(task: ScheduledTask, call: CatalogueCall): Promise<string>
   showLastingWork(`Scheduled task: ${task.name}`, call);
   const result = await context.scheduledTaskRunner(task);
   if (!result.ran) return `Task "${task.name}" not run: ${result.reason}.`;
-  if (result.error === undefined) return `Task "${task.name}" executed now.`;
+  const { output = '' } = result;
+  if (result.error === undefined)
+    return [`Task "${task.name}" executed now.`, ...(output ? [quoteRecord(output)] : [])].join('\n');
   return `Task "${task.name}" executed now and FAILED: ${quoteRecord(result.error)}`;
 }
 
@@ -226,10 +228,16 @@ function describeHistory(
   return ['Scheduled task history:', ...lines].join('\n');
 }
 
-/** The records begin with the process; the task's own stamp outlives it. */
-function describeLast(last: ScheduledRunRecord | undefined, { lastRunAt, lastRunOk }: ScheduledTask): string {
-  if (last)
-    return `last ${last.ok ? 'ok' : 'FAILED'} at ${last.at}${last.error ? `: ${quoteRecord(last.error)}` : ''}`;
-  if (!lastRunAt) return 'never ran';
-  return `last ${lastRunOk === undefined ? 'run' : lastRunOk ? 'ok' : 'FAILED'} at ${lastRunAt}`;
+/** The records begin with the process; the task's own stamps outlive it. */
+function describeLast(last: ScheduledRunRecord | undefined, task: ScheduledTask): string {
+  const { lastRunAt, lastRunOk, lastFailure } = task;
+  if (last?.ok === false)
+    return `last FAILED at ${last.at}${last.error ? `: ${quoteRecord(last.error)}` : ''}`;
+  const at = last?.at ?? lastRunAt;
+  if (!at) return 'never ran';
+  const isOk = last?.ok ?? lastRunOk;
+  const run = `last ${isOk === undefined ? 'run' : isOk ? 'ok' : 'FAILED'} at ${at}`;
+  if (!lastFailure) return run;
+  const reason = quoteRecord(lastFailure.reason);
+  return isOk === false ? `${run}: ${reason}` : `${run}, latest failure at ${lastFailure.at}: ${reason}`;
 }

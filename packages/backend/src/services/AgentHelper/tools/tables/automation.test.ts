@@ -147,7 +147,7 @@ test('the catalogue tools change what they are given and nothing else, and show 
 
   createNodeSettingsBackups(settings, () => {});
   automationManager.createGroup('real change');
-  automationManager.markPlaybookRun(playbookId, true);
+  automationManager.markPlaybookRun(playbookId);
   const triggers = automationManager.listTriggers();
   automationManager.markTriggersFired(triggers.map((trigger) => ({ ...trigger, lastFiredAt: 1 })));
   assert.equal(readdirSync(join(directory, 'backups')).length, 1);
