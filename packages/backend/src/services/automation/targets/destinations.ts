@@ -72,13 +72,13 @@ function targetToConfig(target: AutomationTarget, settings: ConnectionSettings):
   }
 }
 
-/** A run opens none of the connection's port forwards. */
+/** A run opens none of the connection's port forwards, and nobody can correct the entry and reconnect its tab. */
 export function sshEntryToConfig(
   entry: SavedSshConnection,
   { connections }: ConnectionSettings,
 ): SshConnectionConfig {
   const options = { proxies: connections?.proxies ?? [], tunnels: [], ...titleOf(entry) };
-  const { tunnels: _none, ...config } = sshEntryToTerminalConfig(entry, options);
+  const { tunnels: _none, entryId: _entry, ...config } = sshEntryToTerminalConfig(entry, options);
   return { ...config, ...runTab() };
 }
 
