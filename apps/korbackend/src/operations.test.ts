@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { promisify } from 'node:util';
 import { OPS_METHODS } from '@tovrel/backend/services/Gateway/methods/opsMethods.ts';
+import type { DashboardState } from '@tovrel/shared/observability/dashboard.ts';
 import type { ApprovalDecision } from '@tovrel/shared/operations/operations.ts';
 import { startScriptedModel } from '@tovrel/testing/model/scriptedModel.ts';
 import { startServer } from '@tovrel/testing/startServer.ts';
@@ -38,7 +39,10 @@ test('every ops method answers, and the records outlive a kill', async (t) => {
     { title: 'Down', terminals: ['t'], notes: 'n', runId: null },
     { status: 'open' },
   );
+  const headline = async () => (await client.call<DashboardState>('observability:dashboardState')).headline;
+  assert.equal(await headline(), '1 warning · Down');
   await check('incidentClose', incident, { status: 'closed', notes: 'n' });
+  assert.match(await headline(), /^All clear/);
   await check('jumpPathDefine', { name: 'p', hops: [{ host: 'h' }] }, { name: 'p' });
   await check('jumpPathBreakGlass', { name: 'p', ttlSeconds: 9999 }, { name: 'p' });
   await check('snapshotRemember', output, output);

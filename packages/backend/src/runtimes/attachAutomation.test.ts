@@ -3,6 +3,8 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, w
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { emptyFleet } from '@tovrel/shared/observability/dashboard.ts';
+import { rankSituation } from '@tovrel/shared/observability/dashboardSituation.ts';
 import { collectWork } from '@tovrel/shared/observability/dashboardWork.ts';
 import { type AgentHost, startAgentHost } from '@tovrel/testing/agentHost.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
@@ -333,7 +335,9 @@ test('a failed task says so, and a shutdown closes the change under way as abort
   // As after a start, which leaves only the task's own stamp.
   history.clear();
   assert.match(await call('manage_scheduled_task', { action: 'history' }), /0 run\(s\).*, last FAILED at 2/);
-  const { scheduledTasks } = collectWork({ scheduledTasks: catalogue.listScheduledTasks() });
+  const work = { scheduledTasks: catalogue.listScheduledTasks() };
+  const { scheduledTasks } = collectWork(work);
+  assert.equal(rankSituation(emptyFleet(0), work)[0]!.title, 'Scheduled task "t" last run failed');
   assert.deepEqual(
     scheduledTasks.map(({ ok, detail }) => [ok, detail]),
     [[false, 'failed']],

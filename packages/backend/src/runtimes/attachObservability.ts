@@ -15,7 +15,7 @@ const PLUGIN_RELOAD_LIMIT_MS = 10_000;
 /** Builds the ledgers, the dashboard and the vault, keeps them up with the settings, and starts to load the plugins. */
 export function attachObservability(
   services: Services,
-  records: Pick<ObservabilityInputs, 'automationManager' | 'agentRunLedger'>,
+  records: Pick<ObservabilityInputs, 'automationManager' | 'agentRunLedger' | 'opsService'>,
 ): ObservabilityHandle {
   const {
     agentService,

@@ -10,7 +10,7 @@ import { SessionLogService } from '../services/recording/SessionLogService.ts';
 import type { Services } from './buildServices.ts';
 
 /** Gives the agent what its runs have taught, the operations records and the session logs. */
-export function attachOperations(services: Services): void {
+export function attachOperations(services: Services): OpsService | undefined {
   const { name, agentService, settingsService, bridges } = services;
   const compoundingStore = openStore(services, COMPOUNDING_DB_FILE, CompoundingStore);
   agentService.setCompoundingStore(compoundingStore);
@@ -21,6 +21,7 @@ export function attachOperations(services: Services): void {
   bridges.opsBridge = createOpsBridge({ ops: () => opsService });
 
   if (settingsService.getSettings().sessionLogging.enabled) startSessionLogs(services);
+  return opsService;
 }
 
 /** A damaged file is left as it is, and costs its store, not the terminals. */

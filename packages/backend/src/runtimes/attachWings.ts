@@ -10,8 +10,8 @@ export function attachWings(services: Services, edges: Edges = {}) {
   const { agentRunLedger } = equipAgent(services);
   const automation = attachAutomation(services, edges);
   const { automationManager } = automation;
-  attachOperations(services);
-  attachObservability(services, { automationManager, agentRunLedger });
+  const opsService = attachOperations(services);
+  attachObservability(services, { automationManager, agentRunLedger, opsService });
   // Last: a due task may need any of them.
   automation.scheduler.start();
   return { automation, agentRunLedger };

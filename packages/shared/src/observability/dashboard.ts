@@ -53,6 +53,7 @@ export interface SituationItem {
     | 'host-overloaded'
     | 'cluster-unhealthy'
     | 'playbook-failed'
+    | 'task-failed'
     | 'agent-failed'
     | 'all-clear';
   title: string;

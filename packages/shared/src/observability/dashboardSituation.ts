@@ -41,6 +41,7 @@ export function rankSituation(fleet: DashboardFleet, extras: DashboardExtras = {
     ...fleet.hosts.map((row) => ofHost(row, nameOfHost(fleet, row.host))),
     ...fleet.clusters.map(ofCluster),
     ...(extras.playbooks ?? []).map((playbook) => ofPlaybook(playbook, fleet.at)),
+    ...(extras.scheduledTasks ?? []).map((task) => ofTask(task, fleet.at)),
     ...(extras.agentRuns ?? []).map(ofAgentRun),
   ].filter((item) => item !== undefined);
   if (items.length === 0) return [allClear(fleet)];
@@ -176,6 +177,21 @@ function ofPlaybook(
     title: `Playbook "${name}" last run failed`,
     detail: `last run ${timeSince(lastRunAt, now) || 'failed'}`,
     action: { type: 'open-connections', target: 'playbooks', label: 'Open playbooks' },
+  };
+}
+
+function ofTask(
+  { id, name, enabled, lastRunAt, lastRunOk }: Entry<'scheduledTasks'>,
+  now: number,
+): SituationItem | undefined {
+  if (enabled === false || lastRunOk !== false) return undefined;
+  return {
+    id: `task:${id}`,
+    severity: 'warning',
+    kind: 'task-failed',
+    title: `Scheduled task "${name}" last run failed`,
+    detail: `last run ${timeSince(lastRunAt, now) || 'failed'}`,
+    action: { type: 'open-connections', target: 'scheduledTasks', label: 'Open tasks' },
   };
 }
 

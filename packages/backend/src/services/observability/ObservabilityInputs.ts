@@ -8,6 +8,7 @@ import type { EvalHarnessDeps } from '../evals/EvalHarness.ts';
 import type { GitOpsOptions } from '../gitops/GitOpsService.ts';
 import type { AgentRunLedger } from '../history/agentRunLedger.ts';
 import type { MonitorPublisher, ResourceMonitorService } from '../monitor/ResourceMonitorService.ts';
+import type { OpsService } from '../ops/OpsService.ts';
 import type { TurnAgent, TurnGateway } from '../plugin/AgentTurns.ts';
 import type { ReviewServiceOptions } from '../review/ReviewService.ts';
 import type { InspectedMonitor, InspectedTabs } from '../sre/MonitorStatusService.ts';
@@ -30,6 +31,8 @@ export interface ObservabilityInputs extends Replacements {
   agentService?: TurnAgent;
   automationManager: AutomationManager;
   agentRunLedger: AgentRunLedger;
+  /** Without it the dashboard shows only incidents that were detected. */
+  opsService?: Pick<OpsService, 'listIncidents'>;
   gatewayService: TurnGateway;
   resourceMonitorService: InspectedMonitor & Pick<ResourceMonitorService, 'resolveSourceKey'>;
   settingsService?: { getSettings(): BackendSettings };

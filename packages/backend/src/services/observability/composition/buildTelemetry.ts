@@ -18,6 +18,7 @@ import { SloService } from '../../sre/SloService.ts';
 import { UptimeWatchdog } from '../../sre/UptimeWatchdog.ts';
 import { watchdogReaction } from '../../sre/watchdogReaction.ts';
 import { LlmTraceRecorder } from '../LlmTraceRecorder.ts';
+import { reportedIncidents } from './reportedIncidents.ts';
 import type { Surroundings } from './Surroundings.ts';
 
 const RUNS_ON_DASHBOARD = 12;
@@ -43,6 +44,9 @@ export function buildTelemetry(host: Surroundings, channels: readonly AlertChann
   };
   const dashboard = new DashboardService({
     ...shown,
+    incidentLedger: {
+      list: (filter) => [...incidentLedger.list(filter), ...reportedIncidents(host, filter?.status)],
+    },
     getExtras: () => readExtras(host),
     getTabs: () =>
       host.terminalService.getDisplayTerminals().map(({ id, title }) => {
