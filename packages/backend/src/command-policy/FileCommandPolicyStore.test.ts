@@ -173,6 +173,8 @@ test('a ban is met whatever the order of options, and with others between its wo
     'docker compose -f a.yml down',
     'sudo chmod -R 777 /x',
     'git -C a push -q --force origin',
+    'git push origin main --force',
+    'sshpass -p a ssh web rm x -rf',
   ];
   for (const line of banned) assert.equal(await store.evaluate(line, 'smart'), 'deny', line);
   const harmless = [
