@@ -7,8 +7,11 @@ import { windowsNames } from './windowsAliases.ts';
 /** The text that is looked through behind the commands of one line; nobody types more than that to be run. */
 const MAX_TEXT = 100_000;
 
-/** An expansion or a pattern, which may stand for any name, also for zsh's `=name`; `[` alone is a command. */
-const OPEN_NAME = /[$`*?{]|\[.|^=/;
+/**
+ * An expansion or a pattern, which may stand for any name, also zsh's `=name`, and the `{}` of `find`. `[` is a command, and
+ * a lone `?` asks a network device for help.
+ */
+const OPEN_NAME = /[$`]|.[*?]|[*?].|\[.|\{(.*,|\}$)|^=/;
 
 /** What a command ends up running. */
 export interface Run {
