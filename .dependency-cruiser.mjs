@@ -1,7 +1,7 @@
 // The floors of the house, lowest first: a file imports from its own floor or a lower one, and never in a circle.
 const BACKEND = [
   'util',
-  'security|AgentHelper/catalogue|Gateway/toolingSummary',
+  'command-lines|security|AgentHelper/catalogue|Gateway/toolingSummary',
   'access-token|command-policy|mcp|memory|skills|settings|history|redaction',
   'terminal',
   'ssh|winrm|serial|files|monitor',

@@ -1,9 +1,9 @@
 import type { RemoteOs } from '@tovrel/shared/terminals/terminals.ts';
 import type { CommandPolicyDecision, CommandPolicyLists } from '@tovrel/shared/tools/commandPolicy.ts';
+import { type LineCommand, NAMELESS } from '../command-lines/findCommands.ts';
+import { findRuns, type Run } from '../command-lines/findRuns.ts';
+import { readLine } from '../command-lines/readLine.ts';
 import { banPattern, sortOptions } from './banPattern.ts';
-import { type LineCommand, NAMELESS } from './findCommands.ts';
-import { findRuns, type Run } from './findRuns.ts';
-import { readLine } from './readLine.ts';
 import { rulePattern } from './rulePattern.ts';
 import { meetsSpanningRule } from './spanningRules.ts';
 

@@ -1,7 +1,7 @@
 import { parse } from 'unbash';
 import { findCommands, type LineCommand } from './findCommands.ts';
+import { findStatements, tidyBlanks } from './findStatements.ts';
 import { hidesCommands } from './hidesCommands.ts';
-import { findStatements, tidyBlanks } from './spanningRules.ts';
 import { splitWindowsLine } from './splitWindowsLine.ts';
 
 /** Runs what a variable or an expression names, in PowerShell. */
