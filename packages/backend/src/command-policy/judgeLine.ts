@@ -3,7 +3,6 @@ import type { CommandPolicyDecision, CommandPolicyLists } from '@tovrel/shared/t
 import { type LineCommand, NAMELESS } from '../command-lines/findCommands.ts';
 import { findRuns, type Run } from '../command-lines/findRuns.ts';
 import { readLine } from '../command-lines/readLine.ts';
-import { banPattern, sortOptions } from './banPattern.ts';
 import { rulePattern } from './rulePattern.ts';
 import { meetsSpanningRule } from './spanningRules.ts';
 
@@ -33,7 +32,7 @@ export function judgeLine(line: string, rules: PolicyRules): CommandPolicyDecisi
   if (mayRunAny || commands.length === 0) commands.push(NAMELESS);
   const isDenied = createMatcher(rules.denylist, rules);
   const isAsked = createMatcher(rules.asklist, rules);
-  const isAllowed = createMatcher(rules.allowlist, rules, false);
+  const isAllowed = createMatcher(rules.allowlist, rules);
   // Where no rule forbids anything, nothing can be hidden.
   const hasBans = rules.denylist.length + rules.asklist.length > 0;
   /**
@@ -57,19 +56,12 @@ export function judgeLine(line: string, rules: PolicyRules): CommandPolicyDecisi
 
 const NOTHING_ELSE: Run = { forms: [], readings: [], isKnown: true };
 
-function createMatcher(list: readonly string[], { os, nameCoversArguments }: PolicyRules, isBan = true) {
-  const isWindows = os === 'windows';
-  const patterns = list.map((rule) => rulePattern(rule, isWindows));
-  const bans = isBan
-    ? list.filter((rule) => rule.includes(' ')).map((rule) => banPattern(rule, isWindows))
-    : [];
+function createMatcher(list: readonly string[], { os, nameCoversArguments }: PolicyRules) {
+  const patterns = list.map((rule) => rulePattern(rule, os === 'windows'));
   return (forms: readonly string[][]) => {
     if (patterns.length === 0) return false;
     const names = nameCoversArguments ? forms.map(([name]) => name!) : [];
     const texts = [...new Set([...forms.map((form) => form.join(' ')), ...names])];
-    return (
-      patterns.some((pattern) => texts.some((text) => pattern.test(text))) ||
-      (bans.length > 0 && texts.map(sortOptions).some((text) => bans.some((ban) => ban.test(text))))
-    );
+    return patterns.some((pattern) => texts.some((text) => pattern.test(text)));
   };
 }
