@@ -89,17 +89,21 @@ for (const [name, shell, startFile, text] of [
     "alias eval='echo not run:' printf='echo not run:'",
   ],
   ['a locked prompt command', '/bin/bash', '.bashrc', "PROMPT_COMMAND='history -a'; readonly PROMPT_COMMAND"],
+  ['a prompt that takes long', '/bin/bash', '.bashrc', "PROMPT_COMMAND='sleep 0.8'"],
+  ['a bash that binds no keys', '/bin/bash', '.bashrc', 'enable -n bind'],
+  ['a bash that edits no lines', '/bin/bash', '.bashrc', 'set +o emacs'],
 ] as const) {
   test(`${name} changes neither output nor exit code`, async (t) => {
     const path = join(home, startFile);
     const usual = readFileSync(path);
     writeFileSync(path, text);
     t.after(() => writeFileSync(path, usual));
-    const { run } = await openShell(t, shell);
+    const { service, id, run } = await openShell(t, shell);
     for (const command of ['echo out; (exit 3)', 'echo out\n(exit 3)', 'echo out; (exit 3) # fails']) {
       const { stdoutDelta, exitCode } = await run(command);
       assert.deepEqual([stdoutDelta, exitCode], ['out', 3]);
     }
+    assert.doesNotMatch(service.getRecentOutput(id), /\[5747|bind:/);
   });
 }
 

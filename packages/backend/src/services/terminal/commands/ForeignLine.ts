@@ -1,5 +1,12 @@
 import type { LineReader } from './LineReader.ts';
-import { LINE_IS_CONTINUED, LINE_IS_NOT_CLEARED, RefusedCommand, type TabLine } from './TabLine.ts';
+import {
+  CUT_LINE,
+  CUT_TO_START,
+  LINE_IS_CONTINUED,
+  LINE_IS_NOT_CLEARED,
+  RefusedCommand,
+  type TabLine,
+} from './TabLine.ts';
 import type { TrackedCommand } from './TrackedCommand.ts';
 import { typeCommand } from './typedCommand.ts';
 
@@ -18,10 +25,6 @@ const MAX_CLEARINGS = 5;
 
 /** How interpreters ask for a line, and shells that are none of the language of `sh`: "mysql> ", "(gdb) ", "app=# ". */
 const OTHER_LANGUAGE = /(?:>|=#|[):]) ?$/;
-
-const CUT_TO_START = '\x15';
-/** With Ctrl-E before it: the line is empty, and Ctrl-Y brings it back. */
-const CUT_LINE = `\x05${CUT_TO_START}`;
 
 /** Types commands for a line editor or plain reader that reports nothing: only the screen tells what it does. */
 export class ForeignLine {

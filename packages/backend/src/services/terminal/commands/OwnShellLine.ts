@@ -1,10 +1,11 @@
 import { LINE_KEYS } from '../shell/shellIntegrationMarkers.ts';
-import { LINE_IS_CONTINUED, RefusedCommand, type TabLine } from './TabLine.ts';
+import { CUT_LINE, LINE_IS_CONTINUED, RefusedCommand, type TabLine } from './TabLine.ts';
 import type { TrackedCommand } from './TrackedCommand.ts';
 import { typeCommand } from './typedCommand.ts';
 
 /** How long the shell may take to answer a line key, on a busy machine or a slow connection. */
 const ANSWER_LIMIT_MS = 3000;
+/** How long it may take to say that it edits a line, after which it seems to have given that up. */
 const EDITOR_LIMIT_MS = 500;
 /** How long it may take to draw its prompt, for which some run several programs. An interrupt would break that off. */
 const PROMPT_LIMIT_MS = 20_000;
@@ -12,7 +13,6 @@ const MAX_QUESTIONS = 4;
 
 /** Bash drops a key for an interrupt that came too late, which must not be one of ours. */
 const SPARE_KEY = ' ';
-const CUT_TO_START = '\x15';
 
 /** Types commands into the tab's own shell, whose hooks tell which of its reports belong to them. */
 export class OwnShellLine {
@@ -40,14 +40,13 @@ export class OwnShellLine {
     if (state.holdsLine && line.isContinued) throw new RefusedCommand(LINE_IS_CONTINUED);
     // An answer is worth its round trip only after somebody has typed, who may have opened a list or begun a program.
     const isAsked = () => !state.hasEmptyLine && !state.isRunning && !signal.aborted;
-    if (isAsked()) await this.#promptIsDrawn(signal);
-    else if (screen.hasLineEditor) await screen.until(() => screen.isEditingLine, EDITOR_LIMIT_MS, signal);
+    await this.#promptIsDrawn(signal);
     for (let question = 0; question < MAX_QUESTIONS && isAsked() && this.#hasKeys; question++) {
       if (question === 2) this.#write('\x03');
       this.#write(this.#takeLine(LINE_KEYS.ask));
       await screen.until(() => !isAsked(), ANSWER_LIMIT_MS, signal);
     }
-    if (isAsked()) state.hasLineKeys ??= false;
+    if (isAsked()) state.ignoresLineKeys();
     // No command follows now.
     if (signal.aborted || line.pausesInMs > 0) await this.giveBack();
   }
@@ -65,7 +64,7 @@ export class OwnShellLine {
       command.lineBegins(state.lines);
       capture.lineBegins(state.lines);
     }
-    const emptying = this.#hasKeys ? this.#takeLine(LINE_KEYS.begin) : CUT_TO_START;
+    const emptying = this.#hasKeys ? this.#takeLine(LINE_KEYS.begin) : CUT_LINE + SPARE_KEY;
     line.commandTyped();
     state.commandSent();
     this.#write(`${emptying}${keys}\n`);
@@ -93,10 +92,13 @@ export class OwnShellLine {
 
   /** Until then, the terminal would show the line keys. */
   async #promptIsDrawn(signal?: AbortSignal): Promise<void> {
-    const { state, line, screen } = this.#tab;
-    const isDrawn = () =>
-      screen.isEditingLine || state.isRunning || (!screen.hasLineEditor && line.isAtShellPrompt);
-    await screen.until(isDrawn, screen.hasLineEditor ? PROMPT_LIMIT_MS : EDITOR_LIMIT_MS, signal);
+    const { state, line, screen, ring } = this.#tab;
+    const isRead = () => screen.isEditingLine || state.isRunning;
+    const isShown = () => isRead() || (!line.hasPendingText && ring.offset > state.promptOffset);
+    if (screen.hasLineEditor) {
+      await screen.until(isRead, EDITOR_LIMIT_MS, signal);
+      await screen.until(isShown, PROMPT_LIMIT_MS, signal);
+    } else await screen.until(() => isShown() || line.isAtShellPrompt, EDITOR_LIMIT_MS, signal);
   }
 
   /** Bash and zsh may put an interrupt off until the next key. */

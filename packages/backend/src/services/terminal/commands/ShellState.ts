@@ -1,3 +1,5 @@
+import type { ShellReport } from '../shell/shellIntegrationMarkers.ts';
+
 /**
  * How long a shell may take to begin a line that it has been sent, on a busy machine or a slow connection. After that
  * the return key has chosen something from a list.
@@ -8,10 +10,14 @@ const BEGIN_LIMIT_MS = 3000;
 export class ShellState {
   /** How many lines it has run; unknown of a shell that does not count them. */
   lines: number | undefined;
+  /** Where in the tab's output it has reported its latest prompt, which follows. */
+  promptOffset = 0;
   /** Whether it has reported a prompt yet. */
   hasPrompted = false;
-  /** Whether it answers line keys, as very old ones may not; unknown before the first answer. */
-  hasLineKeys: boolean | undefined;
+  /** Whether its line keys work, as far as it says at its prompt. */
+  #offersLineKeys = true;
+  /** Whether it answers them, as very old ones may not; unknown before the first answer. */
+  #answersLineKeys: boolean | undefined;
   /** Whether it has emptied its line, and nobody has typed since. */
   hasEmptyLine = false;
   /** "entered" has been sent a line, but has neither begun a command with it nor prompted anew. */
@@ -45,6 +51,16 @@ export class ShellState {
     return this.#phase === 'running' || (isSilent && this.beginsWithinMs === 0);
   }
 
+  /** Whether it answers line keys; unknown before the first answer. */
+  get hasLineKeys(): boolean | undefined {
+    return this.#offersLineKeys && this.#answersLineKeys;
+  }
+
+  /** It has been asked in vain. */
+  ignoresLineKeys(): void {
+    this.#answersLineKeys ??= false;
+  }
+
   /** Somebody has typed, and has sent off or cancelled a line at each of these characters. */
   typed(lineEnds: readonly string[]): void {
     this.hasEmptyLine = false;
@@ -71,7 +87,9 @@ export class ShellState {
     this.#phase = 'running';
   }
 
-  prompts(lines: number | undefined): void {
+  prompts({ lines, hasLineKeys = true }: ShellReport, offset: number): void {
+    this.promptOffset = offset;
+    this.#offersLineKeys = hasLineKeys;
     this.#announcesCommands = lines === undefined || lines === (this.lines ?? 0);
     this.lines = lines;
     this.hasPrompted = true;
@@ -83,7 +101,7 @@ export class ShellState {
 
   /** It has answered a line key, and so has read everything before that. */
   lineIsEmpty(): void {
-    this.hasLineKeys = true;
+    this.#answersLineKeys = true;
     // The command follows.
     if (this.#isCommandSent) return;
     this.hasEmptyLine = true;
@@ -94,7 +112,8 @@ export class ShellState {
   sessionStarted(): void {
     this.lines = undefined;
     this.hasPrompted = false;
-    this.hasLineKeys = undefined;
+    this.#offersLineKeys = true;
+    this.#answersLineKeys = undefined;
     this.hasEmptyLine = false;
     this.#phase = 'unknown';
     this.#unanswered = 0;

@@ -203,7 +203,7 @@ export class TabCommands {
         command?.lineRuns(report.lines, offset);
         return;
       case 'precmd': {
-        state.prompts(report.lines);
+        state.prompts(report, offset);
         const exitCode = command?.exitCodeIn(report) ?? undefined;
         if (exitCode !== 'none') this.#reportEnd({ exitCode, offset });
         this.#screen.afterWrites(() => void this.shell.own.giveBack());

@@ -16,6 +16,10 @@ export interface TabLine {
   readonly line: CommandLine;
 }
 
+export const CUT_TO_START = '\x15';
+/** With Ctrl-E before it: the line is empty, and Ctrl-Y brings it back. */
+export const CUT_LINE = `\x05${CUT_TO_START}`;
+
 /** Why a command has not been typed. Nothing of it has run. */
 export class RefusedCommand extends Error {}
 

@@ -63,7 +63,7 @@ class ReportingShell {
   }
 
   #run(): void {
-    const command = this.#line;
+    const command = this.#line.trim();
     this.#line = '';
     this.#print(`${command}\r\n`);
     if (!command) {

@@ -9,6 +9,7 @@ export interface ScreenMark {
 export interface CapturedScreen {
   readonly cursorLine: number;
   readonly cursorColumn: number;
+  readonly textBeforeCursor: string;
   readonly isFull: boolean;
   readonly losesText: boolean;
   markLine(linesBelowCursor?: number): ScreenMark | undefined;
@@ -45,6 +46,8 @@ export class ScreenCapture {
   /** Stands in for the start once a program has cleared the screen, and the start with it. */
   #above: ScreenMark | undefined;
   #hasEcho = true;
+  /** What stands before the output in its first line: without a line editor, the prompt of a line that was typed ahead. */
+  #textBefore = '';
   /** Whether the shell tells what its line editor does as zsh does, and so draws a prompt before it awaits a line. */
   #drawsPromptFirst = false;
   /** Whether the screen no longer tells where the output is. */
@@ -74,6 +77,7 @@ export class ScreenCapture {
   outputBegins(lineNumber: number | undefined): void {
     if (this.#isOver || lineNumber === undefined || lineNumber !== this.#lineNumber) return;
     this.#echoEnds();
+    this.#textBefore = this.#screen.textBeforeCursor;
   }
 
   /** An unknown shell has taken the line; what follows it is output. Bash breaks the line before it says so, zsh after. */
@@ -154,8 +158,10 @@ export class ScreenCapture {
   read(): CapturedText | undefined {
     if (this.#isLost || this.#screen.losesText) return undefined;
     const first = this.#start?.line ?? this.startLine;
+    const text = this.#readText(first >= 0 ? first : (this.#above?.line ?? -1) + 1);
+    const isBehindPrompt = first >= 0 && text.startsWith(this.#textBefore.trimEnd());
     return {
-      text: this.#readText(first >= 0 ? first : (this.#above?.line ?? -1) + 1),
+      text: isBehindPrompt ? text.slice(this.#textBefore.length) : text,
       hasEcho: this.#hasEcho && first >= 0,
       // A cleared screen loses the first line too, but nothing that anyone wants back.
       isTruncated: first < 0 && this.#screen.isFull,

@@ -9,7 +9,7 @@ import {
 // a single quote, and plain shells can read all of it.
 
 const PREEXEC = marker(`${OSC_PREEXEC_PREFIX};s=$__korvash_shell;n=%s`);
-const PRECMD = marker(`${OSC_PRECMD_PREFIX};ec=%s;s=$__korvash_shell;n=%s;%s`);
+const PRECMD = marker(`${OSC_PRECMD_PREFIX};ec=%s;s=$__korvash_shell;n=%s;k=$__korvash_keys;%s`);
 const LINE = marker(`${OSC_LINE_PREFIX};s=$__korvash_shell;n=%s`);
 
 /** As a `printf` format, which keeps the texts readable. */
@@ -57,13 +57,14 @@ fi`;
  *
  * `__korvash_line` is what the first two line keys do: they leave an empty line in insert mode and say so. The second one
  * goes before a command of the system, for which zsh asks nothing that it would not ask in a script. What they take off
- * the line is kept until the next prompt, for the third one.
+ * the line is kept until the next prompt, for the third one. Each prompt tells whether there are line keys: a bash may have
+ * been built without them, or edit no lines.
  *
  * Encoding a directory starts several programs, so it happens only when the directory has changed. In bash the hook
  * stands left of `&&` so that the status which it hands on to the user's own prompt command neither fires an ERR trap nor
  * ends a shell with `set -e`. zsh calls a function named `precmd` before all hooks, so that one becomes a hook behind ours.
  */
-export const HOOK_FUNCTIONS = `__korvash_lines=\${__korvash_lines-0} __korvash_shell=\${__korvash_shell-$$$RANDOM}
+export const HOOK_FUNCTIONS = `__korvash_keys=1 __korvash_lines=\${__korvash_lines-0} __korvash_shell=\${__korvash_shell-$$$RANDOM}
 __korvash_encode(){ __korvash_b64=$(builtin printf %s "$1"|command base64);__korvash_b64=\${__korvash_b64//[[:space:]]/};}
 __korvash_report(){ if [ "$PWD:$HOME" != "\${__korvash_at-}" ];then __korvash_at=$PWD:$HOME
 __korvash_encode "$PWD";__korvash_dirs=cwd_b64=$__korvash_b64
@@ -87,6 +88,7 @@ else
 __korvash_precmd(){ local ec=$?;local status=$ec
 ${BASH_STAY_FIRST}
 [ $((BASH_VERSINFO*100+BASH_VERSINFO[1])) -gt 403 ]||__korvash_lines=$((__korvash_lines+1))
+__korvash_keys=0;[[ ! -o emacs && ! -o vi ]]||__korvash_keys=$__korvash_bound
 __korvash_report "$status";return $ec;}
 __korvash_line(){ __korvash_take "\${READLINE_LINE-}";READLINE_LINE= READLINE_POINT=0;builtin printf "${LINE}" $__korvash_lines;}
 __korvash_give_back(){ __korvash_recall;READLINE_LINE=$__korvash_text$READLINE_LINE READLINE_POINT=99999;}
@@ -113,11 +115,12 @@ PROMPT_COMMAND="${callBashHook(FIRST_TURN)}\${PROMPT_COMMAND:+;$PROMPT_COMMAND}$
 PROMPT_COMMAND[${SPARE_ELEMENT}]="${callBashHook(SPARE_TURN)}"
 export -n PROMPT_COMMAND
 else PS1="\\$(__korvash_precmd >/dev/tty)\${PS1-}" __korvash_at=;fi
+__korvash_bound=1
 for __korvash_map in emacs vi-insert;do
-bind -m $__korvash_map -x "\\"${SHORT_KEY}\\":{ __korvash_line;} 2>/dev/null"
-bind -m $__korvash_map -x "\\"${SHORT_GIVE_BACK_KEY}\\":{ __korvash_give_back;} 2>/dev/null"
-bind -m $__korvash_map "\\"${GIVE_BACK_KEY}\\":\\"${SHORT_GIVE_BACK_KEY}\\""
-bind -m $__korvash_map "\\"${ASK_KEY}\\":\\"${SHORT_KEY}\\"";bind -m $__korvash_map "\\"${BEGIN_KEY}\\":\\"${SHORT_KEY}\\"";done
-bind -m vi-command "\\"${ASK_KEY}\\":\\"i${SHORT_KEY}\\"";bind -m vi-command "\\"${BEGIN_KEY}\\":\\"i${SHORT_KEY}\\""
-bind -m vi-command "\\"${GIVE_BACK_KEY}\\":\\"i${SHORT_GIVE_BACK_KEY}\\""
-fi`;
+builtin bind -m $__korvash_map -x "\\"${SHORT_KEY}\\":{ __korvash_line;} 2>/dev/null"||__korvash_bound=0
+builtin bind -m $__korvash_map -x "\\"${SHORT_GIVE_BACK_KEY}\\":{ __korvash_give_back;} 2>/dev/null"
+builtin bind -m $__korvash_map "\\"${GIVE_BACK_KEY}\\":\\"${SHORT_GIVE_BACK_KEY}\\""
+builtin bind -m $__korvash_map "\\"${ASK_KEY}\\":\\"${SHORT_KEY}\\"";builtin bind -m $__korvash_map "\\"${BEGIN_KEY}\\":\\"${SHORT_KEY}\\"";done
+builtin bind -m vi-command "\\"${ASK_KEY}\\":\\"i${SHORT_KEY}\\"";builtin bind -m vi-command "\\"${BEGIN_KEY}\\":\\"i${SHORT_KEY}\\""
+builtin bind -m vi-command "\\"${GIVE_BACK_KEY}\\":\\"i${SHORT_GIVE_BACK_KEY}\\""
+fi 2>/dev/null`;

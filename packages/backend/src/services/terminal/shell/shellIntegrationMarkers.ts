@@ -29,6 +29,8 @@ export interface ShellReport {
   lines?: number;
   /** Of what it ran last. */
   exitCode?: number;
+  /** Whether it answers line keys now; unknown of one that does not say. */
+  hasLineKeys?: boolean;
 }
 
 /** Reads a marker up to its end; nothing when it is none. */
@@ -38,9 +40,15 @@ export function parseShellReport(marker: string): ShellReport | undefined {
     const value = pattern.exec(marker)?.[1];
     return value === undefined ? undefined : Number(value);
   };
-  return (
-    event && { event, shell: field(/;s=(\d+)/), lines: field(/;n=(\d+)/), exitCode: field(/;ec=(-?\d+)/) }
-  );
+  if (!event) return undefined;
+  const keys = field(/;k=([01])/);
+  return {
+    event,
+    shell: field(/;s=(\d+)/),
+    lines: field(/;n=(\d+)/),
+    exitCode: field(/;ec=(-?\d+)/),
+    hasLineKeys: keys === undefined ? undefined : keys === 1,
+  };
 }
 
 /** Directories as a completion marker carries them, decoded but not judged. */
