@@ -207,6 +207,8 @@ for (const isRemote of [false, true]) {
       await run('true');
       assert.deepEqual(await run("PS1='inner$ ' dash"), ['', UNKNOWN]);
       assert.deepEqual(await run('echo a42; (exit 7)'), ['a42', UNKNOWN]);
+      // What goes on in the background prints behind the prompt, which is not drawn anew.
+      assert.deepEqual(await run('(sleep 0.6; echo late) & sleep 0.5; printf out'), ['out', UNKNOWN]);
       assert.deepEqual(await run(LONG_COMMAND), ['5000', UNKNOWN]);
       await type('exit\recho users-$((1))\r', /users-1/);
       assert.deepEqual(await run('echo back; (exit 5)'), ['back', 5]);

@@ -19,7 +19,7 @@ export interface ShellActivity {
   hasJobs: boolean;
   /** Whether the keys go to the shell itself; false also where the system does not tell. */
   hasKeys: boolean;
-  /** Whether what has them is a shell still, and no program that has taken its place, as after `exec ssh`. */
+  /** Whether what has them is a shell, this one or another within it, and no program such as after `exec ssh`. */
   isShell: boolean;
 }
 
@@ -29,14 +29,24 @@ export function findActivity(listing: string, shellPids: readonly number[]): She
   const shells = processes.filter(({ pid }) => shellPids.includes(pid));
   if (shells.length === 0) return undefined;
   const jobs = processes.filter(({ parentPid }) => shellPids.includes(parentPid));
-  // A shell shares the foreground with what it runs to take its output.
-  const reader = jobs.some(isInForeground) ? undefined : shells.find(isInForeground);
+  const reader = findReader(processes, shells);
   return {
     hasJobs: jobs.length > 0,
-    hasKeys: reader !== undefined,
+    hasKeys: reader !== undefined && shells.includes(reader),
     // Before the name of a login shell stands a dash.
     isShell: isShellName(reader?.name.replace(/^-/, '') ?? ''),
   };
+}
+
+/** Shells share the foreground with what they run to take its output, and leave the keys to that. */
+function findReader(processes: readonly Process[], shells: readonly Process[]): Process | undefined {
+  let reader: Process | undefined;
+  for (let inner = shells; inner.length > 0; ) {
+    reader = inner.find(isInForeground) ?? reader;
+    const parents = inner.map(({ pid }) => pid);
+    inner = processes.filter((process) => parents.includes(process.parentPid) && isInForeground(process));
+  }
+  return reader;
 }
 
 /**

@@ -30,6 +30,11 @@ const BASH_PROMPT_END = /(?:\$|@.*:.*#|\]#|sh-[\d.]+#) $/;
 export class CommandLine {
   /** Whether somebody has typed something without sending it off. */
   hasPendingText = false;
+  /**
+   * Whether a shell that reports nothing has prompted, and nobody has typed since. What a job in the background prints
+   * behind the prompt changes nothing about who reads the next line.
+   */
+  isAwaited = false;
   readonly #screen: HeadlessScreen;
   readonly #shell: ShellState;
   #lastKeys = '';
@@ -91,6 +96,7 @@ export class CommandLine {
     if (!keys) return false;
     this.#lastKeys = (this.#lastKeys + keys).slice(-3);
     this.#typedAtMs = Date.now();
+    this.isAwaited = false;
     const lineEnds = keys.match(LINE_END) ?? [];
     const endsLine = lineEnds.length > 0;
     this.hasPendingText = !/[\r\n\x03]$/.test(keys);
@@ -101,6 +107,7 @@ export class CommandLine {
   /** The system has typed a whole command. */
   commandTyped(): void {
     this.hasPendingText = false;
+    this.isAwaited = false;
     this.#lastKeys = '\n';
   }
 
@@ -111,6 +118,7 @@ export class CommandLine {
 
   sessionStarted(): void {
     this.hasPendingText = false;
+    this.isAwaited = false;
     this.#lastKeys = '';
   }
 }

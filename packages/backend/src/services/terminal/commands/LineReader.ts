@@ -1,5 +1,6 @@
 import type { HeadlessScreen } from '../output/HeadlessScreen.ts';
 import { asksQuestion } from '../shell/question.ts';
+import type { CommandLine } from './CommandLine.ts';
 import type { ShellState } from './ShellState.ts';
 
 /**
@@ -17,13 +18,18 @@ const PROMPT_END = /(?:[$#>]|%)\s*$/;
 /** What programs print while they work. */
 const PERCENTAGE = /(?:^|\s)[\d.]+\s?%\s*$/;
 
-export function whoReadsNext(state: ShellState, screen: HeadlessScreen, isWindows: boolean): LineReader {
+export function whoReadsNext(
+  state: ShellState,
+  screen: HeadlessScreen,
+  { isAwaited }: CommandLine,
+  isWindows: boolean,
+): LineReader {
   if (isWindows || (state.hasPrompted && state.lines === undefined)) return 'PowerShell';
   if (state.isPrompting || state.holdsLine) return 'own shell';
   const text = screen.textBeforeCursor;
   const isPrompt = PROMPT_END.test(text) && !PERCENTAGE.test(text);
   if (screen.isAlternate ? !isPrompt || !screen.isEmptyBelowCursor : asksQuestion(text)) return 'program';
   if (screen.isEditingLine) return 'line editor';
-  const isBusy = !isPrompt && (state.isRunning || screen.hasLineEditor);
+  const isBusy = !isPrompt && !isAwaited && (state.isRunning || screen.hasLineEditor);
   return isBusy ? 'program' : 'plain reader';
 }

@@ -61,7 +61,7 @@ export class TabShell {
   get reader(): LineReader {
     const { backend, record } = this.#tab;
     if (backend.hasTerminal?.(record.ptyId) === false) return 'pipe';
-    return whoReadsNext(this.state, this.#tab.screen, this.isWindows);
+    return whoReadsNext(this.state, this.#tab.screen, this.line, this.isWindows);
   }
 
   started(): void {
@@ -120,14 +120,18 @@ export class TabShell {
   async silentPrompt(): Promise<ShellActivity | undefined> {
     const { reader } = this;
     const isPrompting = reader === 'line editor' || (reader === 'plain reader' && this.line.isAtShellPrompt);
-    return isPrompting ? this.activityWithKeys() : undefined;
+    const activity = isPrompting ? await this.#getActivity() : undefined;
+    return activity?.hasKeys && activity.isShell ? activity : undefined;
   }
 
-  /** The same of a shell that has the keys itself, whatever the screen shows. */
-  async activityWithKeys(): Promise<ShellActivity | undefined> {
+  /** Whether the keys are known to go to a shell, the tab's own or one within it, whatever the screen shows. */
+  async isReadByShell(): Promise<boolean> {
+    return (await this.#getActivity())?.isShell === true;
+  }
+
+  async #getActivity(): Promise<ShellActivity | undefined> {
     const { backend, record } = this.#tab;
-    const activity = await backend.getActivity?.(record.ptyId).catch(() => undefined);
-    return activity?.hasKeys && activity.isShell ? activity : undefined;
+    return backend.getActivity?.(record.ptyId).catch(() => undefined);
   }
 
   interrupt(): void {

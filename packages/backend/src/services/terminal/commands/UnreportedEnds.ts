@@ -133,10 +133,9 @@ export class UnreportedEnds {
     let row = cursorLine;
     while (row > line && findPrompt(row) < 0) row--;
     if (row <= line) return;
-    const hasKeys = (await this.#shell.activityWithKeys()) !== undefined;
-    if (!hasKeys || offset !== this.#ring.offset || command.ended.aborted) return;
+    if (!(await this.#shell.isReadByShell()) || offset !== this.#ring.offset || command.ended.aborted) return;
     command.promptShown(cursorLine - row + 1, findPrompt(row));
-    this.#finish(command);
+    this.#finishAwaited(command);
   }
 
   #endAtPrompt(command: TrackedCommand, prompt: TypedPrompt): void {
@@ -151,6 +150,11 @@ export class UnreportedEnds {
     // It follows an output without a line end on the same line.
     const outputWidth = text && textBeforeCursor.endsWith(text) ? cursorColumn - width : 0;
     command.promptShown(1, outputWidth);
+    this.#finishAwaited(command);
+  }
+
+  #finishAwaited(command: TrackedCommand): void {
+    this.#shell.line.isAwaited = true;
     this.#finish(command);
   }
 
