@@ -79,7 +79,15 @@ async function openTab(t: TestContext, { shell, isRemote, config, startFiles = {
     service.write('tab', keys);
     await until(() => shown.test(screen()));
   };
-  return { service, home, run, refusal, type, screen };
+  /** Leaves something in the background that prints behind the prompt, which is not drawn anew. */
+  const runWithLateJob = async () => {
+    const result = run('(until [ -e ~/go ]; do sleep 0.05; done; echo la""te) & printf out');
+    await until(() => /^out.*[$#]/m.test(screen()));
+    writeFileSync(join(home, 'go'), '');
+    await until(() => screen().includes('late'));
+    return result;
+  };
+  return { service, home, run, runWithLateJob, refusal, type, screen };
 }
 
 const PLACES: Record<string, Place> = {
@@ -203,12 +211,11 @@ for (const isRemote of [false, true]) {
     });
 
     test(`${where}: a nested shell leaves no task behind and lends it no result`, async (t) => {
-      const { run, type } = await openTab(t, place);
+      const { run, runWithLateJob, type } = await openTab(t, place);
       await run('true');
       assert.deepEqual(await run("PS1='inner$ ' dash"), ['', UNKNOWN]);
       assert.deepEqual(await run('echo a42; (exit 7)'), ['a42', UNKNOWN]);
-      // What goes on in the background prints behind the prompt, which is not drawn anew.
-      assert.deepEqual(await run('(sleep 0.6; echo late) & sleep 0.5; printf out'), ['out', UNKNOWN]);
+      assert.deepEqual(await runWithLateJob(), ['out', UNKNOWN]);
       assert.deepEqual(await run(LONG_COMMAND), ['5000', UNKNOWN]);
       await type('exit\recho users-$((1))\r', /users-1/);
       assert.deepEqual(await run('echo back; (exit 5)'), ['back', 5]);
@@ -359,7 +366,8 @@ test('over SSH a killed shell gives no command the code 0, and errexit ends no z
 
 for (const isRemote of [false, true]) {
   test(`busybox ash${isRemote ? ' over SSH' : ''} is ready at once, and says that it does not know how commands end`, async (t) => {
-    const { service, run, refusal, type, screen } = await openTab(t, { shell: 'ash', isRemote });
+    const tab = await openTab(t, { shell: 'ash', isRemote });
+    const { service, run, runWithLateJob, refusal, type, screen } = tab;
     assert.doesNotMatch(screen(), /Initialization/);
     assert.deepEqual(await run("echo 'a\tb' | tr '\\t' -; false"), ['a-b', UNKNOWN]);
     assert.deepEqual(await run('echo größer → 日本'), ['größer → 日本', UNKNOWN]);
@@ -367,8 +375,7 @@ for (const isRemote of [false, true]) {
     // The banner of the first local tab comes between the prompt and the next command.
     if (!isRemote) await until(() => screen().includes('_____'));
     assert.deepEqual(await run('cd /\npwd'), ['/', UNKNOWN]);
-    // What goes on in the background prints behind the prompt, which is not drawn anew.
-    assert.deepEqual(await run('(sleep 0.6; echo late) & sleep 0.5; printf out'), ['out', UNKNOWN]);
+    assert.deepEqual(await runWithLateJob(), ['out', UNKNOWN]);
     assert.deepEqual(await run('printf out'), ['out', UNKNOWN]);
     await type('echo half |\r', /\|\n> *$/m);
     assert.match(await refusal('cat'), /waits for the rest of a command/);

@@ -83,7 +83,7 @@ test('a step whose connection is lost says so', async (t) => {
 });
 
 test('no command is kept waiting by what a start file has set up for people', async (t) => {
-  const startFile = "alias rm='rm -i' cp='cp -i'; export PAGER=false";
+  const startFile = `alias cp='cp -i'; rm() { command rm -i "$@"; }; export PAGER=false`;
   const hosts = await startHosts(t, ['a'], { '.bash_profile': startFile });
   const { run } = await prepare(t, hosts);
   const edit = step('echo old > conf; cp conf backup; echo new > conf', {

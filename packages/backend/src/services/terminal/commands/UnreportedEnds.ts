@@ -40,8 +40,8 @@ export class UnreportedEnds {
   readonly #finish: Finish;
   /** Where the command that is watched was typed. */
   #typedAt: TypedPrompt | undefined;
-  /** The place in the output at which a prompt was last looked for above the cursor. */
-  #searchedAt = -1;
+  /** When a prompt may be looked for above the cursor again. */
+  #searchesAtMs = 0;
 
   constructor(shell: TabShell, screen: HeadlessScreen, ring: RingBufferView, finish: Finish) {
     this.#shell = shell;
@@ -125,15 +125,17 @@ export class UnreportedEnds {
 
   /** What an earlier command has left in the background may print behind the prompt, which then is not drawn anew. */
   async #endAboveCursor(command: TrackedCommand, { text, line }: TypedPrompt): Promise<void> {
+    if (performance.now() < this.#searchesAtMs) return;
+    this.#searchesAtMs = Number.POSITIVE_INFINITY;
     const { offset } = this.#ring;
-    if (this.#searchedAt === offset) return;
-    this.#searchedAt = offset;
     const { cursorLine } = this.#screen;
     const findPrompt = (row: number) => this.#screen.textBetween(row, row).lastIndexOf(text);
     let row = cursorLine;
     while (row > line && findPrompt(row) < 0) row--;
-    if (row <= line) return;
-    if (!(await this.#shell.isReadByShell()) || offset !== this.#ring.offset || command.ended.aborted) return;
+    // A busy machine may not answer in time, or the command be about to end.
+    const isPrompting = row > line && (await this.#shell.isReadByShell());
+    this.#searchesAtMs = performance.now() + SILENT_PROMPT_MS;
+    if (!isPrompting || offset !== this.#ring.offset || command.ended.aborted) return;
     command.promptShown(cursorLine - row + 1, findPrompt(row));
     this.#finishAwaited(command);
   }
