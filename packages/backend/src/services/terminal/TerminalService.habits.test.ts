@@ -314,6 +314,16 @@ test('a command that fish cannot read is taken off its line, also beside a right
   }
 });
 
+for (const shell of ['bash --norc', 'zsh -f']) {
+  test(`a line left in the command mode of vi in ${shell} is neither sent off nor joined`, async (t) => {
+    const { run, type } = await openTab(t, { shell: 'bash' });
+    await run('touch data.db');
+    await run(`${shell} -o vi`);
+    await type('rm data.db\x1b', /rm data\.db/);
+    assert.deepEqual(await run('ls data.db'), ['data.db', UNKNOWN]);
+  });
+}
+
 test('an interrupt that comes while a command starts ends it, and leaves nothing to the next one', async (t) => {
   const { service, run } = await openTab(t, { shell: 'bash' });
   await run('true');

@@ -6,6 +6,8 @@ export const TERMINAL_REPLY =
   /\x1b\[[?>]?[\d;]*(?:[cRnIOt]|\$y)|\x1b\[<[\d;]+[mM]|\x1b[\]P].*?(?:\x07|\x1b\\)/gs;
 const PASTE = /\x1b\[200~.*?\x1b\[201~/gs;
 const LINE_END = /[\r\n\x03]/g;
+/** The Escape key, and no other whose code begins with it. */
+const ESCAPE = /\x1b(?![[O])/;
 const ESCAPED_RETURN = /(?<!\\)\\[\r\n]$/;
 
 /** Whoever is typing a line goes on with it sooner, and would type the rest into the command that took its place. */
@@ -35,6 +37,8 @@ export class CommandLine {
    * behind the prompt changes nothing about who reads the next line.
    */
   isAwaited = false;
+  /** Whether somebody has pressed Escape on this line, after which a line editor like vi takes letters for commands. */
+  isEscaped = false;
   readonly #screen: HeadlessScreen;
   readonly #shell: ShellState;
   #lastKeys = '';
@@ -99,6 +103,7 @@ export class CommandLine {
     this.isAwaited = false;
     const lineEnds = keys.match(LINE_END) ?? [];
     const endsLine = lineEnds.length > 0;
+    this.isEscaped = (this.isEscaped && !endsLine) || ESCAPE.test(keys.split(LINE_END).at(-1)!);
     this.hasPendingText = !/[\r\n\x03]$/.test(keys);
     this.#shell.typed(lineEnds);
     return endsLine;
@@ -108,6 +113,7 @@ export class CommandLine {
   commandTyped(): void {
     this.hasPendingText = false;
     this.isAwaited = false;
+    this.isEscaped = false;
     this.#lastKeys = '\n';
   }
 
@@ -119,6 +125,7 @@ export class CommandLine {
   sessionStarted(): void {
     this.hasPendingText = false;
     this.isAwaited = false;
+    this.isEscaped = false;
     this.#lastKeys = '';
   }
 }

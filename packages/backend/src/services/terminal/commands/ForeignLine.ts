@@ -23,6 +23,9 @@ const LINE_EDITOR_MS = 500;
 /** How often the line is cleared again when somebody goes on typing. */
 const MAX_CLEARINGS = 5;
 
+/** In a line editor like vi, whatever it does: takes the line away and goes back to typing. Others clear what it leaves. */
+const LEAVE_COMMAND_MODE = '\x1bddi';
+
 /** How interpreters ask for a line, and shells that are none of the language of `sh`: "mysql> ", "(gdb) ", "app=# ". */
 const OTHER_LANGUAGE = /(?:>|=#|[):]) ?$/;
 
@@ -95,8 +98,9 @@ export class ForeignLine {
   async #cutLine(signal: AbortSignal): Promise<void> {
     const { ring, screen, line } = this.#tab;
     const before = ring.offset;
-    this.#write(CUT_LINE);
+    this.#write(line.isEscaped ? LEAVE_COMMAND_MODE + CUT_LINE : CUT_LINE);
     line.hasPendingText = false;
+    line.isEscaped = false;
     await screen.until(() => ring.offset > before, PROMPT_LIMIT_MS, signal);
   }
 
