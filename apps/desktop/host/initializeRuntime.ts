@@ -85,7 +85,8 @@ async function startServices(host: DesktopHost): Promise<void> {
     const { running, port } = gatewayControl.getState();
     return running ? { port } : undefined;
   });
-  Object.assign(host, { gatewayControl, mobileWebServer });
+  host.gatewayControl = gatewayControl;
+  host.mobileWebServer = mobileWebServer;
   const versionService = new VersionService(APPLICATION, userDataDir);
   new DesktopGatewayIpcAdapter({
     ...host,

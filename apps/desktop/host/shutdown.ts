@@ -13,11 +13,13 @@ const STEP_LIMIT_MS = 5000;
  */
 export function arrangeShutdown(host: DesktopHost): () => boolean {
   const { shell } = host;
-  let _shutdown: Promise<never> | undefined;
   let isEnding = false;
+  let hasBegun = false;
   const begin = () => {
     isEnding = true;
-    _shutdown ??= onWindowAllClosed(host);
+    if (hasBegun) return;
+    hasBegun = true;
+    void onWindowAllClosed(host);
   };
   shell.allWindowsClosed.add(begin);
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
