@@ -295,3 +295,27 @@ test('a long directory is sorted, filtered and walked by the keys, and takes a f
     await session.send('Input.dispatchDragEvent', { type, ...drag });
   await panel.row('file7.txt').waitFor();
 });
+
+test('a deletion that takes long lets the user go on in the window', async (t) => {
+  const desktop = await startDesktop(t);
+  const { page } = desktop;
+  const here = fill(join(desktop.home.path, 'work'), { 'old.log': '' });
+  await showLayout(page, treeOf('filesystem'));
+  const panel = filePanelOf(page);
+  await panel.open(here);
+  const finish = await page.evaluateHandle(() => {
+    const { deletePath } = korvash.filesystem;
+    const { promise, resolve } = Promise.withResolvers<void>();
+    korvash.filesystem.deletePath = (...path) => promise.then(() => deletePath(...path));
+    return resolve;
+  });
+  await panel.choose('old.log', 'Delete');
+  const question = page.getByRole('alertdialog');
+  await question.getByRole('button', { name: 'Delete', exact: true }).click();
+  await question.getByRole('button', { name: 'Continue in Background' }).click();
+  await question.waitFor({ state: 'detached' });
+  await panel.says('Deleting…');
+  await finish.evaluate((resolve) => resolve());
+  await panel.says('Delete completed.');
+  assert.deepEqual(readdirSync(here), []);
+});

@@ -30,6 +30,8 @@ export const DeleteDialog = observer(function DeleteDialog({
       confirmText={common.delete}
       cancelText={common.cancel}
       loading={running}
+      // A large tree on a slow line takes minutes, and nobody can type into a terminal behind the question.
+      leaveText={t.deleteInBackground}
       onConfirm={actions.confirmDeletion}
       onCancel={actions.closeDeletion}
     />

@@ -141,11 +141,10 @@ export class EntryActions {
     const { roots } = this.deletion;
     const running = { roots, running: true };
     this.deletion = running;
-    const failure = await this.#runBusyOperation(
-      tabId,
-      () => deleteEntries(tabId, roots),
-      this.#texts.pathDeleted,
-    );
+    const { deletingPaths, pathDeleted } = this.#texts;
+    const deleting = this.#runBusyOperation(tabId, () => deleteEntries(tabId, roots), pathDeleted);
+    this.#listings.showStatus(tabId, deletingPaths);
+    const failure = await deleting;
     runInAction(() => {
       if (!failure) this.#listings.updateTabState(tabId, NO_SELECTION);
       if (this.deletion === running) this.deletion = failure ? { roots, running: false, failure } : null;
@@ -187,7 +186,7 @@ export class EntryActions {
       await operation();
     } catch (failure) {
       const errorMessage = toErrorMessage(failure);
-      listings.updateTabState(tabId, { busy: false, errorMessage });
+      listings.updateTabState(tabId, { busy: false, statusMessage: null, errorMessage });
       return errorMessage;
     }
     await listings.loadDirectory(tabId, listings.stateOf(tabId).currentPath);

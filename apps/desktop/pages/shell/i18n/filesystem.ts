@@ -50,6 +50,8 @@ export const filesystem = {
   directoryCreated: ['Directory created.', '目录已创建。'],
   fileCreated: ['File created.', '文件已创建。'],
   pathRenamed: ['Rename completed.', '重命名完成。'],
+  deletingPaths: ['Deleting…', '正在删除…'],
+  deleteInBackground: ['Continue in Background', '在后台继续'],
   pathDeleted: ['Delete completed.', '删除完成。'],
   fullPathCopied: ['Full path copied.', '已复制完整路径。'],
   copyFullPathFailed: ['Failed to copy full path.', '复制完整路径失败。'],

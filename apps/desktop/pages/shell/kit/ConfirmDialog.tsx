@@ -15,6 +15,8 @@ interface ConfirmDialogProps {
   /** Confirming destroys something or cannot be undone. */
   danger?: boolean;
   loading?: boolean;
+  /** Lets the user turn away while it is loading; the work goes on. */
+  leaveText?: string;
   /** With `onSecondary`, a third button between the two. */
   secondaryText?: string;
   onSecondary?(): void;
@@ -23,10 +25,11 @@ interface ConfirmDialogProps {
 
 /** A question above everything else. Escape cancels it, and Enter confirms what destroys nothing. */
 export function ConfirmDialog(props: ConfirmDialogProps) {
-  const { loading, secondaryText, onSecondary } = props;
+  const { loading, leaveText, secondaryText, onSecondary } = props;
   const messageId = useId();
   if (!props.open) return null;
   const confirmsWithEnter = !props.danger && !loading;
+  const isHeld = loading && !leaveText;
   return (
     <Dialog
       role="alertdialog"
@@ -34,13 +37,13 @@ export function ConfirmDialog(props: ConfirmDialogProps) {
       title={props.title}
       onClose={props.onCancel}
       closeLabel={props.cancelText}
-      closeDisabled={loading}
-      onEscape={loading ? undefined : props.onCancel}
+      closeDisabled={isHeld}
+      onEscape={isHeld ? undefined : props.onCancel}
       onEnter={confirmsWithEnter ? props.onConfirm : undefined}
       footer={
         <>
-          <Button disabled={loading} onClick={() => props.onCancel()}>
-            {props.cancelText}
+          <Button disabled={isHeld} onClick={() => props.onCancel()}>
+            {(loading && leaveText) || props.cancelText}
           </Button>
           {secondaryText && onSecondary && (
             <Button
