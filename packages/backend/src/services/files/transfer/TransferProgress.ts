@@ -52,6 +52,11 @@ export class TransferProgress {
     };
   }
 
+  finishAll(): void {
+    this.#bytes = this.#totals.totalBytes;
+    this.#files = this.#totals.totalFiles;
+  }
+
   finishFile(): void {
     this.#files++;
     this.report();

@@ -1,5 +1,14 @@
 import assert from 'node:assert/strict';
-import { appendFileSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
+import {
+  appendFileSync,
+  readdirSync,
+  readlinkSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { after, before, describe, test } from 'node:test';
 import type { ConflictStrategy, FileTransferProgress } from '@tovrel/shared/terminals/fileTransfers.ts';
@@ -33,6 +42,9 @@ const ROADS = [
   ['alice', 'bob'],
   ['alice', 'alice'],
 ] as const;
+
+/** Where a move has to copy. */
+const BETWEEN_LOGINS = ROADS.filter(([source, target]) => source !== target);
 
 const CONFLICTS: {
   title: string;
@@ -186,10 +198,43 @@ describe('transfers between tabs', () => {
     }
   });
 
+  test('a move within one machine keeps entries as they are, and copies them all where it cannot rename one', async (t) => {
+    const { terminals } = tabs;
+    const { renamePath } = terminals;
+    for (const tab of ['local', 'alice']) {
+      const { from, to } = makePlaces(t, { 'd/x': 'x', 'd/e/': '', other: 'y' });
+      symlinkSync('e', join(from, 'd/link'));
+      utimesSync(join(from, 'd/x'), 0, 0);
+      const paths = ['d', 'other'].map((name) => join(from, name));
+      const { transferredFiles } = await files.transferEntries(tab, paths, tab, to, { mode: 'move' });
+      assert.equal(transferredFiles, 2);
+      assert.deepEqual(readdirSync(from), []);
+      assert.equal(readlinkSync(join(to, 'd/link')), 'e');
+      assert.equal(statSync(join(to, 'd/x')).mtimeMs, 0);
+
+      rmSync(join(to, 'd/link'));
+      const before = readTree(to);
+      const onOtherDisk = join(to, 'other');
+      const renaming = t.mock.method(
+        terminals,
+        'renamePath',
+        async (id: string, path: string, target: string) => {
+          if (path === onOtherDisk) throw new Error('EXDEV');
+          return renamePath.call(terminals, id, path, target);
+        },
+      );
+      const back = [join(to, 'd'), onOtherDisk];
+      await files.transferEntries(tab, back, tab, from, { mode: 'move' });
+      renaming.mock.restore();
+      assert.deepEqual([readTree(from), readTree(to)], [before, {}]);
+      assert.notEqual(statSync(join(from, 'd/x')).mtimeMs, 0);
+    }
+  });
+
   test('a move removes nothing that it did not copy', async (t) => {
     const { terminals } = tabs;
     const { deletePath } = terminals;
-    for (const [source, target] of ROADS) {
+    for (const [source, target] of BETWEEN_LOGINS) {
       const { from, to } = makePlaces(t, { 'd/x': 'x' });
       // Somebody writes into the directory after the last look at it.
       const removing = t.mock.method(terminals, 'deletePath', (...args: Parameters<typeof deletePath>) => {
@@ -204,7 +249,7 @@ describe('transfers between tabs', () => {
   });
 
   test('a move leaves nothing behind but what a link leads to', async (t) => {
-    for (const [source, target] of ROADS) {
+    for (const [source, target] of BETWEEN_LOGINS) {
       const { from, to } = makePlaces(t, { 'd/e/f': 'f', 'd/empty/': '', file: 'x', 'elsewhere/y': 'y' });
       symlinkSync('elsewhere', join(from, 'link'));
       symlinkSync('../file', join(from, 'd/to-file'));
@@ -224,7 +269,7 @@ describe('transfers between tabs', () => {
   });
 
   test('what leads to no file is left out of a copy and stops a move', async (t) => {
-    for (const [source, target] of ROADS) {
+    for (const [source, target] of BETWEEN_LOGINS) {
       const { from, to } = makePlaces(t, { 'd/x': 'x' });
       const garbled = Buffer.from(`${from}/d/caf\xe9`, 'latin1');
       for (const [entry, reason, create] of [

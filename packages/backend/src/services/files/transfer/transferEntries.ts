@@ -11,11 +11,12 @@ import { copyTrees } from './copying/copyTrees.ts';
 import { FileCopier } from './copying/FileCopier.ts';
 import { resolveConflictStrategy } from './planning/conflictNames.ts';
 import { listTargets } from './planning/listTargets.ts';
-import { describeOmitted } from './planning/omittedEntries.ts';
+import { describeOmitted, refuseToMoveOmitted } from './planning/omittedEntries.ts';
 import { planTransfer } from './planning/planTransfer.ts';
 import { TargetClaims } from './planning/TargetClaims.ts';
 import type { PlanOptions } from './planning/TransferPlan.ts';
 import { removeSources } from './removeSources.ts';
+import { renameSources } from './renameSources.ts';
 import { TransferProgress } from './TransferProgress.ts';
 import {
   createTransferCancelledError,
@@ -94,14 +95,20 @@ async function transfer(
   const progress = new TransferProgress({ transferId, mode, totalBytes, totalFiles }, onProgress);
   try {
     progress.report();
-    const copier = new FileCopier({ ...planOptions, chunkSize: normalizeChunkSize(chunkSize) });
-    await copyTrees(roots, planOptions, copier, progress);
-    if (mode === 'move') await removeSources(roots, planOptions);
+    const isRenamed = mode === 'move' && (await renameSources(roots, planOptions));
+    if (isRenamed) {
+      progress.finishAll();
+    } else {
+      if (mode === 'move') refuseToMoveOmitted(omittedPaths);
+      const copier = new FileCopier({ ...planOptions, chunkSize: normalizeChunkSize(chunkSize) });
+      await copyTrees(roots, planOptions, copier, progress);
+      if (mode === 'move') await removeSources(roots, planOptions);
+    }
     if (mode === 'move' && planOptions.isShared) {
       for (const { node, targetPath } of roots) onMoved?.(node.sourcePath, targetPath);
     }
     progress.report(true);
-    return present({ ...progress.result, notice: describeOmitted(omittedPaths) });
+    return present({ ...progress.result, notice: isRenamed ? undefined : describeOmitted(omittedPaths) });
   } catch (error) {
     const isCancelled =
       signal?.aborted || isAbortLikeError(error) || isFileSystemTransferCancelledError(error);

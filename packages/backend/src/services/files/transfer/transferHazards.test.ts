@@ -109,10 +109,12 @@ for (const [source, target] of [
     const { from, to } = makePlaces(t, { 'd/file': 'x' });
     const directory = join(from, 'd');
     execFileSync('mkfifo', [join(directory, 'pipe')]);
-    await assert.rejects(
-      files.transferEntries(source, [directory], target, to, { mode: 'move' }),
-      /Cannot move.*pipe/,
-    );
+    // Within one machine they go along.
+    if (source !== target)
+      await assert.rejects(
+        files.transferEntries(source, [directory], target, to, { mode: 'move' }),
+        /Cannot move.*pipe/,
+      );
     await assert.rejects(
       files.transferEntries(source, [join(directory, 'pipe')], target, to),
       /pipe or a device/,

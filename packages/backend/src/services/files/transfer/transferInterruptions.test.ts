@@ -31,7 +31,8 @@ describe('a transfer that ends in the middle of a file', () => {
       truncateSync(join(from, 'd/large'), LARGE_FILE_BYTES);
       const controller = new AbortController();
       const transfer = files.transferEntries(source, [join(from, 'd')], target, to, {
-        mode: 'move',
+        // Within one machine a move is over at once.
+        mode: source === target ? 'copy' : 'move',
         signal: controller.signal,
         onProgress: ({ bytesTransferred }) => {
           if (bytesTransferred > MIB) controller.abort();

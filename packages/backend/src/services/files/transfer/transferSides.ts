@@ -19,6 +19,12 @@ export function describeSide(terminals: TerminalService, terminalId: string): Tr
   return { terminalId, type: terminals.getTerminalType(terminalId), os: terminals.getRemoteOs(terminalId) };
 }
 
+/** Whether two tabs reach the same address as the same user. */
+export function isOneLogin(terminals: TerminalService, first: TransferSide, second: TransferSide): boolean {
+  const identity = terminals.getFileSystemIdentity(first.terminalId);
+  return identity !== null && identity === terminals.getFileSystemIdentity(second.terminalId);
+}
+
 /** Whether the source tab sees the files of the target directory under the same paths. */
 export async function sharesFileSystem(
   terminals: TerminalService,
@@ -26,12 +32,9 @@ export async function sharesFileSystem(
   target: TransferSide,
   targetDirectory: string,
 ): Promise<boolean> {
-  const areEqual = (identify: (terminalId: string) => string | null) => {
-    const identity = identify(source.terminalId);
-    return identity !== null && identity === identify(target.terminalId);
-  };
-  if (areEqual((id) => terminals.getFileSystemIdentity(id))) return true;
-  if (!areEqual((id) => terminals.getTransferMachineIdentity(id))) return false;
+  if (isOneLogin(terminals, source, target)) return true;
+  const machine = terminals.getTransferMachineIdentity(source.terminalId);
+  if (!machine || machine !== terminals.getTransferMachineIdentity(target.terminalId)) return false;
 
   // A loopback address may be a tunnel, and users of one machine may be locked into directories.
   return isVisibleFrom(terminals, source, target, targetDirectory).catch((error) => {

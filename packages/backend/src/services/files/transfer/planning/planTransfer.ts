@@ -1,6 +1,6 @@
 import type { TerminalService } from '../../../terminal/TerminalService.ts';
 import { isSameOrDescendantPath, joinPathForOs, normalizePathForCompare, pathsEqual } from '../../osPaths.ts';
-import type { TransferSide } from '../transferSides.ts';
+import { isOneLogin, type TransferSide } from '../transferSides.ts';
 import { namesToTry } from './conflictNames.ts';
 import { createEntryFinder } from './listEntries.ts';
 import { refuseToMoveOmitted } from './omittedEntries.ts';
@@ -33,7 +33,8 @@ export async function planTransfer(
     seen.add(sourceKey);
 
     const { root: node, omittedPaths } = await buildTransferNode(sourcePath, scan);
-    if (mode === 'move') refuseToMoveOmitted(omittedPaths);
+    // Within one machine they may go along under new names.
+    if (mode === 'move' && !isOneLogin(terminals, source, target)) refuseToMoveOmitted(omittedPaths);
 
     if (isShared && pathsEqual(sourcePath, childPath(targetDirectory, node.name, target), compareOs)) {
       if (mode === 'move') continue;
