@@ -116,6 +116,23 @@ test('a chat is mentioned, a queued prompt edited, and stored chats are renamed 
   await waitFor('the deletion', async () => (await storedTitles()) === 'TLS');
 });
 
+test('a model that says nothing is named as what the chat waits for, until it speaks', async (t) => {
+  const desktop = await startDesktop(t);
+  const chat = chatOf(desktop.page);
+  const thinking = new Pause();
+  const speaking = new Pause();
+  desktop.model.expect([thinking, 'Well,', speaking, ' yes.']);
+  await chat.say('Is it up?');
+  const wait = chat.panel.getByText(/^Waiting for the model: \d+ s$/);
+  await wait.waitFor();
+  await desktop.screenshot('chat-waits-for-model');
+  thinking.release();
+  await chat.transcript.getByText('Well,').waitFor();
+  await wait.waitFor({ state: 'detached' });
+  speaking.release();
+  await chat.idle();
+});
+
 test('a command can be allowed in a panel that is too low for an answer and the composer', async (t) => {
   const { page, model } = await startDesktop(t, { settings: CHAT_SETTINGS });
   const chat = chatOf(page);

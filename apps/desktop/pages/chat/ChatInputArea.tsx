@@ -7,6 +7,7 @@ import { Select } from '../shell/kit/Select.tsx';
 import { hasContent } from '../stores/chat/ChatBelongings.ts';
 import type { ChatViewProps } from './ChatViewProps.ts';
 import { RichInput } from './composer/RichInput.tsx';
+import { ModelWait } from './ModelWait.tsx';
 import { QueueManager } from './queue/QueueManager.tsx';
 import { QueueModeSwitch } from './queue/QueueModeSwitch.tsx';
 import { TokenMeter } from './TokenMeter.tsx';
@@ -47,6 +48,7 @@ export const ChatInputArea = observer(function ChatInputArea({ store, session, a
         />
         <div className="chat-input-box__footer">
           <ProfileSelector store={store} session={session} />
+          {session && <ModelWait session={session} />}
           <QueueModeSwitch
             enabled={isQueueMode}
             disabled={!session}

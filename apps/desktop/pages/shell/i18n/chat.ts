@@ -20,6 +20,10 @@ export const chat = {
   addToQueue: ['Add to queue', '加入队列'],
   runQueue: ['Run queue', '运行队列'],
   stop: ['Stop', '停止'],
+  waitingForModel: formatter(
+    (seconds: number) => `Waiting for the model: ${seconds} s`,
+    (seconds) => `正在等待模型：${seconds} 秒`,
+  ),
   running: ['running', '运行中'],
   runningWaits: ['running, waits for you', '运行中，等待你的确认'],
   removeImages: ['Remove all images', '移除所有图片'],

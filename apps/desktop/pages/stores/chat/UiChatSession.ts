@@ -47,6 +47,13 @@ export class UiChatSession {
     return this.messageIds.some((id) => this.messagesById.peek(id)?.type === 'ask');
   }
 
+  /** The agent is at work, and nothing in the transcript is: it has asked the model and has no word of it yet. */
+  get waitsForModel(): boolean {
+    void this.renderListVersion;
+    const last = this.#peekAll().findLast(({ type }) => type !== 'tokens_count');
+    return this.isThinking && !last?.streaming && last?.type !== 'ask';
+  }
+
   applyUpdate(update: UiUpdateAction): void {
     switch (update.type) {
       case 'ADD_MESSAGE':
