@@ -142,9 +142,9 @@ describe('automation on a running server', { concurrency: 3, timeout: 600_000 },
     assert.ok(existsSync(join(server.dataDir, 'last')));
   });
 
-  for (const [signal, reason] of [
-    ['SIGKILL', /process exited before completion/],
-    ['SIGTERM', /shut down during the run/],
+  for (const [signal, reason, failure] of [
+    ['SIGKILL', /process exited before completion/, /: the process ended during the run$/],
+    ['SIGTERM', /shut down during the run/, /: web, step 2: the application is shutting down$/],
   ] as const) {
     test(`after ${signal} a change is aborted, with the steps that it had done and without its tab`, async (t) => {
       const { server, home, targets, beginChange } = await startWithMachine(t, 'ssh');
@@ -155,6 +155,7 @@ describe('automation on a running server', { concurrency: 3, timeout: 600_000 },
       const status = await call('manage_change', { action: 'status', changeId });
       assert.match(status, /status=aborted[\s\S]*web step 1: ok/);
       assert.match(status, reason);
+      assert.match(await call('manage_playbook', { action: 'get', id: 'p' }), failure);
       assert.doesNotMatch(status, /step 2: ok|step 3/);
       assert.doesNotMatch(JSON.stringify(await client.call('terminal:list')), /sch-/);
     });

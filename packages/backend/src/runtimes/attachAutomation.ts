@@ -4,13 +4,10 @@ import { AutomationManager } from '../services/automation/AutomationManager.ts';
 import { CHANGE_LEDGER_FILE_NAME, ChangeLedger } from '../services/automation/playbooks/changeLedger.ts';
 import { BusyMachines } from '../services/automation/scheduler/BusyMachines.ts';
 import { leavesMachinesFree } from '../services/automation/scheduler/executeScheduledTask.ts';
-import { RUN_JOURNAL_FILE_NAME, RunJournal } from '../services/automation/scheduler/RunJournal.ts';
-import {
-  markUnfinishedTasks,
-  reportSkippedTask,
-  runScheduledTask,
-} from '../services/automation/scheduler/runScheduledTask.ts';
+import { reportSkippedTask, runScheduledTask } from '../services/automation/scheduler/runScheduledTask.ts';
 import { SchedulerService } from '../services/automation/scheduler/SchedulerService.ts';
+import { markUnfinishedRuns } from '../services/automation/targets/markUnfinishedRuns.ts';
+import { RUN_JOURNAL_FILE_NAME, RunJournal } from '../services/automation/targets/RunJournal.ts';
 import { RunsInFlight } from '../services/automation/targets/RunsInFlight.ts';
 import { createTriggerActions } from '../services/automation/triggers/createTriggerActions.ts';
 import { createTriggerRuntime } from '../services/automation/triggers/createTriggerRuntime.ts';
@@ -37,7 +34,9 @@ export function attachAutomation(services: Services, { natsBus, onTaskDue }: Edg
   changeLedger.markStaleChangesAborted();
   agentService.setChangeLedger(changeLedger);
 
-  const runsInFlight = new RunsInFlight();
+  const journal = new RunJournal(join(storeDir, RUN_JOURNAL_FILE_NAME));
+  log.attempt('Marking unfinished runs', undefined, () => markUnfinishedRuns(automationManager, journal));
+  const runsInFlight = new RunsInFlight(journal);
   const runnerDeps = { terminalService, automationManager, getSettings: settings.getSettings, runsInFlight };
   const triggerEngine: TriggerEngine = createTriggerRuntime({
     ...createTriggerActions(runnerDeps, changeLedger),
@@ -54,10 +53,8 @@ export function attachAutomation(services: Services, { natsBus, onTaskDue }: Edg
   const taskDeps = {
     ...runnerDeps,
     busyMachines: new BusyMachines(),
-    journal: new RunJournal(join(storeDir, RUN_JOURNAL_FILE_NAME)),
     onLog: printTaskLine,
   };
-  log.attempt('Marking unfinished tasks', undefined, () => markUnfinishedTasks(taskDeps));
   const scheduler: SchedulerService = new SchedulerService({
     getTasks: () => automationManager.listScheduledTasks(),
     run: (task) => runScheduledTask(taskDeps, scheduler, task),

@@ -219,8 +219,8 @@ export class AutomationManager {
     return this.#remove('playbooks', hasId(id));
   }
 
-  markPlaybookRun(id: string, failure?: string): void {
-    this.#merge('playbooks', hasId(id), () => stampsOf(nowIso(), failure));
+  markPlaybookRun(id: string, failure?: string, at = nowIso()): void {
+    this.#merge('playbooks', hasId(id), () => stampsOf(at, failure));
   }
 
   listTriggers(): readonly AutomationTrigger[] {

@@ -17,7 +17,9 @@ export async function executePlaybook(
   playbook: Playbook,
 ): Promise<PlaybookRunRecord> {
   const run = new PlaybookRun(deps, playbook);
-  return runOn(run, run.resolveScope(), []);
+  const destinations = run.resolveScope();
+  const end = deps.runsInFlight?.journal?.begin('playbook', playbook.id);
+  return runOn(run, destinations, []).finally(end);
 }
 
 /** `callers` are the ids of the playbooks whose steps have led to this one. */

@@ -4,13 +4,12 @@ import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import type { AutomationManager } from '../AutomationManager.ts';
 import { withLastLines } from '../targets/RunFailure.ts';
 import { executeScheduledTask, type ScheduledTaskRunnerDeps } from './executeScheduledTask.ts';
-import type { RunJournal } from './RunJournal.ts';
 import type { SchedulerService } from './SchedulerService.ts';
 import type { SkipReason } from './scheduleRules.ts';
 
 const log = logger('scheduler');
 
-type Deps = ScheduledTaskRunnerDeps & { automationManager: AutomationManager; journal: RunJournal };
+type Deps = ScheduledTaskRunnerDeps & { automationManager: AutomationManager };
 
 export function logDueTask({ name, cron, timezone }: ScheduledTask): void {
   log.info(`due task: ${name} (${cron}${timezone ? ` @ ${timezone}` : ''})`);
@@ -39,27 +38,17 @@ export async function runScheduledTask(
 ): Promise<string> {
   deps.runsInFlight?.signal.throwIfAborted();
   logDueTask(task);
-  const end = deps.journal.begin(task.id);
+  const end = deps.runsInFlight?.journal?.begin('task', task.id);
   const { failure, output } = await runAndLog(deps, task);
   log.attempt('Stamping the task', undefined, () =>
     deps.automationManager.markScheduledTaskRun(task.id, failure),
   );
-  end();
+  end?.();
   // The history learns of this run only when it is over.
   if (failure !== undefined) alertOfFailures(task, scheduler.history.consecutiveFailures(task.id) + 1);
   await runNextTask(deps, scheduler, task, failure === undefined ? 'onSuccess' : 'onFailure');
   if (failure !== undefined) throw new Error(failure);
   return output;
-}
-
-/** What the last process did not see to its end has failed. */
-export function markUnfinishedTasks({ automationManager, journal }: Deps): void {
-  for (const [taskId, since] of journal.takeUnfinished()) {
-    const task = automationManager.listScheduledTasks().find(({ id }) => id === taskId);
-    if (!task) continue;
-    log.warn(`task "${task.name}" was under way since ${since} when the process ended`);
-    automationManager.markScheduledTaskRun(taskId, 'the process ended during the run', since);
-  }
 }
 
 async function runAndLog(deps: Deps, task: ScheduledTask): Promise<{ failure?: string; output: string }> {

@@ -1,9 +1,16 @@
 import { setImmediate } from 'node:timers/promises';
+import type { RunJournal } from './RunJournal.ts';
 
 /** The work that automation has under way on machines, so that the end of the process can close it truthfully. */
 export class RunsInFlight {
+  /** For a process that comes to no end. */
+  readonly journal: RunJournal | undefined;
   readonly #stop = new AbortController();
   readonly #running = new Set<Promise<unknown>>();
+
+  constructor(journal?: RunJournal) {
+    this.journal = journal;
+  }
 
   /** Once it has fired, no tab opens and no command starts, not even a rollback: nobody would see it to its end. */
   get signal(): AbortSignal {

@@ -3,12 +3,12 @@ import { logger } from '@tovrel/shared/util/logger.ts';
 import { parseJsonFile } from '../../../util/disk/parseJsonFile.ts';
 import { replaceFileSync } from '../../../util/disk/replaceFile.ts';
 
-const log = logger('scheduler');
+const log = logger('automation');
 
 export const RUN_JOURNAL_FILE_NAME = 'korvash-task-runs.json';
 
-/** A task's id, and since when a run of it is under way. */
-type Run = [taskId: string, since: string];
+/** A task or playbook, and since when a run of it is under way. */
+type Run = [id: string, since: string, kind: 'task' | 'playbook'];
 
 /** Keeps on disk which runs are under way: the next process learns of those that this one did not outlive. */
 export class RunJournal {
@@ -25,12 +25,13 @@ export class RunJournal {
     const text = readFileSync(this.#path, 'utf8');
     rmSync(this.#path);
     const runs = parseJsonFile(text);
-    return Array.isArray(runs) ? runs.map(([taskId, since]) => [String(taskId), String(since)]) : [];
+    if (!Array.isArray(runs)) return [];
+    return runs.map(([id, since, kind]) => [String(id), String(since), kind === 'playbook' ? kind : 'task']);
   }
 
   /** Answers a function that ends the run. */
-  begin(taskId: string): () => void {
-    const run: Run = [taskId, new Date().toISOString()];
+  begin(kind: Run[2], id: string): () => void {
+    const run: Run = [id, new Date().toISOString(), kind];
     this.#underWay.add(run);
     this.#write();
     return () => {
