@@ -1,5 +1,6 @@
 import { logger } from '@tovrel/shared/util/logger.ts';
 import { stripTerminalControlSequences } from '../../terminal/output/outputText.ts';
+import { PROMPT_END } from '../../terminal/shell/prompts.ts';
 import { asksQuestion } from '../../terminal/shell/question.ts';
 import { KORVASH_READY_MARKER, stripReadyMarker } from '../../terminal/shell/shellIntegrationMarkers.ts';
 import { CLEAR_SCREEN } from '../../terminal/statusLines.ts';
@@ -286,7 +287,7 @@ export class ShellStart {
 
   #standsAtPrompt(): boolean {
     const line = stripTerminalControlSequences(lastLine(this.#buffer));
-    return /[$#%>] $/.test(line) || (line.trim() !== '' && this.#buffer.includes(LINE_EDITOR));
+    return PROMPT_END.test(line) || (line.trim() !== '' && this.#buffer.includes(LINE_EDITOR));
   }
 
   get #takesPaste(): boolean {

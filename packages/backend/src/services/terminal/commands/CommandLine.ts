@@ -1,4 +1,11 @@
 import type { HeadlessScreen } from '../output/HeadlessScreen.ts';
+import {
+  BASH_PROMPT_END,
+  CONTINUATION_PROMPT,
+  CONTINUED_LINE,
+  PROMPT_END,
+  SHELL_PROMPT_END,
+} from '../shell/prompts.ts';
 import type { ShellState } from './ShellState.ts';
 
 /** What a terminal answers by itself: reports of cursor, focus, mouse and colours. Nobody has typed them. */
@@ -13,20 +20,8 @@ const ESCAPED_RETURN = /(?<!\\)\\[\r\n]$/;
 /** Whoever is typing a line goes on with it sooner, and would type the rest into the command that took its place. */
 const TYPING_PAUSE_MS = 2000;
 
-/** What bash and zsh show when they ask for the rest of a command. */
-const CONTINUATION_PROMPT = /^[\w ]*> /;
-/**
- * The same of a shell that announces nothing. Interpreters prompt like that too, so the line above must show a command
- * that goes on.
- */
-const CONTINUED_LINE = /[$#%>] .*(?:\\|\||&&) *\n(?:pipe|cmdand|cmdor)?>(?: .*)?$/;
-/** How far above the cursor such a command's prompt is looked for. */
+/** How far above the cursor the prompt of a command that goes on is looked for. */
 const CONTINUED_ROWS = 20;
-const PROMPT_END = /[$#%>] $/;
-/** How the prompts of shells end, without the ">" with which a script may ask for a line. */
-const SHELL_PROMPT_END = /[$#%❯➜λ»] $/;
-/** How the usual prompts of bash end, for a user and for root; "postgres=# " is none of them. */
-const BASH_PROMPT_END = /(?:\$|@.*:.*#|\]#|sh-[\d.]+#) $/;
 
 /** Where a tab's command line stands, by what was typed into it and what the screen shows of it. */
 export class CommandLine {

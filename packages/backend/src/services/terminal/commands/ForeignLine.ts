@@ -1,3 +1,4 @@
+import { OTHER_LANGUAGE_PROMPT_END } from '../shell/prompts.ts';
 import type { LineReader } from './LineReader.ts';
 import {
   CUT_LINE,
@@ -26,9 +27,6 @@ const MAX_CLEARINGS = 5;
 /** In a line editor like vi, whatever it does: takes the line away and goes back to typing. Others clear what it leaves. */
 const LEAVE_COMMAND_MODE = '\x1bddi';
 
-/** How interpreters ask for a line, and shells that are none of the language of `sh`: "mysql> ", "(gdb) ", "app=# ". */
-const OTHER_LANGUAGE = /(?:>|=#|[):]) ?$/;
-
 /** Types commands for a line editor or plain reader that reports nothing: only the screen tells what it does. */
 export class ForeignLine {
   readonly #tab: TabLine;
@@ -49,7 +47,7 @@ export class ForeignLine {
   get #isPosixShell(): boolean {
     const { state, backend, record, screen } = this.#tab;
     const mayBeOne = state.hasPrompted || backend.isPosixShell?.(record.ptyId) === true;
-    return mayBeOne && !OTHER_LANGUAGE.test(screen.textBeforeCursor);
+    return mayBeOne && !OTHER_LANGUAGE_PROMPT_END.test(screen.textBeforeCursor);
   }
 
   /** Waits until the reader has shown its prompt, and empties its line. */

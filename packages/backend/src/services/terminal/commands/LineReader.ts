@@ -1,4 +1,5 @@
 import type { HeadlessScreen } from '../output/HeadlessScreen.ts';
+import { BARE_PROMPT_END } from '../shell/prompts.ts';
 import { asksQuestion } from '../shell/question.ts';
 import type { CommandLine } from './CommandLine.ts';
 import type { ShellState } from './ShellState.ts';
@@ -14,7 +15,6 @@ import type { ShellState } from './ShellState.ts';
  */
 export type LineReader = 'own shell' | 'line editor' | 'plain reader' | 'program' | 'pipe' | 'PowerShell';
 
-const PROMPT_END = /(?:[$#>]|%)\s*$/;
 /** What programs print while they work. */
 const PERCENTAGE = /(?:^|\s)[\d.]+\s?%\s*$/;
 
@@ -27,7 +27,7 @@ export function whoReadsNext(
   if (isWindows || (state.hasPrompted && state.lines === undefined)) return 'PowerShell';
   if (state.isPrompting || state.holdsLine) return 'own shell';
   const text = screen.textBeforeCursor;
-  const isPrompt = PROMPT_END.test(text) && !PERCENTAGE.test(text);
+  const isPrompt = BARE_PROMPT_END.test(text) && !PERCENTAGE.test(text);
   if (screen.isAlternate ? !isPrompt || !screen.isEmptyBelowCursor : asksQuestion(text)) return 'program';
   if (screen.isEditingLine) return 'line editor';
   const isBusy = !isPrompt && !isAwaited && (state.isRunning || screen.hasLineEditor);

@@ -1,6 +1,7 @@
 import type { TerminalRecord } from '@tovrel/shared/terminals/terminals.ts';
 import type { RingBufferView } from '../output/ChunkedRingBuffer.ts';
 import type { HeadlessScreen } from '../output/HeadlessScreen.ts';
+import { withoutPrompt } from '../shell/prompts.ts';
 import type { ShellActivity } from '../shellActivity.ts';
 import type { TerminalBackend } from '../TerminalBackend.ts';
 import { CommandLine } from './CommandLine.ts';
@@ -21,8 +22,6 @@ const TYPING_LIMIT_MS = 30_000;
 const PROGRAM_LIMIT_MS = 10_000;
 /** The same where it goes on showing a text without a line end, or has the whole screen: it waits for its user. */
 const ASKING_LIMIT_MS = 1500;
-
-const PROMPT = /^.*?[$#%>❯➜λ»] +(?=\S)/;
 
 const STILL_STARTING =
   "The tab's shell is still running its start files and has shown no prompt. Nothing was run. They may wait for an answer: look at the tab.";
@@ -183,7 +182,7 @@ export class TabShell {
   }
 
   #busyText(): string {
-    const line = this.state.isRunning && this.#tab.screen.runningLine.replace(PROMPT, '');
+    const line = this.state.isRunning && withoutPrompt(this.#tab.screen.runningLine);
     const name = line ? `"${line}"` : 'a program';
     return (
       `The terminal tab runs ${name}, which does not ask for a command: it would take this one as its own input. ` +

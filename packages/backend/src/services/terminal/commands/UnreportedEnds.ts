@@ -1,5 +1,6 @@
 import type { RingBufferView } from '../output/ChunkedRingBuffer.ts';
 import type { HeadlessScreen } from '../output/HeadlessScreen.ts';
+import { SH_PROMPT_END } from '../shell/prompts.ts';
 import { type CommandOutput, wholeOutput } from './commandOutput.ts';
 import { WAIT_LIMIT_MS } from './commandWait.ts';
 import type { LineReader } from './LineReader.ts';
@@ -14,7 +15,6 @@ const SILENT_PROMPT_MS = 3000;
 
 /** How long fish must have left a command on its line that it takes for the beginning of a longer one. */
 const HELD_LINE_MS = 1500;
-const SH_PROMPT_END = /[$#] $/;
 const SH_BLOCK_END = /[;\n]\s*(?:done|fi)\b/;
 
 const FOREIGN_BLOCK =

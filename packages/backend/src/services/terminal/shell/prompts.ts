@@ -1,0 +1,27 @@
+// How whoever reads lines asks for one, as the text before the cursor shows it.
+
+/** Shells, interpreters and devices. */
+export const PROMPT_END = /[$#%>] $/;
+/** The same where the blank may be missing, as on network devices. */
+export const BARE_PROMPT_END = /[$#%>]\s*$/;
+/** Shells alone, without the ">" with which a script may ask for a line. */
+export const SHELL_PROMPT_END = /[$#%❯➜λ»] $/;
+/** Shells of the language of `sh` as they come, in any directory and for any user. */
+export const SH_PROMPT_END = /[$#] $/;
+/** Bash as it comes, for a user and for root; "postgres=# " is none of them. */
+export const BASH_PROMPT_END = /(?:\$|@.*:.*#|\]#|sh-[\d.]+#) $/;
+/** Interpreters, and shells that are none of the language of `sh`: "mysql> ", "(gdb) ", "app=# ". */
+export const OTHER_LANGUAGE_PROMPT_END = /(?:>|=#|[):]) ?$/;
+
+/** Bash and zsh when they ask for the rest of a command. */
+export const CONTINUATION_PROMPT = /^[\w ]*> /;
+/**
+ * The same of a shell that announces nothing. Interpreters prompt like that too, so the line above must show a command
+ * that goes on.
+ */
+export const CONTINUED_LINE = /[$#%>] .*(?:\\|\||&&) *\n(?:pipe|cmdand|cmdor)?>(?: .*)?$/;
+
+/** A typed line without the prompt before it. */
+export function withoutPrompt(line: string): string {
+  return line.replace(/^.*?[$#%>❯➜λ»] +(?=\S)/, '');
+}
