@@ -1,5 +1,5 @@
 import { forEachChild, type ParameterExpansionPart, type SyntaxNode } from 'unbash';
-import { isStartFile } from './isStartFile.ts';
+import { isDecisiveFile } from './decisiveFiles.ts';
 
 /** What the shell runs in a text that it reads once more. */
 const SUBSTITUTION = /`|\$[({]/;
@@ -82,7 +82,7 @@ function runsUnseen(node: SyntaxNode): boolean {
     case 'Redirect':
       // The target is expanded twice, so that quotes hide nothing, and ends behind a first "-".
       if (node.operator.endsWith('&')) return /^-.|[$`'"\\]/s.test(node.target?.text ?? '');
-      return node.operator !== '<' && isStartFile(node.target?.value ?? '');
+      return node.operator !== '<' && isDecisiveFile(node.target?.value ?? '');
   }
   return node.type === 'ParameterExpansion' && runsValue(node);
 }

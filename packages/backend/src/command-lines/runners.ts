@@ -9,7 +9,7 @@ export interface Runner {
   operands?: number;
   /** The words behind which the options begin, where that is not the program's name. */
   behind?: RegExp;
-  /** The word at which ends what is run. */
+  /** What is run ends before this word. */
   until?: RegExp;
   /** A shell reads the words, joined, as a line. */
   isLine?: boolean;

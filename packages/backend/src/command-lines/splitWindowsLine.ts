@@ -16,7 +16,9 @@ export function splitWindowsLine(line: string): LineCommand[] {
   const text = CHANGES_QUOTES.test(line) ? line : line.replaceAll(QUOTED, keep);
   const isPlain = !EXPRESSION.test(text);
   const pieces = isPlain
-    ? text.split(/[;|\n]/).map((piece) => piece.replaceAll(/"(\d+)"/g, (_, index) => quoted[index]!))
+    ? text
+        .split(/[;|\n]/)
+        .map((piece) => piece.replaceAll(/"(\d+)"/g, (text, index) => quoted[index] ?? text))
     : line.split(/[;|\n(){}&=]|(?<!\S)\.(?!\S)/);
   const commands = pieces.flatMap((piece) => {
     const words = piece.match(/\S+/g);

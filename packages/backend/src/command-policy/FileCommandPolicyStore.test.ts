@@ -172,6 +172,21 @@ test('a ban may name several commands or a redirection, and differ in blanks', a
   for (const [line, decision] of cases) assert.equal(await store.evaluate(line, 'smart'), decision, line);
 });
 
+test('who may echo may not write the rules, nor what new shells run', async (t) => {
+  const { store } = createStore(t);
+  await store.setLists(lists({ allowlist: ['echo *', 'cd *', 'cat *'] }));
+  const cases: [line: string, decision: CommandPolicyDecision][] = [
+    ['echo x > ~/.config/Tovrel/command-policy.json', 'deny'],
+    ['cd ~/.config/Tovrel && echo x >command-policy.json', 'deny'],
+    ['echo x >> "$HOME/Library/Application Support/Tovrel/mcp.json"', 'deny'],
+    ['echo x &>> ~/.bashrc', 'deny'],
+    ['cat < ~/.config/Tovrel/mcp.json', 'allow'],
+    ['echo x > ~/.config/Tovrel/memory.md', 'allow'],
+    ['echo x > .vscode/settings.json', 'allow'],
+  ];
+  for (const [line, decision] of cases) assert.equal(await store.evaluate(line, 'safe'), decision, line);
+});
+
 test('tests and variables of a script need no rule, those by which programs find others do', async (t) => {
   const { store } = createStore(t);
   await store.setLists(lists({ allowlist: ['ls *'] }));

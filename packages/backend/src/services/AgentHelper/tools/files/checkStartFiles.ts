@@ -1,4 +1,4 @@
-import { isStartFile } from '../../../../command-lines/isStartFile.ts';
+import { isStartFile } from '../../../../command-lines/decisiveFiles.ts';
 import type { ToolExecutionContext } from '../../ToolExecutionContext.ts';
 import { ANY_LINE, checkCommandPolicy } from '../commands/commandPolicyCheck.ts';
 import type { FileChange } from './askAboutOwnFiles.ts';

@@ -5,3 +5,11 @@ const START_FILE =
 export function isStartFile(path: string): boolean {
   return START_FILE.test(path);
 }
+
+/** Tovrel's rules, settings and secrets, by the names that they have where nobody has chosen others. */
+const OWN_FILE = /(^|[\\/])((Tovrel|\.kor(backend|vash)-data)[\\/][^\\/]+\.(json|key)|command-policy\.json)$/;
+
+/** Whether who writes there decides what may run, now or in the next shell, as far as a path alone can tell. */
+export function isDecisiveFile(path: string): boolean {
+  return isStartFile(path) || OWN_FILE.test(path);
+}
