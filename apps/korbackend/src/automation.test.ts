@@ -77,7 +77,7 @@ const HELD = 'touch reached; until [ -e go ]; do sleep 0.05; done';
 
 // Side by side, so that the wait for the clock's minute costs the others nothing.
 describe('automation on a running server', { concurrency: 3, timeout: 600_000 }, () => {
-  test("a task and a schedule trigger fire on the clock's minute", { timeout: 140_000 }, async (t) => {
+  test("a task and a schedule trigger fire on the clock's minute", async (t) => {
     const { server, set, call } = await start(t);
     const cron = '* * * * *';
     await set({
