@@ -82,15 +82,18 @@ test('a step whose connection is lost says so', async (t) => {
   assert.equal(targets[0]!.steps[0]!.error, 'exit code -1, the session ended');
 });
 
-test('no command is kept waiting by what a start file has set up for people', async (t) => {
-  const startFile = `alias cp='cp -i'; rm() { command rm -i "$@"; }; export PAGER=false`;
+test('no command is kept waiting by what a start file has set up for people, whose other functions stay', async (t) => {
+  const startFile = `alias cp='cp -i'; rm() { command rm -i "$@"; }; env() { echo "$1 on"; }; export PAGER=false`;
   const hosts = await startHosts(t, ['a'], { '.bash_profile': startFile });
   const { run } = await prepare(t, hosts);
   const edit = step('echo old > conf; cp conf backup; echo new > conf', {
     undo: 'cp backup conf; rm backup',
   });
-  const { targets } = await run({ targets: ['a'], steps: [edit, step('"$PAGER" conf'), step('false')] });
-  assert.deepEqual([targets[0]!.steps[1]!.output, targets[0]!.rollbackOk], ['new', true]);
+  const { targets } = await run({
+    targets: ['a'],
+    steps: [edit, step('env "$("$PAGER" conf)"'), step('false')],
+  });
+  assert.deepEqual([targets[0]!.steps[1]!.output, targets[0]!.rollbackOk], ['new on', true]);
 });
 
 for (const shell of ['/usr/bin/dash', '/usr/bin/fish']) {

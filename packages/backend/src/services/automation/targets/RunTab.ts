@@ -19,15 +19,12 @@ const log = logger('automation');
 const READY_TIMEOUT_MS = 60_000;
 /** For what prepares a new session. A device that knows no such command may never tell that it is done with it. */
 const SETUP_SECONDS = 10;
-/** Takes away functions that have the name of a program. Only bash and zsh tell them apart, and others cannot parse this. */
-const PROGRAMS_ONLY = `eval '
-if [ "\${ZSH_VERSION-}" ]; then for _f in \${(k)functions}; do whence -p $_f && unset -f $_f; done
-elif [ "\${BASH_VERSION-}" ]; then for _f in $(compgen -A function); do type -P $_f && unset -f $_f; done; fi' >/dev/null`;
 /**
  * Nothing waits for an answer in a script. Here "rm" would where start files make it "rm -i", and so would all that shows
- * a long output page by page.
+ * a long output page by page. Other functions are wanted: `conda` and its like change the shell.
  */
-const AS_IN_SCRIPT = `\\unalias -a; ${PROGRAMS_ONLY}; export PAGER=cat GIT_PAGER=cat SYSTEMD_PAGER=cat`;
+const AS_IN_SCRIPT =
+  '\\unalias -a; unset -f cp ln mv rm 2>/dev/null; export PAGER=cat GIT_PAGER=cat SYSTEMD_PAGER=cat';
 /** What runs the steps where the user's own shell reports nothing. They are written for bash, which small machines lack. */
 const SHELLS = ['bash --norc', 'sh'];
 const FIND_SHELL = "sh -c 'if command -v bash >/dev/null; then echo bash --norc; else echo sh; fi'";
