@@ -168,8 +168,7 @@ export class TestDesktop {
 
   async #whenReady(page: Page): Promise<void> {
     // On a busy machine, pages from their sources are thousands of requests.
-    await page.waitForLoadState('domcontentloaded', { timeout: PATIENCE_MS });
-    await page.waitForFunction(() => 'appStore' in globalThis);
+    await page.waitForFunction(() => 'appStore' in globalThis, undefined, { timeout: 2 * PATIENCE_MS });
     await page.evaluate(WHEN_READY);
   }
 }
