@@ -2,6 +2,13 @@ import type { TimeSlice } from '../../../util/async/TimeSlice.ts';
 
 const LINES_PER_STEP = 4096;
 
+/** A piece of a text. */
+export interface Place {
+  start: number;
+  /** Behind its last character. */
+  end: number;
+}
+
 /** A text and the places of its lines; a carriage return belongs to its line, a line feed to none. */
 export class TextLines {
   readonly text: string;
@@ -32,11 +39,19 @@ export class TextLines {
 
   /** `count` lines as they stand in the text, without the line feed behind the last. */
   run(from: number, count: number): string {
-    return this.text.slice(this.#starts[from], this.#end(from + count - 1));
+    const { start, end } = this.placeOf(from, count);
+    return this.text.slice(start, end);
   }
 
-  isBlank(index: number): boolean {
-    return this.firstInk(index) === -1;
+  placeOf(from: number, count: number): Place {
+    return { start: this.#starts[from]!, end: this.#end(from + count - 1) };
+  }
+
+  /** Whether nothing else stands on the lines of a place; it may take in the line ends around it. */
+  isWholeLines({ start, end }: Place): boolean {
+    const beginsLine =
+      start === 0 || this.text[start - 1] === '\n' || /^\r?\n/.test(this.text.slice(start, start + 2));
+    return beginsLine && (this.text[end - 1] === '\n' || /^(?:\r?\n|$)/.test(this.text.slice(end, end + 2)));
   }
 
   /** The place of the line's first character that is not white space, or -1. */
@@ -58,13 +73,6 @@ export class TextLines {
       else high = middle - 1;
     }
     return low;
-  }
-
-  /** True when only white space follows on the line of `place`. */
-  isBlankFrom(place: number): boolean {
-    let next = place;
-    while (next < this.text.length && this.text[next] !== '\n' && isWhiteSpace(this.text, next)) next++;
-    return next === this.text.length || this.text[next] === '\n';
   }
 
   #end(index: number): number {

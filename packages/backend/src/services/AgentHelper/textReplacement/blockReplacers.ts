@@ -5,6 +5,8 @@ import type { TextLines } from './TextLines.ts';
 
 /** How much alike the inner lines of a block and of the quote must be when more than one block could be meant. */
 const MULTIPLE_CANDIDATES_SIMILARITY_THRESHOLD = 0.3;
+/** A block that is less like the quote than the best by no more than this could be meant just as well. */
+const LEAD = 0.2;
 /** The share of equal inner lines that a block of the quote's length needs. */
 const EQUAL_LINES_SHARE = 0.5;
 /** More than the error of adding up a few thousand similarities, which must not decide between equal blocks. */
@@ -27,9 +29,9 @@ export const BlockAnchorReplacer: Replacer = function* (lines, find) {
   }
   const chosen =
     blocks.length === 1
-      ? yield* checkOnlyBlock(lines, blocks[0], quote)
-      : yield* chooseMostSimilarBlock(lines, blocks, quote);
-  if (chosen) yield lines.run(chosen.start, chosen.length);
+      ? yield* checkOnlyBlock(lines, blocks[0]!, quote)
+      : yield* chooseMostSimilarBlocks(lines, blocks, quote);
+  for (const { start, length } of chosen) yield lines.placeOf(start, length);
 };
 
 /** A block that begins, ends and measures as the quote does, with at least half of the lines between equal. */
@@ -49,7 +51,7 @@ export const ContextAwareReplacer: Replacer = function* (lines, find) {
       compared++;
       if (line === quote[inner]) equal++;
     }
-    if (equal >= compared * EQUAL_LINES_SHARE) yield lines.run(block.start, block.length);
+    if (equal >= compared * EQUAL_LINES_SHARE) yield lines.placeOf(block.start, block.length);
   }
 };
 
@@ -87,8 +89,8 @@ function* checkOnlyBlock(
   lines: TextLines,
   block: Block,
   quote: readonly string[],
-): Generator<undefined, Block | undefined> {
-  if (block.length <= quote.length) return block;
+): Generator<undefined, Block[]> {
+  if (block.length <= quote.length) return [block];
   const innerLines = block.length - 2;
   // The quote may lack a line, which moves all lines behind it.
   const unseen = new Set(quote.slice(1, -1));
@@ -104,23 +106,25 @@ function* checkOnlyBlock(
       if (distance.similarity >= MULTIPLE_CANDIDATES_SIMILARITY_THRESHOLD) alike++;
     }
   }
-  return alike / innerLines >= MULTIPLE_CANDIDATES_SIMILARITY_THRESHOLD ? block : undefined;
+  return alike / innerLines >= MULTIPLE_CANDIDATES_SIMILARITY_THRESHOLD ? [block] : [];
 }
 
-function* chooseMostSimilarBlock(
+/** The block that is most like the quote, with those that come close to it. */
+function* chooseMostSimilarBlocks(
   lines: TextLines,
   blocks: readonly Block[],
   quote: readonly string[],
-): Generator<undefined, Block | undefined> {
-  if (blocks.length === 0) return undefined;
+): Generator<undefined, Block[]> {
+  if (blocks.length === 0) return [];
   const quoted = quote.map((line) => new EditDistance(line));
   // Blocks with one end overlap, so a line may be compared with every line of the quote.
   const trimmed: string[] = [];
-  let chosen: Block | undefined;
+  const alike: { block: Block; similarity: number }[] = [];
   let highest = 0;
   for (const block of blocks) {
     const compared = Math.min(quote.length, block.length) - 2;
-    const needed = Math.max(highest, MULTIPLE_CANDIDATES_SIMILARITY_THRESHOLD) * compared;
+    if (compared < 1) continue;
+    const needed = Math.max(highest - LEAD, MULTIPLE_CANDIDATES_SIMILARITY_THRESHOLD) * compared;
     /** What the lines not compared yet can add at most, by their lengths alone. */
     let possible = 0;
     for (let inner = 1; inner <= compared; inner++) {
@@ -137,13 +141,14 @@ function* chooseMostSimilarBlock(
       sum += distance.similarity;
       possible -= highestSimilarity(line, quote[inner]);
     }
-    if (sum >= needed - ROUNDING && sum > highest * compared + ROUNDING) {
-      highest = sum / compared;
-      chosen = block;
+    if (sum >= needed - ROUNDING) {
+      const similarity = sum / compared;
+      alike.push({ block, similarity });
+      highest = Math.max(highest, similarity);
     }
     yield;
   }
-  return chosen;
+  return alike.filter(({ similarity }) => similarity >= highest - LEAD).map(({ block }) => block);
 }
 
 function highestSimilarity(a: string, b: string): number {

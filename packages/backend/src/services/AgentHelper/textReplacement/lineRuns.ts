@@ -38,21 +38,3 @@ function fallbackTable(pattern: readonly string[]): number[] {
   }
   return table;
 }
-
-/** Every run of `count` lines that holds the lines `first` to `last` and otherwise only blank ones, in order. */
-export function* runsAround(
-  lines: TextLines,
-  first: number,
-  last: number,
-  count: number,
-): Generator<string | undefined> {
-  let from = first;
-  while (from > 0 && last - from + 1 < count && lines.isBlank(from - 1)) from--;
-  for (; from <= first; from++) {
-    const end = from + count - 1;
-    if (end >= lines.count) return;
-    if (end < last) continue;
-    for (let line = last + 1; line <= end; line++) if (!lines.isBlank(line)) return;
-    yield lines.run(from, count);
-  }
-}

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
 import { test } from 'node:test';
-import { replace } from './replace.ts';
+import { AmbiguousQuoteError, replace } from './replace.ts';
 
 const MISSING = 'oldString not found in content';
 const AMBIGUOUS =
@@ -15,6 +16,21 @@ interface Case {
 }
 
 const found: Record<string, Case> = {
+  'the whole line, not the same words deeper down': {
+    content: 'debug: false\nweb:\n  debug: false',
+    quote: 'debug: false',
+    becomes: '$&\nweb:\n  debug: false',
+  },
+  'the whole lines with their line end': {
+    content: '# a\nb\na\nb\n',
+    quote: 'a\nb\n',
+    becomes: '# a\nb\n$&',
+  },
+  'the lines that are indented like the quote': {
+    content: '\tif a:\n\tb\nif a:\n  b',
+    quote: '    if a:\n      b',
+    becomes: '\tif a:\n\tb\n$&',
+  },
   'inside a line, inserted literally': { content: 'say hello', quote: 'hello', becomes: 'say $&' },
   'every occurrence': { content: 'a b a', quote: 'a', all: true, becomes: '$& b $&' },
   'the one line that is more than the text found twice': {
@@ -44,6 +60,27 @@ const found: Record<string, Case> = {
 const refused: Record<string, Case> = {
   'a quote found nowhere': { content: 'a\nb', quote: 'c', becomes: MISSING },
   'two identical lines': { content: 'same\nsame', quote: 'same', becomes: AMBIGUOUS },
+  'words that stand only within lines': { content: 'xfoo\nfoox\n(foo)', quote: 'foo', becomes: AMBIGUOUS },
+  'two lines that differ only in what the quote lacks': {
+    content: ' a = 1\n\ta = 1',
+    quote: 'a  =  1',
+    becomes: AMBIGUOUS,
+  },
+  'two depths that the quote has neither of': {
+    content: 'x:\n  a: 1\n  b: 2\ny:\n    a: 1\n    b: 2',
+    quote: ' a: 1\n b: 2',
+    becomes: AMBIGUOUS,
+  },
+  'an escaped line break that stands for two': {
+    content: 'a\nb\n\na\nb',
+    quote: 'a\\nb',
+    becomes: AMBIGUOUS,
+  },
+  'two blocks about as much like the quote': {
+    content: '{\nlisten 81;\n}\n{\nlisten 8080;\n}',
+    quote: '{\nlisten 80;\n}',
+    becomes: AMBIGUOUS,
+  },
   'blanks that match only empty lines': { content: 'a\n\nb', quote: '  ', all: true, becomes: MISSING },
   'blanks in an empty file': { content: '', quote: '  ', becomes: MISSING },
   'two lines that stand far apart': {
@@ -72,6 +109,30 @@ test('a quote that is slightly off finds its one place', async () => {
 test('a quote that could mean something else is refused', async () => {
   for (const [name, { content, quote, all, becomes: message }] of Object.entries(refused)) {
     await assert.rejects(replace(content, quote, 'new', all), { message }, name);
+  }
+});
+
+test('a quote that fits several places names their lines', async () => {
+  const whereabouts = async (content: string, quote: string) => {
+    const error = await replace(content, quote, 'new').catch((error: unknown) => error);
+    assert.ok(error instanceof AmbiguousQuoteError);
+    return error.whereabouts;
+  };
+  assert.match(await whereabouts('a\nb\na\n a', 'a'), /: 1, 3\.$/);
+  assert.match(await whereabouts('b\n'.repeat(1000), 'b'), /: 1, 2, .*10 and others\.$/);
+});
+
+test('every line of a file that is quoted exactly changes itself or is refused', async () => {
+  const directory = new URL('../../../../../../', import.meta.url);
+  const manifests = ['package.json', 'biome.json', 'tsconfig.json', 'package-lock.json'];
+  for (const name of manifests) {
+    const lines = readFileSync(new URL(name, directory), 'utf8').split('\n').slice(0, 400);
+    const content = lines.join('\n');
+    for (const [index, line] of lines.entries()) {
+      if (line === '') continue;
+      const result = await replace(content, line, 'new').catch(() => undefined);
+      if (result !== undefined) assert.equal(result, lines.with(index, 'new').join('\n'), `${name}: ${line}`);
+    }
   }
 });
 

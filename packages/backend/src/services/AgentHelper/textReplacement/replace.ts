@@ -5,21 +5,41 @@ import {
   IndentationFlexibleReplacer,
   LineTrimmedReplacer,
   type Replacer,
+  SimpleReplacer,
   TrimmedBoundaryReplacer,
   WhitespaceNormalizedReplacer,
 } from './replacers.ts';
-import { TextLines } from './TextLines.ts';
+import { type Place, TextLines } from './TextLines.ts';
 
-/** From nearly exact to loose; the first that finds a single place decides. */
+/** From exact to loose. The first that finds anything decides: a looser one would only guess between its places. */
 const REPLACERS: readonly Replacer[] = [
-  LineTrimmedReplacer,
-  BlockAnchorReplacer,
-  WhitespaceNormalizedReplacer,
+  SimpleReplacer,
   IndentationFlexibleReplacer,
+  LineTrimmedReplacer,
+  WhitespaceNormalizedReplacer,
   EscapeNormalizedReplacer,
   TrimmedBoundaryReplacer,
   ContextAwareReplacer,
+  BlockAnchorReplacer,
 ];
+
+/** So many places of a quote are named when it is refused. */
+const MAX_NAMED_PLACES = 10;
+
+/** A quote that fits several places equally well. */
+export class AmbiguousQuoteError extends Error {
+  /** Names the lines where these places begin. */
+  readonly whereabouts: string;
+
+  constructor(lines: TextLines, places: readonly Place[]) {
+    super(
+      'Found multiple matches for oldString. Provide more surrounding lines in oldString to identify the correct match.',
+    );
+    const numbers = new Set(places.slice(0, MAX_NAMED_PLACES).map(({ start }) => lines.lineOf(start) + 1));
+    const others = places.length > MAX_NAMED_PLACES ? ' and others' : '';
+    this.whereabouts = `These lines match equally well: ${[...numbers].join(', ')}${others}.`;
+  }
+}
 
 /**
  * Puts `newString` in place of the piece of `content` that `oldString` quotes, also when the quote is slightly off.
@@ -32,40 +52,57 @@ export async function replace(
   replaceAll = false,
 ): Promise<string> {
   if (oldString === newString) throw new Error('oldString and newString must be different');
-  const tried = new Set(['']);
-  let isFound = false;
-  /** Answers the new content when the candidate settles where the replacement goes. */
-  const settle = (candidate: string): string | undefined => {
-    if (tried.has(candidate)) return undefined;
-    tried.add(candidate);
-    const place = content.indexOf(candidate);
-    if (place === -1) return undefined;
-    isFound = true;
-    if (!replaceAll && content.includes(candidate, place + 1)) return undefined;
-    // A tolerant match ends before the line end that the quote has named. That goes too; a new one takes its form.
-    const leavesLineEnd = oldString.endsWith('\n') && !candidate.endsWith('\n');
-    return content.split(candidate).reduce((done, rest) => {
-      const lineEnd = leavesLineEnd ? /^\r?\n/.exec(rest)?.[0] : undefined;
-      if (!lineEnd) return done + newString + rest;
-      const form = candidate.endsWith('\r') ? '\r\n' : lineEnd;
-      return done + newString.replace(/\r?\n$/, form) + rest.slice(lineEnd.length);
-    });
-  };
-
-  const exact = settle(oldString);
-  if (exact !== undefined) return exact;
   const slice = new TimeSlice();
   const lines = await TextLines.index(content, slice);
+  const places = await findPlaces(lines, oldString, slice);
+  const [place] = places;
+  if (!place) throw new Error('oldString not found in content');
+  const found = content.slice(place.start, place.end);
+  if (places.length > 1 && !replaceAll) throw new AmbiguousQuoteError(lines, places);
+
+  // A tolerant match ends before the line end that the quote has named. That goes too; a new one takes its form.
+  const leavesLineEnd = oldString.endsWith('\n') && !found.endsWith('\n');
+  const pieces = replaceAll
+    ? content.split(found)
+    : [content.slice(0, place.start), content.slice(place.end)];
+  return pieces.reduce((done, rest) => {
+    const lineEnd = leavesLineEnd ? /^\r?\n/.exec(rest)?.[0] : undefined;
+    if (!lineEnd) return done + newString + rest;
+    const form = found.endsWith('\r') ? '\r\n' : lineEnd;
+    return done + newString.replace(/\r?\n$/, form) + rest.slice(lineEnd.length);
+  });
+}
+
+/** The places that fit the quote best, and equally well; of many only the first ones. */
+async function findPlaces(lines: TextLines, quote: string, slice: TimeSlice): Promise<Place[]> {
   for (const replacer of REPLACERS) {
-    for (const candidate of replacer(lines, oldString)) {
-      const result = candidate === undefined ? undefined : settle(candidate);
-      if (result !== undefined) return result;
-      await slice.yieldIfUsedUp();
+    const places = await chooseBest(lines, replacer(lines, quote), slice);
+    const isExact = replacer === SimpleReplacer;
+    if (isExact && places.length > 1 && !lines.isWholeLines(places[0]!)) {
+      // A line that holds nothing else but white space is meant before those that hold more.
+      const alone = await chooseBest(lines, LineTrimmedReplacer(lines, quote), slice);
+      const holding = alone.filter(({ start, end }) => lines.text.slice(start, end + 1).includes(quote));
+      if (holding.length > 0) return holding;
     }
+    if (places.length > 0) return places;
   }
-  throw new Error(
-    isFound
-      ? 'Found multiple matches for oldString. Provide more surrounding lines in oldString to identify the correct match.'
-      : 'oldString not found in content',
-  );
+  return [];
+}
+
+/** Whole lines fit better than parts of lines. */
+async function chooseBest(
+  lines: TextLines,
+  places: ReturnType<Replacer>,
+  slice: TimeSlice,
+): Promise<Place[]> {
+  const whole: Place[] = [];
+  const parts: Place[] = [];
+  for (const place of places) {
+    await slice.yieldIfUsedUp();
+    if (!place || place.start === place.end) continue;
+    const equals = lines.isWholeLines(place) ? whole : parts;
+    if (equals.length <= MAX_NAMED_PLACES) equals.push(place);
+    if (whole.length > MAX_NAMED_PLACES) break;
+  }
+  return whole.length > 0 ? whole : parts;
 }

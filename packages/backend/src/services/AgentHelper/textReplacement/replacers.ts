@@ -1,11 +1,8 @@
-import { findLineRuns, LINES_PER_STEP, runsAround } from './lineRuns.ts';
-import type { TextLines } from './TextLines.ts';
+import { findLineRuns, LINES_PER_STEP } from './lineRuns.ts';
+import type { Place, TextLines } from './TextLines.ts';
 
-/**
- * Proposes, in order, pieces of the text that the quote `find` may stand for. Work is done only as far as pieces are
- * asked for; undefined marks a moment for a pause.
- */
-export type Replacer = (lines: TextLines, find: string) => Generator<string | undefined>;
+/** Finds the places that the quote `find` may stand for, in order; undefined marks a moment for a pause. */
+export type Replacer = (lines: TextLines, find: string) => Generator<Place | undefined>;
 
 /** The lines of a quote, whose final line feed says nothing about the lines that it means. */
 export function quotedLines(find: string): string[] {
@@ -17,61 +14,17 @@ export function quotedLines(find: string): string[] {
 const trim = (line: string) => line.trim();
 const collapseWhiteSpace = (text: string) => text.trim().replaceAll(/\s+/g, ' ');
 
-/** Other indentation, or blanks at the ends of lines. */
-export const LineTrimmedReplacer: Replacer = function* (lines, find) {
-  const pattern = quotedLines(find).map(trim);
-  for (const start of findLineRuns(lines, pattern, trim)) {
-    yield start === undefined ? undefined : lines.run(start, pattern.length);
+/** The quote as it stands, also within a line. */
+export const SimpleReplacer: Replacer = function* ({ text }, find) {
+  if (find === '') return;
+  for (let start = text.indexOf(find); start !== -1; start = text.indexOf(find, start + 1)) {
+    yield { start, end: start + find.length };
   }
 };
-
-/** Other white space between the words, also where the quote breaks the line elsewhere. */
-export const WhitespaceNormalizedReplacer: Replacer = function* (lines, find) {
-  const words = collapseWhiteSpace(find);
-  let pattern: RegExp | undefined;
-  for (let index = 0; index < lines.count; index++) {
-    if (index % LINES_PER_STEP === 0) yield;
-    const line = lines.at(index);
-    if (line.length < words.length) continue;
-    const lineWords = collapseWhiteSpace(line);
-    if (lineWords === words) yield line;
-    else if (lineWords.includes(words)) {
-      pattern ??= new RegExp(words.split(' ').map(RegExp.escape).join('\\s+'));
-      yield pattern.exec(line)?.[0];
-    }
-  }
-  const count = find.split('\n').length;
-  if (count > 1) yield* runsWithWords(lines, words, count);
-};
-
-function* runsWithWords(lines: TextLines, words: string, count: number): Generator<string | undefined> {
-  if (words === '') {
-    yield* blankRuns(lines, count);
-    return;
-  }
-  for (let first = 0; first < lines.count; first++) {
-    if (first % LINES_PER_STEP === 0) yield;
-    const ink = lines.firstInk(first);
-    if (ink === -1 || lines.text[ink] !== words[0]) continue;
-    let matched = 0;
-    for (let last = first; last < lines.count && last < first + count; last++) {
-      const lineWords = collapseWhiteSpace(lines.at(last));
-      if (lineWords === '') continue;
-      if (!words.startsWith(lineWords, matched)) break;
-      matched += lineWords.length;
-      if (matched === words.length) {
-        yield* runsAround(lines, first, last, count);
-        break;
-      }
-      if (words[matched] !== ' ') break;
-      matched++;
-    }
-  }
-}
 
 /** The whole block moved to another indentation, its blank lines as they are. */
 export const IndentationFlexibleReplacer: Replacer = function* (lines, find) {
-  const wanted = removeIndentation(find);
+  const wanted = removeIndentation(quotedLines(find).join('\n'));
   // Blank lines keep their white space, so no key of theirs equals one of another line.
   const keyOf = (line: string) => line.trimStart() || line;
   const pattern = wanted.split('\n').map(keyOf);
@@ -83,11 +36,11 @@ function* findRuns(
   lines: TextLines,
   pattern: readonly string[],
   keyOf: (line: string) => string,
-  isWanted: (run: string) => boolean,
+  isWanted: (run: string) => boolean = () => true,
 ): ReturnType<Replacer> {
   for (const start of findLineRuns(lines, pattern, keyOf)) {
-    const run = start === undefined ? undefined : lines.run(start, pattern.length);
-    if (run === undefined || isWanted(run)) yield run;
+    if (start === undefined) yield;
+    else if (isWanted(lines.run(start, pattern.length))) yield lines.placeOf(start, pattern.length);
   }
 }
 
@@ -100,6 +53,54 @@ function removeIndentation(text: string): string {
   return lines.map((line) => (line.trim() === '' ? line : line.slice(common))).join('\n');
 }
 
+/** Other indentation of each line, or blanks at the ends of lines. */
+export const LineTrimmedReplacer: Replacer = (lines, find) =>
+  findRuns(lines, quotedLines(find).map(trim), trim);
+
+/** Other white space between the words, also where the quote breaks the line elsewhere. */
+export const WhitespaceNormalizedReplacer: Replacer = function* (lines, find) {
+  const words = collapseWhiteSpace(find);
+  if (words === '') return;
+  const pattern = new RegExp(words.split(' ').map(RegExp.escape).join('\\s+'), 'g');
+  for (let index = 0; index < lines.count; index++) {
+    if (index % LINES_PER_STEP === 0) yield;
+    const line = lines.at(index);
+    if (line.length < words.length) continue;
+    const lineWords = collapseWhiteSpace(line);
+    const { start, end } = lines.placeOf(index, 1);
+    if (lineWords === words) yield { start, end };
+    else if (lineWords.includes(words)) {
+      for (const { 0: part, index: column } of line.matchAll(pattern)) {
+        yield { start: start + column, end: start + column + part.length };
+      }
+    }
+  }
+  yield* runsWithWords(lines, words, find.split('\n').length);
+};
+
+/** The runs of several lines, up to `maxCount`, that hold these words and no others. */
+function* runsWithWords(lines: TextLines, words: string, maxCount: number): ReturnType<Replacer> {
+  if (maxCount === 1) return;
+  for (let first = 0; first < lines.count; first++) {
+    if (first % LINES_PER_STEP === 0) yield;
+    const ink = lines.firstInk(first);
+    if (ink === -1 || lines.text[ink] !== words[0]) continue;
+    let matched = 0;
+    for (let last = first; last < lines.count && last < first + maxCount; last++) {
+      const lineWords = collapseWhiteSpace(lines.at(last));
+      if (lineWords === '') continue;
+      if (!words.startsWith(lineWords, matched)) break;
+      matched += lineWords.length;
+      if (matched === words.length) {
+        if (last > first) yield lines.placeOf(first, last - first + 1);
+        break;
+      }
+      if (words[matched] !== ' ') break;
+      matched++;
+    }
+  }
+}
+
 const ESCAPES: Readonly<Record<string, string>> = { n: '\n', t: '\t', r: '\r' };
 
 function resolveEscapes(text: string): string {
@@ -110,7 +111,7 @@ function resolveEscapes(text: string): string {
 /** Escape sequences written out: a backslash and an n for a line break. */
 export const EscapeNormalizedReplacer: Replacer = function* (lines, find) {
   const wanted = resolveEscapes(find);
-  yield wanted;
+  if (lines.text.includes(wanted)) return yield* SimpleReplacer(lines, wanted);
   // A backslash that ends a line may escape the line break or stand for itself; the whole run decides.
   const keyOf = (line: string) => withoutFinalBackslashes(resolveEscapes(line));
   const pattern = wanted.split('\n').map(withoutFinalBackslashes);
@@ -124,26 +125,4 @@ function withoutFinalBackslashes(text: string): string {
 }
 
 /** White space or empty lines around the quote that the text does not have, or has otherwise. */
-export const TrimmedBoundaryReplacer: Replacer = function* (lines, find) {
-  const wanted = find.trim();
-  if (wanted === find) return;
-  yield wanted;
-  const count = find.split('\n').length;
-  if (wanted === '') {
-    yield* blankRuns(lines, count);
-    return;
-  }
-  for (let place = lines.text.indexOf(wanted); place !== -1; place = lines.text.indexOf(wanted, place + 1)) {
-    yield;
-    const first = lines.lineOf(place);
-    const end = place + wanted.length;
-    if (lines.firstInk(first) !== place || !lines.isBlankFrom(end)) continue;
-    yield* runsAround(lines, first, lines.lineOf(end - 1), count);
-  }
-};
-
-function* blankRuns(lines: TextLines, count: number): Generator<string | undefined> {
-  for (const start of findLineRuns(lines, Array(count).fill(''), trim)) {
-    yield start === undefined ? undefined : lines.run(start, count);
-  }
-}
+export const TrimmedBoundaryReplacer: Replacer = (lines, find) => SimpleReplacer(lines, find.trim());

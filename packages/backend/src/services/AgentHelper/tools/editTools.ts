@@ -14,7 +14,7 @@ import { looksBinary } from '../../../util/disk/looksBinary.ts';
 import { overwriteFile } from '../../files/content/overwriteFile.ts';
 import type { TerminalService } from '../../terminal/TerminalService.ts';
 import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
-import { replace } from '../textReplacement/replace.ts';
+import { AmbiguousQuoteError, replace } from '../textReplacement/replace.ts';
 import { hostKeyForTab } from './commands/hostConcurrency.ts';
 import { askAboutOwnFiles } from './files/askAboutOwnFiles.ts';
 import { checkStartFiles } from './files/checkStartFiles.ts';
@@ -242,7 +242,11 @@ async function runEditTool(
   // Models quote and write lines that end in a line feed, whatever those of the file do.
   const isCrLf = oldText.includes('\r\n') && !/(?<!\r)\n/.test(oldText);
   const plain = (text: string) => (isCrLf ? normalizeLineEndings(unmarked(text)) : unmarked(text));
-  const edited = await replace(plain(oldText), plain(oldString), plain(newString), replaceAll);
+  const edited = await replace(plain(oldText), plain(oldString), plain(newString), replaceAll).catch(
+    (error) => {
+      throw error instanceof AmbiguousQuoteError ? new Error(`${error.message} ${error.whereabouts}`) : error;
+    },
+  );
   const newText = mark + (isCrLf ? edited.replaceAll('\n', '\r\n') : edited);
   await overwrite(target, newText, oldBytes, () => createUnifiedDiff(filePath, oldText, newText) || newText);
   const storedText = await readBack(target, newText);
