@@ -1,5 +1,13 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { constants, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, type TestContext, test } from 'node:test';
@@ -175,6 +183,35 @@ test('the last output of a shell that ends unread arrives when reading goes on',
   backend.setOutputPaused(tab.id, false);
   await tab.until(/\r\nlast words/);
   assert.equal(await tab.exit, 4);
+});
+
+test('input that a program has not read yet holds nobody up, arrives whole, and goes with an interrupt', async (t) => {
+  const [pasted, other] = [await openShell(t, { id: 'pasted' }), await openShell(t, { id: 'other' })];
+  for (const tab of [pasted, other]) await tab.until(ended(0));
+
+  // It goes on reading only while its output is read.
+  const copy = join(home, 'copy');
+  const text = 'äöü: a line of a long log\n'.repeat(20_000);
+  await pasted.run('stty raw -echo');
+  backend.write(pasted.id, `head -c ${Buffer.byteLength(text)} | tee '${copy}'\r`);
+  await pasted.until(/preexec.*?\x07/);
+  backend.write(pasted.id, text);
+  assert.match(await other.run('echo alive'), /alive\r\n/);
+  await pasted.until(ended(0));
+  assert.equal(readFileSync(copy, 'utf8'), text);
+
+  await pasted.run('stty sane');
+  // The system's own part of the line holds the first text, and not the second.
+  for (const lines of [400, 4000]) {
+    backend.write(pasted.id, 'sleep 1000\r');
+    await pasted.until(/preexec.*?\x07/);
+    backend.write(pasted.id, 'echo "pasted: $?"\r'.repeat(lines));
+    assert.match(await other.run('echo alive'), /alive\r\n/);
+    for (const input of ['\x03', 'echo "typed: ', '$?"\r']) backend.write(pasted.id, input);
+    const output = await pasted.until(/typed: \d+\r\n/);
+    assert.deepEqual(output.match(/(pasted|typed): \d+/g), ['typed: 130']);
+    await pasted.until(ended(0));
+  }
 });
 
 test('a closed tab ends its shell, even one that ignores the hang-up', async (t) => {

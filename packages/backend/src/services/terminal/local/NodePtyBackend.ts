@@ -12,6 +12,7 @@ import { buildShellIntegration, type ShellIntegration } from '../shell/shellInte
 import { normalizeReportedDirectory, type ReportedDirectories } from '../shell/shellIntegrationMarkers.ts';
 import { ReadinessHold } from '../shell/shellIntegrationReadiness.ts';
 import { findActivity, LIST_PROCESSES, PROCESSES_UNLISTED, type ShellActivity } from '../shellActivity.ts';
+import { statusLine } from '../statusLines.ts';
 import type {
   CommandTrackingToken,
   CommandTrackingUpdate,
@@ -31,13 +32,19 @@ import { runLocalCommand } from './localCommand.ts';
 import { localEnvironment, TERMINAL_TYPE } from './localEnvironment.ts';
 import { localFiles } from './localFiles.ts';
 import { keepUnreadOutput } from './localUnreadOutput.ts';
+import { PtyInput } from './PtyInput.ts';
+import { lineOf } from './ptyLine.ts';
 import { ReadJoiner } from './ReadJoiner.ts';
 
 const IS_WINDOWS = process.platform === 'win32';
 
+const PASTE_REFUSED = `\r\n${statusLine('warning', 'This input is too long to wait for the program here: none of it was typed.')}`;
+
 /** One running shell and everything that is known of it. */
 interface LocalPtyInstance {
   pty: IPty;
+  /** Absent where node-pty itself never waits for a program to read. */
+  input?: PtyInput;
   dataCallbacks: Listeners<[data: string]>;
   exitCallbacks: Listeners<[code: number]>;
   reports: OwnReports;
@@ -97,9 +104,11 @@ export class NodePtyBackend implements TerminalBackend, TerminalFileSystemBacken
       throw error;
     }
 
-    keepUnreadOutput(pty);
+    const line = lineOf(pty);
+    if (line) keepUnreadOutput(line);
     const instance: LocalPtyInstance = {
       pty,
+      input: line && new PtyInput(line, () => instance.dataCallbacks.notify(PASTE_REFUSED)),
       dataCallbacks: new Listeners(),
       exitCallbacks: new Listeners(),
       reports: new OwnReports((reported) => noteDirectories(instance, reported)),
@@ -127,7 +136,8 @@ export class NodePtyBackend implements TerminalBackend, TerminalFileSystemBacken
   }
 
   write(ptyId: string, data: string): void {
-    this.#ptys.get(ptyId)?.pty.write(data);
+    const instance = this.#ptys.get(ptyId);
+    if (instance) (instance.input ?? instance.pty).write(data);
   }
 
   resize(ptyId: string, cols: number, rows: number): void {
@@ -142,6 +152,7 @@ export class NodePtyBackend implements TerminalBackend, TerminalFileSystemBacken
     const instance = this.#ptys.get(ptyId);
     if (!instance) return;
     instance.dataCallbacks.clear();
+    instance.input?.clear();
     // A line that nobody reads would hold the report of its end back.
     instance.pty.resume();
     hangUp(instance.pty);
