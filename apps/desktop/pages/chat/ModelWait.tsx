@@ -6,20 +6,20 @@ import type { UiChatSession } from '../stores/chat/UiChatSession.ts';
 /** After so long somebody begins to wonder whether anything still happens. */
 const QUIET_SECONDS = 3;
 
-/** Says for how long there has been no word from the model, which may think for minutes before its first one. */
+/** Says for how long there has been no word from the model, which may think for minutes before each of them. */
 export const ModelWait = observer(function ModelWait({ session }: { session: UiChatSession }) {
-  return session.waitsForModel && <Wait key={`${session.id} ${session.renderListVersion}`} />;
+  return session.waitsForModel && <Wait session={session} />;
 });
 
-function Wait() {
+function Wait({ session }: { session: UiChatSession }) {
   const { waitingForModel } = useTexts().chat;
   const [seconds, setSeconds] = useState(0);
   useEffect(() => {
-    const start = performance.now();
-    const count = () => setSeconds(Math.floor((performance.now() - start) / 1000));
+    const count = () => setSeconds(Math.floor(session.measureSilenceMs() / 1000));
+    count();
     const clock = setInterval(count, 1000);
     return () => clearInterval(clock);
-  }, []);
+  }, [session]);
   return (
     seconds >= QUIET_SECONDS && <span className="chat-model-wait truncate">{waitingForModel(seconds)}</span>
   );

@@ -10,6 +10,9 @@ type Insertion = Extract<UiUpdateAction, { type: 'INSERT_MESSAGE' }>;
 /** What a screen reader reads out by itself, beside the agent's questions. */
 const SPOKEN = new Set<UiMessage['type']>(['text', 'alert', 'error']);
 
+/** What the model says, which it may interrupt for a long thought. */
+const MODEL_WORDS = new Set<UiMessage['type']>(['text', 'reasoning']);
+
 /** One chat as this window holds it. Views keep the record, so it changes in place for as long as it is open. */
 export class UiChatSession {
   readonly id: string;
@@ -25,6 +28,8 @@ export class UiChatSession {
   lockedProfileId: string | null = null;
   /** The newest answer or failure that has come since the chat was opened, once it is complete. */
   lastSaidId: string | null = null;
+  /** When this window last heard of the run. */
+  #heardAtMs = 0;
 
   constructor(id: string = crypto.randomUUID(), title = NEW_CHAT_TITLE) {
     this.id = id;
@@ -47,14 +52,22 @@ export class UiChatSession {
     return this.messageIds.some((id) => this.messagesById.peek(id)?.type === 'ask');
   }
 
-  /** The agent is at work, and nothing in the transcript is: it has asked the model and has no word of it yet. */
+  /** The agent is at work, and no step of it is: the next word is the model's. */
   get waitsForModel(): boolean {
     void this.renderListVersion;
     const last = this.#peekAll().findLast(({ type }) => type !== 'tokens_count');
-    return this.isThinking && !last?.streaming && last?.type !== 'ask';
+    const isStepRunning = last?.streaming === true && !MODEL_WORDS.has(last.type);
+    return this.isThinking && !isStepRunning && last?.type !== 'ask';
+  }
+
+  /** How long nothing has been heard of the run, also when this window was opened meanwhile. */
+  measureSilenceMs(): number {
+    const newest = this.messageIds.length > 0 ? this.messagesById.peek(this.messageIds.at(-1)!) : undefined;
+    return Date.now() - Math.max(this.#heardAtMs, newest?.timestamp ?? 0);
   }
 
   applyUpdate(update: UiUpdateAction): void {
+    this.#heardAtMs = Date.now();
     switch (update.type) {
       case 'ADD_MESSAGE':
         this.putMessage(update.message);

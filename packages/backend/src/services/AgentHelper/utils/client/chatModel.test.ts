@@ -1,4 +1,7 @@
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { after, before, test } from 'node:test';
 import type { ChatMessage } from '@tovrel/shared/chat/chatMessages.ts';
 import {
@@ -7,6 +10,7 @@ import {
   type ScriptedModel,
   startScriptedModel,
 } from '@tovrel/testing/model/scriptedModel.ts';
+import { Agent, getGlobalDispatcher, setGlobalDispatcher } from 'undici';
 import { z } from 'zod';
 import { type ChatMessageChunk, ChatModel } from './chatModel.ts';
 import type { ModelRequestError } from './ModelRequestError.ts';
@@ -168,6 +172,29 @@ test('a refusal tells how long to wait, in seconds or by a date', async () => {
       return true;
     });
   }
+});
+
+test('silence ends no request, before the first word or behind it', async (t) => {
+  // Other requests of this process give up soon, for which Node.js takes five minutes.
+  const usual = getGlobalDispatcher();
+  setGlobalDispatcher(new Agent({ headersTimeout: 500 }));
+  const silent = createServer(() => {}).listen(0, '127.0.0.1');
+  t.after(() => {
+    setGlobalDispatcher(usual);
+    silent.closeAllConnections();
+    silent.close();
+  });
+  await once(silent, 'listening');
+  const { port } = silent.address() as AddressInfo;
+  const pauses = [new Pause(), new Pause()] as const;
+  endpoint.expect([pauses[0], 'Hel', pauses[1], 'lo']);
+  const answer = readAll(connect().stream(QUESTION));
+  for (const pause of pauses) {
+    await pause.reached;
+    await assert.rejects(fetch(`http://127.0.0.1:${port}`), /fetch failed/);
+    pause.release();
+  }
+  assert.equal(textOf(await answer), 'Hello');
 });
 
 test('a stop ends the request wherever it stands', async () => {

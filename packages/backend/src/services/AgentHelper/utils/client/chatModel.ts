@@ -13,6 +13,7 @@ import { createFunctionTool, toProviderSchema, toToolName } from '../functionToo
 import { isWebPage, providerError, readAnswerFrames, webPageError } from '../streaming/readAnswerFrames.ts';
 import { ToolCallAssembler, type ToolCallFragment } from '../streaming/toolCallAssembler.ts';
 import { toModelRequestError } from './ModelRequestError.ts';
+import { patientRequests } from './modelFetch.ts';
 import { toProviderMessages } from './providerMessages.ts';
 import { keepProviderTurn } from './providerTurn.ts';
 
@@ -83,6 +84,7 @@ export class ChatModel {
       organization: null,
       project: null,
       maxRetries: 0,
+      ...(await patientRequests()),
     });
     return client.chat.completions;
   }
