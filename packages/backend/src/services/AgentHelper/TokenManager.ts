@@ -1,4 +1,5 @@
 import type { ChatContent, ChatMessage } from '@tovrel/shared/chat/chatMessages.ts';
+import { isPlainObject } from '@tovrel/shared/util/plainObject.ts';
 
 const CHARS_PER_TOKEN = 4;
 /** Tokens that must be hidden at once before a label is written, so that small gains do not rewrite the history. */
@@ -10,6 +11,8 @@ const RECENT_TOOL_MESSAGES_TO_PROTECT = 10;
 const PRUNE_FLAG_KEY = '_korvashPrune';
 const LAST_COMPACTION_FLAG_KEY = 'last_compaction';
 const PRUNED_CONTENT_PLACEHOLDER = '[Content Pruned by TokenManager]';
+/** Shorter texts of a call say more than the note in their place would save. */
+const LONG_ARGUMENT_CHARS = 1000;
 
 export interface PruneResult {
   /** The very list that was given when nothing was labelled. */
@@ -29,8 +32,8 @@ export interface MessagePatch {
 }
 
 /**
- * Keeps conversations inside a model's context window by estimates from text lengths. It only labels old tool
- * results; the request view shows a placeholder for them, and the history keeps their full text.
+ * Keeps conversations inside a model's context window by estimates from text lengths. It only labels old tool results
+ * and calls with long arguments; the request view shows a placeholder for them, and the history keeps their full text.
  */
 export const TokenManager = {
   PRUNE_FLAG_KEY,
@@ -42,7 +45,15 @@ export const TokenManager = {
   },
 
   estimateMessages(messages: readonly ChatMessage[]): number {
-    return messages.reduce((sum, { data }) => sum + TokenManager.estimate(data.content), 0);
+    const measureCalls = ({ data }: ChatMessage) =>
+      data.tool_calls?.length ? JSON.stringify(data.tool_calls.map(({ args }) => args)).length : 0;
+    return messages.reduce(
+      (sum, message) =>
+        sum +
+        TokenManager.estimate(message.data.content) +
+        Math.round(measureCalls(message) / CHARS_PER_TOKEN),
+      0,
+    );
   },
 
   /** An unknown limit, given as 0, never overflows. */
@@ -72,7 +83,7 @@ export const TokenManager = {
     );
   },
 
-  /** Labels the older tool results when that frees enough. */
+  /** Labels the older tool results and long calls when that frees enough. */
   applyPruneLabels(messages: readonly ChatMessage[]): PruneResult {
     const alreadyTaggedCount = TokenManager.countTaggedMessages(messages);
     const candidates = findPruneCandidates(messages, RECENT_TOOL_MESSAGES_TO_PROTECT);
@@ -96,17 +107,32 @@ export const TokenManager = {
   },
 
   /**
-   * Labels the older half of the tool results that a model still sees, whatever that frees: for a history that a
-   * provider has refused as too long. Nothing when there are none but the newest.
+   * Labels the older half of the tool results and long calls that a model still sees, whatever that frees: for a history
+   * that a provider has refused as too long. Nothing when there are none but the protected newest results.
    */
-  labelOlderHalf(messages: readonly ChatMessage[]): readonly ChatMessage[] | undefined {
-    const candidates = findPruneCandidates(messages, 1);
+  labelOlderHalf(
+    messages: readonly ChatMessage[],
+    protectedCount: number,
+  ): readonly ChatMessage[] | undefined {
+    const candidates = findPruneCandidates(messages, protectedCount);
     if (candidates.length === 0) return undefined;
     return label(messages, candidates.slice(Math.floor(candidates.length / 2)));
   },
 
   countTaggedMessages(messages: readonly ChatMessage[]): number {
     return messages.filter(TokenManager.hasPruneLabel).length;
+  },
+
+  /** What a model sees of a labelled message. */
+  hidePruned(message: ChatMessage): ChatMessage {
+    const { content, tool_calls } = message.data;
+    if (message.type !== 'ai')
+      return TokenManager.cloneMessageWithPatch(message, { content: describePruned(content) });
+    const calls = tool_calls?.map((call) => ({
+      ...call,
+      args: hideLongTexts(call.args) as typeof call.args,
+    }));
+    return { ...message, data: { ...message.data, ...(calls && { tool_calls: calls }) } };
   },
 
   /** The way to another content or other marks: messages themselves never change. */
@@ -146,16 +172,39 @@ function label(messages: readonly ChatMessage[], indexes: readonly number[]): re
   return labelled;
 }
 
-/** The unlabelled tool results behind the newest ones, newest first. */
+function describePruned(content: ChatContent): string {
+  return `${PRUNED_CONTENT_PLACEHOLDER} Original length: ~${TokenManager.estimate(content)} tokens.`;
+}
+
+function hideLongTexts(value: unknown): unknown {
+  if (typeof value === 'string') return isLong(value) ? describePruned(value) : value;
+  if (Array.isArray(value)) return value.map(hideLongTexts);
+  if (!isPlainObject(value)) return value;
+  return Object.fromEntries(Object.entries(value).map(([name, part]) => [name, hideLongTexts(part)]));
+}
+
+function holdsLongText(value: unknown): boolean {
+  if (typeof value === 'string') return isLong(value);
+  return typeof value === 'object' && value !== null && Object.values(value).some(holdsLongText);
+}
+
+function isLong(text: string): boolean {
+  return text.length > LONG_ARGUMENT_CHARS;
+}
+
+/** The unlabelled tool results and long calls behind the newest results, newest first. */
 function findPruneCandidates(messages: readonly ChatMessage[], protectedCount: number): number[] {
   const start = TokenManager.getPruneWindowStartIndex(messages);
   const candidates: number[] = [];
   let toolMessageCount = 0;
   for (let index = messages.length - 1; index >= start; index--) {
     const message = messages[index]!;
-    if (message.type !== 'tool' || ++toolMessageCount <= protectedCount) continue;
-    const isProtected = PRUNE_PROTECTED_TOOLS.includes(message.data.name ?? '');
-    if (!isProtected && !TokenManager.hasPruneLabel(message)) candidates.push(index);
+    if (message.type === 'tool') toolMessageCount++;
+    if (toolMessageCount <= protectedCount || TokenManager.hasPruneLabel(message)) continue;
+    const { name = '', tool_calls } = message.data;
+    const canBeHidden =
+      message.type === 'tool' ? !PRUNE_PROTECTED_TOOLS.includes(name) : holdsLongText(tool_calls);
+    if (canBeHidden) candidates.push(index);
   }
   return candidates;
 }

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { isDeepStrictEqual } from 'node:util';
 import { startAgentHost } from '@tovrel/testing/agentHost.ts';
 import type { ModelRequestBody } from '@tovrel/testing/model/modelRequestRules.ts';
 import type { AnswerPart, ScriptedModel } from '@tovrel/testing/model/scriptedModel.ts';
@@ -13,6 +14,11 @@ const FULL_CONTEXTS = [
   'Range of input length should be [1, 30720]',
   'Your request exceeded model token limit: 262144 (requested: 270000)',
   'Please reduce the length of the messages or completion.',
+  'Prompt exceeds max length',
+  'tokens in request more than max tokens allowed',
+  'Prompt too long',
+  'The input must have less than 32768 tokens',
+  'Request body too large for this model. Max size: 8000 tokens.',
 ];
 const settings = { experimental: { taskFinishGuardEnabled: false } };
 /** Has the model refuse what is longer than it says, whatever the settings say. */
@@ -239,6 +245,43 @@ test('a run goes on with fewer of its older results when they are too much for t
   const results = host.storedMessages('chat').filter(({ type }) => type === 'tool');
   assert.deepEqual(new Set(results.map(({ data }) => data.content)), new Set([page]));
   assert.ok(model.mainRequests.length < 20, 'a refusal frees room for several answers');
+});
+
+test('a run ends whole that fills the window itself, with long calls or with many', async (t) => {
+  const { host, model } = await startAgentHost(t, { settings });
+  host.agent.setPluginTools([{ name: 'store_page', handler: () => 'Stored.' }]);
+  const pages = (count: number, length: number) =>
+    Array.from({ length: count }, (_, number) => `${number} `.padEnd(length, 'x'));
+  const cases: Record<string, [room: number, answers: string[][]]> = {
+    'one by one': [60_000, pages(18, 8000).map((page) => [page])],
+    'all at once': [30_000, [pages(18, 8000)]],
+    'many small ones': [12_000, pages(45, 200).map((page) => [page])],
+  };
+  for (const [name, [room, answers]] of Object.entries(cases)) {
+    const error = { message: 'This model has a maximum context length of 32000 tokens.' };
+    // What the system says of itself is not the run's.
+    let own = 0;
+    const when = ({ messages }: ModelRequestBody) => {
+      const { length } = JSON.stringify(messages);
+      own ||= length;
+      return length > own + room;
+    };
+    for (let refusal = 0; refusal < 200; refusal++)
+      model.expect([{ status: 400, error }], { session: name, when });
+    for (const answer of answers) {
+      const calls = answer.map((content) => ({ call: 'store_page', args: { content } }));
+      model.expect(['I go on.', ...calls], { session: name });
+    }
+    model.expect('Done.', { session: name });
+    await host.gateway.dispatchTask(name, name);
+    assert.deepEqual(host.eventsOf(name, 'error'), [], name);
+    const stored = host.storedMessages(name);
+    assert.equal(stored.at(-1)?.data.content, 'Done.', name);
+    const written = stored.flatMap(({ data }) => data.tool_calls ?? []).map(({ args }) => args.content);
+    assert.ok(isDeepStrictEqual(written, answers.flat()), `${name}: the history keeps it all`);
+    const seen = JSON.stringify(model.mainRequests.at(-1)!.body.messages);
+    assert.ok(seen.includes(name), `${name}: the request stays in sight`);
+  }
 });
 
 test('a chat whose model has a smaller window than the settings say is summed up', async (t) => {

@@ -159,7 +159,9 @@ export function createCompactionSummaryUserPrompt({
 }): ChatMessage {
   return humanMessage([
     'Summarise the earlier conversation for long-context compaction.',
-    `Leave out the most recent ${protectedRounds} normal user rounds; they are protected and stay in the history.`,
+    protectedRounds > 0
+      ? `Leave out the most recent ${protectedRounds} normal user rounds; they are protected and stay in the history.`
+      : 'The latest request is still being worked on: say precisely what has been done for it and what is left.',
     'The summary must keep the execution continuous for the next model pass.',
     'Required structure:',
     "1. The user's goals and constraints over the summarised period.",

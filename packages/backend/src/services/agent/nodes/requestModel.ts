@@ -4,10 +4,10 @@ import type { FunctionTool } from '@tovrel/shared/tools/FunctionTool.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { SELF_CORRECTION_INPUT_TAG } from '../../AgentHelper/messageTags.ts';
-import { TokenManager } from '../../AgentHelper/TokenManager.ts';
 import { buildSkillToolDescription } from '../../AgentHelper/tools/skillTools.ts';
 import { dedupeToolsByName, getEnabledBuiltInTools } from '../../AgentHelper/utils/boundTools.ts';
 import type { ChatModel } from '../../AgentHelper/utils/client/chatModel.ts';
+import { isTooLong, readTokenLimit } from '../../AgentHelper/utils/client/lengthRefusals.ts';
 import { ModelRequestError } from '../../AgentHelper/utils/client/ModelRequestError.ts';
 import {
   buildFailoverChain,
@@ -15,11 +15,7 @@ import {
   type FailoverCandidate,
   withModelFailover,
 } from '../../AgentHelper/utils/client/modelFailover.ts';
-import {
-  errorText,
-  MODEL_RETRY_DELAYS_MS,
-  MODEL_RETRY_MAX,
-} from '../../AgentHelper/utils/client/modelRetry.ts';
+import { MODEL_RETRY_DELAYS_MS, MODEL_RETRY_MAX } from '../../AgentHelper/utils/client/modelRetry.ts';
 import { invokeWithRetryAndSanitizedInput } from '../../AgentHelper/utils/client/sanitizedModelCall.ts';
 import { markEphemeral } from '../../AgentHelper/utils/messages/ephemeralMessages.ts';
 import {
@@ -37,7 +33,7 @@ import {
   isEmptyMalformedToolCallFinish,
 } from '../../AgentHelper/utils/streaming/streamedResponse.ts';
 import { extractUsageTokenBreakdown } from '../../history/agentRunLedger.ts';
-import { tryCompactHistory } from '../compaction/historyCompaction.ts';
+import { shortenHistory } from '../compaction/shortenHistory.ts';
 import type { AgentRun } from '../run/AgentRun.ts';
 import type { AgentState, AgentStateUpdate } from '../run/AgentState.ts';
 import {
@@ -48,6 +44,7 @@ import { spawnSelfCorrectionAudit } from '../run/selfCorrectionAudit.ts';
 import type { ModelAdvice } from '../sessions/ModelAdvice.ts';
 import {
   GLOBAL_MODEL_TEMPERATURE,
+  getEffectiveMaxTokensFromBinding,
   resolveFallbackModelItem,
   THINKING_MODEL_TEMPERATURE,
 } from '../sessions/SessionModelBindings.ts';
@@ -58,9 +55,6 @@ const log = logger('AgentService_v2');
 
 /** Model passes between two audits of the run's direction. */
 const SELF_CORRECTION_INTERVAL = 8;
-
-const CONTEXT_EXCEEDED =
-  /context[_ ](length|size|window|limit)|maximum (context|prompt)|model token limit|too many tokens|(prompt|input) is too long|input length|reduce the length|token count .* exceeds/;
 
 /** With which providers refuse a request for what is in it; 404 when none of a model's hosts takes pictures. */
 const REFUSED_CONTENT_STATUSES = [400, 404, 413, 415, 422];
@@ -100,13 +94,12 @@ export async function requestModel(state: AgentState, run: AgentRun): Promise<Ag
   run.pendingAnswer = message;
   const modelName = getStreamedResponseModelName(answer.response, answer.rawChunks) ?? model.model;
   const totalTokens = recordModelCall(turn, answer, modelName, performance.now() - startedAt);
-  if (totalTokens !== undefined) {
-    const maxTokens = state.token_state.max_tokens;
-    run.publish({ type: 'tokens_count', modelName, totalTokens, maxTokens });
-  }
+  // A refusal may have told a smaller one than the settings.
+  const maxTokens = getEffectiveMaxTokensFromBinding(binding);
+  if (totalTokens !== undefined) run.publish({ type: 'tokens_count', modelName, totalTokens, maxTokens });
   return {
     messages: [...messages, message],
-    token_state: totalTokens === undefined ? {} : { current_tokens: totalTokens },
+    token_state: { max_tokens: maxTokens, ...(totalTokens !== undefined && { current_tokens: totalTokens }) },
     pendingToolCalls: [],
     modelRequestPassCount: passCount,
   };
@@ -155,9 +148,9 @@ async function askUntilAccepted(
     return { answer: await askWithFailover(turn, model, view), messages };
   } catch (error) {
     if (isTooLong(error)) {
+      binding.globalMaxTokens = Math.min(binding.globalMaxTokens, readTokenLimit(error) ?? Infinity);
       log.info(`The history is too long for the model; shortening what it sees (sessionId=${sessionId}).`);
-      const shorter =
-        TokenManager.labelOlderHalf(messages) ?? (await tryCompactHistory(run, messages)).messages;
+      const shorter = await shortenHistory(run, messages);
       if (shorter === messages) throw error;
       return askUntilAccepted(turn, model, shorter);
     }
@@ -173,13 +166,6 @@ async function askUntilAccepted(
     const notice = createHumanMessage(IMAGES_REFUSED, { input_kind: 'images_refused' });
     return askUntilAccepted(turn, model, [...messages, notice]);
   }
-}
-
-/** Too many tokens within a minute, which is a 429, say nothing about the window. */
-function isTooLong(error: unknown): boolean {
-  return (
-    error instanceof ModelRequestError && error.status !== 429 && CONTEXT_EXCEEDED.test(errorText(error))
-  );
 }
 
 function isRefusedContent(error: unknown): boolean {

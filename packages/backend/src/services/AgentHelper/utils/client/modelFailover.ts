@@ -1,4 +1,5 @@
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
+import { isTooLong } from './lengthRefusals.ts';
 
 export interface FailoverCandidate {
   /** The provider's model id; no model stands twice in a chain. */
@@ -36,14 +37,13 @@ export const FAILOVER_ERROR_PATTERNS: readonly { reason: string; pattern: RegExp
 
 /** Failures of the request itself, which every model would refuse, and the user's own stop. */
 export const NON_FAILOVER_PATTERNS: readonly RegExp[] = [
-  /context.?length|token limit|maximum context/i,
   /invalid request|malformed|bad request|\b400\b/i,
   /aborted|AbortError/i,
 ];
 
 export function isFailoverEligible(error: unknown): { eligible: boolean; reason: string } {
   const message = messageOf(error);
-  if (NON_FAILOVER_PATTERNS.some((pattern) => pattern.test(message))) {
+  if (isTooLong(error) || NON_FAILOVER_PATTERNS.some((pattern) => pattern.test(message))) {
     return { eligible: false, reason: 'non-failover-error' };
   }
   const match = FAILOVER_ERROR_PATTERNS.find(({ pattern }) => pattern.test(message));

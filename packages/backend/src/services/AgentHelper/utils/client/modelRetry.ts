@@ -1,7 +1,8 @@
 import { logger } from '@tovrel/shared/util/logger.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
-import { isPlainObject } from '@tovrel/shared/util/plainObject.ts';
 import { createAbortError, isAbortError, waitWithSignal } from '../../../../util/async/abort.ts';
+import { errorText } from './errorText.ts';
+import { saysTooLong } from './lengthRefusals.ts';
 import { ModelRequestError } from './ModelRequestError.ts';
 
 const log = logger('AgentService');
@@ -22,10 +23,6 @@ const LASTING_FAILURES = [
   'bad request',
   'invalid_request',
   'validation',
-  'context_length',
-  'context length',
-  'maximum context',
-  'too many tokens',
   'unsupported',
   'malformed',
   'unauthorized',
@@ -106,27 +103,9 @@ export function isRetryableError(error: unknown): boolean {
   if (reasons.length > 0 && reasons.every((reason) => reason === 'length' || reason === 'content_filter')) {
     return false;
   }
-  if (LASTING_FAILURES.some((words) => text.includes(words))) return false;
+  if (saysTooLong(text) || LASTING_FAILURES.some((words) => text.includes(words))) return false;
   if (error instanceof ModelRequestError && error.brokeOff) return true;
   return TRANSIENT_STATUS.test(text) || TRANSIENT_FAILURES.some((words) => text.includes(words));
-}
-
-/** Everything that an error says about its cause, in lower case: messages, codes and statuses. */
-export function errorText(error: unknown): string {
-  if (typeof error !== 'object' || error === null) return '';
-  const { message, error: provider, code, status, statusCode, cause } = error as Record<string, unknown>;
-  const texts = [
-    message,
-    isPlainObject(provider) && provider.message,
-    code,
-    typeof status === 'number' && String(status),
-    typeof statusCode === 'number' && String(statusCode),
-    typeof cause === 'object' && cause !== null && 'code' in cause && cause.code,
-  ];
-  return texts
-    .filter((text) => typeof text === 'string')
-    .join(' ')
-    .toLowerCase();
 }
 
 /** The reasons listed behind "finish_reason=" in the failure of an empty answer. */

@@ -28,14 +28,10 @@ function applyCompactionBoundary(messages: readonly ChatMessage[]): readonly Cha
   return [...messages.slice(0, systemMessageCount), ...messages.slice(start)];
 }
 
-/** Puts a placeholder in place of each labelled tool result. */
 function applyPruneMaterialization(messages: readonly ChatMessage[]): readonly ChatMessage[] {
-  return mapChanged(messages, (message) => {
-    if (!TokenManager.hasPruneLabel(message)) return message;
-    const tokens = TokenManager.estimate(message.data.content);
-    const content = `${TokenManager.PRUNED_CONTENT_PLACEHOLDER} Original length: ~${tokens} tokens.`;
-    return TokenManager.cloneMessageWithPatch(message, { content });
-  });
+  return mapChanged(messages, (message) =>
+    TokenManager.hasPruneLabel(message) ? TokenManager.hidePruned(message) : message,
+  );
 }
 
 export function sanitizeModelInputMessages(

@@ -3,7 +3,7 @@ import { TokenManager } from '../../TokenManager.ts';
 import { isNormalUserRound } from './userRounds.ts';
 
 export interface RollbackRepairOptions {
-  /** The newest tool results, whose full text the model gets back. */
+  /** The newest tool results, whose full text the model gets back, as that of the calls between them. */
   pruneToolWindow?: number;
   /** The rounds that every compaction leaves behind its summary. */
   protectedNormalRounds?: number;
@@ -19,21 +19,17 @@ export function sanitizeCompressionAfterRollback(
   messages: readonly ChatMessage[],
   { pruneToolWindow = 10, protectedNormalRounds = 2 }: RollbackRepairOptions = {},
 ): RepairedHistory {
-  const unpruned = clearPruneFlagsInTailToolMessages(messages, Math.max(0, pruneToolWindow));
+  const unpruned = clearPruneFlagsInTail(messages, Math.max(0, pruneToolWindow));
   const repaired = removeInvalidTailCompactionMarkers(unpruned.messages, Math.max(1, protectedNormalRounds));
   return { messages: repaired.messages, changed: unpruned.changed || repaired.changed };
 }
 
-function clearPruneFlagsInTailToolMessages(
-  messages: readonly ChatMessage[],
-  toolWindow: number,
-): RepairedHistory {
+function clearPruneFlagsInTail(messages: readonly ChatMessage[], toolWindow: number): RepairedHistory {
   const labelled: number[] = [];
   let toolMessageCount = 0;
   for (let index = messages.length - 1; index >= 0 && toolMessageCount < toolWindow; index--) {
     const message = messages[index]!;
-    if (message.type !== 'tool') continue;
-    toolMessageCount++;
+    if (message.type === 'tool') toolMessageCount++;
     if (TokenManager.hasPruneLabel(message)) labelled.push(index);
   }
   if (labelled.length === 0) return { messages, changed: false };
