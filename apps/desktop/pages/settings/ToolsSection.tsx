@@ -1,6 +1,7 @@
 import type { BuiltInToolStatus } from '@tovrel/shared/settings/agentSettingResult.ts';
 import type { McpServerStatus } from '@tovrel/shared/tools/mcpServers.ts';
 import { resolveBuiltInToolCapabilityName } from '@tovrel/shared/tools/toolCapabilities.ts';
+import { MAX_OFFERED_TOOLS } from '@tovrel/shared/tools/toolLimit.ts';
 import { observer } from 'mobx-react-lite';
 import { Fragment } from 'react';
 import { Button } from '../shell/kit/Button.tsx';
@@ -31,10 +32,13 @@ export const ToolsSection = observer(function ToolsSection({ store }: SectionPro
     return { tone: SERVER_TONES[state], label: t.mcpStates[state] };
   };
   // A tool that follows the switch of another row shows that row's state, and no switch of its own.
+  const switchOf = (tool: BuiltInToolStatus) => {
+    const capability = resolveBuiltInToolCapabilityName(tool.name);
+    return store.builtInTools.find((other) => other.name === capability) ?? tool;
+  };
   const builtInRow = (tool: BuiltInToolStatus) => {
     const { name, description } = tool;
-    const capability = resolveBuiltInToolCapabilityName(name);
-    const { enabled } = store.builtInTools.find((other) => other.name === capability) ?? tool;
+    const { enabled, name: capability } = switchOf(tool);
     return (
       <SwitchedRow
         key={name}
@@ -46,8 +50,16 @@ export const ToolsSection = observer(function ToolsSection({ store }: SectionPro
     );
   };
 
+  const offered =
+    store.builtInTools.filter((tool) => switchOf(tool).enabled).length +
+    store.pluginTools.length +
+    store.mcpTools.reduce((sum, { toolCount = 0 }) => sum + toolCount, 0);
+
   return (
     <Section title={t.tools} help={t.tooltips.mcpConfig}>
+      {offered > MAX_OFFERED_TOOLS && (
+        <Notice tone="warning">{t.tooManyTools(offered, MAX_OFFERED_TOOLS)}</Notice>
+      )}
       <Divider
         actions={
           <>

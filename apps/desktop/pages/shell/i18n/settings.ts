@@ -133,6 +133,12 @@ export const settings = {
   builtInTools: ['Built-in Tools', '内置工具'],
   experimentalTools: ['Experimental Tools', '实验性工具'],
   toolsCount: ['tools', '个工具'],
+  tooManyTools: formatter(
+    (count: number, limit: number) =>
+      `The model is offered ${count} tools, and many providers refuse more than ${limit}. Switch off servers or tools that you can do without.`,
+    (count, limit) =>
+      `向模型提供了 ${count} 个工具，而许多提供商最多接受 ${limit} 个。请关闭不需要的服务器或工具。`,
+  ),
   toolsUnknown: ['Unknown tools', '工具未知'],
   noMcpTools: ['No MCP tools configured', '尚未配置 MCP 工具'],
   noBuiltInTools: ['No built-in tools available', '没有可用的内置工具'],

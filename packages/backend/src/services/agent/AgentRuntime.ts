@@ -1,5 +1,6 @@
 import type { BackendSettings } from '@tovrel/shared/settings/settings.ts';
 import type { FunctionTool } from '@tovrel/shared/tools/FunctionTool.ts';
+import type { McpServerSummary } from '@tovrel/shared/tools/mcpServers.ts';
 import type { MemorySnapshot } from '@tovrel/shared/tools/memory.ts';
 import type { SkillInfo } from '@tovrel/shared/tools/skills.ts';
 import type { CommandPolicy } from '../../command-policy/CommandPolicy.ts';
@@ -26,6 +27,7 @@ import type { SessionModelBindings } from './sessions/SessionModelBindings.ts';
 export interface McpTools {
   isMcpToolName(toolName: string): boolean;
   getActiveTools(): FunctionTool[];
+  getSummaries(): McpServerSummary[];
   invokeTool(toolName: string, args: unknown, signal?: AbortSignal): Promise<unknown>;
 }
 

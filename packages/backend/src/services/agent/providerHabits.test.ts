@@ -307,3 +307,14 @@ test('a model that takes no temperature but its own is asked without one, and re
   assert.deepEqual(host.eventsOf('chat', 'error'), []);
   assert.equal(model.mainRequests.length, 3);
 });
+
+test('a run with more tools than many providers take says where to have fewer', async (t) => {
+  const { host, model } = await startAgentHost(t, { settings });
+  const tools = Array.from({ length: 128 }, (_, number) => ({ name: `tool_${number}`, handler: () => '' }));
+  host.agent.setPluginTools(tools);
+  model.expect([{ call: 'tool_1', args: {} }]).expect('Done.');
+  await host.gateway.dispatchTask('chat', 'Go');
+  const alerts = host.eventsOf('chat', 'alert');
+  assert.equal(alerts.length, 1);
+  assert.match(alerts[0]!.message, /is offered \d{3} tools, .* more than 128\. Set "enable" to false/);
+});

@@ -1,8 +1,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { setFlagsFromString } from 'node:v8';
+import { runInNewContext } from 'node:vm';
 import type { UiMessage, UiMessageMetadata, UiSession } from '@tovrel/shared/chat/chatView.ts';
 import { toReadableMarkdown, toReadableMarkdownFragment } from './readableMarkdown.ts';
-import { getLastVisiblePreview, sanitizeUiSession } from './uiHistoryHelpers.ts';
+import { buildUiSessionSummary, getLastVisiblePreview, sanitizeUiSession } from './uiHistoryHelpers.ts';
 
 function createMessage(
   type: UiMessage['type'],
@@ -137,4 +139,24 @@ test('a transcript holds what user and assistant said and did', () => {
     toReadableMarkdown([], ''),
     /^# Conversation\n[\s\S]*\n\nNo user\/assistant content found in frontend UI history\.\n$/,
   );
+});
+
+test('the list of chats holds none of their answers', () => {
+  setFlagsFromString('--expose-gc');
+  const collect = runInNewContext('gc') as () => void;
+  const summarize = (number: number) =>
+    buildUiSessionSummary({
+      id: String(number),
+      title: 'Chat',
+      updatedAt: 0,
+      messages: [
+        { id: 'a', role: 'assistant', type: 'text', content: `${number} `.repeat(50_000), timestamp: 0 },
+      ],
+    });
+  collect();
+  const before = process.memoryUsage().heapUsed;
+  const list = Array.from({ length: 200 }, (_, number) => summarize(number));
+  collect();
+  const held = process.memoryUsage().heapUsed - before;
+  assert.ok(held < 5_000_000, `${list.length} chats hold ${held} bytes`);
 });

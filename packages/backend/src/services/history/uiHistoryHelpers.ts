@@ -3,6 +3,7 @@ import type { UiMessage, UiSession, UiSessionSummary } from '@tovrel/shared/chat
 import { normalizeCompactionBoundaryMarkers } from '@tovrel/shared/chat/compactionBoundaries.ts';
 import { imageName } from '@tovrel/shared/chat/imageAttachments.ts';
 import { present } from '../../util/present.ts';
+import { ownCopy } from '../../util/text/ownCopy.ts';
 import { finishCommand } from './agentEventMessages.ts';
 
 const MAX_PREVIEW_CHARS = 200;
@@ -51,7 +52,7 @@ export function buildUiSessionSummary(session: UiSession): UiSessionSummary {
     title: session.title,
     updatedAt: session.updatedAt,
     messagesCount: session.messages.length,
-    lastMessagePreview: getLastVisiblePreview(session.messages),
+    lastMessagePreview: ownCopy(getLastVisiblePreview(session.messages)),
   };
 }
 

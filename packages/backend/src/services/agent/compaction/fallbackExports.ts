@@ -25,6 +25,14 @@ export function getFallbackCompactionHistoryExportService(
   });
 }
 
+/** The newest summary with an export: its place in the history, and the file that holds what stands before it. */
+export function findNewestExport(
+  messages: readonly ChatMessage[],
+): { index: number; path: string } | undefined {
+  const index = messages.findLastIndex((message) => listExportPaths(message).length > 0);
+  return index === -1 ? undefined : { index, path: listExportPaths(messages[index]!)[0]! };
+}
+
 /** Gives a branch its own copies of the exports that its summaries name; what cannot be copied stays as it is. */
 export function rewriteFallbackCompactionExportsForBranch(
   history: ChatHistoryService,
@@ -33,23 +41,29 @@ export function rewriteFallbackCompactionExportsForBranch(
   branchSessionId: string,
 ): readonly ChatMessage[] {
   const exports = getFallbackCompactionHistoryExportService(history);
+  const copies = new Map<string, string>();
+  // The advice on how to read a file names it as well, and each file names the one before.
+  const nameCopies = (text: string) =>
+    Array.from(copies).reduce((renamed, [path, copy]) => renamed.replaceAll(path, () => copy), text);
   return mapChanged(messages, (message) => {
-    let content = message.data.content;
     for (const path of listExportPaths(message)) {
       const markdown = exports.readManagedMarkdownSync(path, sourceSessionId);
-      if (markdown === undefined || typeof content !== 'string') continue;
+      if (markdown === undefined) continue;
       try {
-        const input = { sessionId: branchSessionId, title: BRANCH_EXPORT_TITLE, markdown };
-        const copy = exports.exportMarkdownSync(input);
-        // The advice on how to read the file names it as well.
-        content = content.replaceAll(path, () => copy);
+        const input = {
+          sessionId: branchSessionId,
+          title: BRANCH_EXPORT_TITLE,
+          markdown: nameCopies(markdown),
+        };
+        copies.set(path, exports.exportMarkdownSync(input));
       } catch (error) {
         log.warn(`Failed to copy ${path} for a branch; it still names the original:`, error);
       }
     }
-    return content === message.data.content
-      ? message
-      : TokenManager.cloneMessageWithPatch(message, { content });
+    const { content } = message.data;
+    if (typeof content !== 'string' || listExportPaths(message).length === 0) return message;
+    const renamed = nameCopies(content);
+    return renamed === content ? message : TokenManager.cloneMessageWithPatch(message, { content: renamed });
   });
 }
 

@@ -11,7 +11,7 @@ import {
   FALLBACK_COMPACTION_TITLE_MAX_CHARS,
 } from '../passChat/passChatBlock.ts';
 import type { AgentRun } from '../run/AgentRun.ts';
-import { getFallbackCompactionHistoryExportService } from './fallbackExports.ts';
+import { findNewestExport, getFallbackCompactionHistoryExportService } from './fallbackExports.ts';
 
 const SUMMARY_MAX_CHARS = 60_000;
 const DIGEST_MIN_CHARS = 8000;
@@ -69,9 +69,12 @@ async function buildFallbackCompactionHistoryReferenceBlock(
     if (!session) {
       return formatBlock(idLine, 'Status: fallback export unavailable because UI history was not found.');
     }
-    const anchorId = getMessageId(messages[insertionIndex]!);
-    const anchor = session.messages.findIndex(({ backendMessageId }) => backendMessageId === anchorId);
-    if (anchorId === undefined || anchor === -1) {
+    const findShown = (message: ChatMessage) => {
+      const id = getMessageId(message);
+      return id ? session.messages.findIndex(({ backendMessageId }) => backendMessageId === id) : -1;
+    };
+    const anchor = findShown(messages[insertionIndex]!);
+    if (anchor === -1) {
       return formatBlock(
         `Chat Title: ${session.title || 'Conversation'}`,
         idLine,
@@ -80,7 +83,12 @@ async function buildFallbackCompactionHistoryReferenceBlock(
     }
     const chatTitle = compactSingleLine(session.title, FALLBACK_COMPACTION_TITLE_MAX_CHARS) || 'Conversation';
     const title = `${chatTitle} - history before protected tail`;
-    const markdown = uiHistoryService.toReadableMarkdown(session.messages.slice(0, anchor), title);
+    // What an earlier summary has exported is not written again: the files of a long chat would outgrow it many times.
+    const earlier = findNewestExport(messages.slice(0, insertionIndex));
+    const begin = earlier ? findShown(messages[earlier.index + 1]!) : -1;
+    const link = begin > 0 ? `The chat before this part stands in ${earlier?.path}\n\n` : '';
+    const part = session.messages.slice(Math.max(0, begin), anchor);
+    const markdown = link + uiHistoryService.toReadableMarkdown(part, title);
     const exports = getFallbackCompactionHistoryExportService(runtime.services.chatHistoryService);
     const filePath = await exports.exportMarkdown({ sessionId, title, markdown });
     if (signal.aborted) exports.deleteManagedExportPath(filePath, sessionId);

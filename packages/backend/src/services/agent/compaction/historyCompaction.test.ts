@@ -101,22 +101,22 @@ test('a summary hides what stands before the last two rounds, once for each plac
   assert.equal(events.length, 3);
 });
 
+/** Puts a conversation into the chat view as well. */
+function show(uiHistoryService: UIHistoryService, messages: readonly ChatMessage[]): void {
+  for (const { type, data } of messages) {
+    const messageId = String(data.additional_kwargs?.[MESSAGE_ID_KEY]);
+    const content = String(data.content).replace(USER_INPUT_TAG, '');
+    if (type === 'human') {
+      const event = { type: 'user_input', messageId, content, inputKind: 'normal' } as const;
+      uiHistoryService.recordEvent('chat', event);
+    } else if (type === 'ai') uiHistoryService.recordEvent('chat', { type: 'say', messageId, content });
+  }
+}
+
 test('without a model the summary is a digest that names an export of the older history', async (t) => {
   const { run, endpoint, uiHistoryService, exportsDirectory } = await startRun(t);
   endpoint.decide('history_compaction', [{ status: 400, error: { message: 'context_length exceeded' } }]);
-  for (const { type, data } of converse(3)) {
-    const { content, additional_kwargs: marks } = data;
-    const messageId = String(marks?.[MESSAGE_ID_KEY]);
-    const text = String(content).replace(USER_INPUT_TAG, '');
-    if (type === 'human') {
-      uiHistoryService.recordEvent('chat', {
-        type: 'user_input',
-        messageId,
-        content: text,
-        inputKind: 'normal',
-      });
-    } else if (type === 'ai') uiHistoryService.recordEvent('chat', { type: 'say', messageId, content: text });
-  }
+  show(uiHistoryService, converse(3));
   const { messages } = await tryCompactHistory(run, converse(3));
   const { content, additional_kwargs: marks } = messages[3]!.data;
   assert.equal(marks?.fallback_compaction, true);
@@ -135,6 +135,24 @@ test('without a model the summary is a digest that names an export of the older 
     again.messages.findLastIndex(({ data }) => data.additional_kwargs?.last_compaction),
     6,
   );
+});
+
+test('each export holds what the ones before do not, and names the last of them', async (t) => {
+  const { run, endpoint, uiHistoryService, exportsDirectory } = await startRun(t);
+  endpoint.decide('history_compaction', [{ status: 400, error: { message: 'context_length exceeded' } }]);
+  const chat = converse(12);
+  show(uiHistoryService, chat);
+  let history: readonly ChatMessage[] = chat.slice(0, 5);
+  for (let round = 3; round <= 12; round++) {
+    history = (await tryCompactHistory(run, [...history, ...chat.slice(2 * round - 1, 2 * round + 1)]))
+      .messages;
+  }
+  const texts = readdirSync(exportsDirectory).map((file) =>
+    readFileSync(join(exportsDirectory, file), 'utf8'),
+  );
+  const holding = (text: string) => texts.filter((markdown) => new RegExp(`${text}\\b`).test(markdown));
+  for (let round = 1; round <= 10; round++) assert.equal(holding(`reply ${round}`).length, 1);
+  assert.equal(holding('stands in').length, texts.length - 1);
 });
 
 test('a stop while the model sums up changes nothing and closes the banner', async (t) => {

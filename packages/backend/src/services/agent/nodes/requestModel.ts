@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { type ChatMessage, MESSAGE_ID_KEY, RAW_RESPONSE_KEY } from '@tovrel/shared/chat/chatMessages.ts';
 import type { FunctionTool } from '@tovrel/shared/tools/FunctionTool.ts';
+import { MAX_OFFERED_TOOLS } from '@tovrel/shared/tools/toolLimit.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { SELF_CORRECTION_INPUT_TAG } from '../../AgentHelper/messageTags.ts';
@@ -87,6 +88,7 @@ export async function requestModel(state: AgentState, run: AgentRun): Promise<Ag
     tools: await listTools(run),
     isThinking: passCount === 1 && flags.firstTurnThinkingModelEnabled,
   };
+  if (passCount === 1) warnOfSurplus(turn);
   const startedAt = performance.now();
   const model = turn.isThinking ? binding.thinkingModel : binding.model;
   const { answer, messages } = await askUntilAccepted(turn, model, history);
@@ -129,6 +131,20 @@ async function listTools({ runtime, binding }: AgentRun): Promise<FunctionTool[]
     ...services.mcpToolService.getActiveTools(),
     ...pluginTools.getSchemas(),
   ]);
+}
+
+/** A provider that refuses so many tools says neither where they come from nor how to have fewer. */
+function warnOfSurplus({ id, run, tools }: ModelTurn): void {
+  if (tools.length <= MAX_OFFERED_TOOLS) return;
+  const { services, modelAdvice } = run.runtime;
+  const servers = services.mcpToolService.getSummaries().filter(({ toolCount }) => toolCount);
+  const sources = servers.map(({ name, toolCount }) => `${name} brings ${toolCount}`).join(', ');
+  run.publish({
+    type: 'alert',
+    messageId: `many-tools-${id}`,
+    message: `The model is offered ${tools.length} tools, and many providers refuse more than ${MAX_OFFERED_TOOLS}. ${sources && `${sources}. `}${modelAdvice.offerFewerTools}`,
+    level: 'warning',
+  });
 }
 
 /**
