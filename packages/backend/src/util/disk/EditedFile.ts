@@ -5,7 +5,7 @@ import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { type ReplaceFileOptions, replaceFileSync } from './replaceFile.ts';
 
 interface EditedFileOptions extends ReplaceFileOptions {
-  /** What a missing file is created with. Without it, a missing file reads like an empty one. */
+  /** What a missing file is created with, and reads like where the disk has no room for it. Without it, it reads like an empty one. */
   firstText?: () => string;
   /** The owner goes on with what it has read before while the file cannot be read. */
   keepsFormer?: boolean;
@@ -43,8 +43,7 @@ export class EditedFile {
   read<Content>(parse: (text: string) => Content): Content {
     let text: string | undefined;
     try {
-      this.ensure();
-      text = existsSync(this.path) ? readFileSync(this.path, 'utf8') : '';
+      text = readIfThere(this.path) ?? this.#create();
       const content = parse(text);
       this.#note(text);
       return content;
@@ -52,6 +51,16 @@ export class EditedFile {
       this.#note(text, messageOf(error));
       throw error;
     }
+  }
+
+  #create(): string {
+    const text = this.#options.firstText?.() ?? '';
+    try {
+      if (text) replaceFileSync(this.path, text, this.#options);
+    } catch {
+      // Nobody has written anything there yet, so nothing is lost; the next reading tries again.
+    }
+    return text;
   }
 
   write(text: string): void {
@@ -64,5 +73,15 @@ export class EditedFile {
     this.#seen = { text, problem };
     this.#wasEverRead ||= problem === undefined;
     if (before.text !== text || before.problem !== problem) this.changed.notify();
+  }
+}
+
+/** A file that is there but out of reach fails: what it says is unknown, and not nothing. */
+function readIfThere(path: string): string | undefined {
+  try {
+    return readFileSync(path, 'utf8');
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined;
+    throw error;
   }
 }
