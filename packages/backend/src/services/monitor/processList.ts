@@ -14,6 +14,23 @@ export function buildProcessCommand(sorting: string): string {
 }
 
 /**
+ * The same lines where `ps` is that of BusyBox, which knows no processor shares: `top` there tells them in whole percent of
+ * all processors, and the kernel the rest.
+ */
+export const BUSYBOX_PROCESS_COMMAND = [
+  'processors=$(grep -c "^cpu[0-9]" /proc/stat)',
+  `top -bn1 | grep -vF 'top -bn1' | sed -n 's/^ *\\([0-9]\\{1,\\}\\)  *[0-9]\\{1,\\}  *\\([^ ]\\{1,\\}\\)  *\\([^ ]\\)[^%]*%\\(  *[0-9]\\{1,\\}\\)\\{0,1\\}  *\\([0-9]\\{1,\\}\\)[.0-9]*% /\\1 \\2 \\3 \\5 /p' | ` +
+    `sed -n '1,${MAX_TOP_PROCESSES}p' | while read -r pid user state share command`,
+  'do read -r name < "/proc/$pid/comm" || continue',
+  'rss=0',
+  'while read -r key value unit; do [ "$key" != VmRSS: ] || rss=$value; done < "/proc/$pid/status"',
+  // A name that differs from the program's file stands in braces before the command line.
+  `command=\${command#"{$name} "}`,
+  'printf "%s %s %s %s %s %-15s %s\\n" "$pid" "$user" "$state" $((share * processors)) "$rss" "$name" "$command"',
+  'done',
+].join('; ');
+
+/**
  * Pid, user, state, processor share, memory, name and command line. A name may hold blanks. Linux prints it in a
  * column of 15 letters, so that either padding follows it or, after a full column, mostly the program's path.
  */

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
 import {
@@ -6,6 +7,7 @@ import {
   sectionsOutput,
   shellWithTools,
 } from '@tovrel/testing/observability/MonitoredMachine.ts';
+import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 import type { MonitorSession } from '../MonitorSession.ts';
 import { collectLinuxSnapshot } from './collectLinuxSnapshot.ts';
 
@@ -164,6 +166,25 @@ test('a container shows the disk that its own root lies on', async () => {
     sample!.disks?.map(({ usagePercent }) => usagePercent),
     [90],
   );
+});
+
+test('the first sample tells of the present, and where the machine has BusyBox too', async (t) => {
+  const counted = join(temporaryDirectory(t), 'counted');
+  const run = shellWithTools(t, {
+    ps: 'exec busybox ps "$@"',
+    top: 'exec busybox top "$@"',
+    cat: `[ "$1" = /proc/stat ] || exec /bin/cat "$@"
+      if [ -e ${counted} ]; then echo 'cpu  1010 0 0 9010 0 0 0 0'; else echo 'cpu  1000 0 0 9000 0 0 0 0'; fi
+      : > ${counted}`,
+  });
+  const terminals = new MonitoredMachine(run);
+  const { cpu, processes } = await collectLinuxSnapshot({ terminals, terminalId, startedAt });
+  assert.equal(cpu?.usagePercent, 50);
+  assert.equal(processes?.length, 16);
+  for (const { pid, name, cpuPercent, command } of processes) {
+    assert.ok(pid > 0 && name && command && cpuPercent !== undefined, name);
+    assert.doesNotMatch(command, /top -bn1|^\{/);
+  }
 });
 
 test('a share whose server is away hides nothing but itself', async (t) => {

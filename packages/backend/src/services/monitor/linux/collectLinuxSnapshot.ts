@@ -5,7 +5,7 @@ import { parseLoadAvg, parseUptime } from '../loadAndUptime.ts';
 import { unlessEmpty } from '../looseValues.ts';
 import type { MonitorSample, SampleRequest } from '../MonitorSample.ts';
 import { measureNetworkRates } from '../networkRates.ts';
-import { buildProcessCommand, parseUnixProcessOutput } from '../processList.ts';
+import { BUSYBOX_PROCESS_COMMAND, buildProcessCommand, parseUnixProcessOutput } from '../processList.ts';
 import { readSections } from '../sectionedCommand.ts';
 import { aggregateSocketEntries } from '../sockets/aggregateSocketEntries.ts';
 import { LINUX_SOCKET_COMMAND, parseLinuxSocketEntries } from '../sockets/linuxSockets.ts';
@@ -26,6 +26,9 @@ const DISKS_COMMAND =
 /** Of the machine's own disks; BusyBox cannot leave the others out. */
 const INODES_COMMAND = 'timeout 4 df -P -i -l || timeout 4 df -P -i';
 
+/** With nothing to compare it to, a single reading would tell of the time since boot. */
+const FIRST_CPU_COMMAND = 'cat /proc/stat; sleep 0.3 || sleep 1; cat /proc/stat';
+
 const LINUX_SECTIONS = {
   system:
     `(hostname || uname -n); ${OS_NAME_COMMAND}; uname -r; uname -m; ` +
@@ -39,14 +42,15 @@ const LINUX_SECTIONS = {
   network: 'cat /proc/net/dev',
   load: 'cat /proc/loadavg',
   uptime: 'cat /proc/uptime',
-  processes: buildProcessCommand('--sort=-%cpu'),
+  processes: `${buildProcessCommand('--sort=-%cpu')} | grep . || { ${BUSYBOX_PROCESS_COMMAND}; }`,
   sockets: LINUX_SOCKET_COMMAND,
 };
 
 export async function collectLinuxSnapshot(request: SampleRequest): Promise<MonitorSample> {
-  const section = await readSections(request, LINUX_SECTIONS);
-  if (!section) return { error: 'Failed to execute Linux monitor command' };
   const { session, startedAt } = request;
+  const cpu = session?.previousCpuCounters ? LINUX_SECTIONS.cpu : FIRST_CPU_COMMAND;
+  const section = await readSections(request, { ...LINUX_SECTIONS, cpu });
+  if (!section) return { error: 'Failed to execute Linux monitor command' };
   const network = section('network');
   return present({
     system: parseUnixSystemSection(section('system')),

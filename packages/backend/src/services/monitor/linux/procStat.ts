@@ -17,16 +17,21 @@ const SINCE_BOOT: CpuCounters = {
 };
 
 /**
- * Reads how busy the processors were since the session's previous sample, or since boot when there is none or when
- * processors came or went, and leaves the counters in the session for the next one.
+ * Reads how busy the processors were between the two readings that the text holds, or else since the session's previous
+ * sample, and leaves the counters in the session for the next one. With nothing to compare them to, as when processors came
+ * or went, they tell of the time since boot.
  */
 export function parseProcStatForCpu(
   text: string,
   session: MonitorSession | undefined,
 ): MonitorCpuInfo | undefined {
-  const counters = Array.from(text.matchAll(CPU_LINE), ([, numbers]) => readCounters(numbers!));
-  if (counters.length === 0) return undefined;
-  const previous = session?.previousCpuCounters;
+  const readings = text
+    .split(/^(?=cpu )/m)
+    .map((reading) => Array.from(reading.matchAll(CPU_LINE), ([, numbers]) => readCounters(numbers!)))
+    .filter((reading) => reading.length > 0);
+  const counters = readings.at(-1);
+  if (!counters) return undefined;
+  const previous = readings.at(-2) ?? session?.previousCpuCounters;
   if (session) session.previousCpuCounters = counters;
 
   const [all, ...cores] = counters.map((current, index) =>
