@@ -3,6 +3,12 @@ import { CONFLICT_STRATEGIES, type ConflictStrategy } from '@tovrel/shared/termi
 
 const DUPLICATE_NAME_SEARCH_LIMIT = 10_000;
 
+/** What file systems take, in UTF-8. */
+const MAX_NAME_BYTES = 255;
+
+/** What is longer belongs to the name itself. */
+const MAX_EXTENSION_BYTES = 100;
+
 /** From here on an index could grow past the whole numbers that can be told apart. */
 const MAX_SAFE_DUPLICATE_START_INDEX = Number.MAX_SAFE_INTEGER - DUPLICATE_NAME_SEARCH_LIMIT;
 
@@ -19,7 +25,8 @@ export interface DuplicateNameParts {
 
 /** Takes a name apart so that the next number of its row can be put in. */
 export function parseDuplicateName(name: string): DuplicateNameParts {
-  const extension = extname(name);
+  const suffix = extname(name);
+  const extension = Buffer.byteLength(suffix) <= MAX_EXTENSION_BYTES ? suffix : '';
   const stem = name.slice(0, name.length - extension.length);
   const numbered = /^(.+) \((\d+)\)$/s.exec(stem);
   if (!numbered) return { baseName: stem, extension, nextIndex: 1 };
@@ -33,6 +40,12 @@ export function* namesToTry(name: string): Generator<string> {
   yield name;
   const { baseName, extension, nextIndex } = parseDuplicateName(name);
   for (let index = nextIndex; index < nextIndex + DUPLICATE_NAME_SEARCH_LIMIT; index++) {
-    yield `${baseName} (${index})${extension}`;
+    yield joinName(baseName, ` (${index})${extension}`);
   }
+}
+
+/** A name that would be too long loses whole characters before its ending. */
+function joinName(baseName: string, ending: string): string {
+  const room = new Uint8Array(MAX_NAME_BYTES - Buffer.byteLength(ending));
+  return baseName.slice(0, new TextEncoder().encodeInto(baseName, room).read) + ending;
 }
