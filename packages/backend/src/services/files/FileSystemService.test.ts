@@ -1,9 +1,11 @@
 import assert from 'node:assert/strict';
-import { readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { TextFileReadResult } from '@tovrel/shared/terminals/files.ts';
 import { openBashTab } from '@tovrel/testing/agentTools.ts';
+import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
+import { openTestTabs } from '@tovrel/testing/testTabs.ts';
 import { FileSystemService } from './FileSystemService.ts';
 
 const utf16 = (text: string) => Buffer.from(text, 'utf16le');
@@ -103,4 +105,22 @@ test('no call reads or writes more than its limit', async (t) => {
 
   await files.writeFileBase64(id, target, ' _-8\n');
   assert.deepEqual([...readFileSync(target)], [0xff, 0xef]);
+});
+
+test('a path that names no entry of its own deletes nothing', async (t) => {
+  const { terminals, close } = await openTestTabs();
+  t.after(close);
+  const files = new FileSystemService(terminals);
+  const directory = temporaryDirectory(t);
+  mkdirSync(join(directory, 'x'));
+  for (const id of ['local', 'alice']) {
+    for (const path of ['', '.', './', '..', '/', '//', 'x/..', `${directory}/.`, `${directory}/x/../`]) {
+      await assert.rejects(
+        files.deletePath(id, path, { recursive: true }),
+        /is not deleted/,
+        `${id} ${path}`,
+      );
+    }
+  }
+  assert.deepEqual(readdirSync(directory), ['x']);
 });

@@ -48,6 +48,18 @@ export class TerminalFiles {
     return namingLostTab(tab, () => fileBackend(tab).renamePath(tab.record.ptyId, source, target));
   }
 
+  /**
+   * Deletes an entry by its name. A path that ends in a dot or two names none: resolved, it would empty the directory that
+   * somebody stands in, or the one above.
+   */
+  async deletePath(terminalId: string, path: string, options?: { recursive?: boolean }): Promise<void> {
+    const rules = this.#list.getOrThrow(terminalId).record.remoteOs === 'windows' ? win32 : posix;
+    if (['', '.', '..'].includes(rules.basename(path))) {
+      throw new Error(`"${path}" is not deleted: give the name of the file or directory itself.`);
+    }
+    return this.on(terminalId, path, (backend, ptyId, target) => backend.deletePath(ptyId, target, options));
+  }
+
   async listDirectory(terminalId: string, path?: string): Promise<DirectoryListing> {
     const tab = this.#use(terminalId);
     const backend = fileBackend(tab);

@@ -530,9 +530,7 @@ export class TerminalService {
   }
 
   deletePath(terminalId: string, path: string, options?: { recursive?: boolean }): Promise<void> {
-    return this.#files.on(terminalId, path, (backend, ptyId, target) =>
-      backend.deletePath(ptyId, target, options),
-    );
+    return this.#files.deletePath(terminalId, path, options);
   }
 
   renamePath(terminalId: string, sourcePath: string, targetPath: string): Promise<void> {
