@@ -84,6 +84,31 @@ test('what is typed during a save stays, and a second save writes it', async (t)
   assert.equal(await area.inputValue(), 'one two three');
 });
 
+test('of two windows that save one file at once, the second asks', async (t) => {
+  const { desktop, page, edit, directory } = await browse(t, { 'app.conf': 'old\n' });
+  const path = join(directory, 'app.conf');
+  await edit('app.conf');
+  const window = await desktop.openWindow(() =>
+    page.evaluate((path) => appStore.openDetachedFileEditorForPath(appStore.terminalTabs[0].id, path), path),
+  );
+  await window.locator('textarea:focus').waitFor();
+  const windows = [page, window];
+  const questions: Page[] = [];
+  for (const each of windows) {
+    each.on('dialog', (dialog) => {
+      questions.push(each);
+      void dialog.dismiss().catch(() => {});
+    });
+  }
+  await Promise.all(windows.map((each, index) => each.keyboard.type(`${index} `)));
+  await Promise.all(windows.map((each) => each.keyboard.press('Control+s')));
+  await waitFor('the question', () => questions.length > 0);
+  const second = windows.indexOf(questions[0]!);
+  await windows[second]!.getByText('Unsaved').waitFor();
+  assert.equal(readFileSync(path, 'utf8'), `${1 - second} old\n`);
+  assert.equal(await windows[second]!.locator('.file-editor textarea').inputValue(), `${second} old\n`);
+});
+
 test('the find never takes the keys, and unsaved text survives a failed save and a moved panel', async (t) => {
   const text = `${'listen 80;\r\n'.repeat(200)}\tproxy_read_timeout 30s;\r\n${' '.repeat(300)}proxy_read`;
   const { desktop, page, editor, edit, directory } = await browse(t, { 'nginx.conf': text });

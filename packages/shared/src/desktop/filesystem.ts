@@ -34,11 +34,13 @@ export interface FilesystemRequests {
     filePath: string,
     options?: FileByteLimit,
   ): Base64FileReadResult;
+  /** With a checksum it fails when the text that the file holds by now has another one. */
   'filesystem:writeTextFile'(
     terminalId: string,
     filePath: string,
     content: string,
     fileEncoding?: TextFileEncoding,
+    replacedChecksum?: number,
   ): { ok: true };
   'filesystem:writeFileBase64'(
     terminalId: string,

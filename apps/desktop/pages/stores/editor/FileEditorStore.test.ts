@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
+import { fileChangedMessage } from '@tovrel/shared/terminals/fileChanged.ts';
+import { checksum } from '@tovrel/shared/util/checksum.ts';
 import { listedTab, standInPage, storedPanels } from '../../../tests/drivers/standInWindow.ts';
 import { AppStore } from '../AppStore.ts';
 import { resolveFilePreviewSupport } from './filePreviewSupport.ts';
@@ -99,8 +101,14 @@ test('a save vouches only for the text that it wrote', async (t) => {
 test('a save asks before it replaces what somebody else has written', async (t) => {
   const { host, editor, open, confirm } = await openEditor(t);
   let file = 'as opened';
+  let writtenMeanwhile: string | undefined;
   host.handlers['filesystem:readTextFile'] = (_tab, path) => ({ ...text(path), content: file });
-  host.handlers['filesystem:writeTextFile'] = (_tab, _path, content) => {
+  host.handlers['filesystem:writeTextFile'] = (_tab, path, content, _encoding, replacedChecksum) => {
+    file = writtenMeanwhile ?? file;
+    writtenMeanwhile = undefined;
+    if (typeof replacedChecksum === 'number' && replacedChecksum !== checksum(file)) {
+      throw new Error(fileChangedMessage(path));
+    }
     file = content;
     return { ok: true };
   };
@@ -115,16 +123,22 @@ test('a save asks before it replaces what somebody else has written', async (t) 
   assert.deepEqual(await save('mine, too'), [false, true, 'theirs', 1]);
   confirm.mock.mockImplementation(() => true);
   assert.deepEqual(await save('mine, too'), [true, false, 'mine, too', 2]);
+  writtenMeanwhile = 'theirs again';
+  confirm.mock.mockImplementation(() => false);
+  assert.deepEqual(await save('mine again'), [false, true, 'theirs again', 3]);
+  confirm.mock.mockImplementation(() => true);
   let failure = 'File appears to be binary';
   host.handlers['filesystem:readTextFile'] = () => {
     throw new Error(failure);
   };
-  assert.deepEqual(await save('all the same'), [true, false, 'all the same', 3]);
+  file = '';
+  assert.deepEqual(await save('all the same'), [true, false, 'all the same', 4]);
   confirm.mock.mockImplementation(() => false);
-  assert.deepEqual(await save('back'), [false, true, 'all the same', 4]);
+  assert.deepEqual(await save('back'), [false, true, 'all the same', 5]);
   assert.equal(editor.errorMessage, failure);
   failure = 'File not found: /a';
-  assert.deepEqual(await save('back'), [true, false, 'back', 4]);
+  file = '';
+  assert.deepEqual(await save('back'), [true, false, 'back', 5]);
 });
 
 test('what somebody else writes into the file shows, but never in the place of what the user has typed', async (t) => {

@@ -1,4 +1,5 @@
 import type { FileWrite, PathRename } from '@tovrel/shared/desktop/filesystem.ts';
+import { isFileChangedError } from '@tovrel/shared/terminals/fileChanged.ts';
 import type { TextFileEncoding } from '@tovrel/shared/terminals/files.ts';
 import { isPathMissingError } from '@tovrel/shared/terminals/isPathMissingError.ts';
 import { checksum } from '@tovrel/shared/util/checksum.ts';
@@ -115,9 +116,8 @@ export class FileEditorStore {
     this.busy = true;
     const version = this.documentVersion;
     try {
-      if (!(await this.#confirmReplace(terminalId, filePath, content)))
+      if (!(await this.#write(terminalId, filePath, content, fileEncoding)))
         return this.#settleSave(version, false);
-      await korvash.filesystem.writeTextFile(terminalId, filePath, content, fileEncoding);
     } catch (error) {
       return this.#settleSave(version, false, () => {
         this.errorMessage = messageOf(error).trim() || this.#texts.saveErrorFallback;
@@ -137,18 +137,46 @@ export class FileEditorStore {
     return version === this.documentVersion && this.save();
   }
 
-  /** True when a save replaces only what was read or saved here, or the user agrees to lose the rest. */
-  async #confirmReplace(terminalId: string, filePath: string, text: string): Promise<boolean> {
+  /** False when the user keeps what somebody else has written, also between the question and the write. */
+  async #write(
+    terminalId: string,
+    filePath: string,
+    text: string,
+    fileEncoding: TextFileEncoding | undefined,
+  ): Promise<boolean> {
+    const replaced = await this.#confirmReplace(terminalId, filePath, text);
+    if (!replaced) return false;
+    try {
+      await korvash.filesystem.writeTextFile(terminalId, filePath, text, fileEncoding, replaced.checksum);
+      return true;
+    } catch (error) {
+      if (!isFileChangedError(error)) throw error;
+      return this.#write(terminalId, filePath, text, fileEncoding);
+    }
+  }
+
+  /**
+   * Answers what a save may replace: the text that was read or saved here, or one that the user agrees to lose. It has no
+   * checksum when it cannot be read.
+   */
+  async #confirmReplace(
+    terminalId: string,
+    filePath: string,
+    text: string,
+  ): Promise<{ checksum?: number } | undefined> {
     const { savedChecksum } = this;
-    const { content } = await korvash.filesystem
+    const read = await korvash.filesystem
       .readTextFile(terminalId, filePath, { maxBytes: MEDIA_PREVIEW_MAX_BYTES })
       .catch((error: unknown) => {
         // A save brings a deleted file back. One that has become too large to read, or binary, may be somebody else's.
-        const question = `${this.#texts.unreadFileConfirm}\n\n${messageOf(error)}`;
-        if (isPathMissingError(error, filePath) || confirm(question)) return { content: text };
+        if (isPathMissingError(error, filePath)) return { content: '', isMissing: true };
+        if (confirm(`${this.#texts.unreadFileConfirm}\n\n${messageOf(error)}`)) return undefined;
         throw error;
       });
-    return content === text || checksum(content) === savedChecksum || confirm(this.#texts.changedFileConfirm);
+    if (!read) return {};
+    const found = checksum(read.content);
+    const isOwn = 'isMissing' in read || read.content === text || found === savedChecksum;
+    return isOwn || confirm(this.#texts.changedFileConfirm) ? { checksum: found } : undefined;
   }
 
   /** Goes along when the file, or a directory above it, gets another name: a save would bring the old one back. */

@@ -1,4 +1,5 @@
 import type { PathRename } from '@tovrel/shared/desktop/filesystem.ts';
+import { fileChangedMessage } from '@tovrel/shared/terminals/fileChanged.ts';
 import type {
   Base64FileReadResult,
   DirectoryListing,
@@ -7,6 +8,7 @@ import type {
   TextFileReadResult,
 } from '@tovrel/shared/terminals/files.ts';
 import type { FileTransferResult } from '@tovrel/shared/terminals/fileTransfers.ts';
+import { checksum } from '@tovrel/shared/util/checksum.ts';
 import { Listeners } from '@tovrel/shared/util/Listeners.ts';
 import { MAX_KEPT_BYTES } from '../terminal/MAX_KEPT_BYTES.ts';
 import type { TerminalService } from '../terminal/TerminalService.ts';
@@ -17,7 +19,7 @@ import {
   resolvePositiveMaxBytes,
 } from './byteLimits.ts';
 import { guessMimeType } from './content/mimeTypes.ts';
-import { overwriteFile } from './content/overwriteFile.ts';
+import { inTurnFor, writeOver } from './content/overwriteFile.ts';
 import {
   decodesWithoutLoss,
   decodeTextBytes,
@@ -28,6 +30,8 @@ import {
 import { resolveFileSize } from './resolveFileSize.ts';
 import type { FileTransferOptions } from './transfer/transferEntries.ts';
 import { transferEntries } from './transfer/transferEntries.ts';
+
+const NO_BYTES = new Uint8Array();
 
 /** The files of every tab's machine: browsed, read, written, and copied between machines. */
 export class FileSystemService {
@@ -107,14 +111,23 @@ export class FileSystemService {
     };
   }
 
-  /** Without an encoding the file keeps its own: most clients know only the text that they were given. */
+  /**
+   * Without an encoding the file keeps its own: most clients know only the text that they were given. With the checksum of
+   * the text that is to be replaced, it fails when the file holds another by now.
+   */
   async writeTextFile(
     terminalId: string,
     filePath: string,
     content: string,
     fileEncoding?: TextFileEncoding,
+    replacedChecksum?: number,
   ): Promise<void> {
     await this.#write(terminalId, filePath, (oldBytes) => {
+      // A page that leaves the checksum out sends null.
+      const isChecked = typeof replacedChecksum === 'number' && oldBytes;
+      if (isChecked && checksum(decodeTextBytes(oldBytes)) !== replacedChecksum) {
+        throw new Error(fileChangedMessage(filePath));
+      }
       if (oldBytes && content.includes('\ufffd') && !decodesWithoutLoss(oldBytes)) {
         throw new Error(
           `File is neither UTF-8 nor UTF-16, and writing this text would garble it: ${filePath}`,
@@ -160,18 +173,24 @@ export class FileSystemService {
     );
   }
 
-  async #write(
+  /** Reads, changes and writes a file in one turn. */
+  #write(
     terminalId: string,
     filePath: string,
     dataFor: (oldBytes: Uint8Array | undefined) => string | Uint8Array,
   ): Promise<void> {
-    const { size = 0 } = await this.#terminals.statFile(terminalId, filePath);
-    // A file that may be written but not read is written all the same.
-    const oldBytes =
-      size > 0 && size <= MAX_KEPT_BYTES
-        ? await this.#terminals.readFile(terminalId, filePath).catch(() => undefined)
-        : undefined;
-    await overwriteFile(this.#terminals, terminalId, filePath, dataFor(oldBytes), oldBytes);
+    return inTurnFor(this.#terminals, terminalId, filePath, async () => {
+      const oldBytes = await this.#readOld(terminalId, filePath);
+      await writeOver(this.#terminals, terminalId, filePath, dataFor(oldBytes), oldBytes);
+    });
+  }
+
+  /** Nothing of what is too large to be held; a file that may be written but not read is written all the same. */
+  async #readOld(terminalId: string, filePath: string): Promise<Uint8Array | undefined> {
+    const { exists, isSpecial, size = 0 } = await this.#terminals.statFile(terminalId, filePath);
+    if (!exists) return NO_BYTES;
+    if (isSpecial || size > MAX_KEPT_BYTES) return undefined;
+    return this.#terminals.readFile(terminalId, filePath).catch(() => undefined);
   }
 
   /** Checks the size before and after the read, because the file may grow in between. */

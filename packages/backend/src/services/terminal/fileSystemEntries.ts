@@ -37,6 +37,14 @@ export function refuseSpecialTarget(path: string, { isSpecial }: { isSpecial?: t
   if (isSpecial) throw new Error(`${path} is a pipe or a device, not a file that can be written.`);
 }
 
+/**
+ * Whether a line of `ls -l` shows more than a copy beside the file could be given: another name of the same file, an access
+ * list, or rights to act as its owner.
+ */
+export function hasMoreThanRights(listing: string): boolean {
+  return /^-[rwxsStT-]{9}/m.test(listing) && !/^-[rwx-]{9}\.? +1 /m.test(listing);
+}
+
 export function toFileStat(status: { isDirectory(): boolean; size: number; mode?: number }): FileStat {
   const rights = status.mode === undefined ? {} : { mode: status.mode & 0o777 };
   return status.isDirectory()

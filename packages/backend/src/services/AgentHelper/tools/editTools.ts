@@ -208,10 +208,11 @@ async function runWriteTool(target: FileTarget, content: string): Promise<FileMu
   const { terminalService, terminalId, filePath } = target;
   const { exists, size = 0 } = await statTarget(target);
   const isComparable = size <= MAX_OLD_FILE_BYTES;
-  const oldBytes = exists && isComparable ? await terminalService.readFile(terminalId, filePath) : undefined;
-  const hasDiff = isComparable && !(oldBytes && looksBinary(oldBytes));
+  const readOld = async () => (exists ? terminalService.readFile(terminalId, filePath) : new Uint8Array());
+  const oldBytes = isComparable ? await readOld() : undefined;
+  const hasDiff = oldBytes && !looksBinary(oldBytes);
   const diff = hasDiff
-    ? trimDiff(createUnifiedDiff(filePath, Buffer.from(oldBytes ?? []).toString('utf8'), content))
+    ? trimDiff(createUnifiedDiff(filePath, Buffer.from(oldBytes).toString('utf8'), content))
     : '';
   await overwrite(target, content, oldBytes, () => diff || content);
   return { output: 'Wrote file successfully.', diff, action: exists ? 'edited' : 'created' };
@@ -262,15 +263,7 @@ async function overwrite(
 ): Promise<void> {
   const { terminalService, terminalId, filePath, signal, askFirst } = target;
   abortIfNeeded(signal);
-  const wasAsked = await askFirst(() => describe().replace(DIFF_HEADER, ''));
-  // An answer takes its time, and what Tovrel has stored meanwhile would be lost.
-  if (
-    wasAsked &&
-    oldBytes &&
-    Buffer.compare(await terminalService.readFile(terminalId, filePath), oldBytes)
-  ) {
-    throw new Error(`${filePath} has changed while the user was asked, and was not written. Read it again.`);
-  }
+  await askFirst(() => describe().replace(DIFF_HEADER, ''));
   await overwriteFile(terminalService, terminalId, filePath, text, oldBytes);
 }
 

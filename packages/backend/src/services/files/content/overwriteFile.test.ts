@@ -1,8 +1,18 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { linkSync, readFileSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  linkSync,
+  lstatSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { openBashTab } from '@tovrel/testing/agentTools.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 import { openTestTabs } from '@tovrel/testing/testTabs.ts';
@@ -33,9 +43,61 @@ test('a write that finds no room leaves the old content, or says that it could n
     assert.deepEqual([readFileSync(path), readFileSync(link)], [old, old]);
   }
   await assert.rejects(
-    overwriteFile(terminalService, tab.id, fresh, longer, undefined),
+    overwriteFile(terminalService, tab.id, path, longer, undefined),
     /EFBIG.*may be incomplete/,
   );
+  await assert.rejects(overwriteFile(terminalService, tab.id, fresh, longer, undefined), /EFBIG/);
+  assert.deepEqual(readdirSync(directory).sort(), ['file', 'link']);
+});
+
+test('a save keeps what a file is, and nobody meets half of it', async (t) => {
+  const { terminals, close } = await openTestTabs();
+  t.after(close);
+  for (const id of ['local', 'alice']) {
+    const directory = temporaryDirectory(t);
+    const path = (name: string) => join(directory, name);
+    const save = (name: string, text: string) => overwriteFile(terminals, id, path(name), text, undefined);
+    writeFileSync(path('file'), 'a'.repeat(900_000));
+    chmodSync(path('file'), 0o640);
+    symlinkSync('file', path('link'));
+    let isSaved = false;
+    const saving = save('link', 'b'.repeat(900_000)).finally(() => {
+      isSaved = true;
+    });
+    while (!isSaved) {
+      assert.match(readFileSync(path('file'), 'latin1'), /^(?:a{900000}|b{900000})$/);
+      await nextTurn();
+    }
+    await saving;
+    assert.equal(readFileSync(path('file'), 'latin1')[0], 'b');
+    assert.equal(statSync(path('file')).mode & 0o777, 0o640);
+    assert.ok(lstatSync(path('link')).isSymbolicLink());
+
+    linkSync(path('file'), path('other name'));
+    await save('file', 'both');
+    assert.equal(readFileSync(path('other name'), 'utf8'), 'both');
+    symlinkSync('missing', path('dangling'));
+    await save('dangling', 'found');
+    assert.equal(readFileSync(path('missing'), 'utf8'), 'found');
+    assert.deepEqual(readdirSync(directory).sort(), ['dangling', 'file', 'link', 'missing', 'other name']);
+  }
+});
+
+test('of two saves that began with the same text, the second is refused', async (t) => {
+  const { terminals, close } = await openTestTabs();
+  t.after(close);
+  const path = join(temporaryDirectory(t), 'file');
+  for (const old of [undefined, 'old']) {
+    if (old) writeFileSync(path, old);
+    // A text for a file that is not there yet replaces nothing.
+    const oldBytes = Buffer.from(old ?? '');
+    const saves = await Promise.allSettled(
+      ['local', 'alice'].map((id) => overwriteFile(terminals, id, path, `by ${id}`, oldBytes)),
+    );
+    const written = saves.findIndex(({ status }) => status === 'fulfilled');
+    assert.deepEqual(saves.map(({ status }) => status).sort(), ['fulfilled', 'rejected']);
+    assert.equal(readFileSync(path, 'utf8'), `by ${['local', 'alice'][written]}`);
+  }
 });
 
 test('the old content outlives a connection that is lost within the write', async (t) => {

@@ -7,6 +7,7 @@ import type { Draft } from './copyToDraft.ts';
 import { readRange, writeRange } from './sftpRanges.ts';
 import {
   closeQuietly,
+  isAnswer,
   SFTP_OPEN,
   sftpClose,
   sftpFsetstat,
@@ -125,7 +126,7 @@ async function writeAnew(sftp: SFTPWrapper, path: string, content: Buffer): Prom
  * Opens an empty file with the owner and access rights of the earlier one. Answers nothing where that or replacing a
  * file is not possible, as in a directory that only others may write to.
  */
-async function createBeside(
+export async function createBeside(
   sftp: SFTPWrapper,
   draftPath: string,
   { uid, gid, mode }: Stats,
@@ -146,7 +147,8 @@ async function createBeside(
     if (own.uid !== uid || own.gid !== gid) await sftpFsetstat(sftp, handle, { uid, gid });
     if (own.mode !== mode) await sftpFsetstat(sftp, handle, { mode: mode & 0o7777 });
     return handle;
-  } catch {
+  } catch (error) {
+    if (!isAnswer(error)) throw error;
     await closeQuietly(sftp, handle);
     await sftpUnlink(sftp, draftPath).catch(() => {});
     return undefined;

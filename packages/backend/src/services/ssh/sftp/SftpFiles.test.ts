@@ -13,7 +13,7 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import { after, type TestContext, test } from 'node:test';
-import { setImmediate as nextTurn } from 'node:timers/promises';
+import { setImmediate as nextTurn, setTimeout as pause } from 'node:timers/promises';
 import { startSshServer } from '@tovrel/testing/network/sshServer.ts';
 import { openSshTab } from '@tovrel/testing/network/sshTab.ts';
 import { startTcpRelay } from '@tovrel/testing/network/tcpRelay.ts';
@@ -23,6 +23,7 @@ import { SSHBackend } from '../SSHBackend.ts';
 const server = await startSshServer();
 after(() => server.close());
 const backend = new SSHBackend();
+const CUT_SAVES = 10;
 
 /** A tab and an empty directory on its machine. */
 async function open(t: TestContext) {
@@ -148,6 +149,53 @@ test('files are read whole, in parts, and where the system makes them up', async
     mode: statSync(path('file')).mode & 0o777,
   });
   assert.deepEqual(await backend.statFile(id, path('missing')), { exists: false, isDirectory: false });
+});
+
+test('a save leaves a file whole, whenever its line is lost', async (t) => {
+  const relay = await startTcpRelay(server.port, { delayMs: 5 });
+  t.after(() => relay.close());
+  const directory = temporaryDirectory(t);
+  const contents = ['a', 'b'].map((letter) => letter.repeat(200_000));
+  let refused = 0;
+  for (let cut = 0; cut < CUT_SAVES; cut++) {
+    const tab = await openSshTab(t, backend, server, { port: relay.port });
+    await tab.until(/korvash_precmd/);
+    const path = join(directory, `file-${cut}`);
+    writeFileSync(path, contents[0]!);
+    const saving = backend.writeFile(tab.id, path, contents[1]!).catch(() => refused++);
+    // From the first request to the time that a save takes.
+    await pause((cut / CUT_SAVES) * 150);
+    relay.cut();
+    await saving;
+    await server.idle();
+    assert.ok(contents.includes(readFileSync(path, 'utf8')), `cut ${cut}`);
+  }
+  assert.ok(refused > 0);
+  // The next connection clears away what the lost ones have left.
+  const tab = await openSshTab(t, backend, server, { port: relay.port });
+  await tab.until(/SFTP channel ready/);
+  while (readdirSync(directory).some((name) => name.endsWith('.part'))) await pause(20);
+});
+
+test('a file that cannot be replaced without taking something from it is written in place', async (t) => {
+  const strict = await startSshServer({ unprivileged: true });
+  t.after(() => strict.close());
+  const tab = await openSshTab(t, backend, strict);
+  await tab.until(/SFTP channel ready/);
+  const home = strict.homeOf('alice');
+  mkdirSync(join(home, 'closed'));
+  // Only root can leave a file there that is not the user's own.
+  for (const name of process.getuid?.() === 0 ? ['closed/file', 'of-another'] : ['closed/file']) {
+    const path = join(home, name);
+    writeFileSync(path, 'a much longer text');
+    chmodSync(path, 0o666);
+    chmodSync(join(home, 'closed'), 0o555);
+    const { ino, uid } = statSync(path);
+    await backend.writeFile(tab.id, path, 'new');
+    assert.equal(readFileSync(path, 'utf8'), 'new');
+    assert.deepEqual([statSync(path).ino, statSync(path).uid], [ino, uid]);
+  }
+  assert.deepEqual(readdirSync(join(home, 'closed')), ['file']);
 });
 
 test('a file written in parts becomes one file, whatever interrupts the parts', async (t) => {

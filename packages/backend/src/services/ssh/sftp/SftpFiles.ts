@@ -1,9 +1,11 @@
 import type { FileSystemEntry } from '@tovrel/shared/terminals/terminals.ts';
 import type { FileEntry, SFTPWrapper } from 'ssh2';
+import { quotePosixWord } from '../../../util/text/quotePosixWord.ts';
 import { chunkLength, chunkOffset, DEFAULT_CHUNK_BYTES } from '../../terminal/chunkBounds.ts';
 import {
   formatFileMode,
   formatModificationTime,
+  hasMoreThanRights,
   markSpecial,
   sortFileSystemEntries,
   toFileStat,
@@ -15,10 +17,12 @@ import type {
   FileStat,
 } from '../../terminal/TerminalBackend.ts';
 import type { SshSessions } from '../SshSessions.ts';
+import { execCollect } from '../sshExec.ts';
 import type { ChunkWriteSession, ChunkWriteSessions } from './ChunkWriteSessions.ts';
 import type { RemoteDrafts } from './RemoteDrafts.ts';
 import { isAbsoluteRemotePath, joinRemotePath } from './remotePaths.ts';
 import { isDirectoryItem, isLinkItem, removePath } from './removePath.ts';
+import { replaceRemoteFile } from './replaceRemoteFile.ts';
 import { readRange, writeRange } from './sftpRanges.ts';
 import {
   closeQuietly,
@@ -35,6 +39,9 @@ import {
   sftpRename,
   sftpStat,
 } from './sftpRequests.ts';
+
+/** On a machine that takes longer, a save does not wait to know whether its file has other names or an access list. */
+const LISTING_LIMIT_MS = 3000;
 
 /** The file surface of SSH tabs. */
 export class SftpFiles {
@@ -121,6 +128,7 @@ export class SftpFiles {
   async writeFileBytes(ptyId: string, rawPath: string, bytes: Uint8Array): Promise<void> {
     const { sftp, path } = await this.#sessions.reach(ptyId, rawPath);
     await this.#writes.close(ptyId, path);
+    if (await this.#replaceFile(ptyId, sftp, path, bytes)) return;
     const handle = await sftpOpen(sftp, path, SFTP_OPEN.truncate);
     try {
       await writeRange(sftp, handle, bytes, 0);
@@ -129,6 +137,26 @@ export class SftpFiles {
       throw error;
     }
     await sftpClose(sftp, handle);
+  }
+
+  /** Answers false, with the file as it was, where it can only be written in place. */
+  async #replaceFile(ptyId: string, sftp: SFTPWrapper, path: string, bytes: Uint8Array): Promise<boolean> {
+    const session = this.#sessions.get(ptyId);
+    // What a file of Windows lets others do lies in lists that SFTP knows nothing of.
+    if (!session?.client || session.remoteOs === 'windows') return false;
+    const listing = execCollect(session.client, `ls -ldL -- ${quotePosixWord(path)}`, LISTING_LIMIT_MS);
+    const mustStay = listing.then(
+      ({ stdout }) => hasMoreThanRights(stdout),
+      () => false,
+    );
+    let draftPath = '';
+    const onDraft = (path: string) => {
+      draftPath = path;
+      this.#drafts.add(ptyId, path);
+    };
+    const isReplaced = await replaceRemoteFile(sftp, path, bytes, { onDraft, mustStay });
+    this.#drafts.remove(ptyId, draftPath);
+    return isReplaced;
   }
 
   async writeFileChunk(

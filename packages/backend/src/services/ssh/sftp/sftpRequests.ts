@@ -14,6 +14,7 @@ export const SFTP_OPEN = {
 const STATUS_EOF = 1;
 const STATUS_NO_SUCH_FILE = 2;
 const STATUS_FAILURE = 4;
+const STATUS_UNSUPPORTED = 8;
 
 /** How many parts of one directory are asked for at once; each costs a round trip, and most directories are one. */
 const LISTING_REQUESTS_AT_ONCE = 8;
@@ -184,12 +185,24 @@ export function sftpFsetstat(
 
 /** Puts `source` in the place of `target` in one step; only servers with the extension of OpenSSH can. */
 export function sftpReplace(sftp: SFTPWrapper, source: string, target: string): Promise<void> {
-  return request<void>((done) => sftp.ext_openssh_rename(source, target, (error) => done(error)));
+  return request<void>((done) => {
+    try {
+      sftp.ext_openssh_rename(source, target, (error) => done(error));
+    } catch (error) {
+      // The library knows by itself what the server cannot do.
+      done(Object.assign(error as Error, { code: STATUS_UNSUPPORTED }));
+    }
+  });
 }
 
 /** Closes a handle whose work is done or lost, so that a failure has nothing left to tell. */
 export async function closeQuietly(sftp: SFTPWrapper, handle: Buffer): Promise<void> {
   await sftpClose(sftp, handle).catch(() => {});
+}
+
+/** Whether a request has failed by the server's own answer, and not because the connection was lost. */
+export function isAnswer(error: unknown): boolean {
+  return typeof (error as { code?: unknown } | undefined)?.code === 'number';
 }
 
 export function isNoSuchFile(error: unknown): boolean {

@@ -136,7 +136,7 @@ async function createFile(path: string, mode: number): Promise<FileHandle> {
  * Opens an empty file with the owner and access rights of the earlier one. Answers nothing where that is not possible,
  * as in a directory that only others may write to.
  */
-async function createBeside(path: string, { uid, gid, mode }: Stats): Promise<FileHandle | undefined> {
+export async function createBeside(path: string, { uid, gid, mode }: Stats): Promise<FileHandle | undefined> {
   const file = await open(path, 'wx', 0o600).catch((error: NodeJS.ErrnoException) => {
     // After any other failure, as on a full disk, writing in place would lose the old content as well.
     if (error.code !== 'EACCES' && error.code !== 'EPERM' && error.code !== 'EROFS') throw error;

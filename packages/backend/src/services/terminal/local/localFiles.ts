@@ -28,6 +28,7 @@ import type { EntryStatus } from './diskJobs.ts';
 import { inDiskThread } from './inDiskThread.ts';
 import { copyLocalFile } from './localFileCopy.ts';
 import { openForReading, writeFully } from './localFileHandles.ts';
+import { replaceLocalFile } from './replaceLocalFile.ts';
 
 /** So many entries are looked at sooner than the thread for the disk has started. */
 const FEW_ENTRIES = 64;
@@ -47,13 +48,9 @@ export const localFiles: Required<Omit<TerminalFileSystemBackend, 'receiveFile'>
     return await file.readFile();
   },
 
-  async writeFile(_ptyId, path, text) {
-    await writeFile(path, text, { flag: WRITE_ANEW });
-  },
+  writeFile: (_ptyId, path, text) => writeWhole(path, text),
 
-  async writeFileBytes(_ptyId, path, bytes) {
-    await writeFile(path, bytes, { flag: WRITE_ANEW });
-  },
+  writeFileBytes: (_ptyId, path, bytes) => writeWhole(path, bytes),
 
   async readFileChunk(_ptyId, path, offset, chunkSize, options): Promise<FileChunkRead> {
     const start = chunkOffset(offset);
@@ -143,6 +140,10 @@ export const localFiles: Required<Omit<TerminalFileSystemBackend, 'receiveFile'>
   uploadFileFromLocalPath: (_ptyId, localSourcePath, targetPath, options) =>
     copyLocalFile(localSourcePath, targetPath, options),
 };
+
+async function writeWhole(path: string, content: string | Uint8Array): Promise<void> {
+  if (!(await replaceLocalFile(path, content))) await writeFile(path, content, { flag: WRITE_ANEW });
+}
 
 const TRAILING_SEPARATORS = process.platform === 'win32' ? /(?<=[^:\\/])[\\/]+$/ : /(?<=[^/])\/+$/;
 

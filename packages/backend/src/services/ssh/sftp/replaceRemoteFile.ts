@@ -1,0 +1,74 @@
+import type { SFTPWrapper } from 'ssh2';
+import { draftName } from '../../../util/disk/draftName.ts';
+import { WholeFileError } from '../../terminal/WholeFileError.ts';
+import { createBeside } from './RemoteDraft.ts';
+import { writeRange } from './sftpRanges.ts';
+import {
+  isAnswer,
+  SFTP_OPEN,
+  sftpClose,
+  sftpLstat,
+  sftpOpen,
+  sftpRealpath,
+  sftpReplace,
+  sftpStat,
+  sftpUnlink,
+} from './sftpRequests.ts';
+
+export interface Replacement {
+  /** Told where the new content will grow, so that it can be removed after a lost connection. */
+  onDraft: (path: string) => void;
+  /** Whether the file has something that a draft could not be given. */
+  mustStay: Promise<boolean>;
+}
+
+/**
+ * Puts a file with `content` in the place of the one at `path`, or where none is, in one step. Answers false, with the file
+ * as it was, where it can only be written in place. A failure leaves the file whole.
+ */
+export async function replaceRemoteFile(
+  sftp: SFTPWrapper,
+  path: string,
+  content: Uint8Array,
+  { onDraft, mustStay }: Replacement,
+): Promise<boolean> {
+  const [existing, entry, realPath, hasMore] = await Promise.all([
+    sftpStat(sftp, path).catch(() => undefined),
+    sftpLstat(sftp, path).catch(() => undefined),
+    sftpRealpath(sftp, path).catch(() => path),
+    mustStay,
+  ]);
+  // A link to nothing gets its target, and a pipe or a device has no content to replace.
+  if (existing ? hasMore || !existing.isFile() : entry) return false;
+  const target = existing ? realPath : path;
+  const draftPath = target.replace(/[^/]*$/, draftName());
+  onDraft(draftPath);
+  try {
+    const opening = existing
+      ? createBeside(sftp, draftPath, existing)
+      : sftpOpen(sftp, draftPath, SFTP_OPEN.createNew);
+    const handle = await opening.catch((error) => {
+      if (!isAnswer(error)) throw error;
+    });
+    if (!handle) return false;
+    try {
+      await writeRange(sftp, handle, content, 0);
+    } finally {
+      await sftpClose(sftp, handle);
+    }
+    const isReplaced = await sftpReplace(sftp, draftPath, target).then(
+      () => true,
+      (error) => {
+        // A file that is mounted by itself into a container, for one, cannot be replaced.
+        if (!isAnswer(error)) throw error;
+        return false;
+      },
+    );
+    if (!isReplaced) await sftpUnlink(sftp, draftPath);
+    return isReplaced;
+  } catch (error) {
+    if (!isAnswer(error)) throw new WholeFileError(path, error);
+    await sftpUnlink(sftp, draftPath).catch(() => {});
+    throw error;
+  }
+}
