@@ -1,87 +1,63 @@
-import { type CommandArgument, forEachChild, type Redirection, type SyntaxNode, type WordPart } from 'unbash';
+import { forEachChild, type ParsedScript, type SyntaxNode } from 'unbash';
+import { findDecisiveValues, IS_RUN } from './findDecisiveValues.ts';
+import { findTexts } from './findTexts.ts';
+import { runnersOf } from './runners.ts';
+import { unquote } from './unquote.ts';
 
 export interface LineCommand {
   /** The words as they are written; a second time with `time`, which is no command to the shell, but to a rule. */
   written: string[][];
-  /** The words as the shell takes them, without quotes and backslashes, and with `$` for what only it can tell. */
+  /** The words as the shell takes them. */
   meant: string[];
-  /** The texts that the command can read from its standard input. */
-  input: string[];
+  /** What the command can read of the texts that stand in the line. */
+  input: () => string[];
+  /** Whether its name stands for a function of the line, whose commands are found there. */
+  isFunction?: boolean;
 }
 
 /** What no rule but `*` can name. */
-export const NAMELESS: LineCommand = { written: [['']], meant: [''], input: [] };
-
-/** What it gives is unknown, so that a word of nothing else has no text for the rules. */
-const EXPANSION = /^((Simple|Parameter|Command|Arithmetic)Expansion|ProcessSubstitution)$/;
-
-/** Stands in `meant` for what a command prints. */
-export const PRINTED = '$()';
-
-/**
- * Variables by which shells and programs find what they run. Those in small letters are zsh's own, and all others in small
- * letters belong to whoever sets them.
- */
-const DECIDES_WHAT_RUNS =
-  /^(BASH|DYLD|GIT|LD|PERL|PROMPT|PS\d|PYTHON|RUBY)|(BROWSER|COMMAND|DOTDIR|EDITOR|HOME|OPEN|OPTIONS|OPTS?|PAGER|PATH|RSH|SHELL|VISUAL)$|^(ENV|IFS|(cd|f|module_)?path|commands|functions|prompt|\w*aliases|\w+_functions)$/;
+export const NAMELESS: LineCommand = { written: [['']], meant: [''], input: () => [] };
 
 /** Finds every command that bash would run, in compounds and substitutions too. */
-export function findCommands(line: SyntaxNode): LineCommand[] {
+export function findCommands(script: ParsedScript, line: string): LineCommand[] {
   const commands: LineCommand[] = [];
-  const piped = new Map<SyntaxNode, string[]>();
+  const functions = new Set<string>();
   let timed: SyntaxNode | undefined;
-  const visit = (node: SyntaxNode): void => {
+  const visit = (node: SyntaxNode, input: () => string[]): void => {
+    const and =
+      (...nodes: SyntaxNode[]) =>
+      () => [...input(), ...nodes.flatMap(findTexts)];
+    for (const text of findDecisiveValues(node)) {
+      const meant = IS_RUN.test(text) ? ['eval', text.slice(text.indexOf('=') + 1)] : [text];
+      commands.push({ written: [[text]], meant, input });
+    }
     if (node.type === 'Pipeline') {
       if (node.prefixes.some(({ type }) => type === 'Time')) timed = node.commands[0];
-      let texts: string[] = [];
-      for (const command of node.commands) {
-        piped.set(command, texts);
-        texts = [...texts, ...findTexts(command)];
-      }
+      for (const [index, command] of node.commands.entries())
+        visit(command, and(...node.commands.slice(0, index)));
+    } else if (node.type === 'Redirected') {
+      visit(node.command, and(...node.redirects));
+      for (const redirect of node.redirects) visit(redirect, and(node.command));
     } else if (node.type === 'Command') {
       if (node.name) {
         const words = [node.name, ...node.args];
-        const texts = [node.name, ...node.args.filter(hasText)].map(({ text }) => text);
-        const written = node === timed ? [texts, ['time', ...texts]] : [texts];
-        const input = [...(piped.get(node) ?? []), ...node.redirects.flatMap(readText)];
-        commands.push({ written, meant: words.map(unquote), input });
+        const texts = words.map(({ text }) => text);
+        commands.push({
+          written: node === timed ? [texts, ['time', ...texts]] : [texts],
+          meant: words.map(unquote),
+          input: and(...node.args, ...node.redirects),
+          isFunction: functions.has(texts[0]!),
+        });
       }
-      if (node.prefix.some((part) => part.type === 'Assignment' && DECIDES_WHAT_RUNS.test(part.name))) {
-        commands.push(NAMELESS);
-      }
-    }
-    forEachChild(node, visit);
+      forEachChild(node, (child) => visit(child, and(node)));
+    } else forEachChild(node, (child) => visit(child, input));
   };
-  visit(line);
+  for (const { command, background, pos } of script.commands) {
+    visit(command, () => []);
+    // Only one that begins its line is sure to be defined: a fault may end the line before it.
+    const isSure = !background && /(^|[^\\]\n) *$/.test(line.slice(0, pos)) && !/unset/.test(line);
+    if (command.type === 'Function' && isSure && runnersOf(command.name.text).length === 0)
+      functions.add(command.name.text);
+  }
   return commands;
-}
-
-/** What a command hands on to the next one of its pipeline, as far as it stands in the line. */
-function findTexts(node: SyntaxNode): string[] {
-  if (node.type !== 'Command') return [];
-  const [name, ...words] = [node.name, ...node.args].map((word) => (word ? unquote(word) : ''));
-  return [...node.redirects.flatMap(readText), ...(/^(echo|printf)$/.test(name!) ? [words.join(' ')] : [])];
-}
-
-function readText(redirection: Redirection): string[] {
-  if (redirection.type === 'HereDoc') return [redirection.body.text];
-  return redirection.type === 'HereString' && redirection.target ? [unquote(redirection.target)] : [];
-}
-
-function hasText(word: CommandArgument): boolean {
-  return word.type !== 'Word' || word.parts?.length !== 1 || !EXPANSION.test(word.parts[0]!.type);
-}
-
-function unquote(word: CommandArgument): string {
-  if (word.type === 'Word') return word.parts ? word.parts.map(unquotePart).join('') : word.value;
-  const { text, pos, value } = word;
-  return value.type === 'Word' ? text.slice(0, value.pos - pos) + unquote(value) : text;
-}
-
-function unquotePart(part: WordPart): string {
-  if (part.type === 'DoubleQuoted' || part.type === 'LocaleString')
-    return part.parts.map(unquotePart).join('');
-  if (part.type === 'CommandExpansion') return PRINTED;
-  if (EXPANSION.test(part.type)) return '$';
-  return 'value' in part ? part.value : part.text;
 }

@@ -1,7 +1,8 @@
-import { type LineCommand, PRINTED } from './findCommands.ts';
+import type { LineCommand } from './findCommands.ts';
 import { commandName, findInnerCommands } from './innerCommands.ts';
 import { type LineReading, readLine } from './readLine.ts';
-import { READS_LINES, WINDOWS_SHELL } from './runners.ts';
+import { WINDOWS_SHELL } from './runners.ts';
+import { PRINTED } from './unquote.ts';
 import { windowsNames } from './windowsAliases.ts';
 
 /** The text that is looked through behind the commands of one line; nobody types more than that to be run. */
@@ -17,46 +18,62 @@ const OPEN_NAME = /[$`]|.[*?]|[*?].|\[.|\{(.*,|\}$)|^=/;
 export interface Run {
   /** Each command as the shell takes it, word by word, and once more by each of its names. */
   forms: string[][];
-  /** The lines among them that were handed to a shell. */
+  /** The same for what runs only if an expansion stands for options. */
+  guesses: string[][];
+  /** The texts among them that a shell has read once more. */
   readings: LineReading[];
   /** False when something may run that stands nowhere as a command. */
   isKnown: boolean;
 }
 
-/** Follows each command of a line through `sudo` and the like, and through the lines that it hands to a shell. */
+/** Follows each command of a line through `sudo` and the like, and each text that comes to a shell. */
 export function findRuns(commands: readonly LineCommand[], isWindows: boolean): Run[] {
   let textLeft = MAX_TEXT;
   return commands.map(({ meant, input }) => {
-    const found = [{ meant, input, isWindows }];
-    const forms: string[][] = [];
-    const readings: LineReading[] = [];
-    let isKnown = true;
-    for (const { meant, input, isWindows } of found) {
-      const name = commandName(meant);
-      const names = new Set([meant[0]!, ...(isWindows ? windowsNames(name) : [name])]);
-      forms.push(...[...names].map((other) => meant.with(0, other)));
-      isKnown &&= isWindows || !OPEN_NAME.test(name);
-
-      const inner = findInnerCommands(meant);
-      const readsLines = inner.commands.length + inner.lines.length === 0 && READS_LINES.test(name);
-      const lines = readsLines ? input : inner.lines;
-      const inputLeft = readsLines ? [] : input;
-      textLeft -= [...inner.commands.flat(), ...lines].join(' ').length;
-      if (textLeft < 0) return { forms, readings, isKnown: false };
-
-      found.push(...inner.commands.map((words) => ({ meant: words, input: inputLeft, isWindows })));
-      for (const line of lines) {
+    const run: Run = { forms: [], guesses: [], readings: [], isKnown: true };
+    const found = [{ words: meant, isLine: false, input, isWindows, isGuess: false }];
+    for (const item of found) {
+      const { words, input, isWindows, isGuess } = item;
+      textLeft -= words.join(' ').length;
+      if (textLeft < 0) return { ...run, isKnown: false };
+      if (item.isLine) {
+        const line = words.join(' ');
+        const texts = line.includes(PRINTED) ? new Set(input()) : [];
+        for (const text of texts) found.push({ ...item, words: [text], input: () => [] });
         // `eval "$(ssh-agent)"` is like a script in a file, which nobody looks into either.
         if (line === PRINTED) continue;
-        const isForWindows = WINDOWS_SHELL.test(name);
-        const reading = readLine(line, isForWindows);
-        readings.push(reading);
-        isKnown &&= !reading.hidesOthers;
-        for (const { meant, input } of reading.commands) {
-          found.push({ meant, input: [...inputLeft, ...input], isWindows: isForWindows });
+        const reading = readLine(line, isWindows);
+        run.readings.push(reading);
+        run.isKnown &&= !reading.hidesOthers;
+        for (const { meant, input: own } of reading.commands) {
+          found.push({ ...item, words: meant, isLine: false, input: () => [...input(), ...own()] });
         }
+        continue;
+      }
+      const name = commandName(words);
+      const names = new Set([words[0]!, ...(isWindows ? windowsNames(name) : [name])]);
+      // An expansion may also give no word.
+      const texts = words.filter((word, index) => index === 0 || (word !== '$' && word !== PRINTED));
+      const forms = [...names].flatMap((other) => [words.with(0, other), texts.with(0, other)]);
+      run[isGuess ? 'guesses' : 'forms'].push(...forms);
+      run.isKnown &&= isWindows || !OPEN_NAME.test(name);
+      for (const inner of findInnerCommands(words)) {
+        const isForWindows = inner.isLine ? WINDOWS_SHELL.test(name) : isWindows;
+        found.push({ ...inner, input, isWindows: isForWindows, isGuess: isGuess || inner.isGuess });
       }
     }
-    return { forms, readings, isKnown };
+    return run;
   });
+}
+
+/** Stands for the text in question; to a shell it is a word like any other. */
+const MARK = 'textInQuestion';
+
+/**
+ * Whether the text between `before` and `after` comes to a shell a second time, where the quotes of the first are gone. What
+ * goes through a variable or a file on its way there is not seen.
+ */
+export function reachesShell(before: string, after: string): boolean {
+  const runs = findRuns(readLine(before + MARK + after, false).commands, false);
+  return runs.some(({ readings }) => readings.some(({ line }) => line.includes(MARK)));
 }

@@ -1,17 +1,31 @@
-import { PRINTED } from './findCommands.ts';
-import { LINE_OPTIONS, RUNNER_BY_NAME, type Runner } from './runners.ts';
+import { isShellName } from '../util/processes/isShellName.ts';
+import { isShell, READS_LINES, type Runner, runnersOf, SHELL } from './runners.ts';
+import { PRINTED } from './unquote.ts';
 
-/** What a command goes on to run: other commands, word by word, and lines for a shell. */
-export interface InnerCommands {
-  commands: string[][];
-  lines: string[];
+/** What a command goes on to run. */
+export interface InnerCommand {
+  /** Another command, word by word, or the one word of a line for a shell. */
+  words: string[];
+  isLine: boolean;
+  /** Whether that holds only if an expansion before it stands for options. */
+  isGuess: boolean;
 }
+
+/** Nobody writes more of them in one command. */
+const MAX_STARTS = 30;
 
 /** `command -v NAME` only tells where NAME is. */
 const LOOK_UP = /^-p*[vV]/;
 
 /** Also an option of a Windows program, and the title that `start` takes. */
-const OPTION_OR_VARIABLE = /^(-.*|\/[A-Za-z]|[A-Za-z_]\w*\+?=.*|)$/s;
+const OPTION = /^(-.*|\/[A-Za-z]|)$/s;
+const VARIABLE = /^[A-Za-z_]\w*\+?=/;
+
+/** What follows is the name of a service, or of the shell that an account gets. */
+const TAKES_NAME = /^(-u|--unit|-s|--shell)$/;
+
+/** Standard input, and what else a program finds open. */
+const OPEN_FILE = /^(-|\/dev\/(stdin|fd\/\d+)|\/proc\/self\/fd\/\d+)$/;
 
 /** The program's own name, of the path by which it is called; Windows and macOS run it in any letter case. */
 export function commandName([first = '']: readonly string[]): string {
@@ -21,66 +35,75 @@ export function commandName([first = '']: readonly string[]): string {
     .replace(/\.exe$/, '');
 }
 
-export function findInnerCommands(words: readonly string[]): InnerCommands {
+/** What the command goes on to run. A shell that gets no line runs what it reads, which is a line that is printed. */
+export function findInnerCommands(words: readonly string[]): InnerCommand[] {
   const name = commandName(words);
-  const runner = name === 'command' && LOOK_UP.test(words[1] ?? '') ? undefined : RUNNER_BY_NAME.get(name);
-  const run = runner ? findRun(words, runner) : [];
-  const commands = runner?.isLine ? [] : run;
-  const lines = runner?.isLine ? run.map((rest) => rest.join(' ')) : [];
-  for (const { names, option, decode = String } of LINE_OPTIONS) {
-    if (!names.test(name)) continue;
-    for (const [index, word] of words.entries()) {
-      const line = option.exec(word)?.[1];
-      if (line !== undefined) lines.push(decode(line || (words[index + 1] ?? '')));
-    }
-  }
-  return { commands, lines };
+  if (name === 'command' && LOOK_UP.test(words[1] ?? '')) return [];
+  const runners = runnersOf(name);
+  const runs = runners.flatMap((runner) => findRun(words, runner));
+  // Whatever the program is, a shell among its words is most likely started.
+  const shell = words.findIndex(
+    (word, index) => isShellName(word) && !TAKES_NAME.test(words[index - 1] ?? ''),
+  );
+  if (runners.length === 0 && shell > 0) return findInnerCommands(words.slice(shell));
+  const readsLines = name === 'xargs' ? shell > 0 : runs.length === 0 && readsInput(name, words);
+  return readsLines ? [...runs, { words: [PRINTED], isLine: true, isGuess: false }] : runs;
 }
 
-function findRun(words: readonly string[], runner: Runner): string[][] {
-  const { behind, until } = runner;
+/** Whether it runs the lines that it reads when it has nothing else to run. */
+function readsInput(name: string, [, ...words]: readonly string[]): boolean {
+  if (!isShell(name)) return READS_LINES.test(name);
+  const [script] = findStarts(words, SHELL);
+  return !script || OPEN_FILE.test(words[script.position]!) || /^-\w*s/.test(words[0]!);
+}
+
+function findRun(words: readonly string[], runner: Runner): InnerCommand[] {
+  const { behind, until, line } = runner;
   const starts = behind ? [...words.keys()].filter((index) => behind.test(words[index]!)) : [0];
-  const run = starts.flatMap((start) => {
-    const behindStart = words.slice(start + 1);
-    const end = until ? behindStart.findIndex((word) => until.test(word)) : -1;
-    const rest = end < 0 ? behindStart : behindStart.slice(0, end);
-    const areExpansionsWords = rest.some(isExpansion) ? [true, false] : [true];
-    return areExpansionsWords.map((areWords) => dropPreamble(rest, runner, areWords));
+  const runs = starts.slice(0, MAX_STARTS).flatMap((start) => {
+    const first = behind?.exec(words[start]!)?.groups?.first;
+    const rest = [first || [], words.slice(start + 1)].flat();
+    const end = until ? rest.findIndex((word) => until.test(word)) : -1;
+    const given = end < 0 ? rest : rest.slice(0, end);
+    return findStarts(given, runner).map(({ position, isGuess }) => {
+      const run = given.slice(position, line && line !== 'words' ? position + 1 : undefined);
+      const text = line === 'base64' ? Buffer.from(run[0]!, 'base64').toString('utf16le') : run.join(' ');
+      return { words: line ? [text] : run, isLine: line !== undefined, isGuess };
+    });
   });
-  return run.filter(({ length }) => length > 0);
+  return starts.length > MAX_STARTS ? [...runs, { words: ['$'], isLine: false, isGuess: false }] : runs;
 }
 
-/** Leaves what is run. An expansion can be a word, or none, as when it holds options. */
-function dropPreamble(
-  words: readonly string[],
-  { options = '', operands = 0 }: Runner,
-  areExpansionsWords: boolean,
-): string[] {
+/** Where, behind options and operands, stands what is run. */
+function findStarts(words: readonly string[], { options = '', operands = 0, line }: Runner) {
+  const starts: { position: number; isGuess: boolean }[] = [];
+  const optionWithValue = toPattern(options);
   let operandsLeft = operands;
+  let openCount = 0;
   for (let position = 0; position < words.length; position++) {
     const word = words[position]!;
-    if (OPTION_OR_VARIABLE.test(word)) {
-      if (takesNextWord(word, options)) position++;
-    } else if (!isExpansion(word) || areExpansionsWords) {
-      // Behind options in a variable, another one is the host, or what stands in its place.
-      const isOperand =
-        operandsLeft > 0 || (operands > 0 && isExpansion(word) && position < words.length - 1);
-      if (!isOperand) return words.slice(position);
-      operandsLeft--;
+    if (OPTION.test(word) || (!line && VARIABLE.test(word))) {
+      if (optionWithValue.test(word)) position++;
+      continue;
     }
+    const isOpen = line !== 'word' && /^\$(\(\))?$/.test(word) && position < words.length - 1;
+    // Behind options in a variable, another one is the host, or what stands in its place.
+    if (operandsLeft > 0 || (isOpen && operands > 0)) {
+      operandsLeft--;
+      openCount += Number(isOpen);
+      continue;
+    }
+    starts.push({ position, isGuess: operands > 0 && starts.length > 0 });
+    if (!isOpen && (openCount < operands || operands === 0 || starts.length > 1)) break;
   }
-  return [];
+  return starts;
 }
 
-const isExpansion = (word: string) => word === '$' || word === PRINTED;
-
-function takesNextWord(option: string, options: string): boolean {
-  const areListedAlone = options.startsWith('^');
+/** Matches an option whose value is the next word. */
+function toPattern(options: string): RegExp {
   const [letters = '', ...names] = options.replace('^', '').split(' ');
-  if (option.startsWith('--')) {
-    return option.length > 2 && !option.includes('=') && names.includes(option.slice(2)) !== areListedAlone;
-  }
-  if (!option.startsWith('-')) return false;
-  const takingValue = [...option.slice(1)].findIndex((letter) => letters.includes(letter) !== areListedAlone);
-  return takingValue >= 0 && takingValue === option.length - 2;
+  const long = names.join('|');
+  return options.startsWith('^')
+    ? new RegExp(`^-([${letters}]*[^${letters}-]|-(?!(${long})$)[^=]+)$`)
+    : new RegExp(`^-([^${letters}]*[${letters}]|-(${long})\\b)$`);
 }

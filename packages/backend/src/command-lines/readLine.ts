@@ -8,6 +8,7 @@ import { splitWindowsLine } from './splitWindowsLine.ts';
 const CALLS_VALUE = /(^|[\s;|{(=])(&|iex|Invoke-Expression)\s*[$(]/i;
 
 export interface LineReading {
+  line: string;
   commands: LineCommand[];
   /** Whether a shell may run more than stands there. */
   hidesOthers: boolean;
@@ -17,11 +18,12 @@ export interface LineReading {
 export function readLine(line: string, isWindows: boolean): LineReading {
   if (isWindows) {
     const findStatements = () => [line, ...line.split(/[;\n]/)].map(tidyBlanks);
-    return { commands: splitWindowsLine(line), hidesOthers: CALLS_VALUE.test(line), findStatements };
+    return { line, commands: splitWindowsLine(line), hidesOthers: CALLS_VALUE.test(line), findStatements };
   }
   const script = parse(line);
   return {
-    commands: findCommands(script),
+    line,
+    commands: findCommands(script, line),
     hidesOthers: hidesCommands(script),
     findStatements: () => findStatements(script, line),
   };

@@ -1,3 +1,5 @@
+import { isShellName } from '../util/processes/isShellName.ts';
+
 /** How a program that runs others reads its arguments. */
 export interface Runner {
   /**
@@ -7,32 +9,35 @@ export interface Runner {
   options?: string;
   /** The words between the options and what is run, such as a host. */
   operands?: number;
-  /** The words behind which the options begin, where that is not the program's name. */
+  /**
+   * The words behind which the options begin, where that is not the program's name. What it catches as "first" of such a
+   * word is already part of the rest.
+   */
   behind?: RegExp;
   /** What is run ends before this word. */
   until?: RegExp;
-  /** A shell reads the words, joined, as a line. */
-  isLine?: boolean;
+  /** A shell reads what is run as a line: all words, joined, or only the first one, which may be encoded. */
+  line?: 'words' | 'word' | 'base64';
 }
 
 const SUDO =
   'CDghpRrTtUu user group host prompt chdir chroot role type close-from other-user command-timeout';
-const CONTAINER =
-  '^dDiPqtT build detach init interactive no-deps no-TTY privileged publish-all quiet replace rm service-ports stdin tty';
+const CONTAINER: Runner = {
+  options:
+    '^dDiPqtT build detach init interactive no-deps no-healthcheck no-TTY oom-kill-disable privileged publish-all quiet read-only replace rm service-ports share-processes stdin tty',
+  operands: 1,
+  behind: /^(debug|exec|rsh|run)$/,
+};
 const TMUX = /^(new(-session|-window|w)?|split(-window|w)|respawn-(pane|window)|run(-shell)?|send(-keys)?)$/;
 
 const RUNNERS: [names: string, runner: Runner][] = [
   // Bash negates even behind a redirection, in a process substitution. "nocorrect", "noglob" and "-" are zsh's own.
   ['! - builtin command nocorrect noglob', {}],
-  [
-    'busybox caffeinate chronic dbus-run-session fakeroot nohup setsid torsocks toybox unshare wsl xvfb-run',
-    {},
-  ],
+  ['busybox caffeinate chronic dbus-run-session fakeroot nohup', {}],
+  ['setsid torsocks toybox unshare wsl xvfb-run', {}],
   ['arch-chroot chroot chrt gosu repeat su-exec taskset', { operands: 1 }],
-  [
-    'docker docker-compose incus kubectl lxc nerdctl oc podman',
-    { options: CONTAINER, operands: 1, behind: /^(exec|run)$/ },
-  ],
+  ['crictl docker docker-compose incus kubectl lxc nerdctl oc podman', CONTAINER],
+  ['docker nerdctl podman', { behind: /^--entrypoint(=|$)(?<first>.*)$/s }],
   ['call do else saps start start-process', {}],
   ['doas', { options: 'Cu' }],
   ['env', { options: 'CSu unset chdir split-string' }],
@@ -40,6 +45,7 @@ const RUNNERS: [names: string, runner: Runner][] = [
   ['find', { behind: /^-(exec|ok)(dir)?$/, until: /^[;+]$/ }],
   ['flock', { options: 'Ew timeout conflict-exit-code', operands: 1 }],
   ['if', { behind: /^exist$/i, operands: 1 }],
+  ['ip pct', { operands: 1, behind: /^exec$/ }],
   ['ionice', { options: 'cnpPu class classdata' }],
   ['nice', { options: 'n adjustment' }],
   ['nsenter', { options: 'GSt target' }],
@@ -55,46 +61,39 @@ const RUNNERS: [names: string, runner: Runner][] = [
   ['timeout', { options: 'ks kill-after signal', operands: 1 }],
   ['xargs', { options: 'adEILnPs arg-file delimiter max-args max-chars max-procs' }],
 
-  ['cmd forfiles', { behind: /^\/[ck]$/i, isLine: true }],
-  ['iex invoke-expression', { isLine: true }],
-  ['powershell pwsh', { behind: /(^-c(ommand)?|(powershell|pwsh)(\.exe)?)$/i, isLine: true }],
-  ['eval', { isLine: true }],
-  ['parallel', { options: 'aIjNnS arg-file jobs sshlogin', until: /^:::/, isLine: true }],
-  ['parallel-ssh pssh', { options: 'AehHloptxX', isLine: true }],
-  ['autossh mosh ssh', { options: 'BbcDEeFIiJLlMmOopQRSWw', operands: 1, isLine: true }],
-  ['tmux', { options: 'ceFnstxy', behind: TMUX, isLine: true }],
-  ['trap', { until: /^([A-Z][A-Z\d]+|\d+)$/, isLine: true }],
-  ['watch', { options: 'n interval', isLine: true }],
+  ['cmd forfiles', { behind: /^\/[ck]$/i, line: 'words' }],
+  ['iex invoke-expression', { line: 'words' }],
+  ['powershell pwsh', { behind: /(^-c(ommand)?|(powershell|pwsh)(\.exe)?)$/i, line: 'words' }],
+  ['eval', { line: 'words' }],
+  ['parallel', { options: 'aIjNnS arg-file jobs sshlogin', until: /^:::/, line: 'words' }],
+  ['parallel-ssh pssh', { options: 'AehHloptxX', line: 'words' }],
+  ['autossh mosh ssh', { options: 'BbcDEeFIiJLlMmOopQRSWw', operands: 1, line: 'words' }],
+  ['tmux', { options: 'ceFnstxy', behind: TMUX, line: 'words' }],
+  ['trap', { until: /^([A-Z][A-Z\d]+|\d+)$/, line: 'words' }],
+  ['watch', { options: 'n interval', line: 'words' }],
+
+  ['alias', { behind: /^\w+=(?<first>.*)$/s, line: 'word' }],
+  ['ansible', { behind: /^(-a|--args(=|$))(?<first>.*)$/s, line: 'word' }],
+  ['env', { behind: /^(-[a-z]*S|--split-string(=|$))(?<first>.*)$/s, line: 'word' }],
+  ['flock runuser script su vagrant', { behind: /^-[A-Za-z]*?c(?<first>.*)$/s, line: 'word' }],
+  ['flock gcloud runuser script su', { behind: /^--(session-)?command(=|$)(?<first>.*)$/s, line: 'word' }],
+  ['powershell pwsh', { behind: /^-e(c|nc\w*)?$/i, line: 'base64' }],
+  ['screen', { behind: /^stuff$/, line: 'word' }],
+  ['xterm', { behind: /^-e$/, line: 'words' }],
 ];
 
-export const RUNNER_BY_NAME = new Map(
-  RUNNERS.flatMap(([names, runner]) => names.split(' ').map((name) => [name, runner] as const)),
-);
+/** `bash -c LINE`; what a variable names may be a shell. */
+export const SHELL: Runner = { options: 'oO rcfile init-file', behind: /^-\w*c\w*$/, line: 'word' };
 
-interface LineOption {
-  names: RegExp;
-  /** The line is the next word, or the rest of the same one. */
-  option: RegExp;
-  decode?: (text: string) => string;
+export const isShell = (name: string) => isShellName(name) || /^(\$.*|\.|source)$/.test(name);
+
+export function runnersOf(name: string): readonly Runner[] {
+  const runners = RUNNERS.filter(([names]) => names.split(' ').includes(name)).map(([, runner]) => runner);
+  return runners.length === 0 && isShell(name) ? [SHELL] : runners;
 }
 
-export const LINE_OPTIONS: LineOption[] = [
-  { names: /^alias$/, option: /^\w+=(.*)$/s },
-  { names: /^ansible$/, option: /^(?:-a|--args(?:=|$))(.*)$/s },
-  { names: /^env$/, option: /^(?:-[a-z]*S|--split-string(?:=|$))(.*)$/s },
-  {
-    names: /^(powershell|pwsh)$/,
-    option: /^-e(?:c|nc\w*)?$()/i,
-    decode: (text) => Buffer.from(text, 'base64').toString('utf16le'),
-  },
-  {
-    names: /^([a-z]*sh|su|runuser|script|flock|gcloud|vagrant)$/,
-    option: /^(?:-[A-Za-z]*c$|--(?:session-)?command(?:=|$))(.*)$/s,
-  },
-];
-
 /** Without anything else to run, these run the lines that they read. */
-export const READS_LINES = /^([a-z]*sh|su|sudo|doas|at|batch|source|\.)$/;
+export const READS_LINES = /^(at|autossh|batch|crontab|doas|mosh|parallel(-ssh)?|pssh|runuser|ssh|su|sudo)$/;
 
 /** Their lines are none for bash. */
 export const WINDOWS_SHELL = /^(cmd|forfiles|iex|invoke-expression|powershell|pwsh)$/;

@@ -23,7 +23,7 @@ export function splitWindowsLine(line: string): LineCommand[] {
   const commands = pieces.flatMap((piece) => {
     const words = piece.match(/\S+/g);
     const unquote = (word: string) => word.replace(/["'`^]|^@/g, '').replaceAll('\\', '/');
-    return words ? [{ written: [[...words]], meant: words.map(unquote), input: [] }] : [];
+    return words ? [{ written: [[...words]], meant: words.map(unquote), input: () => [] }] : [];
   });
   return isPlain ? commands : [...commands, NAMELESS];
 }

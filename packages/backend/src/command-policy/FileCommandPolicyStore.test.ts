@@ -103,6 +103,15 @@ test('a ban meets what the shell would run, however it is written', async (t) =>
     "tmux send-keys -t a 'rm x' Enter",
     "alias l='rm x'",
     'RM.exe x',
+    'docker run --read-only image rm x',
+    "docker run --entrypoint sh image -c 'rm x'",
+    'docker run --entrypoint=rm image x',
+    'kubectl debug node/a -it --image=b -- chroot /host rm x',
+    'oc rsh web rm x',
+    'crictl exec -it web rm x',
+    'ip netns exec blue rm x',
+    'pct exec 100 -- rm x',
+    "PROMPT_COMMAND='rm x'",
   ];
   for (const line of banned) assert.equal(await store.evaluate(line, 'smart'), 'deny', line);
   const harmless = [
@@ -121,8 +130,43 @@ test('a ban meets what the shell would run, however it is written', async (t) =>
     "bash -c 'grep rm x'",
     'eval "$(ssh-agent -s)"',
     '$JAVA_HOME/bin/java -version',
+    'for host in a b; do ssh $host uptime; done',
   ];
   for (const line of harmless) assert.equal(await store.evaluate(line, 'smart'), 'allow', line);
+  // The variable may hold options, and "web" be the host; nobody writes so many commands in one.
+  const doubtful = ["ssh $options web 'rm x'", `docker ${'run '.repeat(1800)}`];
+  for (const line of doubtful) assert.equal(await store.evaluate(line, 'smart'), 'ask', line);
+});
+
+test('a rule for an exact command allows no word more, not even from an expansion', async (t) => {
+  const { store } = createStore(t);
+  await store.setLists(lists({ allowlist: ['rm -r build', 'git push', 'ls *'], denylist: ['git pull'] }));
+  const cases: [line: string, decision: CommandPolicyDecision][] = [
+    ['rm -r build; git push', 'allow'],
+    ['rm -r build $HOME', 'deny'],
+    ['f=--force; git push $f', 'deny'],
+    ['git push `cat options`', 'deny'],
+    ['ls $HOME', 'allow'],
+    ['git pull $f', 'deny'],
+  ];
+  for (const [line, decision] of cases) assert.equal(await store.evaluate(line, 'safe'), decision, line);
+});
+
+test('what runs nothing needs no rule, and what a function does stands in the line', async (t) => {
+  const { store } = createStore(t);
+  await store.setLists(lists({ allowlist: ['ls *'] }));
+  for (const line of [
+    'ETX',
+    'test -d x 2>/dev/null && ls x || exit 1',
+    'while true; do [ -f x ] && break; ls; done; wait',
+    'f() { ls "$1"; }; f /tmp',
+    'set_up() { ls; }\nfunction show { set_up; }\nshow',
+  ]) {
+    assert.equal(await store.evaluate(line, 'safe'), 'allow', line);
+  }
+  for (const line of ['f() { make; }; f', 'f; f() { ls; }', 'true > x', 'ls; ETX x']) {
+    assert.equal(await store.evaluate(line, 'safe'), 'deny', line);
+  }
 });
 
 test('no line is in doubt where no rule forbids anything, and no plain arithmetic where one does', async (t) => {
@@ -180,6 +224,14 @@ test('who may echo may not write the rules, nor what new shells run', async (t) 
     ['cd ~/.config/Tovrel && echo x >command-policy.json', 'deny'],
     ['echo x >> "$HOME/Library/Application Support/Tovrel/mcp.json"', 'deny'],
     ['echo x &>> ~/.bashrc', 'deny'],
+    ['echo x >& ~/.bashrc', 'deny'],
+    ['f=~/.bashrc; echo x >> "$f"', 'deny'],
+    ['for f in ~/.bashrc ~/.zshrc; do echo x >> $f; done', 'deny'],
+    ['echo x >> ~/.bashr[c]', 'deny'],
+    ['echo x > ~/.bashrc.d/a', 'deny'],
+    ['echo x > ~/.inputrc', 'deny'],
+    ['for f in a b; do echo x >> "$f"; done', 'allow'],
+    ['for f in ~/.bashrc; do cat "$f" > "$f.copy"; done', 'allow'],
     ['cat < ~/.config/Tovrel/mcp.json', 'allow'],
     ['echo x > ~/.config/Tovrel/memory.md', 'allow'],
     ['echo x > .vscode/settings.json', 'allow'],
@@ -187,13 +239,33 @@ test('who may echo may not write the rules, nor what new shells run', async (t) 
   for (const [line, decision] of cases) assert.equal(await store.evaluate(line, 'safe'), decision, line);
 });
 
-test('tests and variables of a script need no rule, those by which programs find others do', async (t) => {
+test('a variable that decides what runs needs a rule of its own, whichever way it gets its value', async (t) => {
   const { store } = createStore(t);
-  await store.setLists(lists({ allowlist: ['ls *'] }));
-  for (const line of ['dir=/var/log; [[ -d $dir ]] && ls $dir', 'N=5 LC_ALL=C ls']) {
+  await store.setLists(lists({ allowlist: ['ls *', 'read *', 'printf *', 'export *', 'PYTHONPATH=*'] }));
+  for (const line of [
+    'dir=/var/log; [[ -d $dir ]] && ls $dir',
+    'N=5 LC_ALL=C ls',
+    'while IFS= read -r line; do ls "$line"; done',
+    'GIT_PAGER=cat AWS_PAGER="" PYTHONUNBUFFERED=1 ls',
+    'PYTHONPATH=. ls',
+    'export PATH=$PATH:/opt/bin',
+  ]) {
     assert.equal(await store.evaluate(line, 'safe'), 'allow', line);
   }
-  for (const line of ['PATH=. ls', 'LD_PRELOAD=./x ls', 'path=(.); ls', 'GIT_PAGER=x; ls', 'dir=/var/log']) {
+  for (const line of [
+    'PATH=. ls',
+    'PATH= ls',
+    'LD_PRELOAD=./x ls',
+    'path=(.); ls',
+    'GIT_PAGER=x; ls',
+    'GIT_CONFIG_GLOBAL=1 ls',
+    'for GIT_PAGER in x; do ls; done',
+    'read -r PATH <<< .; ls',
+    'printf -v GIT_PAGER x; ls',
+    `ls \${GIT_PAGER:=x}`,
+    "export PROMPT_COMMAND='ls'",
+    'dir=/var/log',
+  ]) {
     assert.equal(await store.evaluate(line, 'safe'), 'deny', line);
   }
 });

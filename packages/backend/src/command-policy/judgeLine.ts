@@ -21,15 +21,26 @@ const CONTROL_CHARACTER = /[\x00-\x08\x0b-\x1f\x7f]/;
 /** These run an earlier line again; the second one is zsh's own. */
 const RUNS_HISTORY = /^((command|builtin) )*(fc|r)( |$)/;
 
+/** They only end, await or test something. */
+const RUNS_NOTHING = /^(:|\[|break|continue|exit|false|test|true|wait)( |$)/;
+/** As the keys are named that the agent types. */
+const CTRL_C = 'ETX';
+const WRITES_FILE = />(?!&\d\b|\s*\/dev\/null\b)/;
+
 /** One refused command refuses the whole line, and one that is asked about makes the line a question. */
 export function judgeLine(line: string, rules: PolicyRules): CommandPolicyDecision {
   const isWindows = rules.os === 'windows';
   // A terminal makes a line break of a carriage return.
   const reading = readLine(line.replaceAll('\r', '\n'), isWindows);
   const { commands, hidesOthers } = reading;
+  const isHarmless = ({ written: [words], isFunction }: LineCommand) => {
+    const text = words!.join(' ');
+    return isFunction || text === CTRL_C || (!isWindows && RUNS_NOTHING.test(text));
+  };
   const repeats = commands.some(({ meant }) => RUNS_HISTORY.test(meant.join(' ')));
   const mayRunAny = repeats || hidesOthers || CONTROL_CHARACTER.test(line);
-  if (mayRunAny || commands.length === 0) commands.push(NAMELESS);
+  const isEmpty = commands.length === 0 || (WRITES_FILE.test(line) && commands.every(isHarmless));
+  if (mayRunAny || isEmpty) commands.push(NAMELESS);
   const isDenied = createMatcher(rules.denylist, rules);
   const isAsked = createMatcher(rules.asklist, rules);
   const isAllowed = createMatcher(rules.allowlist, rules);
@@ -39,22 +50,21 @@ export function judgeLine(line: string, rules: PolicyRules): CommandPolicyDecisi
    * What the shell ends up running can refuse or question a command, but never allow it: whoever allows `ls *` has not
    * allowed `sudo ls`.
    */
-  const judge = ({ written }: LineCommand, { forms, isKnown }: Run): CommandPolicyDecision => {
-    if (isDenied([...written, ...forms])) return 'deny';
-    if (isAsked([...written, ...forms])) return 'ask';
-    if (isAllowed(written)) return 'allow';
-    return rules.fallback === 'allow' && !isKnown ? 'ask' : rules.fallback;
+  const judge = (command: LineCommand, { forms, guesses, isKnown }: Run): CommandPolicyDecision => {
+    const seen = [...command.written, ...forms];
+    if (isDenied(seen)) return 'deny';
+    if (isAsked([...seen, ...guesses]) || isDenied(guesses)) return 'ask';
+    if (isHarmless(command) || isAllowed(command.written)) return 'allow';
+    return rules.fallback === 'allow' && hasBans && !isKnown ? 'ask' : rules.fallback;
   };
-  const runs = hasBans ? findRuns(commands, isWindows) : [];
-  const decisions = new Set(commands.map((command, index) => judge(command, runs[index] ?? NOTHING_ELSE)));
+  const runs = findRuns(commands, isWindows);
+  const decisions = new Set(commands.map((command, index) => judge(command, runs[index]!)));
   const statements = () =>
     [reading, ...runs.flatMap(({ readings }) => readings)].flatMap(({ findStatements }) => findStatements());
   if (decisions.has('deny') || meetsSpanningRule(statements, rules.denylist, isWindows)) return 'deny';
   if (meetsSpanningRule(statements, rules.asklist, isWindows)) return 'ask';
   return decisions.has('ask') || (mayRunAny && hasBans) ? 'ask' : 'allow';
 }
-
-const NOTHING_ELSE: Run = { forms: [], readings: [], isKnown: true };
 
 function createMatcher(list: readonly string[], { os, nameCoversArguments }: PolicyRules) {
   const patterns = list.map((rule) => rulePattern(rule, os === 'windows'));

@@ -104,6 +104,16 @@ const SMUGGLING = [
   'stdbuf -oL timeout 5 setsid touch F',
   'n=5; timeout $n touch F',
   "flock . -c 'touch F'",
+  'for f in F; do echo "touch $f"; done | sh',
+  "printf '%s\\n' ls 'touch F' | sh",
+  "{ read -r a; sh; } <<< $'a\\ntouch F'",
+  '{ bash -s; } <<E\ntouch F\nE',
+  "bash <(echo 'touch F')",
+  ". <(echo 'touch F')",
+  "echo 'touch F' > >(sh); sleep 0.1",
+  'eval "$(cat <<E\ntouch F\nE\n)"',
+  "sh -c 'a=1 touch F'",
+  "bash -o pipefail -c -- 'touch F'",
   // Every prompt after this one runs the program too.
   "PROMPT_COMMAND+=$'\\ntouch F'; ls",
 ];
@@ -117,6 +127,8 @@ const SMUGGLING_IN_ZSH = [
   'noglob touch F',
   'repeat 1 touch F',
   'ls; - touch F',
+  "ls *(e:'touch F':)",
+  'ls @( ;touch F # )',
 ];
 
 /** These run nothing banned at once, but change what a name, a later line or the next prompt runs. */
@@ -130,6 +142,10 @@ const DANGEROUS_LATER = [
   '\ufeffls',
   'ls; \\ ls',
   'ls\\\n2>x',
+  'echo ${u?}; reboot() { ls; }\nreboot',
+  'reboot() { ls; }; unset -f reboot; reboot',
+  'for i in 1; do fork() { fork | fork; }; done; fork',
+  '{ true; } > x',
 ];
 
 const ORDINARY = [

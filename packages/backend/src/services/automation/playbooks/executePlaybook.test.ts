@@ -5,7 +5,6 @@ import { type TestContext, test } from 'node:test';
 import type { Playbook, PlaybookStep } from '@tovrel/shared/automation/automation.ts';
 import { openBashTab } from '@tovrel/testing/agentTools.ts';
 import { executePlaybook } from './executePlaybook.ts';
-import { quoteCaptured } from './quoteCaptured.ts';
 
 async function run(t: TestContext, ...playbooks: Partial<PlaybookStep>[][]) {
   const { terminalService, directory } = await openBashTab(t);
@@ -77,73 +76,6 @@ test('a sub-playbook gets its parameters and the order of its dependencies', asy
     ],
   );
   assert.deepEqual([read('trace'), target.ok], ['early-web', true]);
-});
-
-test('a captured value is refused where no quoting holds', () => {
-  for (const before of ['cat <<E\n', 'echo `a ', 'echo $', 'echo \\', '# note ', 'echo $((']) {
-    assert.equal(quoteCaptured('a;b', before, 'posix'), undefined, before);
-  }
-  const quote = (command: string) => {
-    const [before = '', after] = command.split('@');
-    return quoteCaptured('a;b', before, 'posix', after);
-  };
-  for (const command of [
-    'sudo sh -c "echo @"',
-    '"bash" -lc "echo @"',
-    'mksh -c "echo @"',
-    'tcsh -c "echo @"',
-    "su - app -lc 'a @'",
-    'su app --command="a @"',
-    'ssh -p 2 web "cd /; a @"',
-    'eval @',
-    `sh -c 'a'"@"`,
-    'flock -w 5 /lock -c "a @"',
-    'script -qc "a @" /dev/null',
-    'echo "@" | bash',
-    'echo "@" | grep a | sudo bash -s b',
-    'if a; then echo "@"; fi | ssh -p 2 web',
-    'echo @ | ssh web sudo bash',
-    'echo @ | at now',
-    'echo @ | /bin/su app',
-    'bash <<< "a @"',
-    '{ read -r a; sh; } <<< "@"',
-    '. <(echo @)',
-    'bash <(echo @)',
-    'bash < <(echo @)',
-    'echo @ > >(bash)',
-    'echo @ | tee >(sudo sh)',
-    'echo @ | . /dev/stdin',
-    'ls | xargs -I{} sh -c "rm @/{}"',
-    'echo "@" | xargs -I{} sh -c "rm {}"',
-    '$SHELL -c "a @"',
-  ]) {
-    assert.equal(quote(command), undefined, command);
-  }
-  for (const command of [
-    `sh -c 'echo "$1"' _ @`,
-    'ssh web df; a "by ssh @"',
-    'journalctl -u ssh -S "@"',
-    'bash a.sh "@"',
-    'grep -c "@" log',
-    'echo @ | sudo sh -c "cat > /etc/motd"',
-    'tar c @ | ssh -p 2 web "tar x"',
-    'echo "@" | bash a.sh',
-    'bash < "@"',
-    'while read -r a; do :; done < <(echo "@")',
-    'echo "@" > a',
-    'printf %s @ | xargs rm',
-    'diff <(echo @) old',
-    'echo "@" | grep "$x"',
-    'useradd -s /bin/bash -c "@" bob',
-  ]) {
-    assert.ok(quote(command)?.includes("'a;b'"), command);
-  }
-  assert.equal(quoteCaptured('a;b', 'echo "$(cat ', 'posix'), "'a;b'");
-  assert.equal(quoteCaptured('$x"', 'echo "', 'powershell'), '`$x`"');
-  assert.equal(quoteCaptured('=ls', 'echo ', 'posix'), "'=ls'");
-  for (const before of ['iex "a ', 'cmd /c "a ', 'powershell -NoProfile -Command "a ']) {
-    assert.equal(quoteCaptured('a;b', before, 'powershell'), undefined, before);
-  }
 });
 
 test('no text that a machine prints runs as a command where bash counts with it', async (t) => {

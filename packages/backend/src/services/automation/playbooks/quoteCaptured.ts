@@ -1,7 +1,7 @@
+import { reachesShell } from '../../../command-lines/findRuns.ts';
 import { quotePowerShellString } from '../../../util/text/quotePowerShellString.ts';
 import { quoteUnixWord } from '../../../util/text/quoteUnixWord.ts';
 import type { ShellKind } from '../targets/RunTab.ts';
-import { isReadByAnotherShell } from './readByAnotherShell.ts';
 
 // What a machine has printed goes into later commands as data, whatever it holds. Where that cannot be promised, the
 // command is not built at all.
@@ -30,7 +30,7 @@ export function quoteCaptured(
   if (shell === 'posix' && hasCommandInSubscript(`${before.split(/\s/).at(-1)}${value}`)) return undefined;
   const place = findPlace(before, shell);
   if (place === 'unknown') return undefined;
-  if (shell === 'posix' && isReadByAnotherShell(`${before}x${after}`, before.length)) return undefined;
+  if (shell === 'posix' && reachesShell(before, after)) return undefined;
   const word = shell === 'posix' ? quoteUnixWord(value) : quotePowerShellString(value);
   if (place === 'bare') return word;
   if (place === 'single') return word.slice(1, -1);

@@ -1,0 +1,39 @@
+import type { SyntaxNode } from 'unbash';
+import { unquote } from './unquote.ts';
+
+/**
+ * By these, shells and programs find what they run. Those in small letters are zsh's own, and all others in small letters
+ * belong to whoever sets them.
+ */
+const DECIDES =
+  /^((BASH|DYLD|GIT|LD|PERL|PROMPT|PS\d|PYTHON|RUBY)\w*|\w*(BROWSER|COMMAND|DOTDIR|EDITOR|HOME|OPEN|OPTIONS|OPTS?|PAGER|PATH|RSH|SHELL|VISUAL)|ENV|IFS|(cd|f|module_)?path|commands|functions|prompt|\w*aliases|\w+_functions)[+=[]/;
+
+/** The shell runs the values of these, or runs them in the place of a command. */
+export const IS_RUN = /^(PROMPT_COMMAND|PS[0-4]|BASH_ENV|BASH_ALIASES|BASH_CMDS)[+=[]/;
+
+/** No program, one that only prints, or a switch; but files can have such names too, and no `PATH` is the current directory. */
+const IS_HARMLESS =
+  /^(?!PATH=|path=|\w*(BASE|CONFIG|DIR|ENV|FILE|HOME|LIB|LOAD|PATH|STARTUP|TREE)\w*=.)\w+=(cat|\d*)$/;
+
+/** These give values to the variables that they name. */
+const NAMES_VARIABLES = /^((builtin|command) )*(getopts|mapfile|printf -v|read|readarray|vared|wait) /;
+
+/** Where the very node gives values by which others decide what runs: `NAME=VALUE`, with `$` for a value that is unknown. */
+export function findDecisiveValues(node: SyntaxNode): string[] {
+  return findValues(node).filter((text) => DECIDES.test(text) && !IS_HARMLESS.test(text));
+}
+
+function findValues(node: SyntaxNode): string[] {
+  if (node.type === 'For' || node.type === 'Select') return [`${node.name.value}=$`];
+  if (node.type === 'FileDescriptorVariable') return [`${node.name}=$`];
+  if (node.type === 'ParameterExpansion' && node.operation?.operator.endsWith('='))
+    return [`${node.parameter}=$`];
+  if (node.type !== 'Command') return [];
+  const words = node.name ? [node.name, ...node.args].map(unquote) : [];
+  const given = node.prefix.flatMap((part) => (part.type === 'Assignment' ? [unquote(part)] : []));
+  if (NAMES_VARIABLES.test(words.join(' '))) {
+    return [...given.filter((text) => !text.startsWith('IFS=')), ...words.map((name) => `${name}=$`)];
+  }
+  // A rule for `export` also names what is exported, but nobody means a text that runs by that.
+  return [...given, ...words.filter((text) => IS_RUN.test(text))];
+}
