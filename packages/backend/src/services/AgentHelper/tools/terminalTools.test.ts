@@ -290,7 +290,7 @@ test('a command for a Windows tab is judged as one', async (t) => {
   await commandPolicyService.addRule('denylist', 'Remove-Item *');
   const { context } = createToolContext(terminalService, { commandPolicyService });
   const answer = await runCommand({ tabIdOrName: 'Local', command: 'dir | % { remove-item $_ }' }, context);
-  assert.equal(answer, 'Command blocked by policy: dir | % { remove-item $_ }');
+  assert.equal(answer, 'Command blocked by policy: remove-item $_');
 });
 
 test('what is allowed for a tab that was closed meanwhile counts neither as begun nor as sent', async (t) => {

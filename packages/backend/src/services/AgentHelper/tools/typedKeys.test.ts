@@ -6,7 +6,7 @@ import { createToolContext, openBashTab } from '@tovrel/testing/agentTools.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 import { NodeCommandPolicyService } from '../../../adapters/node/NodeCommandPolicyService.ts';
 import { describeKeys, readTypedKeys } from './commands/readTypedKeys.ts';
-import { runCommand, writeStdin } from './terminalTools.ts';
+import { runCommand, runCommandNowait, writeStdin } from './terminalTools.ts';
 
 test('no keys bring a forbidden command to run, from the history, in pieces or by completion', async (t) => {
   const { terminalService, tab, directory } = await openBashTab(t);
@@ -85,6 +85,22 @@ test('a command that runs an earlier line again may run anything', async (t) => 
   for (const command of ['fc -s touch', 'command f\\c -s touch'])
     assert.equal(await run(command), `User rejected command: ${command}`);
   assert.ok(!existsSync(join(directory, 'F')));
+});
+
+test('where only rules allow, Ctrl-C stops a command, and a refusal names what has no rule', async (t) => {
+  const { terminalService, tab } = await openBashTab(t);
+  const policy = new NodeCommandPolicyService(temporaryDirectory(t));
+  await policy.addRule('allowlist', 'sleep *');
+  const { context } = createToolContext(terminalService, { commandPolicyService: policy });
+  context.commandPolicyMode = 'safe';
+  const on = { tabIdOrName: tab.id };
+  await runCommandNowait({ ...on, command: 'sleep 600' }, context);
+  await writeStdin({ ...on, sequence: ['ETX'] }, context);
+  const answer = await runCommand(
+    { ...on, command: 'f() { sleep 0; }; f; sleep "$(make a)" && reboot' },
+    context,
+  );
+  assert.equal(answer, 'Command blocked by policy: make a\nreboot');
 });
 
 test('keys are judged as the lines that they make', () => {

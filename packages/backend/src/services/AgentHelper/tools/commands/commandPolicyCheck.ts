@@ -1,3 +1,5 @@
+import type { CommandPolicyDecision } from '@tovrel/shared/tools/commandPolicy.ts';
+import { readLine } from '../../../../command-lines/readLine.ts';
 import { abortIfNeeded } from '../../../../util/async/abort.ts';
 import { C0_CHAR_BY_NAME } from '../../catalogue/controlCharacters.ts';
 import type { ToolExecutionContext } from '../../ToolExecutionContext.ts';
@@ -46,10 +48,13 @@ export async function checkCommandsPolicy(
   const asked = new Set<string>();
   for (const os of systems) {
     for (const command of new Set(commands)) {
-      const decision = await commandPolicyService.evaluate(command, context.commandPolicyMode, os);
+      const evaluate = (line: string) => commandPolicyService.evaluate(line, context.commandPolicyMode, os);
+      const decision = await evaluate(command);
       abortIfNeeded(signal);
-      if (decision === 'deny')
-        return { allowed: false, message: `Command blocked by policy: ${show(command)}` };
+      if (decision === 'deny') {
+        const refused = await findRefused(command, os === 'windows', evaluate);
+        return { allowed: false, message: `Command blocked by policy: ${show(refused)}` };
+      }
       if (decision !== 'allow') asked.add(show(command));
     }
   }
@@ -67,6 +72,24 @@ export async function checkCommandsPolicy(
   return approved
     ? { allowed: true, message: '' }
     : { allowed: false, message: `User rejected command: ${shownCommand}` };
+}
+
+/** What of the line is refused by itself, so that the model sees what to leave out; all of it when nothing is. */
+async function findRefused(
+  line: string,
+  isWindows: boolean,
+  evaluate: (line: string) => Promise<CommandPolicyDecision>,
+): Promise<string> {
+  const { commands } = readLine(line, isWindows);
+  if (commands.length === 1) return line;
+  const texts = commands.filter(({ isFunction }) => !isFunction).map(({ written }) => written[0]!.join(' '));
+  const refused: string[] = [];
+  for (const text of [...new Set(texts)].sort((a, b) => a.length - b.length)) {
+    // A command is also refused for one in its substitutions, which stands before it.
+    const ownText = refused.reduceRight((rest, other) => rest.replaceAll(other, 'true'), text);
+    if (text && (await evaluate(ownText)) === 'deny') refused.push(text);
+  }
+  return refused.join('\n') || line;
 }
 
 /** The last line of a screen on which a nested shell asks for the rest of a command. */
