@@ -54,10 +54,16 @@ export class TerminalFiles {
    */
   async deletePath(terminalId: string, path: string, options?: { recursive?: boolean }): Promise<void> {
     const rules = this.#list.getOrThrow(terminalId).record.remoteOs === 'windows' ? win32 : posix;
-    if (['', '.', '..'].includes(rules.basename(path))) {
+    const refuseNameless = (named: string) => {
+      if (!['', '.', '..'].includes(rules.basename(named))) return;
       throw new Error(`"${path}" is not deleted: give the name of the file or directory itself.`);
-    }
-    return this.on(terminalId, path, (backend, ptyId, target) => backend.deletePath(ptyId, target, options));
+    };
+    refuseNameless(path);
+    return this.on(terminalId, path, (backend, ptyId, target) => {
+      // The home directory of some accounts is the root.
+      refuseNameless(target);
+      return backend.deletePath(ptyId, target, options);
+    });
   }
 
   async listDirectory(terminalId: string, path?: string): Promise<DirectoryListing> {

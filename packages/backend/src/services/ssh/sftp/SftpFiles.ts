@@ -144,7 +144,8 @@ export class SftpFiles {
     const session = this.#sessions.get(ptyId);
     // What a file of Windows lets others do lies in lists that SFTP knows nothing of.
     if (!session?.client || session.remoteOs === 'windows') return false;
-    const listing = execCollect(session.client, `ls -ldL -- ${quotePosixWord(path)}`, LISTING_LIMIT_MS);
+    // Start files that ask something get an end for an answer.
+    const listing = execCollect(session.client, `ls -ldL -- ${quotePosixWord(path)}`, LISTING_LIMIT_MS, '');
     const mustStay = listing.then(
       ({ stdout }) => hasMoreThanRights(stdout),
       () => false,
