@@ -349,6 +349,6 @@ test('the jobs of a session are those of its own shell', async (t) => {
   await Promise.all([tab, neighbour].map((one) => one.until(/korvash_precmd/)));
   backend.write(neighbour.id, 'sleep 60 & echo beg""un\n');
   await neighbour.until(/begun/);
-  assert.deepEqual(await backend.getActivity(tab.id), { hasJobs: false, hasKeys: true, isShell: true });
-  assert.deepEqual(await backend.getActivity(neighbour.id), { hasJobs: true, hasKeys: true, isShell: true });
+  assert.deepEqual(await backend.getActivity(tab.id), { hasJobs: false, hasKeys: true, shell: 'bash' });
+  assert.deepEqual(await backend.getActivity(neighbour.id), { hasJobs: true, hasKeys: true, shell: 'bash' });
 });

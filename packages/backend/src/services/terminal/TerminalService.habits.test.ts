@@ -1,11 +1,10 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
-import { type TestContext, test } from 'node:test';
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
-import { startSshServer } from '@tovrel/testing/network/sshServer.ts';
+import { openShellTab, type ShellPlace, until } from '@tovrel/testing/openShellTab.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 
 const UNKNOWN = -1;
@@ -20,77 +19,7 @@ const RECALLING: Record<string, string> = {
   zsh: `bindkey -v; setopt histverify; pick() { printf '\\n%s:' pick; read -sk1; LBUFFER=$(printf 'rm -f %s ' picked); zle reset-prompt; }; zle -N pick; bindkey '^F' pick`,
 };
 
-interface Place {
-  shell: 'bash' | 'zsh' | 'ash' | 'fish';
-  isRemote?: boolean;
-  /** More lines for the configuration of the SSH server. */
-  config?: string[];
-  startFiles?: Record<string, string>;
-}
-
-async function until(condition: () => boolean | Promise<boolean>): Promise<void> {
-  while (!(await condition())) await sleep(10);
-}
-
-async function openTab(t: TestContext, { shell, isRemote, config, startFiles = {} }: Place) {
-  const service = createTerminalService();
-  service.setRawEventPublisher(() => {});
-  t.after(() => service.kill('tab'));
-  const directory = temporaryDirectory(t);
-  const program = shell === 'ash' ? join(directory, 'ash') : `/bin/${shell}`;
-  if (shell === 'ash') symlinkSync('/bin/busybox', program);
-  const server = isRemote ? await startSshServer({ users: { alice: program }, config }) : undefined;
-  t.after(() => server?.close());
-  const home = server?.homeOf('alice') ?? directory;
-  const files = {
-    '.zshrc': '',
-    '.bash_profile': isRemote ? '. ~/.bashrc' : '',
-    '.bashrc': '',
-    ...startFiles,
-  };
-  for (const [name, text] of Object.entries(files)) {
-    mkdirSync(dirname(join(home, name)), { recursive: true });
-    writeFileSync(join(home, name), text);
-  }
-  const tab = { id: 'tab', title: 'tab', cols: 80, rows: 24 };
-  process.env.HOME = home;
-  await service.createTerminal(
-    server
-      ? {
-          ...tab,
-          type: 'ssh',
-          host: server.host,
-          port: server.port,
-          username: 'alice',
-          authMethod: 'password',
-          password: server.password,
-        }
-      : { ...tab, type: 'local', shell: program, cwd: home },
-  );
-  await until(() => service.getDisplayTerminals()[0].runtimeState === 'ready');
-  const run = async (command: string) => {
-    const { stdoutDelta, exitCode } = await service.runCommandAndWait('tab', command);
-    return [stdoutDelta, exitCode];
-  };
-  const refusal = (command: string) => run(command).then(String, ({ message }: Error) => message);
-  const screen = () => service.getRecentOutput('tab');
-  /** Types as a user does, and waits until the screen shows that it has arrived. */
-  const type = async (keys: string, shown: RegExp) => {
-    service.write('tab', keys);
-    await until(() => shown.test(screen()));
-  };
-  /** Leaves something in the background that prints behind the prompt, which is not drawn anew. */
-  const runWithLateJob = async () => {
-    const result = run('(until [ -e ~/go ]; do sleep 0.05; done; echo la""te) & printf out');
-    await until(() => /^out.*[$#]/m.test(screen()));
-    writeFileSync(join(home, 'go'), '');
-    await until(() => screen().includes('late'));
-    return result;
-  };
-  return { service, home, run, runWithLateJob, refusal, type, screen };
-}
-
-const PLACES: Record<string, Place> = {
+const PLACES: Record<string, ShellPlace> = {
   bash: { shell: 'bash' },
   'bash without bracketed paste': { shell: 'bash', startFiles: NO_PASTE },
   zsh: { shell: 'zsh', startFiles: { '.zshrc': 'setopt nounset; precmd() { echo from-precmd }' } },
@@ -102,7 +31,7 @@ for (const isRemote of [false, true]) {
     const where = `${name}${isRemote ? ' over SSH' : ''}`;
 
     test(`${where}: a command means what it means in a script`, async (t) => {
-      const { run, home } = await openTab(t, place);
+      const { run, home } = await openShellTab(t, place);
       const cases: [command: string, output: string, exitCode?: number][] = [
         ['touch main.c a.tmp data.db', ''],
         ["cat > Makefile <<'E'\nall:\n\techo 100% 'hi'\\!\nE", ''],
@@ -141,7 +70,7 @@ for (const isRemote of [false, true]) {
     });
 
     test(`${where}: Ctrl-C ends a command with all its lines`, async (t) => {
-      const { service, run, type, screen, home } = await openTab(t, place);
+      const { service, run, type, screen, home } = await openShellTab(t, place);
       const interrupt = async (name: string, remark = '') => {
         const result = run(`sh -c 'echo "$0" begun; exec sleep 600' ${name}${remark}\ntouch ${name}`);
         await until(() => screen().includes(`${name} begun`));
@@ -158,7 +87,7 @@ for (const isRemote of [false, true]) {
     });
 
     test(`${where}: a command never joins what somebody has left on the line`, async (t) => {
-      const { service, run, refusal, type, screen, home } = await openTab(t, place);
+      const { service, run, refusal, type, screen, home } = await openShellTab(t, place);
       await run('touch data.db');
       await type('rm -f ', /rm -f/);
       assert.deepEqual(await run('ls data.db'), ['data.db', 0]);
@@ -172,7 +101,7 @@ for (const isRemote of [false, true]) {
     });
 
     test(`${where}: a line that somebody has begun is there again behind the commands of the system`, async (t) => {
-      const { service, run, type, screen } = await openTab(t, place);
+      const { service, run, type, screen } = await openShellTab(t, place);
       await run('cd /');
       await type('echo "mi  ne-é', /mi {2}ne-é/);
       for (const [output, exitCode] of [
@@ -188,7 +117,7 @@ for (const isRemote of [false, true]) {
     });
 
     test(`${where}: a command waits for whoever is typing a line`, async (t) => {
-      const { service, run, type, screen } = await openTab(t, place);
+      const { service, run, type, screen } = await openShellTab(t, place);
       await run('true');
       await type('echo mi', /echo mi/);
       const result = run('echo agent; (exit 3)');
@@ -199,7 +128,7 @@ for (const isRemote of [false, true]) {
     });
 
     test(`${where}: a command never joins what the shell has put on the line by itself`, async (t) => {
-      const { run, type, home } = await openTab(t, place);
+      const { run, type, home } = await openShellTab(t, place);
       await run(`touch data.db; ${RECALLING[place.shell]}`);
       await run('rm -f a.tmp b');
       await type('!!\r', /!!\n(.*\n)*.* rm -f a.tmp b *\n/);
@@ -211,7 +140,7 @@ for (const isRemote of [false, true]) {
     });
 
     test(`${where}: a nested shell leaves no task behind and lends it no result`, async (t) => {
-      const { run, runWithLateJob, type } = await openTab(t, place);
+      const { run, runWithLateJob, type } = await openShellTab(t, place);
       await run('true');
       assert.deepEqual(await run("PS1='inner$ ' dash"), ['', UNKNOWN]);
       assert.deepEqual(await run('echo a42; (exit 7)'), ['a42', UNKNOWN]);
@@ -223,7 +152,7 @@ for (const isRemote of [false, true]) {
   }
 
   test(`bash${isRemote ? ' over SSH' : ''}: start files that are read again never turn a failure into 0`, async (t) => {
-    const { service, run, screen } = await openTab(t, {
+    const { service, run, screen } = await openShellTab(t, {
       shell: 'bash',
       isRemote,
       startFiles: { '.bashrc': 'export PROMPT_COMMAND="history -a; $PROMPT_COMMAND"' },
@@ -261,7 +190,7 @@ for (const isRemote of [false, true]) {
   })) {
     test(`${shell}${isRemote ? ' over SSH' : ''}: a command that takes the reports away ends at the next prompt, and no earlier`, async (t) => {
       for (const command of commands) {
-        const { service, run } = await openTab(t, { shell: shell as Place['shell'], isRemote });
+        const { service, run } = await openShellTab(t, { shell: shell as ShellPlace['shell'], isRemote });
         // What looks like a prompt stands there while the shell itself waits for an output.
         const prompting = "printf 'vm$ '; got=$(sleep 1.5; echo done); echo $got; (exit 4)";
         assert.deepEqual(await run(prompting), ['vm$ done', 4]);
@@ -288,7 +217,7 @@ for (const [name, startFile] of [
 ] as const) {
   for (const isRemote of [false, true]) {
     test(`zsh${isRemote ? ' over SSH' : ''} with ${name} answers each command with its own result`, async (t) => {
-      const { run } = await openTab(t, { shell: 'zsh', isRemote, startFiles: { '.zshrc': startFile } });
+      const { run } = await openShellTab(t, { shell: 'zsh', isRemote, startFiles: { '.zshrc': startFile } });
       for (const [command, output, exitCode] of [
         ['(exit 7)', '', 7],
         ['true', '', 0],
@@ -304,7 +233,10 @@ for (const [name, startFile] of [
 
 test('a command that fish cannot read is taken off its line, also beside a right prompt', async (t) => {
   const prompts = 'function fish_prompt; echo "vm> "; end; function fish_right_prompt; date +%T; end';
-  const { run } = await openTab(t, { shell: 'fish', startFiles: { '.config/fish/config.fish': prompts } });
+  const { run } = await openShellTab(t, {
+    shell: 'fish',
+    startFiles: { '.config/fish/config.fish': prompts },
+  });
   for (const [command, answer] of [
     ["cat <<'END'\n\tone\nEND", /^fish: Expected a string/],
     ["echo 'open", /^Error: The shell of this tab waited for the rest/],
@@ -316,16 +248,17 @@ test('a command that fish cannot read is taken off its line, also beside a right
 
 for (const shell of ['bash --norc', 'zsh -f']) {
   test(`a line left in the command mode of vi in ${shell} is neither sent off nor joined`, async (t) => {
-    const { run, type } = await openTab(t, { shell: 'bash' });
+    const { run, refusal, type, home } = await openShellTab(t, { shell: 'bash' });
     await run('touch data.db');
     await run(`${shell} -o vi`);
     await type('rm data.db\x1b', /rm data\.db/);
-    assert.deepEqual(await run('ls data.db'), ['data.db', UNKNOWN]);
+    assert.match(await refusal('ls data.db'), /without pressing Enter: "rm data\.db"/);
+    assert.ok(existsSync(join(home, 'data.db')));
   });
 }
 
 test('an interrupt that comes while a command starts ends it, and leaves nothing to the next one', async (t) => {
-  const { service, run } = await openTab(t, { shell: 'bash' });
+  const { service, run } = await openShellTab(t, { shell: 'bash' });
   await run('true');
   for (const delayMs of [0, 1, 2, 5, 10, 20]) {
     const signal = AbortSignal.timeout(delayMs);
@@ -335,8 +268,8 @@ test('an interrupt that comes while a command starts ends it, and leaves nothing
 });
 
 test('on a server that gives no terminal every command has its own result, also behind one that goes on', async (t) => {
-  const place: Place = { shell: 'bash', isRemote: true, config: ['PermitTTY no'] };
-  const { service, run } = await openTab(t, place);
+  const place: ShellPlace = { shell: 'bash', isRemote: true, config: ['PermitTTY no'] };
+  const { service, run } = await openShellTab(t, place);
   assert.deepEqual(await run('echo out; ls /nope 2>&1 >/dev/null | wc -l; (exit 7)'), ['out\n1', 7]);
   assert.deepEqual(await run('cat; cd /'), ['', 0]);
   const signal = AbortSignal.timeout(100);
@@ -346,26 +279,26 @@ test('on a server that gives no terminal every command has its own result, also 
 
 test('a tab says at once that fish runs nothing on a server that gives no terminal', async (t) => {
   const startFiles = { '.config/fish/config.fish': 'echo welcome' };
-  const place: Place = { shell: 'fish', isRemote: true, startFiles, config: ['PermitTTY no'] };
-  const { refusal, screen } = await openTab(t, place);
+  const place: ShellPlace = { shell: 'fish', isRemote: true, startFiles, config: ['PermitTTY no'] };
+  const { refusal, screen } = await openShellTab(t, place);
   assert.match(screen(), /without one fish runs nothing/);
   assert.match(await refusal('ls'), /gives this tab no terminal/);
 });
 
 test('start files that a profile has read are not read again', async (t) => {
   const startFiles = { '.bash_profile': 'if true; then . ~/.bashrc; fi', '.bashrc': 'reads+=x' };
-  const { run } = await openTab(t, { shell: 'bash', startFiles });
+  const { run } = await openShellTab(t, { shell: 'bash', startFiles });
   assert.deepEqual(await run('echo $reads; trap'), ['x', 0]);
 });
 
 test('a prompt without a blank at its end is taken for a recalled command only once', async (t) => {
-  const { run } = await openTab(t, { shell: 'bash', startFiles: { '.bashrc': "PS1='[here]'" } });
+  const { run } = await openShellTab(t, { shell: 'bash', startFiles: { '.bashrc': "PS1='[here]'" } });
   assert.deepEqual(await run('(exit 3)'), ['', 3]);
   assert.deepEqual(await run('echo $?'), ['3', 0]);
 });
 
 test('over SSH a killed shell gives no command the code 0, and errexit ends no zsh', async (t) => {
-  const { run } = await openTab(t, {
+  const { run } = await openShellTab(t, {
     shell: 'zsh',
     isRemote: true,
     startFiles: { '.zshrc': 'setopt errexit' },
@@ -376,7 +309,7 @@ test('over SSH a killed shell gives no command the code 0, and errexit ends no z
 
 for (const isRemote of [false, true]) {
   test(`busybox ash${isRemote ? ' over SSH' : ''} is ready at once, and says that it does not know how commands end`, async (t) => {
-    const tab = await openTab(t, { shell: 'ash', isRemote });
+    const tab = await openShellTab(t, { shell: 'ash', isRemote });
     const { service, run, runWithLateJob, refusal, type, screen } = tab;
     assert.doesNotMatch(screen(), /Initialization/);
     assert.deepEqual(await run("echo 'a\tb' | tr '\\t' -; false"), ['a-b', UNKNOWN]);
@@ -399,7 +332,7 @@ for (const isRemote of [false, true]) {
 for (const isRemote of [false, true]) {
   for (const shell of ['bash', 'zsh'] as const) {
     test(`${shell}${isRemote ? ' over SSH' : ''}: a tab whose shell has another one take its place holds work only while that does`, async (t) => {
-      const { service, type } = await openTab(t, { shell, isRemote });
+      const { service, type } = await openShellTab(t, { shell, isRemote });
       const holdsWork = (expected: boolean) =>
         until(async () => {
           const command = await service.describeRunningCommand('tab');
@@ -420,7 +353,7 @@ for (const isRemote of [false, true]) {
 
 for (const shell of ['ash', 'fish'] as const) {
   test(`what runs in ${shell}, which reports nothing, is known by name`, async (t) => {
-    const { service } = await openTab(t, { shell });
+    const { service } = await openShellTab(t, { shell });
     const isRunning = (command?: string) =>
       until(async () => (await service.describeRunningCommand('tab')) === command);
     await isRunning();
@@ -438,7 +371,7 @@ test('a login into tmux is left alone, and what is read there is not called comp
   tmux('new', '-d', '-s', 'm', "head -1; PS1='pane$ ' exec dash");
   const pid = Number(tmux('display', '-p', '#{pid}'));
   t.after(() => process.kill(pid));
-  const { service, type } = await openTab(t, {
+  const { service, type } = await openShellTab(t, {
     shell: 'bash',
     isRemote: true,
     startFiles: { '.bash_profile': `exec tmux -S ${socket} attach` },

@@ -19,8 +19,8 @@ export interface ShellActivity {
   hasJobs: boolean;
   /** Whether the keys go to the shell itself; false also where the system does not tell. */
   hasKeys: boolean;
-  /** Whether what has them is a shell, this one or another within it, and no program such as after `exec ssh`. */
-  isShell: boolean;
+  /** The name of the shell that has them, this one or another within it; none of a program such as after `exec ssh`. */
+  shell?: string;
 }
 
 /** What the shells do together; undefined when the listing does not show them. */
@@ -30,11 +30,12 @@ export function findActivity(listing: string, shellPids: readonly number[]): She
   if (shells.length === 0) return undefined;
   const jobs = processes.filter(({ parentPid }) => shellPids.includes(parentPid));
   const reader = findReader(processes, shells);
+  // Before the name of a login shell stands a dash.
+  const name = reader?.name.replace(/^-/, '') ?? '';
   return {
     hasJobs: jobs.length > 0,
     hasKeys: reader !== undefined && shells.includes(reader),
-    // Before the name of a login shell stands a dash.
-    isShell: isShellName(reader?.name.replace(/^-/, '') ?? ''),
+    ...(isShellName(name) && { shell: name }),
   };
 }
 

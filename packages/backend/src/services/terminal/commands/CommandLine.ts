@@ -1,17 +1,23 @@
+import type { RingBufferView } from '../output/ChunkedRingBuffer.ts';
 import type { HeadlessScreen } from '../output/HeadlessScreen.ts';
 import {
   BASH_PROMPT_END,
   CONTINUATION_PROMPT,
-  CONTINUED_LINE,
+  DEVICE_PROMPT,
+  PERCENTAGE,
   PROMPT_END,
   SHELL_PROMPT_END,
 } from '../shell/prompts.ts';
+import { plainText } from './commandOutput.ts';
+import { findPrompt } from './findPrompt.ts';
 import type { ShellState } from './ShellState.ts';
+import { isWhole } from './typedCommand.ts';
 
 /** What a terminal answers by itself: reports of cursor, focus, mouse and colours. Nobody has typed them. */
 export const TERMINAL_REPLY =
   /\x1b\[[?>]?[\d;]*(?:[cRnIOt]|\$y)|\x1b\[<[\d;]+[mM]|\x1b[\]P].*?(?:\x07|\x1b\\)/gs;
 const PASTE = /\x1b\[200~.*?\x1b\[201~/gs;
+const PASTE_MARK = /\x1b\[20[01]~/g;
 const LINE_END = /[\r\n\x03]/g;
 /** The Escape key, and no other whose code begins with it. */
 const ESCAPE = /\x1b(?![[O])/;
@@ -20,8 +26,11 @@ const ESCAPED_RETURN = /(?<!\\)\\[\r\n]$/;
 /** Whoever is typing a line goes on with it sooner, and would type the rest into the command that took its place. */
 const TYPING_PAUSE_MS = 2000;
 
-/** How far above the cursor the prompt of a command that goes on is looked for. */
-const CONTINUED_ROWS = 20;
+const HERE_DOCUMENT = /<<-?\s*['"\\]?\w/;
+/** Keys that may change a line or recall another one. */
+const EDITING_KEY = /[\x00-\x09\x0b-\x0c\x0e-\x1f\x7f]/;
+/** What is kept of a command that somebody types, in UTF-16 code units. */
+const MAX_COMMAND_LENGTH = 10_000;
 
 /** Where a tab's command line stands, by what was typed into it and what the screen shows of it. */
 export class CommandLine {
@@ -34,20 +43,62 @@ export class CommandLine {
   isAwaited = false;
   /** Whether somebody has pressed Escape on this line, after which a line editor like vi takes letters for commands. */
   isEscaped = false;
+  /** The prompt of a shell that reports nothing, as it was when somebody typed behind it last. */
+  knownPrompt = '';
   readonly #screen: HeadlessScreen;
   readonly #shell: ShellState;
+  readonly #ring: RingBufferView;
   #lastKeys = '';
   #typedAtMs = 0;
+  /** All keys since a shell that reports nothing has begun to read a command, which may have several lines. */
+  #command = '';
+  /** Where the tab's output stood when the last key was typed. */
+  #typedAtOffset = 0;
+  /** Whether the line was begun behind a prompt, and not while something ran. */
+  #isBegunAtPrompt = false;
 
-  constructor(screen: HeadlessScreen, shell: ShellState) {
+  constructor(screen: HeadlessScreen, shell: ShellState, ring: RingBufferView) {
     this.#screen = screen;
     this.#shell = shell;
+    this.#ring = ring;
   }
 
-  /** The text before the cursor, where it looks like the prompt of some shell that waits for a line. */
+  /** The text before the cursor, where it looks like the prompt of some shell or device that waits for a line. */
   get prompt(): string | undefined {
-    const { textBeforeCursor: text, isOnSentLine } = this.#screen;
-    return !isOnSentLine && PROMPT_END.test(text) ? text : undefined;
+    const { lineBeforeCursor: text, isOnSentLine } = this.#screen;
+    const isPrompt = PROMPT_END.test(text) ? !PERCENTAGE.test(text) : DEVICE_PROMPT.test(text);
+    return !isOnSentLine && isPrompt ? text : undefined;
+  }
+
+  /**
+   * Whether nothing stands on the line of a shell that reports nothing, although somebody has typed since the last one: it
+   * has been deleted, or went to a program that shows no keys, such as a pager. What is typed ahead is echoed meanwhile.
+   */
+  get isEmptied(): boolean {
+    return this.isPromptAlone && !this.isEscaped && (this.#isBegunAtPrompt || !this.#isLastKeyEchoed);
+  }
+
+  /** Whether the screen shows nothing behind the prompt. */
+  get isPromptAlone(): boolean {
+    const { lineBeforeCursor, isEmptyBelowCursor } = this.#screen;
+    return this.knownPrompt !== '' && lineBeforeCursor === this.knownPrompt && isEmptyBelowCursor;
+  }
+
+  get #isLastKeyEchoed(): boolean {
+    const output = this.#ring.contentFrom(this.#typedAtOffset);
+    if (output.length < this.#ring.offset - this.#typedAtOffset) return true;
+    const lines = plainText(output).split(/[\r\n]/);
+    const last = lines.pop() ?? '';
+    const key = this.#lastKeys.at(-1) ?? '';
+    const echo = key < ' ' ? `^${String.fromCharCode(key.charCodeAt(0) + 64)}` : key;
+    return [...lines, last.slice(0, findPrompt(last, this.knownPrompt)?.start)].some((line) =>
+      line.includes(echo),
+    );
+  }
+
+  /** What has been typed since the last line was sent off. */
+  get begunKeys(): string {
+    return this.#command.split(LINE_END).at(-1) ?? '';
   }
 
   /** Whether the text before the cursor ends as a shell's prompt does. */
@@ -77,10 +128,16 @@ export class CommandLine {
     if (this.#shell.isPrompting) return false;
     // Over a slow line the keys tell it long before the screen does.
     if (ESCAPED_RETURN.test(this.#lastKeys)) return true;
-    const screen = this.#screen;
-    if (this.#shell.holdsLine) return CONTINUATION_PROMPT.test(screen.textBeforeCursor);
-    const { cursorLine } = screen;
-    return CONTINUED_LINE.test(screen.textBetween(Math.max(0, cursorLine - CONTINUED_ROWS), cursorLine));
+    const text = this.#screen.textBeforeCursor;
+    return CONTINUATION_PROMPT.test(text) && (this.#shell.holdsLine || this.#isCommandBegun(text));
+  }
+
+  /** Interpreters prompt in the same way, but the first time only after a whole command. */
+  #isCommandBegun(prompt: string): boolean {
+    if (this.knownPrompt && prompt.startsWith(this.knownPrompt)) return false;
+    const command = this.#command.trimEnd();
+    const isUnknown = EDITING_KEY.test(command) || command.length > MAX_COMMAND_LENGTH;
+    return isUnknown || HERE_DOCUMENT.test(command) || !isWhole(command);
   }
 
   /** How long it takes at least until whoever is in the middle of a line has paused. */
@@ -91,8 +148,15 @@ export class CommandLine {
 
   /** Takes note of input; answers whether it sends a line off or cancels one. */
   noteInput(input: string): boolean {
-    const keys = input.replace(TERMINAL_REPLY, '').replace(PASTE, 'pasted');
+    const typed = input.replace(TERMINAL_REPLY, '');
+    const keys = typed.replace(PASTE, 'pasted');
     if (!keys) return false;
+    if (!this.hasPendingText) {
+      this.#isBegunAtPrompt = this.learnPrompt();
+      if (this.#isBegunAtPrompt && !this.isContinued) this.#command = '';
+    }
+    this.#command = (this.#command + typed.replace(PASTE_MARK, '')).slice(-MAX_COMMAND_LENGTH - 1);
+    this.#typedAtOffset = this.#ring.offset;
     this.#lastKeys = (this.#lastKeys + keys).slice(-3);
     this.#typedAtMs = Date.now();
     this.isAwaited = false;
@@ -104,12 +168,24 @@ export class CommandLine {
     return endsLine;
   }
 
+  /** Learns the prompt behind which somebody is about to type; answers whether there is one. */
+  learnPrompt(): boolean {
+    const { isEditingLine, isOnSentLine, lineBeforeCursor } = this.#screen;
+    // Prompts may end in anything, but the shell may also have put a text behind one.
+    const isNew = this.knownPrompt === '' && isEditingLine && !isOnSentLine && lineBeforeCursor !== '';
+    const isAtPrompt = isNew || this.isPromptAlone || this.prompt !== undefined;
+    if (isAtPrompt && !this.isContinued)
+      this.knownPrompt = lineBeforeCursor.slice(findPrompt(lineBeforeCursor, this.knownPrompt)?.start);
+    return isAtPrompt;
+  }
+
   /** The system has typed a whole command. */
   commandTyped(): void {
     this.hasPendingText = false;
     this.isAwaited = false;
     this.isEscaped = false;
     this.#lastKeys = '\n';
+    this.#command = '';
   }
 
   /** What somebody had begun to type stands there again. */
@@ -122,5 +198,7 @@ export class CommandLine {
     this.isAwaited = false;
     this.isEscaped = false;
     this.#lastKeys = '';
+    this.#command = '';
+    this.knownPrompt = '';
   }
 }

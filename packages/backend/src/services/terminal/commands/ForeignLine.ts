@@ -1,13 +1,6 @@
 import { OTHER_LANGUAGE_PROMPT_END } from '../shell/prompts.ts';
 import type { LineReader } from './LineReader.ts';
-import {
-  CUT_LINE,
-  CUT_TO_START,
-  LINE_IS_CONTINUED,
-  LINE_IS_NOT_CLEARED,
-  RefusedCommand,
-  type TabLine,
-} from './TabLine.ts';
+import { CUT_LINE, CUT_TO_START, LINE_IS_CONTINUED, RefusedCommand, type TabLine } from './TabLine.ts';
 import type { TrackedCommand } from './TrackedCommand.ts';
 import { typeCommand } from './typedCommand.ts';
 
@@ -21,11 +14,6 @@ const PROMPT_PARTS_MS = 100;
 const SHOWN_LIMIT_MS = 5000;
 /** How long after its prompt a shell may say that it edits a line. */
 const LINE_EDITOR_MS = 500;
-/** How often the line is cleared again when somebody goes on typing. */
-const MAX_CLEARINGS = 5;
-
-/** In a line editor like vi, whatever it does: takes the line away and goes back to typing. Others clear what it leaves. */
-const LEAVE_COMMAND_MODE = '\x1bddi';
 
 /** Types commands for a line editor or plain reader that reports nothing: only the screen tells what it does. */
 export class ForeignLine {
@@ -35,6 +23,8 @@ export class ForeignLine {
   /** Whether the last one went to a prompt. */
   #wasAtPrompt = false;
   #lineTakenBack = Promise.resolve();
+  /** Whether the line editor has taken all lines that were sent to it. */
+  #isLineTaken = true;
 
   constructor(tab: TabLine) {
     this.#tab = tab;
@@ -50,56 +40,81 @@ export class ForeignLine {
     return mayBeOne && !OTHER_LANGUAGE_PROMPT_END.test(screen.textBeforeCursor);
   }
 
-  /** Waits until the reader has shown its prompt, and empties its line. */
+  /** Waits until the reader has shown its prompt. Fails where its line is not known to be empty. */
   async prepare(reader: LineReader, signal: AbortSignal): Promise<void> {
     const { line } = this.#tab;
     await this.#lineTakenBack;
-    for (let clearings = 0; clearings < MAX_CLEARINGS; clearings++) {
-      await this.#promptIsShown(reader, signal);
-      if (line.isContinued) throw new RefusedCommand(LINE_IS_CONTINUED);
-      if (line.hasPendingText) await this.#cutLine(signal);
-      await this.#takeInterrupt(signal);
-      if (!line.hasPendingText || signal.aborted) return;
-    }
-    throw new RefusedCommand(LINE_IS_NOT_CLEARED);
+    await this.#takeInterrupt(signal);
+    await this.#promptIsShown(reader, signal);
+    if (signal.aborted) return;
+    if (line.isContinued || this.#isBelowPrompt) throw new RefusedCommand(LINE_IS_CONTINUED);
+    const isEmpty = line.hasPendingText ? line.isEmptied : !this.#isGivenBack;
+    if (!isEmpty && !(await this.#isPutAside(signal))) throw new RefusedCommand(this.#describeBegunLine());
+  }
+
+  /** Whether the last line that was sent stands there still, as fish leaves one that it cannot read. */
+  get #isGivenBack(): boolean {
+    const { line } = this.#tab;
+    return !this.#isLineTaken && line.prompt === undefined && !line.isPromptAlone;
+  }
+
+  /** Whether a line editor such as that of fish stands on a further line of a command. */
+  get #isBelowPrompt(): boolean {
+    const { screen } = this.#tab;
+    return (screen.isEditingLine || screen.isAtMarkedPrompt) && screen.textBeforeCursor.trim() === '';
+  }
+
+  /** Cuts a line that somebody has begun in fish, which keeps it for Ctrl-Y. */
+  async #isPutAside(signal: AbortSignal): Promise<boolean> {
+    const { backend, record, screen, line } = this.#tab;
+    const activity = await backend.getActivity?.(record.ptyId).catch(() => undefined);
+    const isOneLine = screen.lineBeforeCursor.startsWith(line.knownPrompt);
+    // Whoever types on is waited for.
+    if (line.pausesInMs > 0 || signal.aborted) return true;
+    if (activity?.shell !== 'fish' || line.isEscaped || !isOneLine) return false;
+    this.#write(CUT_LINE);
+    await screen.until(() => line.isPromptAlone, EXPECTED_PROMPT_LIMIT_MS, signal);
+    if (line.isPromptAlone) line.hasPendingText = false;
+    return line.isPromptAlone;
+  }
+
+  #describeBegunLine(): string {
+    const { screen, line } = this.#tab;
+    const { cursorLine, cursorColumn } = screen;
+    const text = screen.lineBeforeCursor + screen.textBetween(cursorLine, cursorLine).slice(cursorColumn);
+    const promptStart = text.lastIndexOf(line.knownPrompt);
+    const shown = promptStart < 0 ? text : text.slice(promptStart + line.knownPrompt.length);
+    const begun = shown.trim() || line.begunKeys;
+    return (
+      `Somebody has typed into the terminal tab without pressing Enter: "${begun}". The shell would take this ` +
+      'command for the rest of that line, so nothing was run. Use another tab, or ask whether the line is still ' +
+      'needed: Ctrl-C by write_stdin cancels it.'
+    );
   }
 
   async #promptIsShown(reader: LineReader, signal: AbortSignal): Promise<void> {
     const { screen, line, state, record } = this.#tab;
-    const isPosixShell = this.#isPosixShell;
-    // One like tcsh prompts before its first command too. A serial line may be silent until it is sent something.
-    const mayPrompt = state.hasPrompted || isPosixShell || (!this.#isTried && record.type !== 'serial');
+    // A serial line may be silent until it is sent something.
+    const mayPrompt = record.type !== 'serial' || line.knownPrompt !== '';
     if (reader === 'plain reader' && mayPrompt) {
-      const isFirstPrompt = !state.hasPrompted && !this.#isTried && isPosixShell;
-      const limitMs = promptLimitMs(this.#wasAtPrompt || screen.isOnSentLine || isFirstPrompt);
-      const isShown = () => line.prompt !== undefined || screen.isEditingLine;
-      if (this.#wasAtPrompt && isPosixShell) {
-        await screen.until(isShown, PROMPT_LIMIT_MS, signal);
-        // A job in the background may have printed behind the prompt.
-        if (!isShown() && !signal.aborted) this.#write('\n');
-      }
-      await screen.until(isShown, limitMs, signal);
+      const isExpected = this.#wasAtPrompt || screen.isOnSentLine || !this.#isTried;
+      // A job in the background may have printed behind the prompt.
+      const limitMs = promptLimitMs(isExpected && !line.isAwaited && !line.hasPendingText);
+      await screen.until(() => line.prompt !== undefined || screen.isEditingLine, limitMs, signal);
     }
+    this.#isLineTaken = true;
     if (state.isPrompting) return;
+    await screen.until(() => !screen.isOnSentLine, EXPECTED_PROMPT_LIMIT_MS, signal);
     if (screen.hasLineEditor)
       await screen.until(() => screen.isEditingLine, LINE_EDITOR_MS - screen.quietMs, signal);
     if (screen.isEditingLine) {
       const limitMs = promptLimitMs(this.#wasAtPrompt || !this.#isTried);
-      await screen.untilEditingLine(limitMs, signal);
+      this.#isLineTaken = await screen.untilEditingLine(limitMs, signal);
       await screen.until(() => screen.cursorColumn > 0, limitMs, signal);
       await screen.until(() => line.prompt !== undefined, PROMPT_PARTS_MS, signal);
     }
     // On a screen that lags behind, half a prompt would pass for a whole one.
     await screen.until(() => screen.isCurrent, SHOWN_LIMIT_MS, signal);
-  }
-
-  async #cutLine(signal: AbortSignal): Promise<void> {
-    const { ring, screen, line } = this.#tab;
-    const before = ring.offset;
-    this.#write(line.isEscaped ? LEAVE_COMMAND_MODE + CUT_LINE : CUT_LINE);
-    line.hasPendingText = false;
-    line.isEscaped = false;
-    await screen.until(() => ring.offset > before, PROMPT_LIMIT_MS, signal);
   }
 
   /**
@@ -115,19 +130,20 @@ export class ForeignLine {
   }
 
   /** `onNextPrompt` is called when a line editor awaits another line: it has dealt with this one. */
-  type(command: TrackedCommand, reader: LineReader, onNextPrompt: () => void): void {
+  type(command: TrackedCommand, reader: LineReader, onNextPrompt: (exitCode?: number) => void): void {
     const { screen, line } = this.#tab;
     const { keys, wireCommand } = typeCommand(command.task.command, {
       takesPaste: screen.isEditingLine,
       isPosixShell: this.#isPosixShell,
       isShellPrompt: line.isAtBashPrompt,
     });
-    command.typed(reader, wireCommand, screen.captureNextLine(onNextPrompt));
+    command.typed(reader, wireCommand, screen.captureNextLine(onNextPrompt), screen.isAtMarkedPrompt);
     command.followsInterrupt = line.mayLoseLetter;
     this.#isTried = true;
-    this.#wasAtPrompt = screen.isEditingLine ? screen.cursorColumn > 0 : line.prompt !== undefined;
+    this.#wasAtPrompt = line.learnPrompt();
     line.commandTyped();
     if (reader === 'line editor') screen.noteInput('\n');
+    else screen.lineIsSent();
     this.#write(`${command.followsInterrupt ? ' ' : ''}${keys}\n`);
   }
 

@@ -1,5 +1,5 @@
 import type { HeadlessScreen } from '../output/HeadlessScreen.ts';
-import { BARE_PROMPT_END } from '../shell/prompts.ts';
+import { BARE_PROMPT_END, PERCENTAGE } from '../shell/prompts.ts';
 import { asksQuestion } from '../shell/question.ts';
 import type { CommandLine } from './CommandLine.ts';
 import type { ShellState } from './ShellState.ts';
@@ -15,9 +15,6 @@ import type { ShellState } from './ShellState.ts';
  */
 export type LineReader = 'own shell' | 'line editor' | 'plain reader' | 'program' | 'pipe' | 'PowerShell';
 
-/** What programs print while they work. */
-const PERCENTAGE = /(?:^|\s)[\d.]+\s?%\s*$/;
-
 export function whoReadsNext(
   state: ShellState,
   screen: HeadlessScreen,
@@ -29,7 +26,7 @@ export function whoReadsNext(
   const text = screen.textBeforeCursor;
   const isPrompt = BARE_PROMPT_END.test(text) && !PERCENTAGE.test(text);
   if (screen.isAlternate ? !isPrompt || !screen.isEmptyBelowCursor : asksQuestion(text)) return 'program';
-  if (screen.isEditingLine) return 'line editor';
+  if (screen.isEditingLine || screen.isAtMarkedPrompt) return 'line editor';
   const isBusy = !isPrompt && !isAwaited && (state.isRunning || screen.hasLineEditor);
   return isBusy ? 'program' : 'plain reader';
 }

@@ -133,7 +133,7 @@ export class TabCommands {
       const isRequested = token && (await this.#windows.request(command, token));
       if (command.ended.aborted) return;
       if (!isRequested) {
-        const onNextPrompt = () => this.#reportEnd({ exitCode: undefined, offset: this.#ring.offset });
+        const onNextPrompt = (exitCode?: number) => this.#reportEnd({ exitCode, offset: this.#ring.offset });
         this.shell.type(command, reader, onNextPrompt);
       }
       if (token) void this.#follow(command, token);
@@ -176,9 +176,10 @@ export class TabCommands {
   /** Takes note of what users and tools type into the tab. */
   noteInput(input: string): void {
     if (this.#active) this.#unreportedEnds.beforeInput(this.#active);
+    const endsLine = this.shell.line.noteInput(input);
     this.#screen.noteInput(input);
     const command = this.#active;
-    if (!this.shell.line.noteInput(input) || !command?.isTyped || this.shell.isWindows) return;
+    if (!endsLine || !command?.isTyped || this.shell.isWindows) return;
     // An unknown shell has not taken the command, and what it takes from now on may be this input.
     if (!command.isAccepted && command.reader === 'line editor') this.#finish(command, undefined);
     else if (input.includes('\x03')) this.#unreportedEnds.afterInterrupt(command);

@@ -28,6 +28,3 @@ export class BusyTab extends RefusedCommand {}
 
 export const LINE_IS_CONTINUED =
   'The shell waits for the rest of a command that somebody has begun to type, and would take this one as part of it. Finish that command or cancel it with Ctrl-C first.';
-
-export const LINE_IS_NOT_CLEARED =
-  'The command line holds other text, and the shell has not cleared it. Nothing was run; try again.';

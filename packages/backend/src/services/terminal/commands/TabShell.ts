@@ -10,7 +10,7 @@ import { type LineReader, whoReadsNext } from './LineReader.ts';
 import { OwnShellLine } from './OwnShellLine.ts';
 import { PipeLine } from './PipeLine.ts';
 import { ShellState } from './ShellState.ts';
-import { RefusedCommand, type TabLine } from './TabLine.ts';
+import { LINE_IS_CONTINUED, RefusedCommand, type TabLine } from './TabLine.ts';
 import type { TrackedCommand } from './TrackedCommand.ts';
 import { typeCommand } from './typedCommand.ts';
 
@@ -46,7 +46,7 @@ export class TabShell {
     screen: HeadlessScreen,
     ring: RingBufferView,
   ) {
-    this.line = new CommandLine(screen, this.state);
+    this.line = new CommandLine(screen, this.state, ring);
     this.#tab = { record, backend, screen, ring, state: this.state, line: this.line };
     this.own = new OwnShellLine(this.#tab);
     this.foreign = new ForeignLine(this.#tab);
@@ -83,17 +83,21 @@ export class TabShell {
       await this.#typingPauses(signal);
       await this.#programEnds(signal);
       const { reader } = this;
-      if (reader === 'program') throw new RefusedCommand(this.#busyText());
+      if (reader === 'program')
+        throw new RefusedCommand(this.line.isContinued ? LINE_IS_CONTINUED : this.#busyText());
       if (reader === 'own shell') await this.own.prepare(signal);
-      else if (reader !== 'PowerShell' && reader !== 'pipe') await this.foreign.prepare(reader, signal);
+      else if (reader !== 'PowerShell' && reader !== 'pipe') {
+        await this.foreign.prepare(reader, signal);
+        if (await this.#isReadByProgram()) throw new RefusedCommand(this.#busyText());
+      }
       // What somebody has typed just before may have begun a program meanwhile.
       if (this.reader === reader && this.line.pausesInMs === 0) return reader;
     }
     return 'program';
   }
 
-  /** `onNextPrompt` is called when an unknown shell asks for another line, and nobody tells how the command went. */
-  type(command: TrackedCommand, reader: LineReader, onNextPrompt: () => void): void {
+  /** `onNextPrompt` is called when an unknown shell asks for another line, with the exit code if it tells that. */
+  type(command: TrackedCommand, reader: LineReader, onNextPrompt: (exitCode?: number) => void): void {
     if (reader === 'own shell') this.own.type(command);
     else if (reader === 'PowerShell') this.#typeForPowerShell(command);
     else if (reader === 'pipe') this.#pipe.type(command);
@@ -120,12 +124,20 @@ export class TabShell {
     const { reader } = this;
     const isPrompting = reader === 'line editor' || (reader === 'plain reader' && this.line.isAtShellPrompt);
     const activity = isPrompting ? await this.#getActivity() : undefined;
-    return activity?.hasKeys && activity.isShell ? activity : undefined;
+    return activity?.hasKeys && activity.shell ? activity : undefined;
   }
 
   /** Whether the keys are known to go to a shell, the tab's own or one within it, whatever the screen shows. */
   async isReadByShell(): Promise<boolean> {
-    return (await this.#getActivity())?.isShell === true;
+    return (await this.#getActivity())?.shell !== undefined;
+  }
+
+  /** Where nothing looks like a prompt, a program may run that shows nothing. */
+  async #isReadByProgram(): Promise<boolean> {
+    const { screen } = this.#tab;
+    if (this.line.prompt !== undefined || this.line.isAwaited || screen.isEditingLine) return false;
+    const activity = await this.#getActivity();
+    return activity !== undefined && !activity.hasKeys && activity.shell === undefined;
   }
 
   async #getActivity(): Promise<ShellActivity | undefined> {

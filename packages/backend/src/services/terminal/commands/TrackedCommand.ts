@@ -14,6 +14,8 @@ import type { LineReader } from './LineReader.ts';
 
 /** What an unknown shell prints when its line editor has taken a line. */
 const LINE_ACCEPTED = '\x1b[?2004l';
+/** The same of one that marks its prompts, and leaves its editor also for lines that it refuses. */
+const LINE_RUNS_MARK = '\x1b]133;C';
 
 /** The tail of an output that the tab does not show that is kept, in UTF-16 code units. */
 const MAX_HIDDEN_LENGTH = 200_000;
@@ -38,6 +40,7 @@ export class TrackedCommand {
   #reader: LineReader | undefined;
   /** Its number among the lines of the tab's own shell, once that has begun to read it. */
   #lineNumber: number | undefined;
+  #acceptance = LINE_ACCEPTED;
   /** Whether the reader has taken the typed line, before which no report can be of this command. */
   #isAccepted = false;
   #runsSinceMs = Number.POSITIVE_INFINITY;
@@ -51,6 +54,8 @@ export class TrackedCommand {
   /** The last of the echo; what follows it may be split between two chunks. */
   #echoEnd = '';
   #endsInPrompt = false;
+  /** Whether the prompt cannot be told from an output that may stand before it. */
+  #mayMissLine = false;
   /** What the tab has received while it showed a transcript in its place. */
   #hiddenOutput = '';
 
@@ -102,8 +107,9 @@ export class TrackedCommand {
   }
 
   /** The command is about to be typed. */
-  typed(reader: LineReader, wireCommand: string, capture: ScreenCapture): void {
+  typed(reader: LineReader, wireCommand: string, capture: ScreenCapture, isAtMarkedPrompt = false): void {
     this.#capture = capture;
+    if (isAtMarkedPrompt) this.#acceptance = LINE_RUNS_MARK;
     this.#reader = reader;
     this.#isAccepted = reader === 'plain reader' || reader === 'PowerShell';
     this.#streamStart = this.#ring.offset;
@@ -128,13 +134,13 @@ export class TrackedCommand {
     if (this.task.displayMode) this.#hiddenOutput = (this.#hiddenOutput + text).slice(-MAX_HIDDEN_LENGTH);
     if (this.#isAccepted || this.#reader !== 'line editor') return;
     const recent = this.#echoEnd + text;
-    const accepted = recent.indexOf(LINE_ACCEPTED);
+    const accepted = recent.indexOf(this.#acceptance);
     if (accepted < 0) {
-      this.#echoEnd = recent.slice(1 - LINE_ACCEPTED.length);
+      this.#echoEnd = recent.slice(1 - this.#acceptance.length);
       return;
     }
     this.#isAccepted = true;
-    this.#streamStart = endOffset - (recent.length - accepted - LINE_ACCEPTED.length);
+    this.#streamStart = endOffset - (recent.length - accepted);
   }
 
   /** The tab's own shell begins to read the command, after so many other lines. */
@@ -167,14 +173,16 @@ export class TrackedCommand {
   }
 
   /** A shell that reports nothing shows its prompt again, at that column; so many lines reach from there to the cursor. */
-  promptShown(lines: number, column: number): void {
+  promptShown(lines: number, column: number, isKnown = true): void {
     this.#endsInPrompt = true;
+    this.#mayMissLine = !isKnown;
     this.#capture?.endsAtPrompt(column, 1 - lines);
   }
 
   /** What the command has printed so far. */
   readOutput(): CommandOutput {
     const result = this.#readOutput();
+    if (this.#mayMissLine) result.captureStatus = 'partial';
     return this.followsInterrupt ? { ...result, output: result.output.replace(/^\n/, '') } : result;
   }
 

@@ -1,14 +1,20 @@
 import type { RingBufferView } from '../output/ChunkedRingBuffer.ts';
 import type { HeadlessScreen } from '../output/HeadlessScreen.ts';
 import { SH_PROMPT_END } from '../shell/prompts.ts';
+import { PAGER_STOP } from '../shell/question.ts';
 import { type CommandOutput, wholeOutput } from './commandOutput.ts';
 import { WAIT_LIMIT_MS } from './commandWait.ts';
+import { findPrompt } from './findPrompt.ts';
 import type { LineReader } from './LineReader.ts';
 import type { TabShell } from './TabShell.ts';
 import type { TrackedCommand } from './TrackedCommand.ts';
 
-/** How long what looks like a prompt must stand before it counts as one. */
-const PROMPT_QUIET_MS = 400;
+/** How long the prompt must stand behind a command before it counts as the end of that. */
+const PROMPT_QUIET_MS = 250;
+const LOOK_INTERVAL_MS = 50;
+
+/** The same of what only looks like the prompt of a device, or like a pager that waits. */
+const GUESS_QUIET_MS = 800;
 
 /** The same where a shell that reports its commands has begun one: a program may show the like, and goes on sooner. */
 const SILENT_PROMPT_MS = 3000;
@@ -29,7 +35,6 @@ type Finish = (command: TrackedCommand, output?: CommandOutput) => void;
 interface TypedPrompt {
   text: string;
   line: number;
-  width: number;
 }
 
 /** Tells by the screen that a command has ended where no shell reports it. */
@@ -53,8 +58,10 @@ export class UnreportedEnds {
   /** Watches a command that has just been typed for that reader. */
   watch(command: TrackedCommand, reader: LineReader): void {
     const limit = setTimeout(() => this.outlastedWait(command), WAIT_LIMIT_MS).unref();
-    command.ended.addEventListener('abort', () => clearTimeout(limit));
-    this.#typedAt = undefined;
+    command.ended.addEventListener('abort', () => {
+      clearTimeout(limit);
+      this.#typedAt = undefined;
+    });
     if (reader === 'line editor' || reader === 'plain reader') this.#awaitPrompt(command);
     else if (reader === 'own shell') this.#awaitSilentPrompt(command);
   }
@@ -64,46 +71,36 @@ export class UnreportedEnds {
    * place, and so does a shell within it, as after `ssh` or `docker exec`.
    */
   #awaitSilentPrompt(command: TrackedCommand): void {
-    const prompt = this.#readPrompt();
+    const { lineBeforeCursor: text, cursorLine: line } = this.#screen;
     this.#whileQuiet(command, (quietMs) => {
-      if (quietMs > SILENT_PROMPT_MS && this.#isAtShellPrompt(command, prompt))
-        this.#finishAtPrompt(command, prompt);
+      if (quietMs > SILENT_PROMPT_MS && this.#isAtShellPrompt(command, { text, line }))
+        this.#finishAtPrompt(command, text);
     });
   }
 
   #isAtShellPrompt({ isAccepted }: TrackedCommand, { text, line }: TypedPrompt): boolean {
     const { state, reader, line: commandLine } = this.#shell;
-    const { textBeforeCursor, cursorLine } = this.#screen;
+    const { lineBeforeCursor, cursorLine } = this.#screen;
     // Bash before 4.4 does not say that it has begun, and the prompt may be the one at which the command was typed.
     const hasBegun = state.isRunning && (isAccepted || cursorLine > line);
-    const isKnown = text !== '' && textBeforeCursor.endsWith(text);
+    const isKnown = text !== '' && lineBeforeCursor.endsWith(text);
     return hasBegun && reader !== 'program' && (isKnown || commandLine.isAtShellPrompt);
   }
 
   /** The command has ended when the prompt at which it was typed stands there again, and nothing follows. */
   #awaitPrompt(command: TrackedCommand): void {
-    const prompt = this.#readPrompt();
-    if (!prompt.text) return;
+    const prompt = { text: this.#shell.line.knownPrompt, line: this.#screen.cursorLine };
     this.#typedAt = prompt;
     this.#whileQuiet(command, (quietMs) => this.#endIfPrompting(command, prompt, quietMs));
-  }
-
-  #readPrompt(): TypedPrompt {
-    const { textBeforeCursor: text, cursorLine: line, cursorColumn: width } = this.#screen;
-    return { text, line, width };
   }
 
   /** Looks again and again while nothing follows what has been shown since the command was typed. */
   #whileQuiet(command: TrackedCommand, act: (quietMs: number) => void): void {
     const typedAt = this.#ring.offset;
-    let seen = typedAt;
-    let quietSince = performance.now();
     const look = setInterval(() => {
-      const isQuiet = this.#ring.offset === seen && seen > typedAt;
-      seen = this.#ring.offset;
-      if (isQuiet) act(performance.now() - quietSince);
-      else quietSince = performance.now();
-    }, PROMPT_QUIET_MS / 2).unref();
+      const { quietMs } = this.#screen;
+      if (this.#ring.offset > typedAt && quietMs >= PROMPT_QUIET_MS) act(quietMs);
+    }, LOOK_INTERVAL_MS).unref();
     command.ended.addEventListener('abort', () => clearInterval(look));
   }
 
@@ -117,8 +114,10 @@ export class UnreportedEnds {
       command.promptShown(wireCommand.split('\n').length, 0);
       this.#finish(command);
       this.#shell.foreign.takeBack(wireCommand, prompt.text);
+    } else if (quietMs > GUESS_QUIET_MS && PAGER_STOP.test(this.#screen.textBeforeCursor)) {
+      this.#finish(command);
     } else {
-      this.#endAtPrompt(command, prompt);
+      this.#endAtPrompt(command, prompt, quietMs);
       if (quietMs > SILENT_PROMPT_MS && !command.ended.aborted) void this.#endAboveCursor(command, prompt);
     }
   }
@@ -140,18 +139,22 @@ export class UnreportedEnds {
     this.#finishAwaited(command);
   }
 
-  #endAtPrompt(command: TrackedCommand, prompt: TypedPrompt): void {
+  #endAtPrompt(command: TrackedCommand, { text }: TypedPrompt, quietMs = GUESS_QUIET_MS): void {
+    const now = this.#shell.line.prompt;
+    if (now !== undefined && isSamePrompt(text, now, quietMs)) this.#finishAtPrompt(command, text);
     // The command may have left an interpreter, or begun a shell.
-    const isOtherShell = command.reader === 'plain reader' && this.#screen.isEditingLine;
-    if (!isOtherShell && !isSamePrompt(prompt.text, this.#shell.line.prompt)) return;
-    this.#finishAtPrompt(command, prompt);
+    else if (command.reader === 'plain reader' && this.#screen.isEditingLine)
+      this.#finishAtPrompt(command, text);
   }
 
-  #finishAtPrompt(command: TrackedCommand, { text, width }: TypedPrompt): void {
-    const { textBeforeCursor, cursorColumn } = this.#screen;
-    // It follows an output without a line end on the same line.
-    const outputWidth = text && textBeforeCursor.endsWith(text) ? cursorColumn - width : 0;
-    command.promptShown(1, outputWidth);
+  /** What stands before the prompt on its line is output. */
+  #finishAtPrompt(command: TrackedCommand, prompt: string): void {
+    const { lineBeforeCursor, cursorColumn, columns } = this.#screen;
+    const found = findPrompt(lineBeforeCursor, prompt);
+    let column = cursorColumn - lineBeforeCursor.length + (found?.start ?? 0);
+    let lines = 1;
+    for (; column < 0; column += columns) lines++;
+    command.promptShown(lines, column, found !== undefined && !found.isUnsure);
     this.#finishAwaited(command);
   }
 
@@ -169,7 +172,7 @@ export class UnreportedEnds {
   /** Whether the line editor goes on below the command, of which the next one would become a part. */
   #isHeld({ isAccepted }: TrackedCommand, prompt: TypedPrompt): boolean {
     const screen = this.#screen;
-    const isEditing = screen.isEditingLine && !screen.isAlternate && !isAccepted;
+    const isEditing = (screen.isEditingLine || screen.isAtMarkedPrompt) && !screen.isAlternate && !isAccepted;
     return isEditing && screen.cursorLine > prompt.line && screen.textBeforeCursor.trim() === '';
   }
 
@@ -215,6 +218,9 @@ export class UnreportedEnds {
 }
 
 /** Whether the prompt is the one seen before, or that of such a shell in another directory or for another user. */
-function isSamePrompt(before: string, now: string | undefined): boolean {
-  return now !== undefined && (now === before || (SH_PROMPT_END.test(before) && SH_PROMPT_END.test(now)));
+function isSamePrompt(before: string, now: string, quietMs: number): boolean {
+  if (now.endsWith(before) && before) return true;
+  if (SH_PROMPT_END.test(before) && SH_PROMPT_END.test(now)) return true;
+  // A line that has been silent so far, or a device that tells its mode.
+  return quietMs >= GUESS_QUIET_MS && (!before || findPrompt(now, before) !== undefined);
 }

@@ -1,7 +1,9 @@
 import assert from 'node:assert/strict';
+import { readdirSync } from 'node:fs';
 import { type TestContext, test } from 'node:test';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
+import { openShellTab, type ShellPlace } from '@tovrel/testing/openShellTab.ts';
 import { ScriptedBackend } from '@tovrel/testing/ScriptedBackend.ts';
 import {
   LINE_KEYS,
@@ -280,3 +282,38 @@ test('a command never joins what somebody types while the line is cleared for it
   assert.deepEqual(await result, ['failed', 2]);
   assert.deepEqual(shell.ran, ['make']);
 });
+
+const SHELLS: Record<string, ShellPlace> = {
+  dash: { shell: 'dash' },
+  'busybox ash': { shell: 'ash' },
+  tcsh: { shell: 'tcsh' },
+  fish: { shell: 'fish' },
+  'fish 4': { shell: 'fish 4' },
+};
+
+/** What somebody has left in the tab when a command comes, and how it shows. Each would make a file if it were run. */
+const BEGUN: [name: string, keys: string, shown: RegExp][] = [
+  ['a begun line', 'touch unsent', /touch unsent$/m],
+  ['an open quote', "touch unsent 'open\r", /'open\s*\n/],
+  ['a line that goes on', 'touch unsent \\\r', /\\\s*\n/],
+  ['a line begun while something runs', 'sleep 1\rtouch unsent', /touch unsent/],
+];
+
+for (const [name, place] of Object.entries(SHELLS)) {
+  test(`${name}: nothing runs that its user has not sent`, async (t) => {
+    const leave = async (isRemote: boolean) => {
+      const { service, home, run, refusal, type } = await openShellTab(t, { ...place, isRemote });
+      await run('cd');
+      for (const [begun, keys, shown] of BEGUN) {
+        await type(keys, shown);
+        const answer = await refusal('echo agent');
+        assert.match(answer, /^agent,|without pressing Enter: ".*touch unsent|rest of a command/, begun);
+        const files = readdirSync(home).filter((file) => /unsent|agent|open/.test(file));
+        assert.deepEqual(files, [], begun);
+        service.write('tab', '\x03');
+        assert.equal((await run('echo next'))[0], 'next', begun);
+      }
+    };
+    await Promise.all([leave(false), leave(true)]);
+  });
+}

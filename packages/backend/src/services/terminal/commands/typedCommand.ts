@@ -81,6 +81,6 @@ function quoteScript(pieces: readonly string[], takesPaste: boolean, isGroup: bo
 }
 
 /** An interactive shell would wait for the rest of a command that is not whole. */
-function isWhole(command: string): boolean {
+export function isWhole(command: string): boolean {
   return !command.endsWith('\\') && !parse(command).errors;
 }

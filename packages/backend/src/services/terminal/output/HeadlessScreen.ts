@@ -64,6 +64,8 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
   #hasReports = false;
   /** Whether it has announced the prompt that comes next. */
   #isPromptReported = false;
+  /** Whether a shell that marks its prompts has shown one, and runs nothing yet. */
+  #isAtMarkedPrompt = false;
   #runningLine = '';
   #shownAtMs = 0;
   /** Lines that the user has typed and the shell has not taken yet. */
@@ -124,11 +126,19 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
       else if (event === 'precmd') this.#promptReported(lines);
       return true;
     });
+    terminal.parser.registerOscHandler(133, (mark) => {
+      this.#shellMarks(mark);
+      return true;
+    });
     return terminal;
   }
 
   get rows(): number {
     return this.#terminal.rows;
+  }
+
+  get columns(): number {
+    return this.#terminal.cols;
   }
 
   /** True while the source should hold its output back. */
@@ -255,24 +265,41 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
     this.#capture?.promptReported(lines);
   }
 
+  /** Some shells mark where a prompt begins (A), what follows a line that they run (C), and where that ends (D). */
+  #shellMarks(mark: string): void {
+    const [kind, exitCode] = mark.split(';');
+    if (kind === 'C') this.#capture?.lineAccepted();
+    else if (kind === 'D') this.#capture?.endIsMarked(exitCode ? Number(exitCode) : undefined);
+    else if (kind !== 'A') return;
+    this.#isAtMarkedPrompt = kind === 'A';
+  }
+
+  /** Whether a shell that marks its prompts reads the next line. It leaves its editor also for a line that it refuses. */
+  get isAtMarkedPrompt(): boolean {
+    return this.#isAtMarkedPrompt;
+  }
+
   #lineAwaited(): void {
     const isForeign = !this.#isPromptReported;
     // What a program in the tab's shell edits says nothing of the shell.
     if (!isForeign || !this.#hasReports) this.#hasLineEditor = true;
-    if (isForeign) this.#capture?.foreignPromptReached();
+    if (isForeign && !this.#isAtMarkedPrompt) this.#capture?.foreignPromptReached();
   }
 
   #lineAccepted(): void {
     this.#isPromptReported = false;
+    if (this.#isAtMarkedPrompt) return;
     if (this.#typedLines > 0) this.#typedLines--;
     this.#capture?.lineAccepted();
   }
 
   /** Takes note of the user's input: the shell runs a whole line before it listens again. */
   noteInput(input: string): void {
-    const lines = input.match(/[\r\n]/g)?.length ?? 0;
-    if (lines === 0) return;
-    this.#typedLines += lines;
+    this.#typedLines += input.match(/[\r\n]/g)?.length ?? 0;
+    if (/[\r\n\x03]/.test(input)) this.lineIsSent();
+  }
+
+  lineIsSent(): void {
     this.#sentLine ??= this.#terminal.onLineFeed(() => this.#leaveSentLine());
   }
 
@@ -291,8 +318,8 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
     this.#typedLines = 0;
   }
 
-  /** Resolves when the shell's line editor waits for a new line, or when it has not for a while. */
-  async untilEditingLine(limitMs: number, signal: AbortSignal): Promise<void> {
+  /** Resolves when the shell's line editor waits for a new line, which is answered, or when it has not for a while. */
+  async untilEditingLine(limitMs: number, signal: AbortSignal): Promise<boolean> {
     const endMs = performance.now() + limitMs;
     const isNewLine = () => this.isEditingLine && this.#typedLines === 0;
     const isPrompting = () => this.isEditingLine && this.cursorColumn > 0;
@@ -302,14 +329,17 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
       const wasPrompting = isPrompting();
       await this.until(() => isNewLine() || isPrompting() !== wasPrompting, leftMs(), signal);
     }
+    const isNew = isNewLine();
     // Some other program has read them.
     this.#typedLines = 0;
+    return isNew;
   }
 
   /** The shell has ended, perhaps in the middle of a line. */
   leaveLineEditor(): void {
     this.#hasLineEditor = false;
     this.#hasReports = false;
+    this.#isAtMarkedPrompt = false;
     this.#leaveSentLine();
     this.write('\x1b[?2004l');
   }
@@ -339,6 +369,15 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
       this.#terminal.buffer.active.getLine(this.cursorLine)?.translateToString(false, 0, this.cursorColumn) ??
       ''
     );
+  }
+
+  /** The same from the beginning of a line that the screen has wrapped. */
+  get lineBeforeCursor(): string {
+    const buffer = this.#terminal.buffer.active;
+    let text = this.textBeforeCursor;
+    for (let row = this.cursorLine; this.isWrapped(row); row--)
+      text = (buffer.getLine(row - 1)?.translateToString() ?? '') + text;
+    return text;
   }
 
   /** Whether a full-screen program has the screen, or has died without giving it back. It keeps no scrollback. */
@@ -408,7 +447,7 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
   }
 
   /** Follows the output of the line that is about to be typed, in place of an earlier one's. */
-  captureNextLine(onForeignPrompt?: () => void): ScreenCapture {
+  captureNextLine(onForeignPrompt?: (exitCode?: number) => void): ScreenCapture {
     this.#capture?.dispose();
     this.#capture = new ScreenCapture(this, onForeignPrompt);
     return this.#capture;

@@ -38,8 +38,8 @@ export class ScreenCapture {
   /** The line on which the command was typed. */
   readonly startLine: number;
   readonly #screen: CapturedScreen;
-  /** Called when the program that has taken the line asks for another without having reported an end. */
-  readonly #onForeignPrompt: (() => void) | undefined;
+  /** Called when the program that has taken the line asks for another, or marks an end without naming the command. */
+  readonly #onForeignPrompt: ((exitCode?: number) => void) | undefined;
   /** The number of the command among the lines of the shell that reports it. */
   #lineNumber: number | undefined;
   #start: ScreenMark | undefined;
@@ -59,7 +59,7 @@ export class ScreenCapture {
   #awaited: OutputEnd | undefined;
 
   /** Without `onForeignPrompt` the tab's own shell takes the line, and reports where its output begins and ends. */
-  constructor(screen: CapturedScreen, onForeignPrompt?: () => void) {
+  constructor(screen: CapturedScreen, onForeignPrompt?: (exitCode?: number) => void) {
     this.#screen = screen;
     this.#onForeignPrompt = onForeignPrompt;
     this.startLine = screen.cursorLine;
@@ -129,6 +129,13 @@ export class ScreenCapture {
       this.#awaited?.mark?.dispose();
       this.#awaited = this.#endAt(this.#screen.cursorColumn);
     }
+  }
+
+  /** A shell that reports nothing else marks the end of the line that it was given last. */
+  endIsMarked(exitCode: number | undefined): void {
+    if (this.#isOver || !this.#onForeignPrompt) return;
+    this.endsHere();
+    this.#onForeignPrompt(exitCode);
   }
 
   /** The output has ended before the prompt in the cursor's line, or where a shell has begun to draw one. */

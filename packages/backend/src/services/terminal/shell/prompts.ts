@@ -4,6 +4,10 @@
 export const PROMPT_END = /[$#%>] $/;
 /** The same where the blank may be missing, as on network devices. */
 export const BARE_PROMPT_END = /[$#%>]\s*$/;
+/** Network devices, which put no blank behind it: "sw1#", "sw1(config-if)#", "<sw1>", "[sw1-Vlanif10]". */
+export const DEVICE_PROMPT = /^(?:[\w.@:/-]+(?:\([\w-]+\))?[#>]|<[\w.-]+>|\[[~*]?[\w./-]+\])$/;
+/** What programs print while they work. */
+export const PERCENTAGE = /(?:^|\s)[\d.]+\s?%\s*$/;
 /** Shells alone, without the ">" with which a script may ask for a line. */
 export const SHELL_PROMPT_END = /[$#%❯➜λ»] $/;
 /** Shells of the language of `sh` as they come, in any directory and for any user. */
@@ -15,12 +19,6 @@ export const OTHER_LANGUAGE_PROMPT_END = /(?:>|=#|[):]) ?$/;
 
 /** Bash and zsh when they ask for the rest of a command. */
 export const CONTINUATION_PROMPT = /^[\w ]*> /;
-/**
- * The same of a shell that announces nothing. Interpreters prompt like that too, so the line above must show a command
- * that goes on.
- */
-export const CONTINUED_LINE = /[$#%>] .*(?:\\|\||&&) *\n(?:pipe|cmdand|cmdor)?>(?: .*)?$/;
-
 /** A typed line without the prompt before it. */
 export function withoutPrompt(line: string): string {
   return line.replace(/^.*?[$#%>❯➜λ»] +(?=\S)/, '');

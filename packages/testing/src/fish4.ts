@@ -1,0 +1,97 @@
+// Stands in for fish 4, which marks its prompts: it edits lines and prints what the real one has been seen to print. An
+// older fish reads and runs them.
+import { spawnSync } from 'node:child_process';
+
+const PROMPT = '\x1b[92mme\x1b(B\x1b[m@\x1b(B\x1b[mvm\x1b(B\x1b[m# ';
+const PROMPT_WIDTH = 7;
+const EDITS = '\x1b[?2004h\x1b[>4;1m\x1b[=5u\x1b=';
+const RESTS = '\x1b[?2004l\x1b[>4;0m\x1b[=0u\x1b>';
+const MISSING_LINE_END = `\x1b[2m⏎\x1b(B\x1b[m${' '.repeat(79)}\r⏎ \r\x1b[K`;
+
+const PASTE_MARK_LENGTH = 6;
+const INCOMPLETE = /quotes are not balanced|Missing end/;
+
+const [option, script = ''] = process.argv.slice(2);
+if (option === '-c') process.exit(runInFish(script) ?? 1);
+
+let line = '';
+/** What was cut last, for Ctrl-Y. */
+let cut = '';
+let unread = '';
+let isPasting = false;
+
+function runInFish(command: string): number | null {
+  return spawnSync('/usr/bin/fish', ['-c', command], { stdio: 'inherit' }).status;
+}
+
+/** What fish has against the command; empty when it can run it. */
+function findErrors(command: string): string {
+  return String(spawnSync('/usr/bin/fish', ['--no-execute', '-c', command]).stderr);
+}
+
+/** The terminal adds the returns. */
+const print = (text: string) => process.stdout.write(text.replaceAll('\r\n', '\n'));
+
+function draw(isEditing: boolean): void {
+  const column = PROMPT_WIDTH + line.length;
+  print(
+    `\x1b]0;~\x07\x1b[30m\x1b(B\x1b[m\r\x1b]133;A;special_key=1\x07${PROMPT}${line}\x1b[K\r\x1b[${column}C`,
+  );
+  print(isEditing ? EDITS : RESTS);
+}
+
+function enter(): void {
+  // The real one waits for the next key before it awaits pastes again.
+  const errors = findErrors(line);
+  if (line.endsWith('\\') || INCOMPLETE.test(errors)) {
+    line += '\n';
+    print(`\r\n\x1b[${PROMPT_WIDTH}C${RESTS}`);
+    return;
+  }
+  if (errors) {
+    print(`\r\n${errors}${MISSING_LINE_END}`);
+    draw(false);
+  } else if (line.trim()) {
+    print(
+      `\r\n\x1b[30m\x1b(B\x1b[m\x1b]133;C;cmdline_url=${encodeURIComponent(line)}\x07${RESTS}\x1b]0;${line} ~\x07`,
+    );
+    process.stdin.setRawMode(false);
+    const status = line.trim() === 'exit' ? process.exit(0) : runInFish(line);
+    process.stdin.setRawMode(true);
+    print(`\x1b]133;D;${status}\x07\x1b[?25h${MISSING_LINE_END}`);
+    line = '';
+  } else print('\r\n');
+  draw(true);
+}
+
+function press(key: string): void {
+  if (isPasting || key >= ' ' || key === '\x19') {
+    const text = !isPasting && key === '\x19' ? cut : key;
+    line += text;
+    print(text);
+  } else if (key === '\r' || key === '\n') enter();
+  else if (key === '\x15' && line) {
+    cut = line;
+    const rowsAbove = line.split('\n').length - 1;
+    print(`${rowsAbove ? `\x1b[${rowsAbove}A` : ''}\r\x1b[${PROMPT_WIDTH}C\x1b[J`);
+    line = '';
+  } else if (key === '\x03') {
+    print('^C\r\n');
+    line = '';
+    draw(true);
+  }
+}
+
+process.title = 'fish';
+print('Welcome to fish, the friendly interactive shell\r\n\x1b]7;file://vm/\x07');
+process.stdin.setRawMode(true).setEncoding('utf8');
+draw(true);
+process.stdin.on('data', (keys: string) => {
+  unread += keys;
+  while (unread && !(unread.length < PASTE_MARK_LENGTH && unread.startsWith('\x1b'))) {
+    const mark = /^\x1b\[20([01])~/.exec(unread);
+    if (mark) isPasting = mark[1] === '0';
+    else press(unread[0]!);
+    unread = unread.slice(mark ? PASTE_MARK_LENGTH : 1);
+  }
+});

@@ -1,0 +1,92 @@
+import assert from 'node:assert/strict';
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import type { TestContext } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { createTerminalService } from './createTerminalService.ts';
+import { startSshServer } from './network/sshServer.ts';
+import { temporaryDirectory } from './temporaryDirectory.ts';
+
+/** A shell as somebody has it, on this machine or behind an SSH server. */
+export interface ShellPlace {
+  shell: 'bash' | 'zsh' | 'ash' | 'dash' | 'tcsh' | 'fish' | 'fish 4';
+  isRemote?: boolean;
+  /** More lines for the configuration of the SSH server. */
+  config?: string[];
+  startFiles?: Record<string, string>;
+}
+
+export async function until(condition: () => boolean | Promise<boolean>): Promise<void> {
+  while (!(await condition())) await sleep(10);
+}
+
+function findProgram(shell: ShellPlace['shell'], directory: string): string {
+  const program = join(directory, shell === 'fish 4' ? 'fish' : shell);
+  if (shell === 'ash') symlinkSync('/bin/busybox', program);
+  else if (shell === 'fish 4') {
+    const standIn = join(import.meta.dirname, 'fish4.ts');
+    writeFileSync(program, `#!/bin/sh\nexec '${process.execPath}' '${standIn}' "$@"\n`, { mode: 0o755 });
+  } else return `/bin/${shell}`;
+  return program;
+}
+
+/** Opens a tab with that shell, which finds the given start files in a home of its own. */
+export async function openShellTab(t: TestContext, { shell, isRemote, config, startFiles = {} }: ShellPlace) {
+  const service = createTerminalService();
+  service.setRawEventPublisher(() => {});
+  t.after(() => service.kill('tab'));
+  const directory = temporaryDirectory(t);
+  const program = findProgram(shell, directory);
+  const server = isRemote ? await startSshServer({ users: { alice: program }, config }) : undefined;
+  t.after(() => server?.close());
+  const home = server?.homeOf('alice') ?? directory;
+  const files = {
+    '.zshrc': '',
+    '.bash_profile': isRemote ? '. ~/.bashrc' : '',
+    '.bashrc': '',
+    ...startFiles,
+  };
+  for (const [name, text] of Object.entries(files)) {
+    mkdirSync(dirname(join(home, name)), { recursive: true });
+    writeFileSync(join(home, name), text);
+  }
+  const tab = { id: 'tab', title: 'tab', cols: 80, rows: 24 };
+  if (!server) process.env.HOME = home;
+  await service.createTerminal(
+    server
+      ? {
+          ...tab,
+          type: 'ssh',
+          host: server.host,
+          port: server.port,
+          username: 'alice',
+          authMethod: 'password',
+          password: server.password,
+        }
+      : { ...tab, type: 'local', shell: program, cwd: home },
+  );
+  await until(() => service.getDisplayTerminals()[0].runtimeState === 'ready');
+  const run = async (command: string) => {
+    const { stdoutDelta, exitCode } = await service.runCommandAndWait('tab', command);
+    return [stdoutDelta, exitCode];
+  };
+  const refusal = (command: string) => run(command).then(String, ({ message }: Error) => message);
+  const screen = () => service.getRecentOutput('tab');
+  /** Types as a user does, and waits until the screen shows that it has arrived. */
+  const type = async (keys: string, shown: RegExp) => {
+    service.write('tab', keys);
+    await until(() => shown.test(screen()));
+  };
+  /** Leaves something in the background that prints behind the prompt, which is not drawn anew. */
+  const runWithLateJob = async () => {
+    const result = run('(until [ -e ~/go ]; do sleep 0.05; done; echo la""te) & printf out');
+    await until(() => /^out.*[$#]/m.test(screen()));
+    writeFileSync(join(home, 'go'), '');
+    await until(() => screen().includes('late'));
+    const answer = await result;
+    // With the next line the shell tells that the job is done.
+    assert.match(String(await run('true')), /Done/);
+    return answer;
+  };
+  return { service, home, run, runWithLateJob, refusal, type, screen };
+}
