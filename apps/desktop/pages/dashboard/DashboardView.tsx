@@ -51,9 +51,8 @@ const FLEET_COLUMNS: Column<FleetRow>[] = [
 function openHost(store: AppStore, host: string): void {
   store.closeOverlay();
   if (store.getTerminalTab(host)) {
-    store.setActiveTerminal(host);
-    store.layout.syncPanelBindings();
-    store.pickTerminal(host);
+    const panelId = store.layout.getPanelIdOfTab('terminal', host);
+    if (panelId) store.layout.setPanelActiveTab(panelId, host);
     return;
   }
   const match = host === 'local' ? undefined : matchConnectionForHost(host, store.settings?.connections);

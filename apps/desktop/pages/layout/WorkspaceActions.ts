@@ -84,7 +84,7 @@ export class WorkspaceActions {
     const { layout } = this.#store;
     const panelIds = layout.getPanelIdsByKind(kind);
     const panelId =
-      panelIds.find((id) => tabId && layout.getPanelTabIds(id).includes(tabId)) ??
+      layout.getPanelIdOfTab(kind, tabId) ??
       panelIds.find((id) => id === layout.focusedPanelId) ??
       panelIds.at(0);
     if (panelId) layout.setFocusedPanel(panelId);

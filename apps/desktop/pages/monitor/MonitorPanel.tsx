@@ -1,6 +1,6 @@
 import { Activity, Pause } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
-import { useEffect, useRef } from 'react';
+import { useRef } from 'react';
 import { PanelHeader } from '../layout/frame/PanelHeader.tsx';
 import type { PanelRendererProps } from '../layout/frame/PanelRendererProps.ts';
 import { PanelTabBar } from '../layout/frame/PanelTabBar.tsx';
@@ -20,15 +20,10 @@ export const MonitorPanel = observer(function MonitorPanel({
   tabs,
   ...panel
 }: PanelRendererProps & { tabs: readonly TerminalTab[] }) {
-  const { store, activeTabId, onSelectTab } = panel;
+  const { store, activeTabId } = panel;
   const active: TerminalTab | undefined = tabs.find(({ id }) => id === activeTabId) ?? tabs[0];
   const enabled = active !== undefined && store.isMonitorSourceEnabled(active.id);
   const toggle = () => active && store.setMonitorEnabled(active.id, !enabled);
-
-  const unselectedId = activeTabId ? undefined : active?.id;
-  useEffect(() => {
-    if (unselectedId) onSelectTab(unselectedId);
-  }, [unselectedId, onSelectTab]);
 
   const body = useRef<HTMLElement>(null);
   const size = useElementSize(body);

@@ -57,7 +57,9 @@ export const ChatHeader = observer(function ChatHeader({ actions, ...panel }: Ch
       <PanelHeader {...panel} kind="chat" hint={texts.dragHint} actions={buttons}>
         <PanelTabBar {...panel} kind="chat" tabs={tabs} />
       </PanelHeader>
-      {showsHistory && <ChatHistoryPanel store={store} onClose={() => setShowsHistory(false)} />}
+      {showsHistory && (
+        <ChatHistoryPanel store={store} panelId={panel.panelId} onClose={() => setShowsHistory(false)} />
+      )}
     </>
   );
 });

@@ -18,9 +18,12 @@ import './history.css';
 /** The stored chats, over the whole window: to open, rename and delete. */
 export const ChatHistoryPanel = observer(function ChatHistoryPanel({
   store,
+  panelId,
   onClose,
 }: {
   store: AppStore;
+  /** Where a chat opens that is not open yet. */
+  panelId: string;
   onClose(): void;
 }) {
   const { common, chat } = store.i18n.t;
@@ -31,7 +34,8 @@ export const ChatHistoryPanel = observer(function ChatHistoryPanel({
   useEffect(() => log.inBackground('Loading the chat history', history.loadHistory()), [history]);
 
   const open = async (id: string) => {
-    if (await succeeds('Failed to load session:', () => store.openChatSessionFromHistory(id))) onClose();
+    if (await succeeds('Failed to load session:', () => store.openChatSessionFromHistory(id, { panelId })))
+      onClose();
   };
   const doomed = deletion?.kind === 'single' && entries.find(({ id }) => id === deletion.ids[0]);
   const emptyText = history.isLoading ? texts.loading : texts.empty;

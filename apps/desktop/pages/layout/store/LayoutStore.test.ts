@@ -45,6 +45,30 @@ test('each tab ends in one panel; a panel whose tabs did not come back keeps its
   assert.deepEqual(tabs(), ['a', ''], 'the first tab has ended the pin');
 });
 
+test('a panel shows another tab only when one was chosen there or its own has gone', async (t) => {
+  const machines = { tabIds: [...'abc'], activeTabId: 'b' };
+  const panelTabs = { A: machines, filesystem: machines, monitor: machines };
+  const stored = { ...treeOf(row(['chat', 'A', 'filesystem', 'monitor'])), panelTabs };
+  const { layout, store } = await windowWith(t, stored, [...'abc']);
+  const [chatId] = layout.getPanelTabIds('chat');
+  const list = (ids: string) =>
+    store.reconcileTerminalTabs({ terminals: [...ids].map((id) => listedTab(id)) });
+  const steps: [act: () => unknown, shown: string][] = [
+    [() => layout.setPanelActiveTab('monitor', 'c'), 'bbc'],
+    [() => store.chat.createSession(), 'bbc'],
+    [() => list('abcd'), 'bbc'],
+    [() => layout.removePanel(layout.ensurePrimaryPanelForKind('listPanel')!), 'bbc'],
+    [() => layout.attachTabToPanel('terminal', 'd', 'A'), 'dbc'],
+    [() => list('acd'), 'dcc'],
+    [() => list('a'), 'aaa'],
+  ];
+  for (const [act, shown] of steps) {
+    act();
+    const [chat, ...others] = ['chat', 'A', 'filesystem', 'monitor'].map(layout.getPanelActiveTabId);
+    assert.deepEqual([chat, others.join('')], [chatId, shown], String(act));
+  }
+});
+
 test('tabs are reordered, moved and split off, and the moved one comes to the front', async (t) => {
   const { layout, store, tabs } = await windowWith(t, treeOf(row(['chat', 'A']), { A: [...'abc'] }), [
     ...'abc',

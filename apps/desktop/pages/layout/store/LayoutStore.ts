@@ -1,4 +1,4 @@
-import { compareShallow, computed, makeAutoObservable } from 'mobx';
+import { compareShallow, computed, makeAutoObservable, reaction } from 'mobx';
 import { type SplitPlacement, toSplitPlacement } from '../tree/dropDirection.ts';
 import {
   computeLayoutGeometry,
@@ -71,6 +71,12 @@ export class LayoutStore {
       { panels: computed({ equals: compareShallow }) },
       { deep: false, autoBind: true },
     );
+    // A panel that opens begins with the tab in which the user is.
+    reaction(
+      () => this.#focusedTab,
+      ([kind, tabId]) => tabId && PANEL_KIND_ADAPTERS[kind].setGlobalActiveTab(owner, tabId),
+      { equals: compareShallow },
+    );
   }
 
   /** In panel order. Like the next two it stays the same while a divider moves, and so do those who read it. */
@@ -111,6 +117,11 @@ export class LayoutStore {
     return bindTabs(tabIds, activeTabId).activeTabId ?? null;
   }
 
+  /** The panel in which the tab stands as one of this kind. */
+  getPanelIdOfTab(kind: PanelKind, tabId: string | null | undefined): string | undefined {
+    return this.getPanelIdsByKind(kind).find((id) => this.getPanelTabIds(id).some((held) => held === tabId));
+  }
+
   getPanelRect(panelId: string): LayoutRect | null {
     return this.geometry.panelRects.get(panelId) ?? null;
   }
@@ -146,17 +157,7 @@ export class LayoutStore {
       if (inventory)
         this.pinPanelsAsRestorePlaceholder(this.getPanelsWithMissingTabBindings(kind, inventory));
     }
-    // The focused panel comes last once more, so that its tab wins.
-    for (const { id, kind } of [
-      ...this.panels,
-      ...this.panels.filter(({ id }) => id === this.focusedPanelId),
-    ]) {
-      const { tabIds, activeTabId } = bindingOf(this, id);
-      if (!activeTabId || !tabIds.includes(activeTabId)) continue;
-      if (getKnownInventory(owner, kind)?.includes(activeTabId) ?? true)
-        this.#bringToFront(kind, activeTabId);
-    }
-    this.syncPanelBindings({ persist: false, preservePanelActiveTabs: true });
+    this.syncPanelBindings({ persist: false });
     return true;
   }
 
@@ -173,8 +174,8 @@ export class LayoutStore {
   }
 
   /** Makes the bindings agree with the tabs that the window has; to be called whenever those change. */
-  syncPanelBindings({ persist = true, preservePanelActiveTabs = false } = {}): void {
-    this.tree = runBindingPass(this.tree, this.#owner, this.#pinnedEmptyPanelIds, preservePanelActiveTabs);
+  syncPanelBindings({ persist = true } = {}): void {
+    this.tree = runBindingPass(this.tree, this.#owner, this.#pinnedEmptyPanelIds);
     this.#pinnedEmptyPanelIds = this.#pinnedEmptyPanelIds.intersection(this.#emptyPanelIds());
     if (persist) this.persistence.saveLayoutDebounced();
   }
@@ -258,7 +259,14 @@ export class LayoutStore {
     if (!kind || !tabIds.includes(tabId)) return;
     this.tree = withBinding(this.tree, panelId, { tabIds, activeTabId: tabId });
     this.persistence.saveLayoutDebounced();
-    this.#pick(kind, tabId);
+    this.#giveKeysTo(kind, tabId);
+  }
+
+  /** Shows the tab, and leaves the focus and the keys where they are. */
+  uncoverTab(panelId: string, tabId: string): void {
+    const binding = { tabIds: this.getPanelTabIds(panelId), activeTabId: tabId };
+    const { focusedPanelId } = this;
+    this.tree = { ...withBinding(this.tree, panelId, binding), focusedPanelId };
   }
 
   /** Moves the tab into a panel of its kind, at the end unless an anchor is given, and shows it. */
@@ -266,9 +274,8 @@ export class LayoutStore {
     this.#owner.showTabsInLayout(kind, [tabId]);
     const moved = createTreeWithMovedTab(this.tree, kind, tabId, panelId, anchor);
     if (!moved) return;
-    // First, or the pass would put the tab that was in front before back over it.
-    this.#pick(kind, tabId);
     this.#install(moved);
+    this.#giveKeysTo(kind, tabId);
   }
 
   attachTabToPrimaryPanel(kind: PanelKind, tabId: string): void {
@@ -308,8 +315,8 @@ export class LayoutStore {
     const split = projectSplit(this, besideId, kind, toSplitPlacement(edge), panelId);
     if (!split) return null;
     const incoming = bindTabs(supportsTabs(kind) ? unique(binding?.tabIds ?? []) : [], binding?.activeTabId);
-    if (incoming.activeTabId) this.#pick(kind, incoming.activeTabId);
     this.#install(withBinding(createTreeWithoutTabs(split, kind, incoming.tabIds), panelId, incoming));
+    if (incoming.activeTabId) this.#giveKeysTo(kind, incoming.activeTabId);
     return panelId;
   }
 
@@ -346,14 +353,14 @@ export class LayoutStore {
     return new Set(this.panels.map(({ id }) => id).filter((id) => this.getPanelTabIds(id).length === 0));
   }
 
-  /** A tab that the user brings forward takes the keys. */
-  #pick(kind: PanelKind, tabId: string): void {
-    this.#bringToFront(kind, tabId);
+  /** For a tab that the user brings forward. */
+  #giveKeysTo(kind: PanelKind, tabId: string): void {
     if (kind === 'terminal') this.#owner.pickTerminal(tabId);
   }
 
-  #bringToFront(kind: PanelKind, tabId: string): void {
-    PANEL_KIND_ADAPTERS[kind].setGlobalActiveTab(this.#owner, tabId);
+  get #focusedTab(): [PanelKind, string | null] {
+    const panel = this.panels.find(({ id }) => id === this.focusedPanelId) ?? this.panels[0];
+    return [panel.kind, this.getPanelActiveTabId(panel.id)];
   }
 }
 

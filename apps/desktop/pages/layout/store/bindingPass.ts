@@ -10,7 +10,7 @@ import {
   supportsTabs,
   unique,
 } from '../tree/LayoutTree.ts';
-import { bindingOf } from '../tree/tabBindings.ts';
+import { bindingOf, shownAmong } from '../tree/tabBindings.ts';
 import { removePanel } from '../tree/treeOperations.ts';
 import type { LayoutOwner } from './LayoutOwner.ts';
 import { getKnownInventory, PANEL_KIND_ADAPTERS, PANEL_KIND_LIST } from './panelKindAdapters.ts';
@@ -23,10 +23,9 @@ export function runBindingPass(
   tree: LayoutTree,
   owner: LayoutOwner,
   pinnedPanelIds: ReadonlySet<string>,
-  preservePanelActiveTabs: boolean,
 ): LayoutTree {
   const limited = enforcePanelKindLimits(tree, owner);
-  const bindings = computeBindingsForTree(limited, owner, preservePanelActiveTabs);
+  const bindings = computeBindingsForTree(limited, owner);
   // An empty panel gives no tab to another when it goes, so the bindings hold through all removals.
   const pruned = listPanels(limited)
     .filter(({ panel: { id, kind } }) => {
@@ -53,11 +52,8 @@ function enforcePanelKindLimits(tree: LayoutTree, owner: LayoutOwner): LayoutTre
   return limited;
 }
 
-function computeBindingsForTree(
-  tree: LayoutTree,
-  owner: LayoutOwner,
-  preservePanelActiveTabs: boolean,
-): PanelTabs {
+/** A panel goes on showing its tab for as long as it has it. Only one that has shown none yet takes the window's active tab. */
+function computeBindingsForTree(tree: LayoutTree, owner: LayoutOwner): PanelTabs {
   const bindings: Record<string, PanelTabBinding> = {};
   for (const kind of PANEL_KIND_LIST.filter(supportsTabs)) {
     const panelIds = listPanelIdsOfKind(tree, kind);
@@ -65,11 +61,10 @@ function computeBindingsForTree(
     const stored = panelIds.map((panelId) => bindingOf(tree, panelId));
     const inventory = getKnownInventory(owner, kind);
     const tabLists = inventory ? shareOut(inventory, stored) : stored.map(({ tabIds }) => unique(tabIds));
-    const front =
-      inventory && !preservePanelActiveTabs && PANEL_KIND_ADAPTERS[kind].getGlobalActiveTabId(owner);
     tabLists.forEach((tabIds, index) => {
-      const wished = front && tabIds.includes(front) ? front : stored[index].activeTabId;
-      bindings[panelIds[index]] = keepIfEqual(stored[index], bindTabs(tabIds, wished));
+      const shown =
+        shownAmong(tabIds, kind, stored[index]) ?? PANEL_KIND_ADAPTERS[kind].getGlobalActiveTabId(owner);
+      bindings[panelIds[index]] = keepIfEqual(stored[index], bindTabs(tabIds, shown));
     });
   }
   return bindings;

@@ -26,6 +26,19 @@ export function withBinding(tree: LayoutTree, panelId: string, binding: PanelTab
   return { ...tree, focusedPanelId: panelId, panelTabs: { ...tree.panelTabs, [panelId]: binding } };
 }
 
+/** The tab that a panel shows when these stay. One that has gone hands over to its neighbour, a chat to the left one first. */
+export function shownAmong(
+  staying: readonly string[],
+  kind: PanelKind,
+  { tabIds, activeTabId }: PanelTabBinding,
+): string | undefined {
+  if (!activeTabId) return undefined;
+  const place = tabIds.indexOf(activeTabId);
+  const [before, after] = [tabIds.slice(0, place).reverse(), tabIds.slice(place + 1)];
+  const heirs = kind === 'chat' ? [...before, ...after] : [...after, ...before];
+  return [activeTabId, ...heirs].find((id) => staying.includes(id));
+}
+
 /** The tabs that the panels of a kind hold, in panel order. */
 export function collectTabIds(tree: LayoutTree, kind: PanelKind): string[] {
   return unique(listPanelIdsOfKind(tree, kind).flatMap((panelId) => bindingOf(tree, panelId).tabIds));
@@ -41,7 +54,8 @@ export function createTreeWithoutTabs(
   const changed = listPanelIdsOfKind(tree, kind).flatMap((panelId): [string, PanelTabBinding][] => {
     const binding = bindingOf(tree, panelId);
     const staying = binding.tabIds.filter((id) => !leaving.has(id));
-    return staying.length < binding.tabIds.length ? [[panelId, bindTabs(staying, binding.activeTabId)]] : [];
+    if (staying.length === binding.tabIds.length) return [];
+    return [[panelId, bindTabs(staying, shownAmong(staying, kind, binding))]];
   });
   return changed.length > 0
     ? { ...tree, panelTabs: { ...tree.panelTabs, ...Object.fromEntries(changed) } }

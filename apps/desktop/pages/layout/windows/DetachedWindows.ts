@@ -52,7 +52,7 @@ export class DetachedWindows {
   async detachTabToWindow({ kind, tabId }: TabOfKind): Promise<void> {
     const store = this.#store;
     const { layout } = store;
-    const panelId = layout.getPanelIdsByKind(kind).find((id) => layout.getPanelTabIds(id).includes(tabId));
+    const panelId = layout.getPanelIdOfTab(kind, tabId);
     const formerTabId = panelId && layout.getPanelActiveTabId(panelId);
     if (panelId) layout.setPanelActiveTab(panelId, tabId);
     else letKeysGo();
@@ -60,7 +60,7 @@ export class DetachedWindows {
     runInAction(() => {
       if (panelId && layout.getPanelActiveTabId(panelId) === tabId) {
         if (layout.focusedPanelId === panelId) letKeysGo();
-        if (formerTabId) PANEL_KIND_ADAPTERS[kind].setGlobalActiveTab(store, formerTabId);
+        if (formerTabId) layout.uncoverTab(panelId, formerTabId);
       }
       letTabsGo(store, kind, [tabId]);
     });

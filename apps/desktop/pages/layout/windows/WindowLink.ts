@@ -121,7 +121,6 @@ export class WindowLink {
     for (const kind of PANEL_KIND_ORDER) {
       takeInTabs(this.#store, kind, { tabBinding: { tabIds: tabsByKind[kind] ?? [] } });
     }
-    // The user may be typing into what this window shows.
-    this.#store.layout.syncPanelBindings({ preservePanelActiveTabs: true });
+    this.#store.layout.syncPanelBindings();
   }
 }

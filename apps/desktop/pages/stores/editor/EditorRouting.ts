@@ -38,9 +38,7 @@ export class EditorRouting {
   }
 
   readonly openFileEditorFromFileSystem = async (terminalId: string, filePath: string): Promise<boolean> => {
-    const { inventory } = this.#with;
-    if (!inventory.supportsFilesystemForTabId(terminalId)) return false;
-    inventory.setActiveTerminal(terminalId);
+    if (!this.#with.inventory.supportsFilesystemForTabId(terminalId)) return false;
     return this.fileEditor.openFromFileSystem(terminalId, filePath);
   };
 

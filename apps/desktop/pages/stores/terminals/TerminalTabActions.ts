@@ -198,7 +198,7 @@ export class TerminalTabActions {
     };
     this.#unlistedIds.add(id);
     inventory.replace([...inventory.terminalTabs, tab]);
-    inventory.setActiveTerminal(id);
+    if (attachToPanel) inventory.setActiveTerminal(id);
     visibility.unsuppressTabs('terminal', [id], { syncLayout: false });
     if (!attachToPanel) this.#keepInBackground(id);
     if (startRuntime) log.inBackground('Starting a tab', this.startTerminalRuntime(tab));

@@ -65,14 +65,23 @@ export class TabArrivals {
     chat.hydrateSessionFromBackend(id, { activate: false, loadAgentContext: false }).catch(() => {});
   }
 
-  /** The tab appears at once, and stays when its conversation cannot be loaded. */
-  async openChatSessionFromHistory(sessionId: string, { loadAgentContext = true } = {}): Promise<void> {
+  /**
+   * The tab comes forward at once, where it stands or else in the given panel, and stays when its conversation cannot be
+   * loaded.
+   */
+  async openChatSessionFromHistory(
+    sessionId: string,
+    { panelId, loadAgentContext = true }: { panelId?: string; loadAgentContext?: boolean } = {},
+  ): Promise<void> {
     const { chat, visibility, layout } = this.#with;
     const id = sessionId.trim();
     if (!id) return;
+    const openIn = layout.getPanelIdOfTab('chat', id);
     chat.ensureSession(id);
-    layout.ensurePrimaryPanelForKind('chat');
     visibility.unsuppressTabs('chat', [id]);
+    const target = panelId ?? layout.ensurePrimaryPanelForKind('chat');
+    if (openIn) layout.setPanelActiveTab(openIn, id);
+    else if (target) layout.attachTabToPanel('chat', id, target);
     await chat.loadChatHistory(id, { loadAgentContext });
   }
 
