@@ -9,13 +9,14 @@ export const DeleteDialog = observer(function DeleteDialog({
   model: FilePanelModel;
 }) {
   if (!actions.deletion) return null;
-  const { roots, running, failure } = actions.deletion;
+  const { roots, place, running, failure } = actions.deletion;
   const { filesystem: t, common } = store.i18n.t;
   return (
     <ConfirmDialog
       open
       danger
       title={common.confirmDeleteTitle}
+      subject={place}
       message={
         <>
           {roots.length === 1 ? t.confirmDelete(roots[0].name) : t.confirmDeleteMany(roots.length)}
@@ -50,6 +51,7 @@ export const ConflictDialog = observer(function ConflictDialog({
       open
       danger
       title={t.pasteConflictTitle}
+      subject={transfers.pendingPaste.target.place}
       message={t.pasteConflictMessage(
         transfers.pendingPaste.conflictNames.length,
         transfers.overwriteConflictPreview,

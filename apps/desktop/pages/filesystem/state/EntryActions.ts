@@ -29,6 +29,7 @@ export type InlinePathAction = { value: string } & ({ type: 'createDirectory' | 
 /** The question before a deletion. Its entries are fixed when it is asked, whatever is selected later. */
 interface Deletion {
   roots: readonly FileSystemEntry[];
+  place: string;
   running: boolean;
   failure?: string;
 }
@@ -127,7 +128,8 @@ export class EntryActions {
   }
 
   askToDelete(entries: readonly FileSystemEntry[]): void {
-    if (entries.length > 0) this.deletion = { roots: deleteRootEntries(entries), running: false };
+    const { place } = this.#browser;
+    if (entries.length > 0) this.deletion = { roots: deleteRootEntries(entries), place, running: false };
   }
 
   closeDeletion(): void {
@@ -139,7 +141,7 @@ export class EntryActions {
     if (!this.deletion || this.deletion.running) return;
     const tabId = this.#browser.tab.id;
     const { roots } = this.deletion;
-    const running = { roots, running: true };
+    const running = { ...this.deletion, running: true };
     this.deletion = running;
     const { deletingPaths, pathDeleted } = this.#texts;
     const deleting = this.#runBusyOperation(tabId, () => deleteEntries(tabId, roots), pathDeleted);
@@ -147,7 +149,7 @@ export class EntryActions {
     const failure = await deleting;
     runInAction(() => {
       if (!failure) this.#listings.updateTabState(tabId, NO_SELECTION);
-      if (this.deletion === running) this.deletion = failure ? { roots, running: false, failure } : null;
+      if (this.deletion === running) this.deletion = failure ? { ...running, running: false, failure } : null;
     });
   }
 

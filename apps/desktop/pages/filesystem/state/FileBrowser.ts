@@ -42,6 +42,11 @@ export class FileBrowser {
     return this.state.currentPath;
   }
 
+  /** The machine and the directory, for questions about what lies there. */
+  get place(): string {
+    return `${this.tab.title}: ${this.currentPath}`;
+  }
+
   get isBusy(): boolean {
     return this.state.loading || this.state.busy;
   }

@@ -20,6 +20,7 @@ const CONFLICT_NAMES_SHOWN = 4;
 type PasteRequest = Pick<FileSystemClipboardState, 'mode' | 'sourceTerminalId' | 'sourcePaths' | 'itemNames'>;
 
 interface PasteTarget {
+  place: string;
   tabId: string;
   path: string;
   osType: string | undefined;
@@ -113,8 +114,14 @@ export class PanelTransfers {
   }
 
   get #target(): PasteTarget {
-    const { tab, state } = this.#browser;
-    return { tabId: tab.id, path: state.currentPath || '.', osType: tab.remoteOs, entries: state.entries };
+    const { tab, place, state } = this.#browser;
+    return {
+      place,
+      tabId: tab.id,
+      path: state.currentPath || '.',
+      osType: tab.remoteOs,
+      entries: state.entries,
+    };
   }
 
   async #requestForNativePaths(paths: string[]): Promise<PasteRequest> {
