@@ -98,7 +98,6 @@ export const EntryList = observer(function EntryList({ ref, model, rowHeight }: 
 
   const drawn = rows.getVirtualItems();
   const hasRows = entries.length > 0;
-  const couldNotList = !currentPath && browser.state.errorMessage !== null;
   const focusable = { tabIndex: 0, 'aria-label': currentPath || t.emptyDirectory };
   const listbox = {
     onKeyDown,
@@ -147,7 +146,7 @@ export const EntryList = observer(function EntryList({ ref, model, rowHeight }: 
             })}
           </div>
         )}
-        {!hasRows && !browser.state.loading && !couldNotList && (
+        {!hasRows && !browser.state.loading && currentPath && (
           <EmptyState icon={filterText ? SearchX : FolderOpen}>
             {filterText
               ? t.searchNoResults

@@ -10,6 +10,7 @@ import { EmptyState } from '../shell/kit/EmptyState.tsx';
 import { MenuItem } from '../shell/kit/Menu.tsx';
 import { MenuButton } from '../shell/kit/MenuButton.tsx';
 import { StatusLine } from '../shell/kit/StatusLine.tsx';
+import { letKeysGo } from '../shell/kit/settleKeys.ts';
 import { PanelFindBar } from '../shell/PanelFindBar.tsx';
 import { findResultLabel, usePanelFind } from '../shell/usePanelFind.ts';
 import type { TerminalTab } from '../stores/terminals/TerminalTab.ts';
@@ -26,13 +27,8 @@ type FileSystemPanelProps = PanelRendererProps & { tabs: readonly TerminalTab[] 
 
 /** Browses the machine of one tab at a time. */
 export const FileSystemPanel = observer(function FileSystemPanel(props: FileSystemPanelProps) {
-  const { store, tabs, activeTabId, onSelectTab } = props;
+  const { store, tabs, activeTabId } = props;
   const active = tabs.find(({ id }) => id === activeTabId) ?? tabs.at(0);
-  const unselectedId = active?.id === activeTabId ? undefined : active?.id;
-  useEffect(() => {
-    if (unselectedId) onSelectTab(unselectedId);
-  }, [unselectedId, onSelectTab]);
-
   if (active) return <Browser {...props} active={active} />;
   return (
     <>
@@ -54,7 +50,12 @@ const Browser = observer(function Browser({
   const [model] = useState(() => new FilePanelModel(store, active));
   const { browser, transfers } = model;
   useEffect(() => model.start(), [model]);
-  useLayoutEffect(() => model.showTab(active), [model, active]);
+  useLayoutEffect(() => {
+    // Where the machine before has gone, nobody chose this one, and what is typed on is not meant for it.
+    const isChosen = tabs.some(({ id }) => id === browser.tab.id);
+    if (!isChosen && store.layout.focusedPanelId === panelId) letKeysGo();
+    model.showTab(active, isChosen);
+  }, [store, panelId, model, browser, active, tabs]);
 
   const find = usePanelFind();
   useLayoutEffect(() => browser.setFilter(find.query), [browser, find.query]);
@@ -126,9 +127,13 @@ const MoreMenu = observer(function MoreMenu({ model: { store, browser } }: { mod
 /** What has just happened, else what can be done here. */
 const Footer = observer(function Footer({ model: { store, browser, transfers } }: { model: FilePanelModel }) {
   const { errorMessage, statusMessage, loading } = browser.state;
-  const { loadingDirectory, doubleClickToOpenEditor } = store.i18n.t.filesystem;
-  const hint = transfers.clipboardHint ?? doubleClickToOpenEditor;
-  return <StatusLine error={errorMessage} text={statusMessage ?? (loading ? loadingDirectory : hint)} />;
+  const { filesystem, terminal } = store.i18n.t;
+  const { title, runtimeState } = browser.tab;
+  const { loadingDirectory, doubleClickToOpenEditor } = filesystem;
+  const isWaiting = runtimeState === 'initializing';
+  const hint = isWaiting ? terminal.connecting(title) : (transfers.clipboardHint ?? doubleClickToOpenEditor);
+  const error = browser.isDisconnected ? terminal.disconnected(title) : errorMessage;
+  return <StatusLine error={error} text={statusMessage ?? (loading ? loadingDirectory : hint)} />;
 });
 
 /** In a text field the keys paste text. */

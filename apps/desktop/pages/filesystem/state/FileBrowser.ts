@@ -104,7 +104,14 @@ export class FileBrowser {
     this.tab = tab;
     const { runtimeState = 'initializing' } = tab;
     const hasStarted = runtimeState !== 'initializing' && this.#store.isKnownToHost(tab.id);
-    if (hasStarted && !this.state.hasBootstrapped) this.navigateDirectory();
+    const { hasBootstrapped, currentPath, pathInput } = this.state;
+    if (!hasStarted || this.isDisconnected || hasBootstrapped) return;
+    void this.#listings.loadDirectory(tab.id, currentPath, currentPath ? { pathInput } : {});
+  }
+
+  /** The files of other kinds of tab can be reached without the tab's shell. */
+  get isDisconnected(): boolean {
+    return this.tab.config.type === 'ssh' && this.tab.runtimeState === 'exited';
   }
 
   /** Without a path, to the tab's default directory. */

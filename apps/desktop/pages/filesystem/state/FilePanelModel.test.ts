@@ -76,6 +76,21 @@ test('a new tab is listed once the host knows it', async (t) => {
   assert.equal(list.mock.calls.at(-1)?.arguments[0], id);
 });
 
+test('a tab that nobody chose begins without a selection and a half-typed path', async (t) => {
+  const { model, browser, two } = await openPanel(t);
+  const one = browser.tab;
+  for (const isChosen of [true, false]) {
+    model.showTab(one);
+    await settled();
+    browser.select(browser.filteredEntries[0]);
+    browser.setPathInput('/etc');
+    model.showTab(two);
+    model.showTab(one, isChosen);
+    const { selectedPaths, pathInput } = browser.state;
+    assert.deepEqual([selectedPaths, pathInput], isChosen ? [['/home/a'], '/etc'] : [[], '/home']);
+  }
+});
+
 test('what was listed for a tab goes with the tab, also when the answer comes later', async (t) => {
   const { model, two, list } = await openPanel(t);
   const { store, listings } = model;

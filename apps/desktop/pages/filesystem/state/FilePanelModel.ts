@@ -1,4 +1,4 @@
-import { compareShallow, reaction } from 'mobx';
+import { compareShallow, compareStructural, reaction } from 'mobx';
 import type { AppStore } from '../../stores/AppStore.ts';
 import type { TerminalTab } from '../../stores/terminals/TerminalTab.ts';
 import { parentPath } from '../rules/paths.ts';
@@ -29,6 +29,13 @@ export class FilePanelModel {
     const stopHearing = korvash.filesystem.onFileWritten(({ terminalId, filePath }) =>
       this.listings.scheduleDirectoryReload(terminalId, parentPath(filePath) ?? '.', true),
     );
+    const stopFollowingConnections = reaction(
+      () => new Map(this.store.terminalTabs.map(({ id, runtimeState }) => [id, runtimeState])),
+      (states, before) => {
+        for (const [id, state] of states) if (before.get(id) !== state) this.listings.expire(id);
+      },
+      { equals: compareStructural },
+    );
     const stopForgetting = reaction(
       () => this.store.terminalTabs.map(({ id }) => id),
       (ids) => this.listings.forgetOthers(new Set(ids)),
@@ -37,18 +44,20 @@ export class FilePanelModel {
     return () => {
       stopFollowing();
       stopHearing();
+      stopFollowingConnections();
       stopForgetting();
       this.listings.cancelReloads();
     };
   }
 
-  /** A question that was asked about one tab is never answered for another. */
-  showTab(tab: TerminalTab): void {
+  /** A question that was asked about one tab is never answered for another, and a tab that nobody chose begins afresh. */
+  showTab(tab: TerminalTab, isChosen = true): void {
     if (tab.id !== this.browser.tab.id) {
       this.actions.closeInlineAction();
       this.actions.closeDeletion();
       this.transfers.dropPendingPaste();
     }
+    if (!isChosen) this.listings.forgetUserWork(tab.id);
     this.browser.showTab(tab);
   }
 }

@@ -9,7 +9,7 @@ export interface OrderedListing {
 
 /** What a file panel knows of one of its tabs. */
 export interface FileSystemPanelTabState extends EntrySelection, OrderedListing {
-  /** A listing has been asked for, whatever came of it. */
+  /** A listing has been asked for over the present connection, whatever came of it. */
   hasBootstrapped: boolean;
   /** Empty until a listing has succeeded. */
   currentPath: string;

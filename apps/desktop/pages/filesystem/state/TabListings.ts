@@ -109,6 +109,19 @@ export class TabListings {
     this.#reloadTimers.set(tabId, setTimeout(reload, RELOAD_DELAY_MS));
   }
 
+  /** What is selected and half typed there. */
+  forgetUserWork(tabId: string): void {
+    if (this.#states.has(tabId))
+      this.updateTabState(tabId, { ...NO_SELECTION, pathInput: this.stateOf(tabId).currentPath });
+  }
+
+  /** The tab has got or lost its connection: it is listed anew, and what a request said before that counts for nothing. */
+  expire(tabId: string): void {
+    if (!this.#states.has(tabId)) return;
+    this.#newestRequests.delete(tabId);
+    this.updateTabState(tabId, { hasBootstrapped: false, loading: false, errorMessage: null });
+  }
+
   /** Listings can be long, and a window outlives thousands of tabs. */
   forgetOthers(openTabIds: ReadonlySet<string>): void {
     for (const tabId of [...this.#states.keys()]) {

@@ -81,8 +81,8 @@ export function settleKeys(from: Element | null = document.activeElement): void 
 }
 
 /**
- * For what goes to another window, and the user with it. Until they turn to this one again, their keys go to nothing
- * here: what takes the place of a shell that has gone may be a shell on another machine.
+ * For what goes away, to another window and the user with it, or for good. Until they turn to a place here, their keys go
+ * to nothing: what takes the place of a shell or a directory that has gone may belong to another machine.
  */
 export function letKeysGo(): void {
   const { activeElement } = document;
