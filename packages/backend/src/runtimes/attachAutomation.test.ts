@@ -491,6 +491,10 @@ test("a tab's own metrics fire a threshold once a cooldown; a gated playbook is 
   assert.match(await call('manage_change', { action: 'run', changeId }), /must be approved/);
   await call('manage_change', { action: 'approve', changeId });
   assert.match(await call('manage_change', { action: 'run', changeId }), /status=committed/);
+  assert.match(
+    await call('manage_change', { action: 'run', changeId }),
+    /is committed — .*plan a new change/,
+  );
   assert.equal(readFileSync(join(directory, 'trace'), 'utf8'), 'fG');
 });
 

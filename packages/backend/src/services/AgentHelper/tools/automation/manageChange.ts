@@ -5,6 +5,7 @@ import {
   CHANGE_STATUSES,
   type ChangeLedger,
   type ChangeRecord,
+  type ChangeStatus,
   MAX_LIST_LIMIT,
 } from '../../../automation/playbooks/changeLedger.ts';
 import { planChange } from '../../../automation/playbooks/planChange.ts';
@@ -41,6 +42,18 @@ const FAILURE_NOTES = {
   rolled_back: 'all affected targets were automatically rolled back in reverse step order',
   failed: 'check change_steps for rollback failures',
   aborted: 'the application was shut down during the run; nothing was undone after that',
+};
+
+const NEEDS_NEW_PLAN =
+  'it runs only once; plan a new change to run its playbook again (manage_change action=plan)';
+/** What a change needs that cannot be run. */
+const WAYS_TO_RUN: Record<Exclude<ChangeStatus, 'approved'>, string> = {
+  planned: 'it must be approved before execution (manage_change action=approve)',
+  executing: 'wait for its end (manage_change action=status)',
+  committed: NEEDS_NEW_PLAN,
+  rolled_back: NEEDS_NEW_PLAN,
+  failed: NEEDS_NEW_PLAN,
+  aborted: NEEDS_NEW_PLAN,
 };
 
 export const manageChangeSchema = z.object({
@@ -140,9 +153,7 @@ async function approve(
 async function run(change: ChangeRecord, call: ChangeCall): Promise<string> {
   const { changeId, status } = change;
   const { ledger } = call;
-  if (status !== 'approved') {
-    return `Change ${changeId} is ${status} — it must be approved before execution (manage_change action=approve).`;
-  }
+  if (status !== 'approved') return `Change ${changeId} is ${status} — ${WAYS_TO_RUN[status]}.`;
   const playbook = playbookOf(change, call);
   if (!playbook) {
     ledger.markExecuting(changeId);
