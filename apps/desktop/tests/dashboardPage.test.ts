@@ -73,7 +73,7 @@ test('the page says that a disk fills up, without a reload', async (t) => {
   await page.locator('#headline', { hasText: /All clear · 1 host reporting|near a limit/ }).waitFor();
   await page.locator('#fleet', { hasText: '40.0%' }).waitFor();
   fill(96);
-  await page.locator('#headline', { hasText: '1 critical · Local disk full in 0.0d' }).waitFor();
+  await page.locator('#headline', { hasText: '1 critical · Local disk full' }).waitFor();
   await page.locator('#capacity tr.bad', { hasText: '96.0%' }).waitFor();
 });
 

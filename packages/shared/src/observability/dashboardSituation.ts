@@ -6,7 +6,7 @@ import type {
   SituationItem,
   SituationSeverity,
 } from './dashboard.ts';
-import { isNearlyFull, nameOfHost, timeSince } from './dashboardWords.ts';
+import { isNearlyFull, nameOfHost, timeSince, timeToFull } from './dashboardWords.ts';
 import type {
   CapacityForecastRow,
   ClusterHealth,
@@ -124,11 +124,12 @@ function ofDisk(
   name: string,
 ): SituationItem | undefined {
   if (daysToFull === undefined || daysToFull >= DISK_WARNING_DAYS) return undefined;
+  const forecast = ` in ${timeToFull(daysToFull)}${daysToFull < 1 ? ' at this pace' : ''}`;
   return {
     id: `disk:${host}`,
     severity: daysToFull < DISK_CRITICAL_DAYS ? 'critical' : 'warning',
     kind: 'disk-full',
-    title: `${name} disk full in ${daysToFull.toFixed(1)}d`,
+    title: `${name} disk full${daysToFull > 0 ? forecast : ''}`,
     detail: `disk ${figure(diskPercent, 1, '%')}`,
     action: openHost(host),
   };

@@ -28,6 +28,14 @@ export function noWorkText(): string {
   return 'No playbook runs, trigger fires, scheduled tasks, or agent runs yet.';
 }
 
+/** How long a disk takes to fill, in the largest fitting unit. */
+export function timeToFull(days: number | undefined): string {
+  if (days === undefined) return '—';
+  if (days >= 1) return `${days.toFixed(1)}d`;
+  const minutes = Math.round(days * 24 * 60);
+  return minutes < 60 ? `${minutes} min` : `${Math.round(minutes / 60)} h`;
+}
+
 /** How long ago that was, in the largest fitting unit; empty for a time that is not known. */
 export function timeSince(at: string | number | undefined, now: number): string {
   const minutes = Math.floor((now - new Date(at ?? '').getTime()) / 60_000);

@@ -45,7 +45,8 @@ test('the situation lists the worst first, and its headline counts only what is 
       '1 of 2 hosts near a limit',
     ],
     [disk(6.96), '1 warning · a disk full in 7.0d'],
-    [disk(0), '1 critical · a disk full in 0.0d'],
+    [disk(0.035), '1 critical · a disk full in 50 min at this pace'],
+    [disk(0), '1 critical · a disk full'],
     [{ ...disk(1), hostNames: { a: 'db $&' } }, '1 critical · db $& disk full in 1.0d'],
     [{ uptime: nineDown, ...disk(3) }, '8 critical · h0 is down'],
   ] satisfies [object, string][]) {
@@ -181,7 +182,7 @@ test('two tabs of one machine are one host, which reports as long as one of them
     tab === 'db' ? { cpu: undefined, memory: undefined } : full,
   );
   const { headline, hosts, capacity } = await dashboard.state();
-  assert.equal(headline, '2 critical · db (1) disk full in 0.0d');
+  assert.equal(headline, '2 critical · db (1) disk full');
   for (const rows of [hosts, capacity])
     assert.deepEqual(
       rows.map(({ host }) => host),

@@ -1,5 +1,11 @@
 import type { ServedDashboardState, WorkItem } from '@tovrel/shared/observability/dashboard.ts';
-import { listWork, nameOfHost, noWorkText, timeSince } from '@tovrel/shared/observability/dashboardWords.ts';
+import {
+  listWork,
+  nameOfHost,
+  noWorkText,
+  timeSince,
+  timeToFull,
+} from '@tovrel/shared/observability/dashboardWords.ts';
 import {
   actionButton,
   badge,
@@ -45,7 +51,7 @@ export function fleetTable(state: DrawnState, placeholder?: string): string {
       ['mem', ({ golden }) => gauge(golden?.memPercent), 'gauge'],
       ['disk', ({ golden }) => gauge(golden?.diskPercentMax), 'gauge'],
       ['cpu trend', ({ golden }) => figure(golden?.cpuTrendPerDay, 2, '/d'), 'figure'],
-      ['disk full in', ({ golden }) => figure(golden?.diskDaysToFull, 1, 'd'), 'figure'],
+      ['disk full in', ({ golden }) => timeToFull(golden?.diskDaysToFull), 'figure'],
     ],
     { placeholder },
   );

@@ -1,4 +1,4 @@
-import { nameOfHost } from '@tovrel/shared/observability/dashboardWords.ts';
+import { nameOfHost, timeToFull } from '@tovrel/shared/observability/dashboardWords.ts';
 import { badge, clipped, escapeHtml, figure, gauge, share, table, toneOf } from './markup.ts';
 import { type DrawnState, uptimeBadge } from './overview.ts';
 
@@ -71,7 +71,7 @@ export function sectionTables(state: DrawnState) {
       [
         ['host', (row) => clipped(nameOfHost(state, row.host))],
         ['disk', (row) => gauge(row.diskPercent), 'gauge'],
-        ['full in', (row) => figure(row.daysToFull, 1, ' days'), 'figure'],
+        ['full in', (row) => timeToFull(row.daysToFull), 'figure'],
       ],
       { isBad: (row) => (row.daysToFull ?? Infinity) < 30 },
     ),
