@@ -1,6 +1,9 @@
+import { MessageSquare } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
 import { useMemo, useRef } from 'react';
 import type { PanelRendererProps } from '../layout/frame/PanelRendererProps.ts';
+import { Button } from '../shell/kit/Button.tsx';
+import { EmptyState } from '../shell/kit/EmptyState.tsx';
 import { PromptTextModal } from '../shell/kit/PromptTextModal.tsx';
 import { PanelFindBar } from '../shell/PanelFindBar.tsx';
 import { ChatActions } from './ChatActions.ts';
@@ -27,6 +30,25 @@ export const ChatPanel = observer(function ChatPanel(panel: PanelRendererProps) 
   const navigation = useUserNavigation(session, list);
   const contextMenu = useChatContextMenu(store, panelId, session, actions.composer);
 
+  // Such as in a saved layout whose chat stands in another window.
+  if (!session) {
+    const { chat, layout } = store.i18n.t;
+    return (
+      <div className="chat-panel" tabIndex={-1}>
+        <ChatHeader {...panel} actions={actions} />
+        <EmptyState
+          icon={MessageSquare}
+          action={
+            <Button size="sm" onClick={actions.openNewSession}>
+              {chat.newSession}
+            </Button>
+          }
+        >
+          {layout.emptyChatTabs}
+        </EmptyState>
+      </div>
+    );
+  }
   return (
     <div className="chat-panel" tabIndex={-1} onKeyDownCapture={find.onKeyDownCapture}>
       <ChatHeader {...panel} actions={actions} />
@@ -45,8 +67,8 @@ export const ChatPanel = observer(function ChatPanel(panel: PanelRendererProps) 
           userNavTargetMessageId={navigation.targetId}
           userNavTargetVersion={navigation.version}
         />
-        {session && <SpokenAnswer key={session.id} session={session} />}
-        {session && store.chatDisplayMode === 'seamless' && (
+        <SpokenAnswer key={session.id} session={session} />
+        {store.chatDisplayMode === 'seamless' && (
           <SeamlessOverlay store={store} session={session} actions={actions} />
         )}
         <ChatInputArea store={store} session={session} actions={actions} />
