@@ -56,7 +56,10 @@ export const FileToolbar = observer(function FileToolbar({ model }: { model: Fil
           readOnly={isBusy}
           onChange={(event) => browser.setPathInput(event.target.value)}
           onBlur={() => state.pathInput.trim() || browser.setPathInput(currentPath)}
-          onKeyDown={({ key }) => key === 'Enter' && !isBusy && browser.openTypedPath()}
+          onKeyDown={({ key }) => {
+            if (key === 'Enter' && !isBusy) browser.openTypedPath();
+            if (key === 'Escape') browser.setPathInput(currentPath);
+          }}
         />
       </div>
       <div className="filesystem-toolbar__actions">
