@@ -222,6 +222,8 @@ test('a closed directory, a full disk, a cancel and a lost connection each say s
   await server.restart();
   await page.evaluate(() => appStore.reconnectTerminal(appStore.terminalTabs[1].id));
   await page.waitForFunction(() => appStore.terminalTabs[1].runtimeState === 'ready');
+  await remote.root.locator('.kit-status-line[data-tone="danger"]').waitFor({ state: 'detached' });
+  await remote.row('full').waitFor();
   await local.choose('big.log', 'Cut');
   await remote.button('Paste').click();
   await remote.root

@@ -65,7 +65,7 @@ test('panels keep their machines while chats, panels and a third host come and g
       ['terminal', 'filesystem', 'monitor'].map((id) => appStore.layout.getPanelActiveTabId(id)),
     );
   const disturbances = [
-    () => workspace.button('New Chat').first().click(),
+    () => workspace.button('New session').click(),
     () => page.evaluate(() => appStore.layout.ensurePrimaryPanelForKind('listPanel')),
     () => page.evaluate(() => appStore.layout.removePanel(appStore.layout.getPrimaryPanelId('listPanel')!)),
     () => servers[2].crash(),

@@ -91,6 +91,36 @@ test('a tab that nobody chose begins without a selection and a half-typed path',
   }
 });
 
+test('a directory is listed anew over each connection, whatever was said while there was none', async (t) => {
+  const { model, browser, list } = await openPanel(t);
+  const show = async (runtimeState: 'ready' | 'exited' | 'initializing') => {
+    model.store.reconcileTerminalTabs({ terminals: [listedTab('one', { type: 'ssh', runtimeState })] });
+    model.showTab(model.store.getTerminalTab('one')!);
+    await settled();
+  };
+  await show('ready');
+  browser.navigateDirectory('/etc');
+  await settled();
+  browser.setPathInput('/etc/ss');
+  const refresh = async () => {
+    browser.navigateDirectory(browser.currentPath);
+    await settled();
+  };
+  list.mock.mockImplementationOnce(() => Promise.reject(new Error('one is disconnected')));
+  await show('exited');
+  await refresh();
+  assert.deepEqual([browser.isDisconnected, browser.state.errorMessage], [true, 'one is disconnected']);
+  browser.setPathInput('/etc/ss');
+  const { length } = list.mock.calls;
+  for (const state of ['initializing', 'ready'] as const) await show(state);
+  assert.deepEqual(
+    list.mock.calls.slice(length).map((call) => call.arguments),
+    [['one', '/etc']],
+  );
+  const { errorMessage, pathInput } = browser.state;
+  assert.deepEqual([browser.isDisconnected, errorMessage, pathInput], [false, null, '/etc/ss']);
+});
+
 test('what was listed for a tab goes with the tab, also when the answer comes later', async (t) => {
   const { model, two, list } = await openPanel(t);
   const { store, listings } = model;
