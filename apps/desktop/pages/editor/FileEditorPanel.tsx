@@ -83,7 +83,11 @@ export const FileEditorPanel = observer(function FileEditorPanel(panel: PanelRen
         <Preview store={store} />
       )}
       <StatusLine
-        error={fileEditor.errorMessage ?? (fileEditor.lossy ? t.lossySaveRefused : null)}
+        error={
+          fileEditor.disconnection ??
+          fileEditor.errorMessage ??
+          (fileEditor.lossy ? t.lossySaveRefused : null)
+        }
         text={fileEditor.busy ? common.saving : fileEditor.statusMessage}
       />
     </div>

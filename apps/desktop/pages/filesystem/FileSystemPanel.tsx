@@ -13,7 +13,7 @@ import { StatusLine } from '../shell/kit/StatusLine.tsx';
 import { letKeysGo } from '../shell/kit/settleKeys.ts';
 import { PanelFindBar } from '../shell/PanelFindBar.tsx';
 import { findResultLabel, usePanelFind } from '../shell/usePanelFind.ts';
-import type { TerminalTab } from '../stores/terminals/TerminalTab.ts';
+import { isDisconnected, type TerminalTab } from '../stores/terminals/TerminalTab.ts';
 import { EntryList } from './EntryList.tsx';
 import { ConflictDialog, DeleteDialog } from './FileDialogs.tsx';
 import { FileToolbar } from './FileToolbar.tsx';
@@ -132,7 +132,7 @@ const Footer = observer(function Footer({ model: { store, browser, transfers } }
   const { loadingDirectory, doubleClickToOpenEditor } = filesystem;
   const isWaiting = runtimeState === 'initializing';
   const hint = isWaiting ? terminal.connecting(title) : (transfers.clipboardHint ?? doubleClickToOpenEditor);
-  const error = browser.isDisconnected ? terminal.disconnected(title) : errorMessage;
+  const error = isDisconnected(browser.tab) ? terminal.disconnected(title) : errorMessage;
   return <StatusLine error={error} text={statusMessage ?? (loading ? loadingDirectory : hint)} />;
 });
 

@@ -4,7 +4,7 @@ import { makeAutoObservable } from 'mobx';
 import { cycleSearchIndex, normalizeNeedle, type SearchDirection } from '../../shell/textFind.ts';
 import type { AppStore } from '../../stores/AppStore.ts';
 import { STORE_OPTIONS } from '../../stores/storeOptions.ts';
-import type { TerminalTab } from '../../stores/terminals/TerminalTab.ts';
+import { isDisconnected, type TerminalTab } from '../../stores/terminals/TerminalTab.ts';
 import { parentPath } from '../rules/paths.ts';
 import {
   pickByPath,
@@ -105,13 +105,8 @@ export class FileBrowser {
     const { runtimeState = 'initializing' } = tab;
     const hasStarted = runtimeState !== 'initializing' && this.#store.isKnownToHost(tab.id);
     const { hasBootstrapped, currentPath, pathInput } = this.state;
-    if (!hasStarted || this.isDisconnected || hasBootstrapped) return;
+    if (!hasStarted || isDisconnected(tab) || hasBootstrapped) return;
     void this.#listings.loadDirectory(tab.id, currentPath, currentPath ? { pathInput } : {});
-  }
-
-  /** The files of other kinds of tab can be reached without the tab's shell. */
-  get isDisconnected(): boolean {
-    return this.tab.config.type === 'ssh' && this.tab.runtimeState === 'exited';
   }
 
   /** Without a path, to the tab's default directory. */

@@ -109,7 +109,7 @@ test('a directory is listed anew over each connection, whatever was said while t
   list.mock.mockImplementationOnce(() => Promise.reject(new Error('one is disconnected')));
   await show('exited');
   await refresh();
-  assert.deepEqual([browser.isDisconnected, browser.state.errorMessage], [true, 'one is disconnected']);
+  assert.equal(browser.state.errorMessage, 'one is disconnected');
   browser.setPathInput('/etc/ss');
   const { length } = list.mock.calls;
   for (const state of ['initializing', 'ready'] as const) await show(state);
@@ -118,7 +118,7 @@ test('a directory is listed anew over each connection, whatever was said while t
     [['one', '/etc']],
   );
   const { errorMessage, pathInput } = browser.state;
-  assert.deepEqual([browser.isDisconnected, errorMessage, pathInput], [false, null, '/etc/ss']);
+  assert.deepEqual([errorMessage, pathInput], [null, '/etc/ss']);
 });
 
 test('what was listed for a tab goes with the tab, also when the answer comes later', async (t) => {

@@ -2,6 +2,7 @@ import type { LayoutStore } from '../../layout/store/LayoutStore.ts';
 import type { PanelKind } from '../../layout/tree/LayoutTree.ts';
 import type { I18nStore } from '../../shell/i18n/I18nStore.ts';
 import type { TerminalInventory } from '../terminals/TerminalInventory.ts';
+import { isDisconnected } from '../terminals/TerminalTab.ts';
 import { buildDetachedLayoutTree, openDetachedWindowState } from '../windows/detachedWindowState.ts';
 import { EditorRecovery } from './EditorRecovery.ts';
 import { FileEditorStore } from './FileEditorStore.ts';
@@ -29,6 +30,10 @@ export class EditorRouting {
       openDetachedFileEditorForPath: this.openDetachedFileEditorForPath,
       machineOf: (terminalId) => inventory.getTerminalTab(terminalId)?.monitorIdentity,
       findTabOn: inventory.findTabOn,
+      disconnectionOf(terminalId) {
+        const tab = inventory.getTerminalTab(terminalId);
+        return tab && isDisconnected(tab) ? i18n.t.terminal.disconnected(tab.title) : null;
+      },
     });
     this.recovery = new EditorRecovery({
       fileEditor: this.fileEditor,

@@ -141,6 +141,22 @@ test('a save asks before it replaces what somebody else has written', async (t) 
   assert.deepEqual(await save('back'), [true, false, 'back', 5]);
 });
 
+test('while its machine is disconnected the editor says so and saves nothing, and then saves unasked', async (t) => {
+  const { host, editor, open } = await openEditor(t);
+  const reach = (runtimeState: 'ready' | 'exited') =>
+    host.push('terminal:tabs', {
+      terminals: [listedTab('tab', { type: 'ssh', title: 'web-01', runtimeState })],
+    });
+  await open('/a');
+  editor.updateContent('mine');
+  reach('exited');
+  assert.deepEqual([await editor.save(), editor.disconnection], [false, 'web-01 is disconnected.']);
+  assert.deepEqual(host.requests('filesystem:writeTextFile'), []);
+  reach('ready');
+  host.handlers['filesystem:writeTextFile'] = () => ({ ok: true });
+  assert.deepEqual([await editor.save(), editor.disconnection], [true, null]);
+});
+
 test('what somebody else writes into the file shows, but never in the place of what the user has typed', async (t) => {
   const { host, editor, open } = await openEditor(t);
   await open('/a');

@@ -27,6 +27,8 @@ interface EditorWindow {
   openDetachedFileEditorForPath(terminalId: string, filePath: string): Promise<boolean>;
   machineOf(terminalId: string | null): string | undefined;
   findTabOn(machine: string | undefined, terminalId: string): string;
+  /** Says that the tab's machine cannot be reached; null while it can. */
+  disconnectionOf(terminalId: string): string | null;
 }
 
 type ShownDocument = FileEditorSnapshot & { contentBase64?: string; mimeType?: string; fileSize?: number };
@@ -68,7 +70,12 @@ export class FileEditorStore {
   }
 
   get canSave(): boolean {
-    return this.mode === 'text' && this.dirty && !this.busy && this.hasActiveDocument;
+    return this.mode === 'text' && this.dirty && !this.busy && this.hasActiveDocument && !this.disconnection;
+  }
+
+  get disconnection(): string | null {
+    const { terminalId, machine } = this;
+    return terminalId && this.#window.disconnectionOf(this.#window.findTabOn(machine, terminalId));
   }
 
   get previewDataUrl(): string {

@@ -21,6 +21,11 @@ export interface TerminalTab
   connectionRef?: { type: string; entryId?: string };
 }
 
+/** Whether the files of its machine are out of reach. Those of other kinds of tab need no running shell. */
+export function isDisconnected({ config, runtimeState }: TerminalTab): boolean {
+  return config.type === 'ssh' && runtimeState === 'exited';
+}
+
 /** The part of a configuration that every tab has; a size that is none gives way to `fallback`. */
 export function outlineConfig(
   { type, id, title, cols, rows }: TabConfig,
