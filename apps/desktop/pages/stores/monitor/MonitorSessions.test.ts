@@ -67,9 +67,12 @@ test('a new monitor panel gets samples at once, keeps 64 of them and outlasts a 
     [snapshot?.timestamp, lastError, cpuHistory.length, cpuHistory[0], memoryHistory, rxHistory[0]],
     [65, 'timed out', 64, 2, [], 3],
   );
+  for (const runtimeState of ['exited', 'ready'] as const)
+    host.push('terminal:tabs', { terminals: [listedTab('a', { runtimeState })] });
+  assert.equal(store.getMonitorTerminalState('a')?.lastError, null);
 
   store.suppressTabs('monitor', ['a']);
-  assert.deepEqual([store.getMonitorTerminalState('a'), host.requests('monitor:stop')], [null, [['a']]]);
+  assert.deepEqual([store.getMonitorTerminalState('a'), host.requests('monitor:stop').length], [null, 2]);
 });
 
 test('the dashboard has every machine sampled while it is open', async (t) => {

@@ -87,6 +87,12 @@ export class MonitorSessions {
     for (const id of [...this.monitorStateByTerminalId.keys()]) {
       if (!this.#subscriptions.has(id)) this.monitorStateByTerminalId.delete(id);
     }
+    for (const { id, runtimeState } of assigned) {
+      const state = this.monitorStateByTerminalId.get(id);
+      // Why a sample failed over the connection before says nothing about the next one.
+      if (state?.lastError && runtimeState !== 'ready')
+        this.monitorStateByTerminalId.set(id, { ...state, lastError: null });
+    }
     const machines = Map.groupBy(assigned, resolveMonitorSourceKey);
     const wanted = [...machines.keys()].filter((key) => !this.#optedOutSources.has(key));
     this.#setSources([...this.monitorEnabledSources, ...wanted]);
