@@ -29,9 +29,9 @@ export function noWorkText(): string {
 }
 
 /** How long a disk takes to fill, in the largest fitting unit. */
-export function timeToFull(days: number | undefined): string {
+export function timeToFull(days: number | undefined, dayUnit = 'd'): string {
   if (days === undefined) return '—';
-  if (days >= 1) return `${days.toFixed(1)}d`;
+  if (days >= 1) return `${days.toFixed(1)}${dayUnit}`;
   const minutes = Math.round(days * 24 * 60);
   return minutes < 60 ? `${minutes} min` : `${Math.round(minutes / 60)} h`;
 }

@@ -71,7 +71,7 @@ export function sectionTables(state: DrawnState) {
       [
         ['host', (row) => clipped(nameOfHost(state, row.host))],
         ['disk', (row) => gauge(row.diskPercent), 'gauge'],
-        ['full in', (row) => timeToFull(row.daysToFull), 'figure'],
+        ['full in', (row) => timeToFull(row.daysToFull, ' days'), 'figure'],
       ],
       { isBad: (row) => (row.daysToFull ?? Infinity) < 30 },
     ),
