@@ -93,7 +93,9 @@ test('files go between a local and an SSH tab, whatever their names', async (t) 
 
   fill(here, { 'two words.txt': 'newer' });
   await remote.button('Paste').click();
-  await page.getByText(/^web-01: \/\S+?5 conflicting item\(s\) exist in target: .* \.\.\.\. Choose/s).waitFor();
+  await page
+    .getByText(/^web-01: \/\S+?5 conflicting item\(s\) exist in target: .* \.\.\.\. Choose/s)
+    .waitFor();
   await answer('Cancel');
   await remote.button('Paste').click();
   await answer('Keep Both');
