@@ -1,6 +1,6 @@
 import { forEachChild, type ParsedScript, type SyntaxNode } from 'unbash';
-import { findDecisiveValues, IS_RUN } from './findDecisiveValues.ts';
 import { findTexts } from './findTexts.ts';
+import { decidesWhatRuns, givenValues, IS_RUN } from './givenValues.ts';
 import { runnersOf } from './runners.ts';
 import { unquote } from './unquote.ts';
 
@@ -27,7 +27,7 @@ export function findCommands(script: ParsedScript, line: string): LineCommand[] 
     const and =
       (...nodes: SyntaxNode[]) =>
       () => [...input(), ...nodes.flatMap(findTexts)];
-    for (const text of findDecisiveValues(node)) {
+    for (const text of givenValues(node).filter(decidesWhatRuns)) {
       const meant = IS_RUN.test(text) ? ['eval', text.slice(text.indexOf('=') + 1)] : [text];
       commands.push({ written: [[text]], meant, input });
     }

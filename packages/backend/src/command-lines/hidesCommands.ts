@@ -1,6 +1,8 @@
-import { forEachChild, type SyntaxNode, type Word } from 'unbash';
+import { forEachChild, type SyntaxNode } from 'unbash';
 import { isDecisiveFile } from './decisiveFiles.ts';
+import { givenValues } from './givenValues.ts';
 import { isMisread } from './isMisread.ts';
+import { unquote } from './unquote.ts';
 
 /** Builtins and tests that take numbers, lists or names of variables. */
 const TAKES_VALUES =
@@ -40,17 +42,11 @@ function findFiledTexts(node: SyntaxNode): SyntaxNode[] {
   return bodies.flatMap((body) => [body, ...(body.parts ?? [])]);
 }
 
-/** The words that become values of variables. */
-function givenWords(node: SyntaxNode): readonly Word[] {
-  if (node.type === 'Assignment') return node.value.type === 'Word' ? [node.value] : node.value.elements;
-  return 'wordlist' in node ? (node.wordlist ?? []) : [];
-}
-
 function takesValue(node: SyntaxNode): boolean {
   if (/^(Arithmetic(Expansion|Command|For)|ArrayValue|FileDescriptorVariable|Slice)$/.test(node.type))
     return true;
   // The variable may have been declared as a number.
-  if (('index' in node && node.index) || givenWords(node).some(({ text }) => /[$`]/.test(text))) return true;
+  if (('index' in node && node.index) || givenValues(node).some((text) => /[$`]/.test(text))) return true;
   return TAKES_VALUES.test(node.type === 'Word' ? node.value : 'operator' in node ? node.operator : '');
 }
 
@@ -66,9 +62,10 @@ function writesDecisiveFile(nodes: readonly SyntaxNode[]): boolean {
     node.type === 'Redirect' && node.operator !== '<' && node.target ? [node.target] : [],
   );
   const isVariable = targets.some(({ value }) => /(\$\w+|[})])$/.test(value));
-  const files = isVariable ? [...targets, ...nodes.flatMap(givenWords)] : targets;
+  const given = nodes.flatMap((node) => (node.type === 'Assignment' ? [unquote(node)] : givenValues(node)));
+  const names = isVariable ? given.flatMap((text) => text.split(/[=()\s]+/)) : [];
   const isPattern = targets.some(({ parts }) => parts?.some(({ type }) => /Glob|Brace/.test(type)));
-  return isPattern || files.some(({ value }) => isDecisiveFile(value));
+  return isPattern || [...targets.map(({ value }) => value), ...names].some(isDecisiveFile);
 }
 
 function runsUnseen(node: SyntaxNode): boolean {

@@ -29,10 +29,7 @@ const OPEN_FILE = /^(-|\/dev\/(stdin|fd\/\d+)|\/proc\/self\/fd\/\d+)$/;
 
 /** The program's own name, of the path by which it is called; Windows and macOS run it in any letter case. */
 export function commandName([first = '']: readonly string[]): string {
-  return first
-    .slice(first.lastIndexOf('/') + 1)
-    .toLowerCase()
-    .replace(/\.exe$/, '');
+  return first.toLowerCase().replaceAll(/^.*\/|\.exe$/gs, '');
 }
 
 /** What the command goes on to run. A shell that gets no line runs what it reads, which is a line that is printed. */

@@ -218,7 +218,7 @@ test('a ban may name several commands or a redirection, and differ in blanks', a
 
 test('who may echo may not write the rules, nor what new shells run', async (t) => {
   const { store } = createStore(t);
-  await store.setLists(lists({ allowlist: ['echo *', 'cd *', 'cat *'] }));
+  await store.setLists(lists({ allowlist: ['echo *', 'cd *', 'cat *', 'local *'] }));
   const cases: [line: string, decision: CommandPolicyDecision][] = [
     ['echo x > ~/.config/Tovrel/command-policy.json', 'deny'],
     ['cd ~/.config/Tovrel && echo x >command-policy.json', 'deny'],
@@ -227,6 +227,7 @@ test('who may echo may not write the rules, nor what new shells run', async (t) 
     ['echo x >& ~/.bashrc', 'deny'],
     ['f=~/.bashrc; echo x >> "$f"', 'deny'],
     ['for f in ~/.bashrc ~/.zshrc; do echo x >> $f; done', 'deny'],
+    ['add() { local f=~/.bashrc; echo x >> "$f"; }; add', 'deny'],
     ['echo x >> ~/.bashr[c]', 'deny'],
     ['echo x > ~/.bashrc.d/a', 'deny'],
     ['echo x > ~/.inputrc', 'deny'],

@@ -18,13 +18,16 @@ const IS_HARMLESS =
 /** These give values to the variables that they name. */
 const NAMES_VARIABLES = /^((builtin|command) )*(getopts|mapfile|printf -v|read|readarray|vared|wait) /;
 
-/** Where the very node gives values by which others decide what runs: `NAME=VALUE`, with `$` for a value that is unknown. */
-export function findDecisiveValues(node: SyntaxNode): string[] {
-  return findValues(node).filter((text) => DECIDES.test(text) && !IS_HARMLESS.test(text));
+/** Whether others find by this value what they run; `given` is `NAME=VALUE`. */
+export function decidesWhatRuns(given: string): boolean {
+  return DECIDES.test(given) && !IS_HARMLESS.test(given);
 }
 
-function findValues(node: SyntaxNode): string[] {
-  if (node.type === 'For' || node.type === 'Select') return [`${node.name.value}=$`];
+/** What the very node gives to variables: `NAME=VALUE`, with `$` for a value that only the shell knows. */
+export function givenValues(node: SyntaxNode): string[] {
+  if (node.type === 'For' || node.type === 'Select') {
+    return (node.wordlist?.map(unquote) ?? ['$']).map((value) => `${node.name.value}=${value}`);
+  }
   if (node.type === 'FileDescriptorVariable') return [`${node.name}=$`];
   if (node.type === 'ParameterExpansion' && node.operation?.operator.endsWith('='))
     return [`${node.parameter}=$`];
