@@ -11,9 +11,12 @@ const DECIDES =
 /** The shell runs the values of these, or runs them in the place of a command. */
 export const IS_RUN = /^(PROMPT_COMMAND|PS[0-4]|BASH_ENV|BASH_ALIASES|BASH_CMDS)[+=[]/;
 
-/** No program, one that only prints, or a switch; but files can have such names too, and no `PATH` is the current directory. */
+/**
+ * No program, one that only prints, or a switch. But files can have such names too, a prompt may run one, and no `PATH` is
+ * the current directory.
+ */
 const IS_HARMLESS =
-  /^(?!PATH=|path=|\w*(BASE|CONFIG|DIR|ENV|FILE|HOME|LIB|LOAD|PATH|STARTUP|TREE)\w*=.)\w+=(cat|\d*)$/;
+  /^(?!PATH=|path=|\w*(BASE|CONFIG|DIR|ENV|FILE|HOME|LIB|LOAD|PATH|PROMPT|STARTUP|TREE)\w*=.)\w+=(cat|\d*)$/;
 
 /** These give values to the variables that they name. */
 const NAMES_VARIABLES = /^((builtin|command) )*(getopts|mapfile|printf -v|read|readarray|vared|wait) /;

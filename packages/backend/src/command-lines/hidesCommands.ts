@@ -74,8 +74,10 @@ function runsUnseen(node: SyntaxNode): boolean {
       // At a fault the shell gives up a typed line, and reads the next one as if it stood alone.
       return Boolean(node.errors?.length);
     case 'ExtendedGlob':
+      // To zsh, its brackets may hold commands, unless they offer a choice.
+      return !/^[\w.*?-]+(\|[\w.*?-]+)+$/.test(node.pattern);
     case 'Unknown':
-      // To zsh, a pattern may hold commands in its brackets, and an expansion flags by which its value runs.
+      // The flags of zsh, by which the value runs.
       return true;
     case 'Redirect':
       // The target is expanded twice, so that quotes hide nothing.

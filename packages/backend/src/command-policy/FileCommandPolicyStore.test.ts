@@ -131,6 +131,7 @@ test('a ban meets what the shell would run, however it is written', async (t) =>
     'eval "$(ssh-agent -s)"',
     '$JAVA_HOME/bin/java -version',
     'for host in a b; do ssh $host uptime; done',
+    '[[ $name == *.@(jpg|png) ]] && ls',
   ];
   for (const line of harmless) assert.equal(await store.evaluate(line, 'smart'), 'allow', line);
   // The variable may hold options, and "web" be the host; nobody writes so many commands in one.
