@@ -17,12 +17,13 @@ import {
 } from './connection/sshConnection.ts';
 import { describeRefusal, readCredentials, type SshCredentials } from './connection/sshCredentials.ts';
 import { buildConnectSocketIfNeeded } from './connection/sshTransport.ts';
-import { detectRemoteOs } from './remoteSystem.ts';
+import { askLogin, detectRemoteOs, isZshLogin } from './remoteSystem.ts';
 import type { SshSession } from './SshSession.ts';
 import { NO_ANSWER } from './sftp/SharedSftp.ts';
 import { openShellChannel } from './shell/openShellChannel.ts';
 import { ShellStart } from './shell/ShellStart.ts';
 import { bootstrapWindowsSession } from './shell/windowsBootstrap.ts';
+import { buildZshLogin } from './shell/zshLogin.ts';
 
 const DEFAULT_TERMINAL_TYPE = 'xterm-256color';
 
@@ -109,15 +110,20 @@ async function openTab(session: SshSession, client: Client, context: SshContext)
   if (session.hasEnded) return;
 
   const isRaw = isRawShellPreset(config.algorithmsPreset);
+  const login = isRaw ? Promise.resolve('') : askLogin(client);
   // The shell starts while the machine is examined; each round trip saved is time that the user does not wait.
   const opening = openShellChannel(client, {
     termType: config.termType || DEFAULT_TERMINAL_TYPE,
     size: session.size,
     withoutEnvironment: isRaw,
+    command: withTimeLimit(login, context.timing.loginShellMs, NO_ANSWER).then(
+      (answer) => (isZshLogin(answer) ? buildZshLogin() : undefined),
+      () => undefined,
+    ),
   });
   opening.catch(() => {});
   if (isRaw) session.remoteOs = 'unix';
-  else await examineMachine(session, client, context);
+  else await examineMachine(session, client, login, context);
   const powerShellLine =
     session.remoteOs === 'windows' ? await bootstrapWindowsSession(session, client) : undefined;
   if (session.hasEnded) return;
@@ -133,11 +139,16 @@ async function openTab(session: SshSession, client: Client, context: SshContext)
   }
 }
 
-async function examineMachine(session: SshSession, client: Client, { timing }: SshContext): Promise<void> {
+async function examineMachine(
+  session: SshSession,
+  client: Client,
+  login: Promise<string>,
+  { timing }: SshContext,
+): Promise<void> {
   const startingSftp = session.sftp.initialize(client);
   startingSftp.catch(() => {});
   session.report('step', 'Detecting remote OS...');
-  session.remoteOs = await detectRemoteOs(client);
+  session.remoteOs = await detectRemoteOs(client, await login);
 
   session.report('step', 'Initializing SFTP channel...');
   try {

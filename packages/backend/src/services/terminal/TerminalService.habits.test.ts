@@ -91,6 +91,7 @@ for (const isRemote of [false, true]) {
       await run('touch data.db');
       await type('rm -f ', /rm -f/);
       assert.deepEqual(await run('ls data.db'), ['data.db', 0]);
+      await until(() => /data\.db\n(?:.*\n)*.*rm -f *$/m.test(screen()));
       service.write('tab', 'rm -f \\\r');
       assert.match(await refusal('ls data.db'), /waits for the rest of a command/);
       await until(() => /^> *$/m.test(screen()));
@@ -157,15 +158,15 @@ for (const isRemote of [false, true]) {
       isRemote,
       startFiles: { '.bashrc': 'export PROMPT_COMMAND="history -a; $PROMPT_COMMAND"' },
     });
-    assert.deepEqual(await run('source ~/.bashrc; false'), ['', UNKNOWN]);
+    assert.deepEqual(await run('source ~/.bashrc; false'), ['', 1]);
     assert.deepEqual(await run('(exit 3)'), ['', 3]);
 
     const wrapping = 'old=$PROMPT_COMMAND; draw() { true; eval "$old"; }; PROMPT_COMMAND=draw';
-    assert.deepEqual(await run(`${wrapping}; false`), ['', UNKNOWN]);
+    assert.deepEqual(await run(`${wrapping}; false`), ['', 1]);
     assert.deepEqual(await run('(exit 5)'), ['', 5]);
 
     const hidden = `kept=$PROMPT_COMMAND; PROMPT_COMMAND='true; eval "$kept"'`;
-    assert.deepEqual(await run(`${hidden}; false`), ['', UNKNOWN]);
+    assert.deepEqual(await run(`${hidden}; false`), ['', 1]);
     for (const exitCode of [6, 7]) assert.deepEqual(await run(`(exit ${exitCode})`), ['', exitCode]);
 
     assert.deepEqual(await run("PROMPT_COMMAND='true'; (exit 9)"), ['', 9]);

@@ -11,11 +11,13 @@ import {
   buildHookLine,
   buildPlainLine,
   HOOK_LINE_BEGINNING,
+  HOOK_SCRIPT,
   hasHooks,
   hasNoTerminal,
   isFishLogin,
   isHookLineRefused,
   isPosixShell,
+  isScriptRequested,
 } from './unixHooks.ts';
 
 const log = logger('SSH');
@@ -72,6 +74,8 @@ export class ShellStart {
   /** Of the latest line or interrupt; answers to earlier ones do not count, since more prompts would follow them. */
   #number = 0;
   #isRefused = false;
+  /** Whether the latest line has been sent the script that it reads. */
+  #hasScript = false;
 
   constructor(session: SshSession, timing: SshTiming, powerShellLine?: () => string) {
     this.#session = session;
@@ -119,6 +123,12 @@ export class ShellStart {
     } else if (!this.#isRefused && isHookLineRefused(this.#buffer)) {
       this.#isRefused = true;
       this.#type();
+    } else if (!this.#hasScript && isScriptRequested(this.#answer)) {
+      this.#hasScript = true;
+      // The time for the start files is over; this is the shell's own.
+      this.#beganAtMs = performance.now();
+      this.#write(HOOK_SCRIPT);
+      this.#awaitSilence(this.#timing.shellInitRetryMs);
     } else {
       // Nothing is interrupted while the echo of the line still comes.
       this.#awaitSilence(
@@ -261,6 +271,8 @@ export class ShellStart {
 
   #interruptAndType(): void {
     this.#number++;
+    // The prompt that follows is not for another line.
+    this.#hasTyped = true;
     this.#session.write(INTERRUPT);
     this.#later(this.#timing.interruptSettleMs, () => this.#type());
   }
@@ -272,12 +284,15 @@ export class ShellStart {
     log.info(`Injection attempt ${this.#attempts + 1}...`);
     const line = this.#startLine();
     this.#answer = '';
-    if (this.#takesPaste) this.#session.write(`\x1b[200~${line.trimEnd()}\x1b[201~\n`);
-    else
-      for (let start = 0; start < line.length; start += TYPED_SLICE_LENGTH)
-        this.#session.write(line.slice(start, start + TYPED_SLICE_LENGTH));
+    this.#hasScript = false;
+    this.#write(this.#takesPaste ? `\x1b[200~${line.trimEnd()}\x1b[201~\n` : line);
     if (this.#powerShellLine) return;
     this.#awaitSilence(this.#buffer ? this.#timing.shellInitRetryMs : this.#timing.firstInjectionMs);
+  }
+
+  #write(text: string): void {
+    for (let start = 0; start < text.length; start += TYPED_SLICE_LENGTH)
+      this.#session.write(text.slice(start, start + TYPED_SLICE_LENGTH));
   }
 
   #startLine(): string {

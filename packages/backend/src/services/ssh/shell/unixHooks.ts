@@ -1,5 +1,5 @@
 import type { Client } from 'ssh2';
-import { HOOK_FUNCTIONS, HOOK_REGISTRATION } from '../../terminal/shell/shellHooks.ts';
+import { BASH_HOOKS, REGISTER_HOOKS, ZSH_HOOKS } from '../../terminal/shell/hookScripts.ts';
 import { KORVASH_READY_MARKER } from '../../terminal/shell/shellIntegrationMarkers.ts';
 import { execCollect } from '../sshExec.ts';
 
@@ -7,51 +7,98 @@ import { execCollect } from '../sshExec.ts';
 const POSIX_SHELL_SIGN = 'korvash:sh';
 const NO_TERMINAL_SIGN = 'korvash:no-terminal';
 
-/** The line editors of small shells cut a line at about a thousand bytes. */
-const BASE64_LINE = /.{1,800}/g;
-
 /** Printed by a shell that has taken the hooks. */
 const HOOKS_SIGN = 'korvash:hooks';
 
+/** Printed by what the hook line runs, once it reads the script. */
+const REQUEST_SIGN = 'korvash:script';
+
+/** Ends the script. */
+const LAST_LINE = '-';
+
 /**
- * What bash, zsh and plain shells run once. A second run completes what an interrupt has cut short; once a prompt has
- * been reported it changes nothing.
- *
- * After "set -x" in a start file the shell shows this text too, which must not hold the sign that there is no terminal.
- * Small machines lack the locale that the session asks for, and without any in UTF-8 a shell garbles typed letters. Where
- * bash keeps lines with leading blanks in its history, those that brought the hooks are taken out again.
+ * What bash, zsh and plain shells say of themselves. After "set -x" in a start file the shell shows this text too, which
+ * must not hold the sign that there is no terminal. Small machines lack the locale that the session asks for, and without
+ * any in UTF-8 a shell garbles typed letters.
  */
-const HOOKS = `printf "\\n%s\\n" ${POSIX_SHELL_SIGN}
+export const INTRODUCTION = `printf "\\n%s\\n" ${POSIX_SHELL_SIGN}
 [ -t 0 ]||echo ${NO_TERMINAL_SIGN.replace('-', '"-"')}
-[ "$(locale charmap 2>/dev/null)" = UTF-8 ]||export LC_ALL=C.UTF-8 LANG=C.UTF-8
-if [ "\${ZSH_VERSION-}\${BASH_VERSION-}" ];then if [ -z "\${__korvash_at+x}" ];then
-${HOOK_FUNCTIONS}
-__korvash_tidy(){ set -- $(HISTTIMEFORMAT= history 1);case "$*" in *base64*--decode*)history -d $1&&__korvash_tidy;;esac;}
-${HOOK_REGISTRATION}
+[ "$(locale charmap)" = UTF-8 ]||export LC_ALL=C.UTF-8 LANG=C.UTF-8`;
+
+/**
+ * The hooks for a shell whose user has given his own names to commands, and whose history keeps the line that has brought
+ * them. A restricted bash cannot use them. A second run completes what an interrupt has cut short; once a prompt has been reported it changes nothing.
+ */
+const BASH_SCRIPT = `__korvash_had_aliases=$(shopt -p expand_aliases)
+\\shopt -u expand_aliases
+if [[ $- != *r* ]]; then
+if [[ -z \${__korvash_at+x} ]]; then
+${BASH_HOOKS}
+${REGISTER_HOOKS}
 fi
 echo ${HOOKS_SIGN}
 fi
-[ -z "\${BASH_VERSION-}" ]||__korvash_tidy`;
+__korvash_tidy() {
+set -- $(HISTTIMEFORMAT= builtin history 1)
+[[ $* != *"korvash:"*"while IFS="* ]] || { builtin history -d "$1" && __korvash_tidy; }
+}
+__korvash_tidy
+eval "$__korvash_had_aliases"`;
+
+const ZSH_SCRIPT = `[[ ! -o aliases ]] || __korvash_had_aliases=1
+\\unsetopt aliases
+if [[ -z \${__korvash_at+x} ]]; then
+${ZSH_HOOKS}
+${REGISTER_HOOKS}
+fi
+__korvash_tidy() {
+local file=\${HISTFILE-}
+HISTFILE=
+fc -p $file $HISTSIZE $SAVEHIST
+}
+__korvash_tidy
+echo ${HOOKS_SIGN}
+[[ -z \${__korvash_had_aliases-} ]] || setopt aliases`;
 
 /**
  * fish cannot parse the hooks, yet it must report that it is ready. It is told from all others by a builtin that only
  * it has, and which no other shell goes looking for among programs. The line's number follows the script, and so is
  * printed behind the marker.
  */
-const HOOK_SCRIPT = `builtin string length -q a 2>/dev/null||eval '${HOOKS}'
-printf '\\n%s%s\\n' ${KORVASH_READY_MARKER}`;
+export const HOOK_SCRIPT = `builtin string length -q a||eval "${decoded(`${INTRODUCTION}
+__korvash_is=\${ZSH_VERSION:+zsh}\${BASH_VERSION:+bash}`)}"
+test "$__korvash_is" != bash||eval "${decoded(BASH_SCRIPT)}"
+test "$__korvash_is" != zsh||eval "${decoded(ZSH_SCRIPT)}"
+printf '\\n%s%s\\n' ${KORVASH_READY_MARKER}
+${LAST_LINE}
+`;
+
+/** Says that the shell is ready, and has the hooks unless a condition holds. */
+export function hooksAreReady(unless: string): string {
+  return `${unless} || echo ${HOOKS_SIGN}\nprintf "\\n%s0\\n" ${KORVASH_READY_MARKER}`;
+}
+
+/** A text in a form that every shell can parse. */
+export function decoded(text: string): string {
+  return `$(printf %b '${text.replaceAll('\\', '\\0134').replaceAll("'", '\\0047')}')`;
+}
 
 /** By which the echo of the hook line is known. */
 export const HOOK_LINE_BEGINNING = 'eval';
 
 /**
- * The line that brings the hooks into a running Unix shell, which answers it with the ready marker and `number`. It
- * travels in base64, so that its echo never contains the marker.
+ * The line that brings the hooks into a running Unix shell, which answers it with the ready marker and `number`. Line
+ * editors with plugins look at each letter, so it only reads the script from the terminal, past them.
  */
 export function buildHookLine(number: number): string {
-  const pieces = Buffer.from(HOOK_SCRIPT).toString('base64').match(BASE64_LINE) ?? [];
-  const print = `printf %s ${pieces.map((piece) => `'${piece}'`).join(' \\\n ')}`;
-  return `  ${HOOK_LINE_BEGINNING} "$(${print} | sh -c 'base64 -d || base64 --decode' 2>/dev/null)" ${number}\n`;
+  const ask = `stty -echo 2>/dev/null;echo ${REQUEST_SIGN.replace(':', ':"')}">&2`;
+  const read = `while IFS= read -r l&&[ "$l" != ${LAST_LINE} ];do printf "%s\\n" "$l";done`;
+  return `  ${HOOK_LINE_BEGINNING} "$(sh -c '${ask};${read};stty echo 2>/dev/null')" ${number}\n`;
+}
+
+/** Whether the hook line has asked for the script. */
+export function isScriptRequested(output: string): boolean {
+  return output.includes(REQUEST_SIGN);
 }
 
 export function hasNoTerminal(output: string): boolean {
@@ -73,8 +120,8 @@ export function hasHooks(output: string): boolean {
   return output.includes(HOOKS_SIGN);
 }
 
-/** The complaints of csh, of old versions of fish and of restricted shells, which cannot run the hook line. */
-const REFUSALS = /Illegal variable name|\$\(\.\.\.\) is not supported|restricted: cannot redirect/;
+/** The complaints of csh, of old versions of fish and of shells without programs, which cannot run the hook line. */
+const REFUSALS = /Illegal variable name|\$\(\.\.\.\) is not supported|\bsh: command not found/;
 
 export function isHookLineRefused(output: string): boolean {
   return REFUSALS.test(output);

@@ -1,6 +1,13 @@
 import { OTHER_LANGUAGE_PROMPT_END } from '../shell/prompts.ts';
 import type { LineReader } from './LineReader.ts';
-import { CUT_LINE, CUT_TO_START, LINE_IS_CONTINUED, RefusedCommand, type TabLine } from './TabLine.ts';
+import {
+  CUT_LINE,
+  CUT_TO_START,
+  LINE_IS_CONTINUED,
+  RefusedCommand,
+  refuseBegunLine,
+  type TabLine,
+} from './TabLine.ts';
 import type { TrackedCommand } from './TrackedCommand.ts';
 import { typeCommand } from './typedCommand.ts';
 
@@ -49,7 +56,7 @@ export class ForeignLine {
     if (signal.aborted) return;
     if (line.isContinued || this.#isBelowPrompt) throw new RefusedCommand(LINE_IS_CONTINUED);
     const isEmpty = line.hasPendingText ? line.isEmptied : !this.#isGivenBack;
-    if (!isEmpty && !(await this.#isPutAside(signal))) throw new RefusedCommand(this.#describeBegunLine());
+    if (!isEmpty && !(await this.#isPutAside(signal))) throw refuseBegunLine(this.#begunLine);
   }
 
   /** Whether the last line that was sent stands there still, as fish leaves one that it cannot read. */
@@ -78,18 +85,13 @@ export class ForeignLine {
     return line.isPromptAlone;
   }
 
-  #describeBegunLine(): string {
+  get #begunLine(): string {
     const { screen, line } = this.#tab;
     const { cursorLine, cursorColumn } = screen;
     const text = screen.lineBeforeCursor + screen.textBetween(cursorLine, cursorLine).slice(cursorColumn);
     const promptStart = text.lastIndexOf(line.knownPrompt);
     const shown = promptStart < 0 ? text : text.slice(promptStart + line.knownPrompt.length);
-    const begun = shown.trim() || line.begunKeys;
-    return (
-      `Somebody has typed into the terminal tab without pressing Enter: "${begun}". The shell would take this ` +
-      'command for the rest of that line, so nothing was run. Use another tab, or ask whether the line is still ' +
-      'needed: Ctrl-C by write_stdin cancels it.'
-    );
+    return shown.trim() || line.begunKeys;
   }
 
   async #promptIsShown(reader: LineReader, signal: AbortSignal): Promise<void> {

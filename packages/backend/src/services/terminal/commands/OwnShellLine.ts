@@ -1,7 +1,15 @@
+import { withoutPrompt } from '../shell/prompts.ts';
+import { asksQuestion } from '../shell/question.ts';
 import { LINE_KEYS } from '../shell/shellIntegrationMarkers.ts';
-import { CUT_LINE, LINE_IS_CONTINUED, RefusedCommand, type TabLine } from './TabLine.ts';
+import {
+  LINE_IS_CONTINUED,
+  RefusedCommand,
+  refuseBegunLine,
+  refuseWhileAsked,
+  type TabLine,
+} from './TabLine.ts';
 import type { TrackedCommand } from './TrackedCommand.ts';
-import { typeCommand } from './typedCommand.ts';
+import { typeCommand, writtenCommand } from './typedCommand.ts';
 
 /** How long the shell may take to answer a line key, on a busy machine or a slow connection. */
 const ANSWER_LIMIT_MS = 3000;
@@ -26,7 +34,7 @@ export class OwnShellLine {
 
   /** Without the line keys the shell's count of lines must do. */
   get #hasKeys(): boolean {
-    return this.#tab.state.hasLineKeys !== false;
+    return this.#tab.state.hasLineKeys;
   }
 
   sessionStarted(): void {
@@ -38,36 +46,48 @@ export class OwnShellLine {
     const { state, line, screen } = this.#tab;
     await screen.until(() => !state.holdsLine, state.beginsWithinMs, signal);
     if (state.holdsLine && line.isContinued) throw new RefusedCommand(LINE_IS_CONTINUED);
+    if (state.holdsLine && this.#isAsking) throw refuseWhileAsked(screen.textBeforeCursor.trim());
     // An answer is worth its round trip only after somebody has typed, who may have opened a list or begun a program.
     const isAsked = () => !state.hasEmptyLine && !state.isRunning && !signal.aborted;
     await this.#promptIsDrawn(signal);
     for (let question = 0; question < MAX_QUESTIONS && isAsked() && this.#hasKeys; question++) {
-      if (question === 2) this.#write('\x03');
       this.#write(this.#takeLine(LINE_KEYS.ask));
       await screen.until(() => !isAsked(), ANSWER_LIMIT_MS, signal);
     }
-    if (isAsked()) state.ignoresLineKeys();
+    if (isAsked() && (this.#hasKeys || line.hasPendingText || state.holdsLine)) {
+      // It may answer yet, and then has taken the line away.
+      if (this.#hasKeys) this.#write(LINE_KEYS.giveBack);
+      throw refuseBegunLine(withoutPrompt(screen.textBeforeCursor));
+    }
     // No command follows now.
     if (signal.aborted || line.pausesInMs > 0) await this.giveBack();
   }
 
+  /** Whether the shell has taken a line and wants an answer before it runs it, as zsh does to correct a name. */
+  get #isAsking(): boolean {
+    const { screen } = this.#tab;
+    return screen.hasLineEditor ? !screen.isEditingLine : asksQuestion(screen.textBeforeCursor);
+  }
+
   type(command: TrackedCommand): void {
     const { state, line, screen } = this.#tab;
-    const { keys, wireCommand } = typeCommand(command.task.command, {
+    const keys = this.#hasKeys
+      ? this.#takeLine(LINE_KEYS.begin) + writtenCommand(command.task.command, screen.cursorColumn)
+      : undefined;
+    const typed = typeCommand(command.task.command, {
       takesPaste: screen.isEditingLine,
       isPosixShell: true,
       isShellPrompt: true,
     });
     const capture = screen.captureNextLine();
-    command.typed('own shell', wireCommand, capture);
-    if (!this.#hasKeys) {
+    command.typed('own shell', keys ? command.task.command : typed.wireCommand, capture);
+    if (!keys) {
       command.lineBegins(state.lines);
       capture.lineBegins(state.lines);
     }
-    const emptying = this.#hasKeys ? this.#takeLine(LINE_KEYS.begin) : CUT_LINE + SPARE_KEY;
     line.commandTyped();
     state.commandSent();
-    this.#write(`${emptying}${keys}\n`);
+    this.#write(keys ?? `${SPARE_KEY}${typed.keys}\n`);
   }
 
   /** The keys to send. Behind a text no spare one is needed, and it would come back with that. */
@@ -90,15 +110,21 @@ export class OwnShellLine {
     line.textGivenBack();
   }
 
-  /** Until then, the terminal would show the line keys. */
+  /** Until the line editor reads them, the terminal would show the line keys. */
   async #promptIsDrawn(signal?: AbortSignal): Promise<void> {
     const { state, line, screen, ring } = this.#tab;
     const isRead = () => screen.isEditingLine || state.isRunning;
-    const isShown = () => isRead() || (!line.hasPendingText && ring.offset > state.promptOffset);
     if (screen.hasLineEditor) {
       await screen.until(isRead, EDITOR_LIMIT_MS, signal);
-      await screen.until(isShown, PROMPT_LIMIT_MS, signal);
-    } else await screen.until(() => isShown() || line.isAtShellPrompt, EDITOR_LIMIT_MS, signal);
+      await screen.until(
+        () => isRead() || (!line.hasPendingText && line.isAtShellPrompt),
+        PROMPT_LIMIT_MS,
+        signal,
+      );
+    } else {
+      await screen.until(() => isRead() || line.isAtShellPrompt, EDITOR_LIMIT_MS, signal);
+      await screen.until(() => isRead() || ring.offset > state.promptOffset, PROMPT_LIMIT_MS, signal);
+    }
   }
 
   /** Bash and zsh may put an interrupt off until the next key. */

@@ -14,10 +14,8 @@ export class ShellState {
   promptOffset = 0;
   /** Whether it has reported a prompt yet. */
   hasPrompted = false;
-  /** Whether its line keys work, as far as it says at its prompt. */
-  #offersLineKeys = true;
-  /** Whether it answers them, as very old ones may not; unknown before the first answer. */
-  #answersLineKeys: boolean | undefined;
+  /** Whether it answers line keys, as it says at its prompt. */
+  hasLineKeys = true;
   /** Whether it has emptied its line, and nobody has typed since. */
   hasEmptyLine = false;
   /** "entered" has been sent a line, but has neither begun a command with it nor prompted anew. */
@@ -51,16 +49,6 @@ export class ShellState {
     return this.#phase === 'running' || (isSilent && this.beginsWithinMs === 0);
   }
 
-  /** Whether it answers line keys; unknown before the first answer. */
-  get hasLineKeys(): boolean | undefined {
-    return this.#offersLineKeys && this.#answersLineKeys;
-  }
-
-  /** It has been asked in vain. */
-  ignoresLineKeys(): void {
-    this.#answersLineKeys ??= false;
-  }
-
   /** Somebody has typed, and has sent off or cancelled a line at each of these characters. */
   typed(lineEnds: readonly string[]): void {
     this.hasEmptyLine = false;
@@ -89,7 +77,7 @@ export class ShellState {
 
   prompts({ lines, hasLineKeys = true }: ShellReport, offset: number): void {
     this.promptOffset = offset;
-    this.#offersLineKeys = hasLineKeys;
+    this.hasLineKeys = hasLineKeys;
     this.#announcesCommands = lines === undefined || lines === (this.lines ?? 0);
     this.lines = lines;
     this.hasPrompted = true;
@@ -101,7 +89,6 @@ export class ShellState {
 
   /** It has answered a line key, and so has read everything before that. */
   lineIsEmpty(): void {
-    this.#answersLineKeys = true;
     // The command follows.
     if (this.#isCommandSent) return;
     this.hasEmptyLine = true;
@@ -112,8 +99,7 @@ export class ShellState {
   sessionStarted(): void {
     this.lines = undefined;
     this.hasPrompted = false;
-    this.#offersLineKeys = true;
-    this.#answersLineKeys = undefined;
+    this.hasLineKeys = true;
     this.hasEmptyLine = false;
     this.#phase = 'unknown';
     this.#unanswered = 0;

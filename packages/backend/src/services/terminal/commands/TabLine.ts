@@ -28,3 +28,20 @@ export class BusyTab extends RefusedCommand {}
 
 export const LINE_IS_CONTINUED =
   'The shell waits for the rest of a command that somebody has begun to type, and would take this one as part of it. Finish that command or cancel it with Ctrl-C first.';
+
+/** Where nobody can put a begun line aside and bring it back whole, it stays, and no command joins it. */
+export function refuseBegunLine(begun: string): RefusedCommand {
+  return new RefusedCommand(
+    `Somebody has typed into the terminal tab without pressing Enter: "${begun}". The shell would take this ` +
+      'command for the rest of that line, so nothing was run. Use another tab, or ask whether the line is still ' +
+      'needed: Ctrl-C by write_stdin cancels it.',
+  );
+}
+
+/** The shell asks something before it goes on, and would take a command for the answer. */
+export function refuseWhileAsked(question: string): RefusedCommand {
+  return new RefusedCommand(
+    `The shell of the terminal tab waits for an answer: "${question}". It would take this command for one, so ` +
+      'nothing was run. Answer with write_stdin, or use another tab.',
+  );
+}

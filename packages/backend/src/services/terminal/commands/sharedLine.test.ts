@@ -29,7 +29,7 @@ class ReportingShell {
   isInterruptedLate = false;
   /** Bash before 4.4 does not, and counts its prompts. */
   announcesCommands = true;
-  /** Very old ones put line keys on their line. */
+  /** One whose lines another program edits has none. */
   hasLineKeys = true;
   readonly ran: string[] = [];
   readonly #print: (text: string) => void;
@@ -48,7 +48,7 @@ class ReportingShell {
 
   read(): void {
     this.isStopped = false;
-    const keys = this.#unread.match(/\x1b\[\d+[hlr]|./gs) ?? [];
+    const keys = this.#unread.match(/\x1b\[\d+[hlr]|(?<=\x1b\[\d+l).*?~|./gs) ?? [];
     this.#unread = '';
     keys.forEach((key, index) => {
       if (key === '\x03') {
@@ -59,6 +59,9 @@ class ReportingShell {
       else if (this.hasLineKeys && (key === LINE_KEYS.ask || key === LINE_KEYS.begin)) {
         this.#line = '';
         this.#print(`${OSC_LINE_PREFIX};n=${this.#lines}\x07`);
+      } else if (this.hasLineKeys && keys[index - 1] === LINE_KEYS.begin) {
+        this.#line = key.slice(1, -1);
+        this.#run();
       } else if (/[\r\n]/.test(key)) this.#run();
       else this.#line += key;
     });
@@ -80,7 +83,7 @@ class ReportingShell {
 
   prompt(exitCode: number): void {
     if (!this.announcesCommands) this.#lines++;
-    this.#print(`${OSC_PRECMD_PREFIX};ec=${exitCode};n=${this.#lines}\x07$ `);
+    this.#print(`${OSC_PRECMD_PREFIX};ec=${exitCode};n=${this.#lines};k=${Number(this.hasLineKeys)}\x07$ `);
   }
 }
 
@@ -175,25 +178,21 @@ test('a command waits for the prompt of a shell within the shell, which alone te
   assert.deepEqual(await result, ['today', -1]);
 });
 
-test('a shell without line keys has nothing on its line behind a command', async (t) => {
+test('a shell without line keys keeps what somebody has begun to type, and runs nothing', async (t) => {
   const { shell, run, type } = await openTab(t);
   shell.hasLineKeys = false;
   shell.prompt(0);
   await turns();
   t.mock.timers.enable({ apis: ['setTimeout', 'Date'], now: Date.now() });
   type('rm -r ');
-  const result = run('make');
+  const refused = assert.rejects(run('make'), /without pressing Enter/);
   for (let seconds = 0; seconds < 20; seconds++) {
     await turns();
     t.mock.timers.tick(1000);
   }
-  assert.deepEqual(await result, ['failed', 2]);
-  for (let seconds = 0; seconds < 2; seconds++) {
-    await turns();
-    t.mock.timers.tick(1000);
-  }
-  type('ls\r');
-  assert.deepEqual(shell.ran, ['make', 'ls']);
+  await refused;
+  type('build\r');
+  assert.deepEqual(shell.ran, ['rm -r build']);
 });
 
 test('a prompt that takes long to draw is not broken off for a command', async (t) => {
@@ -249,7 +248,7 @@ test('a command that was cancelled before it began has not succeeded', async (t)
   shell.prompt(0);
   await run('true');
   const write = shell.write.bind(shell);
-  t.mock.method(shell, 'write', (keys: string) => write(keys.replace('make\n', 'make\x03')));
+  t.mock.method(shell, 'write', (keys: string) => write(keys.replace(';make~', '\x03')));
   const [, exitCode] = await run('make');
   assert.deepEqual([exitCode, shell.ran], [130, ['true']]);
   interrupt();

@@ -13,11 +13,35 @@ const LONGEST_LINE_BYTES = 1000;
 /** Lines that stay shorter than that even when each letter takes four bytes. */
 const SHORT_LINES = /(?:[^\n]{0,240}\n)*[^\n]{1,240}/gu;
 
+/** A group of nothing but comments is a syntax error. */
+const HOLDS_CODE = /^[ \t]*[^#\s]/m;
+
 export interface TypedCommand {
   /** The text that the shell echoes. */
   wireCommand: string;
   /** The keys to send, without the final return. */
   keys: string;
+}
+
+/**
+ * A command as the tab's own shell reads it behind a line key: without keys that the terminal acts on. A line that is whole,
+ * and in which the shell would look for no earlier one, runs as it stands. Others run as one group, for which the shell is
+ * told where its prompt ends: there it shows the lines.
+ */
+export function writtenCommand(command: string, promptWidth: number): string {
+  const lines = trimLineEnds(command);
+  const isLine = !lines.includes('\n') && HOLDS_CODE.test(lines) && !recallsHistory(lines) && isWhole(lines);
+  const text = isLine ? lines : asGroup(lines);
+  return `${isLine ? '' : promptWidth};${text.replace(/[\x00-\x1f\x7f\\~]/g, asOctal)}~`;
+}
+
+function trimLineEnds(command: string): string {
+  return command.replaceAll('\r\n', '\n').replace(/\n+$/, '');
+}
+
+/** As `printf %b` reads it. */
+function asOctal(character: string): string {
+  return `\\0${character.charCodeAt(0).toString(8).padStart(3, '0')}`;
 }
 
 interface Typing {
@@ -36,19 +60,18 @@ export function typeCommand(
   command: string,
   { takesPaste, isPosixShell, isShellPrompt }: Typing,
 ): TypedCommand {
-  const lines = command.replaceAll('\r\n', '\n').replace(/\n+$/, '');
+  const lines = trimLineEnds(command);
   // A paste may also be meant for an interpreter, which would not understand the braces.
-  const script = isPosixShell && (isShellPrompt || !takesPaste) ? asOneCommand(lines) : lines;
+  const isGroup = isPosixShell && (isShellPrompt || !takesPaste) && lines.includes('\n');
+  const script = isGroup ? asGroup(lines) : lines;
   const text = isPosixShell ? asInScript(script, takesPaste, script !== lines) : script;
   const isPasted = takesPaste && (/[\t\n]/.test(text) || text.length > LONGEST_TYPED);
   return { wireCommand: text, keys: isPasted ? `\x1b[200~${text}\x1b[201~` : text };
 }
 
 /** After Ctrl-C bash goes on with the next line, of a paste and of `eval` alike; a group ends as a whole. */
-function asOneCommand(lines: string): string {
-  // A group of nothing but comments is a syntax error.
-  const holdsCode = /^[ \t]*[^#\s]/m.test(lines);
-  return holdsCode && lines.includes('\n') ? `{\n${lines}\n}` : lines;
+function asGroup(lines: string): string {
+  return HOLDS_CODE.test(lines) ? `{\n${lines}\n}` : lines;
 }
 
 function asInScript(command: string, takesPaste: boolean, isGroup: boolean): string {

@@ -8,10 +8,10 @@ export const OSC_PRECMD_PREFIX = `${OSC_PREFIX}precmd`;
 export const OSC_LINE_PREFIX = `${OSC_PREFIX}line`;
 export const OSC_SUFFIX = '\x07';
 /**
- * Keys that no keyboard has. A shell with hooks answers them with an empty line that nobody else has begun: the first one
- * asks for it, the second one goes before a command. What the shell runs next after its answer is that command, however
- * much was typed before and however late the shell reads it. The third one puts what they have taken off the line back
- * on it. An editor that gets one by mistake moves its cursor.
+ * Keys that no keyboard has. A shell with hooks answers the first two with an empty line that nobody else has begun. The
+ * first one asks for it. The second one brings a command, which the shell reads past its line editor, puts on the line and
+ * runs: it is what the shell runs next after its answer, however much was typed before and however late the shell reads
+ * it. The third one puts what they have taken off the line back on it.
  */
 export const LINE_KEYS = { ask: '\x1b[5747h', begin: '\x1b[5747l', giveBack: '\x1b[5747r' };
 /** Printed once, on a line of its own, when a shell's integration is in place. */

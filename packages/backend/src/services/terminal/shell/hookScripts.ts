@@ -1,0 +1,15 @@
+import { readFileSync } from 'node:fs';
+
+/** Without its comments: over a slow line each letter counts. */
+function readScript(name: string): string {
+  return readFileSync(new URL(`hooks/${name}`, import.meta.url), 'utf8').replace(/^ *(?:#.*)?\n/gm, '');
+}
+
+const COMMON = readScript('common.sh');
+
+/** What bash and zsh run so that they report each command; `__korvash_register` then puts it to work. */
+export const BASH_HOOKS = COMMON + readScript('bash.sh');
+export const ZSH_HOOKS = COMMON + readScript('zsh.sh');
+
+/** A trace of it would be shown after "set -x" in a start file, as would the complaints of a shell that binds no keys. */
+export const REGISTER_HOOKS = '{ __korvash_register;} 2>/dev/null';

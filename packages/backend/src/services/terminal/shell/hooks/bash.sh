@@ -1,0 +1,194 @@
+# The hooks of bash.
+
+# What follows a begun line key, up to a tilde: where the prompt ends if the command is a group of lines, and the command.
+__korvash_begin() {
+  __korvash_take "${READLINE_LINE-}"
+  local column text
+  IFS= builtin read -rs -t 10 -d '~' text
+  column=${text%%;*}
+  builtin printf -v text %b "${text#*;}"
+  READLINE_LINE=$text
+  if [[ -n $column ]]; then
+    # Bash would run lines one by one, those behind a syntax error or an interrupt too. The terminal and the history show
+    # them in place of the line that starts the group.
+    READLINE_LINE=" 'eval' \"\$__korvash_group\""
+    __korvash_group="__korvash_remember \$?&&:"$'\n'$text
+    text=${text#$'{\n'}
+    __korvash_command=${text%$'\n}'}
+    local rows=$(((column + ${#READLINE_LINE}) / ${COLUMNS:-80} + 1))
+    __korvash_shown=$'\e['"${rows}A"$'\e['"$((column + 1))G"$'\e[J'${__korvash_command//[^[:print:][:space:]]/}$'\n'
+  fi
+  READLINE_POINT=${#READLINE_LINE}
+  __korvash_answer
+}
+
+__korvash_remember() {
+  builtin history -s "$__korvash_command"
+  return "$1"
+}
+
+__korvash_ask() {
+  __korvash_take "${READLINE_LINE-}"
+  READLINE_LINE= READLINE_POINT=0
+  __korvash_answer
+}
+
+__korvash_give_back() {
+  __korvash_recall
+  __korvash_guard_enter accept-line
+  READLINE_LINE=$__korvash_text${READLINE_LINE-}
+  READLINE_POINT=${#READLINE_LINE}
+}
+
+# Somebody has typed the second half of a line and sent it off while the first one was kept. It must not run alone.
+__korvash_join() {
+  __korvash_give_back
+  __korvash_read_ahead
+  READLINE_LINE+=$__korvash_rest
+  READLINE_POINT=${#READLINE_LINE}
+}
+
+__korvash_read_waiting_key() {
+  builtin read -t 0 && IFS= builtin read -rs -N 1 __korvash_key
+}
+
+# Has Enter join the halves of a line, or accept it again. An Enter that somebody has bound otherwise is left alone.
+__korvash_guard_enter() {
+  local map key
+  for map in emacs vi-insert; do
+    for key in '\C-m' '\C-j'; do
+      if [[ $1 = accept-line ]]; then
+        [[ $__korvash_guarded != *"$map$key"* ]] || builtin bind -m $map "\"$key\": accept-line"
+      elif [[ $(builtin bind -m $map -q accept-line) = *"\"$key\""* ]]; then
+        builtin bind -m $map -x "\"$key\": { __korvash_join;} 2>/dev/null"
+        __korvash_guarded+=$map$key
+      fi
+    done
+  done
+  [[ $1 != accept-line ]] || __korvash_guarded=
+}
+
+# Runs before each prompt, and hands the status of the user's command on.
+__korvash_precmd() {
+  local ec=$?
+  local status=$ec
+  case ${1-} in
+    '') ;;
+    front | spare) __korvash_knows_status "$1" || return $ec ;;
+    *) __korvash_stay_in_front "$1" || return $ec ;;
+  esac
+  __korvash_shown=
+  # Bash before 4.4 announces no commands; there each prompt counts as a line.
+  ((BASH_VERSINFO[0] * 100 + BASH_VERSINFO[1] > 403)) || __korvash_lines=$((__korvash_lines + 1))
+  __korvash_keys=0
+  [[ ! -o emacs && ! -o vi ]] || __korvash_keys=$__korvash_bound
+  ! __korvash_keeps_line || __korvash_guard_enter join
+  __korvash_report "$status"
+  return $ec
+}
+
+# From 5.1 on there are several prompt commands, and each of them finds the true status. The call at the very front of the
+# first one reports before others print anything. Where something has come before it, as when start files are read again,
+# the last one reports.
+__korvash_knows_status() {
+  if [[ $1 = front ]]; then
+    [[ $PROMPT_COMMAND = "$__korvash_front"* && $__korvash_reported != "$__korvash_lines" ]] || return 1
+    __korvash_reported=$__korvash_lines
+  else
+    local reported=$__korvash_reported
+    __korvash_reported=
+    [[ $reported != "$__korvash_lines" ]]
+  fi
+}
+
+# Before 5.1 there is one, in which only what stands at the very front finds the true status. So the call takes a new number
+# at each prompt: one with another number reports no status and goes back to the front, or keeps quiet when the one in
+# front has reported. Whoever else wants that place has it after the second time.
+__korvash_stay_in_front() {
+  local front="{ __korvash_precmd $__korvash_turn&&:;} 2>/dev/null" rest=${PROMPT_COMMAND-}
+  rest=${rest/"$__korvash_last_call"/}
+  if [[ $rest = "$front"* ]]; then
+    [[ $1 = "$__korvash_turn" || $1 = 0 ]] || return 1
+    rest=${rest#"$front"}
+  else
+    status=
+    [[ $__korvash_moves != 2 ]] || return 0
+    __korvash_moves=$((__korvash_moves + 1))
+    rest=${rest:+;${rest//__korvash_precmd/:}}
+  fi
+  __korvash_turn=$((__korvash_turn + 1))
+  PROMPT_COMMAND="{ __korvash_precmd $__korvash_turn&&:;} 2>/dev/null$rest"
+  export -n PROMPT_COMMAND
+  [[ $1 != 0 ]]
+}
+
+# ble.sh edits the line in place of bash, so our keys go past bash, and it runs the hooks of bash in another order. It has
+# hooks of its own. Those behind a command run before it shows marks for the exit code and a missing line end.
+__korvash_register_ble() {
+  __korvash_bound=0
+  blehook PREEXEC!=__korvash_ble_preexec POSTEXEC!=__korvash_ble_postexec PRECMD!=__korvash_ble_precmd
+}
+
+__korvash_ble_preexec() {
+  __korvash_lines=$((__korvash_lines + 1))
+  builtin printf '\033]1337;korvash_preexec;s=%s;n=%s\007' "$__korvash_shell" "$__korvash_lines"
+}
+
+__korvash_ble_postexec() {
+  __korvash_precmd
+  __korvash_ble_reported=1
+}
+
+__korvash_ble_precmd() {
+  [[ -n ${__korvash_ble_reported-} ]] || __korvash_precmd
+  __korvash_ble_reported=
+}
+
+__korvash_register() {
+  __korvash_guarded= __korvash_shown= __korvash_reported=
+  if [[ -n ${BLE_VERSION-} ]]; then
+    __korvash_register_ble
+    return
+  fi
+  PS0="${PS0-}"'${__korvash_shown-}\033]1337;korvash_preexec;s=$__korvash_shell;n=$((__korvash_lines+=1))\007'
+  # Calls stand left of "&&" so that the status which they hand on neither fires an ERR trap nor ends a shell with "set -e".
+  # A trace of them would stand in every command's output.
+  if ! (PROMPT_COMMAND=) 2>/dev/null; then
+    # An administrator has locked it, to log commands. The prompt calls the hook, past its own text, which is drawn more
+    # than once.
+    PS1='$(__korvash_precmd >/dev/tty)'"${PS1-}" __korvash_at=
+  elif ((BASH_VERSINFO[0] * 100 + BASH_VERSINFO[1] > 500)); then
+    __korvash_front='{ __korvash_precmd front&&:;} 2>/dev/null'
+    PROMPT_COMMAND=$__korvash_front${PROMPT_COMMAND:+;$PROMPT_COMMAND}
+    # A plain assignment leaves this one alone.
+    PROMPT_COMMAND[99]='{ __korvash_precmd spare&&:;} 2>/dev/null'
+  elif [[ -n ${__bp_imported-} ]]; then
+    # The most used library of hooks wants the front for itself, and gives its functions the true status.
+    precmd_functions+=(__korvash_precmd)
+  else
+    # What the user's own commands do to the order at the first prompt is put right behind them.
+    __korvash_turn=1 __korvash_moves=0 __korvash_last_call=$'\n{ __korvash_precmd 0&&:;} 2>/dev/null'
+    PROMPT_COMMAND="{ __korvash_precmd 1&&:;} 2>/dev/null${PROMPT_COMMAND:+;$PROMPT_COMMAND}$__korvash_last_call"
+  fi
+  # A nested shell must not inherit a call without the function.
+  export -n PROMPT_COMMAND
+  __korvash_bind_keys
+}
+
+# Old versions of bash run a function only for a short sequence of keys, so the line keys lead to short ones.
+__korvash_bind_keys() {
+  local map
+  __korvash_bound=1
+  for map in emacs vi-insert; do
+    builtin bind -m $map -x '"\C-x\C-_":{ __korvash_ask;} 2>/dev/null' || __korvash_bound=0
+    builtin bind -m $map -x '"\C-x\C-^":{ __korvash_begin;} 2>/dev/null'
+    builtin bind -m $map -x '"\C-x\C-]":{ __korvash_give_back;} 2>/dev/null'
+    builtin bind -m $map '"\e[5747m":accept-line'
+    builtin bind -m $map '"\e[5747h":"\C-x\C-_"'
+    builtin bind -m $map '"\e[5747l":"\C-x\C-^\e[5747m"'
+    builtin bind -m $map '"\e[5747r":"\C-x\C-]"'
+  done
+  builtin bind -m vi-command '"\e[5747h":"i\C-x\C-_"'
+  builtin bind -m vi-command '"\e[5747l":"i\C-x\C-^\e[5747m"'
+  builtin bind -m vi-command '"\e[5747r":"i\C-x\C-]"'
+}

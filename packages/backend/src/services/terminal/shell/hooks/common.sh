@@ -1,0 +1,61 @@
+# What the hooks of bash and zsh have in common. They report each command to the terminal tab that the shell runs in.
+
+# No other shell has this number, also in a container, where process ids come again.
+__korvash_shell=${__korvash_shell-$$$RANDOM}
+# The lines that it has run. Every report says how many, so that it belongs to one of them.
+__korvash_lines=${__korvash_lines-0}
+# Whether the shell answers line keys.
+__korvash_keys=1
+
+# Reports a prompt, with the status of the command before it. Encoding a directory starts programs, so it happens only
+# when the directory has changed.
+__korvash_report() {
+  if [ "$PWD:$HOME" != "${__korvash_at-}" ]; then
+    __korvash_at=$PWD:$HOME
+    __korvash_encode "$PWD"
+    __korvash_dirs=cwd_b64=$__korvash_b64
+    [ "$HOME" = "$PWD" ] || __korvash_encode "$HOME"
+    __korvash_dirs="$__korvash_dirs;home_b64=$__korvash_b64"
+  fi
+  builtin printf '\033]1337;korvash_precmd;ec=%s;s=%s;n=%s;k=%s;%s\007' \
+    "$1" "$__korvash_shell" "$__korvash_lines" "$__korvash_keys" "$__korvash_dirs"
+}
+
+__korvash_encode() {
+  __korvash_b64=$(builtin printf %s "$1" | command base64)
+  __korvash_b64=${__korvash_b64//[[:space:]]/}
+}
+
+# Answers a line key: what the shell reads next stands on an empty line.
+__korvash_answer() {
+  builtin printf '\033]1337;korvash_line;s=%s;n=%s\007' "$__korvash_shell" "$__korvash_lines"
+}
+
+# Keeps a line that somebody has begun until the prompt after the next command.
+__korvash_take() {
+  __korvash_recall
+  [ -z "${1//[[:space:]]/}" ] || __korvash_text=$__korvash_text$1
+  [ -z "$__korvash_text" ] || __korvash_taken=$__korvash_lines:$__korvash_text
+}
+
+__korvash_recall() {
+  __korvash_text=
+  ! __korvash_keeps_line || __korvash_text=${__korvash_taken#*:}
+  __korvash_taken=
+}
+
+__korvash_keeps_line() {
+  case ${__korvash_taken-} in
+    "$((__korvash_lines - 1))":* | "$__korvash_lines":*) return 0 ;;
+  esac
+  return 1
+}
+
+# Sets __korvash_rest to what has been typed already. Its line ends are those of somebody who has not seen this line.
+__korvash_read_ahead() {
+  __korvash_rest=
+  while __korvash_read_waiting_key; do __korvash_rest=$__korvash_rest$__korvash_key; done
+  __korvash_rest=${__korvash_rest//$'\r'/$'\n'}
+  while [ "$__korvash_rest" != "${__korvash_rest%$'\n'}" ]; do __korvash_rest=${__korvash_rest%$'\n'}; done
+  __korvash_rest=${__korvash_rest//[^[:print:][:space:]]/}
+}
