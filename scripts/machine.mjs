@@ -1,6 +1,6 @@
 // What the commands need of the machine. It may run on a fresh clone and an older Node.js.
 import { spawnSync } from 'node:child_process';
-import { accessSync, constants, readdirSync } from 'node:fs';
+import { accessSync, constants } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
@@ -17,18 +17,21 @@ export function run(command, args) {
   if (status !== 0) process.exit(status ?? 1);
 }
 
-export function isOnMachine(name) {
-  const folders = name.endsWith('.so')
-    ? readdirSync('/usr/lib').map((folder) => join('/usr/lib', folder))
-    : [...(process.env.PATH ?? '').split(delimiter), '/usr/sbin'];
-  return folders.some((folder) => {
+export function isOnMachine(program) {
+  return [...(process.env.PATH ?? '').split(delimiter), '/usr/sbin'].some((folder) => {
     try {
-      accessSync(join(folder, name), name.endsWith('.so') ? constants.R_OK : constants.X_OK);
+      accessSync(join(folder, program), constants.X_OK);
       return true;
     } catch {
       return false;
     }
   });
+}
+
+/** Asks the C library that most Linux systems have, and for which the packages' binaries are made. */
+export function hasLibrary(name) {
+  const { stdout } = spawnSync('/sbin/ldconfig', ['-p'], { encoding: 'utf8' });
+  return Boolean(stdout?.includes(`\t${name} (libc6,`));
 }
 
 /** Only Linux comes without fonts. */

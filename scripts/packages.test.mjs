@@ -9,7 +9,7 @@ test('old and missing packages are found, also those of a workspace', (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'tovrel-packages-'));
   t.after(() => rmSync(folder, { recursive: true }));
   const write = (file, packages) => writeFileSync(join(folder, file), JSON.stringify({ packages }));
-  const find = () => findStalePackages(folder).map(({ path }) => path);
+  const find = () => findStalePackages(true, folder).map(({ path }) => path);
   const nested = 'packages/backend/node_modules/mesh';
   const here = { 'node_modules/kept': { version: '1.0.0' }, 'node_modules/linked': { link: true } };
 
@@ -21,7 +21,7 @@ test('old and missing packages are found, also those of a workspace', (t) => {
     [nested]: { version: '2.0.0' },
     'node_modules/for-another-system': { version: '1.0.0', optional: true },
   });
-  assert.deepEqual(find(), ['node_modules/kept', nested]);
+  assert.deepEqual(find(), [...Object.keys(here), nested], 'no installation was finished');
 
   write('node_modules/.package-lock.json', { ...here, [nested]: { version: '2.0.0' } });
   assert.deepEqual(find(), [nested], 'its folder is gone');

@@ -1,6 +1,6 @@
 // Runs before npm test and the other commands, possibly on a fresh clone and an older Node.js,
-// so it uses nothing but Node's own modules.
-import { hasFontFor, installPackages, isOnMachine } from './machine.mjs';
+// so it uses nothing but Node's own modules. With "--start" it leaves out what only developers need.
+import { hasFontFor, hasLibrary, installPackages, isOnMachine } from './machine.mjs';
 import { updatePackages } from './packages.mjs';
 
 /** Programs and libraries that tests use, with the Debian package that brings each. */
@@ -38,7 +38,9 @@ const TEST_FONTS = { en: 'fonts-dejavu-core', 'zh-cn': 'fonts-noto-cjk' };
 
 function installTestPrograms() {
   const missing = [
-    ...Object.entries(TEST_PROGRAMS).filter(([program]) => !isOnMachine(program)),
+    ...Object.entries(TEST_PROGRAMS).filter(
+      ([name]) => !(name.endsWith('.so') ? hasLibrary(name) : isOnMachine(name)),
+    ),
     ...Object.entries(TEST_FONTS).filter(([language]) => !hasFontFor(language)),
   ];
   if (missing.length === 0) return;
@@ -51,5 +53,5 @@ function installTestPrograms() {
   process.exit(1);
 }
 
-updatePackages();
+updatePackages(!process.argv.includes('--start'));
 if (process.argv.includes('--test-programs')) installTestPrograms();
