@@ -47,6 +47,8 @@ export interface WindowOptions {
   /** Windows of one kind open where the last of them was, until they are placed. */
   kind: string;
   query: Record<string, string>;
+  /** Where it was at the last end. It opens there, and is placed once the displays are known. */
+  lastBounds?: Partial<Rect>;
   /** Asked as the window opens, since displays may not be known before; without displays when they cannot be had. */
   place(displays: Display[]): Placement;
   minWidth: number;

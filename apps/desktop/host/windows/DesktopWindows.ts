@@ -38,6 +38,7 @@ export class DesktopWindows {
     const window = await this.#shell.createWindow({
       kind: role,
       query: options ? queryOf(options) : {},
+      lastBounds: options ? undefined : this.#stores.settingsService.getSettings().layout.window,
       place,
       ...MINIMUM_SIZES[role],
       ...this.#look(),

@@ -6,6 +6,7 @@ import type { Readable, Writable } from 'node:stream';
 import { setTimeout as delay } from 'node:timers/promises';
 import { childEnvironment } from '@tovrel/backend/util/processes/childEnvironment.ts';
 import { areLocalesInstalled, utf8Locale } from '@tovrel/backend/util/processes/utf8Locale.ts';
+import type { Rect } from '../DesktopShell.ts';
 import { DevToolsPipe } from './DevToolsPipe.ts';
 
 /** The browser of a host that was killed a moment ago may still hold the profile, and then a new one ends at once. */
@@ -54,6 +55,8 @@ export interface BrowserOptions {
   port: number;
   /** A new window is empty until its page has drawn something, which takes seconds on a busy machine. */
   opensDark: boolean;
+  /** Those of the first window, which would else open in a size of the browser's choice. */
+  lastBounds?: Partial<Rect>;
 }
 
 /** The one browser process of a host. It ends when its pipe closes, so a host that is killed leaves none behind. */
@@ -87,12 +90,16 @@ export class Browser {
   private constructor(options: BrowserOptions, environment: Record<string, string>, url: string) {
     this.#options = options;
     this.#environment = environment;
-    this.#child = spawn(options.program, [...this.#arguments(url), '--remote-debugging-pipe'], {
-      env: environment,
-      stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
-      // Ctrl-C in the host's terminal is the host's to hear: its windows still have their last state to save.
-      detached: process.platform !== 'win32',
-    });
+    this.#child = spawn(
+      options.program,
+      [...this.#arguments(url), ...boundsFlags(options), '--remote-debugging-pipe'],
+      {
+        env: environment,
+        stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+        // Ctrl-C in the host's terminal is the host's to hear: its windows still have their last state to save.
+        detached: process.platform !== 'win32',
+      },
+    );
     const [, , stderr, commands, answers] = this.#child.stdio;
     this.pipe = new DevToolsPipe(commands as Writable, answers as Readable);
     const complain = (text: string) => {
@@ -146,6 +153,12 @@ export class Browser {
       `--app=${url}`,
     ];
   }
+}
+
+function boundsFlags({ lastBounds: { x, y, width, height } = {} }: BrowserOptions): string[] {
+  const pair = (name: string, ...values: (number | undefined)[]) =>
+    values.every(Number.isFinite) ? [`--window-${name}=${values.join(',')}`] : [];
+  return [...pair('position', x, y), ...pair('size', width, height)];
 }
 
 function prepareProfile(profileDir: string): void {

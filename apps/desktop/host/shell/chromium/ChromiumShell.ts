@@ -124,7 +124,7 @@ export class ChromiumShell implements DesktopShell {
     });
     const url = `${PAGE_ORIGIN}${OPENING_PATH}${options.kind}?${query}`;
     const running = this.#browser;
-    this.#browser ??= this.#launch(url, luminance(options.scheme.background) < 0.5);
+    this.#browser ??= this.#launch(url, options);
     const [targetId, { pipe }] = await Promise.all([
       this.#targets.expect(url),
       this.#browser,
@@ -181,11 +181,12 @@ export class ChromiumShell implements DesktopShell {
     this.#turn = { to: window };
   }
 
-  async #launch(url: string, opensDark: boolean): Promise<Browser> {
+  async #launch(url: string, { scheme, lastBounds }: WindowOptions): Promise<Browser> {
     const { browserProgram: program, userDataDir } = this.#options;
     const profileDir = join(userDataDir, 'browser');
+    const opensDark = luminance(scheme.background) < 0.5;
     const browser = await Browser.launch(
-      { program, profileDir, hostName: PAGE_HOST, port: this.#server.port, opensDark },
+      { program, profileDir, hostName: PAGE_HOST, port: this.#server.port, opensDark, lastBounds },
       url,
     );
     const { pipe } = browser;
