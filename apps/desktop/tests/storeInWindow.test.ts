@@ -99,7 +99,19 @@ test('a chat runs a command after an approval; all see the same, also after a re
   );
   const moved = (await before.send('Browser.getWindowForTarget')).bounds;
 
-  await desktop.restart();
+  await desktop.stop();
+  const sizes = new Set<string>();
+  let isStarting = true;
+  const started = desktop.start().finally(() => {
+    isStarting = false;
+  });
+  while (isStarting) {
+    const windows = ['search', '--onlyvisible', '--class', 'Tovrel', 'getwindowgeometry'];
+    const geometry = await desktop.display.xdotool(...windows).catch(() => '');
+    for (const [size] of geometry.matchAll(/\d+x\d+/g)) sizes.add(size);
+  }
+  await started;
+  assert.deepEqual([...sizes], ['1111x777'], 'from its first moment on');
   assert.deepEqual(gist((await chatIn(desktop.page, sessionId)).messages), gist(chat.messages));
   assert.deepEqual(await tabsIn(desktop.page), tabs);
   assert.deepEqual((await (await browserOf(desktop.page)).send('Browser.getWindowForTarget')).bounds, moved);
