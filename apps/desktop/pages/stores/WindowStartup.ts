@@ -119,13 +119,13 @@ export class WindowStartup {
       arrivals.materializeTransferredTabs('terminal', ids, { terminalTabs });
       // Only now is it known which of the handed tabs have files and a monitor.
       if (handed) this.#showHandedTabs(storedLayout);
-      this.#keepShownTerminalInFront();
+      this.#keepShownTerminalActive();
       tabs.reconcileTerminalTabs({ terminals });
     });
   }
 
-  /** Else the host's first tab would take the place of the one in which the user was working. */
-  #keepShownTerminalInFront(): void {
+  /** A panel that opens now begins with the tab in which the user was working, not with the host's first. */
+  #keepShownTerminalActive(): void {
     const { layout, inventory } = this.#areas;
     const panelIds = layout.getPanelIdsByKind('terminal');
     const panelId = panelIds.find((id) => id === layout.focusedPanelId) ?? panelIds.at(0);
