@@ -232,18 +232,31 @@ for (const [name, startFile] of [
   }
 }
 
-test('a command that fish cannot read is taken off its line, also beside a right prompt', async (t) => {
-  const prompts = 'function fish_prompt; echo "vm> "; end; function fish_right_prompt; date +%T; end';
-  const { run } = await openShellTab(t, {
-    shell: 'fish',
-    startFiles: { '.config/fish/config.fish': prompts },
+for (const shell of ['fish', 'fish 4'] as const) {
+  test(`a command that ${shell} cannot read is taken off its line, also beside a right prompt`, async (t) => {
+    const prompts = 'function fish_prompt; echo "vm> "; end; function fish_right_prompt; date +%T; end';
+    const { run } = await openShellTab(t, { shell, startFiles: { '.config/fish/config.fish': prompts } });
+    for (const [command, answer] of [
+      ["cat <<'END'\n\tone\nEND", /^fish: Expected a string/],
+      ["echo 'open", /^Error: The shell of this tab waited for the rest/],
+    ] as const) {
+      assert.match(String((await run(command))[0]), answer);
+      assert.equal((await run('echo next'))[0], 'next');
+    }
   });
-  for (const [command, answer] of [
-    ["cat <<'END'\n\tone\nEND", /^fish: Expected a string/],
-    ["echo 'open", /^Error: The shell of this tab waited for the rest/],
+}
+
+test('shells that mark their prompts tell how commands end, also where one runs in another', async (t) => {
+  const marks = `PROMPT_COMMAND='printf "\\033]133;D;%s\\a\\033]133;A\\a" $?' PS0='\\e]133;C\\a' PS1='in$ '`;
+  for (const [place, start] of [
+    [{ shell: 'fish 4' }, 'true'],
+    [{ shell: 'dash' }, 'ENV= bash --rcfile marks'],
   ] as const) {
-    assert.match(String((await run(command))[0]), answer);
-    assert.deepEqual(await run('echo next'), ['next', UNKNOWN]);
+    const { run } = await openShellTab(t, { ...place, startFiles: { marks } });
+    await run(start);
+    assert.deepEqual(await run('echo out'), ['out', 0]);
+    assert.deepEqual(await run('printf out; false'), ['out', 1]);
+    assert.deepEqual(await run('sh -c "exit 7"'), ['', 7]);
   }
 });
 
@@ -319,6 +332,13 @@ for (const isRemote of [false, true]) {
     // The banner of the first local tab comes between the prompt and the next command.
     if (!isRemote) await until(() => screen().includes('_____'));
     assert.deepEqual(await run('cd /\npwd'), ['/', UNKNOWN]);
+    for (let round = 0; round < 2; round++)
+      assert.deepEqual(await run(`printf '{"ok":true}'`), ['{"ok":true}', UNKNOWN]);
+    assert.deepEqual(await run("cd /usr/share && printf 'a\\n1.2.3'"), ['a\n1.2.3', UNKNOWN]);
+    assert.deepEqual(await run("printf 'cost 5$ '; sleep 1; printf %0200d 7"), [
+      `cost 5$ ${'7'.padStart(200, '0')}`,
+      UNKNOWN,
+    ]);
     assert.deepEqual(await runWithLateJob(), ['out', UNKNOWN]);
     assert.deepEqual(await run('printf out'), ['out', UNKNOWN]);
     await type('echo half |\r', /\|\n> *$/m);

@@ -192,7 +192,7 @@ for (const [shell, refused, several] of [
   ['tcsh', 'echo )', 'echo one; echo two'],
   ['dash', 'echo )', 'echo one\necho two'],
 ]) {
-  test(`${shell} reports no ends, and still answers each command with its own output alone`, async (t) => {
+  test(`${shell}, which has no hooks, answers each command with its own output alone`, async (t) => {
     const { run } = await openShell(t, `/usr/bin/${shell}`);
     const cases: [command: string, output: RegExp][] = [
       ['echo first', /^first$/],
@@ -204,7 +204,8 @@ for (const [shell, refused, several] of [
     for (const [command, output] of cases) {
       const result = await run(command);
       assert.match(result.stdoutDelta, output, command);
-      assert.equal(result.exitCode, -1);
+      // From version 4 on fish tells it.
+      if (shell !== 'fish') assert.equal(result.exitCode, -1);
     }
   });
 }

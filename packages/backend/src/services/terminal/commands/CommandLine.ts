@@ -84,6 +84,13 @@ export class CommandLine {
     return this.knownPrompt !== '' && lineBeforeCursor === this.knownPrompt && isEmptyBelowCursor;
   }
 
+  /** Whether a text that nobody has sent stands behind the prompt. */
+  get isBegun(): boolean {
+    const isBehindPrompt =
+      this.knownPrompt !== '' && this.#screen.lineBeforeCursor.startsWith(this.knownPrompt);
+    return this.hasPendingText && isBehindPrompt;
+  }
+
   get #isLastKeyEchoed(): boolean {
     const output = this.#ring.contentFrom(this.#typedAtOffset);
     if (output.length < this.#ring.offset - this.#typedAtOffset) return true;

@@ -107,7 +107,7 @@ export class ForeignLine {
     this.#isLineTaken = true;
     if (state.isPrompting) return;
     await screen.until(() => !screen.isOnSentLine, EXPECTED_PROMPT_LIMIT_MS, signal);
-    if (screen.hasLineEditor)
+    if (screen.hasLineEditor || screen.isAtMarkedPrompt)
       await screen.until(() => screen.isEditingLine, LINE_EDITOR_MS - screen.quietMs, signal);
     if (screen.isEditingLine) {
       const limitMs = promptLimitMs(this.#wasAtPrompt || !this.#isTried);

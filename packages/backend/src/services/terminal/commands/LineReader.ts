@@ -18,7 +18,7 @@ export type LineReader = 'own shell' | 'line editor' | 'plain reader' | 'program
 export function whoReadsNext(
   state: ShellState,
   screen: HeadlessScreen,
-  { isAwaited }: CommandLine,
+  { isAwaited, isBegun }: CommandLine,
   isWindows: boolean,
 ): LineReader {
   if (isWindows || (state.hasPrompted && state.lines === undefined)) return 'PowerShell';
@@ -27,6 +27,6 @@ export function whoReadsNext(
   const isPrompt = BARE_PROMPT_END.test(text) && !PERCENTAGE.test(text);
   if (screen.isAlternate ? !isPrompt || !screen.isEmptyBelowCursor : asksQuestion(text)) return 'program';
   if (screen.isEditingLine || screen.isAtMarkedPrompt) return 'line editor';
-  const isBusy = !isPrompt && !isAwaited && (state.isRunning || screen.hasLineEditor);
+  const isBusy = !isPrompt && !isAwaited && !isBegun && (state.isRunning || screen.hasLineEditor);
   return isBusy ? 'program' : 'plain reader';
 }

@@ -1,6 +1,5 @@
 import type { RingBufferView } from '../output/ChunkedRingBuffer.ts';
 import type { HeadlessScreen } from '../output/HeadlessScreen.ts';
-import { SH_PROMPT_END } from '../shell/prompts.ts';
 import { PAGER_STOP } from '../shell/question.ts';
 import { type CommandOutput, wholeOutput } from './commandOutput.ts';
 import { WAIT_LIMIT_MS } from './commandWait.ts';
@@ -18,6 +17,12 @@ const GUESS_QUIET_MS = 800;
 
 /** The same where a shell that reports its commands has begun one: a program may show the like, and goes on sooner. */
 const SILENT_PROMPT_MS = 3000;
+
+/** How long a shell may take to prompt after Ctrl-C. */
+const INTERRUPT_MS = 800;
+
+/** Prompts up to this length, such as "$ ", may end any text. */
+const BARE_PROMPT_LENGTH = 2;
 
 /** How long fish must have left a command on its line that it takes for the beginning of a longer one. */
 const HELD_LINE_MS = 1500;
@@ -45,8 +50,8 @@ export class UnreportedEnds {
   readonly #finish: Finish;
   /** Where the command that is watched was typed. */
   #typedAt: TypedPrompt | undefined;
-  /** When a prompt may be looked for above the cursor again. */
-  #searchesAtMs = 0;
+  /** When the machine may be asked again who has the keys. */
+  #asksAtMs = 0;
 
   constructor(shell: TabShell, screen: HeadlessScreen, ring: RingBufferView, finish: Finish) {
     this.#shell = shell;
@@ -117,33 +122,40 @@ export class UnreportedEnds {
     } else if (quietMs > GUESS_QUIET_MS && PAGER_STOP.test(this.#screen.textBeforeCursor)) {
       this.#finish(command);
     } else {
-      this.#endAtPrompt(command, prompt, quietMs);
+      void this.#endAtPrompt(command, prompt, quietMs);
       if (quietMs > SILENT_PROMPT_MS && !command.ended.aborted) void this.#endAboveCursor(command, prompt);
     }
   }
 
   /** What an earlier command has left in the background may print behind the prompt, which then is not drawn anew. */
   async #endAboveCursor(command: TrackedCommand, { text, line }: TypedPrompt): Promise<void> {
-    if (performance.now() < this.#searchesAtMs) return;
-    this.#searchesAtMs = Number.POSITIVE_INFINITY;
-    const { offset } = this.#ring;
     const { cursorLine } = this.#screen;
-    const findPrompt = (row: number) => this.#screen.textBetween(row, row).lastIndexOf(text);
+    const columnIn = (row: number) => this.#screen.textBetween(row, row).lastIndexOf(text);
     let row = cursorLine;
-    while (row > line && findPrompt(row) < 0) row--;
-    // A busy machine may not answer in time, or the command be about to end.
-    const isPrompting = row > line && (await this.#shell.isReadByShell());
-    this.#searchesAtMs = performance.now() + SILENT_PROMPT_MS;
-    if (!isPrompting || offset !== this.#ring.offset || command.ended.aborted) return;
-    command.promptShown(cursorLine - row + 1, findPrompt(row));
+    while (row > line && columnIn(row) < 0) row--;
+    if (row === line || !(await this.#isReadByShell(command))) return;
+    command.promptShown(cursorLine - row + 1, columnIn(row));
     this.#finishAwaited(command);
   }
 
-  #endAtPrompt(command: TrackedCommand, { text }: TypedPrompt, quietMs = GUESS_QUIET_MS): void {
+  /** Whether a shell is known to have the keys, and nothing has come meanwhile. It is asked only now and then. */
+  async #isReadByShell({ ended }: TrackedCommand): Promise<boolean> {
+    if (performance.now() < this.#asksAtMs) return false;
+    this.#asksAtMs = Number.POSITIVE_INFINITY;
+    const { offset } = this.#ring;
+    const isRead = await this.#shell.isReadByShell();
+    this.#asksAtMs = performance.now() + GUESS_QUIET_MS;
+    return isRead && offset === this.#ring.offset && !ended.aborted;
+  }
+
+  async #endAtPrompt(command: TrackedCommand, { text }: TypedPrompt, quietMs = 0): Promise<void> {
     const now = this.#shell.line.prompt;
-    if (now !== undefined && isSamePrompt(text, now, quietMs)) this.#finishAtPrompt(command, text);
     // The command may have left an interpreter, or begun a shell.
-    else if (command.reader === 'plain reader' && this.#screen.isEditingLine)
+    const isOtherShell = command.reader === 'plain reader' && this.#screen.isEditingLine;
+    const isCertain =
+      isOtherShell || (now !== undefined && (isSamePrompt(text, now) || quietMs > SILENT_PROMPT_MS));
+    const isGuessed = now !== undefined && text === '' && quietMs > GUESS_QUIET_MS;
+    if (isCertain || isGuessed || (now !== undefined && (await this.#isReadByShell(command))))
       this.#finishAtPrompt(command, text);
   }
 
@@ -166,7 +178,7 @@ export class UnreportedEnds {
   /** Somebody is about to type. At a prompt that is not for the command any more, and hides that it has ended. */
   beforeInput(command: TrackedCommand): void {
     const prompt = this.#typedAt;
-    if (prompt && this.#screen.cursorLine > prompt.line) this.#endAtPrompt(command, prompt);
+    if (prompt && this.#screen.cursorLine > prompt.line) void this.#endAtPrompt(command, prompt);
   }
 
   /** Whether the line editor goes on below the command, of which the next one would become a part. */
@@ -203,7 +215,7 @@ export class UnreportedEnds {
       this.#giveUpIfSilent(command);
       if (!command.ended.aborted && !command.isAccepted && command.reader === 'own shell')
         this.#shell.own.wake();
-    }, 2 * PROMPT_QUIET_MS).unref();
+    }, INTERRUPT_MS).unref();
   }
 
   /** A command whose end nobody will report would keep its tab busy for ever. */
@@ -217,10 +229,8 @@ export class UnreportedEnds {
   }
 }
 
-/** Whether the prompt is the one seen before, or that of such a shell in another directory or for another user. */
-function isSamePrompt(before: string, now: string, quietMs: number): boolean {
-  if (now.endsWith(before) && before) return true;
-  if (SH_PROMPT_END.test(before) && SH_PROMPT_END.test(now)) return true;
-  // A line that has been silent so far, or a device that tells its mode.
-  return quietMs >= GUESS_QUIET_MS && (!before || findPrompt(now, before) !== undefined);
+/** Whether a line ends in the prompt seen before, perhaps for another directory. */
+function isSamePrompt(before: string, now: string): boolean {
+  const isShort = before.length <= BARE_PROMPT_LENGTH;
+  return isShort ? now === before : findPrompt(now, before) !== undefined;
 }

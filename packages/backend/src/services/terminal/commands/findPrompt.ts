@@ -1,41 +1,40 @@
 /** The word with which many prompts begin, whatever follows: of "[root@web01 ~]# " the "root@web". */
 const FIRST_WORD = /[^\s\d~/<[(*]{2,}/;
 const BRACKETS = /[<[(~*]*$/;
-/** Others begin with the directory, or with a time or an exit code. */
-const CHANGING_START = /^(?:[~/][^\s$#%>]*|\d[\d:.]*)/;
-
-/** What directories are usually made of. */
-const PATH_END = /[~/][\w.+@/-]*$/;
+/** The directory, the time and the exit code. */
+const CHANGING = /[~/][\w.+@/-]*|\d+/g;
 
 export interface FoundPrompt {
   start: number;
-  /** Whether a part of the output may look like a part of the prompt. */
+  /** Whether the end of an output may look like the beginning of this prompt. */
   isUnsure?: boolean;
 }
 
 /**
  * Where the prompt begins in a line that ends with it: what stands before it is output. All that is known is how the
- * prompt looked before, and the directory, the time and the exit code in it change. Undefined when nothing is as it was.
+ * prompt looked before, and some of it changes. Undefined when nothing is as it was.
  */
 export function findPrompt(line: string, known: string): FoundPrompt | undefined {
   if (!known || !line) return undefined;
   if (line.endsWith(known)) return { start: line.length - known.length };
   // It was seen behind an output.
   if (known.endsWith(line)) return { start: 0 };
-  const start = CHANGING_START.exec(known)?.[0];
-  if (start) return findChangedStart(line, start, known.slice(start.length));
+  const start = line.search(shapeOf(known));
+  if (start >= 0) return { start, isUnsure: start > 0 && known.search(CHANGING) === 0 };
   const word = FIRST_WORD.exec(known)?.[0];
   const index = word ? line.lastIndexOf(word) : -1;
   return index < 0 ? undefined : { start: line.slice(0, index).replace(BRACKETS, '').length };
 }
 
-function findChangedStart(line: string, known: string, rest: string): FoundPrompt | undefined {
-  if (!rest || !line.endsWith(rest)) return undefined;
-  const text = line.slice(0, -rest.length);
-  if (/^\d/.test(known)) {
-    const isAlone = /^[\d:.]*$/.test(text);
-    return { start: isAlone ? 0 : Math.max(0, text.length - known.length), isUnsure: !isAlone };
+function shapeOf(known: string): RegExp {
+  let shape = '';
+  let end = 0;
+  for (const { 0: part, index } of known.matchAll(CHANGING)) {
+    shape += RegExp.escape(known.slice(end, index));
+    // A time keeps its digits.
+    if (/\d/.test(part[0]!)) shape += part.length > 1 ? `\\d{${part.length}}` : '\\d+';
+    else shape += '[~/][\\w.+@/-]*';
+    end = index + part.length;
   }
-  const start = text.search(PATH_END);
-  return start < 0 ? undefined : { start, isUnsure: start > 0 && text.lastIndexOf('/') > start };
+  return new RegExp(`${shape}${RegExp.escape(known.slice(end))}$`);
 }

@@ -268,7 +268,7 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
   /** Some shells mark where a prompt begins (A), what follows a line that they run (C), and where that ends (D). */
   #shellMarks(mark: string): void {
     const [kind, exitCode] = mark.split(';');
-    if (kind === 'C') this.#capture?.lineAccepted();
+    if (kind === 'C') this.#lineTaken();
     else if (kind === 'D') this.#capture?.endIsMarked(exitCode ? Number(exitCode) : undefined);
     else if (kind !== 'A') return;
     this.#isAtMarkedPrompt = kind === 'A';
@@ -288,7 +288,10 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
 
   #lineAccepted(): void {
     this.#isPromptReported = false;
-    if (this.#isAtMarkedPrompt) return;
+    if (!this.#isAtMarkedPrompt) this.#lineTaken();
+  }
+
+  #lineTaken(): void {
     if (this.#typedLines > 0) this.#typedLines--;
     this.#capture?.lineAccepted();
   }
@@ -449,7 +452,7 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
   /** Follows the output of the line that is about to be typed, in place of an earlier one's. */
   captureNextLine(onForeignPrompt?: (exitCode?: number) => void): ScreenCapture {
     this.#capture?.dispose();
-    this.#capture = new ScreenCapture(this, onForeignPrompt);
+    this.#capture = new ScreenCapture(this, onForeignPrompt, this.#isAtMarkedPrompt);
     return this.#capture;
   }
 

@@ -40,6 +40,7 @@ export class ScreenCapture {
   readonly #screen: CapturedScreen;
   /** Called when the program that has taken the line asks for another, or marks an end without naming the command. */
   readonly #onForeignPrompt: ((exitCode?: number) => void) | undefined;
+  readonly #isAtMarkedPrompt: boolean;
   /** The number of the command among the lines of the shell that reports it. */
   #lineNumber: number | undefined;
   #start: ScreenMark | undefined;
@@ -58,9 +59,17 @@ export class ScreenCapture {
   /** Where somebody awaits a line without a report: a program in the middle of the command, or a shell after it. */
   #awaited: OutputEnd | undefined;
 
-  /** Without `onForeignPrompt` the tab's own shell takes the line, and reports where its output begins and ends. */
-  constructor(screen: CapturedScreen, onForeignPrompt?: (exitCode?: number) => void) {
+  /**
+   * Without `onForeignPrompt` the tab's own shell takes the line, and reports where its output begins and ends. Others may
+   * mark that, and an exit code is the command's only where the prompt had a mark already.
+   */
+  constructor(
+    screen: CapturedScreen,
+    onForeignPrompt?: (exitCode?: number) => void,
+    isAtMarkedPrompt = false,
+  ) {
     this.#screen = screen;
+    this.#isAtMarkedPrompt = isAtMarkedPrompt;
     this.#onForeignPrompt = onForeignPrompt;
     this.startLine = screen.cursorLine;
     this.#start = screen.markLine();
@@ -135,7 +144,7 @@ export class ScreenCapture {
   endIsMarked(exitCode: number | undefined): void {
     if (this.#isOver || !this.#onForeignPrompt) return;
     this.endsHere();
-    this.#onForeignPrompt(exitCode);
+    this.#onForeignPrompt(this.#isAtMarkedPrompt ? exitCode : undefined);
   }
 
   /** The output has ended before the prompt in the cursor's line, or where a shell has begun to draw one. */
