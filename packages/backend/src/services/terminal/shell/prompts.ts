@@ -10,8 +10,6 @@ export const DEVICE_PROMPT = /^(?:[\w.@:/-]+(?:\([\w-]+\))?[#>]|<[\w.-]+>|\[[~*]
 export const PERCENTAGE = /(?:^|\s)[\d.]+\s?%\s*$/;
 /** Shells alone, without the ">" with which a script may ask for a line. */
 export const SHELL_PROMPT_END = /[$#%❯➜λ»] $/;
-/** Shells of the language of `sh` as they come, in any directory and for any user. */
-export const SH_PROMPT_END = /[$#] $/;
 /** Bash as it comes, for a user and for root; "postgres=# " is none of them. */
 export const BASH_PROMPT_END = /(?:\$|@.*:.*#|\]#|sh-[\d.]+#) $/;
 /** Interpreters, and shells that are none of the language of `sh`: "mysql> ", "(gdb) ", "app=# ". */
