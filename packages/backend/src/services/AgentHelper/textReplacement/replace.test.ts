@@ -33,6 +33,18 @@ const found: Record<string, Case> = {
   },
   'inside a line, inserted literally': { content: 'say hello', quote: 'hello', becomes: 'say $&' },
   'every occurrence': { content: 'a b a', quote: 'a', all: true, becomes: '$& b $&' },
+  'every occurrence, however it stands in its line': {
+    content: 'xfoo\n  foo\nfoo',
+    quote: 'foo',
+    all: true,
+    becomes: 'x$&\n  $&\n$&',
+  },
+  'every occurrence of what the quote is nearly': {
+    content: 'x a b\n  a b',
+    quote: 'a  b',
+    all: true,
+    becomes: 'x $&\n  $&',
+  },
   'the one line that is more than the text found twice': {
     content: 'xfoo\nfoox\n  foo',
     quote: 'foo',

@@ -54,11 +54,11 @@ export async function replace(
   if (oldString === newString) throw new Error('oldString and newString must be different');
   const slice = new TimeSlice();
   const lines = await TextLines.index(content, slice);
-  const places = await findPlaces(lines, oldString, slice);
+  const places = await findPlaces(lines, oldString, slice, replaceAll);
   const [place] = places;
   if (!place) throw new Error('oldString not found in content');
   const found = content.slice(place.start, place.end);
-  if (places.length > 1 && !replaceAll) throw new AmbiguousQuoteError(lines, places);
+  if (places.length > 1) throw new AmbiguousQuoteError(lines, places);
 
   // A tolerant match ends before the line end that the quote has named. That goes too; a new one takes its form.
   const leavesLineEnd = oldString.endsWith('\n') && !found.endsWith('\n');
@@ -73,10 +73,15 @@ export async function replace(
   });
 }
 
-/** The places that fit the quote best, and equally well; of many only the first ones. */
-async function findPlaces(lines: TextLines, quote: string, slice: TimeSlice): Promise<Place[]> {
+/** The places that fit the quote best, and equally well; of many only the first ones, or just the first. */
+async function findPlaces(
+  lines: TextLines,
+  quote: string,
+  slice: TimeSlice,
+  isFirstEnough: boolean,
+): Promise<Place[]> {
   for (const replacer of REPLACERS) {
-    const places = await chooseBest(lines, replacer(lines, quote), slice);
+    const places = await chooseBest(lines, replacer(lines, quote), slice, isFirstEnough);
     const isExact = replacer === SimpleReplacer;
     if (isExact && places.length > 1 && !lines.isWholeLines(places[0]!)) {
       // A line that holds nothing else but white space is meant before those that hold more.
@@ -94,12 +99,14 @@ async function chooseBest(
   lines: TextLines,
   places: ReturnType<Replacer>,
   slice: TimeSlice,
+  isFirstEnough = false,
 ): Promise<Place[]> {
   const whole: Place[] = [];
   const parts: Place[] = [];
   for (const place of places) {
     await slice.yieldIfUsedUp();
     if (!place || place.start === place.end) continue;
+    if (isFirstEnough) return [place];
     const equals = lines.isWholeLines(place) ? whole : parts;
     if (equals.length <= MAX_NAMED_PLACES) equals.push(place);
     if (whole.length > MAX_NAMED_PLACES) break;

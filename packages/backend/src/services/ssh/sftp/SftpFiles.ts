@@ -150,14 +150,11 @@ export class SftpFiles {
       ({ stdout }) => hasMoreThanRights(stdout),
       () => false,
     );
-    let draftPath = '';
-    const onDraft = (path: string) => {
-      draftPath = path;
-      this.#drafts.add(ptyId, path);
-    };
-    const isReplaced = await replaceRemoteFile(sftp, path, bytes, { onDraft, mustStay });
-    this.#drafts.remove(ptyId, draftPath);
-    return isReplaced;
+    return replaceRemoteFile(sftp, path, bytes, {
+      mustStay,
+      onDraft: (draftPath) => this.#drafts.add(ptyId, draftPath),
+      onDraftGone: (draftPath) => this.#drafts.remove(ptyId, draftPath),
+    });
   }
 
   async writeFileChunk(

@@ -1,9 +1,10 @@
-import type { SFTPWrapper } from 'ssh2';
+import type { SFTPWrapper, Stats } from 'ssh2';
 import { draftName } from '../../../util/disk/draftName.ts';
 import { WholeFileError } from '../../terminal/WholeFileError.ts';
 import { createBeside } from './RemoteDraft.ts';
 import { writeRange } from './sftpRanges.ts';
 import {
+  closeQuietly,
   isAnswer,
   SFTP_OPEN,
   sftpClose,
@@ -18,6 +19,7 @@ import {
 export interface Replacement {
   /** Told where the new content will grow, so that it can be removed after a lost connection. */
   onDraft: (path: string) => void;
+  onDraftGone: (path: string) => void;
   /** Whether the file has something that a draft could not be given. */
   mustStay: Promise<boolean>;
 }
@@ -30,7 +32,7 @@ export async function replaceRemoteFile(
   sftp: SFTPWrapper,
   path: string,
   content: Uint8Array,
-  { onDraft, mustStay }: Replacement,
+  { onDraft, onDraftGone, mustStay }: Replacement,
 ): Promise<boolean> {
   const [existing, entry, realPath, hasMore] = await Promise.all([
     sftpStat(sftp, path).catch(() => undefined),
@@ -44,31 +46,48 @@ export async function replaceRemoteFile(
   const draftPath = target.replace(/[^/]*$/, draftName());
   onDraft(draftPath);
   try {
-    const opening = existing
-      ? createBeside(sftp, draftPath, existing)
-      : sftpOpen(sftp, draftPath, SFTP_OPEN.createNew);
-    const handle = await opening.catch((error) => {
-      if (!isAnswer(error)) throw error;
-    });
-    if (!handle) return false;
-    try {
-      await writeRange(sftp, handle, content, 0);
-    } finally {
-      await sftpClose(sftp, handle);
-    }
-    const isReplaced = await sftpReplace(sftp, draftPath, target).then(
-      () => true,
-      (error) => {
-        // A file that is mounted by itself into a container, for one, cannot be replaced.
-        if (!isAnswer(error)) throw error;
-        return false;
-      },
-    );
-    if (!isReplaced) await sftpUnlink(sftp, draftPath);
+    const isReplaced = await replaceByDraft(sftp, draftPath, target, content, existing);
+    onDraftGone(draftPath);
     return isReplaced;
   } catch (error) {
     if (!isAnswer(error)) throw new WholeFileError(path, error);
+    onDraftGone(draftPath);
+    throw error;
+  }
+}
+
+/** Leaves no draft behind, unless the connection is lost. */
+async function replaceByDraft(
+  sftp: SFTPWrapper,
+  draftPath: string,
+  target: string,
+  content: Uint8Array,
+  existing: Stats | undefined,
+): Promise<boolean> {
+  const opening = existing
+    ? createBeside(sftp, draftPath, existing)
+    : sftpOpen(sftp, draftPath, SFTP_OPEN.createNew);
+  const handle = await opening.catch(unlessLost);
+  if (!handle) return false;
+  try {
+    await writeRange(sftp, handle, content, 0);
+    await sftpClose(sftp, handle);
+  } catch (error) {
+    await closeQuietly(sftp, handle);
     await sftpUnlink(sftp, draftPath).catch(() => {});
     throw error;
   }
+  try {
+    await sftpReplace(sftp, draftPath, target);
+    return true;
+  } catch (error) {
+    // A file that is mounted by itself into a container, for one, cannot be replaced.
+    unlessLost(error);
+    await sftpUnlink(sftp, draftPath);
+    return false;
+  }
+}
+
+function unlessLost(error: unknown): undefined {
+  if (!isAnswer(error)) throw error;
 }
