@@ -153,18 +153,47 @@ test('a question keeps the focus, no stray key or click destroys anything, and E
   await press('ArrowUp', 'Enter');
   const question = page.getByRole('alertdialog');
   await hasFocus(question);
+  const ready = question.locator('.kit-button--danger:not([aria-disabled])');
+  await ready.waitFor();
   await press('Enter');
   await page.mouse.click(5, 5);
   await page.evaluate('__tovrelTogglePalette()');
   await page.locator('.command-palette[inert]').waitFor();
   await page.evaluate('__tovrelTogglePalette()');
   await page.locator('.command-palette').waitFor({ state: 'detached' });
+  await ready.waitFor();
   await press('Shift+Tab');
   await hasFocus(button('Overwrite and Paste'));
   await press('Tab');
   await hasFocus(question.getByTitle('Cancel'));
   await press('Escape');
   await hasFocus(button('More'));
+});
+
+test('a question that has just come up or moved takes neither click nor key', async (t) => {
+  const { page, button, press } = await openGallery(t);
+  const question = page.getByRole('alertdialog');
+  await page.evaluate(() => {
+    const pressAll = () => {
+      const card = document.querySelector('[role="alertdialog"]');
+      for (const button of card?.querySelectorAll('button') ?? []) button.click();
+      for (const key of ['Enter', 'Escape'])
+        card?.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }));
+      return card !== null;
+    };
+    new MutationObserver((_, observer) => pressAll() && observer.disconnect()).observe(document.body, {
+      childList: true,
+    });
+    addEventListener('resize', pressAll);
+  });
+  await button('More').press('Enter');
+  await press('ArrowUp', 'Enter');
+  const confirm = button('Overwrite and Paste').and(page.locator(':not([aria-disabled])'));
+  await confirm.waitFor();
+  await page.setViewportSize({ width: 900, height: 600 });
+  await question.locator('.kit-button--danger[aria-disabled]').waitFor();
+  await confirm.click();
+  await question.waitFor({ state: 'detached' });
 });
 
 test('a key in a layer reaches the window, but not the panel that opened the layer', async (t) => {

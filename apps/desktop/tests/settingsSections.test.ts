@@ -193,9 +193,12 @@ test('a slot keeps the agent settings, says what it could not restore, and takes
   const slot = page.getByRole('button', { name: 'Agent Setting 1' });
   const save = page.getByRole('button', { name: 'Save the current Agent settings' });
   const question = page.getByRole('alertdialog');
+  const ready = question.getByTitle('Cancel').and(page.locator(':not([aria-disabled])'));
   await save.click();
+  await ready.waitFor();
   // Somebody who types has not seen the question.
   await question.press('l');
+  await ready.waitFor();
   await question.press('Enter');
   await question.press('Escape');
   await question.waitFor({ state: 'detached' });
@@ -208,9 +211,11 @@ test('a slot keeps the agent settings, says what it could not restore, and takes
     };
   });
   await save.click();
+  await ready.waitFor();
   await question.press('Enter');
   // Above the question, and until it is closed.
   await page.locator('.toast').getByText('No space is left.').click();
+  await ready.waitFor();
   await question.press('Enter');
   await question.waitFor({ state: 'detached' });
 

@@ -16,6 +16,7 @@ export const VersionDialog = observer(function VersionDialog({ store }: { store:
   return (
     <ConfirmDialog
       open
+      unasked
       title={settings.versionUpdateTitle}
       message={`${describe(info.currentVersion || '-', info.latestVersion)}\n\n${settings.versionCheckNote}`}
       confirmText={settings.goToDownload}

@@ -50,6 +50,7 @@ export const ConflictDialog = observer(function ConflictDialog({
     <ConfirmDialog
       open
       danger
+      unasked
       title={t.pasteConflictTitle}
       subject={transfers.pendingPaste.target.place}
       message={t.pasteConflictMessage(

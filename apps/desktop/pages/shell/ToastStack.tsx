@@ -4,6 +4,7 @@ import { useTexts } from './i18n/useTexts.ts';
 import { Button } from './kit/Button.tsx';
 import { classNames } from './kit/classNames.ts';
 import { Layer } from './kit/Layer.tsx';
+import { holdUncoveredQuestions } from './kit/useQuestion.ts';
 import { type ToastItem, toastStore } from './state/toastStore.ts';
 import './ToastStack.css';
 
@@ -34,7 +35,10 @@ function Toast({ toast: { id, title, message, kind, actionLabel, onAction } }: {
   const [isLeaving, setLeaving] = useState(false);
   const leave = () => {
     setLeaving(true);
-    setTimeout(() => toastStore.dismiss(id), EXIT_MS);
+    setTimeout(() => {
+      toastStore.dismiss(id);
+      holdUncoveredQuestions();
+    }, EXIT_MS);
   };
   return (
     <div

@@ -14,6 +14,8 @@ export function chatOf(page: Page) {
   const editor = panel.locator('.rich-input-editor');
   const transcript = panel.getByRole('region', { name: /^(Transcript|对话记录)$/ });
   const button = (name: string) => panel.getByRole('button', { name, exact: true });
+  /** The same once it takes a press. */
+  const ready = (name: string) => button(name).and(page.locator(':not([aria-disabled])'));
   const activeTab = panel.locator('.panel-tab[data-active]');
   const activeTitle = () => activeTab.locator('.panel-tab__label').getAttribute('title');
   return {
@@ -23,6 +25,7 @@ export function chatOf(page: Page) {
     editor,
     transcript,
     button,
+    ready,
     async say(text: string) {
       await editor.click();
       await page.keyboard.insertText(text);

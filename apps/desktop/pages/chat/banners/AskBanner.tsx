@@ -4,6 +4,7 @@ import { observer } from 'mobx-react-lite';
 import type { MouseEvent } from 'react';
 import { useTexts } from '../../shell/i18n/useTexts.ts';
 import { Button } from '../../shell/kit/Button.tsx';
+import { useQuestion } from '../../shell/kit/useQuestion.ts';
 import { Banner, CommandLine, type MessageBannerProps } from './Banner.tsx';
 import { splitHiddenCharacters } from './splitHiddenCharacters.ts';
 
@@ -23,12 +24,13 @@ export const AskBanner = observer(function AskBanner({
   ...flag
 }: AskBannerProps) {
   const { toolName = 'Command', tabName, decision } = msg.metadata ?? {};
+  const { isReady, place, refuseEarlyClick } = useQuestion('unasked', msg.content);
   const answer = (given: ApprovalDecision) => ({
+    deaf: !isReady,
     disabled: isAnswering || decision !== undefined,
     onClick(event: MouseEvent) {
       event.stopPropagation();
-      // The second click of a double one would answer the next question, which appears at the same place.
-      if (event.detail <= 1) onDecision(msg.id, given);
+      onDecision(msg.id, given);
     },
   });
   return (
@@ -46,7 +48,7 @@ export const AskBanner = observer(function AskBanner({
           isCode ? <mark key={index}>{text}</mark> : text,
         )}
       </CommandLine>
-      <div className="chat-banner__answers">
+      <div ref={place} role="none" className="chat-banner__answers" onClickCapture={refuseEarlyClick}>
         <Button size="sm" {...answer('deny')}>
           {labels.deny}
         </Button>

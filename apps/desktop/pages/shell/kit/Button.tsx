@@ -7,6 +7,8 @@ export interface ButtonProps extends ComponentProps<'button'> {
   variant?: 'primary' | 'secondary' | 'outline' | 'ghost' | 'danger' | 'link';
   size?: 'xs' | 'sm' | 'md' | 'lg' | 'icon-xs' | 'icon' | 'icon-lg';
   icon?: LucideIcon;
+  /** Takes no press for now. Unlike a disabled button it keeps the focus, and who works by keyboard their place. */
+  deaf?: boolean;
   /** Makes the button deaf and puts a spinner in the icon's place. */
   loading?: boolean;
 }
@@ -16,12 +18,14 @@ export function Button({
   size = 'md',
   icon: Icon,
   loading,
+  deaf,
   disabled,
   className,
   children,
   onClick,
   ...rest
 }: ButtonProps) {
+  const isDeaf = deaf || loading;
   return (
     <button
       type="button"
@@ -33,10 +37,9 @@ export function Button({
         className,
       )}
       disabled={disabled}
-      // A disabled button would lose the focus, and who works by keyboard their place.
-      aria-disabled={loading || undefined}
+      aria-disabled={isDeaf || undefined}
       aria-busy={loading || undefined}
-      onClick={loading ? undefined : onClick}
+      onClick={isDeaf ? undefined : onClick}
       {...rest}
     >
       {loading ? <Spinner /> : Icon && <Icon />}

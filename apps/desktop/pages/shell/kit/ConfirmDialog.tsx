@@ -1,9 +1,11 @@
 import { type ReactNode, useId } from 'react';
 import { Button } from './Button.tsx';
 import { Dialog } from './Dialog.tsx';
+import { useQuestion } from './useQuestion.ts';
 
-interface ConfirmDialogProps {
-  open: boolean;
+interface QuestionProps {
+  /** It comes up by itself, or so late that the user may have gone on with something else. */
+  unasked?: boolean;
   title: string;
   /** The names of what the question is about: behind it nothing can be read. */
   subject?: string;
@@ -24,10 +26,17 @@ interface ConfirmDialogProps {
 }
 
 /** A question above everything else. Escape cancels it, and Enter confirms what destroys nothing. */
-export function ConfirmDialog(props: ConfirmDialogProps) {
+export function ConfirmDialog({ open, ...question }: QuestionProps & { open: boolean }) {
+  return open && <Question {...question} />;
+}
+
+function Question(props: QuestionProps) {
   const { loading, leaveText, secondaryText, onSecondary } = props;
   const messageId = useId();
-  if (!props.open) return null;
+  const { isReady, place, refuseEarlyClick, refuseEarlyKey } = useQuestion(
+    props.unasked ? 'unasked' : 'asked',
+    [props.title, props.subject, typeof props.message === 'string' && props.message].join('\n'),
+  );
   const confirmsWithEnter = !props.danger && !loading;
   const isHeld = loading && !leaveText;
   return (
@@ -38,16 +47,20 @@ export function ConfirmDialog(props: ConfirmDialogProps) {
       onClose={props.onCancel}
       closeLabel={props.cancelText}
       closeDisabled={isHeld}
+      closeDeaf={!isReady}
+      onClickCapture={refuseEarlyClick}
+      onKeyDownCapture={refuseEarlyKey}
       onEscape={isHeld ? undefined : props.onCancel}
       onEnter={confirmsWithEnter ? props.onConfirm : undefined}
       footer={
         <>
-          <Button disabled={isHeld} onClick={() => props.onCancel()}>
+          <Button deaf={!isReady} disabled={isHeld} onClick={() => props.onCancel()}>
             {(loading && leaveText) || props.cancelText}
           </Button>
           {secondaryText && onSecondary && (
             <Button
               variant={props.secondaryDanger ? 'danger' : 'secondary'}
+              deaf={!isReady}
               disabled={loading}
               onClick={() => onSecondary()}
             >
@@ -56,6 +69,8 @@ export function ConfirmDialog(props: ConfirmDialogProps) {
           )}
           <Button
             variant={props.danger ? 'danger' : 'primary'}
+            ref={place}
+            deaf={!isReady}
             loading={loading}
             onClick={() => props.onConfirm()}
           >

@@ -11,6 +11,7 @@ interface DialogProps extends Omit<ModalProps, 'title'> {
   onClose?(): void;
   closeLabel?: string;
   closeDisabled?: boolean;
+  closeDeaf?: boolean;
   /** The buttons, the confirming one last. */
   footer?: ReactNode;
   wide?: boolean;
@@ -22,6 +23,7 @@ export function Dialog({
   onClose,
   closeLabel = 'Close',
   closeDisabled,
+  closeDeaf,
   footer,
   wide,
   className,
@@ -38,7 +40,13 @@ export function Dialog({
       <div className="kit-dialog__header">
         <h2 id={titleId}>{title}</h2>
         {onClose && (
-          <IconButton icon={X} label={closeLabel} disabled={closeDisabled} onClick={() => onClose()} />
+          <IconButton
+            icon={X}
+            label={closeLabel}
+            deaf={closeDeaf}
+            disabled={closeDisabled}
+            onClick={() => onClose()}
+          />
         )}
       </div>
       <FieldLabelContext value={undefined}>

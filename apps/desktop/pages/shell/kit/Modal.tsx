@@ -68,6 +68,8 @@ export function Modal({ onEscape, onEnter, onBackdropClick, className, ...rest }
           tabIndex={-1}
           className={classNames('kit-modal', className)}
           onKeyDown={(event) => {
+            // Who types at a card without fields has not seen it come, and means the terminal.
+            if (event.target === event.currentTarget && event.key.length === 1) hasStrayText.current = true;
             keepTabInside(event);
             if (event.defaultPrevented || isNativeImeKeyEvent(event)) return;
             if (event.key === 'Escape') {
@@ -75,8 +77,6 @@ export function Modal({ onEscape, onEnter, onBackdropClick, className, ...rest }
               onEscape?.();
             }
             if (!onEnter || event.target !== event.currentTarget) return;
-            // Who types at a card without fields has not seen it come, and means the terminal.
-            if (event.key.length === 1) hasStrayText.current = true;
             if (event.key !== 'Enter' || event.repeat || hasStrayText.current) return;
             event.preventDefault();
             onEnter();

@@ -1,5 +1,6 @@
 import { type KeyboardEvent, type RefObject, useEffectEvent, useLayoutEffect, useState } from 'react';
 import { settleKeys } from './settleKeys.ts';
+import { holdUncoveredQuestions } from './useQuestion.ts';
 
 const FOCUSABLE = 'a[href], button, input, textarea, summary, [contenteditable], [tabindex]';
 const SKIPPED = ':disabled, [role="radiogroup"]:has(:checked) input:not(:checked)';
@@ -40,6 +41,7 @@ export function useBorrowedFocus(
       const wentElsewhere =
         document.activeElement !== document.body && !element.contains(document.activeElement);
       leave?.();
+      holdUncoveredQuestions();
       if (wentElsewhere) return;
       // At once, for a layer that opens as this one ends.
       if (lender instanceof HTMLElement) lender.focus({ preventScroll: true });

@@ -23,6 +23,10 @@ const ancestorsOf = new WeakMap<Element, Element[]>();
 /** While a mouse button is down, which moves the focus itself. */
 let isPressed = false;
 
+/** Presses of one key that follow each other faster are one run. */
+const RUN_GAP_MS = 1000;
+let keyRun = { key: '', place: null as EventTarget | null, latest: 0 };
+
 /** While the user goes on in another window that has yet to get the focus: nothing here is meant by what they type. */
 let isAway = false;
 
@@ -92,6 +96,14 @@ export function letKeysGo(): void {
   if (isInPanel) (activeElement as HTMLElement).blur();
 }
 
+/**
+ * Whether the key was pressed elsewhere first, and now comes here because the keys have moved meanwhile. A run belongs
+ * to where it began: the second Enter on "Deny" must not send what stands in the composer.
+ */
+export function isForEarlierPlace({ target }: Pick<Event, 'target'>): boolean {
+  return keyRun.place !== target;
+}
+
 /** To be called with the answer to each request for a window. */
 export async function openingWindow<Answer>(opened: Promise<Answer>): Promise<Answer> {
   isOpeningWindow = true;
@@ -151,6 +163,7 @@ export function keepKeysSettled(): void {
     if (document.activeElement === document.body && !hasSelectedText()) settleKeys();
   });
   listen(['mousedown'], () => {
+    keyRun.key = '';
     isAway = false;
     isPressed = true;
   });
@@ -169,6 +182,9 @@ export function keepKeysSettled(): void {
     setTimeout(settleKeys);
   });
   listen(['keydown'], (event) => {
+    const { key, target, timeStamp } = event;
+    const goesOn = key === keyRun.key && timeStamp - keyRun.latest < RUN_GAP_MS;
+    keyRun = { key, place: goesOn ? keyRun.place : target, latest: timeStamp };
     const { activeElement } = document;
     if (!isTyped(event) || !activeElement?.closest(FOCUSED_PANEL) || activeElement.matches(TEXT_FIELDS))
       return;

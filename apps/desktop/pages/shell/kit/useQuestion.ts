@@ -1,0 +1,123 @@
+import { Listeners } from '@tovrel/shared/util/Listeners.ts';
+import { type KeyboardEvent, type SyntheticEvent, useLayoutEffect, useState } from 'react';
+
+/**
+ * How long a question stands before it can be answered. One that comes up by itself finds the user busy with something
+ * else; one that they have asked for with a click has to outlast a double one.
+ */
+const WAITS_MS = { unasked: 1000, asked: 500 };
+
+/** Of the question's height or width, so that a single px of movement is told. */
+const OBSERVED_STEPS = Array.from({ length: 101 }, (_, step) => step / 100);
+
+const uncoverings = new Listeners();
+
+/** To be called when what lay over the page is gone: the press that ended it may have a second one behind it. */
+export function holdUncoveredQuestions(): void {
+  uncoverings.notify();
+}
+
+/**
+ * The one rule for every question: it takes neither click nor key before it has stood in its place for a moment. What
+ * is pressed earlier was meant for what stood there before, or for what the user was typing into. `text` is what is
+ * asked: another text is another question.
+ */
+export function useQuestion(kind: keyof typeof WAITS_MS, text: string) {
+  const [isReady, setReady] = useState(false);
+  const [wait] = useState(() => new QuestionWait(WAITS_MS[kind], setReady));
+  useLayoutEffect(() => wait.begin(), [wait, text]);
+  return {
+    /** Until then the buttons are `deaf`. */
+    isReady,
+    /** The reference of the answering buttons, or of one of them. */
+    place: wait.follow,
+    /** Captures the clicks on them. */
+    refuseEarlyClick: wait.refuseEarlyClick,
+    /** Captures the keys of a question that has the focus. */
+    refuseEarlyKey: wait.refuseEarlyKey,
+  };
+}
+
+class QuestionWait {
+  readonly #lengthMs: number;
+  readonly #tell: (isReady: boolean) => void;
+  #isOver = false;
+  #timer: ReturnType<typeof setTimeout> | undefined;
+  #element: HTMLElement | null = null;
+  #box = new DOMRect();
+  #isInSight = false;
+  #observer: IntersectionObserver | undefined;
+
+  constructor(lengthMs: number, tell: (isReady: boolean) => void) {
+    this.#lengthMs = lengthMs;
+    this.#tell = tell;
+  }
+
+  readonly follow = (element: HTMLElement | null) => {
+    if (!element) return;
+    this.#element = element;
+    this.#isInSight = false;
+    this.#observe();
+    const forget = uncoverings.add(this.begin);
+    return () => {
+      forget();
+      this.#observer?.disconnect();
+      clearTimeout(this.#timer);
+      this.#element = null;
+    };
+  };
+
+  readonly refuseEarlyClick = (event: SyntheticEvent): void => {
+    // The browser tells of a movement only after it has drawn it.
+    if (this.#hasMoved()) this.#beginHere();
+    if (this.#isOver) return;
+    event.preventDefault();
+    event.stopPropagation();
+  };
+
+  readonly refuseEarlyKey = (event: KeyboardEvent): void => {
+    // Who types at a question has not seen it come, and goes on typing.
+    const isTyped = event.key.length === 1 || (event.key === 'Enter' && !this.#isOver);
+    if (isTyped && event.target === event.currentTarget) this.begin();
+    if (!this.#isOver) event.preventDefault();
+  };
+
+  readonly begin = (): void => {
+    this.#set(false);
+    clearTimeout(this.#timer);
+    this.#timer = setTimeout(() => this.#set(true), this.#lengthMs);
+  };
+
+  #beginHere(): void {
+    this.begin();
+    this.#observe();
+  }
+
+  #set(isOver: boolean): void {
+    this.#isOver = isOver;
+    this.#tell(isOver);
+  }
+
+  #hasMoved(): boolean {
+    const { left, top } = this.#element!.getBoundingClientRect();
+    return Math.abs(left - this.#box.left) >= 1 || Math.abs(top - this.#box.top) >= 1;
+  }
+
+  /** The observed frame fits the element as it stands, so whatever moves it takes a part of it out of the frame. */
+  #observe(): void {
+    const box = this.#element!.getBoundingClientRect();
+    const gaps = [box.top, innerWidth - box.right, innerHeight - box.bottom, box.left];
+    const frame = gaps.map((gap) => `${this.#isInSight ? -Math.floor(gap) : 0}px`).join(' ');
+    this.#box = box;
+    this.#observer?.disconnect();
+    this.#observer = new IntersectionObserver(this.#check, { rootMargin: frame, threshold: OBSERVED_STEPS });
+    this.#observer.observe(this.#element!);
+  }
+
+  readonly #check = (entries: IntersectionObserverEntry[]): void => {
+    const { isIntersecting } = entries.at(-1)!;
+    if (isIntersecting === this.#isInSight && !this.#hasMoved()) return;
+    this.#isInSight = isIntersecting;
+    this.#beginHere();
+  };
+}
