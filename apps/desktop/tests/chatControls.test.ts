@@ -139,6 +139,9 @@ test('a command can be allowed in a panel that is too low for an answer and the 
   await page.setViewportSize({ width: 1720, height: 180 });
   model.expect([{ call: 'exec_command', args: { tabIdOrName: 'Local', command: 'true' } }]).expect('Done.');
   await chat.say('Go');
+  await chat.button('Allow').scrollIntoViewIfNeeded();
+  // A question that has moved waits anew, and the window tells so with its next frame.
+  await chat.frames();
   await chat.button('Allow').click();
   await chat.transcript.getByText('Done.').waitFor();
 });
@@ -155,7 +158,7 @@ test('whichever button was pressed, the next key goes to the composer', async (t
   };
   const thinking = new Pause();
   const allowByKeyboard = async () => {
-    await chat.button('Allow').waitFor();
+    await chat.ready('Allow').waitFor();
     await keyboard.press('Shift+Tab');
     await keyboard.press('Enter');
     await thinking.reached;

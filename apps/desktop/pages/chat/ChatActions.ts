@@ -94,7 +94,6 @@ export class ChatActions {
     const session = chat.getSessionById(sessionId);
     if (!session || this.#stopping.has(sessionId)) return;
     this.#stopping.add(sessionId);
-    this.#focusComposer();
     chat.setThinking(false, sessionId);
     this.#belongings.stopQueue(sessionId);
     for (const id of session.messageIds.filter((id) => session.messagesById.peek(id)?.type === 'ask')) {

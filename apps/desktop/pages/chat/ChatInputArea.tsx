@@ -22,7 +22,7 @@ export const ChatInputArea = observer(function ChatInputArea({ store, session, a
   const isThinking = session?.isThinking ?? false;
   const isEmpty = computed(() => !hasContent(belongings.draftOf(sessionId))).get();
   const { isOn: isQueueMode, isRunning: isQueueRunning, prompts } = belongings.queueOf(sessionId);
-  const canRunQueue = isQueueMode && !isQueueRunning && prompts.length > 0;
+  const canRunQueue = isQueueMode && !isQueueRunning && !isThinking && prompts.length > 0;
   const primaryAction = !isQueueMode ? 'send' : isEmpty ? 'runQueue' : 'addToQueue';
 
   return (
@@ -56,27 +56,25 @@ export const ChatInputArea = observer(function ChatInputArea({ store, session, a
             labelOff={t.chat.queue.modeNormal}
             onToggle={() => belongings.setQueueMode(sessionId, !isQueueMode)}
           />
-          {!(isThinking && isEmpty) && (
-            <IconButton
-              icon={PRIMARY_ICONS[primaryAction]}
-              label=""
-              aria-label={t.chat[primaryAction]}
-              variant={isThinking ? 'secondary' : 'primary'}
-              disabled={!session || (isEmpty && !canRunQueue)}
-              onClick={() => actions.handlePrimaryAction(sessionId)}
-            />
-          )}
-          {isThinking && (
-            <IconButton
-              icon={Square}
-              label=""
-              aria-label={t.chat.stop}
-              variant="secondary"
-              tone="danger"
-              className="chat-input-box__stop"
-              onClick={() => actions.stopCurrentRun(sessionId)}
-            />
-          )}
+          <IconButton
+            icon={PRIMARY_ICONS[primaryAction]}
+            label=""
+            aria-label={t.chat[primaryAction]}
+            variant={isThinking ? 'secondary' : 'primary'}
+            disabled={!session || (isEmpty && !canRunQueue)}
+            onClick={() => actions.handlePrimaryAction(sessionId)}
+          />
+          {/* It keeps its place and the focus when nothing runs: what starts work must not come under a second press. */}
+          <IconButton
+            icon={Square}
+            label=""
+            aria-label={t.chat.stop}
+            variant="secondary"
+            tone={isThinking ? 'danger' : undefined}
+            deaf={!isThinking}
+            className="chat-input-box__stop"
+            onClick={() => actions.stopCurrentRun(sessionId)}
+          />
         </div>
         <TokenMeter store={store} sessionId={sessionId} />
       </div>

@@ -10,7 +10,7 @@ import {
   useState,
 } from 'react';
 import { IconButton } from '../../shell/kit/IconButton.tsx';
-import { TAKES_KEYS } from '../../shell/kit/settleKeys.ts';
+import { isForEarlierPlace, TAKES_KEYS } from '../../shell/kit/settleKeys.ts';
 import { useImeGuard } from '../../shell/kit/useImeGuard.ts';
 import type { AppStore } from '../../stores/AppStore.ts';
 import { hasContent } from '../../stores/chat/ChatBelongings.ts';
@@ -54,7 +54,7 @@ export const RichInput = observer(function RichInput(props: RichInputProps) {
     if (composer.handleKeyDown(event)) return event.preventDefault();
     if (event.key !== 'Enter' || event.shiftKey) return;
     event.preventDefault();
-    if (hasContent(composer.draft)) props.onSend();
+    if (hasContent(composer.draft) && !isForEarlierPlace(event)) props.onSend();
   };
 
   return (
