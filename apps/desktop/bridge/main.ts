@@ -19,7 +19,6 @@ const host = new HostConnection(id, {
   caughtUp: () => null,
   menu: createPopupMenu(),
   savePath: askSavePath,
-  confirm: (question) => confirm(question),
 });
 const getPathForFile = locateArrivingFiles((count) => host.request('shell:locateFiles', count));
 globalThis.korvash = createBridge(host, { platform, getPathForFile });

@@ -93,17 +93,11 @@ test('of two windows that save one file at once, the second asks', async (t) => 
   );
   await window.locator('textarea:focus').waitFor();
   const windows = [page, window];
-  const questions: Page[] = [];
-  for (const each of windows) {
-    each.on('dialog', (dialog) => {
-      questions.push(each);
-      void dialog.dismiss().catch(() => {});
-    });
-  }
+  windows.forEach(acceptQuestions);
   await Promise.all(windows.map((each, index) => each.keyboard.type(`${index} `)));
   await Promise.all(windows.map((each) => each.keyboard.press('Control+s')));
-  await waitFor('the question', () => questions.length > 0);
-  const second = windows.indexOf(questions[0]!);
+  const questions = windows.map((each) => each.getByText('has changed since'));
+  const second = await Promise.any(questions.map((question, index) => question.waitFor().then(() => index)));
   await windows[second]!.getByText('Unsaved').waitFor();
   assert.equal(readFileSync(path, 'utf8'), `${1 - second} old\n`);
   assert.equal(await windows[second]!.locator('.file-editor textarea').inputValue(), `${second} old\n`);
@@ -146,7 +140,7 @@ test('the find never takes the keys, and unsaved text survives a failed save and
   renameSync(directory, `${directory}-gone`);
   writeFileSync(directory, 'in the way');
   await area.press('Control+s');
-  await editor.locator('.kit-status-line[data-tone="danger"]').waitFor();
+  await editor.getByText('could not be read').waitFor();
   acceptQuestions(page);
   const workspace = workspaceOf(page);
   await workspace.drag(editor.locator('.panel-header'), workspace.panels('filesystem'), 0.5, 0.95);
@@ -248,15 +242,10 @@ test('unsaved text is there again after the host was told to end, and after it w
 
   // The file has changed meanwhile, so a save asks.
   writeFileSync(join(directory, 'a.txt'), 'theirs');
-  const questions: string[] = [];
-  for (const page of desktop.pages) {
-    page.on('dialog', (dialog) => {
-      questions.push(dialog.message());
-      void dialog.dismiss().catch(() => {});
-    });
-  }
+  desktop.pages.forEach(acceptQuestions);
   await desktop.page.locator('.file-editor textarea').press('Control+s');
-  await waitFor('the question', () => questions.some((text) => text.includes('changed')));
+  await desktop.page.getByText('has changed since').waitFor();
+  await desktop.page.getByRole('button', { name: 'Cancel' }).click();
   await desktop.page.getByText('Unsaved').waitFor();
   assert.equal(readFileSync(join(directory, 'a.txt'), 'utf8'), 'theirs');
 

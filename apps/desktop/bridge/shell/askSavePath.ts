@@ -1,3 +1,4 @@
+import type { PathChoice } from '@tovrel/shared/desktop/wire.ts';
 import { element } from './element.ts';
 
 /** The save dialog of a system that has none. */
@@ -5,7 +6,8 @@ export function askSavePath(
   title: string,
   folder: string,
   name: string,
-): Promise<{ folder: string; name: string } | null> {
+  taken?: string,
+): Promise<PathChoice | null> {
   const input = (value: string) =>
     element('input', { className: 'kit-input', value, required: true, spellcheck: false });
   const [folderInput, nameInput] = [input(folder), input(name)];
@@ -17,6 +19,16 @@ export function askSavePath(
       onclick: () => dialog.close(),
     },
     'Cancel',
+  );
+  // No submit button, and not where Save stands: a second Enter or click would replace the file.
+  const replace = element(
+    'button',
+    {
+      className: 'kit-button kit-button--danger kit-button--md',
+      type: 'button',
+      onclick: () => dialog.close('replace'),
+    },
+    'Replace',
   );
   const save = element(
     'button',
@@ -32,8 +44,9 @@ export function askSavePath(
       { className: 'kit-dialog__body' },
       element('label', {}, 'Folder', folderInput),
       element('label', {}, 'File name', nameInput),
+      ...(taken ? [element('p', { role: 'alert' }, `${taken} already exists.`)] : []),
     ),
-    element('div', { className: 'kit-dialog__footer' }, cancel, save),
+    element('div', { className: 'kit-dialog__footer' }, cancel, ...(taken ? [replace] : []), save),
   );
   const dialog: HTMLDialogElement = element(
     'dialog',
@@ -48,8 +61,12 @@ export function askSavePath(
     dialog.onclose = () => {
       dialog.remove();
       resolve(
-        dialog.returnValue === 'save'
-          ? { folder: folderInput.value.trim(), name: nameInput.value.trim() }
+        dialog.returnValue
+          ? {
+              folder: folderInput.value.trim(),
+              name: nameInput.value.trim(),
+              replaces: dialog.returnValue === 'replace',
+            }
           : null,
       );
     };

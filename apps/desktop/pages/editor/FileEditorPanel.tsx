@@ -10,6 +10,7 @@ import { StatusLine } from '../shell/kit/StatusLine.tsx';
 import { TAKES_KEYS } from '../shell/kit/settleKeys.ts';
 import { usePanelFind } from '../shell/usePanelFind.ts';
 import type { AppStore } from '../stores/AppStore.ts';
+import { DiscardQuestion, ReplaceQuestion } from './EditorQuestions.tsx';
 import { ImagePreview } from './preview/ImagePreview.tsx';
 import { PdfPreview } from './preview/PdfPreview.tsx';
 import { PreviewFailure } from './preview/PreviewFailure.tsx';
@@ -82,6 +83,8 @@ export const FileEditorPanel = observer(function FileEditorPanel(panel: PanelRen
       ) : (
         <Preview store={store} />
       )}
+      <ReplaceQuestion store={store} />
+      <DiscardQuestion store={store} />
       <StatusLine
         error={
           fileEditor.disconnection ??

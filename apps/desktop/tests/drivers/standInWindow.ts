@@ -11,7 +11,6 @@ export function standInPage(t: TestContext) {
   const colors = new Map<string, string>();
   const shared = memoryStorage();
   const style = { setProperty: colors.set.bind(colors), removeProperty: colors.delete.bind(colors) };
-  const confirm = t.mock.fn(() => true);
   const logged: string[] = [];
   t.mock.timers.enable({ apis: ['setTimeout'] });
   for (const level of ['warn', 'error'] as const)
@@ -21,7 +20,6 @@ export function standInPage(t: TestContext) {
     korvash: host.bridge(),
     document: { documentElement: { style } },
     localStorage: shared,
-    confirm,
   });
 
   /** The store of a new window with this page query. */
@@ -34,7 +32,7 @@ export function standInPage(t: TestContext) {
     await host.settled();
     return store;
   };
-  return { host, colors, shared, confirm, logged, newWindow, started };
+  return { host, colors, shared, logged, newWindow, started };
 }
 
 export function listedTab(id: string, fields: Partial<DesktopTerminal> = {}): DesktopTerminal {

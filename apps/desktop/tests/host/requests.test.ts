@@ -174,9 +174,14 @@ test('a run keeps the machine awake, and its conversation is exported to the fil
 
   writeFileSync(join(home.path, 'chat.json'), 'mine');
   const exported = page.evaluate(() => korvash.agent.exportHistory('chat'));
-  page.once('dialog', (question) => void question.accept());
   await page.getByLabel('File name').fill('chat.json');
   await page.keyboard.press('Enter');
+  await page.getByText('already exists').waitFor();
+  await page.keyboard.press('Enter');
+  await page.getByText('already exists').waitFor();
+  await desktop.screenshot('save-dialog-replace');
+  assert.equal(readFileSync(join(home.path, 'chat.json'), 'utf8'), 'mine');
+  await page.getByRole('button', { name: 'Replace' }).click();
   await exported;
   const document = JSON.parse(readFileSync(join(home.path, 'chat.json'), 'utf8'));
   assert.deepEqual(

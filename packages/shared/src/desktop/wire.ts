@@ -28,8 +28,14 @@ export interface PageQuestions {
   caughtUp(): null;
   /** Answers the index of the chosen entry. */
   menu(entries: MenuEntry[]): number | null;
-  savePath(title: string, folder: string, name: string): { folder: string; name: string } | null;
-  confirm(question: string): boolean;
+  /** `taken` is the path that was chosen before, where a file stands already. */
+  savePath(title: string, folder: string, name: string, taken?: string): PathChoice | null;
+}
+
+export interface PathChoice {
+  folder: string;
+  name: string;
+  replaces: boolean;
 }
 
 /** What the bridge script has no means of its own for, and asks of the shell. */

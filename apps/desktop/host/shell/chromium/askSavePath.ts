@@ -16,10 +16,12 @@ export async function askSavePath(
   if (dialog) return runSaveDialog(dialog);
 
   let choice = await page?.ask('savePath', options.title, folder, options.defaultName);
+  let taken: string | undefined;
   while (page && choice) {
     const path = resolve(homedir(), choice.folder.replace(/^~(\/|$)/, ''), choice.name);
-    if (!existsSync(path) || (await page.ask('confirm', `${path} already exists. Replace it?`))) return path;
-    choice = await page.ask('savePath', options.title, choice.folder, choice.name);
+    if (!existsSync(path) || (choice.replaces && path === taken)) return path;
+    taken = path;
+    choice = await page.ask('savePath', options.title, choice.folder, choice.name, taken);
   }
   return null;
 }

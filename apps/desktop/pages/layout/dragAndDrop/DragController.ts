@@ -1,4 +1,5 @@
 import { clamp } from '@tovrel/shared/util/clamp.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import { action, makeAutoObservable, observableStruct } from 'mobx';
 import { letKeysGo } from '../../shell/kit/settleKeys.ts';
 import { STORE_OPTIONS } from '../../stores/storeOptions.ts';
@@ -27,6 +28,8 @@ import {
 } from './drops.ts';
 import { type DragSource, readPanelSource, readTabSource } from './readDragSource.ts';
 import { resolveDropTarget } from './resolveDropTarget.ts';
+
+const log = logger('Workspace');
 
 const SELECTION_SUPPRESSED_CLASS = 'chat-drag-selection-suppressed';
 /** A press on one of these works the control, and moves no panel. */
@@ -173,7 +176,8 @@ export class DragController {
     this.#reset();
     this.#announced = null;
     if (foreign?.dragKind === 'panel') {
-      if (target) dropForeignPanel(this.#with, foreign.panelPayload, target);
+      if (target)
+        log.inBackground('Taking in a panel', dropForeignPanel(this.#with, foreign.panelPayload, target));
     } else if (foreign) {
       if (zone) dropForeignTabOnZone(this.#with, foreign.tabPayload, zone);
       else if (target) dropForeignTab(this.#with, foreign.tabPayload, target);

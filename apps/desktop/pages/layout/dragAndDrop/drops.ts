@@ -69,15 +69,15 @@ function takeOverTab(
 }
 
 /** A panel whose contents did not come along is refused: its source would throw them away. */
-export function dropForeignPanel(
+export async function dropForeignPanel(
   { store, link }: DropCollaborators,
   panel: CrossWindowPanelDragPayload,
   target: DropTarget,
-): void {
+): Promise<void> {
   const { sourceClientId, sourcePanelId, kind, tabBinding, fileEditorSnapshot } = panel;
   if (supportsTabs(kind) && !tabBinding) return;
-  if (!store.layout.drag.canAcceptExternalPanelDrop(kind, target)) return;
-  if (!store.canClosePanel(kind)) return;
+  const isWelcome = () => store.layout.drag.canAcceptExternalPanelDrop(kind, target);
+  if (!isWelcome() || !(await store.canClosePanel(kind)) || !isWelcome()) return;
   if (kind === 'fileEditor' && !store.fileEditor.restoreSnapshot(fileEditorSnapshot)) return;
   takeInTabs(store, kind, panel);
   store.layout.importPanelFromExternal(kind, tabBinding, target);

@@ -26,6 +26,6 @@ export interface LayoutOwner {
   materializeTransferredTabs(kind: PanelKind, tabIds: readonly string[]): string[];
   hydrateTransferredTabs(kind: PanelKind, tabIds: readonly string[]): unknown;
   /** Asks the user where something would be lost. */
-  canClosePanel(kind: PanelKind): boolean;
+  canClosePanel(kind: PanelKind): Promise<boolean>;
   onPanelRemoved(kind: PanelKind): void;
 }

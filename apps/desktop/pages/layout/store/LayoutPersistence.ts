@@ -23,6 +23,7 @@ interface LiveLayout {
   readonly tree: LayoutTree;
   readonly isReady: boolean;
   /** False when the tree is refused. */
+  mayRestoreTree(tree: LayoutTree): Promise<boolean>;
   restoreTree(tree: LayoutTree): boolean;
 }
 
@@ -115,7 +116,7 @@ export class LayoutPersistence {
     if (!this.canUseSavedLayoutSlots) return false;
     this.#updateActiveSavedLayoutSnapshot();
     const slot = findSavedLayoutSlot(this.savedLayoutSlots, slotId);
-    if (!slot) return false;
+    if (!slot || !(await this.#live.mayRestoreTree(slot.snapshot.v2))) return false;
     // Restoring re-creates chats, which asks for a write: that must not reach the slot that is being left.
     const leftSlotId = this.activeSavedLayoutId;
     this.activeSavedLayoutId = null;

@@ -143,16 +143,17 @@ test('a panel that has become too small stands in the way of no other', async (t
 });
 
 test('a saved layout without an editor asks before it closes one with unsaved text', async (t) => {
-  const { layout, store, confirm } = await windowWith(t, treeOf(row(['A', 'fileEditor'])), ['a']);
+  const { layout, store } = await windowWith(t, treeOf(row(['A', 'fileEditor'])), ['a']);
   const { persistence } = layout;
   persistence.loadSlots({ savedLayouts: [{ slotNumber: 1, snapshot: { v2: treeOf('A') } }] });
   store.fileEditor.restoreSnapshot({ terminalId: 'a', filePath: '/motd', mode: 'text', dirty: true });
   for (const agrees of [false, true]) {
-    confirm.mock.mockImplementation(() => agrees);
-    assert.equal(await persistence.applySavedLayoutSlot('layout-slot-1'), agrees);
+    const applying = persistence.applySavedLayoutSlot('layout-slot-1');
+    assert.ok(store.fileEditor.asksToDiscard);
+    store.fileEditor.answerDiscard(agrees);
+    assert.equal(await applying, agrees);
     assert.deepEqual([layout.panels.length, store.fileEditor.dirty], agrees ? [1, false] : [2, true]);
   }
-  assert.equal(confirm.mock.callCount(), 2);
 });
 
 test('in a window that has become too small for one panel the dividers of the others still move', async (t) => {

@@ -135,17 +135,18 @@ export class LayoutStore {
     this.isReady = true;
   }
 
-  /**
-   * Installs the tree of a saved slot, which may be too tight for the window. Its chats are opened again. A panel that
-   * it lacks is closed like any other, and the user may keep that open.
-   */
+  /** A panel that the tree lacks is closed like any other, and the user may keep that open. */
+  async mayRestoreTree(tree: LayoutTree): Promise<boolean> {
+    if (!canApplyRestoredTree(tree, this.viewport)) return false;
+    for (const kind of this.#kindsLostWith(tree)) if (!(await this.#owner.canClosePanel(kind))) return false;
+    return true;
+  }
+
+  /** Installs the tree of a saved slot, which may be too tight for the window. Its chats are opened again. */
   restoreTree(tree: LayoutTree): boolean {
     if (!canApplyRestoredTree(tree, this.viewport)) return false;
     const owner = this.#owner;
-    const lostKinds = PANEL_KIND_LIST.filter(
-      (kind) => this.getPrimaryPanelId(kind) && listPanelIdsOfKind(tree, kind).length === 0,
-    );
-    if (!lostKinds.every((kind) => owner.canClosePanel(kind))) return false;
+    const lostKinds = this.#kindsLostWith(tree);
     owner.hydrateTransferredTabs(
       'chat',
       owner.materializeTransferredTabs('chat', collectTabIds(tree, 'chat')),
@@ -361,6 +362,12 @@ export class LayoutStore {
   get #focusedTab(): [PanelKind, string | null] {
     const panel = this.panels.find(({ id }) => id === this.focusedPanelId) ?? this.panels[0];
     return [panel.kind, this.getPanelActiveTabId(panel.id)];
+  }
+
+  #kindsLostWith(tree: LayoutTree): PanelKind[] {
+    return PANEL_KIND_LIST.filter(
+      (kind) => this.getPrimaryPanelId(kind) && listPanelIdsOfKind(tree, kind).length === 0,
+    );
   }
 }
 

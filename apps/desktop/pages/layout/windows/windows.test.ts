@@ -87,7 +87,7 @@ for (const [hasRead, title] of [
 ] as const) {
   test(`what is typed while the editor’s window opens ${title}`, async (t) => {
     const workspace = await workspaceWith(t, treeOf(row(['A', 'fileEditor'])));
-    const { store, host, shared, windows, kinds, confirm } = workspace;
+    const { store, host, shared, windows, kinds } = workspace;
     host.handlers['windowing:openDetached'] = () => ({ ok: true });
     store.fileEditor.restoreSnapshot(UNSAVED);
     const detaching = windows.detachPanelToWindow('fileEditor');
@@ -97,7 +97,7 @@ for (const [hasRead, title] of [
     const left = hasRead ? [['terminal', 'fileEditor'], 'xy'] : [['terminal'], ''];
     assert.deepEqual([kinds(), store.fileEditor.content], left);
     assert.equal([...shared.texts.values()].join().includes('"content":"xy"'), !hasRead);
-    assert.equal(confirm.mock.callCount(), 0, 'nothing is lost');
+    assert.ok(!store.fileEditor.asksToDiscard, 'nothing is lost');
   });
 }
 
@@ -125,11 +125,11 @@ test('a connection for which the window has no room opens in a window of its own
 test('a panel from another window is taken, and its source told, only with its contents', async (t) => {
   const workspace = await workspaceWith(t, treeOf('A'));
   const target = { panelId: 'A', direction: 'left' } as const;
-  dropForeignPanel(workspace, { ...FROM_ELSEWHERE, kind: 'fileEditor' }, target);
-  dropForeignPanel(workspace, { ...FROM_ELSEWHERE, kind: 'chat' }, target);
+  await dropForeignPanel(workspace, { ...FROM_ELSEWHERE, kind: 'fileEditor' }, target);
+  await dropForeignPanel(workspace, { ...FROM_ELSEWHERE, kind: 'chat' }, target);
   assert.deepEqual([workspace.kinds(), workspace.posted()], [['terminal'], []]);
   for (const content of ['first', 'second']) {
-    dropForeignPanel(
+    await dropForeignPanel(
       workspace,
       { ...FROM_ELSEWHERE, kind: 'fileEditor', fileEditorSnapshot: { ...UNSAVED, content } },
       target,
@@ -189,6 +189,7 @@ test('the layout menu offers what the kind and the tab allow', async (t) => {
   assert.equal(enabled('monitor', 'b'), 'splitUp splitDown closePanel');
   assert.equal(enabled('monitor', null), 'closePanel');
   actions.requestClosePanel('monitor');
+  await setImmediate();
   assert.equal(enabled('A', null), 'closeAllTabs');
 });
 
@@ -199,5 +200,6 @@ test('when a panel is closed, the keys go along with its tabs', async (t) => {
   );
   store.layout.setFocusedPanel('B');
   actions.requestClosePanel('B');
+  await setImmediate();
   assert.equal(store.layout.focusedPanelId, 'A');
 });

@@ -25,10 +25,12 @@ export const fileEditor = {
   ),
   pdfRenderError: ['Failed to render PDF.', 'PDF 渲染失败。'],
   unsavedChanges: ['Unsaved', '未保存'],
-  unsavedChangesConfirm: [
-    'Current file has unsaved changes. Continue without saving?',
-    '当前文件有未保存的更改。要不保存并继续吗？',
+  discardTitle: ['Discard Changes', '放弃更改'],
+  discardMessage: [
+    'This file holds text that has not been saved. Go on and lose that text?',
+    '此文件中有尚未保存的文本。要继续并丢弃这些文本吗？',
   ],
+  discard: ['Discard', '放弃'],
   changedFileConfirm: [
     'This file has changed since it was opened or saved here. Replace it with your text?',
     '此文件在此处打开或保存之后已被更改。要用你的文本替换它吗？',
@@ -37,6 +39,7 @@ export const fileEditor = {
     'What this file holds now could not be read. Replace it with your text?',
     '无法读取此文件现在的内容。要用你的文本替换它吗？',
   ],
+  replace: ['Replace', '替换'],
   fileSaved: ['File saved.', '文件已保存。'],
   saveErrorFallback: ['Failed to save file.', '文件保存失败。'],
   lossySaveRefused: [

@@ -52,7 +52,7 @@ export class EditorRouting {
     this.#openInNewWindow({ ...IDLE_FILE_EDITOR, terminalId, filePath, mode: 'loading' });
 
   /** Only an editor with unsaved text asks. */
-  readonly canClosePanel = (kind: PanelKind): boolean =>
+  readonly canClosePanel = async (kind: PanelKind): Promise<boolean> =>
     kind !== 'fileEditor' || this.fileEditor.confirmDiscard();
 
   readonly onPanelRemoved = (kind: PanelKind): void => {

@@ -12,7 +12,11 @@ async function openEditor(t: TestContext) {
   const page = standInPage(t);
   page.host.terminals = [listedTab('tab')];
   page.host.store(storedPanels({ terminal: ['tab'], fileEditor: [] }));
-  page.host.handlers['filesystem:readTextFile'] = (_tab, path) => text(path);
+  page.host.handlers['filesystem:readTextFile'] = (_tab, path) => {
+    const [, , written] =
+      page.host.requests('filesystem:writeTextFile').findLast((write) => write[1] === path) ?? [];
+    return { ...text(path), ...(typeof written === 'string' && { content: written }) };
+  };
   const store = await page.started();
   const open = (path: string) => store.openFileEditorFromFileSystem('tab', path);
   return { ...page, store, editor: store.fileEditor, open };
@@ -22,6 +26,7 @@ test('only the load that was started last shows', async (t) => {
   const { host, editor, open } = await openEditor(t);
   const reads = host.defer('filesystem:readTextFile');
   const opening = [open('/slow'), open('/quick')];
+  await host.settled();
   reads[1]!.resolve(text('/quick'));
   reads[0]!.reject(new Error('too late'));
   assert.deepEqual(
@@ -31,15 +36,21 @@ test('only the load that was started last shows', async (t) => {
 });
 
 test('unsaved text is dropped only when the user agrees', async (t) => {
-  const { store, editor, open, confirm } = await openEditor(t);
+  const { host, store, editor, open } = await openEditor(t);
   await open('/a');
   editor.updateContent('mine');
-  confirm.mock.mockImplementation(() => false);
-  assert.deepEqual(
-    [await open('/a'), await open('/b'), await editor.refresh(), store.canClosePanel('fileEditor')],
-    [true, false, false, false],
-  );
-  assert.deepEqual([editor.content, confirm.mock.callCount()], ['mine', 3]);
+  assert.ok(await open('/a'));
+  const answered = async (losing: Promise<boolean>, isAgreed: boolean) => {
+    await host.settled();
+    assert.ok(editor.asksToDiscard);
+    editor.answerDiscard(isAgreed);
+    return losing;
+  };
+  for (const lose of [() => open('/b'), editor.refresh, () => store.canClosePanel('fileEditor')])
+    assert.equal(await answered(lose(), false), false);
+  assert.equal(editor.content, 'mine');
+  assert.ok(await answered(open('/b'), true));
+  assert.deepEqual([editor.content, editor.asksToDiscard], ['text of /b', false]);
 });
 
 test('unsaved text outlives a page that crashes, and a saved document is closed', async (t) => {
@@ -91,15 +102,18 @@ test('a save vouches only for the text that it wrote', async (t) => {
   assert.deepEqual(await saveWhile(() => {}, new Error('')), [false, true, 'Failed to save file.']);
   assert.deepEqual(await saveWhile(() => {}), [true, false, 'File saved.']);
   editor.updateContent('three');
-  assert.deepEqual(await saveWhile(() => open('/b').then(() => editor.updateContent('three'))), [
-    true,
-    true,
-    null,
-  ]);
+  const goOn = async () => {
+    const opening = open('/b');
+    await host.settled();
+    editor.answerDiscard(true);
+    await opening;
+    editor.updateContent('three');
+  };
+  assert.deepEqual(await saveWhile(goOn), [true, true, null]);
 });
 
 test('a save asks before it replaces what somebody else has written', async (t) => {
-  const { host, editor, open, confirm } = await openEditor(t);
+  const { host, store, editor, open } = await openEditor(t);
   let file = 'as opened';
   let writtenMeanwhile: string | undefined;
   host.handlers['filesystem:readTextFile'] = (_tab, path) => ({ ...text(path), content: file });
@@ -112,33 +126,40 @@ test('a save asks before it replaces what somebody else has written', async (t) 
     file = content;
     return { ok: true };
   };
+  const outcome = (isSaved: boolean) => [isSaved, editor.dirty, file, editor.foreignText?.question ?? ''];
   const save = async (mine: string) => {
     editor.updateContent(mine);
-    return [await editor.save(), editor.dirty, file, confirm.mock.callCount()];
+    return outcome(await editor.save());
   };
+  const { changedFileConfirm, unreadFileConfirm } = store.i18n.t.fileEditor;
   await open('/a');
-  assert.deepEqual(await save('mine'), [true, false, 'mine', 0]);
+  assert.deepEqual(await save('mine'), [true, false, 'mine', '']);
   file = 'theirs';
-  confirm.mock.mockImplementation(() => false);
-  assert.deepEqual(await save('mine, too'), [false, true, 'theirs', 1]);
-  confirm.mock.mockImplementation(() => true);
-  assert.deepEqual(await save('mine, too'), [true, false, 'mine, too', 2]);
-  writtenMeanwhile = 'theirs again';
-  confirm.mock.mockImplementation(() => false);
-  assert.deepEqual(await save('mine again'), [false, true, 'theirs again', 3]);
-  confirm.mock.mockImplementation(() => true);
+  assert.deepEqual(await save('mine, too'), [false, true, 'theirs', changedFileConfirm]);
+  // Who agrees has read one change, and not the next.
+  file = 'theirs again';
+  editor.updateContent('mine, and more');
+  assert.deepEqual(outcome(await editor.replaceForeignText()), [
+    false,
+    true,
+    'theirs again',
+    changedFileConfirm,
+  ]);
+  assert.deepEqual(outcome(await editor.replaceForeignText()), [true, false, 'mine, and more', '']);
+  writtenMeanwhile = 'theirs, just now';
+  assert.deepEqual(await save('mine again'), [false, true, 'theirs, just now', changedFileConfirm]);
+  assert.deepEqual(outcome(await editor.replaceForeignText()), [true, false, 'mine again', '']);
   let failure = 'File appears to be binary';
   host.handlers['filesystem:readTextFile'] = () => {
     throw new Error(failure);
   };
   file = '';
-  assert.deepEqual(await save('all the same'), [true, false, 'all the same', 4]);
-  confirm.mock.mockImplementation(() => false);
-  assert.deepEqual(await save('back'), [false, true, 'all the same', 5]);
-  assert.equal(editor.errorMessage, failure);
+  const unread = `${unreadFileConfirm}\n\n${failure}`;
+  assert.deepEqual(await save('all the same'), [false, true, '', unread]);
+  assert.deepEqual(outcome(await editor.replaceForeignText()), [true, false, 'all the same', '']);
   failure = 'File not found: /a';
   file = '';
-  assert.deepEqual(await save('back'), [true, false, 'back', 5]);
+  assert.deepEqual(await save('back'), [true, false, 'back', '']);
 });
 
 test('while its machine is disconnected the editor says so and saves nothing, and then saves unasked', async (t) => {
@@ -185,6 +206,7 @@ test('the document goes along when its file or a directory above it is renamed, 
     return editor.filePath;
   };
   host.handlers['filesystem:writeTextFile'] = () => ({ ok: true });
+  host.handlers['filesystem:readTextFile'] = (_tab, path) => ({ ...text(path), content: 'as opened' });
   await open('/srv/app/a.ini');
   editor.updateContent('mine');
   assert.equal(rename('/srv/app', '/srv/old', 'another'), '/srv/app/a.ini');

@@ -4,7 +4,7 @@ import type { TextFileEncoding } from '@tovrel/shared/terminals/files.ts';
 import { isPathMissingError } from '@tovrel/shared/terminals/isPathMissingError.ts';
 import { checksum } from '@tovrel/shared/util/checksum.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
-import { makeAutoObservable, runInAction, when } from 'mobx';
+import { makeAutoObservable, observableRef, runInAction, when } from 'mobx';
 import type { LayoutStore } from '../../layout/store/LayoutStore.ts';
 import type { I18nStore } from '../../shell/i18n/I18nStore.ts';
 import { log } from '../storeLog.ts';
@@ -33,6 +33,20 @@ interface EditorWindow {
 
 type ShownDocument = FileEditorSnapshot & { contentBase64?: string; mimeType?: string; fileSize?: number };
 
+/** A text that a save would have replaced, though nobody has read it here. */
+interface ForeignText {
+  /** Its checksum, or why it could not be read. */
+  mark: number | string;
+  question: string;
+}
+
+interface SavedText {
+  terminalId: string;
+  filePath: string;
+  content: string;
+  fileEncoding: TextFileEncoding | undefined;
+}
+
 /** The one document of a window: a text to edit, or an image or PDF to look at, on the machine of a tab. */
 export class FileEditorStore {
   terminalId: string | null = null;
@@ -56,13 +70,18 @@ export class FileEditorStore {
   busy = false;
   errorMessage: string | null = null;
   statusMessage: string | null = null;
+  /** A save waits for the user's word on it. They may type on meanwhile. */
+  foreignText: ForeignText | null = null;
+  /** Whether the user is asked if the unsaved text may be lost. */
+  asksToDiscard = false;
+  #answerDiscard: ((isAgreed: boolean) => void) | undefined;
   /** Rises whenever another document is shown; a load or save of an earlier one then changes nothing. */
   documentVersion = 0;
   readonly #window: EditorWindow;
 
   constructor(window: EditorWindow) {
     this.#window = window;
-    makeAutoObservable(this, { caret: false }, STORE_OPTIONS);
+    makeAutoObservable(this, { caret: false, foreignText: observableRef }, STORE_OPTIONS);
   }
 
   get hasActiveDocument(): boolean {
@@ -90,18 +109,29 @@ export class FileEditorStore {
     if (!layout.ensurePrimaryPanelForKind('fileEditor')) throw new Error(this.#texts.openPanelFailed);
     layout.focusPrimaryPanel('fileEditor');
     if (this.terminalId === terminalId && this.filePath === filePath && this.mode !== 'error') return true;
-    return this.confirmDiscard() && this.#open(terminalId, filePath);
+    return (await this.confirmDiscard()) && this.#open(terminalId, filePath);
   }
 
   async refresh(): Promise<boolean> {
     const { terminalId, filePath } = this;
     if (!terminalId || !filePath || this.busy || this.mode === 'loading') return false;
-    return this.confirmDiscard() && this.#open(this.#window.findTabOn(this.machine, terminalId), filePath);
+    if (!(await this.confirmDiscard())) return false;
+    return this.#open(this.#window.findTabOn(this.machine, terminalId), filePath);
   }
 
   /** True when no unsaved text would be lost, or the user agrees to lose it. */
-  confirmDiscard(): boolean {
-    return !this.dirty || confirm(this.#texts.unsavedChangesConfirm);
+  async confirmDiscard(): Promise<boolean> {
+    if (!this.dirty) return true;
+    this.answerDiscard(false);
+    const { promise, resolve } = Promise.withResolvers<boolean>();
+    this.#answerDiscard = resolve;
+    this.asksToDiscard = true;
+    return promise;
+  }
+
+  answerDiscard(isAgreed: boolean): void {
+    this.asksToDiscard = false;
+    this.#answerDiscard?.(isAgreed);
   }
 
   updateContent(text: string): void {
@@ -111,20 +141,35 @@ export class FileEditorStore {
     this.statusMessage = null;
   }
 
+  /** Replaces what stands in the file, unless that has changed once more since `foreignText` was found. */
+  async replaceForeignText(): Promise<boolean> {
+    return this.#save(this.foreignText?.mark);
+  }
+
+  keepForeignText(): void {
+    this.foreignText = null;
+  }
+
   async save(): Promise<boolean> {
+    return this.#save();
+  }
+
+  async #save(agreedMark?: ForeignText['mark']): Promise<boolean> {
     if (this.busy) return this.#saveAgain();
-    const { filePath, content, fileEncoding } = this;
+    const { filePath, content, fileEncoding, savedChecksum } = this;
     if (!this.canSave || !this.terminalId || !filePath) return false;
     const terminalId = this.#window.findTabOn(this.machine, this.terminalId);
     this.terminalId = terminalId;
     this.statusMessage = null;
+    this.foreignText = null;
     this.errorMessage = this.lossy ? this.#texts.lossySaveRefused : null;
     if (this.lossy) return false;
     this.busy = true;
     const version = this.documentVersion;
     try {
-      if (!(await this.#write(terminalId, filePath, content, fileEncoding)))
-        return this.#settleSave(version, false);
+      const known = [checksum(content), savedChecksum, agreedMark];
+      const foreignText = await this.#write({ terminalId, filePath, content, fileEncoding }, known);
+      if (foreignText) return this.#settleSave(version, false, () => Object.assign(this, { foreignText }));
     } catch (error) {
       return this.#settleSave(version, false, () => {
         this.errorMessage = messageOf(error).trim() || this.#texts.saveErrorFallback;
@@ -144,46 +189,35 @@ export class FileEditorStore {
     return version === this.documentVersion && this.save();
   }
 
-  /** False when the user keeps what somebody else has written, also between the question and the write. */
+  /** Replaces only a text that is known. Answers one that is not, and stays; nothing once the save is done. */
   async #write(
-    terminalId: string,
-    filePath: string,
-    text: string,
-    fileEncoding: TextFileEncoding | undefined,
-  ): Promise<boolean> {
-    const replaced = await this.#confirmReplace(terminalId, filePath, text);
-    if (!replaced) return false;
+    saved: SavedText,
+    known: readonly (ForeignText['mark'] | undefined)[],
+  ): Promise<ForeignText | null> {
+    const { terminalId, filePath, content, fileEncoding } = saved;
+    const found = await this.#readReplaced(terminalId, filePath);
+    if (!found.isMissing && !known.includes(found.mark)) return found;
+    const replaced = typeof found.mark === 'number' ? found.mark : undefined;
     try {
-      await korvash.filesystem.writeTextFile(terminalId, filePath, text, fileEncoding, replaced.checksum);
-      return true;
+      await korvash.filesystem.writeTextFile(terminalId, filePath, content, fileEncoding, replaced);
+      return null;
     } catch (error) {
       if (!isFileChangedError(error)) throw error;
-      return this.#write(terminalId, filePath, text, fileEncoding);
+      return this.#write(saved, known);
     }
   }
 
-  /**
-   * Answers what a save may replace: the text that was read or saved here, or one that the user agrees to lose. It has no
-   * checksum when it cannot be read.
-   */
-  async #confirmReplace(
-    terminalId: string,
-    filePath: string,
-    text: string,
-  ): Promise<{ checksum?: number } | undefined> {
-    const { savedChecksum } = this;
-    const read = await korvash.filesystem
-      .readTextFile(terminalId, filePath, { maxBytes: MEDIA_PREVIEW_MAX_BYTES })
-      .catch((error: unknown) => {
-        // A save brings a deleted file back. One that has become too large to read, or binary, may be somebody else's.
-        if (isPathMissingError(error, filePath)) return { content: '', isMissing: true };
-        if (confirm(`${this.#texts.unreadFileConfirm}\n\n${messageOf(error)}`)) return undefined;
-        throw error;
-      });
-    if (!read) return {};
-    const found = checksum(read.content);
-    const isOwn = 'isMissing' in read || read.content === text || found === savedChecksum;
-    return isOwn || confirm(this.#texts.changedFileConfirm) ? { checksum: found } : undefined;
+  /** A save brings a deleted file back. One that has become too large to read, or binary, may be somebody else's. */
+  async #readReplaced(terminalId: string, filePath: string): Promise<ForeignText & { isMissing?: boolean }> {
+    try {
+      const limit = { maxBytes: MEDIA_PREVIEW_MAX_BYTES };
+      const { content } = await korvash.filesystem.readTextFile(terminalId, filePath, limit);
+      return { mark: checksum(content), question: this.#texts.changedFileConfirm };
+    } catch (error) {
+      if (isPathMissingError(error, filePath)) return { mark: checksum(''), question: '', isMissing: true };
+      const mark = messageOf(error);
+      return { mark, question: `${this.#texts.unreadFileConfirm}\n\n${mark}` };
+    }
   }
 
   /** Goes along when the file, or a directory above it, gets another name: a save would bring the old one back. */
@@ -280,6 +314,7 @@ export class FileEditorStore {
       savedChecksum: undefined,
       caret: 0,
       busy: false,
+      foreignText: null,
     };
     runInAction(() => {
       this.documentVersion++;
