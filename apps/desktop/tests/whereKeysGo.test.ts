@@ -8,7 +8,8 @@ import type { Locator } from 'playwright-core';
 import { filePanelOf, showLayout } from './drivers/filesDriver.ts';
 import { row, treeOf } from './drivers/layoutSketch.ts';
 import { ShownTerminal } from './drivers/ShownTerminal.ts';
-import { type Point, pointIn, workspaceOf } from './drivers/workspaceDriver.ts';
+import { screenPointerOf } from './drivers/screenPointer.ts';
+import { pointIn, workspaceOf } from './drivers/workspaceDriver.ts';
 
 /** Keys come from the display, as a person's do: a page that has the focus nowhere gets them too. */
 async function startWindow(t: TestContext, panels: string[]) {
@@ -28,18 +29,7 @@ async function startWindow(t: TestContext, panels: string[]) {
     press: (...keys: string[]) => display.xdotool('key', '--delay', 8, ...keys),
     /** By the display's own pointer: the browser carries no other drag in a real window. */
     async drag(source: Locator, target: Locator): Promise<void> {
-      const move = (point: Point) => display.xdotool('mousemove', Math.round(point.x), Math.round(point.y));
-      const seen = page.evaluate(
-        () =>
-          new Promise<Point>((resolve) =>
-            addEventListener('mousemove', (event) =>
-              resolve({ x: event.screenX - event.clientX, y: event.screenY - event.clientY }),
-            ),
-          ),
-      );
-      for (const x of [600, 610, 620]) await move({ x, y: 400 });
-      const origin = await seen;
-      const onScreen = ({ x, y }: Point) => ({ x: x + origin.x, y: y + origin.y });
+      const { move, onScreen } = await screenPointerOf(desktop, page);
       const from = onScreen(await pointIn(source));
       await move(from);
       await display.xdotool('mousedown', 1);

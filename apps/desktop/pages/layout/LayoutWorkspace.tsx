@@ -1,9 +1,11 @@
+import { normalizeSessionTitleText } from '@tovrel/shared/chat/mentionText.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
 import { observer } from 'mobx-react-lite';
 import { useLayoutEffect, useRef, useState } from 'react';
 import { Contained } from '../shell/Contained.tsx';
 import { ConfirmDialog } from '../shell/kit/ConfirmDialog.tsx';
 import { settleKeys } from '../shell/kit/settleKeys.ts';
+import { holdUncoveredQuestions } from '../shell/kit/useQuestion.ts';
 import type { AppStore } from '../stores/AppStore.ts';
 import { PanelLeaves } from './canvas/PanelLeaves.tsx';
 import { SplitDividers } from './canvas/SplitDividers.tsx';
@@ -37,7 +39,9 @@ export const LayoutWorkspace = observer(function LayoutWorkspace(props: {
   // Until the stored layout is read nothing is drawn that would then jump. A failed start gets the default one.
   const isStarted = store.isBootstrapped;
   useLayoutEffect(() => {
-    if (isStarted && !isCovered) settleKeys();
+    if (!isStarted || isCovered) return;
+    settleKeys();
+    holdUncoveredQuestions();
   }, [isStarted, isCovered]);
 
   return (
@@ -90,15 +94,25 @@ const TerminalCloseQuestion = observer(function TerminalCloseQuestion({
 const ChatCloseQuestion = observer(function ChatCloseQuestion({ workspace }: { workspace: Workspace }) {
   const { actions, store } = workspace;
   const { common, chat } = store.i18n.t;
+  const closing = actions.pendingChatClose;
+  if (!closing) return null;
+  const { ids, areAtWork, haveText } = closing;
+  const close = (stopsWork: boolean) => () => actions.confirmChatClose({ stopsWork });
+  const titles = ids.map((id) => normalizeSessionTitleText(store.chat.getSessionById(id)?.title ?? ''));
   return (
     <ConfirmDialog
-      open={actions.pendingChatCloseIds.length > 0}
+      open
       danger
       title={chat.confirmCloseTitle}
-      message={chat.confirmCloseMessage}
-      confirmText={common.close}
+      subject={titles.join(', ')}
+      message={[areAtWork && chat.closeAtWorkMessage, haveText && chat.confirmCloseMessage]
+        .filter(Boolean)
+        .join('\n\n')}
+      confirmText={areAtWork ? chat.stopWork : common.close}
+      secondaryText={areAtWork ? chat.letWorkGoOn : undefined}
       cancelText={common.cancel}
-      onConfirm={actions.confirmChatClose}
+      onConfirm={close(areAtWork)}
+      onSecondary={close(false)}
       onCancel={actions.cancelChatClose}
     />
   );

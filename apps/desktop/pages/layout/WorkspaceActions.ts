@@ -25,8 +25,8 @@ export class WorkspaceActions {
   layoutMenu: LayoutMenuRequest | null = null;
   /** Terminal tabs that wait for the user's word before they are closed, since something would be lost with them. */
   pendingTerminalCloseIds: readonly string[] = [];
-  /** Chats that wait for it too, because something stands in them that was not sent. */
-  pendingChatCloseIds: readonly string[] = [];
+  /** Chats that wait for it too, because their agent is at work or something stands in them that was not sent. */
+  pendingChatClose: { ids: readonly string[]; areAtWork: boolean; haveText: boolean } | null = null;
   readonly #store: AppStore;
 
   constructor(store: AppStore) {
@@ -42,11 +42,15 @@ export class WorkspaceActions {
     const { chat, getTerminalTab } = this.#store;
     this.#goOnWith(kind, tabIds[0]);
     if (kind === 'chat') {
-      const { true: written = [], false: others = [] } = Object.groupBy(unique(tabIds), (id) =>
-        chat.belongings.hasUnsentText(id) ? 'true' : 'false',
-      );
-      this.pendingChatCloseIds = written;
-      others.forEach(chat.closeSession);
+      const { isAtWork, belongings } = chat;
+      const { hasUnsentText } = belongings;
+      const ids = unique(tabIds);
+      const held = ids.filter((id) => isAtWork(id) || hasUnsentText(id));
+      this.pendingChatClose =
+        held.length > 0
+          ? { ids: held, areAtWork: held.some(isAtWork), haveText: held.some(hasUnsentText) }
+          : null;
+      ids.filter((id) => !held.includes(id)).forEach(chat.closeSession);
       this.#goOnWith(kind);
     }
     if (kind !== 'terminal') return;
@@ -91,20 +95,29 @@ export class WorkspaceActions {
   }
 
   cancelChatClose(): void {
-    this.pendingChatCloseIds = [];
+    this.pendingChatClose = null;
   }
 
-  confirmChatClose(): void {
-    this.pendingChatCloseIds.forEach(this.#store.chat.closeSession);
-    this.pendingChatCloseIds = [];
+  /** An agent that is not stopped goes on without a tab. */
+  confirmChatClose({ stopsWork }: { stopsWork: boolean }): void {
+    const { chat } = this.#store;
+    for (const id of this.pendingChatClose?.ids ?? []) {
+      if (stopsWork) log.inBackground('Stopping an agent', chat.stopWork(id));
+      chat.closeSession(id);
+    }
+    this.pendingChatClose = null;
     this.#goOnWith('chat');
   }
 
   /** The panel's tabs stay open, and go to another panel of the kind when there is one. */
   requestClosePanel(panelId: string): void {
+    log.inBackground('Closing a panel', this.#askAndClosePanel(panelId));
+  }
+
+  async #askAndClosePanel(panelId: string): Promise<void> {
     const { layout, canClosePanel, onPanelRemoved } = this.#store;
     const kind = layout.getPanelKindById(panelId);
-    if (!kind || !layout.canRemovePanel(panelId) || !canClosePanel(kind)) return;
+    if (!kind || !layout.canRemovePanel(panelId) || !(await canClosePanel(kind))) return;
     const shownTabId = layout.getPanelActiveTabId(panelId);
     layout.removePanel(panelId);
     this.#goOnWith(kind, shownTabId);

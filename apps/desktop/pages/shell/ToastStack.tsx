@@ -35,10 +35,8 @@ function Toast({ toast: { id, title, message, kind, actionLabel, onAction } }: {
   const [isLeaving, setLeaving] = useState(false);
   const leave = () => {
     setLeaving(true);
-    setTimeout(() => {
-      toastStore.dismiss(id);
-      holdUncoveredQuestions();
-    }, EXIT_MS);
+    holdUncoveredQuestions();
+    setTimeout(() => toastStore.dismiss(id), EXIT_MS);
   };
   return (
     <div

@@ -82,6 +82,7 @@ export function buildStoreAreas(context: WindowContext, i18n: I18nStore, layout:
     clipboards: new WindowClipboards(),
     editor,
     closing: new WindowClosing({
+      chat,
       inventory,
       fileEditor: editor.fileEditor,
       recovery: editor.recovery,

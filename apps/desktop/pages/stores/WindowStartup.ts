@@ -4,6 +4,7 @@ import type { LayoutSettings } from '@tovrel/shared/settings/settings.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { compareShallow, makeAutoObservable, reaction, runInAction } from 'mobx';
 import { toastStore } from '../shell/state/toastStore.ts';
+import { announceQuestions } from './chat/announceQuestions.ts';
 import { distinctIds } from './distinctIds.ts';
 import { followHost, loadInBackground } from './followHost.ts';
 import type { StoreAreas } from './StoreAreas.ts';
@@ -159,7 +160,9 @@ export class WindowStartup {
   }
 
   #followHost(): void {
-    if (!this.#followsHost) followHost(this.#areas);
+    if (this.#followsHost) return;
+    followHost(this.#areas);
+    announceQuestions(this.#areas);
     this.#followsHost = true;
   }
 }

@@ -34,8 +34,15 @@ export const ChatHeader = observer(function ChatHeader({ actions, ...panel }: Ch
     succeeds('Failed to export history:', () => korvash.agent.exportHistory(activeTabId!, mode));
   const handleCopySessionId = () =>
     succeeds('Failed to copy session ID:', () => navigator.clipboard.writeText(activeTabId!));
+  const { untended } = store.chat;
   const buttons = (
     <>
+      {untended.length > 0 && (
+        <StatusDot
+          tone={untended.some(({ waitsForUser }) => waitsForUser) ? 'warning' : 'accent'}
+          label={texts.untended(untended.map(({ title }) => normalizeSessionTitleText(title)).join(', '))}
+        />
+      )}
       <IconButton icon={Plus} label={texts.newSession} onClick={() => actions.openNewSession()} />
       <IconButton icon={History} label={texts.history.title} onClick={() => setShowsHistory(true)} />
       <MenuButton icon={EllipsisVertical} label={texts.history.exportMenuTitle}>

@@ -89,7 +89,14 @@ export const ChatHistoryPanel = observer(function ChatHistoryPanel({
       {visibleEntries.length > 0 && (
         <ul className="chat-history__list" onScroll={list.onScroll}>
           {list.shown.map((entry) => (
-            <ChatHistoryRow key={entry.id} t={store.i18n.t} history={history} entry={entry} onOpen={open} />
+            <ChatHistoryRow
+              key={entry.id}
+              t={store.i18n.t}
+              history={history}
+              entry={entry}
+              isAtWork={store.chat.isAtWork(entry.id)}
+              onOpen={open}
+            />
           ))}
         </ul>
       )}

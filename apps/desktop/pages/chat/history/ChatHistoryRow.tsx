@@ -22,8 +22,9 @@ export const ChatHistoryRow = observer(function ChatHistoryRow({
   t,
   history,
   entry,
+  isAtWork,
   onOpen,
-}: EntryProps & { onOpen(id: string): void }) {
+}: EntryProps & { isAtWork: boolean; onOpen(id: string): void }) {
   const { id } = entry;
   const texts = t.chat.history;
   const isEditing = history.editingId === id;
@@ -47,6 +48,8 @@ export const ChatHistoryRow = observer(function ChatHistoryRow({
           <span className="chat-history__meta">
             {entry.waitsForUser ? (
               <StatusDot tone="warning" label={t.layout.listPanelChatWaits} />
+            ) : isAtWork ? (
+              <StatusDot tone="accent" label={t.layout.listPanelChatRunning} />
             ) : (
               <Clock />
             )}

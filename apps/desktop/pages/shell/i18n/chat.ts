@@ -3,9 +3,19 @@ import { formatter, type Texts } from './bilingual.ts';
 export const chat = {
   confirmCloseTitle: ['Close Chat', '关闭对话'],
   confirmCloseMessage: [
-    'This chat holds text that has not been sent. Close it and lose that text?',
-    '此对话中有尚未发送的文本。要关闭对话并丢弃这些文本吗？',
+    'Text that has not been sent is lost with its tab.',
+    '尚未发送的文本将随标签页一起丢失。',
   ],
+  closeAtWorkMessage: [
+    'The agent is still at work here. What goes on without a tab is found in the chat history.',
+    'Agent 仍在此对话中工作。没有标签页而继续进行的工作，可在对话历史中找到。',
+  ],
+  stopWork: ['Stop It', '停止工作'],
+  letWorkGoOn: ['Let It Go On', '让它继续'],
+  untended: formatter(
+    (titles: string) => `At work without a tab: ${titles}`,
+    (titles) => `没有标签页但仍在工作：${titles}`,
+  ),
   placeholder: ['Type a command/question, or output @ refs...', '输入命令或问题，或用 @ 引用…'],
   searchPlaceholder: ['Find in current chat...', '在当前对话中查找…'],
   dragHint: ['Long-press the header and drag to move this panel', '长按标题栏并拖动，可移动此面板'],

@@ -29,6 +29,10 @@ export const layout = {
     'These commands are still running and end with the window:',
     '以下命令仍在运行，将随窗口一起结束：',
   ],
+  agentsEndWithWindow: [
+    'The agent is still at work in these chats, and stops with the window:',
+    'Agent 仍在以下对话中工作，将随窗口一起停止：',
+  ],
   textLostWithWindow: [
     'These have unsaved changes, which are lost with the window:',
     '以下内容有未保存的更改，将随窗口一起丢失：',

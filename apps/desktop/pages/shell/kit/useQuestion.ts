@@ -12,7 +12,7 @@ const OBSERVED_STEPS = Array.from({ length: 101 }, (_, step) => step / 100);
 
 const uncoverings = new Listeners();
 
-/** To be called when what lay over the page is gone: the press that ended it may have a second one behind it. */
+/** To be called when what lies over the page goes: the press that ended it may have a second one behind it. */
 export function holdUncoveredQuestions(): void {
   uncoverings.notify();
 }

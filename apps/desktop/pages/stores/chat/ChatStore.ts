@@ -21,6 +21,8 @@ export class ChatStore {
   sessionInventoryHydrated = false;
   activeSessionId: string | null = null;
   readonly belongings = new ChatBelongings();
+  /** Those that were closed here while their agent was at work. */
+  closedAtWork: readonly UiChatSession[] = [];
   readonly #reader = new ChatSessionReader(() => this.getAllChatHistory());
   #sessionsChangedListener?: (sessionIds: string[]) => void;
 
@@ -47,6 +49,18 @@ export class ChatStore {
 
   getSessionById(id: string | null | undefined): UiChatSession | null {
     return this.sessions.find((session) => session.id === id) ?? null;
+  }
+
+  /** The closed chats whose agent goes on, without a tab in any window. */
+  get untended(): UiChatSession[] {
+    const isUntended = ({ id, isSessionBusy }: UiChatSession) =>
+      isSessionBusy && !this.getSessionById(id) && !this.belongings.isOpen(id);
+    return this.closedAtWork.filter(isUntended);
+  }
+
+  /** As far as this window knows: of chats that it has never held, it does not. */
+  isAtWork(id: string): boolean {
+    return [...this.sessions, ...this.untended].some((session) => session.id === id && session.isSessionBusy);
   }
 
   getLatestTokens(sessionId: string | null): number {
@@ -80,8 +94,16 @@ export class ChatStore {
   closeSession(id: string): void {
     const index = this.sessions.findIndex((session) => session.id === id);
     if (index === -1) return;
+    const session = this.sessions[index]!;
+    this.closedAtWork = [...this.untended, ...(session.isSessionBusy ? [session] : [])];
     this.#drop([id], Math.max(0, index - 1));
     log.inBackground('Closing a chat', korvash.chats.close(id));
+  }
+
+  /** Ends the agent's work in the chat, and the queue with it. */
+  async stopWork(id: string): Promise<void> {
+    this.belongings.stopQueue(id);
+    await korvash.agent.stopTask(id);
   }
 
   /** Lets go of a chat that the window which showed it has closed. */
@@ -136,7 +158,8 @@ export class ChatStore {
   /** The host pushes the updates of all sessions; those of a session that is not open here are dropped. */
   handleUiUpdate(update: UiUpdateAction): void {
     this.#reader.noteUpdate(update);
-    this.getSessionById(update.sessionId)?.applyUpdate(update);
+    const isMeant = ({ id }: UiChatSession) => id === update.sessionId;
+    (this.sessions.find(isMeant) ?? this.closedAtWork.find(isMeant))?.applyUpdate(update);
   }
 
   /** Opens the stored layout's chat tabs, still empty, so that the panels stand before the host has answered. */
@@ -215,6 +238,7 @@ export class ChatStore {
 
   /** Closes the tabs of chats that the host no longer has, whoever deleted them. */
   applyDeletion(sessionIds: readonly string[]): void {
+    this.closedAtWork = this.closedAtWork.filter(({ id }) => !sessionIds.includes(id));
     if (this.sessions.some(({ id }) => sessionIds.includes(id))) this.#drop(sessionIds, 0);
   }
 

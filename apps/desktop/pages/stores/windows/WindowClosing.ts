@@ -1,4 +1,6 @@
+import { normalizeSessionTitleText } from '@tovrel/shared/chat/mentionText.ts';
 import { makeAutoObservable } from 'mobx';
+import type { ChatStore } from '../chat/ChatStore.ts';
 import type { EditorRecovery } from '../editor/EditorRecovery.ts';
 import type { FileEditorStore } from '../editor/FileEditorStore.ts';
 import { log, orLogged } from '../storeLog.ts';
@@ -9,11 +11,14 @@ import type { TerminalInventory } from '../terminals/TerminalInventory.ts';
 interface Losses {
   /** Each with the name of its tab. */
   commands: readonly string[];
+  /** The titles of chats whose agent is at work. */
+  agents: readonly string[];
   /** The paths of files and the names of forms. */
   unsaved: readonly string[];
 }
 
 interface Collaborators {
+  chat: ChatStore;
   inventory: TerminalInventory;
   fileEditor: FileEditorStore;
   recovery: EditorRecovery;
@@ -52,11 +57,18 @@ export class WindowClosing {
   /** For the page's last moment: false when the window must stay until the host or the user has answered. */
   mayClose(): boolean {
     const { inventory, isMainWindow } = this.#with;
-    const endsTabs = isMainWindow && inventory.terminalTabs.some((tab) => tab.runtimeState !== 'exited');
+    const hasTabs = inventory.terminalTabs.some((tab) => tab.runtimeState !== 'exited');
+    const endsWork = isMainWindow && (hasTabs || this.agents.length > 0);
     const isAtEase = this.#isAgreed || this.#isReloading || this.#isHostEnding;
-    if (isAtEase || !(endsTabs || this.unsaved.length > 0)) return true;
-    log.inBackground('Asking before the window closes', this.#ask(endsTabs));
+    if (isAtEase || !(endsWork || this.unsaved.length > 0)) return true;
+    log.inBackground('Asking before the window closes', this.#ask(endsWork));
     return false;
+  }
+
+  private get agents(): string[] {
+    const { sessions, untended } = this.#with.chat;
+    const atWork = [...sessions, ...untended].filter(({ isSessionBusy }) => isSessionBusy);
+    return atWork.map(({ title }) => normalizeSessionTitleText(title));
   }
 
   private get unsaved(): string[] {
@@ -76,16 +88,17 @@ export class WindowClosing {
     log.inBackground('Closing the window', korvash.windowControls.close());
   }
 
-  async #ask(endsTabs: boolean): Promise<void> {
+  async #ask(endsWork: boolean): Promise<void> {
     const { inventory } = this.#with;
-    const running = endsTabs
+    const running = endsWork
       ? await orLogged('Failed to list the commands:', korvash.terminal.listRunningCommands)
       : [];
     const commands = (running ?? []).map(({ terminalId, command }) =>
       [inventory.getTerminalTab(terminalId)?.title, command].filter(Boolean).join(': '),
     );
     const { unsaved } = this;
-    if (commands.length > 0 || unsaved.length > 0) this.setQuestion({ commands, unsaved });
+    const agents = endsWork ? this.agents : [];
+    if (commands.length + agents.length + unsaved.length > 0) this.setQuestion({ commands, agents, unsaved });
     else this.close();
   }
 
