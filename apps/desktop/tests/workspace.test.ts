@@ -138,6 +138,31 @@ test('when a tab is closed by keyboard, the one that is shown then takes the key
   await page.locator(`.terminal-view[data-terminal-id="${b}"] textarea:focus`).waitFor({ state: 'attached' });
 });
 
+test('the shown one of many tabs stays in sight when the names of the others come in', async (t) => {
+  const { page } = await startDesktop(t);
+  const shownId = await page.evaluate(() => {
+    const { chat, layout } = appStore;
+    const ids = Array.from({ length: 12 }, () => chat.createSession('a'));
+    layout.setPanelActiveTab(layout.getPrimaryPanelId('chat')!, ids.at(-1)!);
+    return ids.at(-1)!;
+  });
+  const strip = workspaceOf(page).panels('chat').locator('.panel-tabs');
+  const shown = workspaceOf(page).tab(shownId, 'chat');
+  await shown.waitFor();
+  await page.evaluate(() => {
+    for (const { id } of appStore.chat.sessions) appStore.chat.applyTitle(id, 'Which disk is the fullest?');
+  });
+  await page.waitForFunction(
+    ([strip, shown]) => {
+      const [around, tab] = [strip!.getBoundingClientRect(), shown!.getBoundingClientRect()];
+      return (
+        strip!.scrollWidth > 2 * around.width && tab.right <= around.right + 1 && tab.left >= around.left - 1
+      );
+    },
+    [await strip.elementHandle(), await shown.elementHandle()] as const,
+  );
+});
+
 test('the tab list brings a tab forward, and gives one without a panel its own', async (t) => {
   const { page, panels, tab, button, showing, terminalIds } = await openWorkspace(t);
   const [a, b, c] = terminalIds;

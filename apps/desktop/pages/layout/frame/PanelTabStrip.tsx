@@ -6,14 +6,21 @@ import { type TabChoiceProps, TabCloseButton, TabFace } from './PanelTab.tsx';
 export function PanelTabStrip(props: TabChoiceProps) {
   const { panelId, panelKind, label, options, value, onChange, onClose, closeTitle } = props;
   const strip = useRef<HTMLDivElement>(null);
-  // The active tab stays in sight, also while the panel narrows. An observer reports once as it starts.
+  // The active tab stays in sight, also while the panel narrows or the names of chats come in, until the user looks for
+  // another one. An observer reports once as it starts.
   useEffect(() => {
+    const element = strip.current!;
     if (!value) return;
-    const sizes = new ResizeObserver(([{ target }]) =>
-      target.querySelector('[data-active]')?.scrollIntoView({ block: 'nearest', inline: 'nearest' }),
+    const sizes = new ResizeObserver(() =>
+      element.querySelector('[data-active]')?.scrollIntoView({ block: 'nearest', inline: 'nearest' }),
     );
-    sizes.observe(strip.current!);
-    return () => sizes.disconnect();
+    for (const sized of [element, ...element.children]) sizes.observe(sized);
+    const letGo = () => sizes.disconnect();
+    element.addEventListener('wheel', letGo, { passive: true });
+    return () => {
+      letGo();
+      element.removeEventListener('wheel', letGo);
+    };
   }, [value]);
   return (
     <div
