@@ -45,10 +45,10 @@ const found: Record<string, Case> = {
     all: true,
     becomes: 'x $&\n  $&',
   },
-  'the one line that is more than the text found twice': {
+  'the one line that holds nothing else, which keeps its indentation': {
     content: 'xfoo\nfoox\n  foo',
     quote: 'foo',
-    becomes: 'xfoo\nfoox\n$&',
+    becomes: 'xfoo\nfoox\n  $&',
   },
   'other indentation': { content: 'if\n    a\n      b\nend', quote: '  a\n    b', becomes: 'if\n$&\nend' },
   'line feeds for CR LF': { content: 'a\r\nb\r\nc\r\n', quote: 'a\nb', becomes: '$&\nc\r\n' },

@@ -84,10 +84,12 @@ async function findPlaces(
     const places = await chooseBest(lines, replacer(lines, quote), slice, isFirstEnough);
     const isExact = replacer === SimpleReplacer;
     if (isExact && places.length > 1 && !lines.isWholeLines(places[0]!)) {
-      // A line that holds nothing else but white space is meant before those that hold more.
+      // A line that holds nothing else but white space, which stays, is meant before those that hold more.
       const alone = await chooseBest(lines, LineTrimmedReplacer(lines, quote), slice);
-      const holding = alone.filter(({ start, end }) => lines.text.slice(start, end + 1).includes(quote));
-      if (holding.length > 0) return holding;
+      const holding = alone
+        .map(({ start, end }) => ({ start: lines.text.indexOf(quote, start), lineEnd: end + 1 }))
+        .filter(({ start, lineEnd }) => start !== -1 && start + quote.length <= lineEnd);
+      if (holding.length > 0) return holding.map(({ start }) => ({ start, end: start + quote.length }));
     }
     if (places.length > 0) return places;
   }
