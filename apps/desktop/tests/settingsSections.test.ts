@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
 import { answer, choose, openSection, skillText, storedSettings } from './drivers/settingsDriver.ts';
@@ -52,7 +53,14 @@ test('preferences, theme, rules and workflow are stored as they are chosen', asy
   await waitFor('the rule to go', () => !desktop.home.read('command-policy.json').includes('tool0 '));
 
   await openSection(page, 'General');
-  await section.getByRole('textbox', { name: 'Scrollback Lines' }).fill('0');
+  // Whoever thinks in the middle of a number has not given it yet, and it would cost every terminal its history.
+  const scrollback = section.getByRole('textbox', { name: 'Scrollback Lines' });
+  const inForce = () => page.evaluate(() => appStore.settings?.terminal?.scrollback);
+  const before = await inForce();
+  await scrollback.fill('1');
+  await sleep(1000);
+  assert.equal(await inForce(), before);
+  await scrollback.fill('0');
   await section.getByRole('textbox', { name: 'Font Size' }).fill('200');
   await choose(section, 'Language', '简体中文');
   await page.getByRole('button', { name: '工作流' }).waitFor();

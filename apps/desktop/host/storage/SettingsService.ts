@@ -24,7 +24,6 @@ export class SettingsService extends SettingsStore {
       write: (text: string) => file.writeText(text),
       // The start-up's repair has set aside what can be; what is still there is left alone, and never written over.
       setAside() {},
-      isAllOrNothing: true,
     };
     super(storage, new SecretProtector(userDataDir));
   }

@@ -40,6 +40,13 @@ async function openSection(t: TestContext, section: string, stored: object = {})
   return { host, store, state, entries, field, enter, toasts };
 }
 
+test('an emptied port stays empty while somebody types', async (t) => {
+  const { state, field, enter } = await openSection(t, 'tunnels');
+  state.startNewEntry();
+  enter('Port', '');
+  assert.partialDeepStrictEqual(field('Port'), { value: '' });
+});
+
 const ABSENT = Symbol('absent');
 const gate = { id: 'gate', name: '', host: 'gate.example', port: '2200', username: 'ada' };
 const playbooks = ['first', 'second'].map((id) => ({ id, name: id, steps: [] }));
@@ -49,6 +56,7 @@ const task = { id: 'x', name: 'x', cron: '* * * * *', command: 'uptime', enabled
 const EDITS: [string, string, object, [string, string][], Record<string, unknown>][] = [
   ['a port that is no number', 'ssh', {}, [['Port', '0x16e']], { port: 22, termType: ABSENT }],
   ['a port in the full-width digits of an input method', 'ssh', {}, [['Port', '２２２２']], { port: 2222 }],
+  ['a port beyond the last one', 'ssh', {}, [['Port', '99999']], { port: 22 }],
   ['a port between blanks', 'ssh', {}, [['Port', ' 2222 ']], { port: 2222 }],
   [
     'an address that was pasted with blanks, beside a password that has them',
@@ -148,7 +156,7 @@ const EDITS: [string, string, object, [string, string][], Record<string, unknown
       },
     },
     [
-      ['Port', '81x'],
+      ['Port', '81'],
       ['Type', 'Dynamic'],
     ],
     { port: 81, targetAddress: 'db', targetPort: ABSENT },

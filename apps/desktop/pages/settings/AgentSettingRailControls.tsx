@@ -11,7 +11,7 @@ import type { AppStore } from '../stores/AppStore.ts';
 import { showFailureOf } from './showFailureOf.ts';
 import './AgentSettingRailControls.css';
 
-type PendingAction = { kind: 'save' } | { kind: 'overwrite' | 'delete'; id: string };
+type PendingAction = { kind: 'save' } | { kind: 'apply' | 'overwrite' | 'delete'; id: string };
 
 /** The question before an action and what its answer sets off; none when the action's slot is gone. */
 function confirmationOf(store: AppStore, action: PendingAction) {
@@ -26,6 +26,14 @@ function confirmationOf(store: AppStore, action: PendingAction) {
   }
   const slot = store.agentSettingState.profiles.find(({ id }) => id === action.id);
   if (!slot) return null;
+  if (action.kind === 'apply') {
+    return {
+      title: t.agentSettingSlot(slot.slotNumber),
+      message: t.applyAgentSettingMessage,
+      confirmText: t.applyAgentSettingConfirm,
+      perform: () => store.applyAgentSetting(slot.id),
+    };
+  }
   return action.kind === 'overwrite'
     ? {
         title: t.overwriteAgentSettingTitle,
@@ -78,7 +86,10 @@ export const AgentSettingRailControls = observer(function AgentSettingRailContro
             label={t.agentSettingSlot(slotNumber)}
             active={id === activeProfileId}
             disabled={isBusy}
-            onClick={() => run(() => store.applyAgentSetting(id))}
+            // What is in force goes into the active slot first. Without one it would be gone.
+            onClick={() =>
+              activeProfileId ? run(() => store.applyAgentSetting(id)) : setPending({ kind: 'apply', id })
+            }
             onContextMenu={(event) => {
               event.preventDefault();
               if (!isBusy) setMenu({ id, x: event.clientX, y: event.clientY });

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { readFileSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
@@ -31,4 +31,19 @@ test('writers of one file take turns', async (t) => {
   ]);
   assert.equal(readFileSync(join(directory, 'memory.md'), 'utf8'), 'a\nb\n\nc\ne');
   assert.equal(await memory.readMemory('agent-setting-slot-1'), 'a\nb\n\nc\nd');
+});
+
+test('the memory of a deleted slot outlives the next slot of that number', async (t) => {
+  const directory = temporaryDirectory(t);
+  const memory = new ProfileMemory(() => directory);
+  await memory.setMemoryAside('agent-setting-slot-1');
+  await memory.writeMemory('learned', 'agent-setting-slot-1');
+  await memory.setMemoryAside('agent-setting-slot-1');
+  await memory.copyMemory(undefined, 'agent-setting-slot-1');
+  const slot = join(directory, 'agent-settings', 'agent-setting-slot-1');
+  const kept = readdirSync(slot).filter((name) => name !== 'memory.md');
+  assert.deepEqual(
+    kept.map((name) => readFileSync(join(slot, name), 'utf8')),
+    ['learned'],
+  );
 });

@@ -1,7 +1,9 @@
+import { existsSync, renameSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { normalizeAgentSettingProfileId } from '@tovrel/shared/settings/agentSettingSlots.ts';
 import type { MemorySnapshot } from '@tovrel/shared/tools/memory.ts';
 import { TurnQueue } from '@tovrel/shared/util/TurnQueue.ts';
+import { datedBackupPath } from '../util/disk/datedBackupPath.ts';
 import { appendMemoryNote } from './appendMemoryNote.ts';
 import { FileMemoryStore } from './FileMemoryStore.ts';
 
@@ -64,6 +66,14 @@ export class ProfileMemory {
     return this.#turns.run(async () => {
       const { content } = await this.#storeOf(sourceProfileId).getMemorySnapshot();
       return this.#storeOf(targetProfileId).writeMemory(content);
+    });
+  }
+
+  /** Gives the file of a slot a name of its own, under which nothing writes over it. */
+  setMemoryAside(profileId: string): Promise<void> {
+    return this.#turns.run(async () => {
+      const path = await this.getMemoryFilePath(profileId);
+      if (existsSync(path)) renameSync(path, datedBackupPath(path));
     });
   }
 

@@ -5,6 +5,7 @@ import type { Services } from './buildServices.ts';
 export function settingsAccess({ agentService, gatewayService, settingsService }: Services): SettingsAccess {
   return {
     getSettings: () => settingsService.getSettings(),
+    takeUpEdits: () => settingsService.takeUpEdits(),
     setSettings: (patch) => settingsService.setSettings(patch),
     onSettingsChanged: (settings) => agentService.updateSettings(settings),
     broadcastSettings: (settings) => gatewayService.broadcastRaw('settings:updated', settings),

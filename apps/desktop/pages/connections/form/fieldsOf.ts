@@ -1,5 +1,7 @@
+import { isPort } from '@tovrel/shared/util/isPort.ts';
 import type { LucideIcon } from 'lucide-react';
 import { type Option, optionsOf } from '../../shell/kit/Option.ts';
+import { plainNumber } from '../../shell/kit/plainNumber.ts';
 import type { SavedEntry } from '../SectionDefinition.ts';
 import type { ChoiceField, Form, NumberField, TextField, TextLook } from './Field.ts';
 
@@ -27,6 +29,20 @@ export function fieldsOf<Draft>({ draft, change }: Form<Draft>) {
 
   return {
     text,
+
+    /** Takes nothing that is no port. Emptied, it stays so until the save puts `absent` there. */
+    port: (
+      key: KeyFor<Draft, string>,
+      icon: LucideIcon,
+      label: string,
+      look: { absent: number },
+    ): TextField => ({
+      ...text(key, icon, label, look),
+      onChange: (typed) => {
+        const number = plainNumber(typed);
+        if (number === '' || (/^\d+$/.test(number) && isPort(Number(number)))) set(key, typed);
+      },
+    }),
 
     /** Emptying it removes the field. */
     optionalText: (

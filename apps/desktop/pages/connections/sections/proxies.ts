@@ -49,7 +49,7 @@ export const proxies: ConnectionManagerSectionDefinition<SavedProxy, WithTypedNu
       field.text('name', Shield, t.common.name),
       field.choice('type', Server, t.connections.type, { socks5: 'SOCKS5', http: 'HTTP' }),
       field.text('host', Server, t.common.host, { mono: true }),
-      field.text('port', Server, t.common.port, { absent: DEFAULT_PORT }),
+      field.port('port', Server, t.common.port, { absent: DEFAULT_PORT }),
       field.text('username', Shield, t.connections.username),
       field.text('password', Lock, t.common.password, { masked: true }),
     ];

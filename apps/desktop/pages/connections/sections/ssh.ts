@@ -54,7 +54,7 @@ export const ssh: ConnectionManagerSectionDefinition<SavedSshConnection, Draft> 
     return [
       field.text('name', Server, t.common.name),
       field.text('host', Server, t.common.host, { mono: true }),
-      field.text('port', Server, t.common.port, { absent: DEFAULT_PORT }),
+      field.port('port', Server, t.common.port, { absent: DEFAULT_PORT }),
       field.text('username', Server, t.common.user),
       field.choice('authMethod', KeyRound, t.connections.authentication, texts.authMethods),
       ...credentialFields(form),

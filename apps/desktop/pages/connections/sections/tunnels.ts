@@ -1,9 +1,7 @@
 import type { SavedTunnel } from '@tovrel/shared/settings/settings.ts';
 import { Server, Shield, Waypoints } from 'lucide-react';
-import { plainNumber } from '../../shell/kit/plainNumber.ts';
-import type { Form, TextField } from '../form/Field.ts';
 import { fieldsOf } from '../form/fieldsOf.ts';
-import { numberOr } from '../form/typedNumbers.ts';
+import { numberOr, type WithTypedNumbers } from '../form/typedNumbers.ts';
 import type { ConnectionManagerSectionDefinition } from '../SectionDefinition.ts';
 import { connectionsOf } from '../savedLists.ts';
 import { nameColumn, newId } from './common.ts';
@@ -11,7 +9,9 @@ import { nameColumn, newId } from './common.ts';
 const LOOPBACK = '127.0.0.1';
 const DEFAULT_PORTS = { port: 8080, targetPort: 80 };
 
-export const tunnels: ConnectionManagerSectionDefinition<SavedTunnel> = {
+type Draft = WithTypedNumbers<SavedTunnel, 'port' | 'targetPort'>;
+
+export const tunnels: ConnectionManagerSectionDefinition<SavedTunnel, Draft> = {
   id: 'tunnels',
   labelKey: 'tunnels',
   icon: Waypoints,
@@ -68,25 +68,11 @@ export const tunnels: ConnectionManagerSectionDefinition<SavedTunnel> = {
         Dynamic: 'Dynamic',
       }),
       field.text('host', Server, t.common.host, address),
-      portField(form, 'port', t.common.port),
+      field.port('port', Server, t.common.port, { absent: DEFAULT_PORTS.port }),
       hasTarget && field.text('targetAddress', Server, t.connections.targetHost, address),
-      hasTarget && portField(form, 'targetPort', t.connections.targetPort),
+      hasTarget &&
+        field.port('targetPort', Server, t.connections.targetPort, { absent: DEFAULT_PORTS.targetPort }),
       !hasTarget && { control: 'note', icon: Shield, label: t.connections.socksProxy },
     ];
   },
 };
-
-/** It holds a number at every moment: emptied, it shows its default again. */
-function portField(
-  { draft, change }: Form<SavedTunnel>,
-  key: keyof typeof DEFAULT_PORTS,
-  label: string,
-): TextField {
-  return {
-    control: 'text',
-    icon: Server,
-    label,
-    value: String(draft[key] ?? DEFAULT_PORTS[key]),
-    onChange: (text) => change({ [key]: Number.parseInt(plainNumber(text), 10) || DEFAULT_PORTS[key] }),
-  };
-}

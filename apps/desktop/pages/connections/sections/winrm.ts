@@ -43,7 +43,7 @@ export const winrm: ConnectionManagerSectionDefinition<SavedWinrmConnection, Dra
     return [
       field.text('name', MonitorCog, t.common.name),
       field.text('host', MonitorCog, t.common.host, { mono: true }),
-      field.text('port', MonitorCog, t.common.port, { absent: HTTP_PORT }),
+      field.port('port', MonitorCog, t.common.port, { absent: HTTP_PORT }),
       field.text('username', MonitorCog, t.common.user),
       field.text('password', MonitorCog, t.common.password, { masked: true }),
       field.optionalText('domain', MonitorCog, texts.domain),

@@ -1,6 +1,6 @@
 import type { ComponentProps } from 'react';
-import { PausedNumericInput } from '../PausedNumericInput.tsx';
+import { SettledNumericInput } from '../SettledNumericInput.tsx';
 
-export function PortInput(props: ComponentProps<typeof PausedNumericInput>) {
-  return <PausedNumericInput min={1} max={65535} {...props} />;
+export function PortInput(props: ComponentProps<typeof SettledNumericInput>) {
+  return <SettledNumericInput min={1} max={65535} {...props} />;
 }

@@ -8,8 +8,8 @@ import { Section } from '../../shell/kit/Section.tsx';
 import { Select } from '../../shell/kit/Select.tsx';
 import { Switch } from '../../shell/kit/Switch.tsx';
 import { ShortcutRecorder } from '../../shell/ShortcutRecorder.tsx';
-import { PausedNumericInput } from '../PausedNumericInput.tsx';
 import type { SectionProps } from '../SectionProps.ts';
+import { SettledNumericInput } from '../SettledNumericInput.tsx';
 
 /** Each in its own language, so that a user finds theirs from any other. */
 const LANGUAGES = optionsOf({ en: 'English', 'zh-CN': '简体中文' });
@@ -33,7 +33,7 @@ export const GeneralSection = observer(function GeneralSection({ store }: Sectio
   const numberRow = (name: 'fontSize' | 'lineHeight' | 'scrollback', min: number, max: number) =>
     row(
       name,
-      <PausedNumericInput
+      <SettledNumericInput
         value={terminal[name]}
         min={min}
         max={max}

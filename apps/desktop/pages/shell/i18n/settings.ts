@@ -176,6 +176,11 @@ export const settings = {
     'Save the current security, tool, skill, memory, workflow, and active model profile settings?',
     '要保存当前的安全、工具、技能、记忆、工作流设置以及正在使用的模型方案吗？',
   ],
+  applyAgentSettingConfirm: ['Use it', '使用'],
+  applyAgentSettingMessage: [
+    'The settings and command rules in force are in no slot and will be replaced. To keep them, cancel and save them with the plus first.',
+    '当前生效的设置和命令规则不在任何槽位中，将被替换。如需保留，请取消并先用加号保存。',
+  ],
   overwriteWithCurrentAgentSetting: ['Overwrite with Current Agent Setting', '用当前 Agent Setting 覆盖'],
   overwriteAgentSettingTitle: ['Overwrite Agent Setting', '覆盖 Agent Setting'],
   overwriteAgentSettingConfirm: ['Overwrite', '覆盖'],

@@ -8,6 +8,7 @@ interface NumericInputProps extends Omit<InputProps, 'value' | 'onChange' | 'min
   value: number;
   /** Called at every keystroke that makes a number, and never with one outside the bounds. */
   onChange(value: number): void;
+  onEnter?(): void;
   min?: number;
   max?: number;
   allowFloat?: boolean;
@@ -20,6 +21,7 @@ export function NumericInput({
   max = Number.POSITIVE_INFINITY,
   allowFloat = false,
   className,
+  onEnter,
   onFocus,
   onBlur,
   ...rest
@@ -37,7 +39,8 @@ export function NumericInput({
     if (Number.isFinite(number)) onChange(number);
   };
 
-  const step = (event: KeyboardEvent) => {
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key === 'Enter') onEnter?.();
     if (event.key !== 'ArrowUp' && event.key !== 'ArrowDown') return;
     event.preventDefault();
     const scale = allowFloat ? 10 : 1;
@@ -58,7 +61,7 @@ export function NumericInput({
       value={text}
       invalid={typed < min || typed > max}
       onChange={(event) => edit(event.target.value)}
-      onKeyDown={step}
+      onKeyDown={onKeyDown}
       onFocus={(event) => {
         setDraft(text);
         onFocus?.(event);

@@ -5,6 +5,8 @@ import type { TestContext } from 'node:test';
 import { test } from 'node:test';
 import type { BackendSettings, SettingsPatch } from '@tovrel/shared/settings/settings.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
+import { AutomationManager } from '../../services/automation/AutomationManager.ts';
+import { ConnectionManager } from '../../services/settings/ConnectionManager.ts';
 import { NodeSettingsService } from './NodeSettingsService.ts';
 import { createNodeSettingsBackups } from './nodeSettingsBackups.ts';
 
@@ -273,4 +275,31 @@ test('what is written into the file by hand counts, and is never written over un
   const aside = readdirSync(directory).find((name) => name.startsWith('settings.json.corrupt-'));
   assert.equal(readFileSync(join(directory, aside!), 'utf8'), '{"recursionLimit": 9,');
   assert.deepEqual(heard, [7]);
+});
+
+test('what a service changes in its block begins with what stands in the file', (t) => {
+  t.mock.method(console, 'log', () => {});
+  const settings = new NodeSettingsService(temporaryDirectory(t));
+  const automation = new AutomationManager(settings);
+  const connections = new ConnectionManager(settings);
+  const { id } = automation.createScheduledTask({ name: 'Backup', cron: '* * * * *', enabled: true });
+  const host = connections.createSerial({ name: 'Switch', path: '/dev/ttyS0', baudRate: 9600 });
+  const path = settings.getSettingsPath();
+  const edit = (change: (document: BackendSettings) => void) => {
+    const document = JSON.parse(readFileSync(path, 'utf8'));
+    change(document);
+    writeFileSync(path, JSON.stringify(document));
+  };
+
+  edit(({ automation: { scheduledTasks } }) => {
+    scheduledTasks[0]!.enabled = false;
+  });
+  automation.markScheduledTaskRun(id);
+  assert.partialDeepStrictEqual(automation.listScheduledTasks(), [{ enabled: false, lastRunOk: true }]);
+
+  edit(({ connections }) => {
+    connections.serial[0]!.name = 'Core switch';
+  });
+  connections.updateSerial({ id: host.id, path: '/dev/ttyS1' });
+  assert.partialDeepStrictEqual(connections.listSerial(), [{ name: 'Core switch', path: '/dev/ttyS1' }]);
 });

@@ -28,7 +28,7 @@ export class NodeSettingsService extends SettingsStore {
 
   override setSettings(patch: SettingsPatch): void {
     // The write would undo an edit that nobody has read.
-    this.#takeUpEdit();
+    this.takeUpEdits();
     super.setSettings(patch);
   }
 
@@ -38,15 +38,14 @@ export class NodeSettingsService extends SettingsStore {
     const look = () => {
       const before = seen;
       seen = this.#file.version;
-      if (seen === before && this.#takeUpEdit()) onEdited(this.getSettings());
+      if (seen === before && this.takeUpEdits()) onEdited(this.getSettings());
     };
     const timer = setInterval(() => log.attempt('Looking for edits', undefined, look), LOOK_INTERVAL_MS);
     timer.unref();
     return () => clearInterval(timer);
   }
 
-  /** Answers whether the file was edited and counts now. */
-  #takeUpEdit(): boolean {
+  override takeUpEdits(): boolean {
     if (!this.#file.isEdited) return false;
     try {
       this.reload();

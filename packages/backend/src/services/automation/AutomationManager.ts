@@ -15,7 +15,6 @@ import type { AutomationBlock } from '@tovrel/shared/settings/settings.ts';
 import { createRecordId as rid } from '../../util/createRecordId.ts';
 import { mapChanged } from '../../util/mapChanged.ts';
 import { present } from '../../util/present.ts';
-import { appendOrNothing } from '../settings/appendOrNothing.ts';
 import { changeSettings, type SettingsAccess } from '../settings/SettingsAccess.ts';
 import { hasIdOrName, nameKey } from './catalogue/names.ts';
 import { type NewPlaybookStep, normalizePlaybookSteps } from './catalogue/normalizePlaybookSteps.ts';
@@ -66,14 +65,8 @@ export class AutomationManager {
 
   /** Its children move to the top level. */
   deleteGroup(id: string): boolean {
-    const groups = this.listGroups();
-    if (!groups.some((group) => group.id === id)) return false;
-    const kept = groups.filter((group) => group.id !== id);
-    this.#commit(
-      'groups',
-      kept.map((group) => (group.parentId === id ? { ...group, parentId: null } : group)),
-    );
-    return true;
+    const orphan = (group: AutomationGroup) => (group.parentId === id ? { ...group, parentId: null } : group);
+    return this.#remove('groups', hasId(id), orphan);
   }
 
   listDeviceMemory(): readonly DeviceMemoryEntry[] {
@@ -100,10 +93,11 @@ export class AutomationManager {
   addIncident(host: string, given: Omit<DeviceIncident, 'at'> & { at?: string }): DeviceIncident {
     const { at = nowIso(), summary, resolution, ticketId } = given;
     const incident = present({ at, summary, resolution, ticketId });
-    this.upsertDeviceMemory({
-      host,
-      incidents: [...(this.getDeviceMemory(host)?.incidents ?? []), incident],
-    });
+    const isHost = (entry: DeviceMemoryEntry) => entry.host === host;
+    const merged = this.#merge('deviceMemory', isHost, ({ incidents = [] }) => ({
+      incidents: [...incidents, incident],
+    }));
+    if (!merged) this.#append('deviceMemory', { host, incidents: [incident] });
     return incident;
   }
 
@@ -245,12 +239,12 @@ export class AutomationManager {
 
   /** Takes over when and how often the stored ones among the triggers have fired. */
   markTriggersFired(fired: readonly AutomationTrigger[]): void {
-    const stored = this.listTriggers();
-    const stamped = mapChanged(stored, (trigger) => {
-      const { fireCount, lastFiredAt } = fired.find(hasId(trigger.id)) ?? trigger;
-      return lastFiredAt === trigger.lastFiredAt ? trigger : { ...trigger, fireCount, lastFiredAt };
-    });
-    if (stamped !== stored) this.#commit('triggers', [...stamped]);
+    this.#change('triggers', (stored) =>
+      mapChanged(stored, (trigger) => {
+        const { fireCount, lastFiredAt } = fired.find(hasId(trigger.id)) ?? trigger;
+        return lastFiredAt === trigger.lastFiredAt ? trigger : { ...trigger, fireCount, lastFiredAt };
+      }),
+    );
   }
 
   #list<List extends ListName>(list: List): EntryOf<List>[] {
@@ -259,7 +253,7 @@ export class AutomationManager {
 
   #append<List extends ListName>(list: List, entry: EntryOf<List>): EntryOf<List> {
     const stored = present(entry) as EntryOf<List>;
-    appendOrNothing(this.#list(list), stored, (entries) => this.#commit(list, entries));
+    this.#change(list, (entries) => [...entries, stored]);
     return stored;
   }
 
@@ -269,12 +263,14 @@ export class AutomationManager {
     matches: (entry: EntryOf<List>) => boolean,
     change: (stored: EntryOf<List>) => Partial<EntryOf<List>>,
   ): EntryOf<List> | undefined {
-    const entries = this.#list(list);
-    const index = entries.findIndex(matches);
-    const stored = entries[index];
-    if (!stored) return undefined;
-    const merged = { ...stored, ...present(change(stored)) };
-    this.#commit(list, entries.with(index, merged));
+    let merged: EntryOf<List> | undefined;
+    this.#change(list, (entries) => {
+      const index = entries.findIndex(matches);
+      const stored = entries[index];
+      if (!stored) return entries;
+      merged = { ...stored, ...present(change(stored)) };
+      return entries.with(index, merged);
+    });
     return merged;
   }
 
@@ -288,16 +284,30 @@ export class AutomationManager {
     return updated;
   }
 
-  #remove<List extends ListName>(list: List, matches: (entry: EntryOf<List>) => boolean): boolean {
-    const entries = this.#list(list);
-    const kept = entries.filter((entry) => !matches(entry));
-    if (kept.length === entries.length) return false;
-    this.#commit(list, kept);
-    return true;
+  #remove<List extends ListName>(
+    list: List,
+    matches: (entry: EntryOf<List>) => boolean,
+    changeOther = (entry: EntryOf<List>) => entry,
+  ): boolean {
+    let isFound = false;
+    this.#change(list, (entries) => {
+      isFound = entries.some(matches);
+      return isFound ? entries.filter((entry) => !matches(entry)).map(changeOther) : entries;
+    });
+    return isFound;
   }
 
-  #commit<List extends ListName>(list: List, entries: EntryOf<List>[]): void {
-    changeSettings(this.#access, { automation: { ...this.block(), [list]: entries } });
+  /** The same entries back write nothing. */
+  #change<List extends ListName>(
+    list: List,
+    change: (entries: readonly EntryOf<List>[]) => readonly EntryOf<List>[],
+  ): void {
+    changeSettings(this.#access, ({ automation }) => {
+      const block = readAutomationBlock(automation);
+      const entries = block[list] ?? [];
+      const changed = change(entries);
+      return changed === entries ? undefined : { automation: { ...block, [list]: changed } };
+    });
   }
 }
 

@@ -68,6 +68,7 @@ function open(t: TestContext, { autoSave = false } = {}) {
       copyMemory: async (source = 'default', target) => {
         memories.set(target, memories.get(source) ?? '');
       },
+      setMemoryAside: async () => {},
     },
   });
   const autoSaves: Promise<void>[] = [];
@@ -105,7 +106,7 @@ test('slots fill from the lowest, each with a memory of its own', async (t) => {
   assert.equal(deleted.settings.recursionLimit, 7);
 });
 
-test('applying a slot brings back what it saved and leaves the rest alone', async (t) => {
+test('changing slots brings back what the one saved, and keeps what was in force in the other', async (t) => {
   const { service, settings, state } = open(t);
   settings.setSettings({
     commandPolicyMode: 'safe',
@@ -115,6 +116,7 @@ test('applying a slot brings back what it saved and leaves the rest alone', asyn
     tools: { builtIn: { exec_command: false }, skills: { deploy: false } },
     models: { profiles: [{ id: 'p', name: 'Fast', globalModelId: '' }] },
   });
+  await service.saveCurrent();
   await service.saveCurrent();
 
   state.lists = rules('reboot');
@@ -146,6 +148,12 @@ test('applying a slot brings back what it saved and leaves the rest alone', asyn
   assert.deepEqual(result.skills[0], { name: 'deploy', description: 'about deploy', enabled: false });
   assert.equal(result.builtInTools.find(({ name }) => name === 'exec_command')?.enabled, false);
   assert.equal(result.builtInTools.filter(({ experimental }) => experimental).length, 2);
+
+  state.lists = rules('rm *', 'mkfs *');
+  const again = await service.apply(slotId(1));
+  assert.deepEqual(again.commandPolicyLists, rules('rm *', 'mkfs *'), 'the slot in use has what is in force');
+  const back = await service.apply(slotId(2));
+  assert.deepEqual([back.commandPolicyLists, back.settings.commandPolicyMode], [rules('reboot'), 'smart']);
 });
 
 test('ids are checked before anything happens', async (t) => {

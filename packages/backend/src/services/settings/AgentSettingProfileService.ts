@@ -45,6 +45,7 @@ export interface AgentSettingProfileServiceOptions {
   memoryService: {
     getMemorySnapshot(profileId?: string): Awaitable<MemorySnapshot>;
     copyMemory(sourceProfileId: string | undefined, targetProfileId: string): Awaitable<unknown>;
+    setMemoryAside(profileId: string): Awaitable<unknown>;
   };
   /** Awaited after every write of the settings. */
   onSettingsChanged?(settings: BackendSettings): Awaitable<void>;
@@ -97,10 +98,16 @@ export class AgentSettingProfileService {
     });
   }
 
-  /** Puts a slot's configuration in force; its memory file becomes the agent's memory. */
+  /**
+   * Puts a slot's configuration in force; its memory file becomes the agent's memory. The one that was in force goes into
+   * its own slot first, so that whoever changes slots comes back to what they have left.
+   */
   apply(profileId: unknown): Promise<AgentSettingResult> {
     return this.#mutations.run(async () => {
       const id = requireProfileId(profileId);
+      requireProfile(this.getState(), id);
+      await this.#saveActiveProfile();
+      if (this.getState().activeProfileId === id) return this.#buildResult();
       const { snapshot } = requireProfile(this.getState(), id);
       const mcpTools = await this.#applyMcpSwitches(snapshot);
       await this.#services.commandPolicyService.setLists(snapshot.security.commandPolicyLists);
@@ -127,7 +134,7 @@ export class AgentSettingProfileService {
   async autoSaveActiveProfile(): Promise<void> {
     if (this.#autoSaveIsDue || this.#isStoring || !this.getState().activeProfileId) return;
     this.#autoSaveIsDue = true;
-    await this.#mutations.run(() => this.#autoSave()).catch(() => {});
+    await this.#mutations.run(() => this.#saveActiveProfile()).catch(() => {});
   }
 
   async #saveIntoFreeSlot(): Promise<void> {
@@ -135,6 +142,8 @@ export class AgentSettingProfileService {
     if (slotNumber === null) throw new Error('All Agent Setting slots are already saved.');
     const id = getAgentSettingProfileId(slotNumber);
     const surroundings = await this.#captureSurroundings();
+    // A slot that has been deleted has left its memory there.
+    await this.#services.memoryService.setMemoryAside(id);
     await this.#copyActiveMemory(id);
 
     // A document restored meanwhile may have brought a profile for this very slot.
@@ -143,7 +152,7 @@ export class AgentSettingProfileService {
     await this.#store({ id, slotNumber, createdAt: now, updatedAt: now }, surroundings);
   }
 
-  async #autoSave(): Promise<void> {
+  async #saveActiveProfile(): Promise<void> {
     const surroundings = await this.#captureSurroundings().finally(() => {
       // The document is read next, so a change after this one needs an auto-save of its own.
       this.#autoSaveIsDue = false;

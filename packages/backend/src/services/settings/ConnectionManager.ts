@@ -1,4 +1,5 @@
 import type {
+  BackendSettings,
   SavedConnections,
   SavedSerialConnection,
   SavedSshConnection,
@@ -6,7 +7,6 @@ import type {
 } from '@tovrel/shared/settings/settings.ts';
 import { createRecordId } from '../../util/createRecordId.ts';
 import { present } from '../../util/present.ts';
-import { appendOrNothing } from './appendOrNothing.ts';
 import { DEFAULT_BACKEND_SETTINGS } from './defaultSettings.ts';
 import { changeSettings, type SettingsAccess } from './SettingsAccess.ts';
 
@@ -83,42 +83,55 @@ export class ConnectionManager {
     return this.#delete('serial', id);
   }
 
-  /** Every list, also those that the settings lack. */
-  get #lists(): SavedConnections {
-    return { ...DEFAULT_BACKEND_SETTINGS.connections, ...this.#access.getSettings().connections };
-  }
-
   #list<K extends keyof ManagedLists>(kind: K): ManagedLists[K][] {
-    return this.#lists[kind] as ManagedLists[K][];
+    return readLists(this.#access.getSettings())[kind] as ManagedLists[K][];
   }
 
   #create<K extends keyof ManagedLists>(kind: K, entry: NewConnection<ManagedLists[K]>): ManagedLists[K] {
     const stored = { ...entry, id: entry.id || createRecordId(kind) } as ManagedLists[K];
-    appendOrNothing(this.#list(kind), stored, (list) => this.#commit(kind, list));
+    this.#change(kind, (list) => [...list, stored]);
     return stored;
   }
 
   #update<K extends keyof ManagedLists>(kind: K, entry: ConnectionUpdate<ManagedLists[K]>): ManagedLists[K] {
-    const list = this.#list(kind);
-    const index = list.findIndex(({ id }) => id === entry.id);
-    const former = list[index];
-    if (!former) {
-      throw new Error(`No saved ${LIST_TITLES[kind]} connection with id "${entry.id}" to update.`);
-    }
-    const stored = { ...former, ...present(entry) };
-    this.#commit(kind, list.with(index, stored));
-    return stored;
+    let stored: ManagedLists[K] | undefined;
+    this.#change(kind, (list) => {
+      const index = list.findIndex(({ id }) => id === entry.id);
+      const former = list[index];
+      if (!former) {
+        throw new Error(`No saved ${LIST_TITLES[kind]} connection with id "${entry.id}" to update.`);
+      }
+      stored = { ...former, ...present(entry) };
+      return list.with(index, stored);
+    });
+    return stored!;
   }
 
   #delete(kind: keyof ManagedLists, id: string): boolean {
-    const list = this.#list(kind);
-    const kept = list.filter((entry) => entry.id !== id);
-    if (kept.length === list.length) return false;
-    this.#commit(kind, kept);
-    return true;
+    let isFound = false;
+    this.#change(kind, (list) => {
+      const kept = list.filter((entry) => entry.id !== id);
+      isFound = kept.length < list.length;
+      return isFound ? kept : list;
+    });
+    return isFound;
   }
 
-  #commit<K extends keyof ManagedLists>(kind: K, list: ManagedLists[K][]): void {
-    changeSettings(this.#access, { connections: { ...this.#lists, [kind]: list } });
+  /** The same list back writes nothing. */
+  #change<K extends keyof ManagedLists>(
+    kind: K,
+    change: (list: ManagedLists[K][]) => ManagedLists[K][],
+  ): void {
+    changeSettings(this.#access, (settings) => {
+      const lists = readLists(settings);
+      const list = lists[kind] as ManagedLists[K][];
+      const changed = change(list);
+      return changed === list ? undefined : { connections: { ...lists, [kind]: changed } };
+    });
   }
+}
+
+/** Every list, also those that the settings lack. */
+function readLists({ connections }: BackendSettings): SavedConnections {
+  return { ...DEFAULT_BACKEND_SETTINGS.connections, ...connections };
 }

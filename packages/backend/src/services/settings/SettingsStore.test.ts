@@ -40,23 +40,22 @@ function open(t: TestContext, disk: Disk) {
   return new SettingsStore(disk, new SecretProtector(temporaryDirectory(t)));
 }
 
-test('a change that the disk refuses stays in force and is written with the next one', (t) => {
+test('a change that the disk refuses does not count', (t) => {
   const disk = new Disk();
   const settings = open(t, disk);
   const heard: number[] = [];
   settings.onDidChange(({ recursionLimit }) => heard.push(recursionLimit));
+  const { recursionLimit } = settings.getSettings();
 
   disk.full = true;
   assert.throws(() => settings.setSettings({ recursionLimit: 7 }), /no space/);
-  assert.equal(settings.getSettings().recursionLimit, 7);
   assert.throws(() => settings.replaceDocument('{"recursionLimit": 9}'), /no space/);
-  assert.equal(settings.getSettings().recursionLimit, 7);
+  assert.equal(settings.getSettings().recursionLimit, recursionLimit);
   assert.deepEqual(heard, []);
 
   disk.full = false;
   settings.setSettings({ debugMode: true });
-  assert.equal(JSON.parse(disk.text!).recursionLimit, 7);
-  assert.deepEqual(heard, [7]);
+  assert.equal(JSON.parse(disk.text!).recursionLimit, recursionLimit);
 });
 
 test('an unreadable document is replaced only once it is safe elsewhere', (t) => {

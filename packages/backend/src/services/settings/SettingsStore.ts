@@ -22,8 +22,6 @@ export interface SettingsStorage {
   write(text: string): void;
   /** Keeps what stands there where no write reaches it, and fails when it cannot. `failure` has kept it from being read. */
   setAside(failure?: unknown): void;
-  /** A change that cannot be written does not count, and a document that can only be read still opens. */
-  isAllOrNothing?: boolean;
 }
 
 export type SettingsListener = (settings: BackendSettings) => void;
@@ -56,13 +54,17 @@ export class SettingsStore {
     return this.#held;
   }
 
-  /** Fails when the document cannot be written; unless the storage is all or nothing, the next write carries the change. */
+  /** Lets what somebody has written into the storage by hand count, where that can be; answers whether there was any. */
+  takeUpEdits(): boolean {
+    return false;
+  }
+
+  /** Fails when the document cannot be written; the change does not count then. */
   setSettings(patch: SettingsPatch): void {
     // Part of a settings file, such as another machine's catalogue, holds its secrets in their stored form.
     const readable = new SecretMembers(this.#protector, SETTINGS_SECRETS).reveal(patch);
     const changed = this.#normalize(applyPatch(this.#held, readable));
     this.#willChange.notify(changed);
-    if (!this.#storage.isAllOrNothing) this.#held = changed;
     this.#storage.write(this.#serialize(changed, this.#secrets));
     this.#held = changed;
     this.#didChange.notify(this.#held);
@@ -109,9 +111,8 @@ export class SettingsStore {
       log.warn('The command policy mode is "safe" now: the agent runs only what your rules allow.');
       stored = undefined;
     }
-    const writeBack = () => this.#writeBack(stored);
-    if (this.#storage.isAllOrNothing) log.attempt('Writing the settings', undefined, writeBack);
-    else writeBack();
+    // A document that can only be read still opens.
+    log.attempt('Writing the settings', undefined, () => this.#writeBack(stored));
   }
 
   /** Stores the document in the form of this version, unless it stands there so already. */
