@@ -29,9 +29,17 @@ export class ThemeConfigStore {
     return this.#themes;
   }
 
+  /** Those that are whole, also when the file says something of others that nobody can read. */
   async loadCustomThemes(): Promise<TerminalScheme[]> {
-    const parse = (text: string) => (text.trim() === '' ? [] : normalizeThemeList(parseJsonFile(text)));
-    this.#themes = log.attempt('Loading the custom themes', [], () => this.file.read(parse));
+    this.#themes = [];
+    log.attempt('Loading the custom themes', undefined, () =>
+      this.file.read((text) => {
+        const entries = text.trim() === '' ? [] : parseJsonFile(text);
+        this.#themes = normalizeThemeList(entries);
+        const fault = findThemeFault(entries);
+        if (fault) throw new Error(fault);
+      }),
+    );
     return this.#themes;
   }
 
@@ -44,26 +52,52 @@ export class ThemeConfigStore {
 /** The complete schemes of a parsed file, in its order. */
 export function normalizeThemeList(raw: unknown): TerminalScheme[] {
   if (!Array.isArray(raw)) return [];
-  return raw
-    .filter(isPlainObject)
-    .map(readScheme)
-    .filter(
-      ({ name, foreground, background, cursor, colors }) =>
-        name && foreground && background && cursor && colors.length === COLOR_NAMES.length,
-    );
+  return raw.filter((entry) => isPlainObject(entry) && !findSchemeFault(entry)).map(readScheme);
+}
+
+/** What is wrong with the first entry that cannot be used; nothing when all can. */
+export function findThemeFault(raw: unknown): string | undefined {
+  if (!Array.isArray(raw)) return 'The file must hold a list of themes.';
+  const faults = raw.map((entry, index) => {
+    const fault = isPlainObject(entry) ? findSchemeFault(entry) : 'is no object';
+    return fault && `Theme ${index + 1} ${fault}.`;
+  });
+  return faults.find(Boolean);
+}
+
+const OPTIONAL_COLORS = ['cursorAccent', 'selection', 'selectionForeground'] as const;
+
+/** A page would show through where a colour means nothing to it. */
+const COLOR = /^\s*(#([\da-f]{3,4}){1,2}|[a-z]+(\(.+\))?)\s*$/i;
+
+function findSchemeFault(entry: PlainObject): string | undefined {
+  const { name, foreground, background, cursor, colors } = entry;
+  if (typeof name !== 'string' || !name.trim()) return 'has no name';
+  const listed = Array.isArray(colors) ? colors : [];
+  const needed = { foreground, background, cursor };
+  const all = [
+    ...Object.entries(needed),
+    ...COLOR_NAMES.map((color, index) => [`the colour ${color}`, listed[index]]),
+    ...OPTIONAL_COLORS.map((field) => [field, entry[field]]).filter(([, color]) => color),
+  ];
+  const fault = all.find(([, color]) => !COLOR.test(String(color || '')));
+  if (!fault) return undefined;
+  const [place, color] = fault;
+  return `("${name}") ${color ? `names no colour as ${place}: ${color}` : `lacks ${place}`}`;
 }
 
 function readScheme(entry: PlainObject): TerminalScheme {
-  const required = (field: string) => String(entry[field] || '').trim();
-  const optional = (field: string) => (entry[field] ? { [field]: String(entry[field]) } : {});
+  const required = (field: string) => String(entry[field]).trim();
+  const optional = OPTIONAL_COLORS.filter((field) => entry[field]).map((field) => [
+    field,
+    String(entry[field]),
+  ]);
   return {
     name: required('name'),
     foreground: required('foreground'),
     background: required('background'),
     cursor: required('cursor'),
-    ...optional('cursorAccent'),
-    ...optional('selection'),
-    ...optional('selectionForeground'),
-    colors: Array.isArray(entry.colors) ? entry.colors.slice(0, COLOR_NAMES.length).map(String) : [],
+    ...Object.fromEntries(optional),
+    colors: (entry.colors as unknown[]).slice(0, COLOR_NAMES.length).map(String),
   };
 }

@@ -174,6 +174,17 @@ test('only complete custom themes count, and a file that cannot be read gives no
   ];
   writeFileSync(store.getCustomThemesPath(), JSON.stringify(listed));
   assert.deepEqual(await store.loadCustomThemes(), [{ ...scheme, selection: '#333' }]);
+  assert.equal(store.file.unreadable?.reason, 'Theme 1 is no object.');
+  const faults: [change: object, reason: string][] = [
+    [{ cursor: '' }, 'Theme 1 ("Mine") lacks cursor.'],
+    [{ colors: scheme.colors.slice(1) }, 'Theme 1 ("Mine") lacks the colour brightWhite.'],
+    [{ background: '#12345g' }, 'Theme 1 ("Mine") names no colour as background: #12345g.'],
+  ];
+  for (const [change, reason] of faults) {
+    writeFileSync(store.getCustomThemesPath(), JSON.stringify([{ ...scheme, ...change }]));
+    assert.deepEqual(await store.loadCustomThemes(), []);
+    assert.equal(store.file.unreadable?.reason, reason);
+  }
   writeFileSync(store.getCustomThemesPath(), '[{');
   assert.deepEqual([await store.loadCustomThemes(), store.getCustomThemes()], [[], []]);
 });
