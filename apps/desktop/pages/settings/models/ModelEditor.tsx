@@ -56,7 +56,9 @@ export const ModelEditor = observer(function ModelEditor({ store, modelId, onClo
     }
   };
 
-  const submit = () => log.inBackground('Saving the model', save());
+  const submit = () => {
+    if (canSave && !isSaving) log.inBackground('Saving the model', save());
+  };
 
   const textFields = [
     { field: 'name', icon: Tag, label: common.name },
@@ -70,6 +72,8 @@ export const ModelEditor = observer(function ModelEditor({ store, modelId, onClo
       className="model-editor"
       title={opened ? t.editModel : t.addModel}
       onClose={onClose}
+      onEscape={isSaving ? undefined : onClose}
+      onEnter={submit}
       closeLabel={common.close}
       closeDisabled={isSaving}
       footer={
@@ -97,7 +101,7 @@ export const ModelEditor = observer(function ModelEditor({ store, modelId, onClo
             value={draft[field]}
             disabled={isSaving}
             onChange={(event) => change({ [field]: event.target.value })}
-            onKeyDown={(event) => event.key === 'Enter' && canSave && submit()}
+            onKeyDown={(event) => event.key === 'Enter' && submit()}
           />
         </FormRow>
       ))}
@@ -111,6 +115,7 @@ export const ModelEditor = observer(function ModelEditor({ store, modelId, onClo
           value={draft.maxTokens}
           disabled={isSaving}
           onChange={(maxTokens) => change({ maxTokens })}
+          onEnter={submit}
         />
       </FormRow>
       <FormRow icon={Braces} label={t.supportStructuredOutput}>

@@ -187,7 +187,7 @@ describe('the way to the server', () => {
 
       const refused = await openSshTab(t, backend, server, { proxy: { ...route, password: 'guess' } });
       assert.equal(await refused.ended(), -1);
-      assert.match(refused.output(), /✘ Connection failed: /);
+      assert.match(refused.output(), /✘ Connection failed: .*refused its user or password\./);
     });
   }
 });

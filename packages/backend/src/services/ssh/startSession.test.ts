@@ -6,6 +6,7 @@ import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
+import { type ProxyServer, startHttpProxy, startSocksProxy } from '@tovrel/testing/network/proxyServers.ts';
 import { startSshServer } from '@tovrel/testing/network/sshServer.ts';
 import { openSshTab } from '@tovrel/testing/network/sshTab.ts';
 import { SSHBackend } from './SSHBackend.ts';
@@ -122,21 +123,31 @@ test('a hop without a port is reached at 22', async (t) => {
   await tab.until(/forward to target [\d.]+:22\.\.\./);
 });
 
-test('a wrong password is not tried again', async (t) => {
+test('a wrong password is not tried again, be it of the host or of a proxy', async (t) => {
   const server = await startSshServer();
-  t.after(() => server.close());
+  const credentials = { username: 'carrier', password: 'right' };
+  const proxies = [await startHttpProxy(credentials), await startSocksProxy(credentials)] as const;
+  t.after(() => Promise.all([server, ...proxies].map((each) => each.close())));
   const service = createTerminalService({ backends: { ssh: backend } });
-  t.after(() => service.kill('a'));
-  const { host, port } = server;
-  const ended = new Promise((resolve) => {
-    service.setRawEventPublisher((channel) => channel === 'terminal:exit' && resolve(channel));
+  const { host, port, password } = server;
+  const through = (type: 'http' | 'socks5', { port }: ProxyServer) => ({
+    password,
+    proxy: { ...credentials, type, host: '127.0.0.1', port, password: 'guess' },
   });
-  await service.createTerminal({
-    ...{ type: 'ssh', id: 'a', title: 'a', cols: 80, rows: 24 },
-    ...{ host, port, username: 'alice', authMethod: 'password', password: 'guess' },
-  });
-  await ended;
-  assert.equal(service.getTerminalById('a')?.reconnectState?.gaveUp, true);
+  const logins = [{ password: 'guess' }, through('http', proxies[0]), through('socks5', proxies[1])];
+  for (const [index, login] of logins.entries()) {
+    const id = String(index);
+    t.after(() => service.kill(id));
+    const ended = new Promise((resolve) => {
+      service.setRawEventPublisher((channel) => channel === 'terminal:exit' && resolve(channel));
+    });
+    await service.createTerminal({
+      ...{ type: 'ssh', id, title: id, cols: 80, rows: 24 },
+      ...{ host, port, username: 'alice', authMethod: 'password', ...login },
+    });
+    await ended;
+    assert.equal(service.getTerminalById(id)?.reconnectState?.gaveUp, true, JSON.stringify(login));
+  }
 });
 
 test('what the start files ask is shown, and answered by the user alone', async (t) => {

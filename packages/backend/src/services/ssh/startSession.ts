@@ -7,6 +7,7 @@ import type { Client, ClientChannel } from 'ssh2';
 import { withTimeLimit } from '../../util/async/withTimeLimit.ts';
 import { CLEAR_SCREEN } from '../terminal/statusLines.ts';
 import { setupPortForwards } from './connection/portForwards.ts';
+import { ProxyLoginRefused } from './connection/proxySockets.ts';
 import { isRawShellPreset } from './connection/sshAlgorithms.ts';
 import {
   closeClient,
@@ -86,15 +87,16 @@ async function openTransport(
 function fail(session: SshSession, what: string, error: unknown): void {
   if (session.hasEnded) return;
   session.initializationState = 'failed';
-  session.isLoginRefused =
-    error instanceof Error && 'level' in error && error.level === 'client-authentication';
-  if (session.isLoginRefused) {
-    const wayOut = session.config.entryId
-      ? ' Correct it under Connections → SSH, then right-click the tab to reconnect.'
+  const isProxyLogin = error instanceof ProxyLoginRefused;
+  const isOwnLogin = error instanceof Error && 'level' in error && error.level === 'client-authentication';
+  session.isLoginRefused = isProxyLogin || isOwnLogin;
+  const place = isProxyLogin ? 'Proxies' : 'SSH';
+  const wayOut =
+    session.isLoginRefused && session.config.entryId
+      ? ` Correct it under Connections → ${place}, then right-click the tab to reconnect.`
       : '';
-    session.report('failure', session.refusal + wayOut);
-  }
-  session.report('failure', `${what}: ${messageOf(error)}`);
+  if (isOwnLogin) session.report('failure', session.refusal + wayOut);
+  session.report('failure', `${what}: ${messageOf(error)}${isProxyLogin ? wayOut : ''}`);
   session.end(-1);
 }
 

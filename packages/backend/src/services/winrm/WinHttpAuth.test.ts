@@ -66,7 +66,7 @@ test('requests that overlap do not break each other’s handshake', async (t) =>
 test('a certificate that nobody has signed is accepted only on request', async (t) => {
   const server = await startWsmanServer(t, { https: true });
   await assert.rejects(connect(server, { transport: 'https' }).post(DELETE), {
-    code: 'DEPTH_ZERO_SELF_SIGNED_CERT',
+    message: /does not trust the certificate of .*DEPTH_ZERO_SELF_SIGNED_CERT.*NODE_EXTRA_CA_CERTS/,
   });
   const trusting = connect(server, { transport: 'https', rejectUnauthorized: false, auth: 'ntlm' });
   assert.equal((await trusting.post(DELETE)).status, LET_IN);

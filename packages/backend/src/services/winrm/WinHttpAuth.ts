@@ -144,7 +144,7 @@ export class WinHttpAuth {
       request.destroy();
     };
     request.on('timeout', () => giveUp(`WinRM request timed out after ${this.idleLimitMs}ms`));
-    request.on('error', reject);
+    request.on('error', (error) => reject(explainCertificate(error, host)));
     request.on('response', (response) => {
       const chunks: Buffer[] = [];
       let length = 0;
@@ -177,4 +177,14 @@ function readServerToken(header: string | undefined): Buffer {
     throw new Error(`NTLM/Negotiate Type 2 missing from WWW-Authenticate: ${header ?? '(none)'}`);
   }
   return Buffer.from(token[1], 'base64');
+}
+
+/** Windows makes its certificate itself, which nobody else knows. Node.js would advise options of its own command line. */
+function explainCertificate(error: NodeJS.ErrnoException, host: string): Error {
+  if (!/CERT|SIGNATURE/.test(error.code ?? '')) return error;
+  return new Error(
+    `This machine does not trust the certificate of ${host} (${error.code}). Start Tovrel with ` +
+      'NODE_EXTRA_CA_CERTS=FILE, where FILE holds that certificate; docs/connections.md says how to get it.',
+    { cause: error },
+  );
 }

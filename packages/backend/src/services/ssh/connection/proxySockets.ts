@@ -13,10 +13,17 @@ export interface ProxyRoute {
   dstPort: number;
 }
 
+/** The proxy lets nobody in with that login, and may lock the account of whoever goes on trying. */
+export class ProxyLoginRefused extends Error {
+  constructor({ proxyHost, proxyPort }: ProxyRoute) {
+    super(`The proxy ${proxyHost}:${proxyPort} refused its user or password.`);
+  }
+}
+
 /** A connection to the target through a SOCKS5 proxy. */
 export async function connectViaSocks5Proxy(route: ProxyRoute): Promise<Socket> {
   const { SocksClient } = await import('socks');
-  const { socket } = await SocksClient.createConnection({
+  const connecting = SocksClient.createConnection({
     command: 'connect',
     proxy: {
       type: 5,
@@ -27,6 +34,9 @@ export async function connectViaSocks5Proxy(route: ProxyRoute): Promise<Socket> 
     destination: { host: route.dstHost, port: route.dstPort },
     timeout: PROXY_HANDSHAKE_LIMIT_MS,
     set_tcp_nodelay: true,
+  });
+  const { socket } = await connecting.catch((error: Error) => {
+    throw /authentication/i.test(error.message) ? new ProxyLoginRefused(route) : error;
   });
   return socket;
 }
@@ -54,7 +64,8 @@ export function connectViaHttpProxy(route: ProxyRoute): Promise<Socket> {
     }, PROXY_HANDSHAKE_LIMIT_MS);
     const refuse = (status = 0) => {
       tunnel.destroy();
-      reject(new Error(`The HTTP proxy refused the tunnel to ${target} with status ${status}.`));
+      const refusal = new Error(`The HTTP proxy refused the tunnel to ${target} with status ${status}.`);
+      reject(status === 407 ? new ProxyLoginRefused(route) : refusal);
     };
 
     tunnel.on('connect', ({ statusCode }, socket: Socket, head) => {
