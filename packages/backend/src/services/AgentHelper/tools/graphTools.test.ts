@@ -5,6 +5,7 @@ import { createTerminalService } from '@tovrel/testing/createTerminalService.ts'
 import type { z } from 'zod';
 import { CommandApprovals } from '../../../command-policy/CommandApprovals.ts';
 import type { GraphToolExecutor, ToolExecutionContext } from '../ToolExecutionContext.ts';
+import { checkCommandPolicy } from './commands/commandPolicyCheck.ts';
 import type { GraphNode } from './graphs/planGraph.ts';
 import * as graph from './graphTools.ts';
 
@@ -111,6 +112,24 @@ test('after a critical failure nothing starts any more', async () => {
     /^<graph_results nodes="2" ok="1" failed="1" skipped="0" aborted="critical-node-failed">\n/,
   );
   assert.match(report, /skipped — ABORTED because a critical node failed; remaining nodes were not run\.$/);
+});
+
+test('a command that was refused has failed, and takes its dependents along', async () => {
+  const context = open(
+    async ({ args }, nodeContext) =>
+      (await checkCommandPolicy(String(args.text), 'exec_command', nodeContext)).message || 'done',
+    {
+      commandPolicyService: {
+        evaluate: async (line) => (line === 'forbidden' ? 'deny' : 'ask'),
+        requestApproval: async ({ command }) => command !== 'unwanted',
+      },
+    },
+  );
+  const nodes = [node('allowed'), node('unwanted'), node('forbidden'), node('next', ['unwanted'])];
+  const report = await runGraphTool({ nodes }, context);
+  const statuses = ['allowed [OK]', 'unwanted [FAILED]', 'forbidden [FAILED]', 'next [SKIPPED]'];
+  assert.deepEqual(statusesIn(report), statuses);
+  assert.match(report, /\nUser rejected command: unwanted\n[\s\S]*\nCommand blocked by policy: forbidden\n/);
 });
 
 test('a stopped run starts no further group', async () => {

@@ -53,7 +53,7 @@ export async function runGraph(
   return report([...outcomes.values()], isAborted);
 }
 
-/** A node fails only when its tool does; what the tool says in words is for the model to judge. */
+/** A node fails when its tool does or may not act; what else the tool says in words is for the model to judge. */
 async function runNode(
   { id, tool: name, args }: GraphNode,
   results: ReadonlyMap<string, string>,
@@ -62,13 +62,17 @@ async function runNode(
   questions: TurnQueue,
 ): Promise<NodeOutcome> {
   const over = new AbortController();
+  let isRefused = false;
   try {
     const call = executor.executeToolByName(
       { name, args: resolveNodeArgs(args, results) },
-      askingInTurn(context, questions, over.signal),
+      askingInTurn(context, questions, over.signal, () => {
+        isRefused = true;
+      }),
     );
     const message = `node timeout ${GRAPH_NODE_TIMEOUT_MS}ms`;
-    return { id, status: 'ok', output: await withTimeLimit(call, GRAPH_NODE_TIMEOUT_MS, message) };
+    const output = await withTimeLimit(call, GRAPH_NODE_TIMEOUT_MS, message);
+    return { id, status: isRefused ? 'failed' : 'ok', output };
   } catch (error) {
     return { id, status: 'failed', output: messageOf(error) };
   } finally {
@@ -84,15 +88,22 @@ function askingInTurn(
   context: ToolExecutionContext,
   questions: TurnQueue,
   over: AbortSignal,
+  onRefused: () => void,
 ): ToolExecutionContext {
   const policy = context.commandPolicyService;
   return {
     ...context,
     commandPolicyService: {
-      evaluate: (...line) => policy.evaluate(...line),
-      requestApproval: (request) => {
+      evaluate: async (...line) => {
+        const decision = await policy.evaluate(...line);
+        if (decision === 'deny') onRefused();
+        return decision;
+      },
+      requestApproval: async (request) => {
         const signal = request.signal ? AbortSignal.any([request.signal, over]) : over;
-        return questions.run(() => policy.requestApproval({ ...request, signal }));
+        const isApproved = await questions.run(() => policy.requestApproval({ ...request, signal }));
+        if (!isApproved) onRefused();
+        return isApproved;
       },
     },
   };
