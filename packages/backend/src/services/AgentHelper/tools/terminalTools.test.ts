@@ -120,12 +120,18 @@ test('nothing is typed into a program that asks for no command', async (t) => {
 test('what the terminal has kept of a long output is not called all of it', async (t) => {
   const { terminalService } = await openBashTab(t);
   const { context } = createToolContext(terminalService);
-  const lastPageOf = async (command: string) => {
-    const id = matchIdIn(await runCommand({ tabIdOrName: 'Local', command }, context));
-    return readCommandOutput({ tabIdOrName: 'Local', history_command_match_id: id, offset: 9999 }, context);
+  const answersOf = async (command: string) => {
+    const finished = await runCommand({ tabIdOrName: 'Local', command }, context);
+    const id = matchIdIn(finished);
+    return [
+      finished,
+      await readCommandOutput({ tabIdOrName: 'Local', history_command_match_id: id }, context),
+    ];
   };
-  assert.match(await lastPageOf('seq 20000'), /total 5\d{3} lines\)[\s\S]*first lines may be missing/);
-  assert.match(await lastPageOf('seq 300'), /total 300 lines\)\n<\/terminal_content>$/);
+  for (const answer of await answersOf('seq 20000'))
+    assert.match(answer, /first lines may be missing[^\n]*\n<terminal_content>\n00001\| 1\d{4}\n/);
+  for (const answer of await answersOf('seq 300'))
+    assert.match(answer, /(:|finished)\n<terminal_content>\n00001\| 1\n/);
 });
 
 test('a tab with a long scrollback does not fill the window of a model', async (t) => {

@@ -189,10 +189,6 @@ export async function readCommandOutput(
   return result;
 }
 
-/** The page counts the lines that were kept, which would read as all that the command has printed. */
-const LOST_BEGINNING_NOTE =
-  '[Note: A terminal keeps only the end of a very long output, so its first lines may be missing here. Write such output to a file and read that.]';
-
 function findCommandOutput(
   args: z.infer<typeof readCommandOutputSchema>,
   resolution: TerminalToolResolution,
@@ -228,8 +224,7 @@ function findCommandOutput(
     `history_command_match_id: ${task.id}`,
     `Terminal: ${name}`,
     `Status: ${task.status}`,
-    frameTerminalContent(page),
-    ...(task.captureStatus === 'display-truncated' ? [LOST_BEGINNING_NOTE] : []),
+    answers.frameKeptOutput(page, task.captureStatus),
   ].join('\n');
 }
 

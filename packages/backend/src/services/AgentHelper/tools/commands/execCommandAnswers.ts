@@ -10,17 +10,21 @@ import type { TerminalService } from '../../../terminal/TerminalService.ts';
 import { frameTerminalContent, readScreen, type ToolTab } from '../toolTabs.ts';
 import { truncateCommandOutput } from './commandOutput.ts';
 
-const CAPTURE_NOTES: Partial<Record<CommandCaptureStatus, string>> = {
-  partial:
-    '\n[Note: Some output may have been lost during capture. Use read_command_output to retrieve the full output if needed.]',
-  'display-truncated':
-    '\n[Note: Output was truncated for display. Use read_command_output to retrieve the full output if needed.]',
-};
+const LOST_BEGINNING_NOTE =
+  '[Note: A terminal keeps only the end of a very long output, so its first lines may be missing here. Write such output to a file and read that.]\n';
+const PARTIAL_OUTPUT_NOTE =
+  '\n[Note: Some output may have been lost during capture. Use read_command_output to retrieve the full output if needed.]';
+
+/** Says before the first line, whose number is 1, that it may not be the first that the command has printed. */
+export function frameKeptOutput(output: string, captureStatus: CommandCaptureStatus | undefined): string {
+  const lead = captureStatus === 'display-truncated' ? LOST_BEGINNING_NOTE : '';
+  return lead + frameTerminalContent(output);
+}
 
 function frameOutput(result: TerminalCommandResult, tab: ToolTab): string {
-  const output = truncateCommandOutput(result.stdoutDelta ?? '', result.history_command_match_id, tab.id);
-  const note = result.captureStatus && CAPTURE_NOTES[result.captureStatus];
-  return frameTerminalContent(output) + (note ?? '');
+  const { stdoutDelta, captureStatus, history_command_match_id: id } = result;
+  const output = truncateCommandOutput(stdoutDelta ?? '', id, tab.id);
+  return frameKeptOutput(output, captureStatus) + (captureStatus === 'partial' ? PARTIAL_OUTPUT_NOTE : '');
 }
 
 export function formatFinishedCommand(result: TerminalCommandResult, tab: ToolTab): string {
