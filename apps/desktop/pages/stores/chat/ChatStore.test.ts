@@ -92,6 +92,21 @@ test('inserts and rollbacks keep compaction boundaries at their anchors', async 
   );
 });
 
+test('the name of a chat goes with the message that gave it, and one that somebody gave stays', async (t) => {
+  const { session, push } = await openChat(t);
+  const titles: string[] = [];
+  for (const name of [undefined, 'Mine']) {
+    for (const id of ['1', '2']) {
+      await push({ type: 'ADD_MESSAGE', message: message(id, { role: 'user', content: `Ask ${id}` }) });
+      if (name) session.title = name;
+      titles.push(session.title);
+      await push({ type: 'ROLLBACK', messageId: `b-${id}` });
+      titles.push(session.title);
+    }
+  }
+  assert.deepEqual(titles, ['Ask 1', 'New Chat', 'Ask 2', 'New Chat', ...Array(4).fill('Mine')]);
+});
+
 test('a chat that streams while the window starts loses no text and shows none twice', async (t) => {
   const { host, newWindow } = standInPage(t);
   host.store(storedPanels({ chat: ['live'] }));

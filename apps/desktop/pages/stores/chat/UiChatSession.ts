@@ -1,4 +1,4 @@
-import { buildAutoSessionTitle, NEW_CHAT_TITLE } from '@tovrel/shared/chat/chatTitles.ts';
+import { NEW_CHAT_TITLE, titleAfterCut, titleAfterInput } from '@tovrel/shared/chat/chatTitles.ts';
 import type { UiMessage, UiMessageMetadata, UiUpdateAction } from '@tovrel/shared/chat/chatView.ts';
 import { normalizeCompactionBoundaryMarkers } from '@tovrel/shared/chat/compactionBoundaries.ts';
 import { makeAutoObservable } from 'mobx';
@@ -123,9 +123,7 @@ export class UiChatSession {
     const isNew = !this.messagesById.peek(message.id);
     this.messagesById.put(message);
     if (!isNew) return;
-    if (message.role === 'user' && !this.#peekAll().some(({ role }) => role === 'user')) {
-      this.title = buildAutoSessionTitle(message.content);
-    }
+    if (message.role === 'user') this.title = titleAfterInput(this.title, this.#peekAll(), message.content);
     this.messageIds = [...this.messageIds, message.id];
     this.renderListVersion++;
   }
@@ -147,6 +145,7 @@ export class UiChatSession {
   truncateAt(backendMessageId: string): boolean {
     const index = this.#peekAll().findIndex((message) => message.backendMessageId === backendMessageId);
     if (index === -1) return false;
+    this.title = titleAfterCut(this.title, this.#peekAll(), index);
     this.replaceMessages(normalizeCompactionBoundaryMarkers(this.#peekAll().slice(0, index)));
     return true;
   }

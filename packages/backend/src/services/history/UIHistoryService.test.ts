@@ -370,6 +370,20 @@ test('sessions can be renamed, branched, rolled back and deleted, in memory and 
   service.dispose();
 });
 
+test('a chat loses the name that its first message gave it with that message, and no other', (t) => {
+  const service = new UIHistoryService({ store: openStore(t) });
+  service.renameSession('named before', 'Mine');
+  for (const id of ['unnamed', 'named', 'named before']) service.recordEvent(id, ask('q1', 'First'));
+  service.renameSession('named', 'Mine');
+  const titles = () => ['unnamed', 'named', 'named before'].map((id) => service.getSession(id)!.title);
+  for (const title of ['First', 'New Chat', 'Second']) {
+    assert.deepEqual(titles(), [title, 'Mine', 'Mine']);
+    const event = title === 'First' ? ({ type: 'rollback', messageId: 'q1' } as const) : ask('q2', 'Second');
+    for (const id of ['unnamed', 'named', 'named before']) service.recordEvent(id, event);
+  }
+  service.dispose();
+});
+
 test('a branch does not say for ever that a command goes on, of whose end only its own chat is told', (t) => {
   const service = new UIHistoryService({ store: openStore(t) });
   const command = { messageId: 'c', command: 'sleep 9', commandId: 'c', tabName: 'Local', isNowait: true };

@@ -144,7 +144,11 @@ export class UIHistoryService {
       return;
     }
     const summary = this.#summaries.get(sessionId);
-    if (!summary) return;
+    if (!summary) {
+      // A chat that nobody has written in yet; its first message stores it.
+      this.#sessions.set(sessionId, createSession(sessionId, title));
+      return;
+    }
     this.#summaries.set(sessionId, { ...summary, title, updatedAt });
     this.#store.renameUiSession(sessionId, title, updatedAt);
   }
@@ -294,8 +298,8 @@ export class UIHistoryService {
   }
 }
 
-function createSession(id: string): LiveUiSession {
-  return new LiveUiSession({ id, title: NEW_CHAT_TITLE, messages: [], updatedAt: Date.now() });
+function createSession(id: string, title = NEW_CHAT_TITLE): LiveUiSession {
+  return new LiveUiSession({ id, title, messages: [], updatedAt: Date.now() });
 }
 
 /** Only the chat that has started a command is told of its end. */

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { AgentEvent } from '@tovrel/shared/chat/agentEvents.ts';
-import { buildAutoSessionTitle } from '@tovrel/shared/chat/chatTitles.ts';
+import { titleAfterCut, titleAfterInput } from '@tovrel/shared/chat/chatTitles.ts';
 import { isRetryHint, type UiMessage, type UiUpdateAction } from '@tovrel/shared/chat/chatView.ts';
 import {
   boundaryAnchors,
@@ -82,9 +82,7 @@ function dropSettled(live: LiveUiSession, { type, messageId }: AgentEventFields)
 }
 
 function addUserInput(live: LiveUiSession, event: AgentEventFields): UiUpdateAction[] {
-  if (!live.messages.some((message) => message.role === 'user')) {
-    live.session.title = buildAutoSessionTitle(event.content ?? '');
-  }
+  live.session.title = titleAfterInput(live.session.title, live.messages, event.content ?? '');
   return addMessage(live, event);
 }
 
@@ -177,6 +175,7 @@ export function cutAtMessage(live: LiveUiSession, backendMessageId: string): num
   const index = findBackendMessage(live, backendMessageId);
   if (index === -1) return 0;
   const removedCount = live.messages.length - index;
+  live.session.title = titleAfterCut(live.session.title, live.messages, index);
   live.rearrange(normalizeCompactionBoundaryMarkers(live.messages.slice(0, index)));
   return removedCount;
 }
