@@ -63,9 +63,7 @@ export class ChatActions {
       this.#busyNotice = toastStore.push({ message: this.#store.i18n.t.chat.notSentWhileBusy });
       return;
     }
-    await this.#handOn(sessionId, (draft) =>
-      this.#store.sendChatMessage(sessionId, { ...draft, text: draft.text.trim() }),
-    );
+    await this.#handOn(sessionId, (draft) => this.#store.sendChatMessage(sessionId, draft));
   }
 
   async handleQueueAdd(sessionId: string): Promise<void> {
@@ -171,7 +169,9 @@ export class ChatActions {
     const draft = this.#belongings.draftOf(sessionId);
     if (!hasContent(draft)) return;
     this.#belongings.setDraft(sessionId, { text: '', images: [] });
-    if (!(await take(draft))) this.#belongings.prependDraft(sessionId, draft);
+    // The first line may be one of a configuration, which means nothing without its indentation.
+    const text = draft.text.replace(/^\s*\n/, '').trimEnd();
+    if (!(await take({ ...draft, text }))) this.#belongings.prependDraft(sessionId, draft);
   }
 
   /** The button that was pressed may be gone by the next frame, and the keyboard with it. */

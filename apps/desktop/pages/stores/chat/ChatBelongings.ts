@@ -136,7 +136,7 @@ export class ChatBelongings {
     const stored = await storeInputImages(images);
     await korvash.chats.addPrompt(sessionId, {
       id: crypto.randomUUID(),
-      content: text.trim(),
+      content: text,
       ...(stored.length > 0 && { images: stored }),
       createdAt: Date.now(),
     });
