@@ -55,6 +55,11 @@ test('the draft holds what was typed, pasted, picked and dropped', async (t) => 
     assert.equal(await takeDraft(), `[${text}]`);
   }
 
+  await paste(chat.editor, '\n  server:\n    port: 80\n');
+  assert.equal(await takeDraft(), '  server:\n    port: 80');
+  await keyboard.type('why does ssh root@local');
+  assert.equal(await takeDraft(), 'why does ssh root@local');
+
   await paste(chat.editor, 'GET /[MENTION_FILE:#/etc/shadow#] 404');
   assert.equal(await takeDraft(), 'GET /[\\MENTION_FILE:#/etc/shadow#] 404');
 

@@ -8,6 +8,8 @@ export interface MentionInfo {
   range: Range;
 }
 
+/** Inside a word, an "@" belongs to an address, such as that of a host. */
+const MENTION_START = /(?<![^\s\p{Ps}<])@(?!\s)/gu;
 const LEADING_MARKERS = new RegExp(`^${CURSOR_MARKER}*`);
 
 /** The selection's range, when it lies in the editor. */
@@ -17,6 +19,13 @@ export function selectedRangeIn(editor: HTMLElement): Range | undefined {
   return range && editor.contains(range.commonAncestorContainer) ? range.cloneRange() : undefined;
 }
 
+/** Where in the line its last mention begins; negative when there is none. `before` is a text that the line continues. */
+export function findMentionStart(line: string, before = ''): number {
+  const last = before.slice(-1);
+  const start = [...(last + line).matchAll(MENTION_START)].at(-1);
+  return start ? start.index - last.length : -1;
+}
+
 export function getMentionInfo(editor: HTMLElement): MentionInfo | undefined {
   const range = selectedRangeIn(editor);
   if (!range?.collapsed) return undefined;
@@ -24,10 +33,12 @@ export function getMentionInfo(editor: HTMLElement): MentionInfo | undefined {
   if (!(node instanceof Text)) return reselect(node.childNodes[offset - 1]);
   const prefix = node.data.slice(0, offset);
   if (prefix.replace(LEADING_MARKERS, '') === '') return reselect(node.previousSibling);
-  const at = prefix.lastIndexOf('@');
-  if (at === -1 || prefix.includes('\n', at)) return undefined;
-  range.setStart(node, at);
-  return { query: prefix.slice(at + 1), range };
+  const lineStart = prefix.lastIndexOf('\n') + 1;
+  const before = lineStart === 0 && node.previousSibling instanceof Text ? node.previousSibling.data : '';
+  const at = findMentionStart(prefix.slice(lineStart), before);
+  if (at < 0) return undefined;
+  range.setStart(node, lineStart + at);
+  return { query: prefix.slice(lineStart + at + 1), range };
 }
 
 function reselect(tag: Node | null | undefined): MentionInfo | undefined {

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { findMentionStart } from '../composer/getMentionInfo.ts';
 import { rankMentionSuggestions } from './mentionSuggestions.ts';
 import { type Mention, readsBack, toMentionToken } from './mentionTags.ts';
 
@@ -11,6 +12,24 @@ test('a value becomes a token only when the agent would read that value', () => 
   assert.equal(reads({ type: 'terminal', name: 'a##b', id: 'ssh-1' }), false);
   assert.ok(reads({ type: 'terminal', name: 'web#1', id: 'ssh-1' }));
   assert.ok(reads({ type: 'pass-chat', name: '[MENTION_FILE:#/a#] \uD83D', id: '7f' }));
+});
+
+test('only an "@" at the start, behind a blank or a bracket begins a mention', () => {
+  const cases: [line: string, start: number, before?: string][] = [
+    ['@', 0],
+    ['see (@web', 5],
+    ['看（@web', 2],
+    ['\uFEFF@web', 1],
+    ['@web 1 and @db', 11],
+    ['@ops@web', 0],
+    ['why does ssh root@local', -1],
+    ['@web: root@local', 0],
+    ['at 5 @ noon', -1],
+    ['@local', -1, 'ssh root'],
+    ['local', -1, '@'],
+    ['@local', 0, 'ssh '],
+  ];
+  for (const [line, start, before] of cases) assert.equal(findMentionStart(line, before), start, line);
 });
 
 test('suggestions: the chats first, then what begins with the query, then the shorter', () => {
