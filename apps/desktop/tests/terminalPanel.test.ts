@@ -104,6 +104,7 @@ test('the menu copies, pastes and renames; links open; drops are typed; settings
   const size = await terminal.size();
   await terminal.shows(new RegExp(`^${size.rows} ${size.cols}$`, 'm'));
 
+  const opened: string[] = [];
   for (const [text, address] of [
     ['https://a', 'https://a.example/'],
     ['link', 'https://b.example/'],
@@ -111,9 +112,14 @@ test('the menu copies, pastes and renames; links open; drops are typed; settings
     const { x, y } = await terminal.pointAt(text);
     await page.mouse.move(x + 200, y + 200);
     await page.mouse.move(x, y);
-    await terminal.view.locator('.xterm-cursor-pointer').waitFor();
+    await terminal.view.getByTitle(`${address}\nCtrl+click opens it`, { exact: true }).waitFor();
+    for (const clickCount of [1, 2, 3]) await page.mouse.click(x, y, { clickCount });
+    await page.keyboard.down('Control');
     await page.mouse.click(x, y);
+    await page.keyboard.up('Control');
+    opened.push(address);
     await waitFor(address, () => desktop.home.opened().includes(address));
+    assert.deepEqual(desktop.home.opened(), opened);
   }
 
   const { x, y } = await terminal.pointAt('word');

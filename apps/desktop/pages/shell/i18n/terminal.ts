@@ -24,6 +24,10 @@ export const terminal = {
   ),
   gaveUp: ['reconnect failed — click to retry', '重新连接失败 — 点击重试'],
   newTab: ['New Tab', '新建 Tab'],
+  openLink: formatter(
+    (key: string) => `${key}+click opens it`,
+    (key) => `${key}+点击打开`,
+  ),
   searchPlaceholder: ['Find in terminal...', '在终端中查找…'],
   commandDraftTitle: ['Command Draft', '命令草稿'],
   commandDraftPlaceholder: ['Describe the command for this tab...', '描述要在此 Tab 中执行的命令…'],

@@ -10,6 +10,7 @@ import type { AppStore } from '../../stores/AppStore.ts';
 import type { TerminalTab } from '../../stores/terminals/TerminalTab.ts';
 import { attachClipboard } from './attachClipboard.ts';
 import { attachFileDrop } from './attachFileDrop.ts';
+import { attachLinks } from './attachLinks.ts';
 import { attachTextInput } from './attachTextInput.ts';
 import { blinkCursor } from './blinkCursor.ts';
 import { createEmulator, loadTerminalFont, toEmulatorOptions } from './emulator.ts';
@@ -48,6 +49,7 @@ export class TerminalRuntime implements PooledRuntime {
     const term = this.#resources.adopt(createEmulator(config), (emulator) => emulator.dispose());
     this.term = term;
     followReversedScreen(term, (isReversed) => this.#mountEl.toggleAttribute('data-reversed', isReversed));
+    attachLinks(term, (key) => store.i18n.t.terminal.openLink(key));
     const fit = new FitAddon();
     term.loadAddon(fit);
     term.loadAddon(this.searchAddon);

@@ -4,14 +4,10 @@ import { boundRepetitions } from '@tovrel/shared/terminals/boundRepetitions.ts';
 import { cutHiddenCells } from '@tovrel/shared/terminals/cutHiddenCells.ts';
 import { mendCornerErase } from '@tovrel/shared/terminals/mendCornerErase.ts';
 import { mendSavedStyle } from '@tovrel/shared/terminals/mendSavedStyle.ts';
-import { logger } from '@tovrel/shared/util/logger.ts';
 import { Unicode11Addon } from '@xterm/addon-unicode11';
-import { WebLinksAddon } from '@xterm/addon-web-links';
 import { type ITerminalOptions, Terminal } from '@xterm/xterm';
 import { mendPlainRenderer } from './mendPlainRenderer.ts';
 import { resolveTerminalSize, type TerminalSize } from './terminalSize.ts';
-
-const log = logger('Terminal');
 
 const TERMINAL_FONT_WEIGHT = 500;
 const TERMINAL_FONT_WEIGHT_BOLD = 'bold';
@@ -69,8 +65,6 @@ function speedUpWheel(term: Terminal): void {
 
 /** It begins with the tab's own size: any other would squeeze a full-screen program that is running there. */
 export function createEmulator(size: TerminalSize): Terminal {
-  const openLink = (_event: MouseEvent, url: string) =>
-    log.inBackground('Opening a link', korvash.system.openExternal(url));
   const term = new Terminal({
     ...resolveTerminalSize(size),
     allowProposedApi: true,
@@ -80,16 +74,9 @@ export function createEmulator(size: TerminalSize): Terminal {
     // Programs choose pairs such as white on blue, which many schemes make the same.
     minimumContrastRatio: 3,
     overviewRuler: { width: RULER_WIDTH },
-    // The text of a link that a program writes as such can say anything: the tooltip says where it leads.
-    linkHandler: {
-      activate: openLink,
-      hover: (_event, url) => term.element?.setAttribute('title', url),
-      leave: () => term.element?.removeAttribute('title'),
-    },
     // It would describe every byte of a binary file that it dislikes.
     logLevel: 'off',
   });
-  term.loadAddon(new WebLinksAddon(openLink));
   // The host's emulator has the same table of widths.
   term.loadAddon(new Unicode11Addon());
   term.unicode.activeVersion = '11';
