@@ -66,7 +66,9 @@ async function startServices(host: DesktopHost): Promise<void> {
   const unsavedTexts = new UnsavedTexts(shell, userDataDir);
   host.openChats = openChats;
   host.unsavedTexts = unsavedTexts;
-  gatewayService.registerTransport(new DesktopWindowTransport(shell));
+  gatewayService.registerTransport(
+    new DesktopWindowTransport(shell, () => host.uiSettingsStore.getSettings().terminal.scrollback),
+  );
   gatewayService.registerTransport({
     id: 'prompt-queues',
     type: 'desktop',

@@ -7,6 +7,7 @@ import {
   UI_SETTINGS_SCHEMA_VERSION,
   type UiSettings,
 } from '@tovrel/shared/settings/uiSettings.ts';
+import { MAX_SCROLLBACK } from '@tovrel/shared/terminals/scrollback.ts';
 import { asString } from '@tovrel/shared/util/looseJson.ts';
 import { asRecord, type PlainObject } from '@tovrel/shared/util/plainObject.ts';
 
@@ -38,7 +39,7 @@ export function normalizeUiSettings(settings: PlainObject): UiSettings {
       ...terminal,
       fontSize: atLeast(6, terminal.fontSize) ?? defaults.terminal.fontSize,
       lineHeight: atLeast(1, terminal.lineHeight) ?? defaults.terminal.lineHeight,
-      scrollback: atLeast(0, terminal.scrollback) ?? defaults.terminal.scrollback,
+      scrollback: Math.min(MAX_SCROLLBACK, atLeast(0, terminal.scrollback) ?? defaults.terminal.scrollback),
       commandDraftShortcut: asString(terminal.commandDraftShortcut) ?? defaults.terminal.commandDraftShortcut,
     },
     panelTabs: PANEL_TAB_DISPLAY_MODE_VALUES.includes(panelTabs.displayMode)

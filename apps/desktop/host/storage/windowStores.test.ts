@@ -3,6 +3,7 @@ import { readdirSync, readFileSync, renameSync, statSync, writeFileSync } from '
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { DEFAULT_UI_SETTINGS } from '@tovrel/shared/settings/uiSettings.ts';
+import { MAX_SCROLLBACK } from '@tovrel/shared/terminals/scrollback.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 import { DesktopAppSettingsMigration } from './DesktopAppSettingsMigration.ts';
 import { migrateUiSettings } from './migrateUiSettings.ts';
@@ -27,6 +28,8 @@ test('UI settings are repaired value by value; unknown keys stay within a block 
     terminal: { ...DEFAULT_UI_SETTINGS.terminal, scrollback: 0, ligatures: true },
     runtime: { preventSleepWhileRunning: true, extra: 1 },
   });
+  const { terminal } = migrateUiSettings({ terminal: { scrollback: MAX_SCROLLBACK + 1 } });
+  assert.equal(terminal.scrollback, MAX_SCROLLBACK);
 });
 
 test('a byte-order mark is taken off, a file of nothing else is set aside, and no backup replaces another', (t) => {

@@ -16,12 +16,15 @@ class FakePage {
 
 test('a page that is behind with its reading gets only the last list of tabs, once it has caught up', () => {
   const [reading, behind] = [new FakePage(), new FakePage()];
-  const transport = new DesktopWindowTransport({
-    windows: () => [{ page: reading }, { page: behind }],
-    broadcast(channel: string, payload: never, pages = [reading, behind]) {
-      for (const page of pages) page.send(channel, payload);
-    },
-  } as unknown as RelayShell);
+  const transport = new DesktopWindowTransport(
+    {
+      windows: () => [{ page: reading }, { page: behind }],
+      broadcast(channel: string, payload: never, pages = [reading, behind]) {
+        for (const page of pages) page.send(channel, payload);
+      },
+    } as unknown as RelayShell,
+    () => 0,
+  );
   const rename = (title: string) =>
     transport.send('terminal:tabs', {
       terminals: [{ id: 'a', title, type: 'local', cols: 80, rows: 24, runtimeState: 'ready' }],

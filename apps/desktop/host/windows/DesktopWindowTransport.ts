@@ -13,9 +13,9 @@ export class DesktopWindowTransport implements GatewayTransport {
   /** For each page that is behind: the list of tabs that it gets once it has caught up. */
   readonly #heldTabs = new WeakMap<ShellPage, Pushes['terminal:tabs']>();
 
-  constructor(shell: RelayShell) {
+  constructor(shell: RelayShell, scrollback: () => number) {
     this.#shell = shell;
-    this.#output = new TerminalOutputRelay(shell);
+    this.#output = new TerminalOutputRelay(shell, scrollback);
   }
 
   send(channel: PushChannel, data: Pushes[PushChannel]): void {

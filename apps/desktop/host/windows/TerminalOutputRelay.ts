@@ -1,21 +1,16 @@
 import { ChunkedRingBuffer } from '@tovrel/backend/services/terminal/output/ChunkedRingBuffer.ts';
 import type { Pushes } from '@tovrel/shared/gateway/pushes.ts';
+import { waitingOutputLimit } from '@tovrel/shared/terminals/scrollback.ts';
 import type { DesktopShell, ShellPage } from '../shell/DesktopShell.ts';
 
 /** The first chunk of a tab leaves at once, as a key's echo must; those that follow within this time leave as one. */
 const JOIN_MS = 4;
 /** A page with this much unread gets no more output, nor lists of tabs, until it has read half of it. */
 export const MAX_BACKLOG_CHARS = 1_500_000;
-/**
- * What is kept for such a page of each tab. It fills the default scrollback, in which nobody must find a hole; the
- * tab's own buffer is too short for that.
- */
-const MAX_MISSED_CHARS = 1_000_000;
-
 type Chunk = Pushes['terminal:data'];
 export type RelayShell = Pick<DesktopShell, 'windows' | 'broadcast'>;
 
-/** The latest of a tab's output that a page has not been sent. */
+/** The latest of a tab's output that a page has not been sent. The tab's own buffer is shorter than a scrollback. */
 interface MissedOutput {
   text: ChunkedRingBuffer;
   offset: number;
@@ -27,13 +22,16 @@ interface MissedOutput {
  */
 export class TerminalOutputRelay {
   readonly #shell: RelayShell;
+  readonly #scrollback: () => number;
   /** By tab, for those whose last chunk left a moment ago: what has come since. */
   readonly #joining = new Map<string, Chunk | null>();
   /** For each page that is passed over: what it misses, by tab. */
   readonly #behind = new WeakMap<ShellPage, Map<string, MissedOutput>>();
 
-  constructor(shell: RelayShell) {
+  /** `scrollback` answers the lines that the windows keep above their screens. */
+  constructor(shell: RelayShell, scrollback: () => number) {
     this.#shell = shell;
+    this.#scrollback = scrollback;
   }
 
   take(chunk: Chunk): void {
@@ -71,7 +69,7 @@ export class TerminalOutputRelay {
     for (const { page } of this.#shell.windows()) {
       const missed =
         this.#behind.get(page) ?? (page.backlog > MAX_BACKLOG_CHARS ? this.#passOver(page) : undefined);
-      if (missed) keep(missed, chunk);
+      if (missed) this.#keep(missed, chunk);
       else readers.push(page);
     }
     this.#shell.broadcast('terminal:data', chunk, readers);
@@ -97,13 +95,15 @@ export class TerminalOutputRelay {
     this.#behind.get(page)?.delete(terminalId);
     page.send('terminal:data', { terminalId, data: missed.text.content(), offset: missed.offset });
   }
-}
 
-function keep(missed: Map<string, MissedOutput>, { terminalId, data, offset }: Chunk): void {
-  const known = missed.get(terminalId);
-  // The id of a closed tab is given out again, and the new tab counts from nothing.
-  const isContinued = known?.offset === offset - data.length;
-  const text = isContinued ? known.text : new ChunkedRingBuffer({ maxSize: MAX_MISSED_CHARS });
-  text.append(data);
-  missed.set(terminalId, { text, offset });
+  #keep(missed: Map<string, MissedOutput>, { terminalId, data, offset }: Chunk): void {
+    const known = missed.get(terminalId);
+    // The id of a closed tab is given out again, and the new tab counts from nothing.
+    const isContinued = known?.offset === offset - data.length;
+    const text = isContinued
+      ? known.text
+      : new ChunkedRingBuffer({ maxSize: waitingOutputLimit(this.#scrollback()) });
+    text.append(data);
+    missed.set(terminalId, { text, offset });
+  }
 }

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { request } from 'node:http';
 import { test } from 'node:test';
+import { MAX_SCROLLBACK } from '@tovrel/shared/terminals/scrollback.ts';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
 import type { Page } from 'playwright-core';
@@ -72,7 +73,7 @@ function follow(page: Page) {
 }
 
 test('a page that stops reading holds up no other and costs the host no memory, and catches up afterwards', async (t) => {
-  const desktop = await startDesktop(t);
+  const desktop = await startDesktop(t, { uiSettings: { terminal: { scrollback: MAX_SCROLLBACK } } });
   const stalled = await desktop.openWindow();
   const [reading, waiting] = await Promise.all([follow(desktop.page), follow(stalled)]);
   await desktop.page.evaluate(() =>
@@ -109,6 +110,9 @@ test('a page that stops reading holds up no other and costs the host no memory, 
   );
   const { received, sinceGap, overlaps } = await waiting.jsonValue();
   assert.ok(received < 20_000_000, `${received} characters were kept for the stalled page`);
-  assert.ok(sinceGap >= 1_000_000, `its scrollback has a hole ${sinceGap} characters above the end`);
+  assert.ok(
+    sinceGap >= MAX_SCROLLBACK * 200,
+    `its scrollback has a hole ${sinceGap} characters above the end`,
+  );
   assert.deepEqual([overlaps, (await reading.jsonValue()).overlaps], [0, 0]);
 });

@@ -1,4 +1,5 @@
 import { DEFAULT_UI_SETTINGS } from '@tovrel/shared/settings/uiSettings.ts';
+import { MAX_SCROLLBACK } from '@tovrel/shared/terminals/scrollback.ts';
 import { observer } from 'mobx-react-lite';
 import type { ReactNode } from 'react';
 import { Card } from '../../shell/kit/Card.tsx';
@@ -85,7 +86,7 @@ export const GeneralSection = observer(function GeneralSection({ store }: Sectio
         <Card>
           {numberRow('fontSize', 6, 100)}
           {numberRow('lineHeight', 1, 5)}
-          {numberRow('scrollback', 0, 1_000_000)}
+          {numberRow('scrollback', 0, MAX_SCROLLBACK)}
           {row(
             'cursorStyle',
             <Select

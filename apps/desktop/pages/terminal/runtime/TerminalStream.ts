@@ -1,5 +1,5 @@
 import { insidesOf } from '@tovrel/shared/terminals/emulatorInsides.ts';
-import { clamp } from '@tovrel/shared/util/clamp.ts';
+import { waitingOutputLimit } from '@tovrel/shared/terminals/scrollback.ts';
 import type { Terminal } from '@xterm/xterm';
 import { broadcastStore } from '../../shell/state/broadcastStore.ts';
 import { AnswerRight } from './AnswerRight.ts';
@@ -7,10 +7,6 @@ import { OutputQueue } from './OutputQueue.ts';
 import { requestOutputTurn } from './requestOutputTurn.ts';
 import { CANCEL_SEQUENCE, TerminalOutputSync } from './TerminalOutputSync.ts';
 import type { TerminalSize } from './terminalSize.ts';
-
-/** Enough output may wait to fill the scrollback: at least a tenth of a second of work, at most a second. */
-const MIN_WAITING_CHARS = 1_500_000;
-const MAX_WAITING_CHARS = 10_000_000;
 
 const REPORTED_EVENTS = /^(mouse(down|up|move)|wheel|focus|blur)$/;
 
@@ -40,7 +36,7 @@ export class TerminalStream implements Disposable {
           hasFocus: document.activeElement === term.textarea,
           waitingLength,
         }),
-      limit: () => clamp((term.options.scrollback ?? 0) * term.cols, MIN_WAITING_CHARS, MAX_WAITING_CHARS),
+      limit: () => waitingOutputLimit(term.options.scrollback ?? 0),
     });
     const source = {
       readScreen: () => korvash.terminal.getScreen(terminalId),
