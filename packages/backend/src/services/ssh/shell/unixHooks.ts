@@ -1,4 +1,5 @@
 import type { Client } from 'ssh2';
+import { COLOR_SUPPORT } from '../../terminal/local/localEnvironment.ts';
 import { BASH_HOOKS, REGISTER_HOOKS, ZSH_HOOKS } from '../../terminal/shell/hookScripts.ts';
 import { KORVASH_READY_MARKER } from '../../terminal/shell/shellIntegrationMarkers.ts';
 import { execCollect } from '../sshExec.ts';
@@ -16,6 +17,9 @@ const REQUEST_SIGN = 'korvash:script';
 /** Ends the script. */
 const LAST_LINE = '-';
 
+/** Hardly any server takes this variable from a client. */
+const SHOW_COLORS = `export COLORTERM=${COLOR_SUPPORT.COLORTERM}`;
+
 /**
  * What bash, zsh and plain shells say of themselves. After "set -x" in a start file the shell shows this text too, which
  * must not hold the sign that there is no terminal. Small machines lack the locale that the session asks for, and without
@@ -23,7 +27,8 @@ const LAST_LINE = '-';
  */
 export const INTRODUCTION = `printf "\\n%s\\n" ${POSIX_SHELL_SIGN}
 [ -t 0 ]||echo ${NO_TERMINAL_SIGN.replace('-', '"-"')}
-[ "$(locale charmap)" = UTF-8 ]||export LC_ALL=C.UTF-8 LANG=C.UTF-8`;
+[ "$(locale charmap)" = UTF-8 ]||export LC_ALL=C.UTF-8 LANG=C.UTF-8
+${SHOW_COLORS}`;
 
 /**
  * The hooks for a shell whose user has given his own names to commands, and whose history keeps the line that has brought
@@ -65,7 +70,7 @@ echo ${HOOKS_SIGN}
  * it has, and which no other shell goes looking for among programs. The line's number follows the script, and so is
  * printed behind the marker.
  */
-export const HOOK_SCRIPT = `builtin string length -q a||eval "${decoded(`${INTRODUCTION}
+export const HOOK_SCRIPT = `builtin string length -q a&&${SHOW_COLORS}||eval "${decoded(`${INTRODUCTION}
 __korvash_is=\${ZSH_VERSION:+zsh}\${BASH_VERSION:+bash}`)}"
 test "$__korvash_is" != bash||eval "${decoded(BASH_SCRIPT)}"
 test "$__korvash_is" != zsh||eval "${decoded(ZSH_SCRIPT)}"

@@ -90,7 +90,9 @@ for (const shell of ['bash', 'zsh']) {
     await tab.run(`cd '${directory}'`);
     assert.equal(backend.getCwd(tab.id), directory);
 
-    assert.doesNotMatch(await tab.run('env'), /secret-(one|two)/);
+    const environment = await tab.run('env');
+    assert.doesNotMatch(environment, /secret-(one|two)/);
+    assert.match(environment, /^COLORTERM=truecolor\r$/m);
     backend.write(tab.id, 'exit 7\r');
     assert.equal(await tab.exit, 7);
     assert.equal(backend.getCwd(tab.id), undefined);

@@ -29,7 +29,7 @@ import {
 import { foregroundCommand, foregroundPid } from './foregroundCommand.ts';
 import { hangUp } from './hangUp.ts';
 import { runLocalCommand } from './localCommand.ts';
-import { localEnvironment, TERMINAL_TYPE } from './localEnvironment.ts';
+import { COLOR_SUPPORT, localEnvironment, TERMINAL_TYPE } from './localEnvironment.ts';
 import { localFiles } from './localFiles.ts';
 import { keepUnreadOutput } from './localUnreadOutput.ts';
 import { PtyInput } from './PtyInput.ts';
@@ -94,6 +94,7 @@ export class NodePtyBackend implements TerminalBackend, TerminalFileSystemBacken
         cwd,
         env: {
           ...localEnvironment(),
+          ...COLOR_SUPPORT,
           LC_ALL: locale,
           LANG: locale,
           ...integration.envOverrides,
