@@ -4,6 +4,7 @@ import { boundRepetitions } from '@tovrel/shared/terminals/boundRepetitions.ts';
 import { cutHiddenCells } from '@tovrel/shared/terminals/cutHiddenCells.ts';
 import { mendCornerErase } from '@tovrel/shared/terminals/mendCornerErase.ts';
 import { mendSavedStyle } from '@tovrel/shared/terminals/mendSavedStyle.ts';
+import { separatePrompt } from '@tovrel/shared/terminals/separatePrompt.ts';
 import { Unicode11Addon } from '@xterm/addon-unicode11';
 import { type ITerminalOptions, Terminal } from '@xterm/xterm';
 import { mendPlainRenderer } from './mendPlainRenderer.ts';
@@ -85,6 +86,7 @@ export function createEmulator(size: TerminalSize): Terminal {
   boundRepetitions(term);
   mendCornerErase(term);
   mendSavedStyle(term);
+  separatePrompt(term);
   mendPlainRenderer(term);
   sendUndoKey(term);
   speedUpWheel(term);

@@ -5,6 +5,7 @@ import { insidesOf } from '@tovrel/shared/terminals/emulatorInsides.ts';
 import { followReversedScreen, REVERSED_SCREEN_MODE } from '@tovrel/shared/terminals/followReversedScreen.ts';
 import { mendCornerErase } from '@tovrel/shared/terminals/mendCornerErase.ts';
 import { mendSavedStyle } from '@tovrel/shared/terminals/mendSavedStyle.ts';
+import { separatePrompt } from '@tovrel/shared/terminals/separatePrompt.ts';
 import { Listeners } from '@tovrel/shared/util/Listeners.ts';
 import unicode from '@xterm/addon-unicode11';
 import xterm from '@xterm/headless';
@@ -59,6 +60,7 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
   #isBacklogged = false;
   #capture: ScreenCapture | undefined;
   #isReversed = false;
+  #separatePrompt = () => {};
   #hasLineEditor = false;
   /** Whether the tab's shell announces its prompts. */
   #hasReports = false;
@@ -100,6 +102,7 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
     boundRepetitions(terminal);
     mendCornerErase(terminal);
     mendSavedStyle(terminal);
+    this.#separatePrompt = separatePrompt(terminal);
     followReversedScreen(terminal, (isReversed) => {
       this.#isReversed = isReversed;
     });
@@ -405,6 +408,8 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
 
   /** Output that shows the screen and scrollback as they are now, in a new emulator of that size. */
   draw(): TerminalSize & { data: string } {
+    // The new emulator cannot know where the prompt begins, and may have another size.
+    this.#separatePrompt();
     return { data: drawScreen(this.#terminal) + this.modeSwitches, ...this.#size };
   }
 
