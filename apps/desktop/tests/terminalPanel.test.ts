@@ -39,6 +39,9 @@ test("find counts and steps, and only the user's own selection reaches the clipb
   await field.press('Shift+Enter');
   await field.press('ArrowUp');
   await counts('3/3');
+  const [bar, screen] = [page.locator('.panel-find-bar'), terminal.view.locator('.xterm-screen')];
+  const { y, height } = (await bar.boundingBox())!;
+  assert.ok((await screen.boundingBox())!.y >= y + height, 'The bar covers the first row.');
   assert.deepEqual(await seriousViolations(page), []);
   await other.select();
   await counts('No results');
