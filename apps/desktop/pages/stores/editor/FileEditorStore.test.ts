@@ -176,6 +176,13 @@ test('while its machine is disconnected the editor says so and saves nothing, an
   reach('ready');
   host.handlers['filesystem:writeTextFile'] = () => ({ ok: true });
   assert.deepEqual([await editor.save(), editor.disconnection], [true, null]);
+
+  editor.updateContent('mine, too');
+  const reads = host.defer('filesystem:readTextFile');
+  const saving = editor.save();
+  reach('exited');
+  reads[0]!.reject(new Error('No response from server'));
+  assert.deepEqual([await saving, editor.foreignText, editor.errorMessage], [false, null, null]);
 });
 
 test('what somebody else writes into the file shows, but never in the place of what the user has typed', async (t) => {

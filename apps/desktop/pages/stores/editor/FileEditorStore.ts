@@ -172,7 +172,8 @@ export class FileEditorStore {
       if (foreignText) return this.#settleSave(version, false, () => Object.assign(this, { foreignText }));
     } catch (error) {
       return this.#settleSave(version, false, () => {
-        this.errorMessage = messageOf(error).trim() || this.#texts.saveErrorFallback;
+        // What the connection has lost is told for as long as it is lost.
+        if (!this.disconnection) this.errorMessage = messageOf(error).trim() || this.#texts.saveErrorFallback;
       });
     }
     return this.#settleSave(version, true, () => {
@@ -214,6 +215,7 @@ export class FileEditorStore {
       const { content } = await korvash.filesystem.readTextFile(terminalId, filePath, limit);
       return { mark: checksum(content), question: this.#texts.changedFileConfirm };
     } catch (error) {
+      if (this.disconnection) throw error;
       if (isPathMissingError(error, filePath)) return { mark: checksum(''), question: '', isMissing: true };
       const mark = messageOf(error);
       return { mark, question: `${this.#texts.unreadFileConfirm}\n\n${mark}` };
