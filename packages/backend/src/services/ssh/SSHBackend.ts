@@ -144,7 +144,9 @@ export class SSHBackend implements TerminalBackend, Required<TerminalFileSystemB
   }
 
   async getActivity(ptyId: string): Promise<ShellActivity | undefined> {
-    const listing = await this.execOnSession(ptyId, `echo $PPID $$; ${LIST_PROCESSES}`, JOBS_LIMIT_MS);
+    // fish and tcsh cannot read the script.
+    const stdin = `echo $PPID $$; ${LIST_PROCESSES}`;
+    const listing = await this.execOnSession(ptyId, 'exec sh', JOBS_LIMIT_MS, { stdin });
     if (!listing) throw new Error(PROCESSES_UNLISTED);
     return findConnectionActivity(listing.stdout);
   }

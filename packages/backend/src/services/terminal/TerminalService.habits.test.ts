@@ -246,6 +246,18 @@ for (const shell of ['fish', 'fish 4'] as const) {
   });
 }
 
+for (const shell of ['fish', 'fish 4'] as const) {
+  test(`${shell} keeps a line that somebody has begun while a command runs`, async (t) => {
+    // In a new home it would begin with work of its own.
+    const startFiles = { '.local/share/fish/generated_completions/none.fish': '' };
+    const { run, type } = await openShellTab(t, { shell, startFiles });
+    await run('cd');
+    await type('echo mi', /echo mi$/m);
+    assert.equal((await run('echo agent'))[0], 'agent');
+    await type('\x19ne\r', /^mine$/m);
+  });
+}
+
 test('shells that mark their prompts tell how commands end, also where one runs in another', async (t) => {
   const marks = `PROMPT_COMMAND='printf "\\033]133;D;%s\\a\\033]133;A\\a" $?' PS0='\\e]133;C\\a' PS1='in$ '`;
   for (const [place, start] of [

@@ -9,7 +9,7 @@ import {
   SHELL_PROMPT_END,
 } from '../shell/prompts.ts';
 import { plainText } from './commandOutput.ts';
-import { findPrompt } from './findPrompt.ts';
+import { findPrompt, SHORT_PROMPT_LENGTH } from './findPrompt.ts';
 import type { ShellState } from './ShellState.ts';
 import { isWhole } from './typedCommand.ts';
 
@@ -78,17 +78,18 @@ export class CommandLine {
     return this.isPromptAlone && !this.isEscaped && (this.#isBegunAtPrompt || !this.#isLastKeyEchoed);
   }
 
-  /** Whether the screen shows nothing behind the prompt. */
+  /** Whether the screen shows nothing behind the prompt. Another pane may stand before it. */
   get isPromptAlone(): boolean {
-    const { lineBeforeCursor, isEmptyBelowCursor } = this.#screen;
-    return this.knownPrompt !== '' && lineBeforeCursor === this.knownPrompt && isEmptyBelowCursor;
+    const { knownPrompt } = this;
+    const { lineBeforeCursor: text, isEmptyBelowCursor } = this.#screen;
+    const isAtEnd = knownPrompt.length > SHORT_PROMPT_LENGTH && text.endsWith(knownPrompt);
+    return knownPrompt !== '' && (isAtEnd || text === knownPrompt) && isEmptyBelowCursor;
   }
 
   /** Whether a text that nobody has sent stands behind the prompt. */
   get isBegun(): boolean {
-    const isBehindPrompt =
-      this.knownPrompt !== '' && this.#screen.lineBeforeCursor.startsWith(this.knownPrompt);
-    return this.hasPendingText && isBehindPrompt;
+    const { knownPrompt, hasPendingText } = this;
+    return hasPendingText && knownPrompt !== '' && this.#screen.lineBeforeCursor.includes(knownPrompt);
   }
 
   get #isLastKeyEchoed(): boolean {

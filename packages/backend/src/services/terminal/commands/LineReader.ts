@@ -25,7 +25,8 @@ export function whoReadsNext(
   if (state.isPrompting || state.holdsLine) return 'own shell';
   const text = screen.textBeforeCursor;
   const isPrompt = BARE_PROMPT_END.test(text) && !PERCENTAGE.test(text);
-  if (screen.isAlternate ? !isPrompt || !screen.isEmptyBelowCursor : asksQuestion(text)) return 'program';
+  const isProgram = screen.isAlternate ? !isPrompt || !screen.isEmptyBelowCursor : asksQuestion(text);
+  if (isProgram && !isBegun) return 'program';
   if (screen.isEditingLine || screen.isAtMarkedPrompt) return 'line editor';
   const isBusy = !isPrompt && !isAwaited && !isBegun && (state.isRunning || screen.hasLineEditor);
   return isBusy ? 'program' : 'plain reader';

@@ -3,7 +3,7 @@ import type { HeadlessScreen } from '../output/HeadlessScreen.ts';
 import { PAGER_STOP } from '../shell/question.ts';
 import { type CommandOutput, wholeOutput } from './commandOutput.ts';
 import { WAIT_LIMIT_MS } from './commandWait.ts';
-import { findPrompt } from './findPrompt.ts';
+import { findPrompt, SHORT_PROMPT_LENGTH } from './findPrompt.ts';
 import type { LineReader } from './LineReader.ts';
 import type { TabShell } from './TabShell.ts';
 import type { TrackedCommand } from './TrackedCommand.ts';
@@ -20,9 +20,6 @@ const SILENT_PROMPT_MS = 3000;
 
 /** How long a shell may take to prompt after Ctrl-C. */
 const INTERRUPT_MS = 800;
-
-/** Prompts up to this length, such as "$ ", may end any text. */
-const BARE_PROMPT_LENGTH = 2;
 
 /** How long fish must have left a command on its line that it takes for the beginning of a longer one. */
 const HELD_LINE_MS = 1500;
@@ -231,6 +228,6 @@ export class UnreportedEnds {
 
 /** Whether a line ends in the prompt seen before, perhaps for another directory. */
 function isSamePrompt(before: string, now: string): boolean {
-  const isShort = before.length <= BARE_PROMPT_LENGTH;
+  const isShort = before.length <= SHORT_PROMPT_LENGTH;
   return isShort ? now === before : findPrompt(now, before) !== undefined;
 }

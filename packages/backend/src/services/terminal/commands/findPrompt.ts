@@ -1,3 +1,6 @@
+/** Prompts up to this length, such as "$ ", may end any text. */
+export const SHORT_PROMPT_LENGTH = 2;
+
 /** The word with which many prompts begin, whatever follows: of "[root@web01 ~]# " the "root@web". */
 const FIRST_WORD = /[^\s\d~/<[(*]{2,}/;
 const BRACKETS = /[<[(~*]*$/;
