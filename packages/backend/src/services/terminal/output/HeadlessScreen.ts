@@ -42,6 +42,9 @@ const FREE_TERMINAL = '\x1b[?5;1000;1002;1003;1004l\x1b[!p';
 /** Shells switch it on while they edit a line, and off when the line is accepted. */
 const BRACKETED_PASTE_MODE = 2004;
 
+/** A prompt and what is typed behind it fill no more. An output without a line end may fill the whole scrollback. */
+const MAX_WRAPPED_ROWS = 20;
+
 /** How long after its prompt a line editor on a busy machine may begin with what has been typed ahead. */
 const TYPED_AHEAD_MS = 1000;
 
@@ -377,11 +380,12 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
     );
   }
 
-  /** The same from the beginning of a line that the screen has wrapped. */
+  /** The same from the beginning of a line that the screen has wrapped; only the end of a very long one. */
   get lineBeforeCursor(): string {
     const buffer = this.#terminal.buffer.active;
+    const lastRow = this.cursorLine;
     let text = this.textBeforeCursor;
-    for (let row = this.cursorLine; this.isWrapped(row); row--)
+    for (let row = lastRow; this.isWrapped(row) && row > lastRow - MAX_WRAPPED_ROWS; row--)
       text = (buffer.getLine(row - 1)?.translateToString() ?? '') + text;
     return text;
   }
