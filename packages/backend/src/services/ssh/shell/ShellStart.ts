@@ -158,7 +158,8 @@ export class ShellStart {
     session.initializationState = 'ready';
     session.isPosixShell = isPosixShell(greeting);
     session.hasShellIntegration ??= hasHooks(greeting);
-    session.emit(CLEAR_SCREEN + session.startFailures.join(''));
+    // A prompt may have been shown behind what the start files have asked.
+    session.emit(LINE_TAKEN + CLEAR_SCREEN + session.startFailures.join(''));
     session.receive(rest);
     if (isContinued && this.#powerShellLine) {
       this.#later(CONTINUATION_RETURN_MS, () => session.write('\r'));

@@ -17,6 +17,8 @@ const ANSWER_LIMIT_MS = 3000;
 const EDITOR_LIMIT_MS = 500;
 /** How long it may take to draw its prompt, for which some run several programs. An interrupt would break that off. */
 const PROMPT_LIMIT_MS = 20_000;
+/** Bash says that it edits a line before it shows the prompt, and clears that when it answers a line key. */
+const PROMPT_TEXT_MS = 100;
 const MAX_QUESTIONS = 4;
 
 /** Bash drops a key for an interrupt that came too late, which must not be one of ours. */
@@ -25,8 +27,6 @@ const SPARE_KEY = ' ';
 /** Types commands into the tab's own shell, whose hooks tell which of its reports belong to them. */
 export class OwnShellLine {
   readonly #tab: TabLine;
-  /** Whether the shell keeps a text that somebody had begun to type. */
-  #hasTakenText = false;
 
   constructor(tab: TabLine) {
     this.#tab = tab;
@@ -35,10 +35,6 @@ export class OwnShellLine {
   /** Without the line keys the shell's count of lines must do. */
   get #hasKeys(): boolean {
     return this.#tab.state.hasLineKeys;
-  }
-
-  sessionStarted(): void {
-    this.#hasTakenText = false;
   }
 
   /** Waits until the shell has read all that was typed before, and its line is empty. */
@@ -54,11 +50,14 @@ export class OwnShellLine {
       this.#write(this.#takeLine(LINE_KEYS.ask));
       await screen.until(() => !isAsked(), ANSWER_LIMIT_MS, signal);
     }
+    // Only its next prompt tells what has become of the line before.
+    if (!this.#hasKeys) await screen.until(() => !state.holdsLine, PROMPT_LIMIT_MS, signal);
     if (isAsked() && (this.#hasKeys || line.hasPendingText || state.holdsLine)) {
       // It may answer yet, and then has taken the line away.
       if (this.#hasKeys) this.#write(LINE_KEYS.giveBack);
       throw refuseBegunLine(withoutPrompt(screen.textBeforeCursor));
     }
+    await screen.until(() => screen.cursorColumn > 0, PROMPT_TEXT_MS, signal);
     // No command follows now.
     if (signal.aborted || line.pausesInMs > 0) await this.giveBack();
   }
@@ -66,7 +65,7 @@ export class OwnShellLine {
   /** Whether the shell has taken a line and wants an answer before it runs it, as zsh does to correct a name. */
   get #isAsking(): boolean {
     const { screen } = this.#tab;
-    return screen.hasLineEditor ? !screen.isEditingLine : asksQuestion(screen.textBeforeCursor);
+    return !screen.isEditingLine && asksQuestion(screen.textBeforeCursor);
   }
 
   type(command: TrackedCommand): void {
@@ -92,20 +91,17 @@ export class OwnShellLine {
 
   /** The keys to send. Behind a text no spare one is needed, and it would come back with that. */
   #takeLine(key: string): string {
-    const { hasPendingText } = this.#tab.line;
-    this.#hasTakenText ||= hasPendingText;
-    return (hasPendingText ? '' : SPARE_KEY) + key;
+    return (this.#tab.line.hasPendingText ? '' : SPARE_KEY) + key;
   }
 
   /** Puts what somebody had begun to type back on the line once the shell prompts, before what they have typed since. */
   async giveBack(): Promise<void> {
     const { state, line } = this.#tab;
-    // Without the keys, the shell has kept nothing and would put this one on the line.
-    if (!this.#hasTakenText || !state.hasLineKeys) return;
+    if (!state.keepsLine) return;
     await this.#promptIsDrawn();
     // The next command may be on its way already.
-    if (!this.#hasTakenText || !state.isPrompting) return;
-    this.#hasTakenText = false;
+    if (!state.keepsLine || state.isCommandSent || state.isRunning) return;
+    state.keepsLine = false;
     this.#write(LINE_KEYS.giveBack);
     line.textGivenBack();
   }

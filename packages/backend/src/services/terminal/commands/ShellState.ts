@@ -16,14 +16,16 @@ export class ShellState {
   hasPrompted = false;
   /** Whether it answers line keys, as it says at its prompt. */
   hasLineKeys = true;
+  /** Whether it keeps the beginning of a line that somebody has typed. */
+  keepsLine = false;
   /** Whether it has emptied its line, and nobody has typed since. */
   hasEmptyLine = false;
   /** "entered" has been sent a line, but has neither begun a command with it nor prompted anew. */
   #phase: 'unknown' | 'prompting' | 'entered' | 'running' = 'unknown';
   /** Returns and interrupts that it still has to answer, each with a new prompt. */
   #unanswered = 0;
-  /** Whether the latest line is a command of the system. */
-  #isCommandSent = false;
+  /** Whether the latest line is a command of the system, which it has yet to begin. */
+  isCommandSent = false;
   #lineSentAtMs = 0;
   /** Whether it says when it begins a command, which bash before 4.4 cannot. */
   #announcesCommands = true;
@@ -63,47 +65,50 @@ export class ShellState {
 
   /** The system has typed a command on an empty line. */
   commandSent(): void {
-    this.#isCommandSent = true;
+    this.isCommandSent = true;
     this.#phase = 'entered';
     this.#unanswered = 1;
     this.#lineSentAtMs = performance.now();
   }
 
   commandBegins(lines: number | undefined): void {
-    this.#isCommandSent = false;
+    this.isCommandSent = false;
     this.lines = lines;
     this.#phase = 'running';
   }
 
-  prompts({ lines, hasLineKeys = true }: ShellReport, offset: number): void {
+  prompts({ lines, hasLineKeys = true, keepsLine }: ShellReport, offset: number): void {
+    this.keepsLine = keepsLine;
     this.promptOffset = offset;
     this.hasLineKeys = hasLineKeys;
     this.#announcesCommands = lines === undefined || lines === (this.lines ?? 0);
     this.lines = lines;
     this.hasPrompted = true;
-    this.#isCommandSent = false;
+    this.isCommandSent = false;
     // Without announcements nobody knows which of the lines a program has read.
     this.#unanswered = this.#announcesCommands ? Math.max(0, this.#unanswered - 1) : 0;
     this.#phase = this.#unanswered > 0 ? 'entered' : 'prompting';
   }
 
   /** It has answered a line key, and so has read everything before that. */
-  lineIsEmpty(): void {
+  lineIsEmpty({ keepsLine }: ShellReport): void {
+    this.keepsLine = keepsLine;
     // The command follows.
-    if (this.#isCommandSent) return;
+    if (this.isCommandSent) return;
     this.hasEmptyLine = true;
     this.#unanswered = 0;
     this.#phase = 'prompting';
   }
 
   sessionStarted(): void {
+    this.keepsLine = false;
     this.lines = undefined;
     this.hasPrompted = false;
     this.hasLineKeys = true;
     this.hasEmptyLine = false;
     this.#phase = 'unknown';
     this.#unanswered = 0;
-    this.#isCommandSent = false;
+    this.isCommandSent = false;
     this.#announcesCommands = true;
   }
 }

@@ -196,7 +196,7 @@ export class TabCommands {
     const command = this.#active;
     switch (report.event) {
       case 'line':
-        state.lineIsEmpty();
+        state.lineIsEmpty(report);
         if (command?.isTyped) command.lineBegins(report.lines);
         return;
       case 'preexec':

@@ -16,6 +16,8 @@ import { typeCommand } from './typedCommand.ts';
 
 /** How long a command waits for start files; whoever waits for it gives up a little later. */
 const START_UP_LIMIT_MS = 100_000;
+/** The same where another shell seems to have taken over, until the tab's own reports its first prompt after all. */
+const HANDED_OVER_LIMIT_MS = 3000;
 /** How long a command waits for somebody who is typing a line. */
 const TYPING_LIMIT_MS = 30_000;
 /** How long a command waits for the end of what runs in the tab. */
@@ -67,7 +69,6 @@ export class TabShell {
     this.#hasSession = true;
     this.state.sessionStarted();
     this.line.sessionStarted();
-    this.own.sessionStarted();
     this.foreign.sessionStarted();
   }
 
@@ -168,8 +169,10 @@ export class TabShell {
         backend.hasShellIntegration?.(record.ptyId) !== true ||
         screen.isEditingLine ||
         this.line.prompt !== undefined);
-    await screen.until(hasStarted, START_UP_LIMIT_MS, signal);
-    if (!hasStarted() && !signal.aborted) throw new RefusedCommand(STILL_STARTING);
+    // Where one has edited a line, whatever runs now was typed there.
+    const isHandedOver = () => this.#hasSession && screen.hasLineEditor;
+    await screen.until(hasStarted, isHandedOver() ? HANDED_OVER_LIMIT_MS : START_UP_LIMIT_MS, signal);
+    if (!hasStarted() && !isHandedOver() && !signal.aborted) throw new RefusedCommand(STILL_STARTING);
   }
 
   async #typingPauses(signal: AbortSignal): Promise<void> {

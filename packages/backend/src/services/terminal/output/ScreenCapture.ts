@@ -190,8 +190,8 @@ export class ScreenCapture {
     if (!this.#end || lastLine < 0) return screen.textBetween(firstLine, screen.cursorLine).trimEnd();
     const above = lastLine > firstLine ? screen.textBetween(firstLine, lastLine - 1) : '';
     const lineBreak = lastLine > firstLine && !screen.isWrapped(lastLine) ? '\n' : '';
-    const text = (above + lineBreak + this.#end.row).trimEnd();
-    // Before their prompts zsh and fish mark an output that does not end in a line break.
+    // Before their prompts ble.sh, zsh and fish mark an output that does not end in a line break.
+    const text = (above + lineBreak + this.#end.row).trimEnd().replace(/\[ble: EOF\]$/, '');
     return /[%#⏎]$/.test(text) && screen.endsInMark(lastLine - 1) ? text.slice(0, -1) : text;
   }
 

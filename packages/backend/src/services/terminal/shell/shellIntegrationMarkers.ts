@@ -31,6 +31,8 @@ export interface ShellReport {
   exitCode?: number;
   /** Whether it answers line keys now; unknown of one that does not say. */
   hasLineKeys?: boolean;
+  /** Whether it keeps the beginning of a line that somebody has typed. */
+  keepsLine: boolean;
 }
 
 /** Reads a marker up to its end; nothing when it is none. */
@@ -48,6 +50,7 @@ export function parseShellReport(marker: string): ShellReport | undefined {
     lines: field(/;n=(\d+)/),
     exitCode: field(/;ec=(-?\d+)/),
     hasLineKeys: keys === undefined ? undefined : keys === 1,
+    keepsLine: field(/;h=([01])/) === 1,
   };
 }
 

@@ -12,6 +12,8 @@ __korvash_begin() {
     # Bash would run lines one by one, those behind a syntax error or an interrupt too. The terminal and the history show
     # them in place of the line that starts the group.
     READLINE_LINE=" 'eval' \"\$__korvash_group\""
+    __korvash_histcontrol=${HISTCONTROL-}
+    ! (HISTCONTROL=) || HISTCONTROL=ignorespace
     __korvash_group="__korvash_remember \$?&&:"$'\n'$text
     text=${text#$'{\n'}
     __korvash_command=${text%$'\n}'}
@@ -23,6 +25,7 @@ __korvash_begin() {
 }
 
 __korvash_remember() {
+  [[ ${HISTCONTROL-} = "$__korvash_histcontrol" ]] || HISTCONTROL=$__korvash_histcontrol
   builtin history -s "$__korvash_command"
   return "$1"
 }
@@ -34,46 +37,37 @@ __korvash_ask() {
 }
 
 __korvash_give_back() {
-  __korvash_recall
-  __korvash_guard_enter accept-line
-  READLINE_LINE=$__korvash_text${READLINE_LINE-}
-  READLINE_POINT=${#READLINE_LINE}
+  __korvash_join "${READLINE_LINE-}"
+  READLINE_LINE=$__korvash_text READLINE_POINT=${#__korvash_text}
+  __korvash_accept_lines
 }
 
-# Somebody has typed the second half of a line and sent it off while the first one was kept. It must not run alone.
-__korvash_join() {
-  __korvash_give_back
-  __korvash_read_ahead
-  READLINE_LINE+=$__korvash_rest
-  READLINE_POINT=${#READLINE_LINE}
-}
-
-__korvash_read_waiting_key() {
-  builtin read -t 0 && IFS= builtin read -rs -N 1 __korvash_key
-}
-
-# Has Enter join the halves of a line, or accept it again. An Enter that somebody has bound otherwise is left alone.
-__korvash_guard_enter() {
+# While the first half of a line is kept, its second half must not run alone. So until the tab has it given back, behind all
+# that was typed before, Enter only breaks the line. An Enter that somebody has bound otherwise is left alone.
+__korvash_hold_lines() {
   local map key
   for map in emacs vi-insert; do
     for key in '\C-m' '\C-j'; do
-      if [[ $1 = accept-line ]]; then
-        [[ $__korvash_guarded != *"$map$key"* ]] || builtin bind -m $map "\"$key\": accept-line"
-      elif [[ $(builtin bind -m $map -q accept-line) = *"\"$key\""* ]]; then
-        builtin bind -m $map -x "\"$key\": { __korvash_join;} 2>/dev/null"
-        __korvash_guarded+=$map$key
-      fi
+      [[ $(builtin bind -m $map -q accept-line) = *"\"$key\""* ]] || continue
+      builtin bind -m $map "\"$key\": \"\e[5747q\C-j\""
+      __korvash_held+=" $map$key"
     done
   done
-  [[ $1 != accept-line ]] || __korvash_guarded=
+}
+
+__korvash_accept_lines() {
+  local place
+  for place in $__korvash_held; do builtin bind -m "${place%\\*}" "\"\\${place##*\\}\": accept-line"; done
+  __korvash_held=
 }
 
 # Runs before each prompt, and hands the status of the user's command on.
 __korvash_precmd() {
   local ec=$?
   local status=$ec
-  case ${1-} in
-    '') ;;
+  case ${BLE_ATTACHED:+ble}${1-} in
+    '' | ble) ;;
+    ble*) return $ec ;;
     front | spare) __korvash_knows_status "$1" || return $ec ;;
     *) __korvash_stay_in_front "$1" || return $ec ;;
   esac
@@ -81,8 +75,14 @@ __korvash_precmd() {
   # Bash before 4.4 announces no commands; there each prompt counts as a line.
   ((BASH_VERSINFO[0] * 100 + BASH_VERSINFO[1] > 403)) || __korvash_lines=$((__korvash_lines + 1))
   __korvash_keys=0
-  [[ ! -o emacs && ! -o vi ]] || __korvash_keys=$__korvash_bound
-  ! __korvash_keeps_line || __korvash_guard_enter join
+  if [[ -n ${BLE_ATTACHED-} ]]; then
+    PS0=${PS0/"$__korvash_announcement"/}
+  else
+    [[ ! -o emacs && ! -o vi ]] || __korvash_keys=$__korvash_bound
+    [[ ${PS0-} = *"$__korvash_announcement"* ]] || PS0=${PS0-}$__korvash_announcement
+  fi
+  __korvash_holds=0
+  ! __korvash_keeps_line || { __korvash_holds=1; __korvash_hold_lines; }
   __korvash_report "$status"
   return $ec
 }
@@ -122,10 +122,9 @@ __korvash_stay_in_front() {
   [[ $1 != 0 ]]
 }
 
-# ble.sh edits the line in place of bash, so our keys go past bash, and it runs the hooks of bash in another order. It has
-# hooks of its own. Those behind a command run before it shows marks for the exit code and a missing line end.
+# While ble.sh is attached, it edits the line in place of bash: our keys go past it, and it runs the hooks of bash in another
+# order. It has hooks of its own. Those behind a command run before it shows marks for the exit code and a missing line end.
 __korvash_register_ble() {
-  __korvash_bound=0
   blehook PREEXEC!=__korvash_ble_preexec POSTEXEC!=__korvash_ble_postexec PRECMD!=__korvash_ble_precmd
 }
 
@@ -145,12 +144,10 @@ __korvash_ble_precmd() {
 }
 
 __korvash_register() {
-  __korvash_guarded= __korvash_shown= __korvash_reported=
-  if [[ -n ${BLE_VERSION-} ]]; then
-    __korvash_register_ble
-    return
-  fi
-  PS0="${PS0-}"'${__korvash_shown-}\033]1337;korvash_preexec;s=$__korvash_shell;n=$((__korvash_lines+=1))\007'
+  __korvash_held= __korvash_shown= __korvash_reported=
+  [[ -z ${BLE_VERSION-} ]] || __korvash_register_ble
+  __korvash_announcement='${__korvash_shown-}\033]1337;korvash_preexec;s=$__korvash_shell;n=$((__korvash_lines+=1))\007'
+  PS0=${PS0-}$__korvash_announcement
   # Calls stand left of "&&" so that the status which they hand on neither fires an ERR trap nor ends a shell with "set -e".
   # A trace of them would stand in every command's output.
   if ! (PROMPT_COMMAND=) 2>/dev/null; then
@@ -184,6 +181,7 @@ __korvash_bind_keys() {
     builtin bind -m $map -x '"\C-x\C-^":{ __korvash_begin;} 2>/dev/null'
     builtin bind -m $map -x '"\C-x\C-]":{ __korvash_give_back;} 2>/dev/null'
     builtin bind -m $map '"\e[5747m":accept-line'
+    builtin bind -m $map '"\e[5747q":quoted-insert'
     builtin bind -m $map '"\e[5747h":"\C-x\C-_"'
     builtin bind -m $map '"\e[5747l":"\C-x\C-^\e[5747m"'
     builtin bind -m $map '"\e[5747r":"\C-x\C-]"'

@@ -4,8 +4,8 @@
 __korvash_shell=${__korvash_shell-$$$RANDOM}
 # The lines that it has run. Every report says how many, so that it belongs to one of them.
 __korvash_lines=${__korvash_lines-0}
-# Whether the shell answers line keys.
-__korvash_keys=1
+# Whether the shell answers line keys, and whether it keeps the beginning of a line.
+__korvash_keys=1 __korvash_holds=0
 
 # Reports a prompt, with the status of the command before it. Encoding a directory starts programs, so it happens only
 # when the directory has changed.
@@ -17,8 +17,8 @@ __korvash_report() {
     [ "$HOME" = "$PWD" ] || __korvash_encode "$HOME"
     __korvash_dirs="$__korvash_dirs;home_b64=$__korvash_b64"
   fi
-  builtin printf '\033]1337;korvash_precmd;ec=%s;s=%s;n=%s;k=%s;%s\007' \
-    "$1" "$__korvash_shell" "$__korvash_lines" "$__korvash_keys" "$__korvash_dirs"
+  builtin printf '\033]1337;korvash_precmd;ec=%s;s=%s;n=%s;k=%s;h=%s;%s\007' \
+    "$1" "$__korvash_shell" "$__korvash_lines" "$__korvash_keys" "$__korvash_holds" "$__korvash_dirs"
 }
 
 __korvash_encode() {
@@ -28,7 +28,8 @@ __korvash_encode() {
 
 # Answers a line key: what the shell reads next stands on an empty line.
 __korvash_answer() {
-  builtin printf '\033]1337;korvash_line;s=%s;n=%s\007' "$__korvash_shell" "$__korvash_lines"
+  builtin printf '\033]1337;korvash_line;s=%s;n=%s;h=%s\007' \
+    "$__korvash_shell" "$__korvash_lines" "$((${#__korvash_text} > 0))"
 }
 
 # Keeps a line that somebody has begun until the prompt after the next command.
@@ -51,11 +52,9 @@ __korvash_keeps_line() {
   return 1
 }
 
-# Sets __korvash_rest to what has been typed already. Its line ends are those of somebody who has not seen this line.
-__korvash_read_ahead() {
-  __korvash_rest=
-  while __korvash_read_waiting_key; do __korvash_rest=$__korvash_rest$__korvash_key; done
-  __korvash_rest=${__korvash_rest//$'\r'/$'\n'}
-  while [ "$__korvash_rest" != "${__korvash_rest%$'\n'}" ]; do __korvash_rest=${__korvash_rest%$'\n'}; done
-  __korvash_rest=${__korvash_rest//[^[:print:][:space:]]/}
+# Sets __korvash_text to the whole line: the kept half, and what has been typed since.
+__korvash_join() {
+  __korvash_recall
+  __korvash_text=$__korvash_text$1
+  while [ "$__korvash_text" != "${__korvash_text%$'\n'}" ]; do __korvash_text=${__korvash_text%$'\n'}; done
 }

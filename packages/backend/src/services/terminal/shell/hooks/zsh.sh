@@ -7,11 +7,13 @@ __korvash_preexec() {
 
 __korvash_precmd() {
   {
-    __korvash_report $?
+    local ec=$?
     __korvash_restore_reading
     [[ -z $__korvash_silenced ]] || unsetopt rm_star_silent
     __korvash_silenced=
-    ! __korvash_keeps_line || __korvash_guard_enter _korvash_join accept-line
+    __korvash_holds=0
+    ! __korvash_keeps_line || { __korvash_holds=1; __korvash_bind_enter self-insert-unmeta accept-line; }
+    __korvash_report $ec
     __korvash_stay_in_front
   } 2>/dev/null
 }
@@ -96,26 +98,15 @@ __korvash_unset() {
 }
 
 __korvash_give_back() {
-  __korvash_recall
-  __korvash_guard_enter accept-line _korvash_join
-  BUFFER=$__korvash_text$BUFFER
+  __korvash_join "$BUFFER"
+  BUFFER=$__korvash_text
   CURSOR=${#BUFFER}
+  __korvash_bind_enter accept-line self-insert-unmeta
 }
 
-# Somebody has typed the second half of a line and sent it off while the first one was kept. It must not run alone.
-__korvash_join() {
-  __korvash_give_back
-  __korvash_read_ahead
-  BUFFER+=$__korvash_rest
-  CURSOR=${#BUFFER}
-}
-
-__korvash_read_waiting_key() {
-  ((PENDING)) && read -rs -k 1 __korvash_key
-}
-
-# Has Enter do the first in place of the second. An Enter that somebody has bound otherwise is left alone.
-__korvash_guard_enter() {
+# While the first half of a line is kept, its second half must not run alone. So until the tab has it given back, behind all
+# that was typed before, Enter only breaks the line. An Enter that somebody has bound otherwise is left alone.
+__korvash_bind_enter() {
   local key
   for key in '^M' '^J'; do
     [[ "$(bindkey $key)" != *" $2" ]] || bindkey $key $1
@@ -130,7 +121,6 @@ __korvash_register() {
   zle -N _korvash_ask __korvash_ask
   zle -N _korvash_begin __korvash_begin
   zle -N _korvash_give_back __korvash_give_back
-  zle -N _korvash_join __korvash_join
   local map
   for map in emacs viins vicmd main; do
     bindkey -M $map '\e[5747h' _korvash_ask '\e[5747l' _korvash_begin '\e[5747r' _korvash_give_back
