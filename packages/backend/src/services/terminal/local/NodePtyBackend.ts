@@ -1,8 +1,8 @@
-import { accessSync, constants, existsSync, rmSync, statSync } from 'node:fs';
+import { existsSync, rmSync } from 'node:fs';
 import { arch, homedir, hostname, platform, release } from 'node:os';
 import { isAbsolute } from 'node:path';
 import type { IPty } from '@lydell/node-pty';
-import type { LocalConnectionConfig, TerminalConfig } from '@tovrel/shared/terminals/connectionConfigs.ts';
+import type { TerminalConfig } from '@tovrel/shared/terminals/connectionConfigs.ts';
 import type { RemoteOs, TerminalSystemInfo } from '@tovrel/shared/terminals/terminals.ts';
 import { Listeners } from '@tovrel/shared/util/Listeners.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
@@ -35,6 +35,7 @@ import { keepUnreadOutput } from './localUnreadOutput.ts';
 import { PtyInput } from './PtyInput.ts';
 import { lineOf } from './ptyLine.ts';
 import { ReadJoiner } from './ReadJoiner.ts';
+import { startDirectory } from './startDirectory.ts';
 
 const IS_WINDOWS = process.platform === 'win32';
 
@@ -83,7 +84,7 @@ export class NodePtyBackend implements TerminalBackend, TerminalFileSystemBacken
     const locale = await utf8Locale();
 
     const shell = pickShell(config.shell);
-    const cwd = startDirectory(config);
+    const cwd = await startDirectory(config.cwd);
     const integration = buildShellIntegration(shell);
     let pty: IPty;
     try {
@@ -298,20 +299,6 @@ function getDefaultShell(): string {
 function pickShell(configured: string | undefined): string {
   const candidates = [configured || getDefaultShell(), getDefaultShell(), '/bin/zsh', '/bin/bash'] as const;
   return candidates.find((shell) => existsSync(shell)) ?? candidates[0];
-}
-
-function startDirectory({ cwd }: LocalConnectionConfig): string {
-  // The user that a server runs as often has a home directory in name only.
-  return [cwd, homedir()].find((directory) => directory && isOpenDirectory(directory)) || '/';
-}
-
-function isOpenDirectory(path: string): boolean {
-  try {
-    accessSync(path, constants.X_OK);
-    return statSync(path).isDirectory();
-  } catch {
-    return false;
-  }
 }
 
 /** At once, since the process may be about to end. */
