@@ -53,7 +53,8 @@ export class ForeignLine {
     await this.#lineTakenBack;
     await this.#takeInterrupt(signal);
     await this.#promptIsShown(reader, signal);
-    if (signal.aborted) return;
+    // The tab's own shell may have come to its first prompt meanwhile.
+    if (signal.aborted || this.#tab.state.isPrompting) return;
     if (line.isContinued || this.#isBelowPrompt) throw new RefusedCommand(LINE_IS_CONTINUED);
     const isEmpty = line.hasPendingText ? line.isEmptied : !this.#isGivenBack;
     if (!isEmpty && !(await this.#isPutAside(signal))) throw refuseBegunLine(this.#begunLine);
@@ -107,6 +108,8 @@ export class ForeignLine {
     this.#isLineTaken = true;
     if (state.isPrompting) return;
     await screen.until(() => !screen.isOnSentLine, EXPECTED_PROMPT_LIMIT_MS, signal);
+    // On a screen that lags behind, an old prompt would pass for a new one.
+    await screen.until(() => screen.isCurrent, SHOWN_LIMIT_MS, signal);
     if (screen.hasLineEditor || screen.isAtMarkedPrompt)
       await screen.until(() => screen.isEditingLine, LINE_EDITOR_MS - screen.quietMs, signal);
     if (screen.isEditingLine) {
