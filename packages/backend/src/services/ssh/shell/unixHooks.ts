@@ -67,11 +67,13 @@ echo ${HOOKS_SIGN}
 
 /**
  * fish cannot parse the hooks, yet it must report that it is ready. It is told from all others by a builtin that only
- * it has, and which no other shell goes looking for among programs. The line's number follows the script, and so is
- * printed behind the marker.
+ * it has, and which no other shell goes looking for among programs. The history of its session holds that line alone. The
+ * line's number follows the script, and so is printed behind the marker.
  */
 export const HOOK_SCRIPT = `builtin string length -q a&&${SHOW_COLORS}||eval "${decoded(`${INTRODUCTION}
-__korvash_is=\${ZSH_VERSION:+zsh}\${BASH_VERSION:+bash}`)}"
+__korvash_is=\${ZSH_VERSION:+zsh}\${BASH_VERSION:+bash}
+[ "$__korvash_is" ]||__korvash_is=sh`)}"
+test "$__korvash_is"||builtin history clear-session
 test "$__korvash_is" != bash||eval "${decoded(BASH_SCRIPT)}"
 test "$__korvash_is" != zsh||eval "${decoded(ZSH_SCRIPT)}"
 printf '\\n%s%s\\n' ${KORVASH_READY_MARKER}

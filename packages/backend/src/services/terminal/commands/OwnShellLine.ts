@@ -19,6 +19,8 @@ const EDITOR_LIMIT_MS = 500;
 const PROMPT_LIMIT_MS = 20_000;
 /** Bash says that it edits a line before it shows the prompt, and clears that when it answers a line key. */
 const PROMPT_TEXT_MS = 100;
+/** How long a prompt without a report stands until nothing more seems to follow. */
+const REST_MS = 1000;
 const MAX_QUESTIONS = 4;
 
 /** Bash drops a key for an interrupt that came too late, which must not be one of ours. */
@@ -50,9 +52,8 @@ export class OwnShellLine {
       this.#write(this.#takeLine(LINE_KEYS.ask));
       await screen.until(() => !isAsked(), ANSWER_LIMIT_MS, signal);
     }
-    // Only its next prompt tells what has become of the line before.
-    if (!this.#hasKeys) await screen.until(() => !state.holdsLine, PROMPT_LIMIT_MS, signal);
-    if (isAsked() && (this.#hasKeys || line.hasPendingText || state.holdsLine)) {
+    const isEmpty = this.#hasKeys ? !isAsked() : !line.hasPendingText && (await this.#comesToRest(signal));
+    if (!isEmpty && !signal.aborted) {
       // It may answer yet, and then has taken the line away.
       if (this.#hasKeys) this.#write(LINE_KEYS.giveBack);
       throw refuseBegunLine(withoutPrompt(screen.textBeforeCursor));
@@ -60,6 +61,18 @@ export class OwnShellLine {
     await screen.until(() => screen.cursorColumn > 0, PROMPT_TEXT_MS, signal);
     // No command follows now.
     if (signal.aborted || line.pausesInMs > 0) await this.giveBack();
+  }
+
+  /**
+   * Whether a shell without line keys has dealt with all lines that were sent to it. Some take several at once, and answer
+   * them with one prompt.
+   */
+  async #comesToRest(signal: AbortSignal): Promise<boolean> {
+    const { state, line, screen } = this.#tab;
+    const isAtRest = () => !state.holdsLine || (line.isAtShellPrompt && screen.quietMs > REST_MS);
+    for (let waitedMs = 0; !isAtRest() && waitedMs < PROMPT_LIMIT_MS && !signal.aborted; waitedMs += REST_MS)
+      await screen.until(() => !state.holdsLine, REST_MS, signal);
+    return isAtRest();
   }
 
   /** Whether the shell has taken a line and wants an answer before it runs it, as zsh does to correct a name. */
