@@ -248,6 +248,15 @@ test('a long transcript follows its end, keeps a reader on their line, and is se
     (text) => text.getBoundingClientRect().bottom - text.parentElement!.getBoundingClientRect().bottom,
   );
   assert.equal(distanceToEnd, 0);
+
+  await chat.show([{ type: 'command', content: 'think', metadata: { output: thoughts, exitCode: 0 } }]);
+  const cutLines = await chat.transcript.locator('.chat-banner__output').evaluate((box) => {
+    const { top } = box.getBoundingClientRect();
+    const range = new Range();
+    range.selectNodeContents(box.querySelector('pre')!);
+    return [...range.getClientRects()].filter((line) => line.top < top - 1 && line.bottom > top + 4).length;
+  });
+  assert.equal(cutLines, 0);
 });
 
 test('of a long answer only what is near the view is drawn, and a reader notices nothing of it', async (t) => {
