@@ -319,6 +319,32 @@ test('of a long answer only what is near the view is drawn, and a reader notices
   assert.ok((await drawn()).length < 150);
 });
 
+test('the find brings the word itself into view, and marks it', async (t) => {
+  const desktop = await startDesktop(t);
+  const { page } = desktop;
+  const chat = chatOf(page);
+  const lines = 'line\n\n'.repeat(300);
+  await chat.show([
+    { content: `${lines}A **Needle** here\n\n${lines}` },
+    { content: `${lines}\`\`\`\n${'code\n'.repeat(300)}my needle\n\`\`\`\n${lines}` },
+  ]);
+  const marksInView = () =>
+    chat.transcript.evaluate((view) => {
+      const { top, bottom } = view.getBoundingClientRect();
+      const ranges = Array.from(CSS.highlights.get('chat-find') ?? []) as Range[];
+      const places = ranges.map((range) => ({ text: String(range), box: range.getBoundingClientRect() }));
+      return places.filter(({ box }) => box.top > top && box.bottom < bottom).map(({ text }) => text);
+    });
+  await chat.editor.press('Control+f');
+  await chat.panel.getByPlaceholder('Find in current chat...').fill('needle');
+  await waitFor('the first place', async () => (await marksInView()).join() === 'Needle');
+  await desktop.screenshot('chat-find');
+  await page.keyboard.press('Enter');
+  await waitFor('the second place', async () => (await marksInView()).join() === 'needle');
+  await page.keyboard.press('Escape');
+  assert.equal(await page.evaluate(() => CSS.highlights.get('chat-find')!.size), 0);
+});
+
 test('a long table and a long code block stay one while they grow, and are copied line for line', async (t) => {
   const { page } = await startDesktop(t);
   const chat = chatOf(page);

@@ -55,8 +55,8 @@ export const ChatMessageList = observer(function ChatMessageList(props: ChatMess
   useImperativeHandle(props.listRef, () => viewport, [viewport]);
   useLayoutEffect(() => viewport.show(content), [viewport, content]);
   useLayoutEffect(() => viewport.update());
-  useReveal(viewport, searchTargetRowId, props.searchTargetVersion, 'centre');
-  useReveal(viewport, userNavTargetMessageId, props.userNavTargetVersion, 'top');
+  useReveal(viewport, searchTargetRowId, props.searchTargetVersion, searchQuery);
+  useReveal(viewport, userNavTargetMessageId, props.userNavTargetVersion);
 
   return (
     <section
@@ -77,7 +77,7 @@ export const ChatMessageList = observer(function ChatMessageList(props: ChatMess
                 item={item}
                 bannerUiState={banners.entryOf(item.id)}
                 onBannerUiStateChange={banners.change}
-                isSearchMatch={props.searchMatchedMessageIds.has(item.messageId)}
+                foundText={props.searchMatchedMessageIds.has(item.messageId) ? searchQuery : undefined}
                 isActiveSearchMatch={item.id === searchTargetRowId}
                 isUserNavTarget={item.id === userNavTargetMessageId}
               />
@@ -112,15 +112,10 @@ function readContent(
   });
 }
 
-function useReveal(
-  viewport: TranscriptViewport,
-  id: string | null,
-  version: number,
-  align: 'top' | 'centre',
-) {
+function useReveal(viewport: TranscriptViewport, id: string | null, version: number, text?: string) {
   useLayoutEffect(() => {
-    if (id && version >= 0) viewport.reveal(id, align);
-  }, [viewport, id, version, align]);
+    if (id && version >= 0) viewport.reveal(id, text);
+  }, [viewport, id, version, text]);
 }
 
 function ObservedChatRow(props: { itemId: string; viewport: TranscriptViewport; children: ReactNode }) {

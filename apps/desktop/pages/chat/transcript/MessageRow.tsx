@@ -1,6 +1,7 @@
 import type { UiMessage } from '@tovrel/shared/chat/chatView.ts';
 import { ChevronRight, GitBranch, Undo2 } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
+import { useLayoutEffect, useRef } from 'react';
 import { useTexts } from '../../shell/i18n/useTexts.ts';
 import { IconButton } from '../../shell/kit/IconButton.tsx';
 import { showLife } from '../../shell/kit/showLife.ts';
@@ -13,28 +14,36 @@ import { AnswerPart, AssistantText } from '../markdown/AssistantText.tsx';
 import { MentionContent } from '../mentions/MentionContent.tsx';
 import { Thumbnail } from '../Thumbnail.tsx';
 import type { ChatRenderItem } from './chatRenderItems.ts';
+import { markInRow } from './findInRow.ts';
 
 interface RowProps extends SessionViewProps, BannerUiStateBinding {
   item: ChatRenderItem;
 }
 
 interface MessageRowProps extends RowProps {
-  isSearchMatch: boolean;
+  /** What the find looks for, when the message holds it. */
+  foundText: string | undefined;
   isActiveSearchMatch: boolean;
   isUserNavTarget: boolean;
 }
 
 export const MessageRow = observer(function MessageRow(props: MessageRowProps) {
-  const { isSearchMatch, isActiveSearchMatch, isUserNavTarget, ...row } = props;
+  const { foundText, isActiveSearchMatch, isUserNavTarget, ...row } = props;
   const { item } = row;
   const msg = row.session.messagesById.get(item.messageId);
+  const root = useRef<HTMLDivElement>(null);
+  useLayoutEffect(
+    () => (foundText && root.current ? markInRow(root.current, foundText) : undefined),
+    [foundText, foundText && msg?.content],
+  );
   if (!msg) return null;
   return (
     <div
+      ref={root}
       className="chat-row"
       data-kind={item.kind}
       data-continues={item.mergeWithPreviousAssistant || undefined}
-      data-match={isActiveSearchMatch ? 'active' : isSearchMatch || undefined}
+      data-match={isActiveSearchMatch ? 'active' : foundText !== undefined || undefined}
       data-nav-target={isUserNavTarget || undefined}
     >
       {item.kind === 'boundary' && <Boundary />}

@@ -10,6 +10,7 @@ import {
   resolveChatScrollAnchorAdjustment,
   resolveChatVirtualRange,
 } from './chatVirtualLayout.ts';
+import { findInRow } from './findInRow.ts';
 
 const BOTTOM_AUTO_SCROLL_THRESHOLD_PX = 50;
 const USER_NAV_TOP_PADDING_PX = 8;
@@ -56,7 +57,7 @@ export class TranscriptViewport implements ChatMessageListHandle {
   /** Where this class last left or saw the view: any other position is the user's doing. */
   #scrollTop = 0;
   /** A row that was jumped to is held in its place until the rows around it have been measured. */
-  #pin: { id: string; align: 'top' | 'centre' } | undefined;
+  #pin: { id: string; text?: string } | undefined;
 
   /** The reference of the scrolling element, whose first child holds the rows. */
   readonly attach = (scroller: HTMLElement) => {
@@ -125,9 +126,10 @@ export class TranscriptViewport implements ChatMessageListHandle {
     this.#mount();
   }
 
-  reveal(id: string, align: 'top' | 'centre'): void {
+  /** Brings the beginning of a row into view, or the first place of the text in it. */
+  reveal(id: string, text?: string): void {
     if (!this.#indexById.has(id)) return;
-    const pin = { id, align };
+    const pin = { id, text };
     this.#noteUserScroll();
     this.#pin = pin;
     this.update();
@@ -204,8 +206,17 @@ export class TranscriptViewport implements ChatMessageListHandle {
     if (index === undefined) {
       return this.#isFollowing && hasEndMoved ? Math.max(0, totalHeight - viewHeight) : undefined;
     }
-    const room = this.#pin?.align === 'top' ? USER_NAV_TOP_PADDING_PX : (viewHeight - heights[index]) / 2;
-    return Math.max(0, offsets[index] - Math.max(0, room));
+    const { text } = this.#pin!;
+    if (text === undefined) return Math.max(0, offsets[index] - USER_NAV_TOP_PADDING_PX);
+    const place = this.#findPlace(text) ?? { top: 0, height: heights[index] };
+    return Math.max(0, offsets[index] + place.top - Math.max(0, (viewHeight - place.height) / 2));
+  }
+
+  /** Where the text stands in the row that is jumped to, once that is drawn. */
+  #findPlace(text: string): { top: number; height: number } | undefined {
+    const row = [...this.#rows].find(([, id]) => id === this.#pin?.id)?.[0];
+    const place = row && findInRow(row, text)[0]?.getBoundingClientRect();
+    return place && { top: place.top - row.getBoundingClientRect().top, height: place.height };
   }
 
   #placeRows(scroller: HTMLElement): void {
