@@ -134,7 +134,7 @@ test('tasks that are run at once each ask for approval in a chat that the histor
       page.locator('.toast', { hasText: 'task one' }).getByRole('button', { name: 'Open its chat' }).click(),
     async () => {
       await page.getByRole('button', { name: 'Chat History', exact: true }).click();
-      const entry = page.locator('.chat-history__entry', { hasText: 'id="two"' });
+      const entry = page.locator('.chat-history__entry', { hasText: 'task two' });
       await entry.getByRole('img', { name: 'Waits for you' }).waitFor();
       await entry.click();
     },

@@ -18,6 +18,8 @@ export function playEntry(
     return;
   }
   const chatId = crypto.randomUUID();
+  // The history would call it after the request, which names a tool.
+  log.inBackground('Naming the chat', korvash.agent.renameSession(chatId, title));
   play?.run(entry, chatId);
   toastStore.push({
     title,
