@@ -146,7 +146,7 @@ test('chats come back as far as the host knows them, also those of other windows
   assert.deepEqual(layout.getPanelTabIds('chat'), [...expected, 'unsent']);
 });
 
-test('closing hands over to the left neighbour, deleting to the first, and a chat always remains', async (t) => {
+test('closing and deleting hand over to the left neighbour, and a chat always remains', async (t) => {
   const { chat, host, session } = await openChat(t);
   const [second, third, fourth] = [chat.createSession(), chat.createSession(), chat.createSession()];
   chat.closeSession(fourth);
@@ -155,7 +155,7 @@ test('closing hands over to the left neighbour, deleting to the first, and a cha
   assert.equal(chat.sessions.length, 3);
   host.handlers['agent:deleteChatSession'] = host.handlers['agent:deleteChatSessions'] = () => {};
   await chat.deleteChatSession(third);
-  assert.equal(chat.activeSessionId, session.id);
+  assert.equal(chat.activeSessionId, second);
   await chat.deleteChatSessions([session.id, second]);
   assert.deepEqual([chat.sessions.length, chat.activeSession?.title], [1, 'New Chat']);
 });

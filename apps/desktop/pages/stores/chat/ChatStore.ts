@@ -92,11 +92,10 @@ export class ChatStore {
 
   /** Closes the tab in this window. The host keeps the conversation, and what is written into a chat that another window shows. */
   closeSession(id: string): void {
-    const index = this.sessions.findIndex((session) => session.id === id);
-    if (index === -1) return;
-    const session = this.sessions[index]!;
+    const session = this.getSessionById(id);
+    if (!session) return;
     this.closedAtWork = [...this.untended, ...(session.isSessionBusy ? [session] : [])];
-    this.#drop([id], Math.max(0, index - 1));
+    this.#drop([id]);
     log.inBackground('Closing a chat', korvash.chats.close(id));
   }
 
@@ -239,7 +238,7 @@ export class ChatStore {
   /** Closes the tabs of chats that the host no longer has, whoever deleted them. */
   applyDeletion(sessionIds: readonly string[]): void {
     this.closedAtWork = this.closedAtWork.filter(({ id }) => !sessionIds.includes(id));
-    if (this.sessions.some(({ id }) => sessionIds.includes(id))) this.#drop(sessionIds, 0);
+    if (this.sessions.some(({ id }) => sessionIds.includes(id))) this.#drop(sessionIds);
   }
 
   async renameChatSession(sessionId: string, newTitle: string): Promise<void> {
@@ -274,14 +273,17 @@ export class ChatStore {
     this.activeSessionId = (this.getSessionById(preferredId) ?? this.activeSession ?? sessions[0]!).id;
   }
 
-  /** `heirIndex` is the place, among the remaining sessions, of the one that takes over from a dropped active one. */
-  #drop(ids: readonly string[], heirIndex: number): void {
-    this.sessions = this.sessions.filter(({ id }) => !ids.includes(id));
+  /** From a dropped active one the next to its left takes over, else the first. */
+  #drop(ids: readonly string[]): void {
+    const isKept = ({ id }: UiChatSession) => !ids.includes(id);
+    const place = this.sessions.findIndex(({ id }) => id === this.activeSessionId);
+    const heir = this.sessions.slice(0, place).findLast(isKept);
+    this.sessions = this.sessions.filter(isKept);
     if (this.sessions.length === 0) {
       this.createSession();
       return;
     }
-    this.activeSessionId = (this.activeSession ?? this.sessions[heirIndex]!).id;
+    this.activeSessionId = (this.activeSession ?? heir ?? this.sessions[0]!).id;
     this.#notify();
   }
 
