@@ -25,6 +25,13 @@ function statusOf({ profile }: ModelItem): keyof typeof STATUS_TONES {
   return profile.ok && !profile.imageInputs ? 'noText' : 'noAnswer';
 }
 
+/** Why the model did not answer its last probe. That names each check that has failed, mostly all for one reason. */
+export function failureOf({ profile }: ModelItem): string | undefined {
+  if (profile?.ok !== false) return undefined;
+  const reasons = profile.error?.split(' | ').map((failure) => failure.replace(/^[a-z_]+: /, ''));
+  return [...new Set(reasons)].join(' · ');
+}
+
 /** What the last probe found. A badge that does not apply keeps its room, so that the columns stay aligned. */
 export function ModelBadges({
   item,
@@ -43,9 +50,7 @@ export function ModelBadges({
   );
   return (
     <span className="model-badges" style={{ '--columns': columns.join(' ') } as CSSProperties}>
-      <Badge tone={STATUS_TONES[status]} title={item.profile?.error}>
-        {statuses[status]}
-      </Badge>
+      <Badge tone={STATUS_TONES[status]}>{statuses[status]}</Badge>
       <Badge aria-hidden={!item.profile?.imageInputs}>{image}</Badge>
       <Badge aria-hidden={!isStructured}>{structured}</Badge>
     </span>

@@ -10,7 +10,7 @@ import { ListRow } from '../../shell/kit/ListRow.tsx';
 import { Section } from '../../shell/kit/Section.tsx';
 import { DeleteConfirmation } from '../DeleteConfirmation.tsx';
 import type { SectionProps } from '../SectionProps.ts';
-import { ModelBadges } from './ModelBadges.tsx';
+import { failureOf, ModelBadges } from './ModelBadges.tsx';
 import { ModelEditor } from './ModelEditor.tsx';
 import { ProfileCard } from './ProfileCard.tsx';
 import './models.css';
@@ -51,7 +51,7 @@ export const ModelsSection = observer(function ModelsSection({ store }: SectionP
               key={item.id}
               icon={Box}
               label={item.name}
-              detail={item.model}
+              detail={failureOf(item) || item.model}
               onClick={() => openModelEditor(item.id)}
               trailing={<ModelBadges item={item} labels={t.modelBadges} />}
               actions={

@@ -1,17 +1,8 @@
 import { failedProbe } from '@tovrel/shared/settings/failedProbe.ts';
 import type { ModelItem, ModelProfile, ModelSettings } from '@tovrel/shared/settings/settings.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
-import { toastStore } from '../../shell/state/toastStore.ts';
 import { removeById, withSavedEntry } from './entryLists.ts';
 import type { SettingsCopy } from './SettingsCopy.ts';
-
-const READING_MS = 12_000;
-
-/** A probe names each check that has failed, and mostly they all fail for one reason. */
-function reasonsOf(error = ''): string {
-  const reasons = error.split(' | ').map((failure) => failure.replace(/^[a-z_]+: /, ''));
-  return [...new Set(reasons)].join(' · ');
-}
 
 /** Saves and deletes models and profiles. `opened` is an entry as its form began with it. */
 export class ModelActions {
@@ -43,13 +34,6 @@ export class ModelActions {
       profile,
     };
     await this.#edit(({ items }) => ({ items: withSavedEntry(items, probed, before) }));
-    if (!profile.ok)
-      toastStore.push({
-        kind: 'danger',
-        title: model.name,
-        message: reasonsOf(profile.error),
-        duration: READING_MS,
-      });
   };
 
   /** Profiles that name the model keep naming it. */
