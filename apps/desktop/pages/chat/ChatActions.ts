@@ -2,7 +2,6 @@ import type { UiMessage } from '@tovrel/shared/chat/chatView.ts';
 import type { ApprovalDecision } from '@tovrel/shared/desktop/agent.ts';
 import type { QueuedPrompt } from '@tovrel/shared/desktop/chats.ts';
 import { makeAutoObservable, observable, observableRef, runInAction } from 'mobx';
-import { toastStore } from '../shell/state/toastStore.ts';
 import type { AppStore } from '../stores/AppStore.ts';
 import { type ComposerDraft, hasContent } from '../stores/chat/ChatBelongings.ts';
 import { STORE_OPTIONS } from '../stores/storeOptions.ts';
@@ -14,12 +13,13 @@ export class ChatActions {
   readonly composer: { current: Composer | null } = { current: null };
   rollbackTarget: { sessionId: string; message: UiMessage } | null = null;
   isRollingBack = false;
+  /** What was not sent, because the agent was at work. */
+  refused: { sessionId: string; text: string } | null = null;
   queueEditTarget: QueuedPrompt | null = null;
   /** The approvals, by message id, whose answer is on its way. */
   readonly answering = observable.set<string>();
   readonly panelId: string;
   readonly #stopping = new Set<string>();
-  #busyNotice = '';
   readonly #store: AppStore;
   readonly #onSelectSession: (sessionId: string) => void;
 
@@ -57,13 +57,18 @@ export class ChatActions {
   }
 
   async handleSendNormal(sessionId: string): Promise<void> {
-    const session = this.#store.chat.getSessionById(sessionId);
-    if (session?.isThinking || session?.isSessionBusy) {
-      toastStore.dismiss(this.#busyNotice);
-      this.#busyNotice = toastStore.push({ message: this.#store.i18n.t.chat.notSentWhileBusy });
+    if (this.#isAtWork(sessionId)) {
+      this.refused = { sessionId, text: this.#belongings.draftOf(sessionId).text };
       return;
     }
     await this.#handOn(sessionId, (draft) => this.#store.sendChatMessage(sessionId, draft));
+  }
+
+  /** Whether the draft stands there because the agent is still at work. */
+  isRefused(sessionId: string): boolean {
+    const draft = this.#belongings.draftOf(sessionId);
+    const isSame = this.refused?.sessionId === sessionId && this.refused.text === draft.text;
+    return isSame && hasContent(draft) && this.#isAtWork(sessionId);
   }
 
   async handleQueueAdd(sessionId: string): Promise<void> {
@@ -158,6 +163,11 @@ export class ChatActions {
       this.#onSelectSession(branch.sessionId);
     });
     this.#focusComposer();
+  }
+
+  #isAtWork(sessionId: string): boolean {
+    const session = this.#store.chat.getSessionById(sessionId);
+    return session !== null && (session.isThinking || session.isSessionBusy);
   }
 
   get #belongings() {

@@ -21,6 +21,7 @@ export const ChatInputArea = observer(function ChatInputArea({ store, session, a
   const sessionId = session?.id ?? '';
   const isThinking = session?.isThinking ?? false;
   const isEmpty = computed(() => !hasContent(belongings.draftOf(sessionId))).get();
+  const isRefused = computed(() => actions.isRefused(sessionId)).get();
   const { isOn: isQueueMode, isRunning: isQueueRunning, prompts } = belongings.queueOf(sessionId);
   const canRunQueue = isQueueMode && !isQueueRunning && !isThinking && prompts.length > 0;
   const primaryAction = !isQueueMode ? 'send' : isEmpty ? 'runQueue' : 'addToQueue';
@@ -35,6 +36,11 @@ export const ChatInputArea = observer(function ChatInputArea({ store, session, a
           onMove={(prompt, to) => belongings.movePrompt(sessionId, prompt.id, to)}
           onEdit={(item) => actions.handleQueueEditRequest(sessionId, item)}
         />
+      )}
+      {isRefused && !isQueueMode && (
+        <p role="alert" className="chat-not-sent">
+          {t.chat.notSentWhileBusy}
+        </p>
       )}
       <div className="chat-input-box">
         <RichInput
