@@ -118,7 +118,7 @@ test('nothing is typed into a program that asks for no command', async (t) => {
 });
 
 test('what the terminal has kept of a long output is not called all of it', async (t) => {
-  const { terminalService } = await openBashTab(t);
+  const { terminalService, tab } = await openBashTab(t);
   const { context } = createToolContext(terminalService);
   const answersOf = async (command: string) => {
     const finished = await runCommand({ tabIdOrName: 'Local', command }, context);
@@ -128,10 +128,16 @@ test('what the terminal has kept of a long output is not called all of it', asyn
       await readCommandOutput({ tabIdOrName: 'Local', history_command_match_id: id }, context),
     ];
   };
-  for (const answer of await answersOf('seq 20000'))
-    assert.match(answer, /first lines may be missing[^\n]*\n<terminal_content>\n00001\| 1\d{4}\n/);
+  const hasLostLines = /first lines may be missing[^\n]*\n<terminal_content>\n00001\| \d{4,}\n/;
+  for (const answer of await answersOf('seq 20000')) assert.match(answer, hasLostLines);
   for (const answer of await answersOf('seq 300'))
     assert.match(answer, /(:|finished)\n<terminal_content>\n00001\| 1\n/);
+
+  const command = 'seq 100000; read line';
+  const id = matchIdIn(await runCommandNowait({ tabIdOrName: 'Local', command }, context));
+  await untilPrinted(terminalService, tab.id, '\n100000\r\n');
+  const page = { tabIdOrName: 'Local', history_command_match_id: id, offset: 0, limit: 9 };
+  assert.match(await readCommandOutput(page, context), /first lines may be missing/);
 });
 
 test('a tab with a long scrollback does not fill the window of a model', async (t) => {

@@ -212,11 +212,15 @@ function findCommandOutput(
       ...(known.length > 0 ? known : ['(No command history for this terminal)']),
     ].join('\n');
   }
+  const isRunning = task.status === 'running';
+  const printed = terminalService.getCurrentOffset(terminal.id) - task.startOffset;
+  const hasLostLines =
+    isRunning && terminalService.getBufferDelta(terminal.id, task.startOffset).length < printed;
   const page = formatCommandOutputSlice({
     output: task.output ?? '',
     offset: toLineNumber(args.offset, 0),
     limit: toLineNumber(args.limit, DEFAULT_WINDOW_LINES),
-    isRunning: task.status === 'running',
+    isRunning,
   });
   return [
     formatTerminalStatusHeader(snapshot),
@@ -224,7 +228,7 @@ function findCommandOutput(
     `history_command_match_id: ${task.id}`,
     `Terminal: ${name}`,
     `Status: ${task.status}`,
-    answers.frameKeptOutput(page, task.captureStatus),
+    answers.frameKeptOutput(page, hasLostLines ? 'display-truncated' : task.captureStatus),
   ].join('\n');
 }
 
