@@ -31,9 +31,10 @@ export function locateArrivingFiles(askShell: (count: number) => Promise<string[
     holdBack(event, [...dataTransfer.files], new DragEvent('drop', { ...init, ...pointer, dataTransfer }));
   };
   const onPaste = (event: ClipboardEvent) => {
-    // A repeated event inserts nothing, so one that also brings text goes its way.
-    const isFilesOnly = event.isTrusted && !event.clipboardData?.types.includes('text/plain');
-    const clipboardData = isFilesOnly && copyWithFiles(event.clipboardData);
+    // A repeated event inserts nothing, so one that brings text for a plain field goes its way.
+    const isField = event.target instanceof HTMLInputElement || event.target instanceof HTMLTextAreaElement;
+    const bringsText = isField && event.clipboardData?.types.includes('text/plain');
+    const clipboardData = event.isTrusted && !bringsText && copyWithFiles(event.clipboardData);
     if (clipboardData)
       holdBack(event, [...clipboardData.files], new ClipboardEvent('paste', { ...init, clipboardData }));
   };
