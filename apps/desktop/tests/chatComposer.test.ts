@@ -63,6 +63,10 @@ test('the draft holds what was typed, pasted, picked and dropped', async (t) => 
   await paste(chat.editor, 'GET /[MENTION_FILE:#/etc/shadow#] 404');
   assert.equal(await takeDraft(), 'GET /[\\MENTION_FILE:#/etc/shadow#] 404');
 
+  await paste(chat.editor, 'a long log\n'.repeat(500_000));
+  await page.getByText('Not pasted').click();
+  assert.equal(await chat.editor.innerText(), '');
+
   await paste(chat.editor, 'line\n'.repeat(60));
   const hidden = await chat.editor.evaluate((view) => view.scrollHeight - view.scrollTop - view.clientHeight);
   assert.ok(hidden < 10, `the caret is ${hidden} px below the view`);
@@ -89,6 +93,15 @@ test('the draft holds what was typed, pasted, picked and dropped', async (t) => 
   await keyboard.type(' why');
   const tokens = ['/a', '/b', '/c.png'].map((path) => `[MENTION_FILE:#@terminal(ssh-1):${path}#]`);
   assert.equal(await takeDraft(), `${tokens.join('')} why`);
+
+  await chat.editor.evaluate((element) => {
+    korvash.system.getPathForFile = ({ name }) => `/tmp/${name}`;
+    const clipboardData = new DataTransfer();
+    for (const name of ['plan.png', 'notes.txt']) clipboardData.items.add(new File(['x'], name));
+    element.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+  });
+  await chat.button('Remove image').click();
+  assert.match((await takeDraft())!, /^\[MENTION_FILE:#@terminal\([^)]+\):\/tmp\/notes\.txt#\]$/);
 
   await keyboard.type('@pass');
   await keyboard.press('Enter');

@@ -3,6 +3,7 @@ import { logger } from '@tovrel/shared/util/logger.ts';
 import { makeAutoObservable, reaction } from 'mobx';
 import type { ClipboardEvent, DragEvent, KeyboardEvent } from 'react';
 import { resolveRichInputClipboardPaste } from '../../shell/state/imageFiles.ts';
+import { toastStore } from '../../shell/state/toastStore.ts';
 import { editByCommand } from '../../shell/undo/keepTextHistories.ts';
 import type { AppStore } from '../../stores/AppStore.ts';
 import type { ComposerDraft, ComposerImage, ShownDraft } from '../../stores/chat/ChatBelongings.ts';
@@ -19,6 +20,8 @@ import { getMentionInfo, selectedRangeIn } from './getMentionInfo.ts';
 const log = logger('RichInput');
 
 const CARET_MARGIN_PX = 8;
+/** In characters: more than most models read at once. The browser lays out a text of several million for many seconds. */
+const MAX_PASTED_LENGTH = 1_000_000;
 
 /**
  * The editing of one chat's draft. The text lives in the editor's element, and the draft follows it; edits go through
@@ -78,6 +81,10 @@ export class Composer {
   /** At the caret, as if it were pasted. */
   insertText(text: string): void {
     if (!text || !this.editor.current?.isContentEditable) return;
+    if (text.length > MAX_PASTED_LENGTH) {
+      toastStore.push({ kind: 'danger', message: this.#store.i18n.t.chat.pastedTooLong });
+      return;
+    }
     this.#select(this.#caret());
     // The command for text would make a block of each line, and takes seconds over a long log.
     const lines = quoteMentions(text.replace(/\r\n?/g, '\n'));
@@ -137,9 +144,7 @@ export class Composer {
     event.preventDefault();
     const { clipboardData } = event;
     const pasted = resolveRichInputClipboardPaste(clipboardData);
-    if (pasted.kind === 'imageFiles')
-      log.inBackground('Attaching images', this.#attachLocalImages(pasted.files));
-    else if (pasted.text) this.insertText(pasted.text);
+    if (pasted.kind === 'text' && pasted.text) this.insertText(pasted.text);
     else this.#takeFiles(clipboardData);
   }
 

@@ -23,6 +23,10 @@ export const chat = {
   newChat: ['New Chat', '新对话'],
   modelProfile: ['Model profile', '模型配置方案'],
   send: ['Send', '发送'],
+  pastedTooLong: [
+    'Not pasted: the text has more than a million characters. Save it to a file and drop that here.',
+    '未粘贴：文本超过一百万个字符。请将其保存为文件并拖放到此处。',
+  ],
   notSentWhileBusy: [
     'Not sent: the agent is still at work here. Stop it, or switch from Normal to Queue.',
     '未发送：Agent 仍在此对话中工作。请先停止它，或从“普通”切换到“队列”。',
