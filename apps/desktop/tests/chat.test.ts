@@ -82,7 +82,7 @@ async function stop(walk: Walk) {
   await chat.say('Take long');
   await walk.bothShow('Thinking aloud', 'running');
   await chat.say('too early');
-  await chat.panel.page().getByText('Not sent: the agent').waitFor();
+  await chat.panel.getByText('Not sent: the agent').waitFor();
   assert.equal(await chat.editor.innerText(), 'too early');
   await chat.button('Stop').click();
   await walk.bothShow('Thinking aloud');

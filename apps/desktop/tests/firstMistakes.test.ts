@@ -38,7 +38,10 @@ test('a taken port, no model, a wrong key and a host that is down each say what 
   await page.getByText(`The gateway is not open: it cannot listen on port ${port}`).waitFor();
   await button('Model').click();
   await addModel(page, { baseUrl: model.baseUrl, apiKey: 'wrong' });
-  await page.getByText(/^401 invalid api key/).waitFor();
+  await page
+    .locator('.kit-row')
+    .getByText(/^401 invalid api key/)
+    .waitFor();
   await button('New Profile').click();
   await button('Back').click();
   await chat.say('Hello again');
