@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { EditedFile } from '@tovrel/backend/util/disk/EditedFile.ts';
 import { parseJsonFile } from '@tovrel/backend/util/disk/parseJsonFile.ts';
 import type { OpenPath } from '@tovrel/backend/util/disk/requireOpenPath.ts';
+import { hexToRgb } from '@tovrel/shared/themes/colors.ts';
 import { COLOR_NAMES, type TerminalScheme } from '@tovrel/shared/themes/themes.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
 import { isPlainObject, type PlainObject } from '@tovrel/shared/util/plainObject.ts';
@@ -67,7 +68,6 @@ export function findThemeFault(raw: unknown): string | undefined {
 
 const OPTIONAL_COLORS = ['cursorAccent', 'selection', 'selectionForeground'] as const;
 
-/** A page would show through where a colour means nothing to it. */
 const COLOR = /^\s*(#([\da-f]{3,4}){1,2}|[a-z]+(\(.+\))?)\s*$/i;
 
 function findSchemeFault(entry: PlainObject): string | undefined {
@@ -81,9 +81,13 @@ function findSchemeFault(entry: PlainObject): string | undefined {
     ...OPTIONAL_COLORS.map((field) => [field, entry[field]]).filter(([, color]) => color),
   ];
   const fault = all.find(([, color]) => !COLOR.test(String(color || '')));
-  if (!fault) return undefined;
-  const [place, color] = fault;
-  return `("${name}") ${color ? `names no colour as ${place}: ${color}` : `lacks ${place}`}`;
+  if (fault) {
+    const [place, color] = fault;
+    return `("${name}") ${color ? `names no colour as ${place}: ${color}` : `lacks ${place}`}`;
+  }
+  // Every surface is made of it, and only this form is surely a colour that covers what lies below.
+  if (hexToRgb(String(background).trim())) return undefined;
+  return `("${name}") has a background that is not written as #rrggbb: ${background}`;
 }
 
 function readScheme(entry: PlainObject): TerminalScheme {

@@ -182,6 +182,10 @@ test('only complete custom themes count, and a file that cannot be read gives no
     [{ cursor: '' }, 'Theme 1 ("Mine") lacks cursor.'],
     [{ colors: scheme.colors.slice(1) }, 'Theme 1 ("Mine") lacks the colour brightWhite.'],
     [{ background: '#12345g' }, 'Theme 1 ("Mine") names no colour as background: #12345g.'],
+    ...['blurple', 'rgba(0, 0, 0, 0.2)', '#12345678'].map((background): [object, string] => [
+      { background },
+      `Theme 1 ("Mine") has a background that is not written as #rrggbb: ${background}.`,
+    ]),
   ];
   for (const [change, reason] of faults) {
     writeFileSync(store.getCustomThemesPath(), JSON.stringify([{ ...scheme, ...change }]));
