@@ -107,17 +107,17 @@ test('exposure, port and the mobile web server', async (t) => {
   await answer(page, 'OK');
   assert.equal(await mobileWeb.isChecked(), false);
 
-  // The page's clock stands, so the pause is the test's however slowly it types.
-  await page.clock.install();
-  await page.clock.pauseAt(Date.now() + 600_000);
   const port = section.getByRole('textbox', { name: 'WebSocket Gateway Port' });
   const [oldPort, newPort] = [desktop.gatewayPort, await findFreePort()];
+  // What stands there on the way is no port yet, and what is none leads to no other.
   await port.fill('1');
   await port.clear();
-  await page.clock.runFor(1000);
-  await port.pressSequentially(String(newPort));
-  await page.clock.runFor(1000);
-  await page.clock.resume();
+  await port.press('Enter');
+  await port.fill('99999');
+  await port.press('Enter');
+  await port.and(page.locator('[aria-invalid="true"]')).waitFor();
+  await port.fill(String(newPort));
+  await port.press('Enter');
   await storedSettings(page, ({ gateway }) => gateway.ws.port === newPort);
   const opened = [...desktop.host.output.matchAll(/Active ws:\S+:(\d+)/g)].map(([, port]) => Number(port));
   assert.deepEqual([...new Set(opened)], [oldPort, newPort]);

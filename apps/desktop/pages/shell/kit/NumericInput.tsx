@@ -11,6 +11,8 @@ interface NumericInputProps extends Omit<InputProps, 'value' | 'onChange' | 'min
   onEnter?(): void;
   min?: number;
   max?: number;
+  /** Marks a number that the owner will refuse, where the nearest within bounds would be another thing. */
+  accepts?(value: number): boolean;
   allowFloat?: boolean;
 }
 
@@ -19,6 +21,7 @@ export function NumericInput({
   onChange,
   min = Number.NEGATIVE_INFINITY,
   max = Number.POSITIVE_INFINITY,
+  accepts = () => true,
   allowFloat = false,
   className,
   onEnter,
@@ -59,7 +62,7 @@ export function NumericInput({
       className={classNames('kit-input--numeric', className)}
       inputMode={allowFloat ? 'decimal' : 'numeric'}
       value={text}
-      invalid={typed < min || typed > max}
+      invalid={typed < min || typed > max || (text !== '' && !accepts(typed))}
       onChange={(event) => edit(event.target.value)}
       onKeyDown={onKeyDown}
       onFocus={(event) => {
