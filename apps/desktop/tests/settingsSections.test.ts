@@ -60,6 +60,9 @@ test('preferences, theme, rules and workflow are stored as they are chosen', asy
   await scrollback.fill('1');
   await sleep(1000);
   assert.equal(await inForce(), before);
+  await scrollback.press('Escape');
+  await scrollback.press('Enter');
+  assert.deepEqual([await scrollback.inputValue(), await inForce()], [String(before), before]);
   await scrollback.fill('0');
   await section.getByRole('textbox', { name: 'Font Size' }).fill('200');
   await choose(section, 'Language', '简体中文');

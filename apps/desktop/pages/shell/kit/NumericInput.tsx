@@ -9,6 +9,8 @@ interface NumericInputProps extends Omit<InputProps, 'value' | 'onChange' | 'min
   /** Called at every keystroke that makes a number, and never with one outside the bounds. */
   onChange(value: number): void;
   onEnter?(): void;
+  /** The text is back at `value`. */
+  onEscape?(): void;
   min?: number;
   max?: number;
   /** Marks a number that the owner will refuse, where the nearest within bounds would be another thing. */
@@ -25,6 +27,7 @@ export function NumericInput({
   allowFloat = false,
   className,
   onEnter,
+  onEscape,
   onFocus,
   onBlur,
   ...rest
@@ -44,6 +47,10 @@ export function NumericInput({
 
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key === 'Enter') onEnter?.();
+    if (event.key === 'Escape') {
+      setDraft(String(value));
+      onEscape?.();
+    }
     if (event.key !== 'ArrowUp' && event.key !== 'ArrowDown') return;
     event.preventDefault();
     const scale = allowFloat ? 10 : 1;
