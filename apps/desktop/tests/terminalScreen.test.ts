@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import type { BufferDelta } from '@tovrel/shared/terminals/BufferDelta.ts';
 import { type DesktopOptions, startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
 import type { TestDesktop } from '@tovrel/testing/desktop/TestDesktop.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
@@ -118,7 +119,30 @@ test('a question is answered once, whichever windows follow the tab, and never w
 
   await terminal.shows(/^reading$/m);
   await receives(terminal, '');
-  await desktop.reload();
+  await receives(terminal, 'E[0n');
+
+  // While the page loads, nobody but the host can answer.
+  const client = await desktop.connect();
+  const loading = Promise.withResolvers<void>();
+  const context = desktop.page.context();
+  await context.route('**/assets/**', (route) => loading.promise.then(() => route.continue()));
+  const reloaded = desktop.reload();
+  await desktop.page.waitForRequest('**/assets/**');
+  const { offset } = await client.call<BufferDelta>('terminal:getBufferDelta', {
+    terminalId: terminal.id,
+    fromOffset: 0,
+  });
+  await waitFor('an answer', async () => {
+    await client.call('terminal:write', { terminalId: terminal.id, data: `${++round}.` });
+    const { data } = await client.call<BufferDelta>('terminal:getBufferDelta', {
+      terminalId: terminal.id,
+      fromOffset: offset,
+    });
+    return /got E.*got E/s.test(data);
+  });
+  loading.resolve();
+  await reloaded;
+  await context.unrouteAll({ behavior: 'wait' });
   await receives(terminal, 'E[0n');
   const moved = await detach(desktop, terminal);
   await moved.view.locator('textarea:focus').waitFor({ state: 'attached' });

@@ -104,6 +104,11 @@ export class TerminalService {
     return this.#events.closed.add((terminalId) => listener(terminalId));
   }
 
+  /** Called with what a terminal answers to a program's question, such as where the cursor is. */
+  onAnswer(listener: (terminalId: string, answer: string) => void): () => void {
+    return this.#events.answered.add(listener);
+  }
+
   /** Called after a file has been given a new content, whoever asked for it. */
   onFileWritten(listener: (write: FileWrite) => void): () => void {
     return this.#events.fileWritten.add(listener);
@@ -317,6 +322,13 @@ export class TerminalService {
 
   getSelection(terminalId: string): string {
     return this.#tabs.selections.get(terminalId) ?? '';
+  }
+
+  /** Calls back between the answers to what the tab has shown so far and those to all that comes after it. */
+  afterAnswers(terminalId: string, callback: () => void): void {
+    const tab = this.#list.get(terminalId);
+    if (tab) tab.screen.afterWrites(callback);
+    else callback();
   }
 
   /** The tab's screen and scrollback for a new emulator; null when the tab has not shown anything yet. */

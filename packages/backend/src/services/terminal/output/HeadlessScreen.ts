@@ -55,6 +55,8 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
   #built: xterm.Terminal | undefined;
   #size: TerminalSize;
   readonly #onBacklog: (isBacklogged: boolean) => void;
+  /** Tells what a terminal answers to a question in the output. */
+  readonly answers = new Listeners<[answer: string]>();
   /** Called whenever output has reached the screen. */
   readonly #observers = new Listeners();
   /** Output that waits for the emulator, and who waits for that output. */
@@ -101,6 +103,7 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
     terminal.loadAddon(new unicode.Unicode11Addon());
     terminal.unicode.activeVersion = '11';
     terminal.onResize(() => cutHiddenCells(terminal));
+    terminal.onData((answer) => answer && this.answers.notify(answer));
     boundLinks(terminal);
     boundRepetitions(terminal);
     mendCornerErase(terminal);

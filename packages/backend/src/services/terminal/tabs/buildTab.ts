@@ -37,6 +37,7 @@ export function buildTab(
   const screen = new HeadlessScreen({ cols, rows }, (isBacklogged) => {
     backend.setOutputPaused?.(record.ptyId, isBacklogged);
   });
+  screen.answers.add((answer) => events.answered.notify(id, answer));
   const ring = makeRingBuffer(MAX_BUFFER_SIZE);
   const commands = new TabCommands(
     record,
