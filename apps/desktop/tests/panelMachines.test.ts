@@ -33,7 +33,7 @@ async function startThreeHosts(t: TestContext) {
     await page.evaluate((entry) => appStore.saveSshConnection(entry), entry);
     terminals.push(await ShownTerminal.open(page, name));
   }
-  const homes = servers.map((server) => server.homeOf('alice'));
+  const homes = [...servers.map((server) => server.homeOf('alice')), desktop.home.path];
   for (const home of homes) writeFileSync(join(home, 'report.txt'), home);
   await showLayout(page, treeOf(row(['chat', 'terminal', 'filesystem', 'monitor'], [25, 30, 25, 20])));
   const workspace = workspaceOf(page);
@@ -96,7 +96,7 @@ test('panels keep their machines while chats, panels and a third host come and g
 
 test('the machine that takes the place of one that has gone is given no key and no selection', async (t) => {
   const { page, homes, terminals, choose, files, press } = await startThreeHosts(t);
-  const [web, db] = terminals;
+  const [web, db, box] = terminals;
   await choose('filesystem', 1);
   await files.open(homes[1]);
   await files.row('report.txt').click();
@@ -113,4 +113,17 @@ test('the machine that takes the place of one that has gone is given no key and 
   await files.row('report.txt').click();
   await press('Delete');
   await page.getByRole('alertdialog').getByText(`db-01: ${homes[1]}`).waitFor();
+
+  // What has the keys by then gives them back to nobody.
+  await page.evaluate((id) => appStore.closeTab(id), db.id);
+  await page.getByRole('alertdialog').waitFor({ state: 'detached' });
+  await press('Down');
+  assert.deepEqual(await files.selected(), []);
+  await choose('filesystem', 2);
+  await files.row('report.txt').click({ button: 'right' });
+  await page.getByRole('menu').waitFor();
+  await page.evaluate((id) => appStore.closeTab(id), box.id);
+  await files.row('report.txt').waitFor();
+  await press('Escape', 'Down');
+  assert.deepEqual(await files.selected(), []);
 });

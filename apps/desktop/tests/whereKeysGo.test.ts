@@ -122,6 +122,21 @@ test('who closes the last tab of a panel types into the terminal that is left', 
   await left.shows(/^ok$/m);
 });
 
+test('the second Enter on a dialog never runs what stands in the terminal', async (t) => {
+  const { page, type, press } = await startWindow(t, ['terminal']);
+  const terminal = await ShownTerminal.open(page);
+  await type('echo se""nt');
+  await terminal.shows(/nt$/m);
+  await press('Menu');
+  await page.getByRole('menuitem', { name: 'Rename' }).click();
+  await page.getByRole('dialog').waitFor();
+  await type('renamed');
+  await press('Return', 'Return');
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+  await type(' later\n');
+  await terminal.shows(/^sent later$/m);
+});
+
 test('undo changes the field that has the focus, and only that', async (t) => {
   const { page, directory, composer, type, press } = await startWindow(t, ['chat', 'terminal', 'fileEditor']);
   const file = join(directory, 'notes.txt');

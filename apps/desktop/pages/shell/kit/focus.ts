@@ -1,5 +1,5 @@
 import { type KeyboardEvent, type RefObject, useEffectEvent, useLayoutEffect, useState } from 'react';
-import { settleKeys } from './settleKeys.ts';
+import { giveKeysBack, settleKeys } from './settleKeys.ts';
 import { holdUncoveredQuestions } from './useQuestion.ts';
 
 const FOCUSABLE = 'a[href], button, input, textarea, summary, [contenteditable], [tabindex]';
@@ -43,8 +43,7 @@ export function useBorrowedFocus(
       leave?.();
       holdUncoveredQuestions();
       if (wentElsewhere) return;
-      // At once, for a layer that opens as this one ends.
-      if (lender instanceof HTMLElement) lender.focus({ preventScroll: true });
+      giveKeysBack(lender);
       // What ended the layer may also take the lender away.
       queueMicrotask(() => {
         if ([lender, document.body].includes(document.activeElement)) settleKeys(lender);

@@ -12,8 +12,9 @@ const FOCUSED_PANEL = '.panel-leaf[data-focused]';
 /** Has such a field once its emulator is opened. */
 const SHOWN_TERMINAL = '.terminal-view:not([hidden])';
 const OPEN_VIEW = '.app__overlay:not([hidden])';
+const LAYERS = 'body > :not(#root)';
 /** In a form and in whatever floats over the page, the keyboard goes on from the control that was worked last. */
-const FORMS = '.app__overlay, body > :not(#root)';
+const FORMS = `.app__overlay, ${LAYERS}`;
 const PRESSED_CONTROLS = 'button, a, summary, [type="checkbox"], [type="radio"], [role="separator"]';
 const TEXT_FIELDS = 'input, textarea, [contenteditable="true"], [role="listbox"]';
 
@@ -29,6 +30,8 @@ let keyRun = { key: '', place: null as EventTarget | null, latest: 0 };
 
 /** While the user goes on in another window that has yet to get the focus: nothing here is meant by what they type. */
 let isAway = false;
+/** The menu or question that had the keys when their place went away: to work it is not to turn to a place here. */
+let lastLayer: Element | null = null;
 
 /** While a window opens, to which the browser gives the focus for a moment. That it is back here means nothing. */
 let isOpeningWindow = false;
@@ -84,6 +87,16 @@ export function settleKeys(from: Element | null = document.activeElement): void 
   if (!isPressed) giveKeys(nextPlace(from));
 }
 
+function turnTo(target: EventTarget | null): void {
+  if (!lastLayer?.contains(target as Node)) isAway = false;
+}
+
+/** For a layer that ends, at once: another one may open as it does. */
+export function giveKeysBack(lender: Element | null): void {
+  const isLost = isAway && !lender?.closest(FORMS);
+  if (!isLost && lender instanceof HTMLElement) lender.focus({ preventScroll: true });
+}
+
 /**
  * For what goes away, to another window and the user with it, or for good. Until they turn to a place here, their keys go
  * to nothing: what takes the place of a shell or a directory that has gone may belong to another machine.
@@ -91,7 +104,8 @@ export function settleKeys(from: Element | null = document.activeElement): void 
 export function letKeysGo(): void {
   const { activeElement } = document;
   const isInPanel = activeElement?.closest(FOCUSED_PANEL);
-  if (!isInPanel && activeElement !== document.body) return;
+  lastLayer = activeElement?.closest(LAYERS) ?? null;
+  if (!isInPanel && !lastLayer && activeElement !== document.body) return;
   isAway = true;
   if (isInPanel) (activeElement as HTMLElement).blur();
 }
@@ -141,7 +155,7 @@ export function keepKeysSettled(): void {
   };
 
   listen(['focusin'], ({ target }) => {
-    isAway = false;
+    turnTo(target);
     const [element, ...around] = elementsFrom(target);
     ancestorsOf.set(element, around);
   });
@@ -162,9 +176,9 @@ export function keepKeysSettled(): void {
     isAway = false;
     if (document.activeElement === document.body && !hasSelectedText()) settleKeys();
   });
-  listen(['mousedown'], () => {
+  listen(['mousedown'], ({ target }) => {
     keyRun.key = '';
-    isAway = false;
+    turnTo(target);
     isPressed = true;
   });
   // Its end is told to the dragged element alone, which may have gone to another window by then.
@@ -190,6 +204,10 @@ export function keepKeysSettled(): void {
       return;
     const place = placeInPanel();
     if (!place?.contains(activeElement)) giveKeys(place);
+  });
+  // Also text without a key, such as a dictated one, shows that the user has turned to where it goes.
+  listen(['beforeinput'], ({ data }) => {
+    if (data) keyRun.key = '';
   });
 }
 

@@ -1,6 +1,7 @@
 import { insidesOf } from '@tovrel/shared/terminals/emulatorInsides.ts';
 import type { Terminal } from '@xterm/xterm';
 import { isNativeImeKeyEvent } from '../../shell/kit/imeComposition.ts';
+import { isForEarlierPlace } from '../../shell/kit/settleKeys.ts';
 import { currentPlatform } from '../../shell/state/platform.ts';
 
 /** Such as Enter, F1 and ArrowUp; all other keys say their text, which can be longer than a letter. */
@@ -29,7 +30,9 @@ export function attachTextInput(term: Terminal, mountEl: HTMLElement, signal: Ab
   };
 
   listen(['keydown'], (event) => {
-    if (isForText(event)) event.stopPropagation();
+    const isForDialog = event.key === 'Enter' && isForEarlierPlace(event);
+    if (isForDialog) event.preventDefault();
+    if (isForDialog || isForText(event)) event.stopPropagation();
   });
   listen(['keypress', 'input', 'compositionupdate'], (event) => event.stopPropagation());
   listen(['beforeinput'], (event) => {
