@@ -5,7 +5,7 @@ import { SecretProtector } from '../../security/SecretProtector.ts';
 import { SettingsStore } from '../../settings/SettingsStore.ts';
 import { createLiveSettings } from './configurationBridges.ts';
 
-test('the agent follows the settings that clients see, also when a full disk refuses the change', (t) => {
+test('the agent follows the settings that clients see, and no change that a full disk refuses', (t) => {
   let isFull = false;
   const storage = {
     read: () => undefined,
@@ -16,8 +16,9 @@ test('the agent follows the settings that clients see, also when a full disk ref
   let agentSettings = store.getSettings();
   const live = createLiveSettings(store, { updateSettings: (settings) => (agentSettings = settings) });
 
+  live.changeSettings({ commandPolicyMode: 'safe' });
   isFull = true;
-  assert.throws(() => live.changeSettings({ commandPolicyMode: 'safe' }), /no space/);
+  assert.throws(() => live.changeSettings({ commandPolicyMode: 'smart' }), /no space/);
   assert.equal(live.getSettings().commandPolicyMode, 'safe');
   assert.equal(agentSettings.commandPolicyMode, 'safe');
 });

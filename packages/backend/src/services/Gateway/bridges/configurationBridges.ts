@@ -35,13 +35,10 @@ export function createLiveSettings(
   return {
     getSettings: () => settings.getSettings(),
     changeSettings(patch) {
-      try {
-        settings.setSettings(patch);
-      } finally {
-        // A change that a full disk refuses may still be in force, and then for the agent too.
-        agent.updateSettings(settings.getSettings());
-      }
-      return settings.getSettings();
+      settings.setSettings(patch);
+      const changed = settings.getSettings();
+      agent.updateSettings(changed);
+      return changed;
     },
   };
 }
