@@ -230,6 +230,8 @@ test('a slot keeps the agent settings, says what it could not restore, and takes
   await question.press('Enter');
   await question.waitFor({ state: 'detached' });
 
+  // What changes now belongs to the slot in use.
+  await page.evaluate(() => appStore.saveCurrentAgentSetting());
   await section.getByRole('radio', { name: 'Smart' }).check();
   await page.evaluate(async () => {
     const { activeProfileId } = appStore.settings!.models;

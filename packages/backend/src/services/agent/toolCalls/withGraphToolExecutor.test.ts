@@ -52,7 +52,7 @@ test('each node has a place of its own in the chat, and none takes away the ques
     { id: 'read', tool: 'read_terminal_tab', args: { tabIdOrName }, dependsOn: ['pause'] },
   ];
   const nodes = [
-    { id: 'fleet', tool: 'run_fleet_command', args: { targets: [tabIdOrName], command: 'true' } },
+    { id: 'fleet', tool: 'run_fleet_command', args: { targets: [tabIdOrName], command: 'uptime' } },
     { id: 'beside', tool: 'run_graph', args: { nodes: readLater } },
   ];
   model.expect([{ call: 'run_graph', args: { nodes } }]).expect('Done.');
