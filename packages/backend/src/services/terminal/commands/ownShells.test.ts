@@ -16,7 +16,11 @@ PROMPT_COMMAND=fight`,
 setopt share_history correct
 # As plugins do that suggest and colour, this one looks at each letter.
 letters=0
-count() { ((letters += 1)); zle .self-insert }
+count() {
+  ((letters += 1))
+  zle .self-insert
+  [[ $BUFFER != 'echo ' ]] || POSTDISPLAY=suggestion
+}
 zle -N self-insert count`,
 };
 
@@ -84,9 +88,9 @@ for (const isRemote of [false, true]) {
       await run('touch keep');
       for (const ends of ['\r', '\r\r\r']) {
         type('echo ');
-        await shows(/vm\$ echo *$/m);
+        await shows(/vm\$ echo *(suggestion)?$/m);
         const command = run('echo begun; until [ -e go ]; do sleep 0.05; done; rm go');
-        await shows(/^begun$/m);
+        await shows(/^vm\$ echo begun; .*; rm go *\nbegun$/m);
         type(`rm keep${ends}`);
         await shows(/^rm keep$/m);
         writeFileSync(join(home, 'go'), '');

@@ -28,9 +28,15 @@ __korvash_stay_in_front() {
 # Takes the line away and leaves vi's command mode.
 __korvash_ask() {
   __korvash_take "$BUFFER"
-  BUFFER=
+  __korvash_set_line ''
   zle -K main
   __korvash_answer
+}
+
+# Plugins show a suggestion behind the line, which belongs to the one that stood there.
+__korvash_set_line() {
+  BUFFER=$1 CURSOR=${#1} POSTDISPLAY=
+  region_highlight=()
 }
 
 # What follows a begun line key, up to a tilde: something if the command is a group of lines, and the command.
@@ -99,8 +105,7 @@ __korvash_unset() {
 
 __korvash_give_back() {
   __korvash_join "$BUFFER"
-  BUFFER=$__korvash_text
-  CURSOR=${#BUFFER}
+  __korvash_set_line "$__korvash_text"
   __korvash_bind_enter accept-line self-insert-unmeta
 }
 
