@@ -19,6 +19,8 @@ const EDITOR_LIMIT_MS = 500;
 const PROMPT_LIMIT_MS = 20_000;
 /** Bash says that it edits a line before it shows the prompt, and clears that when it answers a line key. */
 const PROMPT_TEXT_MS = 100;
+/** The same for ble.sh, which takes its time. The terminal would show what is typed before. */
+const SLOW_PROMPT_TEXT_MS = 3000;
 /** How long a prompt without a report stands until nothing more seems to follow. */
 const REST_MS = 1000;
 const MAX_QUESTIONS = 4;
@@ -58,7 +60,8 @@ export class OwnShellLine {
       if (this.#hasKeys) this.#write(LINE_KEYS.giveBack);
       throw refuseBegunLine(withoutPrompt(screen.textBeforeCursor));
     }
-    await screen.until(() => screen.cursorColumn > 0, PROMPT_TEXT_MS, signal);
+    const promptTextMs = this.#hasKeys ? PROMPT_TEXT_MS : SLOW_PROMPT_TEXT_MS;
+    await screen.until(() => screen.cursorColumn > 0, promptTextMs, signal);
     // No command follows now.
     if (signal.aborted || line.pausesInMs > 0) await this.giveBack();
   }

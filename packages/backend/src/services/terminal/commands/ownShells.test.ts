@@ -5,6 +5,7 @@ import { type TestContext, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
 import { startSshServer } from '@tovrel/testing/network/sshServer.ts';
+import { openShellTab } from '@tovrel/testing/openShellTab.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 
 const START_FILES = {
@@ -23,6 +24,27 @@ count() {
 }
 zle -N self-insert count`,
 };
+
+/**
+ * As ble.sh does, this one shows the first prompt while the start files run, and then reads the lines in place of readline,
+ * which knows the line keys all the same.
+ */
+const OTHER_LINE_EDITOR = `BLE_VERSION=1 BLE_ATTACHED=1
+blehook() { local hook; for hook; do declare -g "\${hook%%!=*}=\${hook#*!=}"; done; }
+ask() { printf '\\e[?2004hvm$ '; }
+edit_lines() {
+  local line
+  while IFS= read -r line; do
+    printf '\\e[?2004l'
+    $PREEXEC
+    eval "$line"
+    $POSTEXEC
+    $PRECMD
+    ask
+  done
+}
+ask
+PROMPT_COMMAND=edit_lines`;
 
 async function openTab(t: TestContext, shell: 'bash' | 'zsh', isRemote: boolean) {
   const server = isRemote ? await startSshServer({ users: { alice: `/bin/${shell}` } }) : undefined;
@@ -113,4 +135,14 @@ test('a question of the shell is not answered by a command, whose refusal says w
   await assert.rejects(run('systemctl status'), /correct 'rmm' to 'rm' \[nyae\]\?/);
   type('n');
   assert.deepEqual(await run('ls precious'), ['precious', 0]);
+});
+
+test('where something else reads the line in place of readline, a begun line is left alone', async (t) => {
+  const place = { shell: 'bash', startFiles: { '.bashrc': OTHER_LINE_EDITOR } } as const;
+  const { run, refusal, type } = await openShellTab(t, place);
+  assert.deepEqual(await run('touch work other; echo made'), ['made', 0]);
+  await type('rm ', /vm\$ rm *$/m);
+  assert.match(await refusal('ls work'), /without pressing Enter: "rm *"/);
+  await type('other\r', /^vm\$ rm other\nvm\$ *$/m);
+  assert.deepEqual(await run('ls'), ['work', 0]);
 });

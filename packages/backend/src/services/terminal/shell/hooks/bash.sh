@@ -170,6 +170,8 @@ __korvash_register() {
   # A nested shell must not inherit a call without the function.
   export -n PROMPT_COMMAND
   __korvash_bind_keys
+  # Where the start files have attached ble.sh, it has shown the first prompt already.
+  if [[ -n ${BLE_ATTACHED-} ]]; then __korvash_precmd; fi
 }
 
 # Old versions of bash run a function only for a short sequence of keys, so the line keys lead to short ones.
