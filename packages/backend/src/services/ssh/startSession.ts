@@ -112,20 +112,22 @@ async function openTab(session: SshSession, client: Client, context: SshContext)
   if (session.hasEnded) return;
 
   const isRaw = isRawShellPreset(config.algorithmsPreset);
-  const login = isRaw ? Promise.resolve('') : askLogin(client);
+  const login = Promise.withResolvers<string>();
   // The shell starts while the machine is examined; each round trip saved is time that the user does not wait.
   const opening = openShellChannel(client, {
     termType: config.termType || DEFAULT_TERMINAL_TYPE,
     size: session.size,
     withoutEnvironment: isRaw,
-    command: withTimeLimit(login, context.timing.loginShellMs, NO_ANSWER).then(
+    command: withTimeLimit(login.promise, context.timing.loginShellMs, NO_ANSWER).then(
       (answer) => (isZshLogin(answer) ? buildZshLogin() : undefined),
       () => undefined,
     ),
   });
   opening.catch(() => {});
-  if (isRaw) session.remoteOs = 'unix';
-  else await examineMachine(session, client, login, context);
+  if (isRaw) {
+    session.remoteOs = 'unix';
+    login.resolve('');
+  } else await examineMachine(session, client, login.resolve, context);
   const powerShellLine =
     session.remoteOs === 'windows' ? await bootstrapWindowsSession(session, client) : undefined;
   if (session.hasEnded) return;
@@ -144,12 +146,15 @@ async function openTab(session: SshSession, client: Client, context: SshContext)
 async function examineMachine(
   session: SshSession,
   client: Client,
-  login: Promise<string>,
+  onLogin: (login: Promise<string>) => void,
   { timing }: SshContext,
 ): Promise<void> {
   const startingSftp = session.sftp.initialize(client);
   startingSftp.catch(() => {});
   session.report('step', 'Detecting remote OS...');
+  // Last, because a server may allow no more sessions than the shell and the files need.
+  const login = askLogin(client);
+  onLogin(login);
   session.remoteOs = await detectRemoteOs(client, await login);
 
   session.report('step', 'Initializing SFTP channel...');
