@@ -3,7 +3,7 @@ import { type TestContext, test } from 'node:test';
 import type { SettingsPatch } from '@tovrel/shared/settings/settings.ts';
 import { standInPage } from '../../tests/drivers/standInWindow.ts';
 import { toastStore } from '../shell/state/toastStore.ts';
-import type { Field } from './form/Field.ts';
+import type { Field, TextField } from './form/Field.ts';
 import { ManagerState } from './ManagerState.ts';
 import { formatEnv, parseEnv } from './sections/envText.ts';
 import { connectionNavLabel, getConnectionManagerSectionDefinition } from './sectionTable.ts';
@@ -40,11 +40,18 @@ async function openSection(t: TestContext, section: string, stored: object = {})
   return { host, store, state, entries, field, enter, toasts };
 }
 
-test('an emptied port stays empty while somebody types', async (t) => {
+test('a port stays as it is typed, and one that is none is marked', async (t) => {
   const { state, field, enter } = await openSection(t, 'tunnels');
   state.startNewEntry();
-  enter('Port', '');
-  assert.partialDeepStrictEqual(field('Port'), { value: '' });
+  for (const [typed, problem] of [
+    ['', undefined],
+    ['5432', undefined],
+    ['99999', '1–65535'],
+  ] as const) {
+    enter('Port', typed);
+    const { value, problem: shown } = field('Port') as TextField;
+    assert.deepEqual([value, shown], [typed, problem]);
+  }
 });
 
 const ABSENT = Symbol('absent');

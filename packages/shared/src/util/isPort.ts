@@ -1,3 +1,5 @@
+export const LAST_PORT = 65_535;
+
 export function isPort(value: number): boolean {
-  return Number.isInteger(value) && value >= 1 && value <= 65_535;
+  return Number.isInteger(value) && value >= 1 && value <= LAST_PORT;
 }

@@ -1,9 +1,9 @@
-import { isPort } from '@tovrel/shared/util/isPort.ts';
+import { LAST_PORT } from '@tovrel/shared/util/isPort.ts';
 import type { LucideIcon } from 'lucide-react';
 import { type Option, optionsOf } from '../../shell/kit/Option.ts';
-import { plainNumber } from '../../shell/kit/plainNumber.ts';
 import type { SavedEntry } from '../SectionDefinition.ts';
 import type { ChoiceField, Form, NumberField, TextField, TextLook } from './Field.ts';
+import { portOr } from './typedNumbers.ts';
 
 /** The fields of `Draft` that can take a `Value`. */
 type KeyFor<Draft, Value> = { [Key in keyof Draft]-?: Value extends Draft[Key] ? Key : never }[keyof Draft];
@@ -30,19 +30,17 @@ export function fieldsOf<Draft>({ draft, change }: Form<Draft>) {
   return {
     text,
 
-    /** Takes nothing that is no port. Emptied, it stays so until the save puts `absent` there. */
+    /** What is no port is marked, and gives way to `absent` in the save. */
     port: (
       key: KeyFor<Draft, string>,
       icon: LucideIcon,
       label: string,
       look: { absent: number },
-    ): TextField => ({
-      ...text(key, icon, label, look),
-      onChange: (typed) => {
-        const number = plainNumber(typed);
-        if (number === '' || (/^\d+$/.test(number) && isPort(Number(number)))) set(key, typed);
-      },
-    }),
+    ): TextField => {
+      const field = text(key, icon, label, look);
+      const isUsable = field.value === '' || portOr(field.value, 0) > 0;
+      return isUsable ? field : { ...field, problem: `1–${LAST_PORT}` };
+    },
 
     /** Emptying it removes the field. */
     optionalText: (

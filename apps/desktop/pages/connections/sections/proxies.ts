@@ -2,7 +2,7 @@ import type { SavedJumpHost, SavedProxy } from '@tovrel/shared/settings/settings
 import { savedConnectionTitle } from '@tovrel/shared/terminals/savedConnectionTabs.ts';
 import { Lock, Server, Shield } from 'lucide-react';
 import { fieldsOf } from '../form/fieldsOf.ts';
-import { numberOr, type WithTypedNumbers } from '../form/typedNumbers.ts';
+import { portOr, type WithTypedNumbers } from '../form/typedNumbers.ts';
 import type { ConnectionManagerSectionDefinition } from '../SectionDefinition.ts';
 import { connectionsOf } from '../savedLists.ts';
 import { addressColumns, newId } from './common.ts';
@@ -28,7 +28,7 @@ export const proxies: ConnectionManagerSectionDefinition<SavedProxy, WithTypedNu
     password: '',
   }),
   saveDraft: (store, draft, opened) =>
-    store.saveProxy({ ...draft, port: numberOr(draft.port, DEFAULT_PORT) }, opened),
+    store.saveProxy({ ...draft, port: portOr(draft.port, DEFAULT_PORT) }, opened),
   deleteEntry: (store, id) => store.deleteProxy(id),
   deleteWarning(store, id) {
     const users = connectionsOf(store).ssh.filter((entry) => goesThrough(id, entry));

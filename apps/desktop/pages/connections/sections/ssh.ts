@@ -3,7 +3,7 @@ import type { SshEndpointConfig } from '@tovrel/shared/terminals/connectionConfi
 import { KeyRound, Lock, Pencil, Server, Shield, Waypoints } from 'lucide-react';
 import type { ChoiceField, Field, Form } from '../form/Field.ts';
 import { allBut, byName, fieldsOf } from '../form/fieldsOf.ts';
-import { numberOr, type WithTypedNumbers } from '../form/typedNumbers.ts';
+import { portOr, type WithTypedNumbers } from '../form/typedNumbers.ts';
 import type { ConnectionManagerSectionDefinition } from '../SectionDefinition.ts';
 import { connectionsOf } from '../savedLists.ts';
 import { addressColumns, groupField, newId, userColumn } from './common.ts';
@@ -34,9 +34,9 @@ export const ssh: ConnectionManagerSectionDefinition<SavedSshConnection, Draft> 
     store.saveSshConnection(
       {
         ...draft,
-        port: numberOr(draft.port, DEFAULT_PORT),
+        port: portOr(draft.port, DEFAULT_PORT),
         authMethod: draft.authMethod === 'privateKey' ? 'privateKey' : 'password',
-        ...(jumpHost && { jumpHost: { ...jumpHost, port: numberOr(jumpHost.port, DEFAULT_PORT) } }),
+        ...(jumpHost && { jumpHost: { ...jumpHost, port: portOr(jumpHost.port, DEFAULT_PORT) } }),
       },
       opened,
     ),

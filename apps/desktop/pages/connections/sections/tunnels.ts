@@ -1,7 +1,7 @@
 import type { SavedTunnel } from '@tovrel/shared/settings/settings.ts';
 import { Server, Shield, Waypoints } from 'lucide-react';
 import { fieldsOf } from '../form/fieldsOf.ts';
-import { numberOr, type WithTypedNumbers } from '../form/typedNumbers.ts';
+import { portOr, type WithTypedNumbers } from '../form/typedNumbers.ts';
 import type { ConnectionManagerSectionDefinition } from '../SectionDefinition.ts';
 import { connectionsOf } from '../savedLists.ts';
 import { nameColumn, newId } from './common.ts';
@@ -28,9 +28,8 @@ export const tunnels: ConnectionManagerSectionDefinition<SavedTunnel, Draft> = {
     store.saveTunnel(
       {
         ...draft,
-        port: numberOr(draft.port, DEFAULT_PORTS.port),
-        targetPort:
-          draft.type === 'Dynamic' ? undefined : numberOr(draft.targetPort, DEFAULT_PORTS.targetPort),
+        port: portOr(draft.port, DEFAULT_PORTS.port),
+        targetPort: draft.type === 'Dynamic' ? undefined : portOr(draft.targetPort, DEFAULT_PORTS.targetPort),
       },
       opened,
     ),

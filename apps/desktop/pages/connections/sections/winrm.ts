@@ -2,7 +2,7 @@ import type { SavedWinrmConnection } from '@tovrel/shared/settings/settings.ts';
 import { MonitorCog, Shield } from 'lucide-react';
 import type { ChoiceField } from '../form/Field.ts';
 import { fieldsOf } from '../form/fieldsOf.ts';
-import { numberOr, type WithTypedNumbers } from '../form/typedNumbers.ts';
+import { portOr, type WithTypedNumbers } from '../form/typedNumbers.ts';
 import type { ConnectionManagerSectionDefinition } from '../SectionDefinition.ts';
 import { connectionsOf } from '../savedLists.ts';
 import { addressColumns, newId, userColumn } from './common.ts';
@@ -28,7 +28,7 @@ export const winrm: ConnectionManagerSectionDefinition<SavedWinrmConnection, Dra
     auth: 'basic',
   }),
   saveDraft: (store, draft, opened) =>
-    store.saveWinrmConnection({ ...draft, port: numberOr(draft.port, HTTP_PORT) }, opened),
+    store.saveWinrmConnection({ ...draft, port: portOr(draft.port, HTTP_PORT) }, opened),
   deleteEntry: (store, id) => store.deleteWinrmConnection(id),
   open: (store, id) => store.createWinrmTab(id),
 
