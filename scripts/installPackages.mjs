@@ -2,8 +2,8 @@
 // "--dev" those that only developers need are among them.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { hasLibrary, installPackages, root } from './machine.mjs';
 import {
@@ -12,6 +12,7 @@ import {
   INSTALLED,
   isNodeRecent,
   isUpToDate,
+  ownNode,
   readPackages,
 } from './packages.mjs';
 
@@ -77,6 +78,14 @@ async function runNpm(options) {
   return { isInstalled: code === 0 && !isDiskFull, isPutBack: code > 0 };
 }
 
+/** Service managers start the program by this name, whichever Node.js runs it. */
+function linkThisNode() {
+  const link = join(root, 'node_modules/.bin/node');
+  mkdirSync(dirname(link), { recursive: true });
+  rmSync(link, { force: true });
+  symlinkSync(process.execPath, link);
+}
+
 async function install() {
   const options = bringsNode() ? [] : ['--ignore-scripts'];
   // What developers have stays when they start the program.
@@ -92,7 +101,10 @@ async function install() {
     return;
   }
   const { isInstalled, isPutBack } = await runNpm(options);
-  if (isInstalled) return;
+  if (isInstalled) {
+    if (!existsSync(ownNode)) linkThisNode();
+    return;
+  }
   if (before && isPutBack) writeFileSync(installedPath, before);
   else removeUnfinished();
 }

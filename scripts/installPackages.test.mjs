@@ -7,6 +7,7 @@ import {
   mkdirSync,
   mkdtempSync,
   readFileSync,
+  readlinkSync,
   rmSync,
   writeFileSync,
 } from 'node:fs';
@@ -50,6 +51,8 @@ test('what an interrupted installation has left is installed anew', (t) => {
   write('node_modules/mesh/index.js', 'who');
   assert.deepEqual(setUp(), { status: 0, stderr: '' });
   assert.equal(readFileSync(join(clone, 'node_modules/mesh/index.js'), 'utf8'), 'whole');
+  // That package brought no program, so the one that runs has its name.
+  assert.equal(readlinkSync(join(clone, 'node_modules/.bin/node')), process.execPath);
 });
 
 test('a full disk is called so, and what npm takes for installed then does not stay', (t) => {
