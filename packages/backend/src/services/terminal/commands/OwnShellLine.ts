@@ -110,11 +110,16 @@ export class OwnShellLine {
     return (this.#tab.line.hasPendingText ? '' : SPARE_KEY) + key;
   }
 
-  /** Puts what somebody had begun to type back on the line once the shell prompts, before what they have typed since. */
-  async giveBack(): Promise<void> {
-    const { state, line } = this.#tab;
+  /**
+   * Puts what somebody had begun to type back on the line once the shell prompts, before what they have typed since.
+   * `afterPause` is for a new prompt: a key pressed there may have called something that reads the next ones by itself.
+   */
+  async giveBack(afterPause = false): Promise<void> {
+    const { state, line, screen } = this.#tab;
     if (!state.keepsLine) return;
     await this.#promptIsDrawn();
+    while (afterPause && line.pausesInMs > 0)
+      await screen.until(() => line.pausesInMs === 0, line.pausesInMs);
     // The next command may be on its way already.
     if (!state.keepsLine || state.isCommandSent || state.isRunning) return;
     state.keepsLine = false;

@@ -207,7 +207,7 @@ export class TabCommands {
         state.prompts(report, offset);
         const exitCode = command?.exitCodeIn(report) ?? undefined;
         if (exitCode !== 'none') this.#reportEnd({ exitCode, offset });
-        this.#screen.afterWrites(() => void this.shell.own.giveBack());
+        this.#screen.afterWrites(() => void this.shell.own.giveBack(true));
       }
     }
   }
