@@ -137,7 +137,7 @@ test('a command can be allowed in a panel that is too low for an answer and the 
   const { page, model } = await startDesktop(t, { settings: CHAT_SETTINGS });
   const chat = chatOf(page);
   await page.setViewportSize({ width: 1720, height: 180 });
-  model.expect([{ call: 'exec_command', args: { tabIdOrName: 'Local', command: 'true' } }]).expect('Done.');
+  model.expect([{ call: 'exec_command', args: { tabIdOrName: 'Local', command: 'uptime' } }]).expect('Done.');
   await chat.say('Go');
   await chat.button('Allow').scrollIntoViewIfNeeded();
   // A question that has moved waits anew, and the window tells so with its next frame.
@@ -170,7 +170,7 @@ test('whichever button was pressed, the next key goes to the composer', async (t
     await waitFor('the branch', async () => (await chat.activeTitle())!.endsWith('_branch'));
   };
   model
-    .expect([{ call: 'exec_command', args: { tabIdOrName: 'Local', command: 'true' } }])
+    .expect([{ call: 'exec_command', args: { tabIdOrName: 'Local', command: 'uptime' } }])
     .expect([thinking])
     .expect('Again.');
 
