@@ -20,6 +20,9 @@ async function openWorkspace(t: TestContext, options?: DesktopOptions, size = { 
 
 const storing = (root: Parameters<typeof treeOf>[0]) => ({ layout: { v2: { ...treeOf(root) } } });
 const widthOf = async (element: Locator) => (await element.boundingBox())!.width;
+/** The button of a question that has stood long enough to take a key. */
+const answerable = (page: Page, name: string) =>
+  page.getByRole('alertdialog').getByRole('button', { name, exact: true, disabled: false });
 const choose = (page: Page, name: string) => page.getByRole('menuitem', { name, exact: true }).click();
 
 test('with the pointer, tabs are reordered, split off and thrown away, and panels swapped and resized', async (t) => {
@@ -103,7 +106,7 @@ test('a narrow panel stacks its tabs into a menu, in which they are chosen, reor
 
   await button('3 stacked tabs').click();
   await menuRow(b).getByRole('menuitem', { name: 'Close' }).press('Enter');
-  await page.getByRole('alertdialog').getByRole('button', { name: 'Close', exact: true }).press('Enter');
+  await answerable(page, 'Close').press('Enter');
   await button('2 stacked tabs').waitFor();
   await page.locator('.korvash-compact-tab-menu:focus').waitFor();
 });
@@ -123,8 +126,7 @@ test('a tab closes at once while its shell is idle, and asks while something run
   for (const id of [a, b]) await tab(id).getByRole('button', { name: 'Close' }).click();
   await tab(a).waitFor({ state: 'detached' });
   const question = page.getByRole('alertdialog', { name: 'Close Terminal' });
-  await question.waitFor();
-  await page.keyboard.press('Escape');
+  await answerable(page, 'Close').press('Escape');
   await question.waitFor({ state: 'detached' });
   assert.equal(await tab(b).count(), 1);
 });
@@ -133,7 +135,7 @@ test('when a tab is closed by keyboard, the one that is shown then takes the key
   const { page, tab, terminalIds } = await openWorkspace(t);
   const [, b, c] = terminalIds;
   await tab(c).getByRole('button', { name: 'Close' }).press('Enter');
-  await page.getByRole('alertdialog').getByRole('button', { name: 'Close', exact: true }).press('Enter');
+  await answerable(page, 'Close').press('Enter');
   await tab(c).waitFor({ state: 'detached' });
   await page.locator(`.terminal-view[data-terminal-id="${b}"] textarea:focus`).waitFor({ state: 'attached' });
 });
