@@ -7,6 +7,7 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  rmSync,
   statSync,
   symlinkSync,
   writeFileSync,
@@ -196,6 +197,26 @@ test('a file that cannot be replaced without taking something from it is written
     assert.deepEqual([statSync(path).ino, statSync(path).uid], [ino, uid]);
   }
   assert.deepEqual(readdirSync(join(home, 'closed')), ['file']);
+});
+
+test('a draft that the server refuses to remove is removed by a later connection', async (t) => {
+  const strict = await startSshServer({
+    sftp: '[ -e strict ] && set -- -P remove,posix-rename; exec /usr/lib/openssh/sftp-server $@',
+  });
+  t.after(() => strict.close());
+  const home = strict.homeOf('alice');
+  const drafts = () => readdirSync(home).filter((name) => name.endsWith('.part'));
+  const path = join(home, 'file');
+  writeFileSync(path, 'old');
+  writeFileSync(join(home, 'strict'), '');
+  const tab = await openSshTab(t, backend, strict);
+  await tab.until(/SFTP channel ready/);
+  await backend.writeFile(tab.id, path, 'new');
+  assert.deepEqual([readFileSync(path, 'utf8'), drafts().length], ['new', 1]);
+  await backend.kill(tab.id);
+  rmSync(join(home, 'strict'));
+  await openSshTab(t, backend, strict);
+  while (drafts().length > 0) await pause(20);
 });
 
 test('a file written in parts becomes one file, whatever interrupts the parts', async (t) => {

@@ -6,6 +6,7 @@ import { writeRange } from './sftpRanges.ts';
 import {
   closeQuietly,
   isAnswer,
+  isNoSuchFile,
   SFTP_OPEN,
   sftpClose,
   sftpLstat,
@@ -45,18 +46,23 @@ export async function replaceRemoteFile(
   const target = existing ? realPath : path;
   const draftPath = target.replace(/[^/]*$/, draftName());
   onDraft(draftPath);
+  let isReplaced = false;
   try {
-    const isReplaced = await replaceByDraft(sftp, draftPath, target, content, existing);
-    onDraftGone(draftPath);
+    isReplaced = await replaceByDraft(sftp, draftPath, target, content, existing);
     return isReplaced;
   } catch (error) {
-    if (!isAnswer(error)) throw new WholeFileError(path, error);
-    onDraftGone(draftPath);
-    throw error;
+    throw isAnswer(error) ? error : new WholeFileError(path, error);
+  } finally {
+    // A draft that a server refuses to remove, or a lost connection leaves, is one for the next connection.
+    if (isReplaced || (await isRemoved(sftp, draftPath))) onDraftGone(draftPath);
   }
 }
 
-/** Leaves no draft behind, unless the connection is lost. */
+function isRemoved(sftp: SFTPWrapper, path: string): Promise<boolean> {
+  return sftpUnlink(sftp, path).then(() => true, isNoSuchFile);
+}
+
+/** Answers false where the file cannot be replaced. */
 async function replaceByDraft(
   sftp: SFTPWrapper,
   draftPath: string,
@@ -74,7 +80,6 @@ async function replaceByDraft(
     await sftpClose(sftp, handle);
   } catch (error) {
     await closeQuietly(sftp, handle);
-    await sftpUnlink(sftp, draftPath).catch(() => {});
     throw error;
   }
   try {
@@ -83,7 +88,6 @@ async function replaceByDraft(
   } catch (error) {
     // A file that is mounted by itself into a container, for one, cannot be replaced.
     unlessLost(error);
-    await sftpUnlink(sftp, draftPath);
     return false;
   }
 }
