@@ -183,6 +183,17 @@ test('while its machine is disconnected the editor says so and saves nothing, an
   reach('exited');
   reads[0]!.reject(new Error('No response from server'));
   assert.deepEqual([await saving, editor.foreignText, editor.errorMessage], [false, null, null]);
+
+  editor.clear();
+  const opening = open('/b');
+  await host.settled();
+  reads[1]!.reject(new Error('web-01 is disconnected'));
+  assert.deepEqual([await opening, editor.mode], [false, 'error']);
+  reach('ready');
+  await host.settled();
+  reads[2]!.resolve(text('/b'));
+  await host.settled();
+  assert.deepEqual([editor.mode, editor.content], ['text', 'text of /b']);
 });
 
 test('what somebody else writes into the file shows, but never in the place of what the user has typed', async (t) => {

@@ -4,7 +4,7 @@ import type { TextFileEncoding } from '@tovrel/shared/terminals/files.ts';
 import { isPathMissingError } from '@tovrel/shared/terminals/isPathMissingError.ts';
 import { checksum } from '@tovrel/shared/util/checksum.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
-import { makeAutoObservable, observableRef, runInAction, when } from 'mobx';
+import { makeAutoObservable, observableRef, reaction, runInAction, when } from 'mobx';
 import type { LayoutStore } from '../../layout/store/LayoutStore.ts';
 import type { I18nStore } from '../../shell/i18n/I18nStore.ts';
 import { log } from '../storeLog.ts';
@@ -82,6 +82,13 @@ export class FileEditorStore {
   constructor(window: EditorWindow) {
     this.#window = window;
     makeAutoObservable(this, { caret: false, foreignText: observableRef }, STORE_OPTIONS);
+    // What could not be read for want of a connection is read once that is back.
+    reaction(
+      () => this.disconnection,
+      (disconnection) => {
+        if (!disconnection && this.mode === 'error') log.inBackground('Loading a file', this.refresh());
+      },
+    );
   }
 
   get hasActiveDocument(): boolean {
