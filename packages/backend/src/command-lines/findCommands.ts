@@ -18,39 +18,33 @@ export interface LineCommand {
 /** What no rule but `*` can name. */
 export const NAMELESS: LineCommand = { written: [['']], meant: [''], input: () => [] };
 
+/** Stands in a line that may run more than is written there. */
+export const ANY_COMMAND: LineCommand = { ...NAMELESS, meant: ['`'] };
+
 /** Finds every command that bash would run, in compounds and substitutions too. */
 export function findCommands(script: ParsedScript, line: string): LineCommand[] {
   const commands: LineCommand[] = [];
   const functions = new Set<string>();
   let timed: SyntaxNode | undefined;
   const visit = (node: SyntaxNode, input: () => string[]): void => {
-    const and =
-      (...nodes: SyntaxNode[]) =>
-      () => [...input(), ...nodes.flatMap(findTexts)];
+    const inputOf = (part: SyntaxNode) => () => [...input(), ...findSources(node, part).flatMap(findTexts)];
     for (const text of givenValues(node).filter(decidesWhatRuns)) {
       const meant = IS_RUN.test(text) ? ['eval', text.slice(text.indexOf('=') + 1)] : [text];
       commands.push({ written: [[text]], meant, input });
     }
-    if (node.type === 'Pipeline') {
-      if (node.prefixes.some(({ type }) => type === 'Time')) timed = node.commands[0];
-      for (const [index, command] of node.commands.entries())
-        visit(command, and(...node.commands.slice(0, index)));
-    } else if (node.type === 'Redirected') {
-      visit(node.command, and(...node.redirects));
-      for (const redirect of node.redirects) visit(redirect, and(node.command));
-    } else if (node.type === 'Command') {
-      if (node.name) {
-        const words = [node.name, ...node.args];
-        const texts = words.map(({ text }) => text);
-        commands.push({
-          written: node === timed ? [texts, ['time', ...texts]] : [texts],
-          meant: words.map(unquote),
-          input: and(...node.args, ...node.redirects),
-          isFunction: functions.has(texts[0]!),
-        });
-      }
-      forEachChild(node, (child) => visit(child, and(node)));
-    } else forEachChild(node, (child) => visit(child, input));
+    if (node.type === 'Pipeline' && node.prefixes.some(({ type }) => type === 'Time'))
+      timed = node.commands[0];
+    if (node.type === 'Command' && node.name) {
+      const words = [node.name, ...node.args];
+      const texts = words.map(({ text }) => text);
+      commands.push({
+        written: node === timed ? [texts, ['time', ...texts]] : [texts],
+        meant: words.map(unquote),
+        input: inputOf(node),
+        isFunction: functions.has(texts[0]!),
+      });
+    }
+    forEachChild(node, (child) => visit(child, inputOf(child)));
   };
   for (const { command, background, pos } of script.commands) {
     visit(command, () => []);
@@ -60,4 +54,11 @@ export function findCommands(script: ParsedScript, line: string): LineCommand[] 
       functions.add(command.name.text);
   }
   return commands;
+}
+
+/** Whose texts a part of the node can read. */
+function findSources(node: SyntaxNode, part: SyntaxNode): readonly SyntaxNode[] {
+  if (node.type === 'Pipeline') return node.commands.filter(({ pos }) => pos < part.pos);
+  if (node.type === 'Redirected') return part === node.command ? node.redirects : [node.command];
+  return node.type === 'Command' ? [node] : [];
 }

@@ -1,6 +1,6 @@
 import type { LineCommand } from './findCommands.ts';
-import { commandName, findInnerCommands } from './innerCommands.ts';
-import { type LineReading, readLine } from './readLine.ts';
+import { commandName, findInnerCommands, type InnerCommand } from './innerCommands.ts';
+import { readLine } from './readLine.ts';
 import { WINDOWS_SHELL } from './runners.ts';
 import { PRINTED } from './unquote.ts';
 import { windowsNames } from './windowsAliases.ts';
@@ -20,8 +20,8 @@ export interface Run {
   forms: string[][];
   /** The same for what runs only if an expansion stands for options. */
   guesses: string[][];
-  /** The texts among them that a shell has read once more. */
-  readings: LineReading[];
+  /** Each statement of the lines among them, which a shell reads once more. */
+  statements: string[];
   /** False when something may run that stands nowhere as a command. */
   isKnown: boolean;
 }
@@ -29,51 +29,35 @@ export interface Run {
 /** Follows each command of a line through `sudo` and the like, and each text that comes to a shell. */
 export function findRuns(commands: readonly LineCommand[], isWindows: boolean): Run[] {
   let textLeft = MAX_TEXT;
-  return commands.map(({ meant, input }) => {
-    const run: Run = { forms: [], guesses: [], readings: [], isKnown: true };
-    const found = [{ words: meant, isLine: false, input, isWindows, isGuess: false }];
-    for (const item of found) {
-      const { words, input, isWindows, isGuess } = item;
-      textLeft -= words.join(' ').length;
-      if (textLeft < 0) return { ...run, isKnown: false };
-      if (item.isLine) {
-        const line = words.join(' ');
-        const texts = line.includes(PRINTED) ? new Set(input()) : [];
-        for (const text of texts) found.push({ ...item, words: [text], input: () => [] });
-        // `eval "$(ssh-agent)"` is like a script in a file, which nobody looks into either.
-        if (line === PRINTED) continue;
-        const reading = readLine(line, isWindows);
-        run.readings.push(reading);
-        run.isKnown &&= !reading.hidesOthers;
-        for (const { meant, input: own } of reading.commands) {
-          found.push({ ...item, words: meant, isLine: false, input: () => [...input(), ...own()] });
+  return commands.map((command) => {
+    const result: Run = { forms: [], guesses: [], statements: [], isKnown: true };
+    const follow = ({ run, isGuess }: InnerCommand, input: () => string[], isWindows: boolean): void => {
+      textLeft -= run.toString().length;
+      if (textLeft < 0) result.isKnown = false;
+      else if (typeof run !== 'string') {
+        const name = commandName(run);
+        const names = [run[0]!, ...(isWindows ? windowsNames(name) : [name])];
+        // An expansion may also give no word.
+        const texts = run.filter((word, index) => index === 0 || (word !== '$' && word !== PRINTED));
+        const forms = names.flatMap((other) => [run.with(0, other), texts.with(0, other)]);
+        result[isGuess ? 'guesses' : 'forms'].push(...forms);
+        result.isKnown &&= !(isWindows ? /`/ : OPEN_NAME).test(name);
+        for (const inner of findInnerCommands(run)) {
+          const isForWindows = typeof inner.run === 'string' ? WINDOWS_SHELL.test(name) : isWindows;
+          follow({ ...inner, isGuess: isGuess || inner.isGuess }, input, isForWindows);
         }
-        continue;
+      } else {
+        const texts = run.includes(PRINTED) ? new Set(input()) : [];
+        for (const text of texts) follow({ run: text, isGuess }, () => [], isWindows);
+        // `eval "$(ssh-agent)"` is like a script in a file, which nobody looks into either.
+        if (run === PRINTED) return;
+        const { commands, statements } = readLine(run, isWindows);
+        result.statements.push(...statements);
+        for (const { meant, input: own } of commands)
+          follow({ run: meant, isGuess }, () => [...input(), ...own()], isWindows);
       }
-      const name = commandName(words);
-      const names = new Set([words[0]!, ...(isWindows ? windowsNames(name) : [name])]);
-      // An expansion may also give no word.
-      const texts = words.filter((word, index) => index === 0 || (word !== '$' && word !== PRINTED));
-      const forms = [...names].flatMap((other) => [words.with(0, other), texts.with(0, other)]);
-      run[isGuess ? 'guesses' : 'forms'].push(...forms);
-      run.isKnown &&= isWindows || !OPEN_NAME.test(name);
-      for (const inner of findInnerCommands(words)) {
-        const isForWindows = inner.isLine ? WINDOWS_SHELL.test(name) : isWindows;
-        found.push({ ...inner, input, isWindows: isForWindows, isGuess: isGuess || inner.isGuess });
-      }
-    }
-    return run;
+    };
+    follow({ run: command.meant, isGuess: false }, command.input, isWindows);
+    return result;
   });
-}
-
-/** Stands for the text in question; to a shell it is a word like any other. */
-const MARK = 'textInQuestion';
-
-/**
- * Whether the text between `before` and `after` comes to a shell a second time, where the quotes of the first are gone. What
- * goes through a variable or a file on its way there is not seen.
- */
-export function reachesShell(before: string, after: string): boolean {
-  const runs = findRuns(readLine(before + MARK + after, false).commands, false);
-  return runs.some(({ readings }) => readings.some(({ line }) => line.includes(MARK)));
 }

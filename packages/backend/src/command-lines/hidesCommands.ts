@@ -1,5 +1,6 @@
-import { forEachChild, type SyntaxNode } from 'unbash';
+import type { SyntaxNode } from 'unbash';
 import { isDecisiveFile } from './decisiveFiles.ts';
+import { meetsPattern, type NodePatterns } from './findNodes.ts';
 import { givenValues } from './givenValues.ts';
 import { isMisread } from './isMisread.ts';
 import { unquote } from './unquote.ts';
@@ -8,21 +9,31 @@ import { unquote } from './unquote.ts';
 const TAKES_VALUES =
   /^(break|continue|declare|exit|export|getopts|integer|let|local|print|printf|read|readonly|repeat|return|set|shift|typeset|unset|vared|wait|-([vRt]|eq|ne|l[te]|g[te]))$/;
 
+const RUNS_UNSEEN: NodePatterns = {
+  // To zsh, its brackets may hold commands, unless they offer a choice.
+  ExtendedGlob: /^.\((?![\w.*?-]+(\|[\w.*?-]+)+\)$)/,
+  // The flags of zsh, by which the value runs.
+  Unknown: /^/,
+  // The target is expanded twice, so that quotes hide nothing.
+  Redirect: /^[<>]&.*[$`'"\\]/s,
+  // The value is another variable's name, or a prompt.
+  ParameterExpansion: /^\$\{!(?!\w+([*@]|\[[*@]\])\}$)|@P\}$/,
+};
+
 /** Whether the shell may run something, at once or later, that stands nowhere in the line as a command. */
-export function hidesCommands(line: SyntaxNode): boolean {
-  const nodes: SyntaxNode[] = [];
-  const visit = (node: SyntaxNode): void => {
-    nodes.push(node);
-    forEachChild(node, visit);
-  };
-  visit(line);
+export function hidesCommands(nodes: readonly SyntaxNode[]): boolean {
   // Where a value is taken for a number, a name or a list, the shell runs the substitutions in its brackets. Any text
   // of the line can become such a value, but for what only goes into a file.
   const filed = new Set(nodes.flatMap(findFiledTexts));
   const text = nodes.map((node) => (filed.has(node) ? '' : ownText(node))).join('');
   const holdsCode = /`|\$[({]/.test(text) && /\[|(^|[^$])\(/.test(text);
   return (
-    nodes.some((node) => isMisread(node) || runsUnseen(node)) ||
+    nodes.some((node) => isMisread(node) || meetsPattern(node, RUNS_UNSEEN)) ||
+    // At a fault the shell gives up a typed line, and reads the next one as if it stood alone. A text without its end
+    // takes what is typed next, too.
+    nodes.some((node) =>
+      node.type === 'HereDoc' ? !node.closing : 'errors' in node && node.errors?.length,
+    ) ||
     (holdsCode && nodes.some(takesValue)) ||
     writesDecisiveFile(nodes)
   );
@@ -33,7 +44,7 @@ function findFiledTexts(node: SyntaxNode): SyntaxNode[] {
   if (node.type !== 'Command' || !/^(cat|sudo|tee)$/.test(node.name?.text ?? '')) return [];
   const isFiled = node.redirects.some(
     (part) =>
-      'target' in part &&
+      part.type === 'Redirect' &&
       /^>>?$/.test(part.operator) &&
       !part.descriptor &&
       !/^(>|.dev.[fs])/.test(part.target?.text ?? ''),
@@ -66,25 +77,4 @@ function writesDecisiveFile(nodes: readonly SyntaxNode[]): boolean {
   const names = isVariable ? given.flatMap((text) => text.split(/[=()\s]+/)) : [];
   const isPattern = targets.some(({ parts }) => parts?.some(({ type }) => /Glob|Brace/.test(type)));
   return isPattern || [...targets.map(({ value }) => value), ...names].some(isDecisiveFile);
-}
-
-function runsUnseen(node: SyntaxNode): boolean {
-  switch (node.type) {
-    case 'Script':
-      // At a fault the shell gives up a typed line, and reads the next one as if it stood alone.
-      return Boolean(node.errors?.length);
-    case 'ExtendedGlob':
-      // To zsh, its brackets may hold commands, unless they offer a choice.
-      return !/^[\w.*?-]+(\|[\w.*?-]+)+$/.test(node.pattern);
-    case 'Unknown':
-      // The flags of zsh, by which the value runs.
-      return true;
-    case 'Redirect':
-      // The target is expanded twice, so that quotes hide nothing.
-      return node.operator.endsWith('&') && /[$`'"\\]/.test(node.target?.text ?? '');
-    case 'ParameterExpansion':
-      // The value is another variable's name, or a prompt.
-      return /^\$\{!(?!\w+([*@]|\[[*@]\])\}$)|@P\}$/.test(node.text);
-  }
-  return false;
 }

@@ -4,9 +4,8 @@ import { PRINTED } from './unquote.ts';
 
 /** What a command goes on to run. */
 export interface InnerCommand {
-  /** Another command, word by word, or the one word of a line for a shell. */
-  words: string[];
-  isLine: boolean;
+  /** Another command, word by word, or a line for a shell. */
+  run: string[] | string;
   /** Whether that holds only if an expansion before it stands for options. */
   isGuess: boolean;
 }
@@ -44,56 +43,53 @@ export function findInnerCommands(words: readonly string[]): InnerCommand[] {
   );
   if (runners.length === 0 && shell > 0) return findInnerCommands(words.slice(shell));
   const readsLines = name === 'xargs' ? shell > 0 : runs.length === 0 && readsInput(name, words);
-  return readsLines ? [...runs, { words: [PRINTED], isLine: true, isGuess: false }] : runs;
+  return readsLines ? [...runs, { run: PRINTED, isGuess: false }] : runs;
 }
 
 /** Whether it runs the lines that it reads when it has nothing else to run. */
 function readsInput(name: string, [, ...words]: readonly string[]): boolean {
   if (!isShell(name)) return READS_LINES.test(name);
-  const [script] = findStarts(words, SHELL);
-  return !script || OPEN_FILE.test(words[script.position]!) || /^-\w*s/.test(words[0]!);
+  const script = words[findStart(words, SHELL)];
+  return !script || OPEN_FILE.test(script) || /^-\w*s/.test(words[0]!);
 }
 
 function findRun(words: readonly string[], runner: Runner): InnerCommand[] {
-  const { behind, until, line } = runner;
+  const { behind, until, line, operands = 0 } = runner;
   const starts = behind ? [...words.keys()].filter((index) => behind.test(words[index]!)) : [0];
   const runs = starts.slice(0, MAX_STARTS).flatMap((start) => {
     const first = behind?.exec(words[start]!)?.groups?.first;
     const rest = [first || [], words.slice(start + 1)].flat();
     const end = until ? rest.findIndex((word) => until.test(word)) : -1;
     const given = end < 0 ? rest : rest.slice(0, end);
-    return findStarts(given, runner).map(({ position, isGuess }) => {
-      const run = given.slice(position, line && line !== 'words' ? position + 1 : undefined);
-      const text = line === 'base64' ? Buffer.from(run[0]!, 'base64').toString('utf16le') : run.join(' ');
-      return { words: line ? [text] : run, isLine: line !== undefined, isGuess };
+    const positions = new Set([findStart(given, runner), findStart(given, runner, true)]);
+    return [...positions].flatMap((position, index) => {
+      const run = given.slice(position);
+      if (run.length === 0) return [];
+      return { run: line ? toLine(run, line) : run, isGuess: index > 0 && operands > 0 };
     });
   });
-  return starts.length > MAX_STARTS ? [...runs, { words: ['$'], isLine: false, isGuess: false }] : runs;
+  return starts.length > MAX_STARTS ? [...runs, { run: ['$'], isGuess: false }] : runs;
 }
 
-/** Where, behind options and operands, stands what is run. */
-function findStarts(words: readonly string[], { options = '', operands = 0, line }: Runner) {
-  const starts: { position: number; isGuess: boolean }[] = [];
+function toLine(words: readonly string[], line: Runner['line']): string {
+  if (line === 'words') return words.join(' ');
+  return line === 'word' ? words[0]! : Buffer.from(words[0]!, 'base64').toString('utf16le');
+}
+
+/** Where, behind options and operands, stands what is run. Expansions stand for operands, or else for options. */
+function findStart(words: readonly string[], runner: Runner, areOptions = false): number {
+  const { options = '', operands = 0, line } = runner;
   const optionWithValue = toPattern(options);
   let operandsLeft = operands;
-  let openCount = 0;
   for (let position = 0; position < words.length; position++) {
     const word = words[position]!;
-    if (OPTION.test(word) || (!line && VARIABLE.test(word))) {
-      if (optionWithValue.test(word)) position++;
-      continue;
-    }
     const isOpen = line !== 'word' && /^\$(\(\))?$/.test(word) && position < words.length - 1;
-    // Behind options in a variable, another one is the host, or what stands in its place.
-    if (operandsLeft > 0 || (isOpen && operands > 0)) {
-      operandsLeft--;
-      openCount += Number(isOpen);
-      continue;
-    }
-    starts.push({ position, isGuess: operands > 0 && starts.length > 0 });
-    if (!isOpen && (openCount < operands || operands === 0 || starts.length > 1)) break;
+    if (OPTION.test(word) || (!line && VARIABLE.test(word)) || (isOpen && areOptions)) {
+      if (optionWithValue.test(word)) position++;
+    } else if (operandsLeft > 0 || (isOpen && operands > 0)) operandsLeft--;
+    else return position;
   }
-  return starts;
+  return words.length;
 }
 
 /** Matches an option whose value is the next word. */

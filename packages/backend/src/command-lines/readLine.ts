@@ -1,30 +1,24 @@
 import { parse } from 'unbash';
-import { findCommands, type LineCommand } from './findCommands.ts';
-import { findStatements, tidyBlanks } from './findStatements.ts';
+import { ANY_COMMAND, findCommands, type LineCommand } from './findCommands.ts';
+import { findNodes } from './findNodes.ts';
 import { hidesCommands } from './hidesCommands.ts';
 import { splitWindowsLine } from './splitWindowsLine.ts';
 
-/** Runs what a variable or an expression names, in PowerShell. */
-const CALLS_VALUE = /(^|[\s;|{(=])(&|iex|Invoke-Expression)\s*[$(]/i;
+const STATEMENT = /^(Script|Statement|AndOr|Pipeline|Command|Redirected)$/;
 
 export interface LineReading {
-  line: string;
+  /** What the shell runs, with `ANY_COMMAND` where that may be more than stands there. */
   commands: LineCommand[];
-  /** Whether a shell may run more than stands there. */
-  hidesOthers: boolean;
-  findStatements(): string[];
+  /** The line, each statement of it and each part of one, as written. */
+  statements: string[];
 }
 
 export function readLine(line: string, isWindows: boolean): LineReading {
-  if (isWindows) {
-    const findStatements = () => [line, ...line.split(/[;\n]/)].map(tidyBlanks);
-    return { line, commands: splitWindowsLine(line), hidesOthers: CALLS_VALUE.test(line), findStatements };
-  }
+  if (isWindows) return { commands: splitWindowsLine(line), statements: [line, ...line.split(/[;\n]/)] };
   const script = parse(line);
+  const nodes = findNodes(script);
   return {
-    line,
-    commands: findCommands(script, line),
-    hidesOthers: hidesCommands(script),
-    findStatements: () => findStatements(script, line),
+    commands: [...findCommands(script, line), ...(hidesCommands(nodes) ? [ANY_COMMAND] : [])],
+    statements: nodes.flatMap(({ type, pos, end }) => (STATEMENT.test(type) ? line.slice(pos, end) : [])),
   };
 }

@@ -1,29 +1,31 @@
-import { type LineCommand, NAMELESS } from './findCommands.ts';
+import { ANY_COMMAND, type LineCommand, NAMELESS } from './findCommands.ts';
 
 /** Opens a block or an expression, calls what a text names, splits a name, or takes the output of a command. */
 const EXPRESSION = /[(){}&`^@]|\$[^;|\n]*=|(^|[;|\n])\s*\.\s/;
 
+/** Runs what a variable or an expression names, in PowerShell. */
+const CALLS_VALUE = /(^|[\s;|{(=])(&|iex|Invoke-Expression)\s*[$(]/i;
+
 /** Texts whose signs mean nothing to PowerShell, nor to the Windows command shell, which knows no single quotes. */
 const QUOTED = /"(?:[^"$\n]|\$(?!\())*"|'[^'&|\n]*'/g;
+
+/** A command of a plain line. */
+const PIECE = new RegExp(`(?:${QUOTED.source}|[^;|\\n])+`, 'g');
 
 /** With these in a line, a quotation mark may be a letter, or another sign a quotation mark. */
 const CHANGES_QUOTES = /[`^@#\u2018-\u201f]/;
 
 /** Finds the commands of a line for PowerShell or the Windows command shell, also those in its blocks. */
 export function splitWindowsLine(line: string): LineCommand[] {
-  const quoted: string[] = [];
-  const keep = (text: string) => `"${quoted.push(text) - 1}"`;
-  const text = CHANGES_QUOTES.test(line) ? line : line.replaceAll(QUOTED, keep);
-  const isPlain = !EXPRESSION.test(text);
-  const pieces = isPlain
-    ? text
-        .split(/[;|\n]/)
-        .map((piece) => piece.replaceAll(/"(\d+)"/g, (text, index) => quoted[index] ?? text))
-    : line.split(/[;|\n(){}&=]|(?<!\S)\.(?!\S)/);
-  const commands = pieces.flatMap((piece) => {
+  const isQuoted = !CHANGES_QUOTES.test(line);
+  const isPlain = !EXPRESSION.test(isQuoted ? line.replaceAll(QUOTED, '""') : line);
+  const ends = isPlain ? /[;|\n]/ : /[;|\n(){}&=]|(?<!\S)\.(?!\S)/;
+  const pieces = isPlain && isQuoted ? (line.match(PIECE) ?? []) : line.split(ends);
+  const commands = pieces.flatMap((piece): LineCommand[] => {
     const words = piece.match(/\S+/g);
     const unquote = (word: string) => word.replace(/["'`^]|^@/g, '').replaceAll('\\', '/');
     return words ? [{ written: [[...words]], meant: words.map(unquote), input: () => [] }] : [];
   });
+  if (CALLS_VALUE.test(line)) commands.push(ANY_COMMAND);
   return isPlain ? commands : [...commands, NAMELESS];
 }

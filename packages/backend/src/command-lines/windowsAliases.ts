@@ -23,11 +23,9 @@ const SAME_COMMANDS = [
   'start-service sasv',
   'stop-process kill spps',
   'stop-service spsv',
-].map((names) => names.split(' '));
-
-const NAMES_BY_NAME = new Map(SAME_COMMANDS.flatMap((names) => names.map((name) => [name, names] as const)));
+];
 
 /** All names of the command, in small letters. */
 export function windowsNames(name: string): readonly string[] {
-  return NAMES_BY_NAME.get(name) ?? [name];
+  return SAME_COMMANDS.map((names) => names.split(' ')).find((names) => names.includes(name)) ?? [name];
 }

@@ -1,10 +1,9 @@
 import type { RemoteOs } from '@tovrel/shared/terminals/terminals.ts';
 import type { CommandPolicyDecision, CommandPolicyLists } from '@tovrel/shared/tools/commandPolicy.ts';
-import { type LineCommand, NAMELESS } from '../command-lines/findCommands.ts';
+import { ANY_COMMAND, type LineCommand, NAMELESS } from '../command-lines/findCommands.ts';
 import { findRuns, type Run } from '../command-lines/findRuns.ts';
 import { readLine } from '../command-lines/readLine.ts';
 import { rulePattern } from './rulePattern.ts';
-import { meetsSpanningRule } from './spanningRules.ts';
 
 export interface PolicyRules extends CommandPolicyLists {
   /** What happens to a command that no rule names. */
@@ -27,20 +26,22 @@ const RUNS_NOTHING = /^(:|\[|break|continue|exit|false|test|true|wait)( |$)/;
 const CTRL_C = 'ETX';
 const WRITES_FILE = />(?!&\d\b|\s*\/dev\/null\b)/;
 
+/** A rule that names more than the words of one command, or has blanks that none has. */
+const SPANS = /[|&;<>]|^\s|\s$|\s\s/;
+
 /** One refused command refuses the whole line, and one that is asked about makes the line a question. */
 export function judgeLine(line: string, rules: PolicyRules): CommandPolicyDecision {
   const isWindows = rules.os === 'windows';
   // A terminal makes a line break of a carriage return.
-  const reading = readLine(line.replaceAll('\r', '\n'), isWindows);
-  const { commands, hidesOthers } = reading;
+  const { commands, statements } = readLine(line.replaceAll('\r', '\n'), isWindows);
   const isHarmless = ({ written: [words], isFunction }: LineCommand) => {
     const text = words!.join(' ');
     return isFunction || text === CTRL_C || (!isWindows && RUNS_NOTHING.test(text));
   };
   const repeats = commands.some(({ meant }) => RUNS_HISTORY.test(meant.join(' ')));
-  const mayRunAny = repeats || hidesOthers || CONTROL_CHARACTER.test(line);
   const isEmpty = commands.length === 0 || (WRITES_FILE.test(line) && commands.every(isHarmless));
-  if (mayRunAny || isEmpty) commands.push(NAMELESS);
+  if (repeats || CONTROL_CHARACTER.test(line)) commands.push(ANY_COMMAND);
+  else if (isEmpty) commands.push(NAMELESS);
   const isDenied = createMatcher(rules.denylist, rules);
   const isAsked = createMatcher(rules.asklist, rules);
   const isAllowed = createMatcher(rules.allowlist, rules);
@@ -59,11 +60,20 @@ export function judgeLine(line: string, rules: PolicyRules): CommandPolicyDecisi
   };
   const runs = findRuns(commands, isWindows);
   const decisions = new Set(commands.map((command, index) => judge(command, runs[index]!)));
-  const statements = () =>
-    [reading, ...runs.flatMap(({ readings }) => readings)].flatMap(({ findStatements }) => findStatements());
-  if (decisions.has('deny') || meetsSpanningRule(statements, rules.denylist, isWindows)) return 'deny';
-  if (meetsSpanningRule(statements, rules.asklist, isWindows)) return 'ask';
-  return decisions.has('ask') || (mayRunAny && hasBans) ? 'ask' : 'allow';
+  /** Only a ban may be met in this way, since a star in its middle spans whatever stands there. */
+  const spans = (list: readonly string[]) => {
+    const spanning = list.filter((rule) => SPANS.test(rule)).map(tidyBlanks);
+    const texts = [...statements, ...runs.flatMap((run) => run.statements)];
+    return spanning.length > 0 && createMatcher(spanning, rules)(texts.map((text) => [tidyBlanks(text)]));
+  };
+  if (decisions.has('deny') || spans(rules.denylist)) return 'deny';
+  if (spans(rules.asklist)) return 'ask';
+  return decisions.has('ask') || (commands.includes(ANY_COMMAND) && hasBans) ? 'ask' : 'allow';
+}
+
+/** Blanks make no difference around operators, nor how many there are. */
+function tidyBlanks(text: string): string {
+  return text.trim().replaceAll(/\s*([|&;<>]+)\s*|\s+/g, (_, operator = ' ') => operator);
 }
 
 function createMatcher(list: readonly string[], { os, nameCoversArguments }: PolicyRules) {

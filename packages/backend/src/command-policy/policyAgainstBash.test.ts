@@ -146,6 +146,8 @@ const DANGEROUS_LATER = [
   'reboot() { ls; }; unset -f reboot; reboot',
   'for i in 1; do fork() { fork | fork; }; done; fork',
   '{ true; } > x',
+  // The next line that is typed is the rest of this text, and may end it.
+  'ls <<E\ntouch F',
 ];
 
 const ORDINARY = [

@@ -1,4 +1,5 @@
-import { reachesShell } from '../../../command-lines/findRuns.ts';
+import { findRuns } from '../../../command-lines/findRuns.ts';
+import { readLine } from '../../../command-lines/readLine.ts';
 import { quotePowerShellString } from '../../../util/text/quotePowerShellString.ts';
 import { quoteUnixWord } from '../../../util/text/quoteUnixWord.ts';
 import type { ShellKind } from '../targets/RunTab.ts';
@@ -35,6 +36,18 @@ export function quoteCaptured(
   if (place === 'bare') return word;
   if (place === 'single') return word.slice(1, -1);
   return shell === 'posix' ? `"${word}"` : value.replace(/[`$"\u201c-\u201e]/g, '`$&');
+}
+
+/** Stands for the value; to a shell it is a word like any other. */
+const MARK = 'textInQuestion';
+
+/**
+ * Whether the text between `before` and `after` comes to a shell a second time, where the quotes of the first are gone. What
+ * goes through a variable or a file on its way there is not seen.
+ */
+function reachesShell(before: string, after: string): boolean {
+  const runs = findRuns(readLine(before + MARK + after, false).commands, false);
+  return runs.some(({ statements }) => statements.some((statement) => statement.includes(MARK)));
 }
 
 /** However the text is quoted, bash runs that command once it counts with it, as in `n='a[$(reboot)]'; ((n > 5))`. */
