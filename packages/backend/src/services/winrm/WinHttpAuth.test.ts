@@ -2,9 +2,12 @@ import assert from 'node:assert/strict';
 import { execFile } from 'node:child_process';
 import { once } from 'node:events';
 import { createServer, type RequestListener } from 'node:http';
+import { createServer as createHttpsServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import { type TestContext, test } from 'node:test';
+import { getCACertificates, setDefaultCACertificates } from 'node:tls';
 import { promisify } from 'node:util';
+import { createCertificate } from '@tovrel/testing/network/createCertificate.ts';
 import { startWsmanServer, type WsmanServer } from '@tovrel/testing/wsman/wsmanServer.ts';
 import { WinHttpAuth, type WinHttpOptions } from './WinHttpAuth.ts';
 
@@ -70,6 +73,22 @@ test('a certificate that nobody has signed is accepted only on request', async (
   });
   const trusting = connect(server, { transport: 'https', rejectUnauthorized: false, auth: 'ntlm' });
   assert.equal((await trusting.post(DELETE)).status, LET_IN);
+});
+
+test('who trusts the certificate and enters another name than it holds is told the name', async (t) => {
+  const certificate = await createCertificate('192.0.2.1');
+  const server = createHttpsServer(certificate).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const trusted = getCACertificates();
+  setDefaultCACertificates([...trusted, certificate.cert]);
+  t.after(() => {
+    setDefaultCACertificates(trusted);
+    server.close();
+  });
+  const { port } = server.address() as AddressInfo;
+  const login = { username: 'bob', password: '' };
+  const http = new WinHttpAuth({ host: '127.0.0.1', port, transport: 'https', ...login });
+  await assert.rejects(http.post(DELETE), { message: /^Hostname\/IP does not match .*192\.0\.2\.1$/ });
 });
 
 async function serve(t: TestContext, listener: RequestListener, timeoutMs?: number): Promise<WinHttpAuth> {

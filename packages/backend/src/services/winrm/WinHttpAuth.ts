@@ -181,7 +181,8 @@ function readServerToken(header: string | undefined): Buffer {
 
 /** Windows makes its certificate itself, which nobody else knows. Node.js would advise options of its own command line. */
 function explainCertificate(error: NodeJS.ErrnoException, host: string): Error {
-  if (!/CERT|SIGNATURE/.test(error.code ?? '')) return error;
+  // Of a wrong name or an expired one Node.js says so itself, and to trust it would not help.
+  if (!/SELF_SIGNED|UNABLE_TO/.test(error.code ?? '')) return error;
   return new Error(
     `This machine does not trust the certificate of ${host} (${error.code}). Start Tovrel with ` +
       'NODE_EXTRA_CA_CERTS=FILE, where FILE holds that certificate; docs/connections.md says how to get it.',
