@@ -15,6 +15,13 @@ test('a refusal for length is known, with the limit that it names', () => {
     ['The input must have less than 32768 tokens', 32_768],
     ['Request body too large for this model. Max size: 8000 tokens.', 8000],
     ['429 Request too large on tokens per min (TPM): Limit 30000, Requested 42000.', 30_000],
+    ['`inputs` tokens + `max_new_tokens` must be <= 4096. Given: 5000 `inputs` tokens', 4096],
+    ['The decoder prompt (length 9000) is longer than the maximum model length of 8192.', 8192],
+    ["Input length (9000) exceeds the model's maximum context length (8192).", 8192],
+    ['The prompt is too long: 250000, model maximum context length: 131072', 131_072],
+    ['Input tokens exceed the configured limit of 272000 tokens. Please reduce the length.', 272_000],
+    ['the context overflows: the model is loaded with context length of only 4096 tokens', 4096],
+    ['total tokens of image and text exceed max message tokens', undefined],
     ['Prompt exceeds max length', undefined],
     ['This model has a maximum context length of 10 tokens', undefined],
   ];

@@ -11,9 +11,11 @@ const TOO_LONG = new RegExp(
     '(request|prompt|body) too large',
     'input length',
     'reduce the length',
-    'token count .* exceeds',
+    'token count.* exceeds',
     'exceeds max length',
-    'more than max tokens',
+    '(more than|exceed) max (message )?tokens',
+    'longer than the maximum (model length|number of tokens)',
+    'inputs` tokens',
     'must have less than \\d+ tokens',
   ].join('|'),
 );
@@ -21,12 +23,12 @@ const TOO_LONG = new RegExp(
 /** How they name what it does take. */
 const LIMIT = new RegExp(
   [
-    '> (\\d+)',
-    'length (?:is|of) (\\d+)',
+    '(?:>|<=) (\\d+)',
+    'length(?: is| of| of only|:) (\\d+)',
     'less than (\\d+)',
     'max size: (\\d+)',
-    'limit:? (\\d+)\\b(?! \\+)',
-    '(?:size|allowed) \\((\\d+)',
+    'limit(?: of|:)? (\\d+)\\b(?! \\+)',
+    '(?:size|allowed|context length) \\((\\d+)',
     '\\[\\d+, (\\d+)\\]',
   ].join('|'),
 );
