@@ -8,18 +8,9 @@ export const WINDOWS_QUERY_LIMIT_MS = 10_000;
 
 const OS_RELEASE_COMMAND = 'cat /etc/os-release 2>/dev/null || cat /usr/lib/os-release 2>/dev/null';
 
-/** Asks a Unix machine for its name and for the user's login shell. */
-export function askLogin(client: Client): Promise<string> {
-  return answerTo(client, 'uname -s; echo "$SHELL"');
-}
-
-export function isZshLogin(answer: string): boolean {
-  return /^\/.*\/zsh$/m.test(answer);
-}
-
-/** Of which kind a machine is by that answer, or by another question; one that says neither counts as Unix. */
-export async function detectRemoteOs(client: Client, login: string): Promise<RemoteOs> {
-  if (/linux|darwin/i.test(login)) return 'unix';
+/** Of which kind a machine is by its answers; one that says neither counts as Unix. */
+export async function detectRemoteOs(client: Client): Promise<RemoteOs> {
+  if (/linux|darwin/i.test(await answerTo(client, 'uname -s'))) return 'unix';
   return /windows/i.test(await answerTo(client, 'cmd.exe /c ver')) ? 'windows' : 'unix';
 }
 

@@ -7,8 +7,6 @@ export const SSH_TIMING = {
   startDelayMs: 50,
   /** A server that never answers the request for SFTP must not keep the user from the shell. */
   sftpStartMs: 10_000,
-  /** How long the shell waits until it is known to be a zsh; others may read slow start files before they answer. */
-  loginShellMs: 2000,
   /** A server that lives but opens no shell, as one out of processes; mounting a home directory may take a while. */
   shellOpeningMs: 60_000,
   /** How long a shell may start without a prompt, or stand at a new one as if it had missed the hook line. */

@@ -18,13 +18,12 @@ import {
 } from './connection/sshConnection.ts';
 import { describeRefusal, readCredentials, type SshCredentials } from './connection/sshCredentials.ts';
 import { buildConnectSocketIfNeeded } from './connection/sshTransport.ts';
-import { askLogin, detectRemoteOs, isZshLogin } from './remoteSystem.ts';
+import { detectRemoteOs } from './remoteSystem.ts';
 import type { SshSession } from './SshSession.ts';
 import { NO_ANSWER } from './sftp/SharedSftp.ts';
 import { openShellChannel } from './shell/openShellChannel.ts';
 import { ShellStart } from './shell/ShellStart.ts';
 import { bootstrapWindowsSession } from './shell/windowsBootstrap.ts';
-import { buildZshLogin } from './shell/zshLogin.ts';
 
 const DEFAULT_TERMINAL_TYPE = 'xterm-256color';
 
@@ -112,22 +111,15 @@ async function openTab(session: SshSession, client: Client, context: SshContext)
   if (session.hasEnded) return;
 
   const isRaw = isRawShellPreset(config.algorithmsPreset);
-  const login = Promise.withResolvers<string>();
   // The shell starts while the machine is examined; each round trip saved is time that the user does not wait.
   const opening = openShellChannel(client, {
     termType: config.termType || DEFAULT_TERMINAL_TYPE,
     size: session.size,
     withoutEnvironment: isRaw,
-    command: withTimeLimit(login.promise, context.timing.loginShellMs, NO_ANSWER).then(
-      (answer) => (isZshLogin(answer) ? buildZshLogin() : undefined),
-      () => undefined,
-    ),
   });
   opening.catch(() => {});
-  if (isRaw) {
-    session.remoteOs = 'unix';
-    login.resolve('');
-  } else await examineMachine(session, client, login.resolve, context);
+  if (isRaw) session.remoteOs = 'unix';
+  else await examineMachine(session, client, context);
   const powerShellLine =
     session.remoteOs === 'windows' ? await bootstrapWindowsSession(session, client) : undefined;
   if (session.hasEnded) return;
@@ -143,19 +135,12 @@ async function openTab(session: SshSession, client: Client, context: SshContext)
   }
 }
 
-async function examineMachine(
-  session: SshSession,
-  client: Client,
-  onLogin: (login: Promise<string>) => void,
-  { timing }: SshContext,
-): Promise<void> {
+async function examineMachine(session: SshSession, client: Client, { timing }: SshContext): Promise<void> {
   const startingSftp = session.sftp.initialize(client);
   startingSftp.catch(() => {});
   session.report('step', 'Detecting remote OS...');
   // Last, because a server may allow no more sessions than the shell and the files need.
-  const login = askLogin(client);
-  onLogin(login);
-  session.remoteOs = await detectRemoteOs(client, await login);
+  session.remoteOs = await detectRemoteOs(client);
 
   session.report('step', 'Initializing SFTP channel...');
   try {

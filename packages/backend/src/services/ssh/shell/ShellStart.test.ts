@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { chmodSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, type TestContext, test } from 'node:test';
 import { startSshServer } from '@tovrel/testing/network/sshServer.ts';
@@ -83,6 +83,26 @@ test("the user's own prompt command still sees the exit code, and the history st
   assert.doesNotMatch(await tab.run('history'), /base64/);
 });
 
+test('the history of a zsh that writes each line at once holds what the user has run, and nothing else', async (t) => {
+  const plain = await openSshTab(t, backend, server, { username: 'zoe' });
+  await plain.until(/korvash_precmd;ec=0;/);
+  await plain.run('echo without a file');
+  assert.match(await plain.run('fc -ln 1'), /\x07echo without a file\r\n/);
+
+  const home = server.homeOf('zoe');
+  const [startFile, history] = [join(home, '.zshrc'), join(home, 'history')];
+  t.after(() => [startFile, history].map((file) => rmSync(file)));
+  writeFileSync(startFile, 'setopt share_history; HISTFILE=~/history HISTSIZE=100 SAVEHIST=100');
+  const earlier =
+    ': 1600000000:5;for i in 1 2; do\\\n  echo "$i"\\\ndone\necho plain\n: 1600000001:0;echo last\n';
+  writeFileSync(history, earlier);
+  const tab = await openSshTab(t, backend, server, { username: 'zoe' });
+  await tab.until(/korvash_precmd;ec=0;/);
+  assert.equal(readFileSync(history, 'utf8'), earlier);
+  assert.match(await tab.run('fc -ln 1'), /echo last\r\n/);
+  assert.doesNotMatch(await tab.run('fc -ln 1'), /korvash:/);
+});
+
 test('a prompt command that an administrator has locked stays, and commands are followed', async (t) => {
   const tab = await openWithProfile(t, `readonly PROMPT_COMMAND='echo "logged $?"'`);
   await tab.until(/logged 0/);
@@ -93,6 +113,19 @@ test('a shell that shows whatever it runs is not taken for one without a termina
   const tab = await openWithProfile(t, 'set -x');
   await tab.until(/korvash_precmd;ec=0;/);
   assert.equal(backend.hasTerminal(tab.id), true);
+});
+
+test('the shell does not wait for questions to the machine, for which a server reads slow start files too', async (t) => {
+  const home = server.homeOf('lee');
+  const [startFile, order, profile] = ['.bashrc', 'order', '.bash_profile'].map((name) =>
+    join(home, name),
+  ) as [string, string, string];
+  t.after(() => [startFile, order, profile].map((file) => rmSync(file)));
+  writeFileSync(startFile, 'case $- in *i*) echo shell ;; *) sleep 1.5; echo question ;; esac >> ~/order');
+  writeFileSync(profile, '. ~/.bashrc');
+  const tab = await openSshTab(t, backend, server, { username: 'lee' });
+  await tab.until(/korvash_precmd;ec=0;/);
+  assert.match(readFileSync(order, 'utf8'), /^shell\n/);
 });
 
 test('slow start files are neither cut off nor shown', async (t) => {

@@ -8,8 +8,6 @@ export interface ShellOptions {
   size: TerminalSize;
   /** For devices that leave a request for variables unanswered, which would hold the shell back. */
   withoutEnvironment: boolean;
-  /** What runs in place of the login shell, where that is known; the request waits for it. */
-  command: Promise<string | undefined>;
 }
 
 /** Opens a session channel with a terminal and the user's login shell. */
@@ -36,7 +34,6 @@ interface ChannelRequests {
     wantReply: boolean,
   ): void;
   env(channel: number, name: string, value: string, wantReply: boolean): void;
-  exec(channel: number, command: string, wantReply: boolean): void;
   shell(channel: number, wantReply: boolean): void;
 }
 
@@ -45,18 +42,15 @@ interface ChannelRequests {
  * wait for an answer to each, which costs as many round trips, and to give the shell up where a server refuses a
  * variable, as many do. Answers false when the library has changed.
  */
-function requestWithShell(client: Client, { termType, size, command }: ShellOptions): boolean {
+function requestWithShell(client: Client, { termType, size }: ShellOptions): boolean {
   const requests: Partial<ChannelRequests> | undefined = Reflect.get(client, '_protocol');
-  const { pty, env, exec, shell } = requests ?? {};
-  if (!requests || !pty || !env || !exec || !shell) return false;
+  const { pty, env, shell } = requests ?? {};
+  if (!requests || !pty || !env || !shell) return false;
   requests.shell = (channel, wantReply) => {
     delete requests.shell;
     pty.call(requests, channel, size.rows, size.cols, 0, 0, termType, null, false);
     for (const [name, value] of Object.entries(ENVIRONMENT)) env.call(requests, channel, name, value, false);
-    void command.then((text) => {
-      if (text) exec.call(requests, channel, text, wantReply);
-      else shell.call(requests, channel, wantReply);
-    });
+    shell.call(requests, channel, wantReply);
   };
   return true;
 }

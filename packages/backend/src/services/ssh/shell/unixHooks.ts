@@ -25,7 +25,7 @@ const SHOW_COLORS = `export COLORTERM=${COLOR_SUPPORT.COLORTERM}`;
  * must not hold the sign that there is no terminal. Small machines lack the locale that the session asks for, and without
  * any in UTF-8 a shell garbles typed letters.
  */
-export const INTRODUCTION = `printf "\\n%s\\n" ${POSIX_SHELL_SIGN}
+const INTRODUCTION = `printf "\\n%s\\n" ${POSIX_SHELL_SIGN}
 [ -t 0 ]||echo ${NO_TERMINAL_SIGN.replace('-', '"-"')}
 [ "$(locale charmap)" = UTF-8 ]||export LC_ALL=C.UTF-8 LANG=C.UTF-8
 ${SHOW_COLORS}`;
@@ -50,6 +50,11 @@ set -- $(HISTTIMEFORMAT= builtin history 1)
 __korvash_tidy
 eval "$__korvash_had_aliases"`;
 
+/**
+ * The same for a zsh. One that writes each line at once has the hook line in its file, too, where the start files have not
+ * told it to leave out what begins with a blank. What still stands last there is cut off, under the lock of every zsh: it
+ * alone, since the file belongs to other shells as well. The history is then read anew.
+ */
 const ZSH_SCRIPT = `[[ ! -o aliases ]] || __korvash_had_aliases=1
 \\unsetopt aliases
 if [[ -z \${__korvash_at+x} ]]; then
@@ -58,9 +63,23 @@ ${REGISTER_HOOKS}
 fi
 __korvash_tidy() {
 local file=\${HISTFILE-}
+__korvash_tidy_file
 HISTFILE=
-fc -p $file $HISTSIZE $SAVEHIST
+fc -p "$file" $HISTSIZE $SAVEHIST
 }
+__korvash_tidy_file() {
+[[ -s $file && ( -o share_history || -o inc_append_history ) && ! -o hist_ignore_space && ! -o hist_fcntl_lock ]] || return 0
+local last size tries=0
+until command ln -s /pid-$$/host-$HOST $file.LOCK; do
+(( ++tries < 10 )) || return 0
+command sleep 0.05
+done
+while last=$(command tail -n 1 $file) && [[ $last = *"eval "*"korvash:"*"while IFS="* ]]; do
+size=$(($(command wc -c <$file) - $(command tail -n 1 $file | command wc -c)))
+command dd if=/dev/null of=$file bs=1 seek=$size || break
+done
+command rm -f $file.LOCK
+} 2>/dev/null
 __korvash_tidy
 echo ${HOOKS_SIGN}
 [[ -z \${__korvash_had_aliases-} ]] || setopt aliases`;
@@ -80,13 +99,8 @@ printf '\\n%s%s\\n' ${KORVASH_READY_MARKER}
 ${LAST_LINE}
 `;
 
-/** Says that the shell is ready, and has the hooks unless a condition holds. */
-export function hooksAreReady(unless: string): string {
-  return `${unless} || echo ${HOOKS_SIGN}\nprintf "\\n%s0\\n" ${KORVASH_READY_MARKER}`;
-}
-
 /** A text in a form that every shell can parse. */
-export function decoded(text: string): string {
+function decoded(text: string): string {
   return `$(printf %b '${text.replaceAll('\\', '\\0134').replaceAll("'", '\\0047')}')`;
 }
 
