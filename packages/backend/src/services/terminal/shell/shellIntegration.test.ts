@@ -32,6 +32,25 @@ test('zsh keeps its history beside the files of the user, not of the tab', () =>
   assert.equal(run('/bin/zsh', show, { ZDOTDIR: zdotdir }), `[${zdotdir}] \n`);
 });
 
+test('a zsh that the start files of bash put in its place has the hooks, and nobody else sees another ZDOTDIR', (t) => {
+  const startFile = join(home, '.bashrc');
+  t.after(() => rmSync(startFile));
+  const zdotdir = join(home, 'elsewhere');
+  const show = `'print -r -- "[$ZDOTDIR] $+functions[__korvash_precmd]"'`;
+  const cases: [start: string, hasHooks: 0 | 1][] = [
+    [`exec zsh -i -c ${show}`, 1],
+    [`exec zsh -l -i -c ${show}`, 1],
+    [`zsh -c ${show}; exit; exec zsh`, 0],
+    ['# exec zsh', 0],
+  ];
+  for (const [start, hasHooks] of cases) {
+    writeFileSync(startFile, start);
+    const answer = (environment?: NodeJS.ProcessEnv) => run('/bin/bash', 'echo "[$ZDOTDIR] 0"', environment);
+    assert.equal(answer(), `[] ${hasHooks}\n`, start);
+    assert.equal(answer({ ZDOTDIR: zdotdir }), `[${zdotdir}] ${hasHooks}\n`, start);
+  }
+});
+
 test('a shell without integration starts bare', () => {
   assert.deepEqual(buildShellIntegration('/usr/bin/fish'), {
     args: [],

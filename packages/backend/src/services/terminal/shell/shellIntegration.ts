@@ -41,7 +41,7 @@ export function buildShellIntegration(
   const isZsh = shell.includes('zsh');
   if (!isZsh && !shell.includes('bash')) return { ...bare, isPosixShell: PLAIN_POSIX_SHELL.test(shell) };
   return log.attempt(`Preparing the start files of ${shell}`, { ...bare, isPosixShell: true }, () =>
-    isZsh ? integrateZsh(environment.ZDOTDIR) : integrateBash(),
+    isZsh ? integrateZsh(environment.ZDOTDIR) : integrateBash(environment.ZDOTDIR),
   );
 }
 
@@ -50,8 +50,11 @@ function integrateZsh(userZdotdir: string | undefined): ShellIntegration {
   return { args: ['-l', '-i'], envOverrides: { ZDOTDIR: tmpPath }, printsMarkers: true, tmpPath };
 }
 
-function integrateBash(): ShellIntegration {
-  const tmpPath = writeStartFiles('korvash-bash-', () => ({ bashrc: buildBashStartFile() }));
+function integrateBash(userZdotdir: string | undefined): ShellIntegration {
+  const tmpPath = writeStartFiles('korvash-bash-', (folder) => ({
+    bashrc: buildBashStartFile(folder, userZdotdir),
+    ...buildZshStartFiles(folder, userZdotdir),
+  }));
   return {
     args: ['--noprofile', '--rcfile', join(tmpPath, 'bashrc'), '-i'],
     envOverrides: {},
