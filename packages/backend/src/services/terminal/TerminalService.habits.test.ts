@@ -262,6 +262,8 @@ test('shells that mark their prompts tell how commands end, also where one runs 
   const marks = `PROMPT_COMMAND='printf "\\033]133;D;%s\\a\\033]133;A\\a" $?' PS0='\\e]133;C\\a' PS1='in$ '`;
   for (const [place, start] of [
     [{ shell: 'fish 4' }, 'true'],
+    [{ shell: 'fish' }, 'true'],
+    [{ shell: 'fish', isRemote: true }, 'true'],
     [{ shell: 'dash' }, 'ENV= bash --rcfile marks'],
   ] as const) {
     const { run } = await openShellTab(t, { ...place, startFiles: { marks } });

@@ -204,7 +204,7 @@ for (const [shell, refused, several] of [
     for (const [command, output] of cases) {
       const result = await run(command);
       assert.match(result.stdoutDelta, output, command);
-      // From version 4 on fish tells it.
+      // fish tells it.
       if (shell !== 'fish') assert.equal(result.exitCode, -1);
     }
   });

@@ -1,6 +1,6 @@
 import type { Client } from 'ssh2';
 import { COLOR_SUPPORT } from '../../terminal/local/localEnvironment.ts';
-import { BASH_HOOKS, REGISTER_HOOKS, ZSH_HOOKS } from '../../terminal/shell/hookScripts.ts';
+import { BASH_HOOKS, FISH_MARKS, REGISTER_HOOKS, ZSH_HOOKS } from '../../terminal/shell/hookScripts.ts';
 import { KORVASH_READY_MARKER } from '../../terminal/shell/shellIntegrationMarkers.ts';
 import { execCollect } from '../sshExec.ts';
 
@@ -85,13 +85,14 @@ echo ${HOOKS_SIGN}
 [[ -z \${__korvash_had_aliases-} ]] || setopt aliases`;
 
 /**
- * fish cannot parse the hooks, yet it must report that it is ready. It is told from all others by a builtin that only
- * it has, and which no other shell goes looking for among programs. The history of its session holds that line alone. The
- * line's number follows the script, and so is printed behind the marker.
+ * fish cannot parse the hooks, and has marks of its own. It is told from all others by a builtin that only it has, and which
+ * no other shell goes looking for among programs. The history of its session holds that line alone. The line's number
+ * follows the script, and so is printed behind the marker.
  */
 export const HOOK_SCRIPT = `builtin string length -q a&&${SHOW_COLORS}||eval "${decoded(`${INTRODUCTION}
 __korvash_is=\${ZSH_VERSION:+zsh}\${BASH_VERSION:+bash}
 [ "$__korvash_is" ]||__korvash_is=sh`)}"
+test "$__korvash_is"||eval "${decoded(FISH_MARKS)}"
 test "$__korvash_is"||builtin history clear-session
 test "$__korvash_is" != bash||eval "${decoded(BASH_SCRIPT)}"
 test "$__korvash_is" != zsh||eval "${decoded(ZSH_SCRIPT)}"

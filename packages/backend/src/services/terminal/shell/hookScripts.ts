@@ -11,5 +11,8 @@ const COMMON = readScript('common.sh');
 export const BASH_HOOKS = COMMON + readScript('bash.sh');
 export const ZSH_HOOKS = COMMON + readScript('zsh.sh');
 
+/** By which fish tells where commands end, and their exit codes. */
+export const FISH_MARKS = readScript('fish.fish');
+
 /** A trace of it would be shown after "set -x" in a start file, as would the complaints of a shell that binds no keys. */
 export const REGISTER_HOOKS = '{ __korvash_register;} 2>/dev/null';

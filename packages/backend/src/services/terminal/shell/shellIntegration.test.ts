@@ -52,7 +52,7 @@ test('a zsh that the start files of bash put in its place has the hooks, and nob
 });
 
 test('a shell without integration starts bare', () => {
-  assert.deepEqual(buildShellIntegration('/usr/bin/fish'), {
+  assert.deepEqual(buildShellIntegration('/usr/bin/tcsh'), {
     args: [],
     envOverrides: {},
     printsMarkers: false,
