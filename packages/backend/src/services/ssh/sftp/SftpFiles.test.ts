@@ -3,6 +3,7 @@ import { execFileSync } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
 import {
   chmodSync,
+  chownSync,
   lstatSync,
   mkdirSync,
   readdirSync,
@@ -197,6 +198,13 @@ test('a file that cannot be replaced without taking something from it is written
     assert.deepEqual([statSync(path).ino, statSync(path).uid], [ino, uid]);
   }
   assert.deepEqual(readdirSync(join(home, 'closed')), ['file']);
+
+  const path = join(home, 'protected');
+  writeFileSync(path, 'old', { mode: 0o444 });
+  const { uid, gid } = statSync(home);
+  chownSync(path, uid, gid);
+  await assert.rejects(backend.writeFile(tab.id, path, 'new'), /Permission denied/);
+  assert.equal(readFileSync(path, 'utf8'), 'old');
 });
 
 test('a draft that the server refuses to remove is removed by a later connection', async (t) => {

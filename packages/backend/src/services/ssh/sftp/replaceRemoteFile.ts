@@ -17,6 +17,8 @@ import {
   sftpUnlink,
 } from './sftpRequests.ts';
 
+const OWNER_MAY_WRITE = 0o200;
+
 export interface Replacement {
   /** Told where the new content will grow, so that it can be removed after a lost connection. */
   onDraft: (path: string) => void;
@@ -58,6 +60,14 @@ export async function replaceRemoteFile(
   }
 }
 
+/** What its owner has protected is no more to be replaced than written, save by root. */
+async function mayWrite(sftp: SFTPWrapper, path: string, { mode }: Stats): Promise<boolean> {
+  if (mode & OWNER_MAY_WRITE) return true;
+  const handle = await sftpOpen(sftp, path, SFTP_OPEN.readWrite).catch(unlessLost);
+  if (handle) void closeQuietly(sftp, handle);
+  return handle !== undefined;
+}
+
 function isRemoved(sftp: SFTPWrapper, path: string): Promise<boolean> {
   return sftpUnlink(sftp, path).then(() => true, isNoSuchFile);
 }
@@ -70,6 +80,7 @@ async function replaceByDraft(
   content: Uint8Array,
   existing: Stats | undefined,
 ): Promise<boolean> {
+  if (existing && !(await mayWrite(sftp, target, existing))) return false;
   const opening = existing
     ? createBeside(sftp, draftPath, existing)
     : sftpOpen(sftp, draftPath, SFTP_OPEN.createNew);

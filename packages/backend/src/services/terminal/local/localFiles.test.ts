@@ -3,6 +3,7 @@ import { execFileSync } from 'node:child_process';
 import {
   appendFileSync,
   chmodSync,
+  chownSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -15,10 +16,12 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { after, test } from 'node:test';
+import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 import { localFiles } from './localFiles.ts';
 
+const NOBODY = 65534;
 const directory = mkdtempSync(join(tmpdir(), 'tovrel-files-'));
 after(() => rmSync(directory, { recursive: true }));
 
@@ -113,6 +116,19 @@ test('refuses to create a file over another, and to wait at the other end of a p
   execFileSync('mkfifo', [pipe]);
   await assert.rejects(localFiles.readFile('', pipe), /is a pipe or a device/);
   await assert.rejects(localFiles.writeFile('', pipe, 'x'), { code: 'ENXIO' });
+});
+
+test('a file that its owner has protected is not replaced either', async (t) => {
+  const path = join(temporaryDirectory(t), 'protected');
+  writeFileSync(path, 'old', { mode: 0o444 });
+  if (process.getuid?.() === 0) {
+    // Root may write everything.
+    for (const owned of [path, dirname(path)]) chownSync(owned, NOBODY, 0);
+    process.seteuid!(NOBODY);
+  }
+  const saving = localFiles.writeFile('', path, 'new');
+  await assert.rejects(saving, { code: 'EACCES' }).finally(() => process.seteuid?.(process.getuid!()));
+  assert.equal(readFileSync(path, 'utf8'), 'old');
 });
 
 test('a rename replaces nothing', async () => {

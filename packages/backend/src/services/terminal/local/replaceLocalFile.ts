@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process';
-import { lstat, open, realpath, rename, stat, unlink } from 'node:fs/promises';
+import { access, constants, lstat, open, realpath, rename, stat, unlink } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { promisify } from 'node:util';
 import { draftName } from '../../../util/disk/draftName.ts';
@@ -14,8 +14,11 @@ export async function replaceLocalFile(path: string, content: string | Uint8Arra
   // Windows keeps what others may do in lists that a new file does not get, and replaces no file that is open.
   if (process.platform === 'win32') return false;
   const existing = await stat(path).catch(() => undefined);
-  // A link to nothing gets its target, and a pipe or a device has no content to replace.
-  const mustStay = existing ? !existing.isFile() || (await hasMore(path)) : await exists(path);
+  // A link to nothing gets its target, and a pipe or a device has no content to replace. What may not be written is no
+  // more to be replaced.
+  const mustStay = existing
+    ? !existing.isFile() || !(await succeeds(access(path, constants.W_OK))) || (await hasMore(path))
+    : await succeeds(lstat(path));
   if (mustStay) return false;
   const target = existing ? await realpath(path) : path;
   const draftPath = join(dirname(target), draftName());
@@ -48,8 +51,8 @@ async function hasMore(path: string): Promise<boolean> {
   );
 }
 
-function exists(path: string): Promise<boolean> {
-  return lstat(path).then(
+function succeeds(question: Promise<unknown>): Promise<boolean> {
+  return question.then(
     () => true,
     () => false,
   );
