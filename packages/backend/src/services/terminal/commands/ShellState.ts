@@ -30,6 +30,11 @@ export class ShellState {
   /** Whether it says when it begins a command, which bash before 4.4 cannot. */
   #announcesCommands = true;
 
+  /** Whether it is still taking a command of the system, as far as it tells. */
+  get isTakingCommand(): boolean {
+    return this.isCommandSent && this.#announcesCommands;
+  }
+
   get isPrompting(): boolean {
     return this.#phase === 'prompting';
   }

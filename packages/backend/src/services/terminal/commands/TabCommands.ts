@@ -320,11 +320,18 @@ export class TabCommands {
     this.#end(command, 'aborted', -2);
   }
 
-  /** An interrupt that comes while the shell takes the command and starts its first program may reach neither. */
+  /**
+   * While the shell takes the command, an interrupt would leave it waiting for the rest. One that comes while it starts
+   * the first program may reach neither.
+   */
   async #interrupt(command: TrackedCommand): Promise<void> {
     const { state } = this.shell;
     const line = (state.lines ?? 0) + (command.isAccepted ? 0 : 1);
     const isLaunched = command.reader !== 'own shell' || command.runsForMs > LAUNCH_MS;
+    if (state.isTakingCommand) {
+      await this.#screen.until(() => !state.isTakingCommand, LAUNCH_LIMIT_MS);
+      if (state.isPrompting) return;
+    }
     this.shell.interrupt();
     if (isLaunched) return;
     const runs = () => state.isRunning && state.lines === line;
