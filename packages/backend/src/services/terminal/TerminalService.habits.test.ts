@@ -246,6 +246,15 @@ for (const shell of ['fish', 'fish 4'] as const) {
   });
 }
 
+test('a command that fish cannot read leaves its line also after an interrupt', async (t) => {
+  const startFiles = { '.config/fish/config.fish': 'function fish_prompt; echo "[vm]# "; end' };
+  const { service, run } = await openShellTab(t, { shell: 'fish', startFiles });
+  const signal = AbortSignal.timeout(1500);
+  await service.runCommandAndWait('tab', 'sleep 600', { signal });
+  assert.match(String((await run('(exit 4)'))[0]), /^fish: /);
+  assert.equal((await run('echo next'))[0], 'next');
+});
+
 for (const shell of ['fish', 'fish 4'] as const) {
   test(`${shell} keeps a line that somebody has begun while a command runs`, async (t) => {
     // In a new home it would begin with work of its own.

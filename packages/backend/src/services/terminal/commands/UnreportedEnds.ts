@@ -195,9 +195,7 @@ export class UnreportedEnds {
     const shown = this.#screen.textBetween(prompt.line + 1, cursorLine, cursorColumn).split('\n');
     return (
       shown.length >= typed.length &&
-      typed.every((line, index) =>
-        `${shown.at(index - typed.length)?.trimStart()} `.startsWith(`${line.trim()} `),
-      )
+      typed.every((line, index) => wordsOf(shown.at(index - typed.length)).startsWith(wordsOf(line)))
     );
   }
 
@@ -224,6 +222,11 @@ export class UnreportedEnds {
     if (command.reader === 'own shell' ? asksForLine && state.isRunning : !isReported || asksForLine)
       this.#finish(command);
   }
+}
+
+/** After an interrupt one more blank has been typed, of which the shell may show nothing. */
+function wordsOf(line = ''): string {
+  return `${line.trim().replace(/ +/g, ' ')} `;
 }
 
 /** Whether a line ends in the prompt seen before, perhaps for another directory. */
