@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process';
-import { access, constants, lstat, open, realpath, rename, stat, unlink } from 'node:fs/promises';
+import { lstat, open, realpath, rename, stat, unlink } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { promisify } from 'node:util';
 import { draftName } from '../../../util/disk/draftName.ts';
@@ -14,11 +14,10 @@ export async function replaceLocalFile(path: string, content: string | Uint8Arra
   // Windows keeps what others may do in lists that a new file does not get, and replaces no file that is open.
   if (process.platform === 'win32') return false;
   const existing = await stat(path).catch(() => undefined);
-  // A link to nothing gets its target, and a pipe or a device has no content to replace. What may not be written is no
-  // more to be replaced.
+  // A link to nothing gets its target, and a pipe or a device has no content to replace.
   const mustStay = existing
-    ? !existing.isFile() || !(await succeeds(access(path, constants.W_OK))) || (await hasMore(path))
-    : await succeeds(lstat(path));
+    ? !existing.isFile() || (await isProtected(path)) || (await hasMore(path))
+    : await exists(path);
   if (mustStay) return false;
   const target = existing ? await realpath(path) : path;
   const draftPath = join(dirname(target), draftName());
@@ -51,8 +50,16 @@ async function hasMore(path: string): Promise<boolean> {
   );
 }
 
-function succeeds(question: Promise<unknown>): Promise<boolean> {
-  return question.then(
+/** What its owner has protected is no more to be replaced than written. */
+function isProtected(path: string): Promise<boolean> {
+  return open(path, 'r+').then(
+    (file) => file.close().then(() => false),
+    ({ code }) => code === 'EACCES',
+  );
+}
+
+function exists(path: string): Promise<boolean> {
+  return lstat(path).then(
     () => true,
     () => false,
   );
