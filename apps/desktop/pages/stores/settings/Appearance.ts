@@ -1,8 +1,11 @@
 import { type AppTheme, resolveTheme, type TerminalScheme } from '@tovrel/shared/themes/themes.ts';
+import {
+  type TerminalWidgetTheme,
+  toTerminalWidgetTheme,
+} from '@tovrel/shared/themes/toTerminalWidgetTheme.ts';
 import { computed, makeAutoObservable, reaction } from 'mobx';
 import type { I18nStore } from '../../shell/i18n/I18nStore.ts';
 import { applyAppThemeFromTerminalScheme } from '../../shell/themes/applyAppThemeFromTerminalScheme.ts';
-import { type TerminalWidgetTheme, toTerminalWidgetTheme } from '../../shell/themes/toTerminalWidgetTheme.ts';
 import { orLogged } from '../storeLog.ts';
 import { STORE_OPTIONS } from '../storeOptions.ts';
 import type { SettingsCopy } from './SettingsCopy.ts';

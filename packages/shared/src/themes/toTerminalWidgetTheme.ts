@@ -1,6 +1,6 @@
-import { withAlpha } from '@tovrel/shared/themes/colors.ts';
-import { COLOR_NAMES, type TerminalScheme } from '@tovrel/shared/themes/themes.ts';
-import { surfaceColorOf } from './applyAppThemeFromTerminalScheme.ts';
+import { withAlpha } from './colors.ts';
+import { surfaceColorOf } from './surfaces.ts';
+import { COLOR_NAMES, type TerminalScheme } from './themes.ts';
 
 type AnsiColors = Record<(typeof COLOR_NAMES)[number], string>;
 
