@@ -23,6 +23,7 @@ import { MobileWebServerService } from './system/MobileWebServerService.ts';
 import { VersionService } from './system/VersionService.ts';
 import { DesktopWindowTransport } from './windows/DesktopWindowTransport.ts';
 import { MonitorWindowRegistry } from './windows/MonitorWindowRegistry.ts';
+import { showTerminalLook } from './windows/showTerminalLook.ts';
 import { tellWindows } from './windows/tellWindows.ts';
 
 const log = logger('Main');
@@ -60,6 +61,7 @@ async function startServices(host: DesktopHost): Promise<void> {
   services.resources.defer(
     blockSleepDuringRuns(shell.powerSaveBlocker, host.uiSettingsStore, gatewayService),
   );
+  showTerminalLook(host, services.terminalService);
   await restoreTerminals(services, { shellsAtOnce: SHELLS_BEFORE_WINDOW });
   const openChats = new OpenChats(shell, userDataDir);
   const promptQueues = new PromptQueues(openChats, (...task) => gatewayService.dispatchTask(...task));

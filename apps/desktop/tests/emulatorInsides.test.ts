@@ -50,6 +50,7 @@ const KINDS: Kinds<{ core: OpenEmulatorInsides; line: LineInsides; renderer: Pla
       },
       saveCursor: 'function',
       restoreCursor: 'function',
+      onColor: 'function',
     },
     _charsetService: { _charsets: 'object', glevel: 'number' },
     _oscLinkService: { getLinkData: 'function', _dataByLinkId: 'object' },

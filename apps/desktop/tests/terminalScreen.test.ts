@@ -1,12 +1,14 @@
 import assert from 'node:assert/strict';
-import { existsSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { BufferDelta } from '@tovrel/shared/terminals/BufferDelta.ts';
+import { Tovrel_DARK } from '@tovrel/shared/themes/themes.ts';
 import { type DesktopOptions, startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
 import type { TestDesktop } from '@tovrel/testing/desktop/TestDesktop.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
 import { startSshServer } from '@tovrel/testing/network/sshServer.ts';
+import type { Terminal } from '@xterm/xterm';
 import { ShownTerminal } from './drivers/ShownTerminal.ts';
 import { workspaceOf } from './drivers/workspaceDriver.ts';
 
@@ -152,6 +154,73 @@ test('a question is answered once, whichever windows follow the tab, and never w
   await terminal.select();
   await receives(terminal, 'E[0n');
   await receives(terminal, 'E[0n');
+});
+
+/** Asks for the colours again and again, each time with another one of the palette, once all answers are there. */
+const ASKING_PROGRAM = String.raw`
+import { appendFileSync } from 'node:fs';
+const ANSWERS = /^\x1b]4;(\d+);rgb:[^\x1b]+\x1b\\(\x1b]10;.*\x1b]12;[^\x1b]+\x1b\\)$/;
+let round = 0;
+let heard = '';
+const indexOf = () => 16 + (round % 240);
+const ask = () => process.stdout.write('\x1b]4;' + indexOf() + ';?\x07\x1b]10;?;?;?\x07');
+process.stdin.setRawMode(true).on('data', (data) => {
+  heard += data;
+  const [, index, colors] = ANSWERS.exec(heard) ?? [];
+  if (!colors) return;
+  appendFileSync('answers', (Number(index) === indexOf() ? colors : 'too late') + '\n');
+  round++;
+  heard = '';
+  setTimeout(ask, 1);
+});
+ask();
+`;
+
+/** What the window's emulator says of its colours by itself. */
+function askBareEmulator({ page, id }: ShownTerminal): Promise<string> {
+  return page.evaluate(async (tabId) => {
+    const Emulator = terminalRuntimes.get(tabId)!.term.constructor as typeof Terminal;
+    const bare = new Emulator({ theme: { ...appStore.terminalWidgetTheme } });
+    bare.open(document.body);
+    let answer = '';
+    bare.onData((data) => {
+      answer += data;
+    });
+    await new Promise<void>((resolve) => bare.write('\x1b]10;?;?;?\x07', resolve));
+    bare.dispose();
+    return answer;
+  }, id);
+}
+
+const MINE = { ...Tovrel_DARK, name: 'Mine', background: '#102030', foreground: 'gold', cursor: '#ffffff80' };
+
+test('a program that asks for colours gets each answer once, also while the window reloads, as the theme is then', async (t) => {
+  const desktop = await startDesktop(t, {
+    prepare(home) {
+      home.write('custom-themes.json', [MINE]);
+      writeFileSync(join(home.path, 'ask.mjs'), ASKING_PROGRAM);
+    },
+  });
+  const { page, home } = desktop;
+  const terminal = await ShownTerminal.open(page);
+  await terminal.run(`'${process.execPath}' ask.mjs`);
+  const file = join(home.path, 'answers');
+  await waitFor('an answer', () => existsSync(file));
+  const answers = () => readFileSync(file, 'utf8').trimEnd().split('\n');
+  const hearMore = async () => {
+    const { length } = answers();
+    await waitFor('more answers', () => answers().length > length + 20);
+  };
+
+  for (const themeId of ['tovrel-light', 'tovrel-dark', 'Mine']) {
+    await page.evaluate((id) => appStore.setThemeId(id), themeId);
+    const { length } = answers();
+    for (let reload = 0; reload < 3; reload++) {
+      await desktop.reload();
+      await hearMore();
+    }
+    assert.deepEqual([...new Set(answers().slice(length + 1))], [await askBareEmulator(terminal)]);
+  }
 });
 
 for (const kind of KINDS) {

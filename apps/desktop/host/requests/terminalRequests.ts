@@ -1,7 +1,7 @@
 import { createTerminalBridge } from '@tovrel/backend/services/Gateway/bridges/createTerminalBridge.ts';
 import type { TerminalRequests } from '@tovrel/shared/desktop/terminal.ts';
 import type { TerminalConfig } from '@tovrel/shared/terminals/connectionConfigs.ts';
-import type { RequestHandlers, ShellPage } from '../shell/DesktopShell.ts';
+import type { RequestHandlers } from '../shell/DesktopShell.ts';
 import type { RequestContext } from './Collaborators.ts';
 
 /** More tabs than close while one request of a window is on its way. */
@@ -15,17 +15,6 @@ export function terminalRequests({
   const closedIds: string[] = [];
   terminals.onTerminalClosed((id) => {
     if (closedIds.push(id) > REMEMBERED_CLOSED_TABS) closedIds.shift();
-  });
-  /** The loaded pages that follow each tab, by when they are gone. A tab may have one before it has its shell. */
-  const followers = new Map<string, Set<Promise<void>>>();
-  const follow = ({ disconnected }: ShellPage, terminalId: string) => {
-    const pages = followers.getOrInsertComputed(terminalId, () => new Set());
-    terminals.afterAnswers(terminalId, () => pages.add(disconnected));
-    void disconnected.then(() => terminals.afterAnswers(terminalId, () => pages.delete(disconnected)));
-  };
-  // One of them answers what programs ask. While none is there, as during a reload, a program would wait in vain.
-  terminals.onAnswer((terminalId, answer) => {
-    if (!followers.get(terminalId)?.size) terminals.write(terminalId, answer);
   });
   return {
     'terminal:list': () => ({
@@ -60,10 +49,7 @@ export function terminalRequests({
     'terminal:resize': (_page, ...args) => bridge.resize(...args),
     'terminal:setTitle': (_page, ...args) => bridge.setTitle(...args),
     'terminal:setSelection': (_page, ...args) => bridge.setSelection(...args),
-    'terminal:getScreen'(page, terminalId) {
-      follow(page, terminalId);
-      return terminals.getScreen(terminalId);
-    },
+    'terminal:getScreen': (_page, terminalId) => terminals.getScreen(terminalId),
     'terminal:getBufferDelta': (_page, ...args) => bridge.getBufferDelta(...args),
     'terminal:generateCommandDraft': (_page, ...args) => bridge.generateCommandDraft(...args),
   };

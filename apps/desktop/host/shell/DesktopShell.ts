@@ -64,8 +64,6 @@ export interface ShellPage {
   /** Resolves when the page has loaded for the first time, or has failed to. */
   readonly loaded: Promise<void>;
   readonly destroyed: Listeners;
-  /** Resolves when the page that has loaded last is gone, as before a reload, and all that it has sent is handled. */
-  readonly disconnected: Promise<void>;
   /** Characters that were sent to the page and that it has not read yet. */
   readonly backlog: number;
   /** Tells that the backlog has shrunk. */

@@ -5,6 +5,7 @@ import { parseJsonFile } from '@tovrel/backend/util/disk/parseJsonFile.ts';
 import type { OpenPath } from '@tovrel/backend/util/disk/requireOpenPath.ts';
 import { hexToRgb } from '@tovrel/shared/themes/colors.ts';
 import { COLOR_NAMES, type TerminalScheme } from '@tovrel/shared/themes/themes.ts';
+import { Listeners } from '@tovrel/shared/util/Listeners.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
 import { isPlainObject, type PlainObject } from '@tovrel/shared/util/plainObject.ts';
 
@@ -13,6 +14,7 @@ const log = logger('ThemeConfigStore');
 /** The colour schemes that the user keeps in a file of their own. */
 export class ThemeConfigStore {
   readonly file: EditedFile;
+  readonly loaded = new Listeners();
   readonly #openPath: OpenPath;
   #themes: TerminalScheme[] = [];
 
@@ -41,6 +43,7 @@ export class ThemeConfigStore {
         if (fault) throw new Error(fault);
       }),
     );
+    this.loaded.notify();
     return this.#themes;
   }
 

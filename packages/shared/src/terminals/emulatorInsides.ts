@@ -19,6 +19,8 @@ export interface EmulatorInsides {
     _curAttrData: StyleInsides;
     saveCursor(): boolean;
     restoreCursor(): boolean;
+    /** Tells what programs want of the colours, which only a window's emulator has. */
+    onColor(listener: (requests: readonly ColorRequest[]) => void): void;
   };
   /** Without a set the characters are ASCII; programs use another one to draw frames. */
   _charsetService: { _charsets: (object | undefined)[]; glevel: number };
@@ -54,6 +56,13 @@ export interface PlainRendererInsides {
   handleSelectionChanged(start: object | undefined, end: object | undefined, isColumns: boolean): void;
   handleCharSizeChanged(): void;
   clearTextureAtlas?(): void;
+}
+
+/** A program asks for a colour (0), sets one (1) or gives one back (2), without an index the whole palette. */
+export interface ColorRequest {
+  type: 0 | 1 | 2;
+  index?: number;
+  color?: [r: number, g: number, b: number];
 }
 
 export interface BufferInsides {

@@ -83,7 +83,7 @@ export class TerminalRuntime implements PooledRuntime {
   /** Shows the emulator in `host`, and answers the function that takes it out again. */
   attachRuntimeToHost(host: HTMLElement): () => void {
     host.replaceChildren(this.#mountEl);
-    this.#stream.takeOver();
+    this.#stream.catchUp();
     return () => {
       if (this.#mountEl.parentElement !== host) return;
       this.#mountEl.remove();
@@ -152,7 +152,8 @@ export class TerminalRuntime implements PooledRuntime {
       (theme) => {
         term.options.theme = { ...theme, overviewRulerBorder: theme.background };
       },
-      atOnce,
+      // A theme takes the place of colours that programs have set, so the same one must not come again.
+      { ...atOnce, equals: compareStructural },
     );
     reaction(
       () => toEmulatorOptions(this.#settings),

@@ -1,8 +1,8 @@
 import { insidesOf } from '@tovrel/shared/terminals/emulatorInsides.ts';
+import { RESTORE_COLORS } from '@tovrel/shared/terminals/restoreColors.ts';
 import { waitingOutputLimit } from '@tovrel/shared/terminals/scrollback.ts';
 import type { Terminal } from '@xterm/xterm';
 import { broadcastStore } from '../../shell/state/broadcastStore.ts';
-import { AnswerRight } from './AnswerRight.ts';
 import { OutputQueue } from './OutputQueue.ts';
 import { requestOutputTurn } from './requestOutputTurn.ts';
 import { CANCEL_SEQUENCE, TerminalOutputSync } from './TerminalOutputSync.ts';
@@ -10,7 +10,10 @@ import type { TerminalSize } from './terminalSize.ts';
 
 const REPORTED_EVENTS = /^(mouse(down|up|move)|wheel|focus|blur)$/;
 
-const FULL_RESET = '\x1bc';
+const FULL_RESET = `\x1bc${RESTORE_COLORS}`;
+
+/** Also what the emulator answers to a program that switches these reports on. */
+const FOCUS_REPORT = /^\x1b\[[IO]$/;
 
 /** Both directions between an emulator and its tab in the host. */
 export class TerminalStream implements Disposable {
@@ -18,7 +21,7 @@ export class TerminalStream implements Disposable {
   readonly #term: Terminal;
   readonly #queue: OutputQueue;
   readonly #sync: TerminalOutputSync;
-  readonly #answerRight: AnswerRight;
+  readonly #isShown: () => boolean;
   readonly #stopListening: () => void;
   /** What the emulator sends while it parses is an answer to that output. */
   #parsing: 'live' | 'replay' | undefined;
@@ -27,7 +30,7 @@ export class TerminalStream implements Disposable {
   constructor(terminalId: string, term: Terminal, isShown: () => boolean) {
     this.#terminalId = terminalId;
     this.#term = term;
-    this.#answerRight = new AnswerRight(terminalId);
+    this.#isShown = isShown;
     this.#queue = new OutputQueue({
       parse: (text, isReplay, size) => this.#parse(text, isReplay, size),
       requestTurn: (turn, waitingLength) =>
@@ -58,9 +61,8 @@ export class TerminalStream implements Disposable {
     term.onBinary((report) => /^[\0-\x7f]*$/.test(report) && this.#write(report));
   }
 
-  /** A view of this window shows the tab from now on. */
-  takeOver(): void {
-    this.#answerRight.claim();
+  /** Fetches what the tab has shown while nobody here followed it. */
+  catchUp(): void {
     this.#sync.syncBufferedOutput();
   }
 
@@ -73,7 +75,6 @@ export class TerminalStream implements Disposable {
     this.#isDisposed = true;
     this.#stopListening();
     this.#queue.clear();
-    this.#answerRight.release();
   }
 
   #parse(text: string, isReplay: boolean, size?: TerminalSize): void {
@@ -95,7 +96,8 @@ export class TerminalStream implements Disposable {
 
   #send(data: string): void {
     if (this.#parsing) {
-      if (this.#parsing === 'live' && this.#answerRight.isHeld) this.#write(data);
+      // The host answers programs, whichever windows there are. Only a window knows where the keys go.
+      if (this.#parsing === 'live' && this.#isShown() && FOCUS_REPORT.test(data)) this.#write(data);
       return;
     }
     this.#write(data);

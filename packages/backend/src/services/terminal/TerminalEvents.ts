@@ -14,7 +14,6 @@ export class TerminalEvents {
     log.warn(`terminal close listener failed for ${terminalId}:`, error);
   });
 
-  readonly answered = new Listeners<[terminalId: string, answer: string]>();
   readonly fileWritten = new Listeners<[FileWrite]>();
 
   send<Channel extends PushChannel>(channel: Channel, data: Pushes[Channel]): void {

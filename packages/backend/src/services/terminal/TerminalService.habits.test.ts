@@ -344,6 +344,14 @@ test('over SSH a killed shell gives no command the code 0, and errexit ends no z
   assert.equal((await run('kill -9 $$'))[1], 137);
 });
 
+for (const shell of ['bash', 'ash', 'dash', 'tcsh', 'fish'] as const) {
+  test(`${shell} takes none of what the terminal has answered to a program that left it unread for a command`, async (t) => {
+    const { run } = await openShellTab(t, { shell });
+    await run(String.raw`printf '\033[c\033[6n'`);
+    for (const word of ['second', 'third']) assert.equal((await run(`echo ${word}`))[0], word);
+  });
+}
+
 for (const isRemote of [false, true]) {
   test(`busybox ash${isRemote ? ' over SSH' : ''} is ready at once, and says that it does not know how commands end`, async (t) => {
     const tab = await openShellTab(t, { shell: 'ash', isRemote });

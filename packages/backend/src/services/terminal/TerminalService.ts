@@ -18,6 +18,7 @@ import {
   UnknownTask,
 } from './commands/commandTasks.ts';
 import * as identity from './machineIdentity.ts';
+import type { TerminalLook } from './output/HeadlessScreen.ts';
 import { OutputFeeds } from './output/OutputFeeds.ts';
 import { escapeShellPathList } from './ShellUtility.ts';
 import type {
@@ -102,11 +103,6 @@ export class TerminalService {
   /** Called after a tab has been closed. */
   onTerminalClosed(listener: (terminalId: string) => void): () => void {
     return this.#events.closed.add((terminalId) => listener(terminalId));
-  }
-
-  /** Called with what a terminal answers to a program's question, such as where the cursor is. */
-  onAnswer(listener: (terminalId: string, answer: string) => void): () => void {
-    return this.#events.answered.add(listener);
   }
 
   /** Called after a file has been given a new content, whoever asked for it. */
@@ -324,11 +320,9 @@ export class TerminalService {
     return this.#tabs.selections.get(terminalId) ?? '';
   }
 
-  /** Calls back between the answers to what the tab has shown so far and those to all that comes after it. */
-  afterAnswers(terminalId: string, callback: () => void): void {
-    const tab = this.#list.get(terminalId);
-    if (tab) tab.screen.afterWrites(callback);
-    else callback();
+  /** Tells how windows show the tabs, which programs ask for. Without windows it is unknown. */
+  useLook(look: TerminalLook): void {
+    this.#list.useLook(look);
   }
 
   /** The tab's screen and scrollback for a new emulator; null when the tab has not shown anything yet. */

@@ -26,6 +26,11 @@ const ESCAPED_RETURN = /(?<!\\)\\[\r\n]$/;
 /** Whoever is typing a line goes on with it sooner, and would type the rest into the command that took its place. */
 const TYPING_PAUSE_MS = 2000;
 
+/** The terminal's report of where the cursor is, for which busybox asks behind each prompt. */
+const CURSOR_REPORT = /^\x1b\[\d+;\d+R$/;
+/** Until nothing has come for 50 ms, busybox takes what follows the report for a part of it, and loses up to 15 letters. */
+const REPORT_PAUSE_MS = 100;
+
 const HERE_DOCUMENT = /<<-?\s*['"\\]?\w/;
 /** Keys that may change a line or recall another one. */
 const EDITING_KEY = /[\x00-\x09\x0b-\x0c\x0e-\x1f\x7f]/;
@@ -45,11 +50,14 @@ export class CommandLine {
   isEscaped = false;
   /** The prompt of a shell that reports nothing, as it was when somebody typed behind it last. */
   knownPrompt = '';
+  /** Whether the terminal has answered a program since the last line. What that has left unread stands on the next one. */
+  mayHoldAnswer = false;
   readonly #screen: HeadlessScreen;
   readonly #shell: ShellState;
   readonly #ring: RingBufferView;
   #lastKeys = '';
   #typedAtMs = 0;
+  #reportedAtMs = 0;
   /** All keys since a shell that reports nothing has begun to read a command, which may have several lines. */
   #command = '';
   /** Where the tab's output stood when the last key was typed. */
@@ -148,10 +156,16 @@ export class CommandLine {
     return isUnknown || HERE_DOCUMENT.test(command) || !isWhole(command);
   }
 
-  /** How long it takes at least until whoever is in the middle of a line has paused. */
+  /** How long it takes at least until whoever is in the middle of a line, or the terminal itself, has paused. */
   get pausesInMs(): number {
-    if (!this.hasPendingText) return 0;
-    return Math.max(0, this.#typedAtMs + TYPING_PAUSE_MS - Date.now());
+    const typingEndsMs = this.hasPendingText ? this.#typedAtMs + TYPING_PAUSE_MS : 0;
+    return Math.max(0, Math.max(typingEndsMs, this.#reportedAtMs + REPORT_PAUSE_MS) - Date.now());
+  }
+
+  /** Takes note of what the terminal answers to a program. */
+  noteAnswer(answer: string): void {
+    this.mayHoldAnswer = true;
+    if (CURSOR_REPORT.test(answer)) this.#reportedAtMs = Date.now();
   }
 
   /** Takes note of input; answers whether it sends a line off or cancels one. */
@@ -190,6 +204,7 @@ export class CommandLine {
   /** The system has typed a whole command. */
   commandTyped(): void {
     this.hasPendingText = false;
+    this.mayHoldAnswer = false;
     this.isAwaited = false;
     this.isEscaped = false;
     this.#lastKeys = '\n';

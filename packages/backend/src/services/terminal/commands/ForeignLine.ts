@@ -52,6 +52,7 @@ export class ForeignLine {
     const { line } = this.#tab;
     await this.#lineTakenBack;
     await this.#takeInterrupt(signal);
+    await this.#dropAnswer(signal);
     await this.#promptIsShown(reader, signal);
     // The tab's own shell may have come to its first prompt meanwhile.
     if (signal.aborted || this.#tab.state.isPrompting) return;
@@ -132,6 +133,15 @@ export class ForeignLine {
     const before = ring.offset;
     this.#write(CUT_LINE);
     await screen.until(() => ring.offset > before && line.isAtBashPrompt, PROMPT_LIMIT_MS, signal);
+  }
+
+  /** A program may have asked the terminal something and ended without the answer, as `cat` does with a binary file. */
+  async #dropAnswer(signal: AbortSignal): Promise<void> {
+    const { screen, line } = this.#tab;
+    const isAlone = () => line.prompt !== undefined || line.isPromptAlone;
+    if (!line.mayHoldAnswer || line.hasPendingText || isAlone() || signal.aborted) return;
+    this.#write(CUT_LINE);
+    await screen.until(isAlone, PROMPT_LIMIT_MS, signal);
   }
 
   /** `onNextPrompt` is called when a line editor awaits another line: it has dealt with this one. */

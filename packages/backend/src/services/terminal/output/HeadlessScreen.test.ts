@@ -37,6 +37,40 @@ test('a sequence that asks for more repetitions than the screen has room for sto
   }
 });
 
+test('programs learn the colours that a window shows, with what they have made of them, and nothing where none does', async () => {
+  const answers: string[] = [];
+  const screen = new HeadlessScreen(
+    { cols: 80, rows: 24 },
+    () => {},
+    (answer) => answers.push(answer),
+  );
+  const say = async (output: string) => {
+    await show(screen, output);
+    return answers.splice(0).join('').replaceAll('\x1b\\', ' ').replaceAll('\x1b]', '').trimEnd();
+  };
+  const white = { r: 255, g: 255, b: 255 };
+  const look = { cursorStyle: 'bar', cursorBlink: true } as const;
+  assert.equal(await say('\x1b]11;?\x07'), '');
+  screen.useLook({
+    ...look,
+    colors: { 1: { r: 220, g: 38, b: 38 }, 256: { r: 0, g: 0, b: 10 }, 257: white },
+  });
+  const cases: [output: string, answer: string][] = [
+    ['\x1b]10;?;?\x07', '10;rgb:0000/0000/0a0a 11;rgb:ffff/ffff/ffff'],
+    [
+      '\x1b]4;1;?;200;?;244;?\x07',
+      '4;1;rgb:dcdc/2626/2626 4;200;rgb:ffff/0000/d7d7 4;244;rgb:8080/8080/8080',
+    ],
+    ['\x1b]11;#ff8000\x07\x1b]4;1;rgb:12/34/56\x07\x1bc\x1b]11;?\x07', '11;rgb:ffff/8080/0000'],
+    ['\x1b]104\x07\x1b]4;1;?\x07\x1b]11;?\x07', '4;1;rgb:dcdc/2626/2626 11;rgb:ffff/8080/0000'],
+    ['\x1bP$q q\x1b\\', '\x1bP1$r5 q'],
+  ];
+  for (const [output, answer] of cases) assert.equal(await say(output), answer);
+  assert.ok(screen.draw().data.endsWith('\x1b]11;rgb:ffff/8080/0000\x1b\\'));
+  screen.useLook({ ...look, colors: { 257: white } });
+  assert.equal(await say('\x1b]11;?\x07'), '11;rgb:ffff/ffff/ffff');
+});
+
 test('erasing up to the last cell of a new screen ends no emulator', async () => {
   for (const erase of ['1J', '?1J']) {
     const screen = new HeadlessScreen({ cols: 6, rows: 2 }, () => {});

@@ -5,6 +5,7 @@ import { insidesOf } from '@tovrel/shared/terminals/emulatorInsides.ts';
 import { followReversedScreen, REVERSED_SCREEN_MODE } from '@tovrel/shared/terminals/followReversedScreen.ts';
 import { mendCornerErase } from '@tovrel/shared/terminals/mendCornerErase.ts';
 import { mendSavedStyle } from '@tovrel/shared/terminals/mendSavedStyle.ts';
+import { RESTORE_COLORS } from '@tovrel/shared/terminals/restoreColors.ts';
 import { separatePrompt } from '@tovrel/shared/terminals/separatePrompt.ts';
 import { Listeners } from '@tovrel/shared/util/Listeners.ts';
 import unicode from '@xterm/addon-unicode11';
@@ -15,6 +16,7 @@ import { drawScreen } from './drawScreen.ts';
 import { takeTurns, type WaitingScreen } from './emulatorTurns.ts';
 import { isEmptyBelowCursor } from './isEmptyBelowCursor.ts';
 import { type CapturedScreen, ScreenCapture, type ScreenMark } from './ScreenCapture.ts';
+import { ScreenColors, type ThemeColors } from './ScreenColors.ts';
 
 /** Lines above the screen that stay readable. */
 export const SCROLLBACK_SIZE = 5000;
@@ -37,7 +39,7 @@ const PIECE_LIMIT_MS = 10;
 const STEP_LENGTH = 2048;
 
 /** Ends reports of mouse and focus, and gives back what else a program has changed: screen, cursor, keys, colours. */
-const FREE_TERMINAL = '\x1b[?5;1000;1002;1003;1004l\x1b[!p';
+const FREE_TERMINAL = `\x1b[?5;1000;1002;1003;1004l\x1b[!p${RESTORE_COLORS}`;
 
 /** Shells switch it on while they edit a line, and off when the line is accepted. */
 const BRACKETED_PASTE_MODE = 2004;
@@ -50,13 +52,21 @@ const TYPED_AHEAD_MS = 1000;
 
 const MOUSE_MODES = { none: [], x10: [9], vt200: [1000], drag: [1002], any: [1003] };
 
-/** A tab's screen and scrollback as the user sees them, without a window. */
+/** How the windows draw a terminal, as far as programs can ask for it. */
+export interface TerminalLook {
+  cursorStyle: 'block' | 'underline' | 'bar';
+  cursorBlink: boolean;
+  colors: ThemeColors;
+}
+
+/** A tab's screen and scrollback as the user sees them, without a window. It is the one that answers programs. */
 export class HeadlessScreen implements WaitingScreen, CapturedScreen {
   #built: xterm.Terminal | undefined;
   #size: TerminalSize;
   readonly #onBacklog: (isBacklogged: boolean) => void;
-  /** Tells what a terminal answers to a question in the output. */
-  readonly answers = new Listeners<[answer: string]>();
+  readonly #onAnswer: (answer: string) => void;
+  readonly #colors = new ScreenColors();
+  #cursor: Pick<TerminalLook, 'cursorStyle' | 'cursorBlink'> = { cursorStyle: 'block', cursorBlink: false };
   /** Called whenever output has reached the screen. */
   readonly #observers = new Listeners();
   /** Output that waits for the emulator, and who waits for that output. */
@@ -80,9 +90,21 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
   /** Waits for the screen to go on from a line that the user has sent off. */
   #sentLine: xterm.IDisposable | undefined;
 
-  constructor(size: TerminalSize, onBacklog: (isBacklogged: boolean) => void) {
+  /** `onAnswer` is told what the terminal answers to a program's question in the output. */
+  constructor(
+    size: TerminalSize,
+    onBacklog: (isBacklogged: boolean) => void,
+    onAnswer: (answer: string) => void = () => {},
+  ) {
     this.#size = size;
     this.#onBacklog = onBacklog;
+    this.#onAnswer = onAnswer;
+  }
+
+  useLook({ colors, cursorStyle, cursorBlink }: TerminalLook): void {
+    this.#colors.useTheme(colors);
+    this.#cursor = { cursorStyle, cursorBlink };
+    if (this.#built) this.#built.options = this.#cursor;
   }
 
   /** Building one takes milliseconds, which a restored tab that still waits for its shell must not cost the start. */
@@ -94,6 +116,7 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
   #build(): xterm.Terminal {
     const terminal = new xterm.Terminal({
       ...this.#size,
+      ...this.#cursor,
       scrollback: SCROLLBACK_SIZE,
       allowProposedApi: true,
       // It would describe every byte that it dislikes, at length: any remote machine could fill the disk.
@@ -103,7 +126,11 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
     terminal.loadAddon(new unicode.Unicode11Addon());
     terminal.unicode.activeVersion = '11';
     terminal.onResize(() => cutHiddenCells(terminal));
-    terminal.onData((answer) => answer && this.answers.notify(answer));
+    terminal.onData((answer) => answer && this.#onAnswer(answer));
+    insidesOf(terminal)._inputHandler.onColor((requests) => {
+      const answer = this.#colors.take(requests);
+      if (answer) this.#onAnswer(answer);
+    });
     boundLinks(terminal);
     boundRepetitions(terminal);
     mendCornerErase(terminal);
@@ -417,7 +444,7 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
   draw(): TerminalSize & { data: string } {
     // The new emulator cannot know where the prompt begins, and may have another size.
     this.#separatePrompt();
-    return { data: drawScreen(this.#terminal) + this.modeSwitches, ...this.#size };
+    return { data: drawScreen(this.#terminal) + this.modeSwitches + this.#colors.changes, ...this.#size };
   }
 
   /** Puts another emulator into the modes of this one: keys, paste, reports of mouse and focus, cursor. */

@@ -63,6 +63,16 @@ export class TabInput {
     }
   }
 
+  /**
+   * Sends what the terminal answers to a program, which nobody has typed. Before a tab is ready its output comes late:
+   * the program that has asked is gone, and another one would read the answer.
+   */
+  answer(data: string): void {
+    if (this.#isPaused || !canWrite(this.#record)) return;
+    this.#commands.shell.line.noteAnswer(data);
+    this.#backend.write(this.#record.ptyId, data);
+  }
+
   /** Types at once, whatever the tab's state; between two shells, as soon as the next one is there. */
   send(data: string): void {
     if (this.#isPaused) {

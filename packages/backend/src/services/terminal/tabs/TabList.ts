@@ -1,6 +1,7 @@
 import type { TerminalConfig } from '@tovrel/shared/terminals/connectionConfigs.ts';
 import type { RenderableTerminal, TerminalRecord } from '@tovrel/shared/terminals/terminals.ts';
 import type { TabStateStorage } from '../collaborators.ts';
+import type { TerminalLook } from '../output/HeadlessScreen.ts';
 import type { TerminalEvents } from '../TerminalEvents.ts';
 import { TabMetadata } from './TabMetadata.ts';
 import { TabStatePersistence } from './TabStatePersistence.ts';
@@ -9,6 +10,8 @@ import type { TerminalTab } from './TerminalTab.ts';
 /** The open tabs in their order, as everybody else learns of them: events, the saved list, what they run on. */
 export class TabList {
   readonly persistence: TabStatePersistence;
+  /** How windows show the tabs, once there are any. */
+  look: TerminalLook | undefined;
   readonly #events: TerminalEvents;
   readonly #metadata: TabMetadata;
   readonly #tabs = new Map<string, TerminalTab>();
@@ -56,6 +59,11 @@ export class TabList {
 
   remove(tab: TerminalTab): void {
     this.#tabs.delete(tab.record.id);
+  }
+
+  useLook(look: TerminalLook): void {
+    this.look = look;
+    for (const { screen } of this.#tabs.values()) screen.useLook(look);
   }
 
   /** Every tab as clients see it; fields without a value are absent. */

@@ -34,10 +34,12 @@ export function buildTab(
     isInitializing: false,
     runtimeState: 'ready',
   };
-  const screen = new HeadlessScreen({ cols, rows }, (isBacklogged) => {
-    backend.setOutputPaused?.(record.ptyId, isBacklogged);
-  });
-  screen.answers.add((answer) => events.answered.notify(id, answer));
+  const screen = new HeadlessScreen(
+    { cols, rows },
+    (isBacklogged) => backend.setOutputPaused?.(record.ptyId, isBacklogged),
+    (answer) => input.answer(answer),
+  );
+  if (list.look) screen.useLook(list.look);
   const ring = makeRingBuffer(MAX_BUFFER_SIZE);
   const commands = new TabCommands(
     record,
