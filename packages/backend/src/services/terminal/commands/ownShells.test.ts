@@ -15,8 +15,13 @@ fight() { [[ $PROMPT_COMMAND = fight* ]] || PROMPT_COMMAND="fight;$PROMPT_COMMAN
 PROMPT_COMMAND=fight`,
   zsh: `PS1='vm$ ' HISTFILE=~/history HISTSIZE=100 SAVEHIST=100
 setopt share_history correct
-# As plugins do that suggest and colour, this one looks at each letter.
+# As plugins do that suggest and colour, this one looks at each letter, and at the line behind other widgets.
 letters=0
+look() {
+  zle .redisplay
+  [[ $BUFFER != 'echo rm keep' ]] || POSTDISPLAY=' # seen'
+}
+zle -N redisplay look
 count() {
   ((letters += 1))
   zle .self-insert
@@ -117,9 +122,9 @@ for (const isRemote of [false, true]) {
         await shows(/^rm keep$/m);
         writeFileSync(join(home, 'go'), '');
         await command;
-        await shows(/^vm\$ echo rm keep *$/m);
+        await shows(shell === 'zsh' ? /^vm\$ echo rm keep # seen *$/m : /^vm\$ echo rm keep *$/m);
         type('\r');
-        await shows(/^vm\$ echo rm keep *\nrm keep\n/m);
+        await shows(/^vm\$ echo rm keep( # seen)? *\nrm keep\n/m);
         assert.deepEqual(await run('ls keep'), ['keep', 0]);
         await run('clear');
       }

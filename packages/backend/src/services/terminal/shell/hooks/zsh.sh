@@ -107,6 +107,8 @@ __korvash_give_back() {
   __korvash_join "$BUFFER"
   __korvash_set_line "$__korvash_text"
   __korvash_bind_enter accept-line self-insert-unmeta
+  # Plugins colour the line behind each widget of zsh's own.
+  zle redisplay
 }
 
 # While the first half of a line is kept, its second half must not run alone. So until the tab has it given back, behind all
