@@ -75,6 +75,15 @@ for (const [username, shell] of [
   });
 }
 
+test('Backspace takes a whole letter from a program that reads a line', async (t) => {
+  const tab = await openSshTab(t, backend, server);
+  await tab.until(/korvash_precmd;ec=0;/);
+  backend.write(tab.id, 'read -r word; echo "<$word>"\r');
+  await tab.until(/korvash_preexec/);
+  backend.write(tab.id, 'Tür\x7f\x7f\r');
+  await tab.until(/<T>/);
+});
+
 test("the user's own prompt command still sees the exit code, and the history stays clean", async (t) => {
   const tab = await openWithProfile(t, `PROMPT_COMMAND='echo "status $?"'`);
   await tab.until(/status 0/);

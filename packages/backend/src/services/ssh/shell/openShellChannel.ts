@@ -1,6 +1,9 @@
 import type { Client, ClientChannel } from 'ssh2';
 import type { TerminalSize } from '../../terminal/tabs/terminalRuntimeConfig.ts';
 
+/** IUTF8 is on: without it Backspace takes half a letter from programs that read whole lines. ssh2 has no name for it. */
+const LINE_MODES = Buffer.from([42, 0, 0, 0, 1, 0]);
+
 const ENVIRONMENT = { LC_ALL: 'en_US.UTF-8', LANG: 'en_US.UTF-8' };
 
 export interface ShellOptions {
@@ -30,7 +33,7 @@ interface ChannelRequests {
     height: number,
     width: number,
     term: string,
-    modes: null,
+    modes: Buffer,
     wantReply: boolean,
   ): void;
   env(channel: number, name: string, value: string, wantReply: boolean): void;
@@ -48,7 +51,7 @@ function requestWithShell(client: Client, { termType, size }: ShellOptions): boo
   if (!requests || !pty || !env || !shell) return false;
   requests.shell = (channel, wantReply) => {
     delete requests.shell;
-    pty.call(requests, channel, size.rows, size.cols, 0, 0, termType, null, false);
+    pty.call(requests, channel, size.rows, size.cols, 0, 0, termType, LINE_MODES, false);
     for (const [name, value] of Object.entries(ENVIRONMENT)) env.call(requests, channel, name, value, false);
     shell.call(requests, channel, wantReply);
   };
