@@ -26,8 +26,9 @@ test('the plain renderer draws reversed text, restored underlines, late fonts an
       }, text),
     );
 
+  const letters = `${'λόγος'.repeat(8)}\uf07c\ue0b0`;
   await terminal.run(
-    String.raw`clear; printf '\e[7mturned\e[m \e[31;7mred\e[m \e[4m\e7\e[m\e8lined\e[m \e[7m\e7\e[m\e8plain\e[m\n%s|\n' ${'λόγος'.repeat(8)}`,
+    String.raw`clear; printf '\e[7mturned\e[m \e[31;7mred\e[m \e[4m\e7\e[m\e8lined\e[m \e[7m\e7\e[m\e8plain\e[m\n%s|\n' ${letters}`,
   );
   await terminal.shows(/\|$/m);
   const theme = await page.evaluate(() => ({ ...appStore.terminalWidgetTheme }));
@@ -37,7 +38,7 @@ test('the plain renderer draws reversed text, restored underlines, late fonts an
   assert.equal((await styleOf('plain')).textDecorationLine, 'none');
 
   const { cols } = await terminal.size();
-  await waitFor('the Greek letters in their columns', async () => {
+  await waitFor('the Greek letters and icons in their columns', async () => {
     const screen = (await terminal.view.locator('.xterm-screen').boundingBox())!;
     const end = await rows.evaluate(
       (element) =>
@@ -45,8 +46,16 @@ test('the plain renderer draws reversed text, restored underlines, late fonts an
           .findLast(({ textContent }) => textContent.endsWith('|'))
           ?.getBoundingClientRect().right ?? 0,
     );
-    return Math.abs(end - screen.x - (41 * screen.width) / cols) < 1;
+    return Math.abs(end - screen.x - (43 * screen.width) / cols) < 1;
   });
+
+  await waitFor('the icons of prompts', () =>
+    page.evaluate(() =>
+      [...document.fonts].some(
+        ({ unicodeRange, status }) => unicodeRange === 'U+E000-F8FF' && status === 'loaded',
+      ),
+    ),
+  );
 
   const selection = terminal.view.locator('.xterm-selection > div');
   await page.evaluate((id) => terminalRuntimes.get(id)!.term.selectAll(), terminal.id);

@@ -1,5 +1,6 @@
 // A page imports this first, so that the sheets of the kit and of the views come after it and win.
 import './narrowSymbols.css';
+import './promptIcons.css';
 import '@fontsource/inter/400.css';
 import '@fontsource/inter/500.css';
 import '@fontsource/inter/600.css';
