@@ -20,6 +20,9 @@ const RUNS_UNSEEN: NodePatterns = {
   ParameterExpansion: /^\$\{!(?!\w+([*@]|\[[*@]\])\}$)|@P\}$/,
 };
 
+/** Into no process, and nowhere where the next command reads it. */
+const INTO_FILE: NodePatterns = { Redirect: /^>>?(?![>(|&]|\W*dev\W[fs])/ };
+
 /** Whether the shell may run something, at once or later, that stands nowhere in the line as a command. */
 export function hidesCommands(nodes: readonly SyntaxNode[]): boolean {
   // Where a value is taken for a number, a name or a list, the shell runs the substitutions in its brackets. Any text
@@ -42,14 +45,8 @@ export function hidesCommands(nodes: readonly SyntaxNode[]): boolean {
 /** The here-documents of `cat > FILE` and the like. */
 function findFiledTexts(node: SyntaxNode): SyntaxNode[] {
   if (node.type !== 'Command' || !/^(cat|sudo|tee)$/.test(node.name?.text ?? '')) return [];
-  const isFiled = node.redirects.some(
-    (part) =>
-      part.type === 'Redirect' &&
-      /^>>?$/.test(part.operator) &&
-      !part.descriptor &&
-      !/^(>|.dev.[fs])/.test(part.target?.text ?? ''),
-  );
-  const bodies = node.redirects.flatMap((part) => (isFiled && part.type === 'HereDoc' ? [part.body] : []));
+  if (!node.redirects.some((part) => meetsPattern(part, INTO_FILE) && !part.descriptor)) return [];
+  const bodies = node.redirects.flatMap((part) => (part.type === 'HereDoc' ? [part.body] : []));
   return bodies.flatMap((body) => [body, ...(body.parts ?? [])]);
 }
 

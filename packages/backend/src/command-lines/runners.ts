@@ -33,12 +33,11 @@ const TMUX = /^(new(-session|-window|w)?|split(-window|w)|respawn-(pane|window)|
 const RUNNERS: [names: string, runner: Runner][] = [
   // Bash negates even behind a redirection, in a process substitution. "nocorrect", "noglob" and "-" are zsh's own.
   ['! - builtin command nocorrect noglob', {}],
-  ['busybox caffeinate chronic dbus-run-session fakeroot nohup', {}],
-  ['setsid torsocks toybox unshare wsl xvfb-run', {}],
+  ['busybox caffeinate chronic dbus-run-session fakeroot nohup setsid torsocks toybox unshare xvfb-run', {}],
   ['arch-chroot chroot chrt gosu repeat su-exec taskset', { operands: 1 }],
   ['crictl docker docker-compose incus kubectl lxc nerdctl oc podman', CONTAINER],
   ['docker nerdctl podman', { behind: /^--entrypoint(=|$)(?<first>.*)$/s }],
-  ['call do else saps start start-process', {}],
+  ['call do else saps start start-process wsl', {}],
   ['doas', { options: 'Cu' }],
   ['env', { options: 'CSu unset chdir split-string' }],
   ['exec', { options: 'a' }],

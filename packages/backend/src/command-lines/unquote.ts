@@ -16,9 +16,6 @@ function unquotePart(part: WordPart): string {
   if (part.type === 'CommandExpansion') return PRINTED;
   // The name by which a program opens it.
   if (part.type === 'ProcessSubstitution') return '/dev/fd/63';
-  return part.type.endsWith('Expansion') && part.type !== 'BraceExpansion'
-    ? '$'
-    : 'value' in part
-      ? part.value
-      : part.text;
+  if (part.type.endsWith('Expansion') && part.type !== 'BraceExpansion') return '$';
+  return 'value' in part ? part.value : part.text;
 }
