@@ -3,8 +3,6 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'n
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import type { AgentEvent } from '@tovrel/shared/chat/agentEvents.ts';
-import type { MessageFeedback } from '@tovrel/shared/chat/messageFeedback.ts';
 import type { CommandPolicyDecision, CommandPolicyLists } from '@tovrel/shared/tools/commandPolicy.ts';
 import { type CommandPolicyHost, commandPolicyOptions } from './commandPolicyOptions.ts';
 import { FileCommandPolicyStore } from './FileCommandPolicyStore.ts';
@@ -379,103 +377,4 @@ test('a file out of reach leaves every command to the user', async (t) => {
     commandPolicyOptions('headless', join(filePath, 'no directory')),
   );
   assert.equal(await elsewhere.evaluate('df -h', 'smart'), 'ask');
-});
-
-/** Holds replies as the gateway does: the first that comes, early or not, goes to one wait. */
-function createFeedback() {
-  const early = new Map<string, MessageFeedback>();
-  const waiting = new Map<string, (reply: MessageFeedback | null) => void>();
-  const waiter = (id: string, timeoutMs?: number) =>
-    new Promise<MessageFeedback | null>((resolve) => {
-      const ready = early.get(id);
-      early.delete(id);
-      if (ready || timeoutMs !== undefined) resolve(ready ?? null);
-      else waiting.set(id, resolve);
-    });
-  const reply = (id: string, decision: string) => {
-    const resolve = waiting.get(id);
-    waiting.delete(id);
-    if (resolve) resolve({ decision });
-    else early.set(id, { decision });
-  };
-  return { waiter, reply };
-}
-
-test('a question that nobody answers says so, and not after a stop', async (t) => {
-  const { store } = createStore(t);
-  const events: AgentEvent[] = [];
-  const stop = new AbortController();
-  const request = {
-    ...{ sessionId: 's', messageId: 'm', command: 'reboot', toolName: 'run_command', signal: stop.signal },
-    sendEvent: (_sessionId: string, event: AgentEvent) => void events.push(event),
-  };
-  store.setFeedbackWaiter(async () => null);
-  assert.equal(await store.requestApproval(request), false);
-  assert.match(JSON.stringify(events.splice(0)[1]), /Nobody answered for 2 minutes, .*: reboot"/);
-
-  const lapse = Promise.withResolvers<null>();
-  store.setFeedbackWaiter(() => lapse.promise);
-  const stopped = assert.rejects(store.requestApproval(request), { message: 'AbortError' });
-  stop.abort();
-  await stopped;
-  lapse.resolve(null);
-  await new Promise(setImmediate);
-  assert.doesNotMatch(JSON.stringify(events), /Nobody/);
-});
-
-test('each approval of a tool call takes only the reply to its own question', async (t) => {
-  const { store } = createStore(t);
-  const { waiter, reply } = createFeedback();
-  const asked: string[] = [];
-  const approvalIds: string[] = [];
-  let onAsk = Promise.withResolvers<void>();
-  const request = (command: string, signal?: AbortSignal) =>
-    store.requestApproval({
-      sessionId: 's',
-      messageId: 'm',
-      command,
-      toolName: 'collect_facts',
-      signal,
-      sendEvent: (_sessionId, event: AgentEvent) => {
-        assert.equal(event.type, 'command_ask');
-        approvalIds.push(event.approvalId);
-        assert.deepEqual(event, {
-          type: 'command_ask',
-          approvalId: event.approvalId,
-          messageId: 'm',
-          command,
-          toolName: 'collect_facts',
-        });
-        asked.push(command);
-        onAsk.resolve();
-      },
-    });
-  await assert.rejects(request('early'), { message: 'Feedback waiter is not initialized' });
-  store.setFeedbackWaiter(waiter);
-
-  const first = request('first');
-  const second = request('second');
-  const stop = new AbortController();
-  const stopped = request('stopped', stop.signal);
-  assert.deepEqual(asked, ['first']);
-  onAsk = Promise.withResolvers();
-  reply('m', 'allow');
-  reply('m', 'allow');
-  assert.equal(await first, true);
-  await onAsk.promise;
-  assert.deepEqual(asked, ['first', 'second']);
-
-  stop.abort();
-  await assert.rejects(stopped, { message: 'AbortError' });
-  // Another client, which was never told that the first question has its answer.
-  reply('m', 'allow');
-  reply(approvalIds[1], 'deny');
-  assert.equal(await second, false);
-  await assert.rejects(request('after', AbortSignal.abort()), { message: 'AbortError' });
-  assert.deepEqual(asked, ['first', 'second']);
-
-  for (const other of [{}, { type: 'SKIP_WAIT' }]) {
-    store.setFeedbackWaiter(async () => other);
-    assert.equal(await request('unanswered'), false, 'only a clear yes allows a command');
-  }
 });

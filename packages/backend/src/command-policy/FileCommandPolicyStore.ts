@@ -1,5 +1,4 @@
 import { constants, copyFileSync } from 'node:fs';
-import type { FeedbackWaiter } from '@tovrel/shared/chat/messageFeedback.ts';
 import type { RemoteOs } from '@tovrel/shared/terminals/terminals.ts';
 import {
   COMMAND_POLICY_LIST_NAMES,
@@ -12,8 +11,6 @@ import { logger } from '@tovrel/shared/util/logger.ts';
 import { asRecord, type PlainObject } from '@tovrel/shared/util/plainObject.ts';
 import { EditedFile } from '../util/disk/EditedFile.ts';
 import { parseJsonObject } from '../util/disk/parseJsonFile.ts';
-import { CommandApprovals } from './CommandApprovals.ts';
-import type { CommandApprovalRequest, CommandPolicy } from './CommandPolicy.ts';
 import { judgeLine, type PolicyRules } from './judgeLine.ts';
 
 const log = logger('FileCommandPolicyStore');
@@ -25,9 +22,8 @@ export interface CommandPolicyStoreOptions extends Pick<PolicyRules, 'nameCovers
 }
 
 /** Judges commands by the rules of a file that people also edit by hand, so every operation reads it anew. */
-export class FileCommandPolicyStore implements CommandPolicy {
+export class FileCommandPolicyStore {
   readonly #options: CommandPolicyStoreOptions;
-  readonly #approvals = new CommandApprovals();
   readonly file: EditedFile;
   /** The file as last read. It stays in force while the file is broken, so that no slip of the pen lifts a ban. */
   #content: PlainObject | undefined;
@@ -38,10 +34,6 @@ export class FileCommandPolicyStore implements CommandPolicy {
       firstText: () => this.#serialize({}, toLists({})),
       keepsFormer: true,
     });
-  }
-
-  setFeedbackWaiter(waiter: FeedbackWaiter): void {
-    this.#approvals.setFeedbackWaiter(waiter);
   }
 
   async getLists(): Promise<CommandPolicyLists> {
@@ -77,11 +69,6 @@ export class FileCommandPolicyStore implements CommandPolicy {
     const asks = mode === 'standard' || !this.areListsKnown;
     const fallback = mode === 'safe' ? 'deny' : asks ? 'ask' : 'allow';
     return judgeLine(command, { ...this.#options, ...lists, fallback, os });
-  }
-
-  /** Asks the user in the chat and answers whether they allowed the command; no answer in time refuses it. */
-  requestApproval(request: CommandApprovalRequest): Promise<boolean> {
-    return this.#approvals.request(request);
   }
 
   async #changeList(

@@ -10,9 +10,15 @@ import { type AgentHost, startAgentHost } from '@tovrel/testing/agentHost.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
 import { startSshServer } from '@tovrel/testing/network/sshServer.ts';
 import { step } from '@tovrel/testing/playbookSteps.ts';
+import { CommandApprovals } from '../services/AgentHelper/tools/commands/CommandApprovals.ts';
 import { NatsEventBus } from '../services/automation/triggers/mesh/NatsEventBus.ts';
 import { attachAutomation } from './attachAutomation.ts';
 import type { Edges } from './Edges.ts';
+
+/** Stands for the operator to whom the agent's questions go. */
+function answerQuestions(t: TestContext, answer: CommandApprovals['request']) {
+  t.mock.method(CommandApprovals.prototype, 'request', answer);
+}
 
 /** A host whose model calls the tools that the test names, and whose operator allows what is asked. */
 async function start(t: TestContext, edges: Edges = {}) {
@@ -23,7 +29,7 @@ async function start(t: TestContext, edges: Edges = {}) {
   process.env.SHELL = '/bin/bash';
   const automation = attachAutomation(host.services, edges);
   const questions: string[] = [];
-  host.services.commandPolicyService.requestApproval = async ({ command }) => questions.push(command) > 0;
+  answerQuestions(t, async ({ command }) => questions.push(command) > 0);
   const call = async (name: string, args: Record<string, unknown>) => {
     model.expect([{ call: name, args }]).expect('Done.');
     await host.gateway.dispatchTask('chat', 'Go');
@@ -176,8 +182,8 @@ test('of two playbooks whose names differ only in case, the one that is named ru
 });
 
 test('the agent cannot take the need for an approval off a playbook by itself', async (t) => {
-  const { host, directory, catalogue, call } = await start(t);
-  host.services.commandPolicyService.requestApproval = async () => false;
+  const { directory, catalogue, call } = await start(t);
+  answerQuestions(t, async () => false);
   const steps = [step(`touch ${directory}/ran`)];
   const { id } = catalogue.createPlaybook({ name: 'p', requireApproval: true, steps });
   assert.match(
@@ -195,10 +201,10 @@ test("a trigger that the operator switches off while the agent's change to it wa
   catalogue.upsertTrigger({ id: 't', name: 't', enabled: true, kind: 'webhook', playbookId });
   const update = () => call('manage_trigger', { action: 'update', id: 't', cooldownSeconds: 60 });
   const answerAfter = (act: () => void) => {
-    host.services.commandPolicyService.requestApproval = async () => {
+    answerQuestions(t, async () => {
       act();
       return true;
-    };
+    });
   };
   answerAfter(() => catalogue.setTriggerEnabled('t', false));
   assert.match(await update(), /^Updated/);

@@ -87,7 +87,6 @@ export function buildServices({ name, dataDir, storeDir = dataDir, stores }: Hos
     terminalService,
     agentService,
     uiHistoryService,
-    commandPolicyService,
     settingsService,
     mcpToolService,
   );

@@ -9,7 +9,6 @@ import type {
 } from '@tovrel/shared/settings/settings.ts';
 import type { FileTransferStatus } from '@tovrel/shared/terminals/fileTransfers.ts';
 import type { CommandPolicyMode } from '@tovrel/shared/tools/commandPolicy.ts';
-import type { CommandPolicy } from '../../command-policy/CommandPolicy.ts';
 import type { AutomationCollaborators } from '../automation/AutomationCollaborators.ts';
 import type { FileTransferService } from '../files/FileTransferService.ts';
 import type { ObservabilityCollaborators } from '../observability/ObservabilityCollaborators.ts';
@@ -17,6 +16,7 @@ import type { OperationsCollaborators } from '../ops/OperationsCollaborators.ts'
 import type { OwnFiles } from '../security/OwnFiles.ts';
 import type { ConnectionManager } from '../settings/ConnectionManager.ts';
 import type { TerminalService } from '../terminal/TerminalService.ts';
+import type { CommandPolicy } from './tools/commands/CommandPolicy.ts';
 
 /** A notice that reaches the model with its next request. */
 export interface QueuedInsertionInput {

@@ -7,9 +7,9 @@ import type { AgentEventSender } from '@tovrel/shared/chat/agentEvents.ts';
 import type { BackendSettings } from '@tovrel/shared/settings/settings.ts';
 import { Listeners } from '@tovrel/shared/util/Listeners.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
-import { CommandApprovals } from '../../command-policy/CommandApprovals.ts';
 import { createAbortError } from '../../util/async/abort.ts';
 import type { ToolExecutionContext } from '../AgentHelper/ToolExecutionContext.ts';
+import { CommandApprovals } from '../AgentHelper/tools/commands/CommandApprovals.ts';
 import { listenForSkip } from '../AgentHelper/tools/commands/execCommandRun.ts';
 import type { GatewayHooks } from '../agent/GatewayHooks.ts';
 import { HistorySqliteStore } from '../history/HistorySqliteStore.ts';
@@ -105,12 +105,10 @@ function startGateway(t: TestContext, run: ScriptedRun = workUntilStopped) {
   };
 
   const settings = { models: { activeProfileId: 'p' }, experimental: {} } as BackendSettings;
-  const approvals = new CommandApprovals();
   const gateway = new GatewayService(
     { setRawEventPublisher: () => {} },
     agent,
     uiHistory,
-    approvals,
     { getSettings: () => settings },
     { updated: new Listeners() },
   );
@@ -125,7 +123,7 @@ function startGateway(t: TestContext, run: ScriptedRun = workUntilStopped) {
       if (payload.type === 'done' || payload.type === 'error') log.push(payload.type);
     },
   });
-  return { gateway, log, agentRunIds, runStarts, hooks, sendEvent, doneRunIds, approvals, uiHistory };
+  return { gateway, log, agentRunIds, runStarts, hooks, sendEvent, doneRunIds, uiHistory };
 }
 
 test('messages sent back to back run one after the other, and only the newest stays', async (t) => {
@@ -285,7 +283,8 @@ test('background work reaches the run that an inserted message restarts, and no 
 
 test('two clients that allow one command leave the wish to skip its wait alone', async (t) => {
   t.mock.method(console, 'info', () => {});
-  const { gateway, approvals } = startGateway(t);
+  const { gateway } = startGateway(t);
+  const approvals = new CommandApprovals({ waitForFeedback: (id) => gateway.waitForFeedback(id) });
   const request = { sessionId: 's', messageId: 'm', command: 'make', toolName: 'exec_command' };
   const allowed = approvals.request({ ...request, sendEvent: () => {} });
   gateway.submitFeedback('m', { decision: 'allow' });

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { AgentEvent, StartMode, UserInputPayload } from '@tovrel/shared/chat/agentEvents.ts';
 import type { BranchResult, RollbackResult } from '@tovrel/shared/chat/chatSessions.ts';
 import type { GatewaySessionSnapshot, GatewaySessionSummary } from '@tovrel/shared/chat/chatView.ts';
-import type { FeedbackWaiter, MessageFeedback } from '@tovrel/shared/chat/messageFeedback.ts';
+import type { MessageFeedback } from '@tovrel/shared/chat/messageFeedback.ts';
 import type { PushChannel, Pushes, RawEventPublisher } from '@tovrel/shared/gateway/pushes.ts';
 import type { McpServerSummary } from '@tovrel/shared/tools/mcpServers.ts';
 import { Listeners } from '@tovrel/shared/util/Listeners.ts';
@@ -26,10 +26,6 @@ export interface StartTaskOptions {
 
 interface TerminalEventSource {
   setRawEventPublisher(publisher: RawEventPublisher): void;
-}
-
-interface ApprovingPolicy {
-  setFeedbackWaiter(waiter: FeedbackWaiter): void;
 }
 
 interface McpUpdates {
@@ -60,7 +56,6 @@ export class GatewayService {
     terminalService: TerminalEventSource,
     agentService: GatewayAgent,
     uiHistoryService: UIHistoryService,
-    commandPolicyService: ApprovingPolicy,
     settingsService: SettingsReader,
     mcpToolService: McpUpdates,
   ) {
@@ -73,9 +68,6 @@ export class GatewayService {
     });
 
     terminalService.setRawEventPublisher((channel, data) => this.broadcastRaw(channel, data));
-    commandPolicyService.setFeedbackWaiter((messageId, timeoutMs) =>
-      this.waitForFeedback(messageId, timeoutMs),
-    );
     mcpToolService.updated.add((summaries) => this.broadcastRaw('tools:mcpUpdated', summaries));
     agentService.setEventPublisher((sessionId, event) => this.#publishAgentEvent(sessionId, event));
     agentService.setFeedbackWaiter((messageId, timeoutMs) => this.waitForFeedback(messageId, timeoutMs));

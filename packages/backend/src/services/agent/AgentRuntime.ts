@@ -3,9 +3,10 @@ import type { FunctionTool } from '@tovrel/shared/tools/FunctionTool.ts';
 import type { McpServerSummary } from '@tovrel/shared/tools/mcpServers.ts';
 import type { MemorySnapshot } from '@tovrel/shared/tools/memory.ts';
 import type { SkillInfo } from '@tovrel/shared/tools/skills.ts';
-import type { CommandPolicy } from '../../command-policy/CommandPolicy.ts';
 import type { AgentHelpers } from '../AgentHelper/helpers.ts';
 import type { InputImageStore } from '../AgentHelper/input/inputImages.ts';
+import type { CommandApprovals } from '../AgentHelper/tools/commands/CommandApprovals.ts';
+import type { CommandPolicy } from '../AgentHelper/tools/commands/CommandPolicy.ts';
 import type { SkillLibrary } from '../AgentHelper/tools/skillTools.ts';
 import type { SelfCorrectionRuntimeManager } from '../AgentHelper/utils/SelfCorrectionRuntimeManager.ts';
 import type { AutomationCollaborators } from '../automation/AutomationCollaborators.ts';
@@ -44,7 +45,7 @@ export interface MemoryService {
 /** What every host has when it builds the agent. */
 export interface AgentServices {
   readonly terminalService: TerminalService;
-  readonly commandPolicyService: CommandPolicy;
+  readonly commandPolicyService: Pick<CommandPolicy, 'evaluate'>;
   readonly mcpToolService: McpTools;
   readonly skillService: SkillService;
   readonly memoryService: MemoryService;
@@ -71,6 +72,7 @@ export interface AgentRuntime {
   readonly services: AgentServices;
   readonly collaborators: AgentCollaborators;
   readonly hooks: GatewayHooks;
+  readonly approvals: CommandApprovals;
   readonly helpers: AgentHelpers;
   readonly pluginTools: PluginTools;
   readonly modelBindings: SessionModelBindings;

@@ -13,6 +13,7 @@ import type { BackendSettings } from '@tovrel/shared/settings/settings.ts';
 import type { FunctionTool } from '@tovrel/shared/tools/FunctionTool.ts';
 import { abortIfNeeded, isAbortError } from '../../util/async/abort.ts';
 import { type AgentEventPublisher, AgentHelpers } from '../AgentHelper/helpers.ts';
+import { CommandApprovals } from '../AgentHelper/tools/commands/CommandApprovals.ts';
 import { SafeMemorySaver } from '../AgentHelper/utils/SafeMemorySaver.ts';
 import { SelfCorrectionRuntimeManager } from '../AgentHelper/utils/SelfCorrectionRuntimeManager.ts';
 import { OwnFiles } from '../security/OwnFiles.ts';
@@ -55,6 +56,7 @@ export class AgentService_v2 {
     fileTransferService?: AgentServices['fileTransferService'],
     ownFiles = new OwnFiles({ directories: [], open: async () => [] }),
   ) {
+    const hooks: GatewayHooks = {};
     this.#runtime = {
       services: {
         terminalService,
@@ -69,7 +71,8 @@ export class AgentService_v2 {
         ownFiles,
       },
       collaborators: {},
-      hooks: {},
+      hooks,
+      approvals: new CommandApprovals(hooks),
       helpers: new AgentHelpers(),
       pluginTools: new PluginTools(),
       modelBindings: new SessionModelBindings(),

@@ -5,9 +5,9 @@ import { after, before, test } from 'node:test';
 import { createToolContext, untilPrinted } from '@tovrel/testing/agentTools.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 import { type Fleet, type FleetHostKind, openFleet } from '@tovrel/testing/testFleet.ts';
-import { CommandApprovals } from '../../../command-policy/CommandApprovals.ts';
-import type { CommandPolicy } from '../../../command-policy/CommandPolicy.ts';
 import { FeedbackReplies } from '../../Gateway/sessions/FeedbackReplies.ts';
+import { CommandApprovals } from './commands/CommandApprovals.ts';
+import type { CommandPolicy } from './commands/CommandPolicy.ts';
 import { getDefaultHostConcurrency } from './commands/hostConcurrency.ts';
 import { collectFacts, runFleetCommand } from './fleetTools.ts';
 
@@ -79,8 +79,7 @@ test('a refused command runs nowhere', async () => {
 
 test('facts are asked about one by one, and each answer counts for one question', async () => {
   const replies = new FeedbackReplies();
-  const approvals = new CommandApprovals();
-  approvals.setFeedbackWaiter((messageId, timeoutMs) => replies.wait(messageId, timeoutMs));
+  const approvals = new CommandApprovals({ waitForFeedback: (messageId) => replies.wait(messageId) });
   const questions: string[] = [];
   const { context } = createToolContext(fleet.terminalService, {
     commandPolicyService: askingPolicy((request) => approvals.request(request)),
@@ -114,8 +113,7 @@ test('a stop ends everything: what runs, what waits for a slot and what waits fo
   const { terminalService } = fleet;
   const run = new AbortController();
   const { context } = createToolContext(terminalService, { signal: run.signal });
-  const approvals = new CommandApprovals();
-  approvals.setFeedbackWaiter(() => new Promise(() => {}));
+  const approvals = new CommandApprovals({ waitForFeedback: () => new Promise(() => {}) });
   const asking = createToolContext(terminalService, {
     signal: run.signal,
     commandPolicyService: askingPolicy((request) => approvals.request(request)),

@@ -3,8 +3,8 @@ import { test } from 'node:test';
 import { createToolContext } from '@tovrel/testing/agentTools.ts';
 import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
 import type { z } from 'zod';
-import { CommandApprovals } from '../../../command-policy/CommandApprovals.ts';
 import type { GraphToolExecutor, ToolExecutionContext } from '../ToolExecutionContext.ts';
+import { CommandApprovals } from './commands/CommandApprovals.ts';
 import { checkCommandPolicy } from './commands/commandPolicyCheck.ts';
 import type { GraphNode } from './graphs/planGraph.ts';
 import * as graph from './graphTools.ts';
@@ -162,9 +162,10 @@ test('a node that hangs fails after its time, and the others are not held up', a
 
 test('the user is asked about one command at a time, and about none whose node is over', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout'] });
-  const approvals = new CommandApprovals();
   const answers: ((reply: { decision: string }) => void)[] = [];
-  approvals.setFeedbackWaiter(() => new Promise((resolve) => answers.push(resolve)));
+  const approvals = new CommandApprovals({
+    waitForFeedback: () => new Promise((resolve) => answers.push(resolve)),
+  });
   const questions: string[] = [];
   const ran: string[] = [];
   const context = open(

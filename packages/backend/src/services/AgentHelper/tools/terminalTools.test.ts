@@ -298,9 +298,11 @@ test('what a gate refuses is shown as a failed command and never typed', async (
 test('a command for a Windows tab is judged as one', async (t) => {
   const { terminalService, directory } = await openBashTab(t);
   t.mock.method(terminalService, 'getRemoteOs', () => 'windows');
-  const commandPolicyService = new FileCommandPolicyStore(commandPolicyOptions('headless', directory));
-  await commandPolicyService.addRule('denylist', 'Remove-Item *');
-  const { context } = createToolContext(terminalService, { commandPolicyService });
+  const policy = new FileCommandPolicyStore(commandPolicyOptions('headless', directory));
+  await policy.addRule('denylist', 'Remove-Item *');
+  const { context } = createToolContext(terminalService, {
+    commandPolicyService: { evaluate: policy.evaluate.bind(policy), requestApproval: async () => false },
+  });
   const answer = await runCommand({ tabIdOrName: 'Local', command: 'dir | % { remove-item $_ }' }, context);
   assert.equal(answer, 'Command blocked by policy: remove-item $_');
 });

@@ -5,11 +5,11 @@ import { after, before, describe, test } from 'node:test';
 import { createToolContext } from '@tovrel/testing/agentTools.ts';
 import { openTestTabs, type TestTabs } from '@tovrel/testing/testTabs.ts';
 import { makePlaces, readTree } from '@tovrel/testing/testTrees.ts';
-import type { CommandApprovalRequest } from '../../../command-policy/CommandPolicy.ts';
 import { FileSystemService } from '../../files/FileSystemService.ts';
 import { FileTransferService } from '../../files/FileTransferService.ts';
 import { OwnFiles } from '../../security/OwnFiles.ts';
 import type { BackgroundFileTransferInput } from '../ToolExecutionContext.ts';
+import type { CommandApprovalRequest } from './commands/CommandPolicy.ts';
 import { copyBetweenTabs, copyBetweenTabsSchema, readFileTransferStatus } from './transferTools.ts';
 
 describe('copies that the agent starts', () => {

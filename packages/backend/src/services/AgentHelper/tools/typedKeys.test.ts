@@ -91,7 +91,9 @@ test('where only rules allow, Ctrl-C stops a command, and a refusal names what h
   const { terminalService, tab } = await openBashTab(t);
   const policy = new NodeCommandPolicyService(temporaryDirectory(t));
   await policy.addRule('allowlist', 'sleep *');
-  const { context } = createToolContext(terminalService, { commandPolicyService: policy });
+  const { context } = createToolContext(terminalService, {
+    commandPolicyService: { evaluate: policy.evaluate.bind(policy), requestApproval: async () => false },
+  });
   context.commandPolicyMode = 'safe';
   const on = { tabIdOrName: tab.id };
   await runCommandNowait({ ...on, command: 'sleep 600' }, context);

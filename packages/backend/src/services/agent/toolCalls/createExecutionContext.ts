@@ -6,7 +6,7 @@ import { forgetSecrets } from '../sessions/forgetSecrets.ts';
 /** Builds what one tool call sees of the system. */
 export function createExecutionContext(run: AgentRun, messageId: string): ToolExecutionContext {
   const { runtime, sessionId, agentRunId } = run;
-  const { services, collaborators, settings, hooks } = runtime;
+  const { services, collaborators, settings, hooks, approvals } = runtime;
   const connections = settings?.connections;
   const waiter = hooks.queuedInsertionAvailabilityWaiter;
   return {
@@ -18,7 +18,10 @@ export function createExecutionContext(run: AgentRun, messageId: string): ToolEx
     ownFiles: services.ownFiles,
     sendEvent: (_sessionId, event) => run.publish(event),
     waitForFeedback: hooks.waitForFeedback,
-    commandPolicyService: services.commandPolicyService,
+    commandPolicyService: {
+      evaluate: (...line) => services.commandPolicyService.evaluate(...line),
+      requestApproval: (request) => approvals.request(request),
+    },
     commandPolicyMode: settings?.commandPolicyMode ?? 'smart',
     agentRunId,
     savedSshConnections: connections?.ssh ?? [],

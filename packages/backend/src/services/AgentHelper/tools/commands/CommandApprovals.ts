@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { FEEDBACK_TIMEOUT_MS, type FeedbackWaiter } from '@tovrel/shared/chat/messageFeedback.ts';
-import { abortIfNeeded, createAbortError, untilAborted } from '../util/async/abort.ts';
-import { present } from '../util/present.ts';
+import { abortIfNeeded, createAbortError, untilAborted } from '../../../../util/async/abort.ts';
+import { present } from '../../../../util/present.ts';
 import type { CommandApprovalRequest } from './CommandPolicy.ts';
 
 /** Messages whose earlier questions are remembered; a tool call asks its questions within minutes. */
@@ -12,18 +12,19 @@ const REMEMBERED_MESSAGES = 1000;
  * under an id of its own, so that no late reply to one answers the next.
  */
 export class CommandApprovals {
-  #waiter: FeedbackWaiter | undefined;
+  readonly #hooks: { readonly waitForFeedback?: FeedbackWaiter };
   /** The end of all questions of each message. */
   readonly #questions = new Map<string, Promise<unknown>>();
 
-  setFeedbackWaiter(waiter: FeedbackWaiter): void {
-    this.#waiter = waiter;
+  constructor(hooks: { readonly waitForFeedback?: FeedbackWaiter }) {
+    this.#hooks = hooks;
   }
 
+  /** Answers whether the user allowed the command; no answer in time refuses it. */
   async request(request: CommandApprovalRequest): Promise<boolean> {
     const { sessionId, messageId, command, toolName, tabName, sendEvent, signal } = request;
-    const waiter = this.#waiter;
-    if (!waiter) throw new Error('Feedback waiter is not initialized');
+    const { waitForFeedback } = this.#hooks;
+    if (!waitForFeedback) throw new Error('Feedback waiter is not initialized');
     abortIfNeeded(signal);
     const previous = this.#questions.get(messageId);
     const ask = async () => {
@@ -32,7 +33,7 @@ export class CommandApprovals {
       const approvalId = previous ? randomUUID() : messageId;
       const question = { approvalId, command, toolName, messageId, ...present({ tabName }) };
       sendEvent(sessionId, { type: 'command_ask', ...question });
-      const reply = await waiter(approvalId);
+      const reply = await waitForFeedback(approvalId);
       // The command is reported as rejected, which the user would know nothing of.
       if (reply === null && !signal?.aborted) {
         sendEvent(sessionId, {
