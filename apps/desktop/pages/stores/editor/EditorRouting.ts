@@ -2,7 +2,6 @@ import type { LayoutStore } from '../../layout/store/LayoutStore.ts';
 import type { PanelKind } from '../../layout/tree/LayoutTree.ts';
 import type { I18nStore } from '../../shell/i18n/I18nStore.ts';
 import type { TerminalInventory } from '../terminals/TerminalInventory.ts';
-import { isDisconnected } from '../terminals/TerminalTab.ts';
 import { buildDetachedLayoutTree, openDetachedWindowState } from '../windows/detachedWindowState.ts';
 import { EditorRecovery } from './EditorRecovery.ts';
 import { FileEditorStore } from './FileEditorStore.ts';
@@ -32,7 +31,9 @@ export class EditorRouting {
       findTabOn: inventory.findTabOn,
       disconnectionOf(terminalId) {
         const tab = inventory.getTerminalTab(terminalId);
-        return tab && isDisconnected(tab) ? i18n.t.terminal.disconnected(tab.title) : null;
+        // One that is being connected serves no files yet either.
+        const isOutOfReach = tab?.config.type === 'ssh' && tab.runtimeState !== 'ready';
+        return isOutOfReach ? i18n.t.terminal.disconnected(tab.title) : null;
       },
     });
     this.recovery = new EditorRecovery({

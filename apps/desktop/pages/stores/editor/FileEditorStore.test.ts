@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { fileChangedMessage } from '@tovrel/shared/terminals/fileChanged.ts';
+import type { TerminalRuntimeState } from '@tovrel/shared/terminals/terminals.ts';
 import { checksum } from '@tovrel/shared/util/checksum.ts';
 import { listedTab, standInPage, storedPanels } from '../../../tests/drivers/standInWindow.ts';
 import { AppStore } from '../AppStore.ts';
@@ -164,7 +165,7 @@ test('a save asks before it replaces what somebody else has written', async (t) 
 
 test('while its machine is disconnected the editor says so and saves nothing, and then saves unasked', async (t) => {
   const { host, editor, open } = await openEditor(t);
-  const reach = (runtimeState: 'ready' | 'exited') =>
+  const reach = (runtimeState: TerminalRuntimeState) =>
     host.push('terminal:tabs', {
       terminals: [listedTab('tab', { type: 'ssh', title: 'web-01', runtimeState })],
     });
@@ -189,8 +190,11 @@ test('while its machine is disconnected the editor says so and saves nothing, an
   await host.settled();
   reads[1]!.reject(new Error('web-01 is disconnected'));
   assert.deepEqual([await opening, editor.mode], [false, 'error']);
-  reach('ready');
-  await host.settled();
+  for (const state of ['initializing', 'ready'] as const) {
+    reach(state);
+    await host.settled();
+    assert.equal(reads.length, state === 'ready' ? 3 : 2);
+  }
   reads[2]!.resolve(text('/b'));
   await host.settled();
   assert.deepEqual([editor.mode, editor.content], ['text', 'text of /b']);
