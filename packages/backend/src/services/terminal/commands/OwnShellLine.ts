@@ -19,7 +19,7 @@ const EDITOR_LIMIT_MS = 500;
 const PROMPT_LIMIT_MS = 20_000;
 /** Bash says that it edits a line before it shows the prompt, and clears that when it answers a line key. */
 const PROMPT_TEXT_MS = 100;
-/** The same for ble.sh, which takes its time. The terminal would show what is typed before. */
+/** The same for a ble.sh without line keys, which takes its time. The terminal would show what is typed before. */
 const SLOW_PROMPT_TEXT_MS = 3000;
 /** How long a prompt without a report stands until nothing more seems to follow. */
 const REST_MS = 1000;

@@ -5,7 +5,7 @@ import { type TestContext, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
 import { startSshServer } from '@tovrel/testing/network/sshServer.ts';
-import { openShellTab } from '@tovrel/testing/openShellTab.ts';
+import { openShellTab, until } from '@tovrel/testing/openShellTab.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 
 const START_FILES = {
@@ -31,12 +31,57 @@ zle -N self-insert count`,
 };
 
 /**
- * As ble.sh does, this one shows the first prompt while the start files run, and then reads the lines in place of readline,
- * which knows the line keys all the same.
+ * What ble.sh does for whoever calls it: it shows the first prompt while the start files run, and then reads the keys in
+ * place of readline, all that have come at once. It runs the next command after Ctrl-C, and its own hooks around each.
  */
+const BLE = String.raw`BLE_VERSION=1 BLE_ATTACHED=1 _ble_decode_char__hook=
+declare -A names functions
+blehook() { local hook; for hook; do declare -g "${'$'}{hook%%!=*}=${'$'}{hook#*!=}"; done; }
+ble-bind() {
+  local keys=${'$'}{2// }
+  if [[ $1 = -k ]]; then names[${'$'}{keys/ESC/$'\e'}]=$3; else functions[$4]=$5; fi
+}
+ble/function#advice() { accept=$3; }
+ble/function#advice/do() { run_line; }
+ble/decode/char-hook/next-char() { return 1; }
+ble/util/chars2s() { local text; printf -v text '\\x%x' "$@"; printf -v ret %b "$text"; }
+ble/widget/accept-line() { $accept; }
+ble/widget/default/accept-line() { :; }
+ble/widget/newline() { line+=$'\n'; }
+ble-edit/content/reset() { line=$1; }
+ble-edit/exec:gexec/.setup() { eval "$_ble_edit_exec_BASH_COMMAND_eval"; }
+ble-attach() { $PRECMD; ask; }
+ask() { line= keys=; stty -icanon -echo; printf '\e[?2004hvm$ '; }
+draw() { printf '\r\e[Kvm$ %s' "$line"; }
+run_line() {
+  draw
+  stty sane
+  printf '\n\e[?2004l'
+  _ble_edit_exec_BASH_COMMAND_eval=$line
+  $PREEXEC "$line"
+  ble-edit/exec:gexec/.setup
+  $POSTEXEC
+  ask
+  $PRECMD
+}
+press() {
+  local hook=$_ble_decode_char__hook READLINE_LINE=$line
+  _ble_decode_char__hook=
+  keys+=$1
+  if [[ -n $hook ]]; then $hook "$(printf %d "'$1")"; keys=
+  elif [[ -n ${'$'}{names[$keys]-} ]]; then ${'$'}{functions[${'$'}{names[$keys]}]}; line=$READLINE_LINE keys=; draw
+  elif [[ $keys = $'\e'* ]]; then :
+  elif [[ $1 = [$'\r\n'] ]]; then keys=; ble/widget/accept-line
+  else line+=$1 keys=; draw
+  fi
+}
+edit_lines() { local key; while IFS= read -rd '' -n 1 key; do press "$key"; done; }`;
+
+/** The same of one that lacks what the line keys need. */
 const OTHER_LINE_EDITOR = `BLE_VERSION=1 BLE_ATTACHED=1
 blehook() { local hook; for hook; do declare -g "\${hook%%!=*}=\${hook#*!=}"; done; }
 ask() { printf '\\e[?2004hvm$ '; }
+ble-attach() { ask; }
 edit_lines() {
   local line
   while IFS= read -r line; do
@@ -51,11 +96,16 @@ edit_lines() {
 ask
 PROMPT_COMMAND=edit_lines`;
 
-async function openTab(t: TestContext, shell: 'bash' | 'zsh', isRemote: boolean) {
+async function openTab(
+  t: TestContext,
+  shell: 'bash' | 'zsh',
+  isRemote: boolean,
+  startFile = START_FILES[shell],
+) {
   const server = isRemote ? await startSshServer({ users: { alice: `/bin/${shell}` } }) : undefined;
   t.after(() => server?.close());
   const home = server?.homeOf('alice') ?? temporaryDirectory(t);
-  writeFileSync(join(home, shell === 'bash' ? '.bash_profile' : '.zshrc'), START_FILES[shell]);
+  writeFileSync(join(home, shell === 'bash' ? '.bash_profile' : '.zshrc'), startFile);
   process.env.HOME = home;
   const service = createTerminalService();
   service.setRawEventPublisher(() => {});
@@ -77,6 +127,26 @@ async function openTab(t: TestContext, shell: 'bash' | 'zsh', isRemote: boolean)
   const type = (keys: string) => service.write('tab', keys);
   while (service.getDisplayTerminals()[0].runtimeState !== 'ready') await sleep(10);
   return { service, home, run, shows, type };
+}
+
+/** `shown` stands behind the line that is given back. */
+async function leaveHalfLines({ home, run, shows, type }: Awaited<ReturnType<typeof openTab>>, shown = '') {
+  await run('touch keep');
+  for (const ends of ['\r', '\r\r\r']) {
+    type('echo ');
+    await shows(/vm\$ echo *(suggestion)?$/m);
+    const command = run('echo begun; until [ -e go ]; do sleep 0.05; done; rm go');
+    await shows(/^vm\$ echo begun; .*; rm go *\nbegun$/m);
+    type(`rm keep${ends}`);
+    await shows(/^rm keep$/m);
+    writeFileSync(join(home, 'go'), '');
+    await command;
+    await shows(new RegExp(`^vm\\$ echo rm keep${shown} *$`, 'm'));
+    type('\r');
+    await shows(new RegExp(`^vm\\$ echo rm keep(${shown})? *\nrm keep\n`, 'm'));
+    assert.deepEqual(await run('ls keep'), ['keep', 0]);
+    await run('clear');
+  }
 }
 
 for (const isRemote of [false, true]) {
@@ -111,23 +181,7 @@ for (const isRemote of [false, true]) {
     });
 
     test(`${where}: half a line never runs, whenever its second half was sent off`, async (t) => {
-      const { home, run, shows, type } = await openTab(t, shell, isRemote);
-      await run('touch keep');
-      for (const ends of ['\r', '\r\r\r']) {
-        type('echo ');
-        await shows(/vm\$ echo *(suggestion)?$/m);
-        const command = run('echo begun; until [ -e go ]; do sleep 0.05; done; rm go');
-        await shows(/^vm\$ echo begun; .*; rm go *\nbegun$/m);
-        type(`rm keep${ends}`);
-        await shows(/^rm keep$/m);
-        writeFileSync(join(home, 'go'), '');
-        await command;
-        await shows(shell === 'zsh' ? /^vm\$ echo rm keep # seen *$/m : /^vm\$ echo rm keep *$/m);
-        type('\r');
-        await shows(/^vm\$ echo rm keep( # seen)? *\nrm keep\n/m);
-        assert.deepEqual(await run('ls keep'), ['keep', 0]);
-        await run('clear');
-      }
+      await leaveHalfLines(await openTab(t, shell, isRemote), shell === 'zsh' ? ' # seen' : '');
     });
   }
 }
@@ -142,10 +196,22 @@ test('a question of the shell is not answered by a command, whose refusal says w
   assert.deepEqual(await run('ls precious'), ['precious', 0]);
 });
 
-test('where something else reads the line in place of readline, a begun line is left alone', async (t) => {
-  const place = { shell: 'bash', startFiles: { '.bashrc': OTHER_LINE_EDITOR } } as const;
-  const { run, refusal, type } = await openShellTab(t, place);
+test('ble.sh shows a command as it was given, and half a line never runs', async (t) => {
+  const startFile = `. /dev/stdin <<'E'\n${BLE}\nE\nble-attach\nPROMPT_COMMAND=edit_lines`;
+  const tab = await openTab(t, 'bash', false, startFile);
+  assert.deepEqual(await tab.run('echo "n!"\n(exit 5)'), ['n!', 5]);
+  await tab.shows(/^vm\$ echo "n!"\n\(exit 5\)\nn!$/m);
+  await leaveHalfLines(tab);
+});
+
+test('where a ble.sh lacks what takes a begun line, that is left alone', async (t) => {
+  const place = {
+    shell: 'bash',
+    startFiles: { '.bashrc': OTHER_LINE_EDITOR },
+  } as const;
+  const { run, refusal, type, screen } = await openShellTab(t, place);
   assert.deepEqual(await run('touch work other; echo made'), ['made', 0]);
+  await until(() => screen().includes('_____'));
   await type('rm ', /vm\$ rm *$/m);
   assert.match(await refusal('ls work'), /without pressing Enter: "rm *"/);
   await type('other\r', /^vm\$ rm other\nvm\$ *$/m);

@@ -25,7 +25,7 @@ __korvash_restore_zdotdir() {
 }
 if command grep -qs 'exec.*zsh' ~/.bash_profile ~/.bash_login ~/.profile ~/.bashrc; then export ZDOTDIR=${ownZdotdir}; fi
 trap '\\trap - INT RETURN; __korvash_restore_zdotdir; ${REGISTER_HOOKS}; \\kill -INT $$; :' INT
-trap '[[ $BASH_COMMAND != *[/\\ ].bashrc* ]] || __korvash_has_bashrc=1' RETURN
+trap '[[ $BASH_COMMAND != *[/\\ ].bashrc* ]] || __korvash_has_bashrc=1; __korvash_register_ble' RETURN
 if [[ -f /etc/profile ]]; then . /etc/profile; fi
 if [[ -f ~/.bash_profile ]]; then . ~/.bash_profile
 elif [[ -f ~/.bash_login ]]; then . ~/.bash_login

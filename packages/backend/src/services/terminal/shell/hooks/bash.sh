@@ -65,24 +65,31 @@ __korvash_accept_lines() {
 __korvash_precmd() {
   local ec=$?
   local status=$ec
-  case ${BLE_ATTACHED:+ble}${1-} in
-    '' | ble) ;;
-    ble*) return $ec ;;
+  __korvash_register_ble
+  # Bash prompts past ble.sh for the first time, and where an interrupt has ended a loop.
+  [[ -z ${BLE_ATTACHED-} || -z ${1-} || ${#FUNCNAME[@]} = 1 ]] || return $ec
+  case ${1-} in
+    '') ;;
     front | spare) __korvash_knows_status "$1" || return $ec ;;
     *) __korvash_stay_in_front "$1" || return $ec ;;
   esac
   __korvash_shown=
-  # Bash before 4.4 announces no commands; there each prompt counts as a line.
-  ((BASH_VERSINFO[0] * 100 + BASH_VERSINFO[1] > 403)) || __korvash_lines=$((__korvash_lines + 1))
   __korvash_keys=0
   if [[ -n ${BLE_ATTACHED-} ]]; then
     PS0=${PS0/"$__korvash_announcement"/}
+    __korvash_keys=$__korvash_ble_keys
   else
+    # Bash before 4.4 announces no commands; there each prompt counts as a line.
+    ((BASH_VERSINFO[0] * 100 + BASH_VERSINFO[1] > 403)) || __korvash_lines=$((__korvash_lines + 1))
+    [[ -n $__korvash_bound ]] || __korvash_bind_keys 2>/dev/null
     [[ ! -o emacs && ! -o vi ]] || __korvash_keys=$__korvash_bound
     [[ ${PS0-} = *"$__korvash_announcement"* ]] || PS0=${PS0-}$__korvash_announcement
   fi
   __korvash_holds=0
-  ! __korvash_keeps_line || { __korvash_holds=1; __korvash_hold_lines; }
+  if __korvash_keeps_line; then
+    __korvash_holds=1
+    [[ -n ${BLE_ATTACHED-} ]] || __korvash_hold_lines
+  fi
   __korvash_report "$status"
   return $ec
 }
@@ -122,13 +129,86 @@ __korvash_stay_in_front() {
   [[ $1 != 0 ]]
 }
 
-# While ble.sh is attached, it edits the line in place of bash: our keys go past it, and it runs the hooks of bash in another
-# order. It has hooks of its own. Those behind a command run before it shows marks for the exit code and a missing line end.
+# While ble.sh is attached, it edits the line in place of bash, and runs the hooks of bash in another order. It has hooks of
+# its own. Those behind a command run before it shows marks for the exit code and a missing line end. Start files may attach
+# it, and so show a prompt, before they have ended; others load it later.
 __korvash_register_ble() {
+  [[ -n ${BLE_VERSION-} && -z ${__korvash_ble_keys-} ]] && declare -F ble-attach >/dev/null || return 0
+  if __korvash_knows_ble; then
+    __korvash_ble_keys=1
+    __korvash_bind_ble_keys
+  elif [[ -n ${__korvash_announcement-} ]]; then
+    __korvash_ble_keys=0
+  else
+    # A command that is typed now would come too early.
+    return 0
+  fi
   blehook PREEXEC!=__korvash_ble_preexec POSTEXEC!=__korvash_ble_postexec PRECMD!=__korvash_ble_precmd
 }
 
+# To take a command past its editor needs more than ble.sh documents, which other versions may lack.
+__korvash_knows_ble() {
+  [[ ${_ble_decode_char__hook+set} && $(declare -f ble-edit/exec:gexec/.setup) = *'$_ble_edit_exec_BASH_COMMAND_eval'* ]] &&
+    declare -F ble/function#advice ble/util/chars2s ble/decode/char-hook/next-char ble-edit/content/reset \
+      ble/widget/default/accept-line ble/widget/newline >/dev/null
+}
+
+__korvash_bind_ble_keys() {
+  ble/function#advice around ble/widget/default/accept-line __korvash_ble_accept
+  ble-bind -k 'ESC [ 5 7 4 7 h' korvash_ask
+  ble-bind -k 'ESC [ 5 7 4 7 l' korvash_begin
+  ble-bind -k 'ESC [ 5 7 4 7 r' korvash_give_back
+  local map
+  for map in emacs vi_imap vi_nmap; do
+    ble-bind -m $map -x korvash_ask __korvash_ask
+    ble-bind -m $map -x korvash_begin __korvash_ble_begin
+    ble-bind -m $map -x korvash_give_back __korvash_give_back
+  done
+}
+
+__korvash_ble_begin() {
+  __korvash_take "$READLINE_LINE"
+  READLINE_LINE= READLINE_POINT=0
+  __korvash_letters=()
+  _ble_decode_char__hook=__korvash_ble_read
+}
+
+# ble.sh has read the command already, and hands it over letter by letter.
+__korvash_ble_read() {
+  local char=$1
+  while ((char != 126)); do
+    ((char != 3)) || return 0
+    __korvash_letters+=("$char")
+    ble/decode/char-hook/next-char || {
+      _ble_decode_char__hook=__korvash_ble_read
+      return 147
+    }
+  done
+  local ret text __korvash_begins=1 bleopt_edit_magic_accept= histexpand=
+  ble/util/chars2s "${__korvash_letters[@]}"
+  builtin printf -v text %b "${ret#*;}"
+  __korvash_whole=$text
+  if [[ $ret != \;* ]]; then
+    text=${text#$'{\n'}
+    text=${text%$'\n}'}
+  fi
+  __korvash_given=$text
+  __korvash_answer >/dev/tty
+  ble-edit/content/reset "$text"
+  [[ ! -o histexpand ]] || histexpand=1
+  builtin set +H
+  ble/widget/accept-line
+  [[ -z $histexpand ]] || builtin set -H
+}
+
+__korvash_ble_accept() {
+  if [[ -z ${__korvash_begins-} ]] && __korvash_keeps_line; then ble/widget/newline; else ble/function#advice/do; fi
+}
+
 __korvash_ble_preexec() {
+  # After Ctrl-C bash would go on with the next command, but not in a loop.
+  [[ $1 != "${__korvash_given-}" ]] || _ble_edit_exec_BASH_COMMAND_eval=${_ble_edit_exec_BASH_COMMAND_eval%"$1"}\
+'for __korvash_once in 1; do builtin eval -- "$__korvash_whole"; done'
   __korvash_lines=$((__korvash_lines + 1))
   builtin printf '\033]1337;korvash_preexec;s=%s;n=%s\007' "$__korvash_shell" "$__korvash_lines"
 }
@@ -144,8 +224,7 @@ __korvash_ble_precmd() {
 }
 
 __korvash_register() {
-  __korvash_held= __korvash_shown= __korvash_reported=
-  [[ -z ${BLE_VERSION-} ]] || __korvash_register_ble
+  __korvash_held= __korvash_shown= __korvash_reported= __korvash_bound=
   __korvash_announcement='${__korvash_shown-}\033]1337;korvash_preexec;s=$__korvash_shell;n=$((__korvash_lines+=1))\007'
   PS0=${PS0-}$__korvash_announcement
   # Calls stand left of "&&" so that the status which they hand on neither fires an ERR trap nor ends a shell with "set -e".
@@ -169,9 +248,6 @@ __korvash_register() {
   fi
   # A nested shell must not inherit a call without the function.
   export -n PROMPT_COMMAND
-  __korvash_bind_keys
-  # Where the start files have attached ble.sh, it has shown the first prompt already.
-  if [[ -n ${BLE_ATTACHED-} ]]; then __korvash_precmd; fi
 }
 
 # Old versions of bash run a function only for a short sequence of keys, so the line keys lead to short ones.

@@ -56,5 +56,12 @@ __korvash_keeps_line() {
 __korvash_join() {
   __korvash_recall
   __korvash_text=$__korvash_text$1
-  while [ "$__korvash_text" != "${__korvash_text%$'\n'}" ]; do __korvash_text=${__korvash_text%$'\n'}; done
+  # Enter has only broken the line. A spare key may follow.
+  while :; do
+    case $__korvash_text in
+      *$'\n') __korvash_text=${__korvash_text%?} ;;
+      *$'\n ') __korvash_text=${__korvash_text%??} ;;
+      *) break ;;
+    esac
+  done
 }
