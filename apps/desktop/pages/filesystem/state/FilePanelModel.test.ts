@@ -195,6 +195,19 @@ test('the end of a transfer neither moves the user nor empties a newer clipboard
   );
 });
 
+test('what was copied from a tab that is closed is not pasted', async (t) => {
+  const { store, browser, transfers, two } = await openPanel(t);
+  const start = t.mock.method(korvash.filesystem, 'startTransfer');
+  store.setFileSystemClipboard({ sourceTerminalId: two.id, sourcePaths: ['/home/a'], itemNames: ['a'] });
+  store.reconcileTerminalTabs({ terminals: [listedTab('one')] });
+  transfers.handlePasteClipboard();
+  assert.match(browser.state.errorMessage ?? '', /is closed/);
+  assert.deepEqual(
+    [transfers.pendingPaste, store.fileSystemClipboard, start.mock.callCount()],
+    [null, null, 0],
+  );
+});
+
 test('the end of a transfer says what was left out', async (t) => {
   const { browser, end } = await openPanel(t);
   const places = { sourcePaths: ['/x/d'], targetDirPath: '/srv' };

@@ -82,7 +82,13 @@ export class PanelTransfers {
 
   handlePasteClipboard(): void {
     const clipboard = this.#store.fileSystemClipboard;
-    if (clipboard) this.#requestClipboardTransfer(clipboard, this.#target);
+    if (!clipboard) return;
+    if (this.#store.getTerminalTab(clipboard.sourceTerminalId)) {
+      this.#requestClipboardTransfer(clipboard, this.#target);
+      return;
+    }
+    this.clearClipboard();
+    this.#listings.showFailure(this.#browser.tab.id, new Error(this.#texts.clipboardTabClosed));
   }
 
   /** A drop always copies, and into the directory that was shown at its moment. */

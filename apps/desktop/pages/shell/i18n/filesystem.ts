@@ -71,6 +71,10 @@ export const filesystem = {
     (count: number) => `Clipboard: copy ${count} item(s). Switch to target tab and press Cmd/Ctrl+V.`,
     (count) => `剪贴板：复制 ${count} 项。请切换到目标 Tab 后按 Cmd/Ctrl+V。`,
   ),
+  clipboardTabClosed: [
+    'Nothing was pasted: the tab that this was copied from is closed.',
+    '未粘贴：复制来源的 Tab 已关闭。',
+  ],
   clipboardReadyToPasteMove: formatter(
     (count: number) => `Clipboard: cut ${count} item(s). Switch to target tab and press Cmd/Ctrl+V.`,
     (count) => `剪贴板：剪切 ${count} 项。请切换到目标 Tab 后按 Cmd/Ctrl+V。`,
