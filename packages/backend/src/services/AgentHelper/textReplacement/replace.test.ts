@@ -51,7 +51,13 @@ const found: Record<string, Case> = {
     becomes: 'xfoo\nfoox\n  $&',
   },
   'other indentation': { content: 'if\n    a\n      b\nend', quote: '  a\n    b', becomes: 'if\n$&\nend' },
-  'line feeds for CR LF': { content: 'a\r\nb\r\nc\r\n', quote: 'a\nb', becomes: '$&\nc\r\n' },
+  'line feeds for CR LF': { content: 'a\r\nb\r\nc\r\n', quote: 'a\nb', becomes: '$&\r\nc\r\n' },
+  'every occurrence, whatever its line ends': {
+    content: 'a\nb\n-\r\na\r\nb\r\n',
+    quote: 'a\nb',
+    all: true,
+    becomes: '$&\n-\r\n$&\r\n',
+  },
   'a stale line between two anchors': { content: '(\nnew\n)\nz', quote: '(\nold\n)', becomes: '$&\nz' },
   'a block with a line that the quote lacks': {
     content: 'web:\n  name: x\n  port: 80\n  tls: on\nend',
@@ -72,6 +78,11 @@ const found: Record<string, Case> = {
 const refused: Record<string, Case> = {
   'a quote found nowhere': { content: 'a\nb', quote: 'c', becomes: MISSING },
   'two identical lines': { content: 'same\nsame', quote: 'same', becomes: AMBIGUOUS },
+  'two places that differ only in their line ends': {
+    content: 'a\nb\n-\r\na\r\nb\r\n',
+    quote: 'a\nb',
+    becomes: AMBIGUOUS,
+  },
   'words that stand only within lines': { content: 'xfoo\nfoox\n(foo)', quote: 'foo', becomes: AMBIGUOUS },
   'two lines that differ only in what the quote lacks': {
     content: ' a = 1\n\ta = 1',

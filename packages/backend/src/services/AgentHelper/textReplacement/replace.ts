@@ -8,6 +8,7 @@ import {
   SimpleReplacer,
   TrimmedBoundaryReplacer,
   WhitespaceNormalizedReplacer,
+  withAnyLineEnds,
 } from './replacers.ts';
 import { type Place, TextLines } from './TextLines.ts';
 
@@ -63,13 +64,15 @@ export async function replace(
   // A tolerant match ends before the line end that the quote has named. That goes too; a new one takes its form.
   const leavesLineEnd = oldString.endsWith('\n') && !found.endsWith('\n');
   const pieces = replaceAll
-    ? content.split(found)
+    ? content.split(withAnyLineEnds(found))
     : [content.slice(0, place.start), content.slice(place.end)];
+  const isCrLf = found.includes('\r\n') && !/(?<!\r)\n/.test(found);
+  const newLines = isCrLf ? newString.replaceAll(/\r?\n/g, '\r\n') : newString;
   return pieces.reduce((done, rest) => {
     const lineEnd = leavesLineEnd ? /^\r?\n/.exec(rest)?.[0] : undefined;
-    if (!lineEnd) return done + newString + rest;
+    if (!lineEnd) return done + newLines + rest;
     const form = found.endsWith('\r') ? '\r\n' : lineEnd;
-    return done + newString.replace(/\r?\n$/, form) + rest.slice(lineEnd.length);
+    return done + newLines.replace(/\r?\n$/, form) + rest.slice(lineEnd.length);
   });
 }
 

@@ -14,11 +14,18 @@ export function quotedLines(find: string): string[] {
 const trim = (line: string) => line.trim();
 const collapseWhiteSpace = (text: string) => text.trim().replaceAll(/\s+/g, ' ');
 
+/** Finds a text whatever line ends it has: who quotes a file that mixes them does not see which ones stand where. */
+export function withAnyLineEnds(text: string): RegExp {
+  return new RegExp(text.split(/\r?\n/).map(RegExp.escape).join('\\r?\\n'), 'g');
+}
+
 /** The quote as it stands, also within a line. */
 export const SimpleReplacer: Replacer = function* ({ text }, find) {
   if (find === '') return;
-  for (let start = text.indexOf(find); start !== -1; start = text.indexOf(find, start + 1)) {
-    yield { start, end: start + find.length };
+  const quote = withAnyLineEnds(find);
+  for (let found = quote.exec(text); found; found = quote.exec(text)) {
+    yield { start: found.index, end: quote.lastIndex };
+    quote.lastIndex = found.index + 1;
   }
 };
 
