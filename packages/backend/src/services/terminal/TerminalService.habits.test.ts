@@ -352,6 +352,16 @@ for (const shell of ['bash', 'ash', 'dash', 'tcsh', 'fish'] as const) {
   });
 }
 
+test('an answer that a client gives as well reaches no program a second time', async (t) => {
+  const { service, run, screen } = await openShellTab(t, { shell: 'bash' });
+  const command = run(
+    String.raw`printf '\033[c'; read -rsd c; echo first; read -rsd c -t 1; echo "[$REPLY]"`,
+  );
+  await until(() => /^first$/m.test(screen()));
+  service.write('tab', '\x1b[?1;2c');
+  assert.deepEqual(await command, ['first\n[]', 0]);
+});
+
 for (const isRemote of [false, true]) {
   test(`busybox ash${isRemote ? ' over SSH' : ''} is ready at once, and says that it does not know how commands end`, async (t) => {
     const tab = await openShellTab(t, { shell: 'ash', isRemote });

@@ -11,6 +11,10 @@ const MAX_HELD_LENGTH = 262_144;
 /** Who pauses for so long has seen where a line went, and begins a new one. */
 const TYPING_PAUSE_MS = 1000;
 
+/** How long the emulator of a remote client may take to give the same answer as ours, and how many it may be behind. */
+const REPEATED_WITHIN_MS = 10_000;
+const REPEATED_ANSWERS = 50;
+
 /** Passes input on to a tab in the order in which it came, and keeps what the tab cannot take yet. */
 export class TabInput {
   readonly #record: Readonly<TerminalRecord>;
@@ -23,6 +27,8 @@ export class TabInput {
   #typedKeys = '';
   /** When the latest part of an unfinished line came to nothing because the connection was lost. */
   #lineLostAtMs = Number.NEGATIVE_INFINITY;
+  /** The latest answers to programs, the oldest first. */
+  #answers: { data: string; atMs: number }[] = [];
 
   constructor(
     record: Readonly<TerminalRecord>,
@@ -46,6 +52,7 @@ export class TabInput {
   }
 
   write(data: string): void {
+    if (this.#isAnswered(data)) return;
     // A tab may connect again in the middle of a line, whose rest would be another command in the new shell.
     // What a terminal sends by itself, such as that it has the focus, is no part of any line.
     const isTyped = !data.startsWith('\x1b');
@@ -70,7 +77,14 @@ export class TabInput {
   answer(data: string): void {
     if (this.#isPaused || !canWrite(this.#record)) return;
     this.#commands.shell.line.noteAnswer(data);
+    this.#answers = [...this.#answers.slice(1 - REPEATED_ANSWERS), { data, atMs: Date.now() }];
     this.#backend.write(this.#record.ptyId, data);
+  }
+
+  /** Whether the emulator of a client repeats an answer, which would reach the shell as typed text. */
+  #isAnswered(input: string): boolean {
+    const sinceMs = Date.now() - REPEATED_WITHIN_MS;
+    return this.#answers.some(({ data, atMs }) => data === input && atMs > sinceMs);
   }
 
   /** Types at once, whatever the tab's state; between two shells, as soon as the next one is there. */
