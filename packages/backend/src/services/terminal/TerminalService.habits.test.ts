@@ -260,12 +260,26 @@ for (const shell of ['fish', 'fish 4'] as const) {
     // In a new home it would begin with work of its own.
     const startFiles = { '.local/share/fish/generated_completions/none.fish': '' };
     const { run, type } = await openShellTab(t, { shell, startFiles });
-    await run('cd');
-    await type('echo mi', /echo mi$/m);
+    // fish suggests it for what is begun next.
+    await run('echo mint');
+    await run('clear');
+    await type('echo mi', /echo mi(nt)?$/m);
     assert.equal((await run('echo agent'))[0], 'agent');
     await type('\x19ne\r', /^mine$/m);
   });
 }
+
+test('a line that the vi keys of fish do not cut whole stays as it was', async (t) => {
+  const startFiles = {
+    '.local/share/fish/generated_completions/none.fish': '',
+    '.config/fish/config.fish': 'fish_vi_key_bindings',
+  };
+  const { refusal, run, type } = await openShellTab(t, { shell: 'fish', startFiles });
+  await run('cd');
+  await type('echo mine\x1b[D\x1b[D', /echo mine$/m);
+  assert.match(await refusal('echo agent'), /without pressing Enter: "echo mine"/);
+  await type('\r', /^mine$/m);
+});
 
 test('shells that mark their prompts tell how commands end, also where one runs in another', async (t) => {
   const marks = `PROMPT_COMMAND='printf "\\033]133;D;%s\\a\\033]133;A\\a" $?' PS0='\\e]133;C\\a' PS1='in$ '`;

@@ -22,6 +22,13 @@ const SHOWN_LIMIT_MS = 5000;
 /** How long after its prompt a shell may say that it edits a line. */
 const LINE_EDITOR_MS = 500;
 
+/**
+ * Cuts a line in fish. Ctrl-E would first take what fish suggests behind it. With the keys of vi only the last of these
+ * does anything, and cuts up to the cursor.
+ */
+const CUT_FISH_LINE = `\x01\x0b${CUT_TO_START}`;
+const PUT_CUT_TEXT_BACK = '\x19';
+
 /** Types commands for a line editor or plain reader that reports nothing: only the screen tells what it does. */
 export class ForeignLine {
   readonly #tab: TabLine;
@@ -58,7 +65,8 @@ export class ForeignLine {
     if (signal.aborted || this.#tab.state.isPrompting) return;
     if (line.isContinued || this.#isBelowPrompt) throw new RefusedCommand(LINE_IS_CONTINUED);
     const isEmpty = line.hasPendingText ? line.isEmptied : !this.#isGivenBack;
-    if (!isEmpty && !(await this.#isPutAside(signal))) throw refuseBegunLine(this.#begunLine);
+    const begun = this.#begunLine;
+    if (!isEmpty && !(await this.#isPutAside(signal))) throw refuseBegunLine(begun);
   }
 
   /** Whether the last line that was sent stands there still, as fish leaves one that it cannot read. */
@@ -81,9 +89,10 @@ export class ForeignLine {
     // Whoever types on is waited for.
     if (line.pausesInMs > 0 || signal.aborted) return true;
     if (activity?.shell !== 'fish' || line.isEscaped || !isOneLine) return false;
-    this.#write(CUT_LINE);
+    this.#write(CUT_FISH_LINE);
     await screen.until(() => line.isPromptAlone, EXPECTED_PROMPT_LIMIT_MS, signal);
     if (line.isPromptAlone) line.hasPendingText = false;
+    else this.#write(PUT_CUT_TEXT_BACK);
     return line.isPromptAlone;
   }
 
