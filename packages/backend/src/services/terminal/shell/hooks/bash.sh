@@ -231,7 +231,8 @@ __korvash_register() {
   # A trace of them would stand in every command's output.
   if ! (PROMPT_COMMAND=) 2>/dev/null; then
     # An administrator has locked it, to log commands. The prompt calls the hook, past its own text, which is drawn more
-    # than once.
+    # than once, and in a subshell, which binds no keys.
+    __korvash_bind_keys
     PS1='$(__korvash_precmd >/dev/tty)'"${PS1-}" __korvash_at=
   elif ((BASH_VERSINFO[0] * 100 + BASH_VERSINFO[1] > 500)); then
     __korvash_front='{ __korvash_precmd front&&:;} 2>/dev/null'
