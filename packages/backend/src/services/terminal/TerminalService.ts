@@ -244,10 +244,10 @@ export class TerminalService {
     return tab.record.remoteOs;
   }
 
-  /** Whether the tab's shell is known to speak the language of `sh`. */
-  isPosixShell(terminalId: string): boolean {
+  /** Whether the tab's shell speaks the language of `sh`, where that is known. */
+  isPosixShell(terminalId: string): boolean | undefined {
     const tab = this.#list.get(terminalId);
-    return tab?.backend.isPosixShell?.(tab.record.ptyId) === true;
+    return tab?.backend.isPosixShell?.(tab.record.ptyId);
   }
 
   /** Runs a command beside the tab's shell; null when the tab cannot do that or anything fails. */

@@ -100,7 +100,7 @@ export class RunTab {
     const hasSecrets = this.#secrets.length > 0;
     // A shell that ends writes all that was typed into its history file.
     const setup = hasSecrets ? `${AS_IN_SCRIPT}; unset HISTFILE` : AS_IN_SCRIPT;
-    const isSetUp = isPosixShell || hasSecrets || this.#destination.kind === 'local';
+    const isSetUp = isPosixShell ?? (hasSecrets || this.#destination.kind === 'local');
     if (isSetUp && (await this.#prepare(setup)).exitCode >= 0) return;
     // Only a machine that has such a shell is told to start it: "exec sh" may mean something else to a switch.
     const answer = await terminalService.execOnTerminal(this.#id, FIND_SHELL);
