@@ -186,6 +186,15 @@ for (const isRemote of [false, true]) {
   }
 }
 
+test('whoever traces a zsh sees nothing of the hooks', async (t) => {
+  const { service, shows, type } = await openTab(t, 'zsh', false, "PS1='vm$ '");
+  type('set -x; echo on\r');
+  await shows(/^on$/m);
+  type('echo traced\r');
+  await shows(/^traced\n(.*\n)*vm\$/m);
+  assert.doesNotMatch(service.getRecentOutput('tab'), /korvash/);
+});
+
 test('a question of the shell is not answered by a command, whose refusal says what is asked', async (t) => {
   const { run, shows, type } = await openTab(t, 'zsh', false);
   await run('touch precious');

@@ -1,8 +1,10 @@
 # The hooks of zsh.
 
 __korvash_preexec() {
-  __korvash_restore_reading
-  { builtin printf '\033]1337;korvash_preexec;s=%s;n=%s\007' "$__korvash_shell" $((__korvash_lines += 1)); } 2>/dev/null
+  {
+    __korvash_restore_reading
+    builtin printf '\033]1337;korvash_preexec;s=%s;n=%s\007' "$__korvash_shell" $((__korvash_lines += 1))
+  } 2>/dev/null
 }
 
 __korvash_precmd() {
