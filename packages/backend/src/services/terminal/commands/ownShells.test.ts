@@ -27,7 +27,10 @@ count() {
   zle .self-insert
   [[ $BUFFER != 'echo ' ]] || POSTDISPLAY=suggestion
 }
-zle -N self-insert count`,
+zle -N self-insert count
+# Another one colours lines, which takes it the longer the longer they are.
+colour() { ((\${#BUFFER} > \${ZSH_HIGHLIGHT_MAXLENGTH:-99999})) || ((letters += \${#BUFFER} / 100)); }
+zle -N zle-line-pre-redraw colour`,
 };
 
 /**

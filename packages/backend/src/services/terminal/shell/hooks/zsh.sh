@@ -51,6 +51,7 @@ __korvash_begin() {
   __korvash_set interactive_comments
   __korvash_unset correct correct_all
   [[ -o rm_star_silent ]] || { setopt rm_star_silent; __korvash_silenced=1; }
+  ((${#BUFFER} < 1000)) || __korvash_leave_plain
   if [[ $text != ';'* ]]; then
     # zsh would run lines one by one, those behind a syntax error or an interrupt too. What starts the group takes the place
     # of the lines when the line editor has drawn them for the last time.
@@ -83,6 +84,16 @@ __korvash_remember() {
   # Otherwise a subshell that ends would write it once more.
   [[ ! -o inc_append_history && ! -o share_history ]] || fc -AI
   return "$1"
+}
+
+# Plugins take seconds to colour a long line. By this variable they know how long a line they may colour.
+__korvash_leave_plain() {
+  if ((${+ZSH_HIGHLIGHT_MAXLENGTH})); then
+    __korvash_options+="ZSH_HIGHLIGHT_MAXLENGTH=${(q)ZSH_HIGHLIGHT_MAXLENGTH};"
+  else
+    __korvash_options+='unset ZSH_HIGHLIGHT_MAXLENGTH;'
+  fi
+  typeset -g ZSH_HIGHLIGHT_MAXLENGTH=0
 }
 
 # Once the line has been read.
