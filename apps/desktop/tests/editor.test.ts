@@ -10,7 +10,7 @@ import type { Page } from 'playwright-core';
 import { filePanelOf, showLayout } from './drivers/filesDriver.ts';
 import { row, treeOf } from './drivers/layoutSketch.ts';
 import { samplePdf } from './drivers/samplePdf.ts';
-import { workspaceOf } from './drivers/workspaceDriver.ts';
+import { leaveClosingToHost, workspaceOf } from './drivers/workspaceDriver.ts';
 
 async function browse(t: TestContext, files: Record<string, string | Buffer>, beside = 'fileEditor') {
   const desktop = await startDesktop(t);
@@ -242,7 +242,7 @@ test('unsaved text is there again after the host was told to end, and after it w
 
   // The file has changed meanwhile, so a save asks.
   writeFileSync(join(directory, 'a.txt'), 'theirs');
-  desktop.pages.forEach(acceptQuestions);
+  desktop.pages.forEach(leaveClosingToHost);
   await desktop.page.locator('.file-editor textarea').press('Control+s');
   await desktop.page.getByText('has changed since').waitFor();
   await desktop.page.getByRole('button', { name: 'Cancel' }).click();
