@@ -156,10 +156,15 @@ export class CommandLine {
     return isUnknown || HERE_DOCUMENT.test(command) || !isWhole(command);
   }
 
-  /** How long it takes at least until whoever is in the middle of a line, or the terminal itself, has paused. */
+  /** How long it takes at least until whoever is in the middle of a line has paused. */
   get pausesInMs(): number {
-    const typingEndsMs = this.hasPendingText ? this.#typedAtMs + TYPING_PAUSE_MS : 0;
-    return Math.max(0, Math.max(typingEndsMs, this.#reportedAtMs + REPORT_PAUSE_MS) - Date.now());
+    if (!this.hasPendingText) return 0;
+    return Math.max(0, this.#typedAtMs + TYPING_PAUSE_MS - Date.now());
+  }
+
+  /** How long a shell may still be reading the terminal's last report. */
+  get readsReportForMs(): number {
+    return Math.max(0, this.#reportedAtMs + REPORT_PAUSE_MS - Date.now());
   }
 
   /** Takes note of what the terminal answers to a program. */

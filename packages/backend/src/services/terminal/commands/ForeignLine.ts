@@ -67,6 +67,7 @@ export class ForeignLine {
     const isEmpty = line.hasPendingText ? line.isEmptied : !this.#isGivenBack;
     const begun = this.#begunLine;
     if (!isEmpty && !(await this.#isPutAside(signal))) throw refuseBegunLine(begun);
+    await this.#tab.screen.until(() => line.readsReportForMs === 0, line.readsReportForMs, signal);
   }
 
   /** Whether the last line that was sent stands there still, as fish leaves one that it cannot read. */
