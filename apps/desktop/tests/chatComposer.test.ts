@@ -129,28 +129,31 @@ test('an image and a file reach the model, a refused draft comes back, and the c
   writeFileSync(notes, 'disk is full');
   await page.waitForFunction(() => appStore.activeTerminal?.runtimeState === 'ready');
   await dropEntries(chat.editor, await page.evaluate(() => appStore.activeTerminalId!), [notes]);
-  const storing = await page.evaluateHandle(() => {
+  const disk = await page.evaluateHandle(() => {
     const { system } = korvash;
     const { saveImageAttachment } = system;
     const held = Promise.withResolvers<never>();
     // The page first reads the image, and may ask only when this has been refused.
     held.promise.catch(() => {});
-    system.saveImageAttachment = () =>
-      held.promise.finally(() => {
+    system.saveImageAttachment = () => held.promise;
+    return {
+      refuse: () => held.reject(new Error('The disk is full.')),
+      accept() {
         system.saveImageAttachment = saveImageAttachment;
-      });
-    return held;
+      },
+    };
   });
   await chat.copyPicture();
   await page.keyboard.press('Control+v');
   await chat.button('Remove image').waitFor();
   await page.keyboard.press('Enter');
   await page.keyboard.type('and this');
-  await storing.evaluate((held) => held.reject(new Error('The disk is full.')));
+  await disk.evaluate(({ refuse }) => refuse());
   await chat.button('Remove image').waitFor();
   assert.equal(await chat.editor.innerText(), 'notes.txt\nand this');
   await desktop.screenshot('chat-composer', chat.panel);
 
+  await disk.evaluate(({ accept }) => accept());
   model.expect('Seen.');
   await page.keyboard.press('Enter');
   await chat.transcript.getByText('Seen.').waitFor();
