@@ -5,7 +5,7 @@ export const SSH_TIMING = {
   keepaliveIntervalMs: 30_000,
   /** Between the answer of `spawn` and the first sign of life, so that the caller can register its callbacks. */
   startDelayMs: 50,
-  /** A server that never answers the request for SFTP must not keep the user from the shell. */
+  /** How long a file operation waits for a server that does not answer the request for SFTP. */
   sftpStartMs: 10_000,
   /** A server that lives but opens no shell, as one out of processes; mounting a home directory may take a while. */
   shellOpeningMs: 60_000,

@@ -5,7 +5,7 @@ import { setTimeout as delay, setImmediate as nextTurn } from 'node:timers/promi
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import type { Client, ClientChannel } from 'ssh2';
 import { withTimeLimit } from '../../util/async/withTimeLimit.ts';
-import { CLEAR_SCREEN } from '../terminal/statusLines.ts';
+import { CLEAR_SCREEN, type StatusKind } from '../terminal/statusLines.ts';
 import { setupPortForwards } from './connection/portForwards.ts';
 import { ProxyLoginRefused } from './connection/proxySockets.ts';
 import { isRawShellPreset } from './connection/sshAlgorithms.ts';
@@ -119,9 +119,7 @@ async function openTab(session: SshSession, client: Client, context: SshContext)
   });
   opening.catch(() => {});
   if (isRaw) session.remoteOs = 'unix';
-  else await examineMachine(session, client, context);
-  const powerShellLine =
-    session.remoteOs === 'windows' ? await bootstrapWindowsSession(session, client) : undefined;
+  const powerShellLine = isRaw ? undefined : await examineMachine(session, client, context);
   if (session.hasEnded) return;
 
   session.report('step', 'Opening interactive shell...');
@@ -135,21 +133,33 @@ async function openTab(session: SshSession, client: Client, context: SshContext)
   }
 }
 
-async function examineMachine(session: SshSession, client: Client, { timing }: SshContext): Promise<void> {
-  const startingSftp = session.sftp.initialize(client);
-  startingSftp.catch(() => {});
+/** Answers the line that starts PowerShell on a Windows machine. */
+async function examineMachine(
+  session: SshSession,
+  client: Client,
+  context: SshContext,
+): Promise<(() => string) | undefined> {
   session.report('step', 'Detecting remote OS...');
+  const startingFiles = startFiles(session, client, context);
   // Last, because a server may allow no more sessions than the shell and the files need.
   session.remoteOs = await detectRemoteOs(client);
+  if (session.remoteOs !== 'windows') return undefined;
+  // An old PowerShell reports through files. No other shell waits for them.
+  await startingFiles;
+  return bootstrapWindowsSession(session, client);
+}
 
+async function startFiles(session: SshSession, client: Client, { timing }: SshContext): Promise<void> {
   session.report('step', 'Initializing SFTP channel...');
+  // The shell may be ready before the files, or have asked something: then the screen is its own.
+  const report = (kind: StatusKind, text: string) => {
+    if (session.initializationState === 'initializing' && !session.isAsking) session.report(kind, text);
+  };
   try {
-    await withTimeLimit(startingSftp, timing.sftpStartMs, NO_ANSWER);
-    session.report('success', 'SFTP channel ready.');
+    await session.sftp.initialize(client, timing.sftpStartMs);
+    report('success', 'SFTP channel ready.');
   } catch (error) {
-    const reason = messageOf(error);
-    session.sftp.giveUp(reason);
-    session.report('warning', `SFTP unavailable: ${reason}. File panel features may be limited.`);
+    report('warning', `SFTP unavailable: ${messageOf(error)}. File panel features may be limited.`);
   }
 }
 

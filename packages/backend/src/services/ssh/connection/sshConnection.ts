@@ -87,7 +87,26 @@ export function connectHop(
   // Keystrokes and requests are small, and each of them is waited for.
   client.setNoDelay(true);
   if (!stream) gatherWrites(Reflect.get(client, '_sock'));
+  signAtOnce(Reflect.get(client, '_protocol'));
   return client;
+}
+
+/** The part of ssh2's protocol layer that offers keys: first without a signature, then with one that `sign` makes. */
+interface KeyOffers {
+  authPK?(username: string, key: unknown, algorithm?: string, sign?: unknown): void;
+  _handlers?: { USERAUTH_PK_OK?(protocol: KeyOffers): void };
+}
+
+/**
+ * The library asks whether the server would take the key before it signs with it. That spares whoever has many keys some
+ * signatures; a hop has one, and the question costs it a round trip.
+ */
+function signAtOnce(protocol: KeyOffers | undefined): void {
+  const offer = protocol?.authPK;
+  const sign = protocol?._handlers?.USERAUTH_PK_OK;
+  if (!protocol || !offer || !sign) return;
+  protocol.authPK = (username, key, algorithm, signer) =>
+    signer ? offer.call(protocol, username, key, algorithm, signer) : sign(protocol);
 }
 
 /**

@@ -30,7 +30,7 @@ const CUT_SAVES = 10;
 /** A tab and an empty directory on its machine. */
 async function open(t: TestContext) {
   const tab = await openSshTab(t, backend, server);
-  await tab.until(/SFTP channel ready/);
+  await tab.until(/Initializing SFTP channel/);
   const directory = temporaryDirectory(t);
   return { id: tab.id, path: (name: string) => join(directory, name), directory };
 }
@@ -96,7 +96,8 @@ test('each request that a lost line leaves open fails with its own path alone', 
   const relay = await startTcpRelay(server.port);
   t.after(() => relay.close());
   const tab = await openSshTab(t, backend, server, { port: relay.port });
-  await tab.until(/SFTP channel ready/);
+  await tab.until(/Initializing SFTP channel/);
+  await backend.statFile(tab.id, '/');
   relay.stall();
   const names = ['/a', '/b', '/c'];
   const requests = names.map((name) => backend.statFile(tab.id, name).catch(({ message }) => message));
@@ -175,7 +176,7 @@ test('a save leaves a file whole, whenever its line is lost', async (t) => {
   assert.ok(refused > 0);
   // The next connection clears away what the lost ones have left.
   const tab = await openSshTab(t, backend, server, { port: relay.port });
-  await tab.until(/SFTP channel ready/);
+  await tab.until(/Initializing SFTP channel/);
   while (readdirSync(directory).some((name) => name.endsWith('.part'))) await pause(20);
 });
 
@@ -183,7 +184,7 @@ test('a file that cannot be replaced without taking something from it is written
   const strict = await startSshServer({ unprivileged: true });
   t.after(() => strict.close());
   const tab = await openSshTab(t, backend, strict);
-  await tab.until(/SFTP channel ready/);
+  await tab.until(/Initializing SFTP channel/);
   const home = strict.homeOf('alice');
   mkdirSync(join(home, 'closed'));
   // Only root can leave a file there that is not the user's own.
@@ -218,7 +219,7 @@ test('a draft that the server refuses to remove is removed by a later connection
   writeFileSync(path, 'old');
   writeFileSync(join(home, 'strict'), '');
   const tab = await openSshTab(t, backend, strict);
-  await tab.until(/SFTP channel ready/);
+  await tab.until(/Initializing SFTP channel/);
   await backend.writeFile(tab.id, path, 'new');
   assert.deepEqual([readFileSync(path, 'utf8'), drafts().length], ['new', 1]);
   await backend.kill(tab.id);

@@ -27,12 +27,17 @@ export function openSftpChannel(client: Client, failure: string): Promise<SFTPWr
   });
 }
 
+interface SftpServer {
+  client: Client;
+  openingLimitMs: number;
+}
+
 /** The one SFTP channel that all file operations of a session share. */
 export class SharedSftp {
   readonly opened = new Listeners<[SFTPWrapper]>();
   readonly #sessionId: string;
   #opening: Promise<SFTPWrapper> | undefined;
-  #client: Client | undefined;
+  #server: SftpServer | undefined;
   #channel: SFTPWrapper | undefined;
   #failure: string | undefined;
 
@@ -50,26 +55,38 @@ export class SharedSftp {
     return this.#channel;
   }
 
-  /** Opens the channel on an authenticated connection, or waits for its opening. A failure is final. */
-  initialize(client: Client): Promise<SFTPWrapper> {
-    this.#client = client;
-    this.#opening ??= this.#open(client);
+  /** Opens the channel on an authenticated connection, or waits for its opening. */
+  initialize(client: Client, openingLimitMs: number): Promise<SFTPWrapper> {
+    this.#server = { client, openingLimitMs };
+    return this.#whenOpen(this.#server);
+  }
+
+  #whenOpen(server: SftpServer): Promise<SFTPWrapper> {
+    this.#opening ??= this.#open(server);
     return this.#opening;
   }
 
-  async #open(client: Client): Promise<SFTPWrapper> {
+  /** A server that has not answered within the limit counts as one without files, until it does. */
+  async #open({ client, openingLimitMs }: SftpServer): Promise<SFTPWrapper> {
+    const opened = openSftpChannel(client, 'Failed to initialize SFTP').then((channel) =>
+      this.#take(channel),
+    );
     try {
-      const channel = await openSftpChannel(client, 'Failed to initialize SFTP');
-      this.#failure = undefined;
-      this.#channel = channel;
-      this.opened.notify(channel);
-      // A server may end the channel alone.
-      channel.once('close', () => this.#leave(channel));
-      return channel;
+      return await withTimeLimit(opened, openingLimitMs, NO_ANSWER);
     } catch (error) {
-      this.giveUp(messageOf(error));
+      this.#failure = messageOf(error);
       throw error;
     }
+  }
+
+  #take(channel: SFTPWrapper): SFTPWrapper {
+    this.#failure = undefined;
+    this.#opening = Promise.resolve(channel);
+    this.#channel = channel;
+    this.opened.notify(channel);
+    // A server may end the channel alone.
+    channel.once('close', () => this.#leave(channel));
+    return channel;
   }
 
   /** The next file operation opens another channel. */
@@ -90,18 +107,13 @@ export class SharedSftp {
     });
   }
 
-  /** Lets file operations fail with `reason` from now on, unless the channel opens after all. */
-  giveUp(reason: string): void {
-    this.#failure = reason;
-  }
-
   /** The channel, or a failure that says why there is none. */
   async get(): Promise<SFTPWrapper> {
-    if (!this.#client) {
+    if (!this.#server) {
       throw new Error(`SFTP channel has not been initialized for session ${this.#sessionId}`);
     }
     if (this.#failure === undefined) {
-      const channel = await this.initialize(this.#client).catch(() => undefined);
+      const channel = await this.#whenOpen(this.#server).catch(() => undefined);
       if (channel) return channel;
     }
     throw new Error(`SFTP unavailable for session ${this.#sessionId}: ${this.#failure}`);

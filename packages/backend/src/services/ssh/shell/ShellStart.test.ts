@@ -249,8 +249,12 @@ test('a shell that never takes the hooks is handed over as it is', async (t) => 
 test('a server whose SFTP never answers keeps nobody from the shell', async (t) => {
   const silent = await startSshServer({ sftp: '/bin/sleep 60' });
   t.after(() => silent.close());
-  const tab = await openSshTab(t, new SSHBackend({ timing: { sftpStartMs: 200 } }), silent);
-  await tab.until(/⚠ SFTP unavailable: .+\. File panel features may be limited\..*korvash_precmd/s);
+  const patient = new SSHBackend({ timing: { sftpStartMs: 600_000 } });
+  await (await openSshTab(t, patient, silent)).until(/korvash_precmd/);
+  const brief = new SSHBackend({ timing: { sftpStartMs: 200 } });
+  const tab = await openSshTab(t, brief, silent);
+  await tab.until(/korvash_precmd/);
+  await assert.rejects(brief.listDirectory(tab.id, '/'), /SFTP unavailable.*The server did not answer/);
 });
 
 test('the window size reaches the shell before and after its start', async (t) => {
