@@ -37,48 +37,58 @@ zle -N zle-line-pre-redraw colour`,
  * What ble.sh does for whoever calls it: it shows the first prompt while the start files run, and then reads the keys in
  * place of readline, all that have come at once. It runs the next command after Ctrl-C, and its own hooks around each.
  */
-const BLE = String.raw`BLE_VERSION=1 BLE_ATTACHED=1 _ble_decode_char__hook=
+const BLE = String.raw`BLE_VERSION=1 BLE_ATTACHED=1 _ble_edit_str= keys=
 declare -A names functions
 blehook() { local hook; for hook; do declare -g "${'$'}{hook%%!=*}=${'$'}{hook#*!=}"; done; }
 ble-bind() {
   local keys=${'$'}{2// }
-  if [[ $1 = -k ]]; then names[${'$'}{keys/ESC/$'\e'}]=$3; else functions[$4]=$5; fi
+  if [[ $1 = -k ]]; then names[${'$'}{keys/ESC/$'\e'}]=$3; else functions[$4]="$3 $5"; fi
 }
 ble/function#advice() { accept=$3; }
-ble/function#advice/do() { run_line; }
-ble/decode/char-hook/next-char() { return 1; }
-ble/util/chars2s() { local text; printf -v text '\\x%x' "$@"; printf -v ret %b "$text"; }
-ble/widget/accept-line() { $accept; }
+ble/function#advice/do() { ble/textarea#render; ble-edit/exec/register "$_ble_edit_str"; ble/widget/.newline; }
+ble/function#getdef() { def=$(declare -f "$1"); }
+ble/function#evaldef() { eval "$1"; }
+ble/textarea#render() { printf '\r\e[Kvm$ %s' "$_ble_edit_str"; _ble_canvas_x=$((4 + ${'$'}{#_ble_edit_str})); }
+ble/history/add() { :; }
 ble/widget/default/accept-line() { :; }
-ble/widget/newline() { line+=$'\n'; }
-ble-edit/content/reset() { line=$1; }
+ble/widget/newline() { _ble_edit_str+=$'\n'; }
+ble/widget/.newline() { printf '\n'; _ble_edit_str=; }
+ble-edit/content/reset() { _ble_edit_str=$1; }
+ble-edit/exec/register() { entered=("$1"); }
 ble-edit/exec:gexec/.setup() { eval "$_ble_edit_exec_BASH_COMMAND_eval"; }
 ble-attach() { $PRECMD; ask; }
-ask() { line= keys=; stty -icanon -echo; printf '\e[?2004hvm$ '; }
-draw() { printf '\r\e[Kvm$ %s' "$line"; }
+ask() { stty -icanon -echo; printf '\e[?2004hvm$ '; }
 run_line() {
-  draw
   stty sane
-  printf '\n\e[?2004l'
-  _ble_edit_exec_BASH_COMMAND_eval=$line
-  $PREEXEC "$line"
+  printf '\e[?2004l'
+  _ble_edit_exec_BASH_COMMAND_eval=${'$'}{entered[0]} entered=()
+  $PREEXEC "$_ble_edit_exec_BASH_COMMAND_eval"
   ble-edit/exec:gexec/.setup
   $POSTEXEC
   ask
   $PRECMD
 }
-press() {
-  local hook=$_ble_decode_char__hook READLINE_LINE=$line
-  _ble_decode_char__hook=
-  keys+=$1
-  if [[ -n $hook ]]; then $hook "$(printf %d "'$1")"; keys=
-  elif [[ -n ${'$'}{names[$keys]-} ]]; then ${'$'}{functions[${'$'}{names[$keys]}]}; line=$READLINE_LINE keys=; draw
-  elif [[ $keys = $'\e'* ]]; then :
-  elif [[ $1 = [$'\r\n'] ]]; then keys=; ble/widget/accept-line
-  else line+=$1 keys=; draw
-  fi
+call() {
+  local READLINE_LINE=$_ble_edit_str
+  if [[ $1 = -x ]]; then $2; _ble_edit_str=$READLINE_LINE; ble/textarea#render; else ble/widget/$2; fi
 }
-edit_lines() { local key; while IFS= read -rd '' -n 1 key; do press "$key"; done; }`;
+_ble_decode_hook() {
+  printf -v keys "%s\\x%x" "$keys" "$1"
+  printf -v keys %b "$keys"
+  if [[ -n ${'$'}{names[$keys]-} ]]; then call ${'$'}{functions[${'$'}{names[$keys]}]}
+  elif [[ $keys = $'\e'* ]]; then return
+  elif [[ $1 = 1[03] ]]; then $accept
+  else _ble_edit_str+=$keys; ble/textarea#render
+  fi
+  keys=
+}
+edit_lines() {
+  local key
+  while IFS= read -rd '' -n 1 key; do
+    _ble_decode_hook "$(printf %d "'$key")"
+    ((${'$'}{#entered[@]} == 0)) || run_line
+  done
+}`;
 
 /** The same of one that lacks what the line keys need. */
 const OTHER_LINE_EDITOR = `BLE_VERSION=1 BLE_ATTACHED=1

@@ -143,66 +143,69 @@ __korvash_register_ble() {
     # A command that is typed now would come too early.
     return 0
   fi
-  blehook PREEXEC!=__korvash_ble_preexec POSTEXEC!=__korvash_ble_postexec PRECMD!=__korvash_ble_precmd
+  blehook PREEXEC!=__korvash_ble_preexec POSTEXEC!=__korvash_ble_postexec PRECMD!=__korvash_ble_precmd \
+    unload!=__korvash_ble_unload
 }
+
+# It may come back, with everything as new.
+__korvash_ble_unload() { __korvash_ble_keys=; }
 
 # To take a command past its editor needs more than ble.sh documents, which other versions may lack.
 __korvash_knows_ble() {
-  [[ ${_ble_decode_char__hook+set} && $(declare -f ble-edit/exec:gexec/.setup) = *'$_ble_edit_exec_BASH_COMMAND_eval'* ]] &&
-    declare -F ble/function#advice ble/util/chars2s ble/decode/char-hook/next-char ble-edit/content/reset \
-      ble/widget/default/accept-line ble/widget/newline >/dev/null
+  [[ -n $(__korvash_ble_hook) && $(declare -f ble-edit/exec:gexec/.setup) = *'$_ble_edit_exec_BASH_COMMAND_eval'* ]] &&
+    declare -F ble/function#{advice,getdef,evaldef} ble-edit/content/reset ble-edit/exec/register \
+      ble/textarea#render ble/history/add ble/widget/{default/accept-line,newline,.newline} >/dev/null
 }
+
+# What it runs for each byte from the terminal has had two names.
+__korvash_ble_hook() { declare -F _ble_decode_hook || declare -F ble-decode/.hook; }
 
 __korvash_bind_ble_keys() {
   ble/function#advice around ble/widget/default/accept-line __korvash_ble_accept
+  local def map
+  ble/function#getdef "$(__korvash_ble_hook)"
+  ble/function#evaldef "${def/'{'/'{ __korvash_ble_take_byte "$1";'}"
   ble-bind -k 'ESC [ 5 7 4 7 h' korvash_ask
   ble-bind -k 'ESC [ 5 7 4 7 l' korvash_begin
   ble-bind -k 'ESC [ 5 7 4 7 r' korvash_give_back
-  local map
   for map in emacs vi_imap vi_nmap; do
     ble-bind -m $map -x korvash_ask __korvash_ask
-    ble-bind -m $map -x korvash_begin __korvash_ble_begin
+    ble-bind -m $map -f korvash_begin korvash_begin
     ble-bind -m $map -x korvash_give_back __korvash_give_back
   done
 }
 
-__korvash_ble_begin() {
-  __korvash_take "$READLINE_LINE"
-  READLINE_LINE= READLINE_POINT=0
-  __korvash_letters=()
-  _ble_decode_char__hook=__korvash_ble_read
+# Runs for each byte that ble.sh takes from the terminal, before it looks at it.
+__korvash_ble_take_byte() {
+  __korvash_bytes="${__korvash_bytes:$((${#__korvash_bytes} > 20 ? -20 : 0))} $1"
+  case $__korvash_bytes in
+    *' 27 91 53 55 52 55 108' | *' 155 91 53 55 52 55 108' | *' 188 91 53 55 52 55 108') ;;
+    *) return 0 ;;
+  esac
+  IFS= builtin read -rs -t 10 -d '~' __korvash_sent || __korvash_sent=
 }
 
-# ble.sh has read the command already, and hands it over letter by letter.
-__korvash_ble_read() {
-  local char=$1
-  while ((char != 126)); do
-    ((char != 3)) || return 0
-    __korvash_letters+=("$char")
-    ble/decode/char-hook/next-char || {
-      _ble_decode_char__hook=__korvash_ble_read
-      return 147
-    }
-  done
-  local ret text __korvash_begins=1 bleopt_edit_magic_accept= histexpand=
-  ble/util/chars2s "${__korvash_letters[@]}"
-  builtin printf -v text %b "${ret#*;}"
-  __korvash_whole=$text
-  if [[ $ret != \;* ]]; then
-    text=${text#$'{\n'}
-    text=${text%$'\n}'}
+# ble.sh draws and colours a line letter by letter, so the command only stands where the line was, as in plain bash.
+ble/widget/korvash_begin() {
+  __korvash_take "$_ble_edit_str"
+  ble-edit/content/reset ''
+  [[ -n $__korvash_sent ]] || return 0
+  builtin printf -v __korvash_whole %b "${__korvash_sent#*;}"
+  __korvash_given=$__korvash_whole
+  if [[ $__korvash_sent != \;* ]]; then
+    __korvash_given=${__korvash_given#$'{\n'}
+    __korvash_given=${__korvash_given%$'\n}'}
   fi
-  __korvash_given=$text
   __korvash_answer >/dev/tty
-  ble-edit/content/reset "$text"
-  [[ ! -o histexpand ]] || histexpand=1
-  builtin set +H
-  ble/widget/accept-line
-  [[ -z $histexpand ]] || builtin set -H
+  ble/textarea#render leave
+  __korvash_shown=$'\e[A\e['"$((_ble_canvas_x + 1))G"$'\e[J'${__korvash_given//[^[:print:][:space:]]/}$'\n'
+  ble-edit/exec/register "$__korvash_given"
+  ble/history/add "$__korvash_given"
+  ble/widget/.newline
 }
 
 __korvash_ble_accept() {
-  if [[ -z ${__korvash_begins-} ]] && __korvash_keeps_line; then ble/widget/newline; else ble/function#advice/do; fi
+  if __korvash_keeps_line; then ble/widget/newline; else ble/function#advice/do; fi
 }
 
 __korvash_ble_preexec() {
@@ -210,7 +213,7 @@ __korvash_ble_preexec() {
   [[ $1 != "${__korvash_given-}" ]] || _ble_edit_exec_BASH_COMMAND_eval=${_ble_edit_exec_BASH_COMMAND_eval%"$1"}\
 'for __korvash_once in 1; do builtin eval -- "$__korvash_whole"; done'
   __korvash_lines=$((__korvash_lines + 1))
-  builtin printf '\033]1337;korvash_preexec;s=%s;n=%s\007' "$__korvash_shell" "$__korvash_lines"
+  builtin printf '%s\033]1337;korvash_preexec;s=%s;n=%s\007' "$__korvash_shown" "$__korvash_shell" "$__korvash_lines"
 }
 
 __korvash_ble_postexec() {
