@@ -99,17 +99,28 @@ test('the history of a zsh that writes each line at once holds what the user has
   assert.match(await plain.run('fc -ln 1'), /\x07echo without a file\r\n/);
 
   const home = server.homeOf('zoe');
-  const [startFile, history] = [join(home, '.zshrc'), join(home, 'history')];
-  t.after(() => [startFile, history].map((file) => rmSync(file)));
-  writeFileSync(startFile, 'setopt share_history; HISTFILE=~/history HISTSIZE=100 SAVEHIST=100');
+  const [startFile, history, behind] = ['.zshrc', 'history', 'behind'].map((name) => join(home, name)) as [
+    string,
+    string,
+    string,
+  ];
+  t.after(() => [startFile, history, behind].map((file) => rmSync(file)));
   const earlier =
     ': 1600000000:5;for i in 1 2; do\\\n  echo "$i"\\\ndone\necho plain\n: 1600000001:0;echo last\n';
-  writeFileSync(history, earlier);
-  const tab = await openSshTab(t, backend, server, { username: 'zoe' });
-  await tab.until(/korvash_precmd;ec=0;/);
-  assert.equal(readFileSync(history, 'utf8'), earlier);
-  assert.match(await tab.run('fc -ln 1'), /echo last\r\n/);
-  assert.doesNotMatch(await tab.run('fc -ln 1'), /korvash:/);
+  writeFileSync(behind, ': 1600000002:0;echo "Maß of another shell"\n');
+  for (const lock of ['no_hist_fcntl_lock', 'hist_fcntl_lock']) {
+    writeFileSync(
+      startFile,
+      `setopt share_history ${lock}; HISTFILE=~/history HISTSIZE=100 SAVEHIST=100
+preexec() { cat ~/behind >>~/history; unfunction preexec; }`,
+    );
+    writeFileSync(history, earlier);
+    const tab = await openSshTab(t, backend, server, { username: 'zoe' });
+    await tab.until(/korvash_precmd;ec=0;/);
+    assert.equal(readFileSync(history, 'utf8'), earlier + readFileSync(behind, 'utf8'));
+    assert.match(await tab.run('fc -ln 1'), /echo last\r\n/);
+    assert.doesNotMatch(await tab.run('fc -ln 1'), /korvash:/);
+  }
 });
 
 test('a prompt command that an administrator has locked stays, and commands are followed', async (t) => {

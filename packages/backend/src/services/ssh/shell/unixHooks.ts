@@ -52,8 +52,8 @@ eval "$__korvash_had_aliases"`;
 
 /**
  * The same for a zsh. One that writes each line at once has the hook line in its file, too, where the start files have not
- * told it to leave out what begins with a blank. What still stands last there is cut off, under the lock of every zsh: it
- * alone, since the file belongs to other shells as well. The history is then read anew.
+ * told it to leave out what begins with a blank. It is taken out there, under the lock of every zsh: it alone, since the
+ * file belongs to other shells as well, one of which may have written behind it. The history is then read anew.
  */
 const ZSH_SCRIPT = `[[ ! -o aliases ]] || __korvash_had_aliases=1
 \\unsetopt aliases
@@ -68,17 +68,27 @@ HISTFILE=
 fc -p "$file" $HISTSIZE $SAVEHIST
 }
 __korvash_tidy_file() {
-[[ -s $file && ( -o share_history || -o inc_append_history ) && ! -o hist_ignore_space && ! -o hist_fcntl_lock ]] || return 0
-local last size tries=0
+[[ -s $file && ( -o share_history || -o inc_append_history ) && ! -o hist_ignore_space ]] || return 0
+local LC_ALL=C lock end lines kept start tries=0
+if [[ -o hist_fcntl_lock ]]; then
+zmodload zsh/system && zsystem flock -t 1 -f lock $file || return 0
+else
 until command ln -s /pid-$$/host-$HOST $file.LOCK; do
 (( ++tries < 10 )) || return 0
 command sleep 0.05
 done
-while last=$(command tail -n 1 $file) && [[ $last = *"eval "*"korvash:"*"while IFS="* ]]; do
-size=$(($(command wc -c <$file) - $(command tail -n 1 $file | command wc -c)))
-command dd if=/dev/null of=$file bs=1 seek=$size || break
-done
-command rm -f $file.LOCK
+fi
+end=$(command tail -n 20 $file; print -n .)
+end=\${end%.}
+lines=("\${(@f)end}")
+lines=("\${(@)lines:#*eval *korvash:*while IFS=*}")
+kept=\${(F)lines}
+start=$(($(command wc -c <$file) - \${#end}))
+[[ $kept = "$end" ]] || {
+print -rn -- $kept | command dd of=$file bs=1 seek=$start conv=notrunc &&
+command dd if=/dev/null of=$file bs=1 seek=$((start + \${#kept}))
+}
+if [[ -n $lock ]]; then zsystem flock -u $lock; else command rm -f $file.LOCK; fi
 } 2>/dev/null
 __korvash_tidy
 echo ${HOOKS_SIGN}
