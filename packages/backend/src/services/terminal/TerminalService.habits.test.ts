@@ -255,6 +255,16 @@ test('a command that fish cannot read leaves its line also after an interrupt', 
   assert.equal((await run('echo next'))[0], 'next');
 });
 
+test('fish prompts again after a command that it cannot read and that fills the screen, and after Ctrl-C', async (t) => {
+  const { run, service } = await openShellTab(t, { shell: 'fish' });
+  const lines = Array.from({ length: 60 }, (_, line) => `line ${line}`);
+  assert.match(String((await run(['cat <<END', ...lines, 'END'].join('\n')))[0]), /^Error: /);
+  assert.deepEqual(await run('echo next'), ['next', 0]);
+  // Its prompt is being drawn.
+  service.write('tab', '\x03');
+  assert.deepEqual(await run('echo last'), ['last', 0]);
+});
+
 for (const shell of ['fish', 'fish 4'] as const) {
   test(`${shell} keeps a line that somebody has begun while a command runs`, async (t) => {
     // In a new home it would begin with work of its own.

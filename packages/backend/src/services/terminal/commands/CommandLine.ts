@@ -127,9 +127,14 @@ export class CommandLine {
     return BASH_PROMPT_END.test(this.#screen.textBeforeCursor);
   }
 
+  /** Whether somebody has cancelled a line, and has typed nothing since. */
+  get isCancelled(): boolean {
+    return this.#lastKeys.endsWith('\x03');
+  }
+
   /** Whether such a shell may drop the first letter of the next line, as bash does for an interrupt that came too late. */
   get mayLoseLetter(): boolean {
-    return this.#lastKeys.endsWith('\x03') && BASH_PROMPT_END.test(this.#textBeforeInterrupt);
+    return this.isCancelled && BASH_PROMPT_END.test(this.#textBeforeInterrupt);
   }
 
   /** Bash may have shown the interrupt and gone back to the beginning of the line, to draw the prompt at the next key. */

@@ -28,6 +28,7 @@ const LINE_EDITOR_MS = 500;
  */
 const CUT_FISH_LINE = `\x01\x0b${CUT_TO_START}`;
 const PUT_CUT_TEXT_BACK = '\x19';
+const DRAW_ANEW = '\x0c';
 
 /** Types commands for a line editor or plain reader that reports nothing: only the screen tells what it does. */
 export class ForeignLine {
@@ -61,6 +62,7 @@ export class ForeignLine {
     await this.#takeInterrupt(signal);
     await this.#dropAnswer(signal);
     await this.#promptIsShown(reader, signal);
+    if (line.isCancelled && this.#isBelowPrompt) await this.#drawPromptAnew(signal);
     // The tab's own shell may have come to its first prompt meanwhile.
     if (signal.aborted || this.#tab.state.isPrompting) return;
     if (line.isContinued || this.#isBelowPrompt) throw new RefusedCommand(LINE_IS_CONTINUED);
@@ -80,6 +82,12 @@ export class ForeignLine {
   get #isBelowPrompt(): boolean {
     const { screen } = this.#tab;
     return (screen.isEditingLine || screen.isAtMarkedPrompt) && screen.textBeforeCursor.trim() === '';
+  }
+
+  /** An interrupt also ends what fish asks for its prompt, which then stays empty until something calls for another. */
+  async #drawPromptAnew(signal: AbortSignal): Promise<void> {
+    this.#write(DRAW_ANEW);
+    await this.#tab.screen.until(() => !this.#isBelowPrompt, PROMPT_LIMIT_MS, signal);
   }
 
   /** Cuts a line that somebody has begun in fish, which keeps it for Ctrl-Y. */
@@ -118,7 +126,8 @@ export class ForeignLine {
     }
     this.#isLineTaken = true;
     if (state.isPrompting) return;
-    await screen.until(() => !screen.isOnSentLine, EXPECTED_PROMPT_LIMIT_MS, signal);
+    // An interrupt may show nothing, as on an empty line of fish.
+    await screen.until(() => !screen.isOnSentLine, promptLimitMs(!line.isCancelled), signal);
     // On a screen that lags behind, an old prompt would pass for a new one.
     await screen.until(() => screen.isCurrent, SHOWN_LIMIT_MS, signal);
     if (screen.hasLineEditor || screen.isAtMarkedPrompt)
@@ -179,9 +188,12 @@ export class ForeignLine {
   takeBack(wireCommand: string, prompt: string): void {
     const { screen, line } = this.#tab;
     const isTakenBack = () => screen.textBeforeCursor === prompt || line.prompt !== undefined;
+    const height = wireCommand.split('\n').length;
     screen.linesAreTakenBack();
     // It takes one key to empty a line, and one to join it with the line above.
-    this.#write(CUT_TO_START.repeat(2 * wireCommand.split('\n').length + 1));
+    this.#write(CUT_TO_START.repeat(2 * height + 1));
+    // One that fills the screen has driven the prompt out, which is not drawn anew by itself.
+    if (height >= screen.rows) this.#write(DRAW_ANEW);
     this.#lineTakenBack = screen.until(isTakenBack, EXPECTED_PROMPT_LIMIT_MS);
   }
 

@@ -29,7 +29,7 @@ const FOREIGN_BLOCK =
   'Error: The shell of this tab does not know the loops and conditions of sh, and waited for the rest of this one. Nothing was run.';
 
 const OPEN_COMMAND =
-  'Error: The shell of this tab waited for the rest of this command: a quote or bracket in it is open. Nothing was run.';
+  'Error: The shell of this tab waited for the rest of this command: a quote or bracket in it is open, or it is written for another shell. Nothing was run.';
 
 type Finish = (command: TrackedCommand, output?: CommandOutput) => void;
 
