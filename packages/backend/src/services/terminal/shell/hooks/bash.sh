@@ -165,6 +165,7 @@ __korvash_bind_ble_keys() {
   local def map
   ble/function#getdef "$(__korvash_ble_hook)"
   ble/function#evaldef "${def/'{'/'{ __korvash_ble_take_byte "$1";'}"
+  ble/function#evaldef 'ble/widget/korvash_begin() { __korvash_ble_begin;}'
   ble-bind -k 'ESC [ 5 7 4 7 h' korvash_ask
   ble-bind -k 'ESC [ 5 7 4 7 l' korvash_begin
   ble-bind -k 'ESC [ 5 7 4 7 r' korvash_give_back
@@ -186,7 +187,7 @@ __korvash_ble_take_byte() {
 }
 
 # ble.sh draws and colours a line letter by letter, so the command only stands where the line was, as in plain bash.
-ble/widget/korvash_begin() {
+__korvash_ble_begin() {
   __korvash_take "$_ble_edit_str"
   ble-edit/content/reset ''
   [[ -n $__korvash_sent ]] || return 0
