@@ -328,6 +328,18 @@ test('an interrupt that comes while a command starts ends it, and leaves nothing
   }
 });
 
+test('Ctrl-C while the shell still reads a command ends that, and leaves nothing to the next one', async (t) => {
+  const { service, run } = await openShellTab(t, { shell: 'bash' });
+  await run('true');
+  for (const delayMs of [1, 2, 5, 10]) {
+    const command = run(`: ${'x'.repeat(10_000)}; sleep 5`);
+    await sleep(delayMs);
+    service.interrupt('tab');
+    await command;
+    assert.deepEqual(await run('echo next; (exit 4)'), ['next', 4]);
+  }
+});
+
 test('on a server that gives no terminal every command has its own result, also behind one that goes on', async (t) => {
   const place: ShellPlace = { shell: 'bash', isRemote: true, config: ['PermitTTY no'] };
   const { service, run } = await openShellTab(t, place);

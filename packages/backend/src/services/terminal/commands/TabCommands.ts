@@ -320,6 +320,11 @@ export class TabCommands {
     this.#end(command, 'aborted', -2);
   }
 
+  /** Waits until the tab's own shell has taken the command that it was sent. */
+  async untilTaken(limitMs = LAUNCH_LIMIT_MS): Promise<void> {
+    await this.#screen.until(() => !this.shell.state.isTakingCommand, limitMs);
+  }
+
   /**
    * While the shell takes the command, an interrupt would leave it waiting for the rest. One that comes while it starts
    * the first program may reach neither.
@@ -329,7 +334,7 @@ export class TabCommands {
     const line = (state.lines ?? 0) + (command.isAccepted ? 0 : 1);
     const isLaunched = command.reader !== 'own shell' || command.runsForMs > LAUNCH_MS;
     if (state.isTakingCommand) {
-      await this.#screen.until(() => !state.isTakingCommand, LAUNCH_LIMIT_MS);
+      await this.untilTaken();
       if (state.isPrompting) return;
     }
     this.shell.interrupt();

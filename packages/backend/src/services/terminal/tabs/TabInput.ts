@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { TerminalRecord } from '@tovrel/shared/terminals/terminals.ts';
 import type { TabCommands } from '../commands/TabCommands.ts';
 import type { TerminalBackend } from '../TerminalBackend.ts';
@@ -10,6 +11,10 @@ const MAX_HELD_LENGTH = 262_144;
 
 /** Who pauses for so long has seen where a line went, and begins a new one. */
 const TYPING_PAUSE_MS = 1000;
+
+/** How long an interrupt waits at most for a shell that takes a command, and then for the first program to start. */
+const INTERRUPT_LIMIT_MS = 2000;
+const PROGRAM_START_MS = 50;
 
 /** How long the emulator of a remote client may take to give the same answer as ours, and how many it may be behind. */
 const REPEATED_WITHIN_MS = 10_000;
@@ -24,6 +29,8 @@ export class TabInput {
   #held: string[] = [];
   #heldLength = 0;
   #isPaused = false;
+  /** Whether an interrupt waits until the shell has taken a command. */
+  #holdsInterrupt = false;
   #typedKeys = '';
   /** When the latest part of an unfinished line came to nothing because the connection was lost. */
   #lineLostAtMs = Number.NEGATIVE_INFINITY;
@@ -89,13 +96,28 @@ export class TabInput {
 
   /** Types at once, whatever the tab's state; between two shells, as soon as the next one is there. */
   send(data: string): void {
-    if (this.#isPaused) {
+    if (this.#isPaused || this.#holdsInterrupt) {
       this.#hold(data);
+      return;
+    }
+    if (data.includes('\x03') && this.#commands.shell.state.isTakingCommand) {
+      this.#hold(data);
+      void this.#holdInterrupt();
       return;
     }
     this.#typedKeys = typeOn(this.#begunKeys, data);
     this.#commands.noteInput(data);
     this.#backend.write(this.#record.ptyId, data);
+  }
+
+  /** An interrupt would reach the shell in the middle of the command, and leave it waiting for the rest. */
+  async #holdInterrupt(): Promise<void> {
+    this.#holdsInterrupt = true;
+    await this.#commands.untilTaken(INTERRUPT_LIMIT_MS);
+    // While the shell starts the first program, it may reach neither.
+    await sleep(PROGRAM_START_MS, undefined, { ref: false });
+    this.#holdsInterrupt = false;
+    if (!this.#isPaused) this.release();
   }
 
   /** Once too much waits, all of it goes, and what follows too: the rest of a command line is another command. */
