@@ -13,6 +13,7 @@ export async function screenPointerOf({ display }: TestDesktop, page: Page) {
         ),
       ),
   );
+  await page.evaluate(() => {});
   for (const x of [600, 610, 620]) await move({ x, y: 400 });
   const origin = await seen;
   const onScreen = ({ x, y }: Point) => ({ x: x + origin.x, y: y + origin.y });
