@@ -51,6 +51,26 @@ test('a zsh that the start files of bash put in its place has the hooks, and nob
   }
 });
 
+test('a fish in the place of bash marks its commands, and nobody else sees other data directories', (t) => {
+  const startFile = join(home, '.bashrc');
+  t.after(() => rmSync(startFile));
+  const show = `'functions -q __korvash_mark_end; and echo marks; echo "[$XDG_DATA_DIRS]"'`;
+  for (const [start, answer] of [
+    [`exec fish -i -c ${show}`, 'marks\n'],
+    ['# exec fish', ''],
+  ]) {
+    writeFileSync(startFile, `set -u; ${start}`);
+    const ask = (environment?: NodeJS.ProcessEnv) =>
+      run('/bin/bash', 'set +u; echo "[$XDG_DATA_DIRS]"', environment);
+    assert.equal(ask(), `${answer}[]\n`, start);
+    assert.equal(
+      ask({ XDG_DATA_DIRS: '/opt/share:/usr/share' }),
+      `${answer}[/opt/share:/usr/share]\n`,
+      start,
+    );
+  }
+});
+
 test('a shell without integration starts bare', () => {
   assert.deepEqual(buildShellIntegration('/usr/bin/tcsh'), {
     args: [],

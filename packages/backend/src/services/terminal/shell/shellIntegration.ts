@@ -1,6 +1,6 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { basename, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { logger } from '@tovrel/shared/util/logger.ts';
 import {
   resolveWindowsShellTracking,
@@ -8,7 +8,7 @@ import {
 } from '../windows/windowsPowerShellTrackingLocal.ts';
 import { buildWindowsPowerShellEncodedCommand } from '../windows/windowsPowerShellTrackingScript.ts';
 import { FISH_MARKS } from './hookScripts.ts';
-import { buildBashStartFile, buildZshStartFiles } from './shellIntegrationScripts.ts';
+import { buildBashStartFile, buildFishStartFiles, buildZshStartFiles } from './shellIntegrationScripts.ts';
 
 /** How a shell is started so that it reports the end, exit code and directory of every command. */
 export interface ShellIntegration extends Partial<WindowsShellTracking> {
@@ -56,6 +56,7 @@ function integrateBash(userZdotdir: string | undefined): ShellIntegration {
   const tmpPath = writeStartFiles('korvash-bash-', (folder) => ({
     bashrc: buildBashStartFile(folder, userZdotdir),
     ...buildZshStartFiles(folder, userZdotdir),
+    ...buildFishStartFiles(folder),
   }));
   return {
     args: ['--noprofile', '--rcfile', join(tmpPath, 'bashrc'), '-i'],
@@ -69,7 +70,10 @@ function integrateBash(userZdotdir: string | undefined): ShellIntegration {
 function writeStartFiles(prefix: string, build: (folder: string) => Record<string, string>): string {
   const folder = mkdtempSync(join(tmpdir(), prefix));
   try {
-    for (const [name, text] of Object.entries(build(folder))) writeFileSync(join(folder, name), text);
+    for (const [name, text] of Object.entries(build(folder))) {
+      mkdirSync(dirname(join(folder, name)), { recursive: true });
+      writeFileSync(join(folder, name), text);
+    }
     return folder;
   } catch (error) {
     rmSync(folder, { recursive: true });
