@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -267,28 +267,41 @@ test('fish prompts again after a command that it cannot read and that fills the 
 
 for (const shell of ['fish', 'fish 4'] as const) {
   test(`${shell} keeps a line that somebody has begun while a command runs`, async (t) => {
-    // In a new home it would begin with work of its own.
-    const startFiles = { '.local/share/fish/generated_completions/none.fish': '' };
-    const { run, type } = await openShellTab(t, { shell, startFiles });
+    const { home, run, type } = await openShellTab(t, { shell });
     // fish suggests it for what is begun next.
     await run('echo mint');
     await run('clear');
     await type('echo mi', /echo mi(nt)?$/m);
     assert.equal((await run('echo agent'))[0], 'agent');
-    await type('\x19ne\r', /^mine$/m);
+    await type('', /# echo mi(nt)? *$/m);
+    await type('ne\r', /^mine$/m);
+
+    await run('touch keep; clear');
+    await type('echo ', /# echo/);
+    const command = run('echo begun; while not test -e go; sleep 0.05; end; rm go');
+    await type('', /^begun$/m);
+    await type('rm keep\r', /^rm keep$/m);
+    writeFileSync(join(home, 'go'), '');
+    await command;
+    await type('', /# echo rm keep *$/m);
+    assert.deepEqual(await run('ls keep'), ['keep', 0]);
+    await type('', /^keep\n.*# echo rm keep *$/m);
+    await type('\r', /# echo rm keep *\nrm keep$/m);
   });
 }
 
-test('a line that the vi keys of fish do not cut whole stays as it was', async (t) => {
-  const startFiles = {
-    '.local/share/fish/generated_completions/none.fish': '',
-    '.config/fish/config.fish': 'fish_vi_key_bindings',
-  };
+test('fish with the keys of vi brings a begun line back whole, and one without hooks keeps it', async (t) => {
+  const startFiles = { '.config/fish/config.fish': 'fish_vi_key_bindings' };
   const { refusal, run, type } = await openShellTab(t, { shell: 'fish', startFiles });
   await run('cd');
   await type('echo mine\x1b[D\x1b[D', /echo mine$/m);
-  assert.match(await refusal('echo agent'), /without pressing Enter: "echo mine"/);
+  assert.equal((await run('echo agent'))[0], 'agent');
+  await type('', /# echo mine *$/m);
   await type('\r', /^mine$/m);
+  await type('fish --no-config\r', /no-config *\n(.*\n)*.*[#>] *$/m);
+  await type('echo other', /[#>] echo other *$/m);
+  assert.match(await refusal('echo agent'), /without pressing Enter: "echo other"/);
+  await type('\r', /^other$/m);
 });
 
 test('shells that mark their prompts tell how commands end, also where one runs in another', async (t) => {

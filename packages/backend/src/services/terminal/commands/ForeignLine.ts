@@ -1,4 +1,5 @@
 import { OTHER_LANGUAGE_PROMPT_END } from '../shell/prompts.ts';
+import { LINE_KEYS } from '../shell/shellIntegrationMarkers.ts';
 import type { LineReader } from './LineReader.ts';
 import {
   CUT_LINE,
@@ -19,15 +20,11 @@ const EXPECTED_PROMPT_LIMIT_MS = 5000;
 const PROMPT_PARTS_MS = 100;
 /** How long a command waits for a screen that has much to show. */
 const SHOWN_LIMIT_MS = 5000;
+/** How long a command may run on that its caller has given up, until a begun line comes back behind it. */
+const RETURN_LIMIT_MS = 60_000;
 /** How long after its prompt a shell may say that it edits a line. */
 const LINE_EDITOR_MS = 500;
 
-/**
- * Cuts a line in fish. Ctrl-E would first take what fish suggests behind it. With the keys of vi only the last of these
- * does anything, and cuts up to the cursor.
- */
-const CUT_FISH_LINE = `\x01\x0b${CUT_TO_START}`;
-const PUT_CUT_TEXT_BACK = '\x19';
 const DRAW_ANEW = '\x0c';
 
 /** Types commands for a line editor or plain reader that reports nothing: only the screen tells what it does. */
@@ -38,6 +35,9 @@ export class ForeignLine {
   /** Whether the last one went to a prompt. */
   #wasAtPrompt = false;
   #lineTakenBack = Promise.resolve();
+  /** Whether the shell keeps a line that somebody has begun, and whether that is to come back now. */
+  #keepsLine = false;
+  #returnsLine = false;
   /** Whether the line editor has taken all lines that were sent to it. */
   #isLineTaken = true;
 
@@ -47,6 +47,8 @@ export class ForeignLine {
 
   sessionStarted(): void {
     this.#isTried = false;
+    this.#keepsLine = false;
+    this.#returnsLine = false;
   }
 
   get #isPosixShell(): boolean {
@@ -58,6 +60,8 @@ export class ForeignLine {
   /** Waits until the reader has shown its prompt. Fails where its line is not known to be empty. */
   async prepare(reader: LineReader, signal: AbortSignal): Promise<void> {
     const { line } = this.#tab;
+    this.#returnsLine = false;
+    if (this.#keepsLine && line.isCancelled) this.#forgetLine();
     await this.#lineTakenBack;
     await this.#takeInterrupt(signal);
     await this.#dropAnswer(signal);
@@ -90,19 +94,43 @@ export class ForeignLine {
     await this.#tab.screen.until(() => !this.#isBelowPrompt, PROMPT_LIMIT_MS, signal);
   }
 
-  /** Cuts a line that somebody has begun in fish, which keeps it for Ctrl-Y. */
+  /** Takes a line that somebody has begun off the command line, where its shell brings it back whole. */
   async #isPutAside(signal: AbortSignal): Promise<boolean> {
-    const { backend, record, screen, line } = this.#tab;
-    const activity = await backend.getActivity?.(record.ptyId).catch(() => undefined);
-    const isOneLine = screen.lineBeforeCursor.startsWith(line.knownPrompt);
+    const { screen, line } = this.#tab;
     // Whoever types on is waited for.
     if (line.pausesInMs > 0 || signal.aborted) return true;
-    if (activity?.shell !== 'fish' || line.isEscaped || !isOneLine) return false;
-    this.#write(CUT_FISH_LINE);
-    await screen.until(() => line.isPromptAlone, EXPECTED_PROMPT_LIMIT_MS, signal);
-    if (line.isPromptAlone) line.hasPendingText = false;
-    else this.#write(PUT_CUT_TEXT_BACK);
-    return line.isPromptAlone;
+    if (!screen.takesLineKeys) return false;
+    const shown = screen.textBeforeCursor;
+    this.#keepsLine = true;
+    this.#write(LINE_KEYS.ask);
+    line.hasPendingText = false;
+    await screen.until(() => screen.textBeforeCursor !== shown, PROMPT_LIMIT_MS, signal);
+    return true;
+  }
+
+  /** Puts that line back once the shell prompts, before what has been typed since. */
+  async giveBack(): Promise<void> {
+    const { screen, line } = this.#tab;
+    this.#returnsLine = this.#keepsLine;
+    const wasCancelled = line.isCancelled;
+    await this.#lineTakenBack;
+    const isDue = () => this.#returnsLine && screen.takesLineKeys && screen.isEditingLine;
+    await screen.until(() => isDue() || !this.#returnsLine, RETURN_LIMIT_MS);
+    if (!isDue()) return;
+    this.#returnsLine = false;
+    if (line.isCancelled && !wasCancelled) {
+      this.#forgetLine();
+      return;
+    }
+    this.#keepsLine = false;
+    this.#write(LINE_KEYS.giveBack);
+    line.textGivenBack();
+  }
+
+  /** Somebody has pressed Ctrl-C before it came back. */
+  #forgetLine(): void {
+    this.#keepsLine = false;
+    this.#write(LINE_KEYS.giveBack + LINE_KEYS.drop);
   }
 
   get #begunLine(): string {
@@ -128,6 +156,7 @@ export class ForeignLine {
     if (state.isPrompting) return;
     // An interrupt may show nothing, as on an empty line of fish.
     await screen.until(() => !screen.isOnSentLine, promptLimitMs(!line.isCancelled), signal);
+    if (line.isCancelled) screen.leaveSentLine();
     // On a screen that lags behind, an old prompt would pass for a new one.
     await screen.until(() => screen.isCurrent, SHOWN_LIMIT_MS, signal);
     if (screen.hasLineEditor || screen.isAtMarkedPrompt)
@@ -167,7 +196,8 @@ export class ForeignLine {
   type(command: TrackedCommand, reader: LineReader, onNextPrompt: (exitCode?: number) => void): void {
     const { screen, line } = this.#tab;
     const { keys, wireCommand } = typeCommand(command.task.command, {
-      takesPaste: screen.isEditingLine,
+      // fish 4 says that it does only between two keys.
+      takesPaste: screen.isEditingLine || screen.takesLineKeys,
       isPosixShell: this.#isPosixShell,
       isShellPrompt: line.isAtBashPrompt,
     });
@@ -175,10 +205,14 @@ export class ForeignLine {
     command.followsInterrupt = line.mayLoseLetter;
     this.#isTried = true;
     this.#wasAtPrompt = line.learnPrompt();
+    this.#keepsLine ||= screen.takesLineKeys && line.hasPendingText;
     line.commandTyped();
     if (reader === 'line editor') screen.noteInput('\n');
     else screen.lineIsSent();
-    this.#write(`${command.followsInterrupt ? ' ' : ''}${keys}\n`);
+    // What the shell keeps already must not be joined to the command.
+    const first =
+      screen.takesLineKeys || this.#keepsLine ? LINE_KEYS.ask : command.followsInterrupt ? ' ' : '';
+    this.#write(`${first}${keys}\n`);
   }
 
   /**
@@ -190,8 +224,8 @@ export class ForeignLine {
     const isTakenBack = () => screen.textBeforeCursor === prompt || line.prompt !== undefined;
     const height = wireCommand.split('\n').length;
     screen.linesAreTakenBack();
-    // It takes one key to empty a line, and one to join it with the line above.
-    this.#write(CUT_TO_START.repeat(2 * height + 1));
+    // Without a key for it, it takes one to empty a line, and one to join that with the line above.
+    this.#write(screen.takesLineKeys ? LINE_KEYS.drop : CUT_TO_START.repeat(2 * height + 1));
     // One that fills the screen has driven the prompt out, which is not drawn anew by itself.
     if (height >= screen.rows) this.#write(DRAW_ANEW);
     this.#lineTakenBack = screen.until(isTakenBack, EXPECTED_PROMPT_LIMIT_MS);

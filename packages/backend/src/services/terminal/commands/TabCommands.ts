@@ -252,6 +252,7 @@ export class TabCommands {
   ): void {
     if (this.#active === command) this.#active = undefined;
     command.end(status, exitCode, output);
+    void this.shell.foreign.giveBack();
     this.#forgetOldest(command);
   }
 

@@ -182,7 +182,9 @@ export class UnreportedEnds {
   #isHeld({ isAccepted }: TrackedCommand, prompt: TypedPrompt): boolean {
     const screen = this.#screen;
     const isEditing = (screen.isEditingLine || screen.isAtMarkedPrompt) && !screen.isAlternate && !isAccepted;
-    return isEditing && screen.cursorLine > prompt.line && screen.textBeforeCursor.trim() === '';
+    // A fish with hooks says when it runs something.
+    const isLeft = screen.takesLineKeys || screen.textBeforeCursor.trim() === '';
+    return isEditing && screen.cursorLine > prompt.line && isLeft;
   }
 
   /**

@@ -10,7 +10,7 @@ import { separatePrompt } from '@tovrel/shared/terminals/separatePrompt.ts';
 import { Listeners } from '@tovrel/shared/util/Listeners.ts';
 import unicode from '@xterm/addon-unicode11';
 import xterm from '@xterm/headless';
-import { parseShellReport } from '../shell/shellIntegrationMarkers.ts';
+import { LINE_KEYS_MARK, parseShellReport } from '../shell/shellIntegrationMarkers.ts';
 import type { TerminalSize } from '../tabs/terminalRuntimeConfig.ts';
 import { drawScreen } from './drawScreen.ts';
 import { takeTurns, type WaitingScreen } from './emulatorTurns.ts';
@@ -83,6 +83,7 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
   #isPromptReported = false;
   /** Whether a shell that marks its prompts has shown one, and runs nothing yet. */
   #isAtMarkedPrompt = false;
+  #takesLineKeys = false;
   #runningLine = '';
   #shownAtMs = 0;
   /** Lines that the user has typed and the shell has not taken yet. */
@@ -304,6 +305,8 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
   /** Some shells mark where a prompt begins (A), what follows a line that they run (C), and where that ends (D). */
   #shellMarks(mark: string): void {
     const [kind, exitCode] = mark.split(';');
+    if (mark === LINE_KEYS_MARK) this.#takesLineKeys = true;
+    else if (kind === 'C') this.#takesLineKeys = false;
     if (kind === 'C') this.#lineTaken();
     else if (kind === 'D') this.#capture?.endIsMarked(exitCode ? Number(exitCode) : undefined);
     else if (kind !== 'A') return;
@@ -313,6 +316,11 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
   /** Whether a shell that marks its prompts reads the next line. It leaves its editor also for a line that it refuses. */
   get isAtMarkedPrompt(): boolean {
     return this.#isAtMarkedPrompt;
+  }
+
+  /** Whether that shell is a fish with hooks, which puts a begun line aside and back. */
+  get takesLineKeys(): boolean {
+    return this.#isAtMarkedPrompt && this.#takesLineKeys;
   }
 
   #lineAwaited(): void {
@@ -339,10 +347,10 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
   }
 
   lineIsSent(): void {
-    this.#sentLine ??= this.#terminal.onLineFeed(() => this.#leaveSentLine());
+    this.#sentLine ??= this.#terminal.onLineFeed(() => this.leaveSentLine());
   }
 
-  #leaveSentLine(): void {
+  leaveSentLine(): void {
     this.#sentLine?.dispose();
     this.#sentLine = undefined;
   }
@@ -379,7 +387,7 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
     this.#hasLineEditor = false;
     this.#hasReports = false;
     this.#isAtMarkedPrompt = false;
-    this.#leaveSentLine();
+    this.leaveSentLine();
     this.write('\x1b[?2004l');
   }
 

@@ -13,7 +13,15 @@ export const OSC_SUFFIX = '\x07';
  * runs: it is what the shell runs next after its answer, however much was typed before and however late the shell reads
  * it. The third one puts what they have taken off the line back on it.
  */
-export const LINE_KEYS = { ask: '\x1b[5747h', begin: '\x1b[5747l', giveBack: '\x1b[5747r' };
+export const LINE_KEYS = {
+  ask: '\x1b[5747h',
+  begin: '\x1b[5747l',
+  giveBack: '\x1b[5747r',
+  /** For fish alone, which leaves a command on the line that it cannot read. */
+  drop: '\x1b[5747d',
+};
+/** What fish prints at a prompt, in a mark of its own kind, where it answers all of them but the second. */
+export const LINE_KEYS_MARK = 'A;k=1';
 /** Printed once, on a line of its own, when a shell's integration is in place. */
 export const KORVASH_READY_MARKER = '__KORVASH_READY__';
 /** Start of a line that reports the end of a tracked command in plain text. */
