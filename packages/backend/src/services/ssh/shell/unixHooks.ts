@@ -1,6 +1,6 @@
 import type { Client } from 'ssh2';
 import { COLOR_SUPPORT } from '../../terminal/local/localEnvironment.ts';
-import { BASH_HOOKS, FISH_MARKS, REGISTER_HOOKS, ZSH_HOOKS } from '../../terminal/shell/hookScripts.ts';
+import { BASH_HOOKS, FISH_HOOKS, REGISTER_HOOKS, ZSH_HOOKS } from '../../terminal/shell/hookScripts.ts';
 import { KORVASH_READY_MARKER } from '../../terminal/shell/shellIntegrationMarkers.ts';
 import { execCollect } from '../sshExec.ts';
 
@@ -102,7 +102,7 @@ echo ${HOOKS_SIGN}
 export const HOOK_SCRIPT = `builtin string length -q a&&${SHOW_COLORS}||eval "${decoded(`${INTRODUCTION}
 __korvash_is=\${ZSH_VERSION:+zsh}\${BASH_VERSION:+bash}
 [ "$__korvash_is" ]||__korvash_is=sh`)}"
-test "$__korvash_is"||eval "${decoded(FISH_MARKS)}"
+test "$__korvash_is"||eval "${decoded(FISH_HOOKS)}"
 test "$__korvash_is"||builtin history clear-session
 test "$__korvash_is" != bash||eval "${decoded(BASH_SCRIPT)}"
 test "$__korvash_is" != zsh||eval "${decoded(ZSH_SCRIPT)}"

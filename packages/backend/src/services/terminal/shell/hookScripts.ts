@@ -11,8 +11,8 @@ const COMMON = readScript('common.sh');
 export const BASH_HOOKS = COMMON + readScript('bash.sh');
 export const ZSH_HOOKS = COMMON + readScript('zsh.sh');
 
-/** By which fish tells where commands end, and their exit codes. */
-export const FISH_MARKS = readScript('fish.fish');
+/** By which fish tells where commands end, with their exit codes, and puts begun lines aside and back. */
+export const FISH_HOOKS = readScript('fish.fish');
 
 /** A trace of it would be shown after "set -x" in a start file, as would the complaints of a shell that binds no keys. */
 export const REGISTER_HOOKS = '{ __korvash_register;} 2>/dev/null';

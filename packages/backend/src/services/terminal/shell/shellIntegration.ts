@@ -7,7 +7,7 @@ import {
   type WindowsShellTracking,
 } from '../windows/windowsPowerShellTrackingLocal.ts';
 import { buildWindowsPowerShellEncodedCommand } from '../windows/windowsPowerShellTrackingScript.ts';
-import { FISH_MARKS } from './hookScripts.ts';
+import { FISH_HOOKS } from './hookScripts.ts';
 import { buildBashStartFile, buildFishStartFiles, buildZshStartFiles } from './shellIntegrationScripts.ts';
 
 /** How a shell is started so that it reports the end, exit code and directory of every command. */
@@ -39,7 +39,7 @@ export function buildShellIntegration(
   const shell = basename(shellPath).toLowerCase();
   const bare = { args: [], envOverrides: {}, printsMarkers: false };
   if (/powershell|pwsh|cmd\.exe/.test(shell)) return integratePowerShell(shell);
-  if (shell === 'fish') return { ...bare, args: ['--init-command', FISH_MARKS], isPosixShell: false };
+  if (shell === 'fish') return { ...bare, args: ['--init-command', FISH_HOOKS], isPosixShell: false };
   const isZsh = shell.includes('zsh');
   if (!isZsh && !shell.includes('bash')) return { ...bare, isPosixShell: PLAIN_POSIX_SHELL.test(shell) };
   return log.attempt(`Preparing the start files of ${shell}`, { ...bare, isPosixShell: true }, () =>
