@@ -10,10 +10,14 @@ const BANNER = ['', `\x1b[36m${LETTERS[0]}`, ...LETTERS.slice(1), `${' '.repeat(
   '\r\n',
 );
 
-/** In a narrower tab its lines would wrap. */
-export const BANNER_COLS = Math.max(...LETTERS.map((line) => line.length));
+const HEIGHT = BANNER.split('\n').length - 1;
 
-/** Greets the user in the first local tab. A prompt that stands there already moves below the greeting. */
-export function bannerAbove(prompt: string): string {
-  return prompt ? `\r\x1b[K${BANNER}${prompt}` : BANNER;
+/** In a smaller tab its lines would wrap, or drive the prompt out. */
+export const BANNER_SIZE = { cols: Math.max(...LETTERS.map((line) => line.length)), rows: HEIGHT + 2 };
+
+/** Greets the user in the first local tab. A prompt that stands there already moves below the greeting, as it is. */
+export function bannerAbove(cursorColumn: number): string {
+  if (cursorColumn === 0) return BANNER;
+  const makeRoom = `${'\n'.repeat(HEIGHT)}\x1b[${HEIGHT}A\r\x1b[${HEIGHT}L`;
+  return `${makeRoom}${BANNER}\x1b[${cursorColumn + 1}G`;
 }

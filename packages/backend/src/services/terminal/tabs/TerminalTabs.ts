@@ -2,7 +2,7 @@ import type { TerminalConfig } from '@tovrel/shared/terminals/connectionConfigs.
 import type { TerminalRecord } from '@tovrel/shared/terminals/terminals.ts';
 import { resolveUniqueTerminalTitle } from '@tovrel/shared/terminals/terminalTitles.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
-import { BANNER_COLS, bannerAbove } from '../banner.ts';
+import { BANNER_SIZE, bannerAbove } from '../banner.ts';
 import type { OutputFeeds } from '../output/OutputFeeds.ts';
 import type { TerminalBackend } from '../TerminalBackend.ts';
 import type { TerminalEvents } from '../TerminalEvents.ts';
@@ -141,9 +141,10 @@ export class TerminalTabs {
     if (tab.record.type !== 'local' || this.#primaryLocalId !== undefined) return;
     this.#primaryLocalId = tab.record.id;
     const show = () => {
-      if (!this.#list.isOpen(tab) || tab.record.cols < BANNER_COLS) return;
+      const { cols, rows } = tab.record;
+      if (!this.#list.isOpen(tab) || cols < BANNER_SIZE.cols || rows < BANNER_SIZE.rows) return;
       if (tab.commands.active) setTimeout(show, BANNER_DELAY_MS).unref();
-      else tab.output.display(bannerAbove(tab.screen.textBeforeCursor));
+      else tab.output.display(bannerAbove(tab.screen.cursorColumn));
     };
     setTimeout(show, BANNER_DELAY_MS).unref();
   }
