@@ -59,9 +59,9 @@ export class ForeignLine {
 
   /** Waits until the reader has shown its prompt. Fails where its line is not known to be empty. */
   async prepare(reader: LineReader, signal: AbortSignal): Promise<void> {
-    const { line } = this.#tab;
+    const { line, screen } = this.#tab;
     this.#returnsLine = false;
-    if (this.#keepsLine && line.isCancelled) this.#forgetLine();
+    if (this.#keepsLine && line.isCancelled && screen.takesLineKeys) this.#forgetLine();
     await this.#lineTakenBack;
     await this.#takeInterrupt(signal);
     await this.#dropAnswer(signal);
@@ -73,7 +73,7 @@ export class ForeignLine {
     const isEmpty = line.hasPendingText ? line.isEmptied : !this.#isGivenBack;
     const begun = this.#begunLine;
     if (!isEmpty && !(await this.#isPutAside(signal))) throw refuseBegunLine(begun);
-    await this.#tab.screen.until(() => line.readsReportForMs === 0, line.readsReportForMs, signal);
+    await screen.until(() => line.readsReportForMs === 0, line.readsReportForMs, signal);
   }
 
   /** Whether the last line that was sent stands there still, as fish leaves one that it cannot read. */
@@ -210,8 +210,7 @@ export class ForeignLine {
     if (reader === 'line editor') screen.noteInput('\n');
     else screen.lineIsSent();
     // What the shell keeps already must not be joined to the command.
-    const first =
-      screen.takesLineKeys || this.#keepsLine ? LINE_KEYS.ask : command.followsInterrupt ? ' ' : '';
+    const first = screen.takesLineKeys ? LINE_KEYS.ask : command.followsInterrupt ? ' ' : '';
     this.#write(`${first}${keys}\n`);
   }
 

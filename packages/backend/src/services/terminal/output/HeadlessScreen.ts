@@ -305,7 +305,7 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
   /** Some shells mark where a prompt begins (A), what follows a line that they run (C), and where that ends (D). */
   #shellMarks(mark: string): void {
     const [kind, exitCode] = mark.split(';');
-    if (mark === LINE_KEYS_MARK) this.#takesLineKeys = true;
+    if (mark.endsWith(LINE_KEYS_MARK)) this.#takesLineKeys = true;
     else if (kind === 'C') this.#takesLineKeys = false;
     if (kind === 'C') this.#lineTaken();
     else if (kind === 'D') this.#capture?.endIsMarked(exitCode ? Number(exitCode) : undefined);
@@ -318,9 +318,9 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
     return this.#isAtMarkedPrompt;
   }
 
-  /** Whether that shell is a fish with hooks, which puts a begun line aside and back. */
+  /** Whether a fish with hooks has the line, which puts a begun one aside and back; what runs in it does not. */
   get takesLineKeys(): boolean {
-    return this.#isAtMarkedPrompt && this.#takesLineKeys;
+    return this.#takesLineKeys;
   }
 
   #lineAwaited(): void {
@@ -387,6 +387,7 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
     this.#hasLineEditor = false;
     this.#hasReports = false;
     this.#isAtMarkedPrompt = false;
+    this.#takesLineKeys = false;
     this.leaveSentLine();
     this.write('\x1b[?2004l');
   }

@@ -20,8 +20,8 @@ export const LINE_KEYS = {
   /** For fish alone, which leaves a command on the line that it cannot read. */
   drop: '\x1b[5747d',
 };
-/** What fish prints at a prompt, in a mark of its own kind, where it answers all of them but the second. */
-export const LINE_KEYS_MARK = 'A;k=1';
+/** The end of the marks with which fish says that it answers all of them but the second. */
+export const LINE_KEYS_MARK = ';k=1';
 /** Printed once, on a line of its own, when a shell's integration is in place. */
 export const KORVASH_READY_MARKER = '__KORVASH_READY__';
 /** Start of a line that reports the end of a tracked command in plain text. */

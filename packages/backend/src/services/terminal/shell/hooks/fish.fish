@@ -1,7 +1,7 @@
 # The hooks of fish.
 
-# Marks around prompts and commands: a prompt, a command that runs, and its status. fish 4 prints them by itself, but for
-# the one that says that this shell answers line keys.
+# Marks around prompts and commands: a prompt, a command that runs, and its status. fish 4 prints them by itself, but does
+# not say that this shell answers line keys.
 function __korvash_mark_prompt --on-event fish_prompt
   printf "\e]133;A;k=1\a"
 end
@@ -10,7 +10,7 @@ if string match -q "3.*" $version
     printf "\e]133;C\a"
   end
   function __korvash_mark_end --on-event fish_postexec
-    printf "\e]133;D;%s\a" $status
+    printf "\e]133;D;%s;k=1\a" $status
   end
 end
 
