@@ -33,7 +33,7 @@ test('in bash, output without a line end outlasts every new size of the terminal
   };
   // The first tab is greeted, at a moment of its own.
   await open('greeted');
-  await prints(/\|_\|.*ready> $/s);
+  await prints(/\|_\|.*(?:ready> |\x1b\[8G)$/s);
   await open('tab');
   const text = () => service.getRecentOutput('tab', 100).replaceAll('\n', '');
   await service.runCommandAndWait('tab', 'true');
