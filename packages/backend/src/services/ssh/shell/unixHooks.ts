@@ -69,8 +69,10 @@ fc -p "$file" $HISTSIZE $SAVEHIST
 }
 __korvash_tidy_file() {
 [[ -s $file && ( -o share_history || -o inc_append_history ) && ! -o hist_ignore_space ]] || return 0
-local LC_ALL=C lock end lines kept start tries=0
-if [[ -o hist_fcntl_lock ]]; then
+local LC_ALL=C lock uses_fcntl end lines first start tries=0
+[[ ! -o hist_fcntl_lock ]] || uses_fcntl=1
+emulate -L zsh
+if [[ -n $uses_fcntl ]]; then
 zmodload zsh/system && zsystem flock -t 1 -f lock $file || return 0
 else
 until command ln -s /pid-$$/host-$HOST $file.LOCK; do
@@ -79,15 +81,17 @@ command sleep 0.05
 done
 fi
 end=$(command tail -n 20 $file; print -n .)
-end=\${end%.}
-lines=("\${(@f)end}")
+lines=("\${(@f)end%.}")
+first=\${lines[(i)*eval *korvash:*while IFS=*]}
+if (( first <= $#lines )); then
+lines=("\${(@)lines[first,-1]}")
+end=\${(F)lines}
 lines=("\${(@)lines:#*eval *korvash:*while IFS=*}")
-kept=\${(F)lines}
-start=$(($(command wc -c <$file) - \${#end}))
-[[ $kept = "$end" ]] || {
-print -rn -- $kept | command dd of=$file bs=1 seek=$start conv=notrunc &&
-command dd if=/dev/null of=$file bs=1 seek=$((start + \${#kept}))
-}
+start=$(($(command wc -c <$file) - $#end))
+end=\${(F)lines}
+print -rn -- $end | command dd of=$file bs=1 seek=$start conv=notrunc &&
+command dd if=/dev/null of=$file bs=1 seek=$((start + $#end))
+fi
 if [[ -n $lock ]]; then zsystem flock -u $lock; else command rm -f $file.LOCK; fi
 } 2>/dev/null
 __korvash_tidy

@@ -1,5 +1,6 @@
 import { OTHER_LANGUAGE_PROMPT_END } from '../shell/prompts.ts';
 import { LINE_KEYS } from '../shell/shellIntegrationMarkers.ts';
+import { KeptLine } from './KeptLine.ts';
 import type { LineReader } from './LineReader.ts';
 import {
   CUT_LINE,
@@ -20,8 +21,6 @@ const EXPECTED_PROMPT_LIMIT_MS = 5000;
 const PROMPT_PARTS_MS = 100;
 /** How long a command waits for a screen that has much to show. */
 const SHOWN_LIMIT_MS = 5000;
-/** How long a command may run on that its caller has given up, until a begun line comes back behind it. */
-const RETURN_LIMIT_MS = 60_000;
 /** How long after its prompt a shell may say that it edits a line. */
 const LINE_EDITOR_MS = 500;
 
@@ -29,26 +28,24 @@ const DRAW_ANEW = '\x0c';
 
 /** Types commands for a line editor or plain reader that reports nothing: only the screen tells what it does. */
 export class ForeignLine {
+  readonly kept: KeptLine;
   readonly #tab: TabLine;
   /** Whether a command has been typed here. */
   #isTried = false;
   /** Whether the last one went to a prompt. */
   #wasAtPrompt = false;
   #lineTakenBack = Promise.resolve();
-  /** Whether the shell keeps a line that somebody has begun, and whether that is to come back now. */
-  #keepsLine = false;
-  #returnsLine = false;
   /** Whether the line editor has taken all lines that were sent to it. */
   #isLineTaken = true;
 
   constructor(tab: TabLine) {
     this.#tab = tab;
+    this.kept = new KeptLine(tab);
   }
 
   sessionStarted(): void {
     this.#isTried = false;
-    this.#keepsLine = false;
-    this.#returnsLine = false;
+    this.kept.sessionStarted();
   }
 
   get #isPosixShell(): boolean {
@@ -60,8 +57,7 @@ export class ForeignLine {
   /** Waits until the reader has shown its prompt. Fails where its line is not known to be empty. */
   async prepare(reader: LineReader, signal: AbortSignal): Promise<void> {
     const { line, screen } = this.#tab;
-    this.#returnsLine = false;
-    if (this.#keepsLine && line.isCancelled && screen.takesLineKeys) this.#forgetLine();
+    this.kept.commandComes();
     await this.#lineTakenBack;
     await this.#takeInterrupt(signal);
     await this.#dropAnswer(signal);
@@ -72,7 +68,9 @@ export class ForeignLine {
     if (line.isContinued || this.#isBelowPrompt) throw new RefusedCommand(LINE_IS_CONTINUED);
     const isEmpty = line.hasPendingText ? line.isEmptied : !this.#isGivenBack;
     const begun = this.#begunLine;
-    if (!isEmpty && !(await this.#isPutAside(signal))) throw refuseBegunLine(begun);
+    // Whoever types on is waited for.
+    if (!isEmpty && line.pausesInMs === 0 && !signal.aborted && !(await this.kept.take(signal)))
+      throw refuseBegunLine(begun);
     await screen.until(() => line.readsReportForMs === 0, line.readsReportForMs, signal);
   }
 
@@ -92,45 +90,6 @@ export class ForeignLine {
   async #drawPromptAnew(signal: AbortSignal): Promise<void> {
     this.#write(DRAW_ANEW);
     await this.#tab.screen.until(() => !this.#isBelowPrompt, PROMPT_LIMIT_MS, signal);
-  }
-
-  /** Takes a line that somebody has begun off the command line, where its shell brings it back whole. */
-  async #isPutAside(signal: AbortSignal): Promise<boolean> {
-    const { screen, line } = this.#tab;
-    // Whoever types on is waited for.
-    if (line.pausesInMs > 0 || signal.aborted) return true;
-    if (!screen.takesLineKeys) return false;
-    const shown = screen.textBeforeCursor;
-    this.#keepsLine = true;
-    this.#write(LINE_KEYS.ask);
-    line.hasPendingText = false;
-    await screen.until(() => screen.textBeforeCursor !== shown, PROMPT_LIMIT_MS, signal);
-    return true;
-  }
-
-  /** Puts that line back once the shell prompts, before what has been typed since. */
-  async giveBack(): Promise<void> {
-    const { screen, line } = this.#tab;
-    this.#returnsLine = this.#keepsLine;
-    const wasCancelled = line.isCancelled;
-    await this.#lineTakenBack;
-    const isDue = () => this.#returnsLine && screen.takesLineKeys && screen.isEditingLine;
-    await screen.until(() => isDue() || !this.#returnsLine, RETURN_LIMIT_MS);
-    if (!isDue()) return;
-    this.#returnsLine = false;
-    if (line.isCancelled && !wasCancelled) {
-      this.#forgetLine();
-      return;
-    }
-    this.#keepsLine = false;
-    this.#write(LINE_KEYS.giveBack);
-    line.textGivenBack();
-  }
-
-  /** Somebody has pressed Ctrl-C before it came back. */
-  #forgetLine(): void {
-    this.#keepsLine = false;
-    this.#write(LINE_KEYS.giveBack + LINE_KEYS.drop);
   }
 
   get #begunLine(): string {
@@ -205,13 +164,11 @@ export class ForeignLine {
     command.followsInterrupt = line.mayLoseLetter;
     this.#isTried = true;
     this.#wasAtPrompt = line.learnPrompt();
-    this.#keepsLine ||= screen.takesLineKeys && line.hasPendingText;
+    const spare = this.kept.takeAgain() || (command.followsInterrupt ? ' ' : '');
     line.commandTyped();
     if (reader === 'line editor') screen.noteInput('\n');
     else screen.lineIsSent();
-    // What the shell keeps already must not be joined to the command.
-    const first = screen.takesLineKeys ? LINE_KEYS.ask : command.followsInterrupt ? ' ' : '';
-    this.#write(`${first}${keys}\n`);
+    this.#write(`${spare}${keys}\n`);
   }
 
   /**

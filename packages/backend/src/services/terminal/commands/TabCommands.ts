@@ -252,7 +252,7 @@ export class TabCommands {
   ): void {
     if (this.#active === command) this.#active = undefined;
     command.end(status, exitCode, output);
-    void this.shell.foreign.giveBack();
+    void this.shell.foreign.kept.giveBack();
     this.#forgetOldest(command);
   }
 

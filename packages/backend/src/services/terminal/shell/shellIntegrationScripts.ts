@@ -21,8 +21,6 @@ const DEFAULT_DATA_DIRS = '/usr/local/share/:/usr/share/';
 export function buildBashStartFile(directory: string, userZdotdir: string | undefined): string {
   const ownZdotdir = quotePosixWord(directory);
   const restored = userZdotdir ? `export ZDOTDIR=${quotePosixWord(userZdotdir)}` : 'unset ZDOTDIR';
-  const startsShell = (name: string) =>
-    `command grep -qs 'exec.*${name}' ~/.bash_profile ~/.bash_login ~/.profile ~/.bashrc`;
   return `${FILE_HEADER}
 ${BASH_HOOKS}
 __korvash_restore_environment() {
@@ -31,8 +29,10 @@ __korvash_restore_environment() {
   XDG_DATA_DIRS=\${XDG_DATA_DIRS#${ownZdotdir}:}
   [[ $XDG_DATA_DIRS != ${DEFAULT_DATA_DIRS} ]] || unset XDG_DATA_DIRS
 }
-if ${startsShell('zsh')}; then export ZDOTDIR=${ownZdotdir}; fi
-if ${startsShell('fish')}; then export XDG_DATA_DIRS=${ownZdotdir}:"\${XDG_DATA_DIRS:-${DEFAULT_DATA_DIRS}}"; fi
+__korvash_exec=$(command grep -hs 'exec.*sh' ~/.bash_profile ~/.bash_login ~/.profile ~/.bashrc)
+if [[ $__korvash_exec = *zsh* ]]; then export ZDOTDIR=${ownZdotdir}; fi
+if [[ $__korvash_exec = *fish* ]]; then export XDG_DATA_DIRS=${ownZdotdir}:"\${XDG_DATA_DIRS:-${DEFAULT_DATA_DIRS}}"; fi
+unset __korvash_exec
 trap '\\trap - INT RETURN; __korvash_restore_environment; ${REGISTER_HOOKS}; \\kill -INT $$; :' INT
 trap '[[ $BASH_COMMAND != *[/\\ ].bashrc* ]] || __korvash_has_bashrc=1; __korvash_register_ble' RETURN
 if [[ -f /etc/profile ]]; then . /etc/profile; fi
