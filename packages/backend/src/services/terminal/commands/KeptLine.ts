@@ -4,7 +4,7 @@ import type { TabLine } from './TabLine.ts';
 /** How long fish may take to draw its line without what it has taken. */
 const TAKEN_LIMIT_MS = 500;
 /** How long a command may run on that its caller has given up, until the line comes back behind it. */
-const RETURN_LIMIT_MS = 60_000;
+const RETURN_LIMIT_MS = 10_000;
 
 /** The line that somebody has begun in a fish with hooks, which keeps it while a command of the system runs. */
 export class KeptLine {

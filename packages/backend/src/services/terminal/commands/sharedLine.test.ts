@@ -310,7 +310,8 @@ for (const [name, place] of Object.entries(SHELLS)) {
         const files = readdirSync(home).filter((file) => /unsent|agent|open/.test(file));
         assert.deepEqual(files, [], begun);
         // fish brings it back by itself.
-        if (answer.startsWith('agent')) await type('', /^agent\n(.*\n)*.*touch unsent/m);
+        if (answer.startsWith('agent') && name.startsWith('fish'))
+          await type('', /^agent\n(.*\n)*.*touch unsent/m);
         service.write('tab', '\x03');
         assert.equal((await run('echo next'))[0], 'next', begun);
       }
