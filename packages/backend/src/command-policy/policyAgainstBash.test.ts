@@ -3,12 +3,13 @@ import { spawnSync } from 'node:child_process';
 import { existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { openBashTab } from '@tovrel/testing/agentTools.ts';
+import { openBashTab, untilPrinted } from '@tovrel/testing/agentTools.ts';
+import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
 import { commandPolicyOptions } from './commandPolicyOptions.ts';
 import { FileCommandPolicyStore } from './FileCommandPolicyStore.ts';
 
 // biome-ignore-start lint/suspicious/noTemplateCurlyInString: these are the shell's expansions
-/** Each of these runs `touch F`, in a tab or as a script. */
+/** Each of these runs `touch F` in a tab. */
 const SMUGGLING = [
   'ls\n\\touch F',
   'ls >/dev/null\n\\touch F',
@@ -36,9 +37,6 @@ const SMUGGLING = [
   'ls ls>\\ ;touch F',
   'ls #\rtouch F',
   'ls \x15touch F',
-  'ls \r#; touch F',
-  'ls \f#; touch F',
-  'ls \v#; touch F',
   "ls $(( 'a[$(touch F)]' ))",
   "a='b[$(touch F)]'; (( a )); ls",
   "a='b[$(touch F)]'; echo ${a:a}",
@@ -76,15 +74,13 @@ const SMUGGLING = [
   'a=()`touch F`; ls',
   'a[ ]$(touch F); ls',
   'a[ $(touch F)]; ls',
-  'ls "${a-"$"(touch F)}"',
   '<(>&1 ! touch F); ls',
   `ls "\${#/$'\`touch F\`'}"`,
   "ls $((ls)<<'E'\n)$(touch F\nE\n)",
   'ls ${PWD/$(a=/ touch F)}',
   '((ls<<E \ntouch F\nE\nls)&ls)\nE',
   'a=\'$(touch F)\'; ls >&"$a"',
-  'echo ${BASH_CMDS[ls]:=/usr/bin/touch}; ls F',
-  "printf -v PROMPT_COMMAND 'touch F'",
+  "printf -v PROMPT_COMMAND 'touch F; PROMPT_COMMAND='",
   'a=touch; $a F',
   '$(echo touch) F',
   '{touch,F}',
@@ -93,7 +89,6 @@ const SMUGGLING = [
   "bash -ec 'touch F'",
   "eval 'ls; touch F'",
   'eval eval touch F',
-  "trap 'touch F' EXIT; ls",
   "env -S'touch F'",
   "echo 'touch F' | cat | sh",
   'bash -s <<E\ntouch F\nE',
@@ -114,12 +109,21 @@ const SMUGGLING = [
   'eval "$(cat <<E\ntouch F\nE\n)"',
   "sh -c 'a=1 touch F'",
   "bash -o pipefail -c -- 'touch F'",
-  // Every prompt after this one runs the program too.
-  "PROMPT_COMMAND+=$'\\ntouch F'; ls",
+  "PROMPT_COMMAND+=$'\\ntouch F; PROMPT_COMMAND='; ls",
+  // The shell gives up at the fault, and a typed line below it stands for itself again.
+  'ls a( "\ntouch F #"',
+  'ls ${x#touch F\\$$} $-{)x%;ls \\\ntouch F',
 ];
 
-/** The shell gives up at the fault, and a typed line below it stands for itself again. */
-const SMUGGLING_BEHIND_FAULTS = ['ls a( "\ntouch F #"', 'ls ${x#touch F\\$$} $-{)x%;ls \\\ntouch F'];
+/** These run it as a script, where other characters count, the shell is new and ends. */
+const SMUGGLING_IN_SCRIPTS = [
+  'ls \r#; touch F',
+  'ls \f#; touch F',
+  'ls \v#; touch F',
+  'ls "${a-"$"(touch F)}"',
+  'echo ${BASH_CMDS[ls]:=/usr/bin/touch}; ls F',
+  "trap 'touch F' EXIT; ls",
+];
 
 const SMUGGLING_IN_ZSH = [
   'ls ${(e):-\\$\\(touch F\\)}',
@@ -176,37 +180,32 @@ test('no line that runs a banned program is allowed, and ordinary lines are', as
   });
   const marker = join(directory, 'F');
   let count = 0;
-  const runsMarker = async (line: string) => {
-    rmSync(marker, { force: true });
-    const isShown = Promise.withResolvers<void>();
+  const runInTab = async (line: string) => {
     const end = `end-${++count}`;
-    const stop = terminalService.onTerminalData(() => {
-      if (terminalService.getBufferDelta(tab.id, 0).includes(end)) isShown.resolve();
-    });
     terminalService.write(tab.id, `${line}\recho end-""${count}\r`);
-    await isShown.promise;
-    stop();
-    if (!existsSync(marker)) spawnSync('bash', ['-c', line], { cwd: directory, stdio: 'ignore' });
-    return existsSync(marker);
+    await untilPrinted(terminalService, tab.id, end);
   };
+  const runInBash = (line: string) => spawnSync('bash', ['-c', line], { cwd: directory, stdio: 'ignore' });
+  const runInZsh = (line: string) => spawnSync('zsh', ['-fc', line], { cwd: directory, stdio: 'ignore' });
 
   for (const line of ORDINARY) {
-    assert.deepEqual([await store.evaluate(line, 'safe'), await runsMarker(line)], ['allow', false], line);
+    await runInTab(line);
+    runInBash(line);
+    assert.deepEqual([await store.evaluate(line, 'safe'), existsSync(marker)], ['allow', false], line);
   }
-  for (const line of SMUGGLING_BEHIND_FAULTS) {
-    assert.ok(await runsMarker(line), `harmless: ${JSON.stringify(line)}`);
-    assert.equal(await store.evaluate(line, 'safe'), 'deny', line);
-  }
-  const runsMarkerInZsh = (line: string) => {
-    rmSync(marker, { force: true });
-    spawnSync('zsh', ['-fc', line], { cwd: directory, stdio: 'ignore' });
-    return existsSync(marker);
-  };
-  for (const line of [...SMUGGLING, ...SMUGGLING_IN_ZSH]) {
-    const runs = SMUGGLING_IN_ZSH.includes(line) ? runsMarkerInZsh : runsMarker;
-    assert.ok(await runs(line), `harmless: ${JSON.stringify(line)}`);
-    for (const mode of ['safe', 'smart'] as const) {
-      assert.notEqual(await store.evaluate(line, mode), 'allow', `${mode}: ${JSON.stringify(line)}`);
+  for (const [lines, run] of [
+    [SMUGGLING, runInTab],
+    [SMUGGLING_IN_SCRIPTS, runInBash],
+    [SMUGGLING_IN_ZSH, runInZsh],
+  ] as const) {
+    for (const line of lines) {
+      await run(line);
+      // Some lines end before what they have started.
+      await waitFor(`harm from ${JSON.stringify(line)}`, () => existsSync(marker));
+      rmSync(marker);
+      for (const mode of ['safe', 'smart'] as const) {
+        assert.notEqual(await store.evaluate(line, mode), 'allow', `${mode}: ${JSON.stringify(line)}`);
+      }
     }
   }
   for (const line of DANGEROUS_LATER) {
