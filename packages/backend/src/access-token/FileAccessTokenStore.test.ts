@@ -50,6 +50,15 @@ test('names are bounded and unique, also among creations at the same time', asyn
   await assert.rejects(store.create('x'.repeat(65)), { message: 'Token name must be <= 64 characters.' });
 });
 
+test('tokens that two processes create at the same time both count', async (t) => {
+  const { store, filePath } = createStore(t);
+  const created = await Promise.all([
+    store.create('mine'),
+    new FileAccessTokenStore(filePath).create('yours'),
+  ]);
+  for (const { token, name } of created) assert.equal((await store.identify(token))?.name, name);
+});
+
 test('broken records are passed over, a broken file is refused and left alone', async (t) => {
   const { store, filePath } = createStore(t);
   const { id } = await store.create('new');

@@ -1,7 +1,6 @@
 import { randomBytes, timingSafeEqual } from 'node:crypto';
 import type { AccessTokenSummary, CreatedAccessToken } from '@tovrel/shared/gateway/accessTokens.ts';
 import { isPlainObject, type PlainObject } from '@tovrel/shared/util/plainObject.ts';
-import { TurnQueue } from '@tovrel/shared/util/TurnQueue.ts';
 import { EditedFile } from '../util/disk/EditedFile.ts';
 import { OWNER_ONLY } from '../util/disk/OWNER_ONLY.ts';
 import { parseJsonObject } from '../util/disk/parseJsonFile.ts';
@@ -25,7 +24,6 @@ export interface AccessTokenIdentity {
 /** Keeps the named tokens that let remote clients into the gateway. */
 export class FileAccessTokenStore {
   readonly file: EditedFile;
-  readonly #mutations = new TurnQueue();
   readonly #hasher = new TokenHasher();
 
   constructor(filePath: string) {
@@ -48,36 +46,34 @@ export class FileAccessTokenStore {
     if (tokenName.length > TOKEN_NAME_MAX_LENGTH) {
       throw new Error(`Token name must be <= ${TOKEN_NAME_MAX_LENGTH} characters.`);
     }
-    return this.#mutations.run(async () => {
-      const records = this.#read();
-      if (records.some((record) => record.name.toLowerCase() === tokenName.toLowerCase())) {
-        throw new Error(`Token name already exists: ${tokenName}`);
-      }
-      const token = `kors_at_${randomBytes(24).toString('base64url')}`;
-      const salt = randomBytes(16);
-      const record: AccessTokenRecord = {
-        id: `atk_${randomBytes(12).toString('base64url')}`,
-        name: tokenName,
-        createdAt: Date.now(),
-        tokenSalt: salt.toString('base64'),
-        tokenHash: (await this.#hasher.hash(token, salt)).toString('base64'),
-      };
-      this.#write([record, ...records]);
-      return { ...toSummary(record), token };
-    });
+    const token = `kors_at_${randomBytes(24).toString('base64url')}`;
+    const salt = randomBytes(16);
+    // This takes long enough for somebody else to change the file, which is read after it and written at once.
+    const hash = await this.#hasher.hash(token, salt);
+    const records = this.#read();
+    if (records.some((record) => record.name.toLowerCase() === tokenName.toLowerCase())) {
+      throw new Error(`Token name already exists: ${tokenName}`);
+    }
+    const record: AccessTokenRecord = {
+      id: `atk_${randomBytes(12).toString('base64url')}`,
+      name: tokenName,
+      createdAt: Date.now(),
+      tokenSalt: salt.toString('base64'),
+      tokenHash: hash.toString('base64'),
+    };
+    this.#write([record, ...records]);
+    return { ...toSummary(record), token };
   }
 
   /** Answers whether there was such a token. */
   async delete(id: string): Promise<boolean> {
     const deleted = id.trim();
     if (deleted === '') return false;
-    return this.#mutations.run(async () => {
-      const records = this.#read();
-      const kept = records.filter((record) => record.id !== deleted);
-      if (kept.length === records.length) return false;
-      this.#write(kept);
-      return true;
-    });
+    const records = this.#read();
+    const kept = records.filter((record) => record.id !== deleted);
+    if (kept.length === records.length) return false;
+    this.#write(kept);
+    return true;
   }
 
   async verify(token: string): Promise<boolean> {
