@@ -78,6 +78,8 @@ async function startServices(host: DesktopHost): Promise<void> {
     emitEvent() {},
     sendUIUpdate: (update) => promptQueues.follow(update),
   });
+  // To a queue, the end of a stopped task would be the sign for its next prompt.
+  gatewayService.sessionStopping.add((sessionId) => promptQueues.stop(sessionId));
   tellWindows(shell, services);
   // After the windows have heard of it: one that loses its last chat makes room for a new one.
   gatewayService.sessionsDeleted.add((sessionIds) => {

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import type { GatewaySessionSummary } from '@tovrel/shared/chat/chatView.ts';
 import { seriousViolations } from '@tovrel/testing/desktop/accessibility.ts';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
@@ -208,4 +209,29 @@ test('a chat that a remote client renames or deletes changes in the window that 
   await client.call('agent:deleteChatSession', { sessionId });
   await chat.activeTab.getByText('New Chat').waitFor();
   assert.equal(await chat.panel.locator('.panel-tab').count(), 1);
+});
+
+test('a queue stops with its task, also when a remote client stops that or deletes the chat', async (t) => {
+  const desktop = await startDesktop(t, { settings: CHAT_SETTINGS });
+  const { page, model } = desktop;
+  const chat = chatOf(page);
+  await chat.button('Normal').click();
+  await chat.button('Queue').waitFor();
+  for (const text of ['One', 'Two', 'Three']) {
+    await chat.say(text);
+    await chat.panel.getByRole('listitem').getByText(text).waitFor();
+  }
+  const sessionId = await page.evaluate(() => appStore.chat.activeSessionId);
+  const client = await desktop.connect();
+  const busyAfter = async (method: string) => {
+    const working = new Pause();
+    model.expect(['Half', working]);
+    await chat.button('Run queue').click();
+    await working.reached;
+    await client.call(method, { sessionId });
+    const { sessions } = await client.call<{ sessions: GatewaySessionSummary[] }>('session:list');
+    return sessions.map(({ isBusy }) => isBusy);
+  };
+  assert.deepEqual(await busyAfter('agent:stopTask'), [false]);
+  assert.deepEqual(await busyAfter('agent:deleteChatSession'), []);
 });

@@ -39,6 +39,8 @@ interface McpUpdates {
 export class GatewayService {
   /** A client has renamed a chat; the title is the one that is stored now. */
   readonly sessionRenamed = new Listeners<[sessionId: string, title: string]>();
+  /** Somebody stops what a chat's agent does, or deletes the chat; its clients have yet to hear that it is ready again. */
+  readonly sessionStopping = new Listeners<[sessionId: string]>();
   /** A client has deleted chats. */
   readonly sessionsDeleted = new Listeners<[sessionIds: readonly string[]]>();
   readonly #agent: GatewayAgent;
@@ -182,6 +184,7 @@ export class GatewayService {
   }
 
   async stopTask(sessionId: string, options: StopTaskOptions = {}): Promise<void> {
+    this.sessionStopping.notify(sessionId);
     const context = this.#sessions.get(sessionId);
     if (context) await this.#runs.stop(context, options);
   }
@@ -259,6 +262,7 @@ export class GatewayService {
   }
 
   async #delete(sessionIds: readonly string[], deleteStored: () => void | Promise<void>): Promise<void> {
+    for (const id of sessionIds) this.sessionStopping.notify(id);
     // From now on a message that waits for its turn finds no session and starts nothing.
     const contexts = sessionIds.flatMap((id) => this.#sessions.get(id) ?? []);
     for (const id of sessionIds) this.#sessions.delete(id);
