@@ -206,9 +206,17 @@ test('a chat that a remote client renames or deletes changes in the window that 
   const client = await desktop.connect();
   await client.call('agent:renameSession', { sessionId, newTitle: 'Disks' });
   await chat.activeTab.getByText('Disks').waitFor();
+
+  // What is typed on is meant for no other chat.
+  await chat.editor.click();
+  await desktop.page.keyboard.type('Delete the logs of ');
   await client.call('agent:deleteChatSession', { sessionId });
   await chat.activeTab.getByText('New Chat').waitFor();
+  await desktop.page.keyboard.type('yesterday');
+  assert.equal(await chat.editor.textContent(), '');
   assert.equal(await chat.panel.locator('.panel-tab').count(), 1);
+  const openIds = await desktop.page.evaluate(async () => Object.keys(await korvash.chats.list()));
+  assert.ok(!openIds.includes(sessionId!), 'it would be back after a start');
 });
 
 test('a queue stops with its task, also when a remote client stops that or deletes the chat', async (t) => {

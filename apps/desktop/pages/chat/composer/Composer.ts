@@ -2,6 +2,7 @@ import { quoteMentions } from '@tovrel/shared/chat/mentionText.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
 import { makeAutoObservable, reaction } from 'mobx';
 import type { ClipboardEvent, DragEvent, KeyboardEvent } from 'react';
+import { letKeysGo } from '../../shell/kit/settleKeys.ts';
 import { resolveRichInputClipboardPaste } from '../../shell/state/imageFiles.ts';
 import { toastStore } from '../../shell/state/toastStore.ts';
 import { editByCommand } from '../../shell/undo/keepTextHistories.ts';
@@ -52,6 +53,8 @@ export class Composer {
 
   /** Shows the draft, and whatever becomes of it outside of the editor. Answers what ends it. */
   attach(): () => void {
+    const editor = this.editor.current;
+    const session = this.#store.chat.getSessionById(this.#sessionId);
     const stop = reaction(
       () => this.draft.text,
       (text) => text !== this.#shownText && this.#show(text),
@@ -60,6 +63,8 @@ export class Composer {
     return () => {
       stop();
       this.#store.chat.belongings.reportDrafts();
+      // Somebody else has deleted the chat: the rest of the message is meant for no other agent.
+      if (session?.isDeleted && document.activeElement === editor) letKeysGo();
     };
   }
 

@@ -238,7 +238,15 @@ export class ChatStore {
   /** Closes the tabs of chats that the host no longer has, whoever deleted them. */
   applyDeletion(sessionIds: readonly string[]): void {
     this.closedAtWork = this.closedAtWork.filter(({ id }) => !sessionIds.includes(id));
-    if (this.sessions.some(({ id }) => sessionIds.includes(id))) this.#drop(sessionIds);
+    const deleted = this.sessions.filter(({ id }) => sessionIds.includes(id));
+    if (deleted.length === 0) return;
+    for (const session of deleted) {
+      session.isDeleted = true;
+      this.belongings.forget(session.id);
+      // A draft that was on its way to the host would have opened it there again.
+      log.inBackground('Closing a chat', korvash.chats.close(session.id));
+    }
+    this.#drop(sessionIds);
   }
 
   async renameChatSession(sessionId: string, newTitle: string): Promise<void> {

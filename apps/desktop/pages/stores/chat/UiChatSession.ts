@@ -26,6 +26,8 @@ export class UiChatSession {
   isThinking = false;
   isSessionBusy = false;
   lockedProfileId: string | null = null;
+  /** The host no longer has it. */
+  isDeleted = false;
   /** The newest answer or failure that has come since the chat was opened, once it is complete. */
   lastSaidId: string | null = null;
   /** When this window last heard of the run. */
