@@ -18,10 +18,14 @@ export function resolveRequestedTerminalType(value: unknown): string {
   return optionalText(value) ?? 'local';
 }
 
-/** Completes the configuration of a new tab with an id, a title and a size that fit the open tabs. */
+/**
+ * Completes the configuration of a new tab with an id, a title and a size that fit the open tabs. The number in its id is
+ * higher than `lastNumber`.
+ */
 export function createAutoTerminalConfig(
   terminals: readonly { id: string; type: string }[],
   partial: Readonly<Record<string, unknown>> | Partial<TerminalConfig> = {},
+  lastNumber = 0,
 ): TerminalConfig {
   const given: Readonly<Record<string, unknown>> = { ...partial };
   const type = resolveRequestedTerminalType(given.type);
@@ -32,7 +36,7 @@ export function createAutoTerminalConfig(
     type,
     id:
       optionalText(given.id) ??
-      nextFreeId(terminals, idPrefix, type === 'local' ? Math.max(2, count + 1) : count + 1),
+      nextFreeId(terminals, idPrefix, Math.max(type === 'local' ? 1 : 0, count, lastNumber) + 1),
     title: optionalText(given.title) ?? `${defaultTitle} (${count + 1})`,
     cols: asWholeSize(given.cols, NEW_TAB_SIZE.cols),
     rows: asWholeSize(given.rows, NEW_TAB_SIZE.rows),

@@ -14,6 +14,11 @@ export function createTerminalBridge(
 ): TerminalBridge {
   /** Tabs that are being opened: not listed yet, but their generated ids are taken. */
   const opening = new Set<{ id: string; type: string }>();
+  /** The highest in the id of a closed tab: whoever still means that one would reach another machine by the same id. */
+  let lastNumber = 0;
+  terminals.onTerminalClosed((id) => {
+    lastNumber = Math.max(lastNumber, Number(/^[a-z]+-(\d+)$/.exec(id)?.[1] ?? 0));
+  });
 
   return {
     listTerminals: () =>
@@ -30,7 +35,8 @@ export function createTerminalBridge(
         }),
       ),
     async createTab(partial) {
-      const config = createAutoTerminalConfig([...terminals.getDisplayTerminals(), ...opening], partial);
+      const open = [...terminals.getDisplayTerminals(), ...opening];
+      const config = createAutoTerminalConfig(open, partial, lastNumber);
       opening.add(config);
       try {
         const { id } = await terminals.createTerminal(config);

@@ -263,6 +263,7 @@ test('a client opens tabs, types into them, reads on from an offset, and moves f
     terminals.map(({ id }) => id),
     [second.id],
   );
+  assert.notEqual((await openTab()).id, terminalId, 'another client may still type into the closed one');
   await client.close();
 });
 
