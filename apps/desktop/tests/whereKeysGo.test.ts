@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
+import { Pause } from '@tovrel/testing/model/scriptedModel.ts';
 import type { Locator } from 'playwright-core';
 import { filePanelOf, showLayout } from './drivers/filesDriver.ts';
 import { row, treeOf } from './drivers/layoutSketch.ts';
@@ -421,6 +422,22 @@ test('a terminal that takes long to start takes no keys from where somebody type
   await terminal.shows(/[$#] ?$/m);
   await terminal.view.locator('textarea').waitFor({ state: 'attached' });
   await type(' here');
+  await waitFor('the message', async () => (await composer.textContent()) === 'Look here');
+});
+
+test('a drafted command takes no keys from where somebody types by then', async (t) => {
+  const { desktop, page, composer, type, press } = await startWindow(t, ['chat', 'terminal']);
+  const terminal = await ShownTerminal.open(page);
+  const thinking = new Pause();
+  desktop.model.expect([thinking, { call: 'terminal_command_draft', args: { command: 'echo drafted' } }]);
+  await press('ctrl+o');
+  await page.getByRole('dialog', { name: 'Command Draft' }).waitFor();
+  await type('say something\n');
+  await composer.click();
+  await type('Look ');
+  thinking.release();
+  await terminal.shows(/echo drafted$/m);
+  await type('here');
   await waitFor('the message', async () => (await composer.textContent()) === 'Look here');
 });
 

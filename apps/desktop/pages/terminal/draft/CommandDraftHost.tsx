@@ -31,11 +31,8 @@ function toDraftTarget({ terminalId, term }: TerminalRuntime): DraftTarget {
     generate: (prompt, profileId) => korvash.terminal.generateCommandDraft(terminalId, prompt, profileId),
     // The paste also reaches the broadcast group, of whose programs nothing is known here.
     runsPastedLines: () => !term.modes.bracketedPasteMode || broadcastStore.targetsOf(terminalId).length > 0,
-    paste(command) {
-      // A hidden terminal cannot take the focus.
-      term.focus();
-      term.paste(command);
-    },
+    // The keys stay where they are: the user may type elsewhere by now, and their next Enter would run the command.
+    paste: (command) => term.paste(command),
   };
 }
 
@@ -87,6 +84,7 @@ export const CommandDraftHost = observer(function CommandDraftHost(props: Comman
       )}
       <ConfirmDialog
         danger
+        unasked
         open={isActive && flow.unconfirmedCommand !== undefined}
         title={t.terminal.commandDraftTitle}
         message={
