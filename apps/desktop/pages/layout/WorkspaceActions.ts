@@ -20,9 +20,12 @@ export interface LayoutMenuRequest {
   y: number;
 }
 
+/** An item that came or went with the connection would put another one under the pointer. */
+export type OpenLayoutMenu = LayoutMenuRequest & { readonly offersReconnect: boolean };
+
 /** What the user asks of whole tabs and panels, by whichever button, menu or drop, and the questions that it raises. */
 export class WorkspaceActions {
-  layoutMenu: LayoutMenuRequest | null = null;
+  layoutMenu: OpenLayoutMenu | null = null;
   /** Terminal tabs that wait for the user's word before they are closed, since something would be lost with them. */
   pendingTerminalCloseIds: readonly string[] = [];
   /** Chats that wait for it too, because their agent is at work or something stands in them that was not sent. */
@@ -35,7 +38,9 @@ export class WorkspaceActions {
   }
 
   setLayoutMenu(request: LayoutMenuRequest | null): void {
-    this.layoutMenu = request;
+    const tab = this.#store.getTerminalTab(request?.targetTabId);
+    const offersReconnect = tab?.config.type === 'ssh' && tab.runtimeState === 'exited';
+    this.layoutMenu = request && { ...request, offersReconnect };
   }
 
   requestCloseTabsByKind(kind: PanelKind, tabIds: readonly string[]): void {

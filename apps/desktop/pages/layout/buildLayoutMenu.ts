@@ -1,7 +1,7 @@
 import { logger } from '@tovrel/shared/util/logger.ts';
 import type { AppStore } from '../stores/AppStore.ts';
 import { toSplitPlacement } from './tree/dropDirection.ts';
-import { isClosableKind, type LayoutMenuRequest, type WorkspaceActions } from './WorkspaceActions.ts';
+import { isClosableKind, type OpenLayoutMenu, type WorkspaceActions } from './WorkspaceActions.ts';
 
 const log = logger('Workspace');
 
@@ -25,7 +25,7 @@ interface LayoutMenuItem {
 export function buildLayoutMenu(
   store: AppStore,
   actions: WorkspaceActions,
-  { panelId, targetTabId: tabId }: LayoutMenuRequest,
+  { panelId, targetTabId: tabId, offersReconnect }: OpenLayoutMenu,
 ): LayoutMenuItem[][] {
   const { layout } = store;
   const kind = layout.getPanelKindById(panelId);
@@ -47,14 +47,13 @@ export function buildLayoutMenu(
   if (!tabId) return [isClosableKind(kind) ? [closePanel, closeAll] : [closePanel]];
 
   const isHere = tabIds.includes(tabId);
-  const tab = kind === 'terminal' ? store.getTerminalTab(tabId) : undefined;
   const reconnect: LayoutMenuItem = {
     labelKey: 'reconnectTab',
     enabled: isHere,
     run: () => log.inBackground('Reconnecting a tab', store.reconnectTerminal(tabId)),
   };
   return [
-    ...(tab?.config.type === 'ssh' && tab.runtimeState === 'exited' ? [[reconnect]] : []),
+    ...(kind === 'terminal' && offersReconnect ? [[reconnect]] : []),
     [
       closing('closeTab', isHere ? [tabId] : []),
       closing('closeOtherTabs', isHere ? tabIds.filter((id) => id !== tabId) : []),

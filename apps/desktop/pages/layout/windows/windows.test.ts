@@ -177,15 +177,23 @@ test('a drag carries a token where the stash holds the rest, and is read only un
 
 test('the layout menu offers what the kind and the tab allow', async (t) => {
   const { store, actions } = await workspaceWith(t, treeOf(row(['A', 'monitor'], [85, 15])));
-  const enabled = (panelId: string, targetTabId: string | null) =>
-    buildLayoutMenu(store, actions, { panelId, targetTabId, x: 0, y: 0 })
+  const offered = () =>
+    buildLayoutMenu(store, actions, actions.layoutMenu!)
       .flat()
       .flatMap((item) => (item.enabled ? item.labelKey : []))
       .join(' ');
+  const enabled = (panelId: string, targetTabId: string | null) => {
+    actions.setLayoutMenu({ panelId, targetTabId, x: 0, y: 0 });
+    return offered();
+  };
   const ofTerminalTab =
     'closeTab closeOtherTabs closeAllTabs splitUp splitDown splitLeft splitRight closePanel';
   assert.equal(enabled('A', 'a'), ofTerminalTab);
   assert.equal(enabled('A', 'b'), `reconnectTab ${ofTerminalTab}`);
+  // The connection is back just as the user goes to click.
+  store.reconcileTerminalTabs({ terminals: [listedTab('a'), listedTab('b', { type: 'ssh' })] });
+  assert.equal(offered(), `reconnectTab ${ofTerminalTab}`);
+  assert.equal(enabled('A', 'b'), ofTerminalTab);
   assert.equal(enabled('monitor', 'b'), 'splitUp splitDown closePanel');
   assert.equal(enabled('monitor', null), 'closePanel');
   actions.requestClosePanel('monitor');
