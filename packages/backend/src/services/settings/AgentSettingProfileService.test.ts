@@ -177,17 +177,27 @@ test('a change made while a slot is applied survives and reaches that slot alone
   await autoSaved();
 
   state.duringApply = () => {
-    settings.setSettings({ debugMode: true, tools: { skills: { other: false } } });
+    settings.setSettings({
+      commandPolicyMode: 'safe',
+      debugMode: true,
+      tools: { skills: { other: false } },
+    });
+    state.lists = rules('mkfs *', 'rm *');
   };
   const applied = await service.apply(slotId(1));
   await autoSaved();
+  assert.equal(applied.settings.commandPolicyMode, 'safe');
+  assert.deepEqual(applied.commandPolicyLists, rules('mkfs *', 'rm *'));
   assert.equal(applied.settings.debugMode, true);
   assert.equal(applied.settings.tools.skills.other, false);
   const { profiles, activeProfileId } = service.getState();
   assert.equal(activeProfileId, slotId(1));
   assert.deepEqual(
-    profiles.map(({ snapshot }) => snapshot.workflow.recursionLimit),
-    [10, 20],
+    profiles.map(({ snapshot }) => [snapshot.workflow.recursionLimit, snapshot.security.commandPolicyLists]),
+    [
+      [10, rules('mkfs *', 'rm *')],
+      [20, rules('rm *')],
+    ],
   );
 });
 

@@ -61,7 +61,7 @@ interface Surroundings {
 
 /**
  * Keeps the agent's working configuration in up to five slots. Its changes take turns, but the settings may change
- * under any of them: each does all its waiting first, then reads the document and writes it back in one step.
+ * under any of them: none waits between reading the document and writing it back.
  */
 export class AgentSettingProfileService {
   readonly #services: AgentSettingProfileServiceOptions;
@@ -109,12 +109,13 @@ export class AgentSettingProfileService {
       await this.#saveActiveProfile();
       if (this.getState().activeProfileId === id) return this.#buildResult();
       const { snapshot } = requireProfile(this.getState(), id);
-      const mcpTools = await this.#applyMcpSwitches(snapshot);
-      await this.#services.commandPolicyService.setLists(snapshot.security.commandPolicyLists);
       const skills = await this.#services.skillService.getAll();
+      await this.#services.commandPolicyService.setLists(snapshot.security.commandPolicyLists);
 
       const { patch, warnings } = createAppliedSettings(this.#settings, snapshot, skills);
       await this.#write({ ...patch, agentSettings: { activeProfileId: id } });
+      // Servers take seconds to start. Whatever changes meanwhile belongs to this slot already.
+      const mcpTools = await this.#applyMcpSwitches(snapshot);
       return this.#buildResult(warnings, mcpTools);
     });
   }
