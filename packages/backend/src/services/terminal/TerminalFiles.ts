@@ -10,6 +10,7 @@ import {
 import type { TerminalEvents } from './TerminalEvents.ts';
 import type { TabList } from './tabs/TabList.ts';
 import type { TerminalTab } from './tabs/TerminalTab.ts';
+import { WholeFileError } from './WholeFileError.ts';
 
 type FileBackend = TerminalBackend & TerminalFileSystemBackend;
 
@@ -135,12 +136,16 @@ function fileBackend({ backend, record }: TerminalTab): FileBackend {
   throw new Error(`Connection type ${record.type} does not support filesystem operations.`);
 }
 
-/** Without its connection a backend knows the tab by an id that means nothing to its user. */
+/**
+ * Without its connection a backend knows the tab by an id that means nothing to its user. What a lost write says of its file
+ * stays.
+ */
 async function namingLostTab<T>({ record }: TerminalTab, operation: () => Promise<T>): Promise<T> {
   try {
     return await operation();
   } catch (error) {
-    if (record.type !== 'ssh' || record.runtimeState !== 'exited') throw error;
+    const isLost = record.type === 'ssh' && record.runtimeState === 'exited';
+    if (!isLost || error instanceof WholeFileError) throw error;
     throw new Error(`${record.title} is disconnected`, { cause: error });
   }
 }

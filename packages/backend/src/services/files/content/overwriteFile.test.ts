@@ -14,8 +14,13 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { openBashTab } from '@tovrel/testing/agentTools.ts';
+import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
+import { startSshServer } from '@tovrel/testing/network/sshServer.ts';
+import { startTcpRelay } from '@tovrel/testing/network/tcpRelay.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 import { openTestTabs } from '@tovrel/testing/testTabs.ts';
+import { SSHBackend } from '../../ssh/SSHBackend.ts';
+import { RemoteDrafts } from '../../ssh/sftp/RemoteDrafts.ts';
 import { FileSystemService } from '../FileSystemService.ts';
 import { overwriteFile } from './overwriteFile.ts';
 
@@ -114,6 +119,33 @@ test('the old content outlives a connection that is lost within the write', asyn
     assert.deepEqual(readFileSync(copy), old);
     return true;
   });
+});
+
+test('a save whose line is lost half-way says that the file is whole', async (t) => {
+  const { host, port, keyPath: privateKeyPath, close } = await startSshServer();
+  t.after(close);
+  const relay = await startTcpRelay(port);
+  t.after(relay.close);
+  const terminals = createTerminalService({ backends: { ssh: new SSHBackend() } });
+  const ready = new Promise<void>((resolve) =>
+    terminals.setRawEventPublisher(() => {
+      if (terminals.getAllTerminals().some(({ runtimeState }) => runtimeState === 'ready')) resolve();
+    }),
+  );
+  await terminals.createTerminal({
+    ...{ type: 'ssh', id: 'alice', title: 'web-01', cols: 80, rows: 24 },
+    ...{ host, port: relay.port, username: 'alice', authMethod: 'privateKey', privateKeyPath },
+  });
+  t.after(() => terminals.kill('alice'));
+  await ready;
+  const path = join(temporaryDirectory(t), 'file');
+  writeFileSync(path, 'old');
+  t.mock.method(RemoteDrafts.prototype, 'add', relay.cut);
+  await assert.rejects(
+    overwriteFile(terminals, 'alice', path, 'new', Buffer.from('old')),
+    /holds either all of its old or all of its new content/,
+  );
+  assert.equal(readFileSync(path, 'utf8'), 'old');
 });
 
 test('texts that are written to one file at once do not mix, and a pipe holds up nobody', async (t) => {
