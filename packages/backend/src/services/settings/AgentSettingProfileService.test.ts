@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { type TestContext, test } from 'node:test';
 import type { CommandPolicyLists } from '@tovrel/shared/tools/commandPolicy.ts';
 import type { McpServerSummary } from '@tovrel/shared/tools/mcpServers.ts';
@@ -199,6 +200,18 @@ test('a change made while a slot is applied survives and reaches that slot alone
       [20, rules('rm *')],
     ],
   );
+});
+
+test('a slot keeps what was written into the settings file a moment before', async (t) => {
+  t.mock.method(console, 'log', () => {});
+  const { service, settings } = open(t);
+  await service.saveCurrent();
+  await service.saveCurrent();
+  const path = settings.getSettingsPath();
+  const document = JSON.parse(readFileSync(path, 'utf8'));
+  writeFileSync(path, JSON.stringify({ ...document, commandPolicyMode: 'safe' }));
+  assert.equal((await service.apply(slotId(1))).settings.commandPolicyMode, 'smart');
+  assert.equal((await service.apply(slotId(2))).settings.commandPolicyMode, 'safe');
 });
 
 test('the active slot follows every change of the settings', async (t) => {

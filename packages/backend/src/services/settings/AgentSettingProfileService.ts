@@ -26,6 +26,8 @@ type Awaitable<T> = T | Promise<T>;
 export interface AgentSettingProfileServiceOptions {
   settingsService: {
     getSettings(): BackendSettings;
+    /** Lets what somebody has written into the settings file by hand count. */
+    takeUpEdits(): unknown;
     setSettings(patch: SettingsPatch): void;
   };
   commandPolicyService: {
@@ -185,6 +187,7 @@ export class AgentSettingProfileService {
 
   /** Puts the current configuration into the slot of `profile` and makes it the active one. */
   async #store(profile: Omit<AgentSettingProfile, 'snapshot'>, surroundings: Surroundings): Promise<void> {
+    this.#services.settingsService.takeUpEdits();
     const before = this.getState().profiles.find(({ id }) => id === profile.id);
     const lists = surroundings.lists ?? before?.snapshot.security.commandPolicyLists;
     if (!lists)
