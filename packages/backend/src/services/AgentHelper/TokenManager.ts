@@ -61,6 +61,11 @@ export const TokenManager = {
     return maxTokens > 0 && currentTokens > maxTokens - OUTPUT_RESERVE;
   },
 
+  /** Whether an answer has ended where the window does. Providers count a few tokens more or less. */
+  isFull(currentTokens: number, maxTokens: number): boolean {
+    return maxTokens > 0 && currentTokens >= maxTokens * 0.99;
+  },
+
   hasPruneLabel(message: ChatMessage | undefined): boolean {
     return message?.data?.additional_kwargs?.[PRUNE_FLAG_KEY] === true;
   },

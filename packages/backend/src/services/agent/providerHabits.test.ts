@@ -284,6 +284,36 @@ test('a run ends whole that fills the window itself, with long calls or with man
   }
 });
 
+test('a run ends whole whose provider cuts answers off at the end of the window and refuses nothing', async (t) => {
+  const { host, model } = await startAgentHost(t, { settings, models: { main: { maxTokens: 32_000 } } });
+  host.agent.setPluginTools([{ name: 'store_page', handler: () => 'Stored.' }]);
+  const cutOff: Record<string, AnswerPart[]> = {
+    'within a thought': [{ reasoning: 'I could' }],
+    'within a text': ['I go'],
+    'within a call': ['I go', { call: 'store_page', args: '{"content":"xx' }],
+  };
+  for (const [name, parts] of Object.entries(cutOff)) {
+    const when = ({ messages }: ModelRequestBody) => JSON.stringify(messages).length > 60_000;
+    const answer = [...parts, { finish: 'length' }, { usage: { prompt: 31_000, completion: 1000 } }];
+    for (let count = 0; count < 20; count++) model.expect(answer, { session: name, when });
+    for (let page = 0; page < 10; page++) {
+      const call = { call: 'store_page', args: { content: 'x'.repeat(8000) } };
+      model.expect(['I go on.', call], { session: name });
+    }
+    model.expect('Done.', { session: name });
+    await host.gateway.dispatchTask(name, name);
+    assert.deepEqual([...host.eventsOf(name, 'error'), ...host.eventsOf(name, 'alert')], [], name);
+    const texts = host.uiHistory
+      .getMessages(name)
+      .filter(({ role, type }) => role === 'assistant' && type === 'text');
+    assert.deepEqual(
+      texts.map(({ content }) => content),
+      [...Array(10).fill('I go on.'), 'Done.'],
+      name,
+    );
+  }
+});
+
 test('a chat whose model has a smaller window than the settings say is summed up', async (t) => {
   const { host, model } = await startAgentHost(t, { settings });
   limitContext(model, 200_000);

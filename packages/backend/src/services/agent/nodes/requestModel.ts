@@ -5,6 +5,7 @@ import { MAX_OFFERED_TOOLS } from '@tovrel/shared/tools/toolLimit.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { SELF_CORRECTION_INPUT_TAG } from '../../AgentHelper/messageTags.ts';
+import { TokenManager } from '../../AgentHelper/TokenManager.ts';
 import { buildSkillToolDescription } from '../../AgentHelper/tools/skillTools.ts';
 import { dedupeToolsByName, getEnabledBuiltInTools } from '../../AgentHelper/utils/boundTools.ts';
 import type { ChatModel } from '../../AgentHelper/utils/client/chatModel.ts';
@@ -50,7 +51,7 @@ import {
   THINKING_MODEL_TEMPERATURE,
 } from '../sessions/SessionModelBindings.ts';
 import { createHumanMessage } from '../toolCalls/toolMessages.ts';
-import { type ModelAnswer, streamAnswer } from './streamAnswer.ts';
+import { lackedRoom, type ModelAnswer, streamAnswer } from './streamAnswer.ts';
 
 const log = logger('AgentService_v2');
 
@@ -150,7 +151,8 @@ function warnOfSurplus({ id, run, tools }: ModelTurn): void {
 /**
  * Asks anew without what the provider may have refused, since it would refuse every later request of the chat for it:
  * pictures, or older messages when the history is too long. That can be before anything counts as old, as with a few long
- * tool results, and before the limit in the settings is reached. Also answers the history as it was accepted.
+ * tool results, and before the limit in the settings is reached. An answer that found too little room is asked for anew as
+ * well. Also answers the history as it was accepted.
  */
 async function askUntilAccepted(
   turn: ModelTurn,
@@ -160,8 +162,9 @@ async function askUntilAccepted(
   const { id, run } = turn;
   const { binding, sessionId } = run;
   const view = buildDynamicRequestHistory(messages, { modelSupportsImage: binding.readFileSupport.image });
+  let answer: ModelAnswer;
   try {
-    return { answer: await askWithFailover(turn, model, view), messages };
+    answer = await askWithFailover(turn, model, view);
   } catch (error) {
     if (isTooLong(error)) {
       binding.globalMaxTokens = Math.min(binding.globalMaxTokens, readTokenLimit(error) ?? Infinity);
@@ -182,6 +185,10 @@ async function askUntilAccepted(
     const notice = createHumanMessage(IMAGES_REFUSED, { input_kind: 'images_refused' });
     return askUntilAccepted(turn, model, [...messages, notice]);
   }
+  const shorter = lackedRoom(run, answer) && TokenManager.labelOlderHalf(messages, 1);
+  if (!shorter) return { answer, messages };
+  run.publish({ type: 'remove_message', messageId: id });
+  return askUntilAccepted(turn, model, shorter);
 }
 
 function isRefusedContent(error: unknown): boolean {

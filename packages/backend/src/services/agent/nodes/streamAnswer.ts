@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { type ChatMessage, MESSAGE_ID_KEY } from '@tovrel/shared/chat/chatMessages.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
+import { TokenManager } from '../../AgentHelper/TokenManager.ts';
 import type { ChatMessageChunk, ChatModel } from '../../AgentHelper/utils/client/chatModel.ts';
 import { ModelRequestError } from '../../AgentHelper/utils/client/ModelRequestError.ts';
 import { extractText } from '../../AgentHelper/utils/messages/messageText.ts';
@@ -8,7 +9,9 @@ import type { RawChunk } from '../../AgentHelper/utils/messages/rawResponse.ts';
 import {
   describeBreakOff,
   describeStreamedResponseFinish,
+  getFinishReasons,
 } from '../../AgentHelper/utils/streaming/finishReasons.ts';
+import { extractStreamedResponseUsage } from '../../AgentHelper/utils/streaming/responseUsage.ts';
 import { createStreamReasoningExtractor } from '../../AgentHelper/utils/streaming/StreamReasoningExtractor.ts';
 import {
   appendStreamedModelResponseChunk,
@@ -17,7 +20,9 @@ import {
   isEmptyUnusableModelResponse,
   SKIPPED_EMPTY_GENERIC_CHUNKS_KEY,
 } from '../../AgentHelper/utils/streaming/streamedResponse.ts';
+import { extractUsageTokenBreakdown } from '../../history/agentRunLedger.ts';
 import type { AgentRun } from '../run/AgentRun.ts';
+import { getEffectiveMaxTokensFromBinding } from '../sessions/SessionModelBindings.ts';
 
 const log = logger('AgentService_v2');
 
@@ -87,6 +92,11 @@ export async function streamAnswer(
     }
   }
   if (isEmptyUnusableModelResponse({ ...answer, data: { ...answer.data, content: said } }, rawChunks)) {
+    if (lackedRoom(run, { response: answer, rawChunks })) {
+      throw new ModelRequestError(
+        'The conversation fills the context window and leaves no room for an answer.',
+      );
+    }
     const reasons = describeStreamedResponseFinish(answer, rawChunks);
     throw new Error(`Model stream ended with an empty unusable response (finish_reason=${reasons}).`);
   }
@@ -96,6 +106,23 @@ export async function streamAnswer(
     throw new ModelRequestError(`The provider broke the model's answer off: ${breakOff}`, { brokeOff: true });
   }
   return { response: answer, rawChunks, reasoning: extractor.getReasoningContent() };
+}
+
+/**
+ * Whether the history has left so little of the window that the answer was cut off at its end. Some providers do that in
+ * place of a refusal.
+ */
+export function lackedRoom(
+  { binding }: AgentRun,
+  { response, rawChunks }: Pick<ModelAnswer, 'response' | 'rawChunks'>,
+): boolean {
+  const found = extractStreamedResponseUsage(response, rawChunks);
+  if (!found || !getFinishReasons(response, rawChunks).includes('length')) return false;
+  const maxTokens = getEffectiveMaxTokensFromBinding(binding);
+  const { promptTokens } = extractUsageTokenBreakdown(found.usage);
+  return (
+    TokenManager.isOverflow(promptTokens, maxTokens) && TokenManager.isFull(found.totalTokens, maxTokens)
+  );
 }
 
 function keepFragment(run: AgentRun, content: string, turnId: string): void {
