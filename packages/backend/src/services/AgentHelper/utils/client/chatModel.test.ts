@@ -10,7 +10,7 @@ import {
   type ScriptedModel,
   startScriptedModel,
 } from '@tovrel/testing/model/scriptedModel.ts';
-import { Agent, getGlobalDispatcher, setGlobalDispatcher } from 'undici';
+import { Agent, EnvHttpProxyAgent, getGlobalDispatcher, setGlobalDispatcher } from 'undici';
 import { z } from 'zod';
 import { type ChatMessageChunk, ChatModel } from './chatModel.ts';
 import type { ModelRequestError } from './ModelRequestError.ts';
@@ -195,6 +195,27 @@ test('silence ends no request, before the first word or behind it', async (t) =>
     pause.release();
   }
   assert.equal(textOf(await answer), 'Hello');
+});
+
+test('requests take the proxy that Node.js has from the environment', async (t) => {
+  const message = { role: 'assistant', content: 'By proxy.' };
+  const proxy = createServer((_request, response) => {
+    response.setHeader('content-type', 'application/json');
+    response.end(JSON.stringify({ choices: [{ message, finish_reason: 'stop' }] }));
+  }).listen(0, '127.0.0.1');
+  await once(proxy, 'listening');
+  const { port } = proxy.address() as AddressInfo;
+  const usual = getGlobalDispatcher();
+  const proxied = new EnvHttpProxyAgent({ httpProxy: `http://127.0.0.1:${port}`, noProxy: '' });
+  setGlobalDispatcher(proxied);
+  t.after(async () => {
+    setGlobalDispatcher(usual);
+    await proxied.close();
+    proxy.close();
+  });
+  const baseUrl = 'http://model.invalid/v1';
+  const model = new ChatModel({ model: 'fake-main', apiKey: 'key', baseUrl, temperature: 0 });
+  assert.equal((await model.invoke(QUESTION)).data.content, 'By proxy.');
 });
 
 test('a stop ends the request wherever it stands', async () => {
