@@ -5,6 +5,7 @@ import type { DirectoryListing } from '@tovrel/shared/terminals/files.ts';
 import type { FileTransferTaskSnapshot } from '@tovrel/shared/terminals/fileTransfers.ts';
 import type { TerminalSystemInfo } from '@tovrel/shared/terminals/terminals.ts';
 import { listedTab, standInPage } from '../../../tests/drivers/standInWindow.ts';
+import { toastStore } from '../../shell/state/toastStore.ts';
 import { FilePanelModel } from './FilePanelModel.ts';
 
 function listing(path: string, names = ['a', 'b', 'c']): DirectoryListing {
@@ -28,7 +29,8 @@ async function openPanel(t: TestContext) {
   );
   const [one, two] = ['one', 'two'].map((id) => store.getTerminalTab(id)!);
   const model = new FilePanelModel(store, one);
-  t.after(model.start());
+  const close = model.start();
+  t.after(close);
   model.showTab(one);
   await settled();
   const end = async (fields: Partial<FileTransferTaskSnapshot>) => {
@@ -46,7 +48,7 @@ async function openPanel(t: TestContext) {
     t.mock.timers.tick(260);
     await settled();
   };
-  return { ...model, model, two, list, end };
+  return { ...model, model, two, list, end, close };
 }
 
 test('only the newest listing of a tab counts, and a failed one keeps what was shown', async (t) => {
@@ -232,6 +234,26 @@ test('what a transfer did before it failed is shown beside its message, and a ha
     targetDirPath: '/home',
   });
   assert.equal(browser.state.errorMessage, 'Connection lost.');
+});
+
+test('a transfer that fails after its panel was closed has a notice that stays', async (t) => {
+  const { store, transfers, end, close } = await openPanel(t);
+  const task = { id: 'upload', itemNames: ['dump.sql', 'site'], targetDirPath: '/srv', sourcePaths: ['/x'] };
+  t.mock.method(korvash.filesystem, 'startTransfer', async () => ({
+    ...task,
+    status: 'queued',
+    updatedAt: 1,
+  }));
+  store.setFileSystemClipboard({ sourceTerminalId: 'two', sourcePaths: ['/x'], itemNames: ['dump.sql'] });
+  transfers.handlePasteClipboard();
+  await settled();
+  close();
+  await end({ ...task, status: 'error', errorMessage: 'one is disconnected' });
+  t.mock.timers.tick(3_600_000);
+  assert.deepEqual(
+    toastStore.items.map(({ title, message }) => [title, message]),
+    [['Failed', 'dump.sql +1: one is disconnected']],
+  );
 });
 
 test('files of the desktop are copied from a local tab, and a drop without paths says so', async (t) => {

@@ -1,6 +1,11 @@
-import type { ConflictStrategy, FileTransferMode } from '@tovrel/shared/terminals/fileTransfers.ts';
+import type {
+  ConflictStrategy,
+  FileTransferMode,
+  FileTransferTaskSnapshot,
+} from '@tovrel/shared/terminals/fileTransfers.ts';
 import type { FileSystemEntry } from '@tovrel/shared/terminals/terminals.ts';
-import { makeAutoObservable, runInAction } from 'mobx';
+import { makeAutoObservable, runInAction, when } from 'mobx';
+import { toastStore } from '../../shell/state/toastStore.ts';
 import type { AppStore } from '../../stores/AppStore.ts';
 import { STORE_OPTIONS } from '../../stores/storeOptions.ts';
 import type { FileSystemClipboardState } from '../../stores/transfers/WindowClipboards.ts';
@@ -11,6 +16,8 @@ import {
   parseFileSystemPanelDragPayload,
 } from '../dragPayload.ts';
 import { basenameFromPath, normalizeFileNameForConflict, protectTrailingBlanks } from '../rules/paths.ts';
+import { getTransferDetailLabel, getTransferNameLabel } from '../rules/transferLabels.ts';
+import { isTransferFinished } from '../rules/transferPanelModel.ts';
 import type { FileBrowser } from './FileBrowser.ts';
 import type { TabListings } from './TabListings.ts';
 
@@ -175,7 +182,20 @@ export class PanelTransfers {
         overwrite: conflictStrategy === 'overwrite',
         conflictStrategy,
       })
-      .catch((failure) => this.#listings.showFailure(target.tabId, failure));
+      .then(
+        (task) => this.#announceFailure(task),
+        (failure) => this.#listings.showFailure(target.tabId, failure),
+      );
+  }
+
+  /** By then the panel may be closed, and a lost machine that is back is listed as if nothing had been: the notice stays. */
+  async #announceFailure({ id }: FileTransferTaskSnapshot): Promise<void> {
+    const latest = () => this.#store.fileTransferTasks[id];
+    await when(() => !latest() || isTransferFinished(latest()));
+    const task = latest();
+    if (task?.status !== 'error') return;
+    const message = `${getTransferNameLabel(task)}: ${getTransferDetailLabel(this.#texts, task)}`;
+    toastStore.push({ kind: 'danger', title: this.#texts.transferFailed, message, duration: 0 });
   }
 }
 
