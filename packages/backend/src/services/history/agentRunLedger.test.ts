@@ -12,7 +12,8 @@ function open(t: TestContext): AgentRunLedger {
 
 test('a run keeps its first start and its first end, and sums the tokens of its calls', (t) => {
   const ledger = open(t);
-  ledger.startRun({ runId: 'r', sessionId: 's', inputPreview: 'x'.repeat(600), startedAt: 10 });
+  const inputPreview = `Is [MENTION_TAB:#web-01##ssh-4#] up? ${'x'.repeat(600)}`;
+  ledger.startRun({ runId: 'r', sessionId: 's', inputPreview, startedAt: 10 });
   ledger.startRun({ runId: 'r', sessionId: 'other', startedAt: 20 });
   ledger.recordUsage('r', { model: 'first', promptTokens: 100, completionTokens: 1.9, totalTokens: 1000 });
   ledger.recordUsage('r', { model: 'second', promptTokens: 200, totalTokens: 1500 });
@@ -28,7 +29,7 @@ test('a run keeps its first start and its first end, and sums the tokens of its 
     runId: 'r',
     sessionId: 's',
     model: 'second',
-    inputPreview: 'x'.repeat(500),
+    inputPreview: `Is @web-01 up? ${'x'.repeat(600)}`.slice(0, 500),
     startedAt: 10,
     status: 'failed',
     error: 'no route to host',

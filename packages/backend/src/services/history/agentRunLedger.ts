@@ -6,6 +6,7 @@ import type {
   AgentRunSummary,
   AgentRunUsageEvent,
 } from '@tovrel/shared/chat/agentRuns.ts';
+import { renderMentionText } from '@tovrel/shared/chat/mentionText.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
 import { openRequiredDatabase, type SqliteDatabase } from '../../util/disk/openSqliteDatabase.ts';
 import { withoutNulls } from '../../util/withoutNulls.ts';
@@ -88,7 +89,7 @@ export class AgentRunLedger {
     });
   }
 
-  /** Opens a run; a run id that is known already keeps its record. */
+  /** Opens a run, with its request as a person reads it; a run id that is known already keeps its record. */
   startRun(run: AgentRunStart): void {
     log.attempt('startRun', undefined, () => {
       this.#database
@@ -101,7 +102,7 @@ export class AgentRunLedger {
           run.sessionId,
           run.profileId ?? null,
           normalizeModelId(run.model),
-          run.inputPreview?.slice(0, INPUT_PREVIEW_LENGTH) || null,
+          renderMentionText(run.inputPreview ?? '').slice(0, INPUT_PREVIEW_LENGTH) || null,
           run.startedAt ?? Date.now(),
         );
     });
