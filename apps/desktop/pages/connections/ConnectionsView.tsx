@@ -88,6 +88,17 @@ export const ConnectionsView = observer(function ConnectionsView({ store }: { st
         onConfirm={state.discardDraft}
         onCancel={state.keepDraft}
       />
+      <ConfirmDialog
+        danger
+        open={state.asksToReplace}
+        title={t.connections.replaceTitle}
+        subject={state.draft?.name}
+        message={t.connections.replaceMessage}
+        confirmText={t.fileEditor.replace}
+        cancelText={t.common.cancel}
+        onConfirm={state.replaceStored}
+        onCancel={state.keepStored}
+      />
     </Activity>
   );
 });

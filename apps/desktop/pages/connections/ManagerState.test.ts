@@ -259,6 +259,26 @@ test('a save keeps the run that was stamped while the draft was open', async (t)
   ]);
 });
 
+test('a save asks before it undoes what somebody else has changed in the same field', async (t) => {
+  const stored = (...ids: string[]) => ({
+    automation: { playbooks: [{ id: 'x', name: 'x', steps: ids.map((id) => ({ id, kind: 'command' })) }] },
+  });
+  const { host, state, entries, enter } = await openSection(t, 'playbooks', stored('first'));
+  state.startEdit(entries()[0]);
+  host.store(stored('first', 'theirs'));
+  host.push('settings:updated', host.settings);
+  enter('Name', 'renamed');
+  state.change({ steps: [{ id: 'first', kind: 'wait' }] });
+  await state.saveDraft();
+  assert.ok(state.asksToReplace);
+  assert.equal(host.settings.automation.playbooks?.[0]?.steps.length, 2);
+  state.keepStored();
+  assert.equal(state.draft?.name, 'renamed');
+  await state.replaceStored();
+  assert.equal(state.draft, null);
+  assert.equal(host.settings.automation.playbooks?.[0]?.steps.length, 1);
+});
+
 test('a trigger that was stored with a number as its id is changed, not doubled', async (t) => {
   const { state, entries, enter } = await openSection(t, 'triggers', {
     automation: { triggers: [{ id: 7, name: 'old' }] },

@@ -27,6 +27,8 @@ export class ManagerState {
   section = 'ssh';
   deleteConfirm: { section: string; id: string } | null = null;
   isDeleting = false;
+  /** Whether a save waits for the user's word, since it would undo what somebody else has saved. */
+  asksToReplace = false;
   /** What the user wants to edit in place of a draft that is changed, and is asked about. */
   next: SavedEntry | null = null;
   /** One a section: whoever needs a group for a playbook makes it in the middle of writing the steps. */
@@ -73,6 +75,17 @@ export class ManagerState {
   private isChanged(section: string): boolean {
     const { draft, opened } = this.open[section] ?? {};
     return draft !== this.beingSaved && JSON.stringify(draft) !== JSON.stringify(opened);
+  }
+
+  /** Whether a field that was edited here has been changed by somebody else, too, since the entry was opened. */
+  private get isContested(): boolean {
+    const { draft, opened } = this.open[this.section] ?? {};
+    const stored = this.definition.getEntries(this.#store).find(({ id }) => id === draft?.id);
+    if (!stored) return false;
+    const versions = [draft, opened, stored].map((entry) => new Map(Object.entries({ ...entry })));
+    return Object.keys({ ...draft }).some(
+      (field) => new Set(versions.map((entry) => JSON.stringify(entry.get(field)))).size === 3,
+    );
   }
 
   /** What the question of a deletion is about. */
@@ -130,6 +143,17 @@ export class ManagerState {
   }
 
   async saveDraft(): Promise<void> {
+    this.asksToReplace = !this.isSaving && this.isContested;
+    if (!this.asksToReplace) await this.replaceStored();
+  }
+
+  keepStored(): void {
+    this.asksToReplace = false;
+  }
+
+  /** Writes the draft, whatever somebody else has saved. */
+  async replaceStored(): Promise<void> {
+    this.asksToReplace = false;
     const { section, definition, isSaving } = this;
     const saved = this.open[section];
     if (!saved || isSaving) return;

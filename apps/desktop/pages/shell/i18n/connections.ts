@@ -31,6 +31,11 @@ export const connections = {
     (name: string) => `${name ? `“${name}”` : 'The new entry'} has changes that are not saved.`,
     (name) => `${name ? `“${name}”` : '新条目'}有未保存的更改。`,
   ),
+  replaceTitle: ['Replace newer changes?', '替换较新的更改？'],
+  replaceMessage: [
+    'What you have edited here has also been changed elsewhere since you opened it. Replace that with yours?',
+    '你在此处编辑的内容自打开后已在别处被更改。要用你的内容替换它吗？',
+  ],
   agentAsked: [
     'The agent has been asked. Its answer, or its question, is in the chat history.',
     '已交给 Agent。它的回答或提问可在对话历史中查看。',
