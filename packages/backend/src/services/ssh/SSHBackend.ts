@@ -245,6 +245,10 @@ export class SSHBackend implements TerminalBackend, Required<TerminalFileSystemB
     return this.#files.renamePath(ptyId, sourcePath, targetPath);
   }
 
+  realPath(ptyId: string, path: string): Promise<string> {
+    return this.#files.realPath(ptyId, path);
+  }
+
   downloadFileToLocalPath(
     ptyId: string,
     sourcePath: string,

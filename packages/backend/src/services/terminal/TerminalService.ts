@@ -587,6 +587,15 @@ export class TerminalService {
     });
   }
 
+  /** The one path of a file that links give several; a missing file, or one that does not tell, keeps the given one. */
+  realPath(terminalId: string, path: string): Promise<string> {
+    return this.#files.on(
+      terminalId,
+      path,
+      async (backend, ptyId, target) => (await backend.realPath?.(ptyId, target).catch(() => null)) ?? target,
+    );
+  }
+
   /** The path as the file operations use it. Fails with "Terminal ID not found". */
   async resolvePathForFileSystem(terminalId: string, path: string): Promise<string> {
     return this.#files.resolve(this.#list.getOrThrow(terminalId), path);

@@ -88,17 +88,20 @@ test('a save keeps what a file is, and nobody meets half of it', async (t) => {
   }
 });
 
-test('of two saves that began with the same text, the second is refused', async (t) => {
+test('of two saves that began with the same text, the second is refused, also by a link', async (t) => {
   const { terminals, close } = await openTestTabs();
   t.after(close);
-  const path = join(temporaryDirectory(t), 'file');
+  const directory = temporaryDirectory(t);
+  const path = join(directory, 'file');
+  symlinkSync('.', join(directory, 'link'));
   for (const old of [undefined, 'old']) {
     if (old) writeFileSync(path, old);
     // A text for a file that is not there yet replaces nothing.
     const oldBytes = Buffer.from(old ?? '');
-    const saves = await Promise.allSettled(
-      ['local', 'alice'].map((id) => overwriteFile(terminals, id, path, `by ${id}`, oldBytes)),
-    );
+    const saves = await Promise.allSettled([
+      overwriteFile(terminals, 'local', path, 'by local', oldBytes),
+      overwriteFile(terminals, 'alice', old ? join(directory, 'link/file') : path, 'by alice', oldBytes),
+    ]);
     const written = saves.findIndex(({ status }) => status === 'fulfilled');
     assert.deepEqual(saves.map(({ status }) => status).sort(), ['fulfilled', 'rejected']);
     assert.equal(readFileSync(path, 'utf8'), `by ${['local', 'alice'][written]}`);

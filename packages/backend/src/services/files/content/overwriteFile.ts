@@ -12,14 +12,14 @@ import { WholeFileError } from '../../terminal/WholeFileError.ts';
 /** Whoever changes a file begins with what the one before has left there. */
 const turns = new KeyedTurns();
 
-/** Lets nobody else write the file, by whichever tab, until `task` is done. */
+/** Lets nobody else write the file, by whichever tab and link, until `task` is done. */
 export async function inTurnFor<T>(
   terminals: TerminalService,
   terminalId: string,
   filePath: string,
   task: () => Promise<T>,
 ): Promise<T> {
-  const path = await terminals.resolvePathForFileSystem(terminalId, filePath);
+  const path = await terminals.realPath(terminalId, filePath);
   return turns.take([`${terminals.getTransferMachineIdentity(terminalId)} ${path}`], task);
 }
 

@@ -65,6 +65,12 @@ export class SftpFiles {
     }
   }
 
+  async realPath(ptyId: string, rawPath: string): Promise<string> {
+    const { shared, sftp, path } = await this.#sessions.reach(ptyId, rawPath);
+    const realPath = await shared.untilAnswered(sftp, sftpRealpath(sftp, path));
+    return this.#sessions.normalizePath(ptyId, realPath);
+  }
+
   async listDirectory(ptyId: string, rawPath: string): Promise<FileSystemEntry[]> {
     const { shared, sftp, path } = await this.#sessions.reach(ptyId, rawPath);
     const directory = isAbsoluteRemotePath(path)

@@ -67,6 +67,7 @@ export class NodePtyBackend implements TerminalBackend, TerminalFileSystemBacken
   readonly readFile = localFiles.readFile;
   readonly writeFile = localFiles.writeFile;
   readonly writeFileBytes = localFiles.writeFileBytes;
+  readonly realPath = localFiles.realPath;
   readonly readFileChunk = localFiles.readFileChunk;
   readonly writeFileChunk = localFiles.writeFileChunk;
   readonly statFile = localFiles.statFile;

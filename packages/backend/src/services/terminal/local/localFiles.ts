@@ -5,6 +5,7 @@ import {
   mkdir,
   open,
   readdir,
+  realpath,
   rename,
   rm,
   rmdir,
@@ -133,6 +134,8 @@ export const localFiles: Required<Omit<TerminalFileSystemBackend, 'receiveFile'>
       throw error;
     }
   },
+
+  realPath: (_ptyId, path) => realpath(path),
 
   downloadFileToLocalPath: (_ptyId, sourcePath, localTargetPath, options) =>
     copyLocalFile(sourcePath, localTargetPath, options),
