@@ -185,7 +185,9 @@ async function askUntilAccepted(
     const notice = createHumanMessage(IMAGES_REFUSED, { input_kind: 'images_refused' });
     return askUntilAccepted(turn, model, [...messages, notice]);
   }
-  const shorter = lackedRoom(run, answer) && TokenManager.labelOlderHalf(messages, 1);
+  // Calls that came whole before the end are worth more than another answer.
+  const isCutShort = !answer.response.data.tool_calls?.length && lackedRoom(run, answer);
+  const shorter = isCutShort && TokenManager.labelOlderHalf(messages, 1);
   if (!shorter) return { answer, messages };
   run.publish({ type: 'remove_message', messageId: id });
   return askUntilAccepted(turn, model, shorter);
