@@ -261,7 +261,9 @@ test('a save keeps the run that was stamped while the draft was open', async (t)
 
 test('a save asks before it undoes what somebody else has changed in the same field', async (t) => {
   const stored = (...ids: string[]) => ({
-    automation: { playbooks: [{ id: 'x', name: 'x', steps: ids.map((id) => ({ id, kind: 'command' })) }] },
+    automation: {
+      playbooks: [{ id: 'x', name: 'x', steps: ids.map((id) => ({ id, kind: 'command' as const })) }],
+    },
   });
   const { host, state, entries, enter } = await openSection(t, 'playbooks', stored('first'));
   state.startEdit(entries()[0]);
