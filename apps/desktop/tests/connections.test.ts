@@ -124,7 +124,7 @@ test('tasks that are run at once each ask for approval in a chat that the histor
   await manager.section('Scheduled Tasks');
   for (const [index, { id, name }] of scheduledTasks.entries()) {
     model.expect([{ call: 'manage_scheduled_task', args: { action: 'runNow', id } }]);
-    await manager.row(name).getByRole('button', { name: 'Run now' }).click();
+    await manager.row(name).getByRole('button', { name: 'Run now' }).dblclick();
     await page.locator('.toast').getByText(name).waitFor();
     await waitFor('the request', () => model.requests.length > index);
   }

@@ -73,7 +73,7 @@ export const EntryList = observer(function EntryList({
                       size="xs"
                       icon={Play}
                       label={play.label(t)}
-                      onClick={() => playEntry(store, definition, entry)}
+                      onClick={({ timeStamp }) => playEntry(store, definition, entry, timeStamp)}
                     />
                   )}
                   {/* The row itself is the keyboard's way in. */}

@@ -5,12 +5,20 @@ import type { ConnectionManagerSectionDefinition, SavedEntry } from './SectionDe
 
 const log = logger('Connections');
 
+/** Presses of one entry that follow each other faster are a double click, or a key that is held, and run it once. */
+const PRESS_GAP_MS = 1000;
+let latestPress = { id: '', at: 0 };
+
 /** Has the agent run the saved entry in a chat of its own, and offers the way there. */
 export function playEntry(
   store: AppStore,
   { play }: Pick<ConnectionManagerSectionDefinition, 'play'>,
   entry: SavedEntry,
+  pressedAt: number,
 ): void {
+  const isSamePress = entry.id === latestPress.id && pressedAt - latestPress.at < PRESS_GAP_MS;
+  latestPress = { id: entry.id, at: pressedAt };
+  if (isSamePress) return;
   const { agentAsked, agentNeedsModel, openChat } = store.i18n.t.connections;
   const title = entry.name;
   if (!store.settings?.models.activeProfileId) {
