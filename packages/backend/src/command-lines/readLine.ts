@@ -1,8 +1,11 @@
-import { parse } from 'unbash';
+import { forEachChild, parse, type SyntaxNode } from 'unbash';
 import { ANY_COMMAND, findCommands, type LineCommand } from './findCommands.ts';
 import { findNodes } from './findNodes.ts';
 import { hidesCommands } from './hidesCommands.ts';
 import { splitWindowsLine } from './splitWindowsLine.ts';
+
+/** Nobody writes so many nodes into each other. Looking through them would take minutes. */
+const MAX_DEPTH = 100;
 
 const STATEMENT = /^(Script|Statement|AndOr|Pipeline|Command|Redirected)$/;
 
@@ -16,9 +19,19 @@ export interface LineReading {
 export function readLine(line: string, isWindows: boolean): LineReading {
   if (isWindows) return { commands: splitWindowsLine(line), statements: [line, ...line.split(/[;\n]/)] };
   const script = parse(line);
+  if (isDeeper(script, MAX_DEPTH)) return { commands: [ANY_COMMAND], statements: [line] };
   const nodes = findNodes(script);
   return {
     commands: [...findCommands(script, line), ...(hidesCommands(nodes) ? [ANY_COMMAND] : [])],
     statements: nodes.flatMap(({ type, pos, end }) => (STATEMENT.test(type) ? line.slice(pos, end) : [])),
   };
+}
+
+function isDeeper(node: SyntaxNode, levels: number): boolean {
+  if (levels === 0) return true;
+  let isDeep = false;
+  forEachChild(node, (child) => {
+    isDeep ||= isDeeper(child, levels - 1);
+  });
+  return isDeep;
 }

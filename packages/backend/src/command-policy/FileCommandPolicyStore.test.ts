@@ -133,7 +133,11 @@ test('a ban meets what the shell would run, however it is written', async (t) =>
   ];
   for (const line of harmless) assert.equal(await store.evaluate(line, 'smart'), 'allow', line);
   // The variable may hold options, and "web" be the host; nobody writes so many commands in one.
-  const doubtful = ["ssh $options web 'rm x'", `docker ${'run '.repeat(1800)}`];
+  const doubtful = [
+    "ssh $options web 'rm x'",
+    `docker ${'run '.repeat(1800)}`,
+    `ls ${'"$('.repeat(500)}rm x${')"'.repeat(500)}`,
+  ];
   for (const line of doubtful) assert.equal(await store.evaluate(line, 'smart'), 'ask', line);
 });
 
