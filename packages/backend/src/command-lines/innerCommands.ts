@@ -98,5 +98,5 @@ function toPattern(options: string): RegExp {
   const long = names.join('|');
   return options.startsWith('^')
     ? new RegExp(`^-([${letters}]*[^${letters}-]|-(?!(${long})$)[^=]+)$`)
-    : new RegExp(`^-([^${letters}]*[${letters}]|-(${long})\\b)$`);
+    : new RegExp(`^-([^${letters}-]*[${letters}]|-(${long})\\b)$`);
 }

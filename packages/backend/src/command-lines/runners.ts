@@ -24,7 +24,7 @@ const SUDO =
   'CDghpRrTtUu user group host prompt chdir chroot role type close-from other-user command-timeout';
 const CONTAINER: Runner = {
   options:
-    '^dDiPqtT build detach init interactive no-deps no-healthcheck no-TTY oom-kill-disable privileged publish-all quiet read-only replace rm service-ports share-processes stdin tty',
+    '^dDiPqtT build detach init interactive no-deps no-healthcheck no-TTY oom-kill-disable privileged publish-all quiet quiet-pull read-only remove-orphans replace rm service-ports share-processes stdin tty',
   operands: 1,
   behind: /^(debug|exec|rsh|run)$/,
 };
@@ -55,7 +55,7 @@ const RUNNERS: [names: string, runner: Runner][] = [
   ['screen', { options: 'cehpSTt' }],
   ['ltrace strace', { options: 'abeEIoOpPsSuUX' }],
   ['sudo', { options: SUDO }],
-  ['systemd-run', { options: 'EHMptu description gid machine property setenv slice uid unit' }],
+  ['systemd-run', { options: 'EHMpu description gid machine property setenv slice uid unit' }],
   ['time', { options: 'fo format output' }],
   ['timeout', { options: 'ks kill-after signal', operands: 1 }],
   ['xargs', { options: 'adEILnPs arg-file delimiter max-args max-chars max-procs' }],
@@ -65,6 +65,7 @@ const RUNNERS: [names: string, runner: Runner][] = [
   ['powershell pwsh', { behind: /(^-c(ommand)?|(powershell|pwsh)(\.exe)?)$/i, line: 'words' }],
   ['eval', { line: 'words' }],
   ['parallel', { options: 'aIjNnS arg-file jobs sshlogin', until: /^:::/, line: 'words' }],
+  ['clush pdsh', { options: 'fgloRtuwXx', line: 'words' }],
   ['parallel-ssh pssh', { options: 'AehHloptxX', line: 'words' }],
   ['autossh mosh ssh', { options: 'BbcDEeFIiJLlMmOopQRSWw', operands: 1, line: 'words' }],
   ['tmux', { options: 'ceFnstxy', behind: TMUX, line: 'words' }],
@@ -72,7 +73,7 @@ const RUNNERS: [names: string, runner: Runner][] = [
   ['watch', { options: 'n interval', line: 'words' }],
 
   ['alias', { behind: /^\w+=(?<first>.*)$/s, line: 'word' }],
-  ['ansible', { behind: /^(-a|--args(=|$))(?<first>.*)$/s, line: 'word' }],
+  ['ansible', { behind: /^(-[bKkv]*a|--args(=|$))(?<first>.*)$/s, line: 'word' }],
   ['env', { behind: /^(-[a-z]*S|--split-string(=|$))(?<first>.*)$/s, line: 'word' }],
   ['flock runuser script su vagrant', { behind: /^-[A-Za-z]*?c(?<first>.*)$/s, line: 'word' }],
   ['flock gcloud runuser script su', { behind: /^--(session-)?command(=|$)(?<first>.*)$/s, line: 'word' }],

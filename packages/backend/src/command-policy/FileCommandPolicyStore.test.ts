@@ -110,6 +110,11 @@ test('a ban meets what the shell would run, however it is written', async (t) =>
     'ip netns exec blue rm x',
     'pct exec 100 -- rm x',
     "PROMPT_COMMAND='rm x'",
+    'systemd-run --wait rm x',
+    'nsenter --target 1 --mount rm x',
+    'docker compose run --remove-orphans web rm x',
+    "ansible web -ba 'rm x'",
+    'pdsh -w web[1-3] rm x',
   ];
   for (const line of banned) assert.equal(await store.evaluate(line, 'smart'), 'deny', line);
   const harmless = [
