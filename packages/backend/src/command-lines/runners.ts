@@ -88,6 +88,9 @@ export const SHELL: Runner = { options: 'oO rcfile init-file', behind: /^-\w*c\w
 export const isShell = (name: string) => isShellName(name) || /^(\$.*|\.|source)$/.test(name);
 
 export function runnersOf(name: string): readonly Runner[] {
+  // In a crontab, five times stand before a command, or one name for them.
+  if (/^(\d[\d,-]*|\*)$/.test(name)) return [{ operands: 4 }];
+  if (name.startsWith('@')) return [{}];
   const runners = RUNNERS.filter(([names]) => names.split(' ').includes(name)).map(([, runner]) => runner);
   return runners.length === 0 && isShell(name) ? [SHELL] : runners;
 }

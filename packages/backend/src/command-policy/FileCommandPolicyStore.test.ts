@@ -115,6 +115,8 @@ test('a ban meets what the shell would run, however it is written', async (t) =>
     'docker compose run --remove-orphans web rm x',
     "ansible web -ba 'rm x'",
     'pdsh -w web[1-3] rm x',
+    "(crontab -l; echo '*/5 * * * * rm x') | crontab -",
+    "echo '@daily cd / && rm x' | sudo crontab -",
   ];
   for (const line of banned) assert.equal(await store.evaluate(line, 'smart'), 'deny', line);
   const harmless = [
