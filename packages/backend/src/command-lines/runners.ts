@@ -62,7 +62,7 @@ const RUNNERS: [names: string, runner: Runner][] = [
 
   ['cmd forfiles', { behind: /^\/[ck]$/i, line: 'words' }],
   ['iex invoke-expression', { line: 'words' }],
-  ['powershell pwsh', { behind: /(^-c(ommand)?|(powershell|pwsh)(\.exe)?)$/i, line: 'words' }],
+  ['powershell pwsh', { behind: /(^-c(ommand)?|^bypass|(powershell|pwsh)(\.exe)?)$/i, line: 'words' }],
   ['eval', { line: 'words' }],
   ['parallel', { options: 'aIjNnS arg-file jobs sshlogin', until: /^:::/, line: 'words' }],
   ['clush pdsh', { options: 'fgloRtuwXx', line: 'words' }],

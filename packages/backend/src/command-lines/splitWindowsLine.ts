@@ -24,7 +24,10 @@ export function splitWindowsLine(line: string): LineCommand[] {
   const commands = pieces.flatMap((piece): LineCommand[] => {
     const words = piece.match(/\S+/g);
     const unquote = (word: string) => word.replace(/["'`^]|^@/g, '').replaceAll('\\', '/');
-    return words ? [{ written: [[...words]], meant: words.map(unquote), input: () => [] }] : [];
+    if (!words) return [];
+    // Programs get the items of a list as words.
+    const meant = words.flatMap((word) => word.split(',')).map(unquote);
+    return [{ written: [[...words]], meant, input: () => [] }];
   });
   if (CALLS_VALUE.test(line)) commands.push(ANY_COMMAND);
   return isPlain ? commands : [...commands, NAMELESS];

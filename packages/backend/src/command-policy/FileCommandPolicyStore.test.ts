@@ -306,6 +306,8 @@ test('on Windows a rule allows no block or expression, and letter case hides no 
     ['powershell -NoProfile "dir; ri x"', 'deny', 'deny'],
     ['pwsh -enc UgBlAG0AbwB2AGUALQBJAHQAZQBtACAAeAA=', 'deny', 'deny'],
     ['Start-Process -FilePath Remove-Item', 'deny', 'deny'],
+    ["Start-Process pwsh -Verb RunAs -ArgumentList '-c','Remove-Item x'", 'deny', 'deny'],
+    ['powershell -ExecutionPolicy Bypass "Remove-Item x"', 'deny', 'deny'],
     ['& $command x', 'deny', 'ask'],
   ];
   for (const [line, ...decisions] of cases) {
