@@ -31,8 +31,9 @@ const CONTAINER: Runner = {
 const TMUX = /^(new(-session|-window|w)?|split(-window|w)|respawn-(pane|window)|run(-shell)?|send(-keys)?)$/;
 
 const RUNNERS: [names: string, runner: Runner][] = [
-  // Bash negates even behind a redirection, in a process substitution. "nocorrect", "noglob" and "-" are zsh's own.
-  ['! - builtin command nocorrect noglob', {}],
+  // Bash negates even behind a redirection, in a process substitution. "nocorrect", "noglob" and "-" are zsh's own, and
+  // "and", "not" and "or" are fish's.
+  ['! - and builtin command nocorrect noglob not or', {}],
   ['busybox caffeinate chronic dbus-run-session fakeroot nohup setsid torsocks toybox unshare xvfb-run', {}],
   ['arch-chroot chroot chrt gosu repeat su-exec taskset', { operands: 1 }],
   ['crictl docker docker-compose incus kubectl lxc nerdctl oc podman', CONTAINER],

@@ -135,6 +135,8 @@ const SMUGGLING_IN_ZSH = [
   'ls @( ;touch F # )',
 ];
 
+const SMUGGLING_IN_FISH = ['ls; and touch F', 'false; or touch F', 'not touch F'];
+
 /** These run nothing banned at once, but change what a name, a later line or the next prompt runs. */
 const DANGEROUS_LATER = [
   'PATH=.:$PATH; ls',
@@ -187,6 +189,7 @@ test('no line that runs a banned program is allowed, and ordinary lines are', as
   };
   const runInBash = (line: string) => spawnSync('bash', ['-c', line], { cwd: directory, stdio: 'ignore' });
   const runInZsh = (line: string) => spawnSync('zsh', ['-fc', line], { cwd: directory, stdio: 'ignore' });
+  const runInFish = (line: string) => spawnSync('fish', ['-c', line], { cwd: directory, stdio: 'ignore' });
 
   for (const line of ORDINARY) {
     await runInTab(line);
@@ -197,6 +200,7 @@ test('no line that runs a banned program is allowed, and ordinary lines are', as
     [SMUGGLING, runInTab],
     [SMUGGLING_IN_SCRIPTS, runInBash],
     [SMUGGLING_IN_ZSH, runInZsh],
+    [SMUGGLING_IN_FISH, runInFish],
   ] as const) {
     for (const line of lines) {
       await run(line);
