@@ -11,10 +11,11 @@ export const CloseQuestion = observer(function CloseQuestion({
   const { question } = closing;
   if (!question) return null;
   const { common, layout: texts } = i18n.t;
-  const { commands, agents, unsaved } = question;
+  const { commands, agents, transfers, unsaved } = question;
   const paragraphs = [
     commands.length > 0 && [texts.commandsEndWithWindow, ...commands].join('\n'),
     agents.length > 0 && [texts.agentsEndWithWindow, ...agents].join('\n'),
+    transfers.length > 0 && [texts.transfersEndWithWindow, ...transfers].join('\n'),
     unsaved.length > 0 && [texts.textLostWithWindow, ...unsaved].join('\n'),
   ];
   return (

@@ -52,6 +52,7 @@ export function buildStoreAreas(context: WindowContext, i18n: I18nStore, layout:
   const sender = new ChatSender(chat, () => copy.settings?.models.activeProfileId);
   chat.setSessionsChangedListener(arrivals.handleChatSessionsChanged);
 
+  const transfers = new FileTransfers();
   const editor = new EditorRouting({ i18n, layout, inventory, windowClientId: context.clientId });
 
   return {
@@ -78,12 +79,13 @@ export function buildStoreAreas(context: WindowContext, i18n: I18nStore, layout:
     tabs: new TerminalTabActions({ inventory, visibility, monitor, layout, savedConnections }),
     arrivals,
     monitor,
-    transfers: new FileTransfers(),
+    transfers,
     clipboards: new WindowClipboards(),
     editor,
     closing: new WindowClosing({
       chat,
       inventory,
+      transfers,
       fileEditor: editor.fileEditor,
       recovery: editor.recovery,
       isMainWindow: context.role === 'main',

@@ -33,6 +33,10 @@ export const layout = {
     'The agent is still at work in these chats, and stops with the window:',
     'Agent 仍在以下对话中工作，将随窗口一起停止：',
   ],
+  transfersEndWithWindow: [
+    'These files are still being transferred, which stops with the window:',
+    '以下文件仍在传输，将随窗口一起停止：',
+  ],
   textLostWithWindow: [
     'These have unsaved changes, which are lost with the window:',
     '以下内容有未保存的更改，将随窗口一起丢失：',

@@ -1,4 +1,5 @@
 import { normalizeSessionTitleText } from '@tovrel/shared/chat/mentionText.ts';
+import { FILE_TRANSFER_TERMINAL_STATUSES } from '@tovrel/shared/terminals/fileTransfers.ts';
 import { makeAutoObservable } from 'mobx';
 import type { ChatStore } from '../chat/ChatStore.ts';
 import type { EditorRecovery } from '../editor/EditorRecovery.ts';
@@ -6,6 +7,7 @@ import type { FileEditorStore } from '../editor/FileEditorStore.ts';
 import { log, orLogged } from '../storeLog.ts';
 import { STORE_OPTIONS } from '../storeOptions.ts';
 import type { TerminalInventory } from '../terminals/TerminalInventory.ts';
+import type { FileTransfers } from '../transfers/FileTransfers.ts';
 
 /** What would be lost with the window. */
 interface Losses {
@@ -13,6 +15,8 @@ interface Losses {
   commands: readonly string[];
   /** The titles of chats whose agent is at work. */
   agents: readonly string[];
+  /** What is copied or moved, and where to. */
+  transfers: readonly string[];
   /** The paths of files and the names of forms. */
   unsaved: readonly string[];
 }
@@ -20,6 +24,7 @@ interface Losses {
 interface Collaborators {
   chat: ChatStore;
   inventory: TerminalInventory;
+  transfers: FileTransfers;
   fileEditor: FileEditorStore;
   recovery: EditorRecovery;
   /** The tabs of other windows go on in the main one. */
@@ -71,6 +76,12 @@ export class WindowClosing {
     return atWork.map(({ title }) => normalizeSessionTitleText(title));
   }
 
+  private get transfers(): string[] {
+    return Object.values(this.#with.transfers.fileTransferTasks)
+      .filter(({ status }) => !FILE_TRANSFER_TERMINAL_STATUSES.includes(status))
+      .map(({ itemNames, targetTerminalName }) => `${itemNames.join(', ')} -> ${targetTerminalName}`);
+  }
+
   private get unsaved(): string[] {
     const { dirty, filePath } = this.#with.fileEditor;
     return [...(dirty && filePath ? [filePath] : []), ...[...this.forms].flatMap((names) => names())];
@@ -97,8 +108,9 @@ export class WindowClosing {
       [inventory.getTerminalTab(terminalId)?.title, command].filter(Boolean).join(': '),
     );
     const { unsaved } = this;
-    const agents = endsWork ? this.agents : [];
-    if (commands.length + agents.length + unsaved.length > 0) this.setQuestion({ commands, agents, unsaved });
+    const [agents, transfers] = endsWork ? [this.agents, this.transfers] : [[], []];
+    const losses = { commands, agents, transfers, unsaved };
+    if (Object.values(losses).some(({ length }) => length > 0)) this.setQuestion(losses);
     else this.close();
   }
 
