@@ -29,6 +29,8 @@ const CONTAINER: Runner = {
   behind: /^(debug|exec|rsh|run)$/,
 };
 const TMUX = /^(new(-session|-window|w)?|split(-window|w)|respawn-(pane|window)|run(-shell)?|send(-keys)?)$/;
+/** Its name, `-Command`, or the value of `-ExecutionPolicy`. */
+const POWERSHELL = /(^-c(ommand)?|^(bypass|remotesigned|unrestricted)|(powershell|pwsh)(\.exe)?)$/i;
 
 const RUNNERS: [names: string, runner: Runner][] = [
   // Bash negates even behind a redirection, in a process substitution. "nocorrect", "noglob" and "-" are zsh's own, and
@@ -63,7 +65,7 @@ const RUNNERS: [names: string, runner: Runner][] = [
 
   ['cmd forfiles', { behind: /^\/[ck]$/i, line: 'words' }],
   ['iex invoke-expression', { line: 'words' }],
-  ['powershell pwsh', { behind: /(^-c(ommand)?|^bypass|(powershell|pwsh)(\.exe)?)$/i, line: 'words' }],
+  ['powershell pwsh', { behind: POWERSHELL, line: 'words' }],
   ['eval', { line: 'words' }],
   ['parallel', { options: 'aIjNnS arg-file jobs sshlogin', until: /^:::/, line: 'words' }],
   ['clush pdsh', { options: 'fgloRtuwXx', line: 'words' }],

@@ -308,6 +308,7 @@ test('on Windows a rule allows no block or expression, and letter case hides no 
     ['Start-Process -FilePath Remove-Item', 'deny', 'deny'],
     ["Start-Process pwsh -Verb RunAs -ArgumentList '-c','Remove-Item x'", 'deny', 'deny'],
     ['powershell -ExecutionPolicy Bypass "Remove-Item x"', 'deny', 'deny'],
+    ['pwsh -ep RemoteSigned "Remove-Item x"', 'deny', 'deny'],
     ['& $command x', 'deny', 'ask'],
   ];
   for (const [line, ...decisions] of cases) {
