@@ -73,7 +73,7 @@ test('a click on "Allow" never allows the command that has just taken the place 
   await chat.transcript.getByText('Done.').waitFor();
 });
 
-test('what starts work never comes under the second press on "Stop"', async (t) => {
+test('what starts work never comes under the second press on "Stop" or "Add to queue"', async (t) => {
   const desktop = await startDesktop(t, { settings: CHAT_SETTINGS, display: true });
   const { page, model, display } = desktop;
   const chat = chatOf(page);
@@ -111,7 +111,12 @@ test('what starts work never comes under the second press on "Stop"', async (t) 
 
   // By keyboard, and with prompts in the queue.
   await chat.button('Normal').click();
-  await chat.button('Add to queue').click();
+  const letPass = await holdFirstSeconds(page);
+  const addPlace = await pointer.clickOn(chat.button('Add to queue'));
+  await chat.panel.getByRole('listitem').getByText('restart the data').waitFor();
+  await pointer.click(nearby(addPlace));
+  await untouched('');
+  await letPass();
   await page.evaluate(() => void appStore.sendChatMessage(appStore.chat.activeSessionId, 'Work'));
   model.expect(['Thinking aloud', new Pause()]);
   await page.waitForFunction(() => appStore.chat.activeSession!.isThinking);

@@ -1,9 +1,11 @@
 import { CornerDownLeft, Play, Plus, Square, Terminal } from 'lucide-react';
 import { computed } from 'mobx';
 import { observer } from 'mobx-react-lite';
+import type { ComponentProps } from 'react';
 import { Button } from '../shell/kit/Button.tsx';
 import { IconButton } from '../shell/kit/IconButton.tsx';
 import { Select } from '../shell/kit/Select.tsx';
+import { useQuestion } from '../shell/kit/useQuestion.ts';
 import { hasContent } from '../stores/chat/ChatBelongings.ts';
 import type { ChatViewProps } from './ChatViewProps.ts';
 import { RichInput } from './composer/RichInput.tsx';
@@ -25,6 +27,7 @@ export const ChatInputArea = observer(function ChatInputArea({ store, session, a
   const { isOn: isQueueMode, isRunning: isQueueRunning, prompts } = belongings.queueOf(sessionId);
   const canRunQueue = isQueueMode && !isQueueRunning && !isThinking && prompts.length > 0;
   const primaryAction = !isQueueMode ? 'send' : isEmpty ? 'runQueue' : 'addToQueue';
+  const PrimaryButton = primaryAction === 'runQueue' ? LateButton : IconButton;
 
   return (
     <div className="chat-input-area">
@@ -62,7 +65,7 @@ export const ChatInputArea = observer(function ChatInputArea({ store, session, a
             labelOff={t.chat.queue.modeNormal}
             onToggle={() => belongings.setQueueMode(sessionId, !isQueueMode)}
           />
-          <IconButton
+          <PrimaryButton
             icon={PRIMARY_ICONS[primaryAction]}
             label=""
             aria-label={t.chat[primaryAction]}
@@ -87,6 +90,12 @@ export const ChatInputArea = observer(function ChatInputArea({ store, session, a
     </div>
   );
 });
+
+/** For what starts work in the place of another button, on which a second press may be under way. */
+function LateButton(props: ComponentProps<typeof IconButton>) {
+  const { isReady, place, refuseEarlyClick } = useQuestion('unasked', '');
+  return <IconButton {...props} ref={place} deaf={!isReady} onClickCapture={refuseEarlyClick} />;
+}
 
 const ProfileSelector = observer(function ProfileSelector({
   store,
