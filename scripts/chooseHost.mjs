@@ -1,5 +1,5 @@
-// Opens the desktop's window, or runs the headless server where there is no display. With "--dev" the pages reload as
-// they are edited.
+// Opens the desktop's window, or runs the headless server with "--server" and where there is no display. With "--dev"
+// the pages reload as they are edited.
 import { describeMissingBrowser, findBrowser } from '../apps/desktop/host/shell/chromium/findBrowser.ts';
 import { arePagesBuilt } from './builtPages.mjs';
 import { installPackages, run } from './machine.mjs';
@@ -8,7 +8,9 @@ const { DISPLAY, WAYLAND_DISPLAY, TOVREL_BROWSER } = process.env;
 const hasDisplay = ['darwin', 'win32'].includes(process.platform) || Boolean(DISPLAY || WAYLAND_DISPLAY);
 const reloadsPages = process.argv.includes('--dev');
 
-if (hasDisplay) {
+if (process.argv.includes('--server')) {
+  await import('../apps/korbackend/src/main.ts');
+} else if (hasDisplay) {
   if (
     !findBrowser() &&
     (TOVREL_BROWSER || !installPackages('the browser that draws the window', ['chromium']))

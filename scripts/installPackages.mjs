@@ -87,7 +87,8 @@ function linkThisNode() {
 }
 
 async function install() {
-  const options = bringsNode() ? [] : ['--ignore-scripts'];
+  // Careful users have npm run no scripts, but one of these brings Node.js.
+  const options = [`--ignore-scripts=${!bringsNode()}`];
   // What developers have stays when they start the program.
   const hasAll = forDevelopers || Object.values(readPackages(INSTALLED)).some(({ dev }) => dev);
   if (!hasAll) options.push('--omit=dev');

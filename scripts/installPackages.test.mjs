@@ -15,8 +15,8 @@ import { tmpdir } from 'node:os';
 import { delimiter, dirname, join } from 'node:path';
 import { test } from 'node:test';
 
-/** A clone of a small program, whose packages need no network. */
-function makeClone(t) {
+/** A clone of a small program, whose packages need no network. The one of Node.js runs `preinstall`, if given. */
+function makeClone(t, preinstall) {
   const clone = mkdtempSync(join(tmpdir(), 'tovrel-clone-'));
   t.after(() => rmSync(clone, { recursive: true }));
   const write = (path, content) => {
@@ -24,14 +24,16 @@ function makeClone(t) {
     writeFileSync(join(clone, path), typeof content === 'string' ? content : JSON.stringify(content));
   };
   const version = '99.0.0';
-  const packages = { '': { dependencies: {} } };
+  const { scripts, allowScripts } = JSON.parse(readFileSync(join(import.meta.dirname, '../package.json')));
+  const packages = { '': { scripts, allowScripts, dependencies: {} } };
   for (const name of ['node', 'mesh']) {
     const resolved = `file:${name}.tgz`;
-    write('package/package.json', { name, version });
+    const hasInstallScript = name === 'node' && preinstall !== undefined;
+    write('package/package.json', { name, version, scripts: hasInstallScript ? { preinstall } : {} });
     write('package/index.js', 'whole');
     execFileSync('tar', ['-czf', `${name}.tgz`, 'package'], { cwd: clone });
     packages[''].dependencies[name] = resolved;
-    packages[`node_modules/${name}`] = { version, resolved };
+    packages[`node_modules/${name}`] = { version, resolved, hasInstallScript };
   }
   write('package.json', packages['']);
   write('package-lock.json', { lockfileVersion: 3, packages });
@@ -71,3 +73,13 @@ echo 'npm warn tar TAR_ENTRY_ERROR ENOSPC: no space left on device, write' >&2`,
   assert.match(stderr, /^The disk is full/);
   assert.ok(!existsSync(join(clone, 'node_modules')));
 });
+
+for (const command of ['start', 'server']) {
+  test(`"npm run ${command}" brings Node.js also where npm is set to run no scripts`, (t) => {
+    const bringNode = `mkdir bin && printf '#!/bin/sh\\necho "new: $*"' > bin/node && chmod +x bin/node`;
+    const { clone } = makeClone(t, bringNode);
+    const env = { ...process.env, npm_config_ignore_scripts: 'true' };
+    const { stdout } = spawnSync('npm', ['run', command], { cwd: clone, env, encoding: 'utf8' });
+    assert.match(stdout, /^new: .*start\.mjs/m);
+  });
+}
