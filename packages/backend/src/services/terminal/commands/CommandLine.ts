@@ -31,6 +31,9 @@ const CURSOR_REPORT = /^\x1b\[\d+;\d+R$/;
 /** Until nothing has come for 50 ms, busybox takes what follows the report for a part of it, and loses up to 15 letters. */
 const REPORT_PAUSE_MS = 100;
 
+/** Behind these the terminal keeps what is left of a text that has been typed ahead, and echoes nothing of it again. */
+const SHORTENING_KEY = /[\b\x17\x7f]$/;
+
 const HERE_DOCUMENT = /<<-?\s*['"\\]?\w/;
 /** Keys that may change a line or recall another one. */
 const EDITING_KEY = /[\x00-\x09\x0b-\x0c\x0e-\x1f\x7f]/;
@@ -83,7 +86,7 @@ export class CommandLine {
    * has been deleted, or went to a program that shows no keys, such as a pager. What is typed ahead is echoed meanwhile.
    */
   get isEmptied(): boolean {
-    return this.isPromptAlone && !this.isEscaped && (this.#isBegunAtPrompt || !this.#isLastKeyEchoed);
+    return this.isPromptAlone && !this.isEscaped && (this.#isBegunAtPrompt || !this.#isTypedAhead);
   }
 
   /** Whether the screen shows nothing behind the prompt. Another pane may stand before it. */
@@ -100,7 +103,9 @@ export class CommandLine {
     return hasPendingText && knownPrompt !== '' && this.#screen.lineBeforeCursor.includes(knownPrompt);
   }
 
-  get #isLastKeyEchoed(): boolean {
+  /** Whether what was typed while something ran may wait for the shell still. */
+  get #isTypedAhead(): boolean {
+    if (SHORTENING_KEY.test(this.#lastKeys)) return true;
     const output = this.#ring.contentFrom(this.#typedAtOffset);
     if (output.length < this.#ring.offset - this.#typedAtOffset) return true;
     const lines = plainText(output).split(/[\r\n]/);
@@ -184,8 +189,10 @@ export class CommandLine {
     const keys = typed.replace(PASTE, 'pasted');
     if (!keys) return false;
     if (!this.hasPendingText) {
-      this.#isBegunAtPrompt = this.learnPrompt();
-      if (this.#isBegunAtPrompt && !this.isContinued) this.#command = '';
+      const isAtPrompt = this.learnPrompt();
+      if (isAtPrompt && !this.isContinued) this.#command = '';
+      // Behind a line that has just been sent off, the old prompt still stands there.
+      this.#isBegunAtPrompt = isAtPrompt && !this.#screen.isOnSentLine;
     }
     this.#command = (this.#command + typed.replace(PASTE_MARK, '')).slice(-MAX_COMMAND_LENGTH - 1);
     this.#typedAtOffset = this.#ring.offset;
@@ -194,6 +201,7 @@ export class CommandLine {
     this.isAwaited = false;
     const lineEnds = keys.match(LINE_END) ?? [];
     const endsLine = lineEnds.length > 0;
+    if (endsLine) this.#isBegunAtPrompt = false;
     this.isEscaped = (this.isEscaped && !endsLine) || ESCAPE.test(keys.split(LINE_END).at(-1)!);
     this.hasPendingText = !/[\r\n\x03]$/.test(keys);
     this.#shell.typed(lineEnds);

@@ -319,3 +319,23 @@ for (const [name, place] of Object.entries(SHELLS)) {
     await Promise.all([leave(false), leave(true)]);
   });
 }
+
+test('dash: a command never joins what is left of a text that was typed ahead of a long prompt', async (t) => {
+  const { service, home, run, refusal, type } = await openShellTab(t, { shell: 'dash' });
+  await run("PS1='me@vm:~$ '");
+  for (const [name, keys, shown] of [
+    ['one paste', ['sleep 1\rtouch unsent1'], /unsent1me@vm:~\$ $/m],
+    ['a text made shorter', ['sleep 1\r', 'touch unsent23', '\x7f'], /unsent2me@vm:~\$ $/m],
+  ] as const) {
+    for (const part of keys) await type(part, /./);
+    await type('', shown);
+    assert.match(await refusal('echo agent'), /without pressing Enter/, name);
+    assert.deepEqual(
+      readdirSync(home).filter((file) => /unsent/.test(file)),
+      [],
+      name,
+    );
+    service.write('tab', '\x03');
+    await run('true');
+  }
+});
