@@ -331,6 +331,22 @@ for (const shell of ['bash --norc', 'zsh -f']) {
   });
 }
 
+test('keys that leave a program are no begun line of the shell within the shell', async (t) => {
+  const { run, type } = await openShellTab(t, { shell: 'dash' });
+  await run("PS1='$ '");
+  await type('bash --norc\r', /bash-.*[$#] $/m);
+  await run("PS1='inner$ '; show() { printf '\\e[?1049h'; read -rsn 2 keys; printf '%s\\e[?1049l' $keys; }");
+  for (const [program, started, keys, left] of [
+    ['sleep 60', /sleep 60\n/, 'ahead\x1a', /Stopped.*\ninner\$ $/m],
+    ['show', /^\s*$/, 'ZZ', /show\ninner\$ $/m],
+    ["PS1='deeper$ ' sh", /^deeper\$ $/m, '\x04', /^deeper\$ \n?inner\$ $/m],
+  ] as const) {
+    await type(`${program}\r`, started);
+    await type(keys, left);
+    assert.deepEqual(await run('echo free'), ['free', -1], program);
+  }
+});
+
 test('an interrupt that comes while a command starts ends it, and leaves nothing to the next one', async (t) => {
   const { service, run } = await openShellTab(t, { shell: 'bash' });
   await run('true');

@@ -31,8 +31,13 @@ const CURSOR_REPORT = /^\x1b\[\d+;\d+R$/;
 /** Until nothing has come for 50 ms, busybox takes what follows the report for a part of it, and loses up to 15 letters. */
 const REPORT_PAUSE_MS = 100;
 
+/** On an empty line Ctrl-D writes nothing, but leaves a program or a shell within the shell, and its prompt. */
+const LEAVING_KEYS = /^\x04+$/;
+/** Ctrl-Z and Ctrl-\ stop a program, and the terminal throws away what has been typed ahead. */
+const STOPPING_KEY = /[\x1a\x1c]$/;
 /** Behind these the terminal keeps what is left of a text that has been typed ahead, and echoes nothing of it again. */
-const SHORTENING_KEY = /[\b\x17\x7f]$/;
+const SHORTENING_KEY = /[\x04\b\x17\x7f]$/;
+const END_OF_FULL_SCREEN = '\x1b[?1049l';
 
 const HERE_DOCUMENT = /<<-?\s*['"\\]?\w/;
 /** Keys that may change a line or recall another one. */
@@ -86,7 +91,8 @@ export class CommandLine {
    * has been deleted, or went to a program that shows no keys, such as a pager. What is typed ahead is echoed meanwhile.
    */
   get isEmptied(): boolean {
-    return this.isPromptAlone && !this.isEscaped && (this.#isBegunAtPrompt || !this.#isTypedAhead);
+    if (LEAVING_KEYS.test(this.begunKeys) && this.prompt !== undefined) return true;
+    return this.isPromptAlone && (this.#isBegunAtPrompt ? !this.isEscaped : !this.#isTypedAhead);
   }
 
   /** Whether the screen shows nothing behind the prompt. Another pane may stand before it. */
@@ -105,10 +111,12 @@ export class CommandLine {
 
   /** Whether what was typed while something ran may wait for the shell still. */
   get #isTypedAhead(): boolean {
+    if (STOPPING_KEY.test(this.#lastKeys)) return false;
     if (SHORTENING_KEY.test(this.#lastKeys)) return true;
     const output = this.#ring.contentFrom(this.#typedAtOffset);
     if (output.length < this.#ring.offset - this.#typedAtOffset) return true;
-    const lines = plainText(output).split(/[\r\n]/);
+    // What a program shows on a screen of its own is no echo.
+    const lines = plainText(output.split(END_OF_FULL_SCREEN).at(-1)!).split(/[\r\n]/);
     const last = lines.pop() ?? '';
     const key = this.#lastKeys.at(-1) ?? '';
     const echo = key < ' ' ? `^${String.fromCharCode(key.charCodeAt(0) + 64)}` : key;
