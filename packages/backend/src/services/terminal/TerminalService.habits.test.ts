@@ -290,6 +290,14 @@ for (const shell of ['fish', 'fish 4'] as const) {
   });
 }
 
+test('a command behind several lines that were typed ahead in fish has its own result', async (t) => {
+  const { run, type } = await openShellTab(t, { shell: 'fish' });
+  await run('true');
+  await type('sleep 1\r', /sleep 1\n/);
+  await type('true\r'.repeat(8), /true\n/);
+  assert.deepEqual(await run('echo own; false'), ['own', 1]);
+});
+
 test('fish with the keys of vi brings a begun line back whole, and one without hooks keeps it', async (t) => {
   const startFiles = { '.config/fish/config.fish': 'fish_vi_key_bindings' };
   const { refusal, run, type } = await openShellTab(t, { shell: 'fish', startFiles });

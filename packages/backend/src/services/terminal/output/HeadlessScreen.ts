@@ -307,10 +307,11 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
     const [kind, exitCode] = mark.split(';');
     if (mark.endsWith(LINE_KEYS_MARK)) this.#takesLineKeys = true;
     else if (kind === 'C') this.#takesLineKeys = false;
-    if (kind === 'C') this.#lineTaken();
-    else if (kind === 'D') this.#capture?.endIsMarked(exitCode ? Number(exitCode) : undefined);
-    else if (kind !== 'A') return;
+    if (kind === 'D') this.#capture?.endIsMarked(exitCode ? Number(exitCode) : undefined);
+    else if (kind !== 'A' && kind !== 'C') return;
     this.#isAtMarkedPrompt = kind === 'A';
+    // The line editor of fish is left only behind the mark, and tells it then.
+    if (kind === 'C' && !this.isEditingLine) this.#lineTaken();
   }
 
   /** Whether a shell that marks its prompts reads the next line. It leaves its editor also for a line that it refuses. */
