@@ -14,10 +14,13 @@ export function createTerminalBridge(
 ): TerminalBridge {
   /** Tabs that are being opened: not listed yet, but their generated ids are taken. */
   const opening = new Set<{ id: string; type: string }>();
-  /** The highest in the id of a closed tab: whoever still means that one would reach another machine by the same id. */
+  /**
+   * The highest in the generated id of a closed tab: whoever still means that one would reach another machine by the same
+   * id. Clients may choose ids of their own, with any number.
+   */
   let lastNumber = 0;
   terminals.onTerminalClosed((id) => {
-    lastNumber = Math.max(lastNumber, Number(/^[a-z]+-(\d+)$/.exec(id)?.[1] ?? 0));
+    lastNumber = Math.max(lastNumber, Number(/^[a-z]+-(\d{1,9})$/.exec(id)?.[1] ?? 0));
   });
 
   return {

@@ -264,6 +264,13 @@ test('a client opens tabs, types into them, reads on from an offset, and moves f
     [second.id],
   );
   assert.notEqual((await openTab()).id, terminalId, 'another client may still type into the closed one');
+
+  // Behind a number that is too high to count on, the next free one would be looked for without end.
+  const id = `local-${'9'.repeat(20)}`;
+  await client.call('terminal:createTab', { config: { id } });
+  await client.call('terminal:kill', { terminalId: id });
+  const last = await Promise.all([openTab(), openTab()]);
+  assert.notEqual(last[0].id, last[1].id);
   await client.close();
 });
 
