@@ -26,8 +26,13 @@ export function splitWindowsLine(line: string): LineCommand[] {
     const unquote = (word: string) => word.replace(/["'`^]|^@/g, '').replaceAll('\\', '/');
     if (!words) return [];
     // Programs get the items of a list as words.
-    const meant = words.flatMap((word) => word.split(',')).map(unquote);
-    return [{ written: [[...words]], meant, input: () => [] }];
+    const items = words.flatMap((word) => word.split(','));
+    const readings = items.length > words.length ? [words, items] : [words];
+    return readings.map((reading) => ({
+      written: [[...words]],
+      meant: reading.map(unquote),
+      input: () => [],
+    }));
   });
   if (CALLS_VALUE.test(line)) commands.push(ANY_COMMAND);
   return isPlain ? commands : [...commands, NAMELESS];

@@ -284,7 +284,10 @@ test('a variable that decides what runs needs a rule of its own, whichever way i
 test('on Windows a rule allows no block or expression, and letter case hides no banned name', async (t) => {
   const { store } = createStore(t);
   await store.setLists(
-    lists({ allowlist: ['Get-ChildItem *', 'ForEach-Object *', 'dir *'], denylist: ['Remove-Item *'] }),
+    lists({
+      allowlist: ['Get-ChildItem *', 'ForEach-Object *', 'dir *'],
+      denylist: ['Remove-Item *', 'Stop-Service web,db'],
+    }),
   );
   const cases: [line: string, safe: CommandPolicyDecision, smart: CommandPolicyDecision][] = [
     ['Get-ChildItem C:\\logs | ForEach-Object Name; dir', 'allow', 'allow'],
@@ -293,6 +296,7 @@ test('on Windows a rule allows no block or expression, and letter case hides no 
     ['dir & format x', 'deny', 'allow'],
     ['Get-ChildItem | ForEach-Object { Remove-Item $_ }', 'deny', 'deny'],
     ['REMOVE-item x', 'deny', 'deny'],
+    ['Stop-Service "web","db"', 'deny', 'deny'],
     ['Get-ChildItem (Remove-Item x)', 'deny', 'deny'],
     ["dir; & 'Remove-Item' x", 'deny', 'deny'],
     ['dir; . Remove-Item x', 'deny', 'deny'],
