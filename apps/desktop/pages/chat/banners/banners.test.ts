@@ -15,6 +15,7 @@ test("the model's frame leaves a command's output; notes and the output's own ta
   assert.equal(unwrapCommandOutput(`Ended:\n${framed(framed('$1'))}\nCut.`), `Ended:\n${framed('$1')}\nCut.`);
   assert.equal(unwrapCommandOutput('User rejected command: ls'), 'User rejected command: ls');
   assert.equal(unwrapCommandOutput(`${framed('up')}\n${UNSEEN_END_NOTES.unreported}`), 'up');
+  assert.equal(unwrapCommandOutput(`Refused:\n${framed(`vm$ ${'\n'.repeat(30)}`)}`), 'Refused:\nvm$');
 });
 
 test("a tool's answer marks each output in it for people", () => {

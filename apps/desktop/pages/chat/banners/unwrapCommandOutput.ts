@@ -9,8 +9,12 @@ const UNSEEN_END = new RegExp(`\\n(?:${Object.values(UNSEEN_END_NOTES).map(RegEx
 
 /**
  * A command's output without the frame that the model gets it in, and without what its banner says in the user's
- * language. Every other note around the frame stays.
+ * language. Every other note around the frame stays. A card shows the end first: the empty rows below a prompt would hide why
+ * a tab has refused a command.
  */
 export function unwrapCommandOutput(output: string): string {
-  return output.replace(FINISHED_LEAD, '').replace(UNSEEN_END, '').replace(FRAMED, '$1');
+  return output
+    .replace(FINISHED_LEAD, '')
+    .replace(UNSEEN_END, '')
+    .replace(FRAMED, (_, content: string) => content.trimEnd());
 }
