@@ -63,6 +63,14 @@ export class TextLines {
     return -1;
   }
 
+  /** A line may be quoted from its first letter on and written anew with its indentation, which must not double. */
+  withIndentation({ start, end }: Place, written: string): Place {
+    const line = this.lineOf(start);
+    const lineStart = this.#starts[line]!;
+    const isWritten = this.firstInk(line) === start && written.startsWith(this.text.slice(lineStart, start));
+    return { start: isWritten ? lineStart : start, end };
+  }
+
   /** The line that holds a place of the text. */
   lineOf(place: number): number {
     let low = 0;

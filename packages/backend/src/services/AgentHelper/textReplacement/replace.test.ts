@@ -50,24 +50,17 @@ const found: Record<string, Case> = {
     quote: 'foo',
     becomes: 'xfoo\nfoox\n  $&',
   },
-  'other indentation': { content: 'if\n    a\n      b\nend', quote: '  a\n    b', becomes: 'if\n$&\nend' },
+  'other indentation': {
+    content: 'if\n    a\n      b\nend',
+    quote: '  a\n    b',
+    becomes: 'if\n  $&\nend',
+  },
   'line feeds for CR LF': { content: 'a\r\nb\r\nc\r\n', quote: 'a\nb', becomes: '$&\r\nc\r\n' },
   'every occurrence, whatever its line ends': {
     content: 'a\nb\n-\r\na\r\nb\r\n',
     quote: 'a\nb',
     all: true,
     becomes: '$&\n-\r\n$&\r\n',
-  },
-  'a stale line between two anchors': { content: '(\nnew\n)\nz', quote: '(\nold\n)', becomes: '$&\nz' },
-  'a block with a line that the quote lacks': {
-    content: 'web:\n  name: x\n  port: 80\n  tls: on\nend',
-    quote: 'web:\n  port: 80\n  tls: on\nend',
-    becomes: '$&',
-  },
-  'the more similar of two blocks': {
-    content: '{\nzzzzz\n}\n{\napple pie\n}',
-    quote: '{\napple tie\n}',
-    becomes: '{\nzzzzz\n}\n$&',
   },
   'words with other white space': { content: 'x = a  +  b;', quote: 'a + b', becomes: 'x = $&;' },
   'words broken into other lines': { content: '1\na b\nc d\n2', quote: 'a\nb c d', becomes: '1\n$&\n2' },
@@ -111,15 +104,10 @@ const refused: Record<string, Case> = {
     quote: 'begin\nend\n',
     becomes: MISSING,
   },
-  'a block much longer than the quote and unlike it': {
-    content: `begin\n${'precious work\n'.repeat(20)}end`,
-    quote: 'begin\n0123456789\nend',
-    becomes: MISSING,
-  },
-  'two blocks unlike the quote': {
+  'two blocks that are as near to the quote': {
     content: '{\naaaa\n}\n{\nbbbb\n}',
     quote: '{\n0123\n}',
-    becomes: MISSING,
+    becomes: AMBIGUOUS,
   },
 };
 
@@ -159,28 +147,113 @@ test('every line of a file that is quoted exactly changes itself or is refused',
   }
 });
 
-test('long lines are compared exactly', async () => {
-  const line = (character: string) => `${'0123456789'.repeat(30)}é${character.repeat(300)}`;
-  const block = (character: string) => `{\n${line(character)}\n}`;
-  const content = `${block('a')}\n${block('b')}`;
-  assert.equal(await replace(content, `{\n${line('b').slice(5)}\n}`, 'new'), `${block('a')}\nnew`);
-});
-
 test('a tolerant match takes in all that the quote names', async () => {
-  const nested = 'location /a {\n  if ($x) {\n    return 403;\n  }\n  root /a;\n}\n';
   const continued = 'run \\\n\t-a \\\n\t-b \\\n\t-c\n';
   const cases: [content: string, quote: string, replacement: string, result: string][] = [
-    [
-      nested,
-      nested.replace('403', '404').trimEnd(),
-      'location /a {\n  root /b;\n}',
-      'location /a {\n  root /b;\n}\n',
-    ],
-    [continued, '  -a \\\n  -b \\\n', '  -a \\\n  -x \\\n', 'run \\\n  -a \\\n  -x \\\n\t-c\n'],
+    [continued, '  -a \\\n  -b \\\n', '  -a \\\n  -x \\\n', 'run \\\n\t-a \\\n\t-x \\\n\t-c\n'],
     ['a\r\nb\r\nc\r\n', 'a\nb\n', 'x\n', 'x\r\nc\r\n'],
     ['a\r\nb\r\nc\r\n', 'a\nb\n', '', 'c\r\n'],
   ];
   for (const [content, quote, replacement, result] of cases) {
     assert.equal(await replace(content, quote, replacement), result);
   }
+});
+
+const SSHD = 'Port 22\nPermitRootLogin no\nPasswordAuthentication yes\nX11Forwarding no\n';
+
+test('what somebody has changed since it was read stays, and the rest of the edit is made', async () => {
+  const cases: Record<string, [content: string, quote: string, wanted: string, result: string]> = {
+    'a changed line': [
+      SSHD,
+      'Port 22\nPermitRootLogin yes\nPasswordAuthentication yes',
+      'Port 2222\nPermitRootLogin yes\nPasswordAuthentication yes',
+      SSHD.replace('22', '2222'),
+    ],
+    'a changed first line': [
+      SSHD,
+      'Port 23\nPermitRootLogin no\nPasswordAuthentication yes\n',
+      'Port 23\nPermitRootLogin no\nPasswordAuthentication no\nUseDNS no\n',
+      SSHD.replace('yes', 'no\nUseDNS no'),
+    ],
+    'an added line': [
+      'location / {\n  deny all;\n  root /a;\n  index a;\n}',
+      'location / {\n  root /a;\n  index a;\n}',
+      'location / {\n  root /b;\n  index a;\n}',
+      'location / {\n  deny all;\n  root /b;\n  index a;\n}',
+    ],
+    'a removed line': ['a\nc\nd\n', 'a\nb\nc\nd', 'a\nb\nc\ne', 'a\nc\ne\n'],
+    'a changed line behind other indentation': [
+      '  a: 1\n  b: 3\n  c: 4',
+      'a: 1\nb: 2\nc: 4',
+      'a: 1\nb: 2\nc: 5',
+      '  a: 1\n  b: 3\n  c: 5',
+    ],
+  };
+  for (const [name, [content, quote, wanted, result]] of Object.entries(cases)) {
+    assert.equal(await replace(content, quote, wanted), result, name);
+  }
+});
+
+test('no edit of a real file undoes a line that was changed behind it', async () => {
+  const manifest = new URL('../../../../../../package.json', import.meta.url);
+  const old = readFileSync(manifest, 'utf8').split('\n');
+  for (let start = 0; start + 5 < old.length; start++) {
+    const quote = old.slice(start, start + 5);
+    const wanted = quote.with(1, '  "by the agent": 1,');
+    const content = old.with(start + 3, '  "by somebody": 1,').join('\n');
+    const result = await replace(content, quote.join('\n'), wanted.join('\n')).catch(() => content);
+    assert.match(result, /by somebody/, quote.join('\n'));
+  }
+});
+
+test('an edit of lines that have changed since is refused with the lines as they are', async () => {
+  const cases: Record<string, [content: string, quote: string, wanted: string]> = {
+    'the changed line itself': [SSHD, 'Port 22\nPermitRootLogin yes\nPasswordAuthentication yes', 'Port 22'],
+    'an added line among those that go': ['a\nb\nnew\nc\nd', 'a\nb\nc\nd', 'a\nd'],
+    'one of two equal lines, of which one is gone': ['x\nitem\ny\nz', 'x\nitem\nitem\ny\nz', 'x\nitem\ny\nz'],
+    'a place between two depths that were quoted at one': [
+      'a:\n  b: 1\nc: 2',
+      'a:\nb: 1\nc: 2',
+      'a:\nb: 1\nd: 3\nc: 2',
+    ],
+  };
+  for (const [name, [content, quote, wanted]] of Object.entries(cases)) {
+    const start = content.split('\n')[0];
+    await assert.rejects(
+      replace(content, quote, wanted),
+      { message: new RegExp(`^${MISSING}.* now:\n${start}`) },
+      name,
+    );
+  }
+});
+
+test('new lines are indented like those that they replace', async () => {
+  const cases: [content: string, quote: string, wanted: string, result: string][] = [
+    [
+      'web:\n  port: 80\n  tls: on\n',
+      'port: 80\ntls: on',
+      'port: 81\ntls: off',
+      'web:\n  port: 81\n  tls: off\n',
+    ],
+    [
+      'web:\n  port: 80\n  tls: on\n',
+      'port: 80\ntls: on',
+      '  port: 81\n  tls: on',
+      'web:\n  port: 81\n  tls: on\n',
+    ],
+    [
+      '\tif a:\n\t\tb()\n\tc()',
+      'if a:\n    b()\nc()',
+      'if a:\n    if d:\n        b()\nc()',
+      '\tif a:\n\t\tif d:\n\t\t\tb()\n\tc()',
+    ],
+    [
+      '    x = 1\n    y = 2',
+      'x = 1\ny = 2',
+      'if z:\n  x = 1\n  y = 2',
+      '    if z:\n      x = 1\n      y = 2',
+    ],
+  ];
+  for (const [content, quote, wanted, result] of cases)
+    assert.equal(await replace(content, quote, wanted), result);
 });

@@ -1,9 +1,11 @@
 import { TimeSlice } from '../../../util/async/TimeSlice.ts';
-import { BlockAnchorReplacer, ContextAwareReplacer } from './blockReplacers.ts';
+import { carryOver } from './carryOver.ts';
+import { findChangedQuote } from './findChangedQuote.ts';
 import {
   EscapeNormalizedReplacer,
   IndentationFlexibleReplacer,
   LineTrimmedReplacer,
+  quotedLines,
   type Replacer,
   SimpleReplacer,
   TrimmedBoundaryReplacer,
@@ -20,10 +22,9 @@ const REPLACERS: readonly Replacer[] = [
   WhitespaceNormalizedReplacer,
   EscapeNormalizedReplacer,
   TrimmedBoundaryReplacer,
-  ContextAwareReplacer,
-  BlockAnchorReplacer,
 ];
 
+const NOT_FOUND = 'oldString not found in content';
 /** So many places of a quote are named when it is refused. */
 const MAX_NAMED_PLACES = 10;
 
@@ -56,10 +57,14 @@ export async function replace(
   const slice = new TimeSlice();
   const lines = await TextLines.index(content, slice);
   const places = await findPlaces(lines, oldString, slice, replaceAll);
-  const [place] = places;
-  if (!place) throw new Error('oldString not found in content');
+  const isChanged = places.length === 0 && !replaceAll;
+  if (isChanged) places.push(...(await findChangedQuote(lines, quotedLines(oldString), slice)));
+  if (!places[0]) throw new Error(NOT_FOUND);
+  const place = replaceAll ? places[0] : lines.withIndentation(places[0], newString);
   const found = content.slice(place.start, place.end);
   if (places.length > 1) throw new AmbiguousQuoteError(lines, places);
+  const written =
+    isChanged || isIndentedOtherwise(found, oldString) ? adapt(found, oldString, newString) : newString;
 
   // A tolerant match ends before the line end that the quote has named. That goes too; a new one takes its form.
   const leavesLineEnd = oldString.endsWith('\n') && !found.endsWith('\n');
@@ -67,13 +72,33 @@ export async function replace(
     ? content.split(withAnyLineEnds(found))
     : [content.slice(0, place.start), content.slice(place.end)];
   const isCrLf = found.includes('\r\n') && !/(?<!\r)\n/.test(found);
-  const newLines = isCrLf ? newString.replaceAll(/\r?\n/g, '\r\n') : newString;
+  const newLines = isCrLf ? written.replaceAll(/\r?\n/g, '\r\n') : written;
   return pieces.reduce((done, rest) => {
     const lineEnd = leavesLineEnd ? /^\r?\n/.exec(rest)?.[0] : undefined;
     if (!lineEnd) return done + newLines + rest;
     const form = found.endsWith('\r') ? '\r\n' : lineEnd;
     return done + newLines.replace(/\r?\n$/, form) + rest.slice(lineEnd.length);
   });
+}
+
+/** Whether the quote has the found lines one for one, but with white space around them that they do not have. */
+function isIndentedOtherwise(found: string, quote: string): boolean {
+  const lines = found.split('\n');
+  const quoted = quotedLines(quote);
+  return (
+    lines.length === quoted.length &&
+    lines.every((line, index) => line.trim() === quoted[index]!.trim()) &&
+    lines.some((line, index) => line.trimEnd() !== quoted[index]!.trimEnd())
+  );
+}
+
+/** What comes in place of lines that the quote does not have as they are. */
+function adapt(found: string, quote: string, newString: string): string {
+  const endsLine = quote.endsWith('\n') && newString.endsWith('\n');
+  const wanted = endsLine ? quotedLines(newString) : newString === '' ? [] : newString.split('\n');
+  const adapted = carryOver(found.split('\n'), quotedLines(quote), wanted);
+  if (!adapted) throw new Error(`${NOT_FOUND}. The lines that it seems to mean are now:\n${found}`);
+  return adapted.join('\n') + (endsLine ? '\n' : '');
 }
 
 /** The places that fit the quote best, and equally well; of many only the first ones, or just the first. */

@@ -1,0 +1,57 @@
+import type { TimeSlice } from '../../../util/async/TimeSlice.ts';
+import type { Place, TextLines } from './TextLines.ts';
+
+/** Less than this share of a quote's lines says too little about where it stood. */
+const STANDING_SHARE = 0.5;
+const MIN_LINES = 3;
+const CELLS_PER_STEP = 50_000;
+
+/**
+ * Finds the runs of lines that need the fewest lines changed, added or taken away to become the quote (Sellers 1980), as
+ * long as more than half of its lines stand there. Several are equally near.
+ */
+export async function findChangedQuote(
+  lines: TextLines,
+  quote: readonly string[],
+  slice: TimeSlice,
+): Promise<Place[]> {
+  const wanted = quote.map((line) => line.trim());
+  const length = wanted.length;
+  if (length < MIN_LINES) return [];
+  /** For each beginning of the quote: the changes that it takes to end at the current line, and where that run starts. */
+  let changes = Int32Array.from({ length: length + 1 }, (_, index) => index);
+  let starts = new Int32Array(length + 1);
+  let nextChanges = new Int32Array(length + 1);
+  let nextStarts = new Int32Array(length + 1);
+  let fewest = Math.ceil(length * (1 - STANDING_SHARE)) - 1;
+  let runs: { first: number; count: number }[] = [];
+  for (let index = 0; index < lines.count; index++) {
+    const line = lines.at(index).trim();
+    nextStarts[0] = index + 1;
+    for (let quoted = 1; quoted <= length; quoted++) {
+      const replaced = changes[quoted - 1]! + (line === wanted[quoted - 1] ? 0 : 1);
+      const added = changes[quoted]! + 1;
+      const removed = nextChanges[quoted - 1]! + 1;
+      const least = Math.min(replaced, added, removed);
+      nextChanges[quoted] = least;
+      nextStarts[quoted] =
+        least === replaced
+          ? starts[quoted - 1]!
+          : least === added
+            ? starts[quoted]!
+            : nextStarts[quoted - 1]!;
+    }
+    [changes, nextChanges] = [nextChanges, changes];
+    [starts, nextStarts] = [nextStarts, starts];
+    if (changes[length]! <= fewest) {
+      if (changes[length]! < fewest) runs = [];
+      fewest = changes[length]!;
+      const run = { first: starts[length]!, count: index + 1 - starts[length]! };
+      // The same place, with one more line, which may have replaced the quote's last.
+      if (runs.at(-1)?.first === run.first) runs.pop();
+      runs.push(run);
+    }
+    if ((index * length) % CELLS_PER_STEP < length) await slice.yieldIfUsedUp();
+  }
+  return runs.map(({ first, count }) => lines.placeOf(first, count));
+}
