@@ -1,9 +1,19 @@
 import assert from 'node:assert/strict';
-import { chmodSync, lstatSync, mkdirSync, readdirSync, readFileSync, statSync, symlinkSync } from 'node:fs';
+import fs, {
+  chmodSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  symlinkSync,
+} from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 import { replaceFileSync } from './replaceFile.ts';
+import { writeWholeFile } from './writeWholeFile.ts';
 
 test('only the text of a file changes: its rights and the link to it stay', (t) => {
   const directory = temporaryDirectory(t);
@@ -25,4 +35,31 @@ test('a failure leaves no draft behind', (t) => {
   mkdirSync(join(occupied, 'inside'), { recursive: true });
   assert.throws(() => replaceFileSync(occupied, 'text'));
   assert.deepEqual(readdirSync(directory), ['occupied']);
+});
+
+test('on Windows a save waits for whoever holds the file for a moment', async (t) => {
+  const file = join(temporaryDirectory(t), 'settings.json');
+  const platform = Object.getOwnPropertyDescriptor(process, 'platform')!;
+  const { renameSync } = fs;
+  let failures = 0;
+  const renameHeld = (source: fs.PathLike, target: fs.PathLike) => {
+    if (++failures % 3 > 0) throw Object.assign(new Error('held'), { code: 'EPERM' });
+    renameSync(source, target);
+  };
+  t.mock.method(fs, 'renameSync', renameHeld);
+  t.mock.method(fs.promises, 'rename', async (source: string, target: string) => renameHeld(source, target));
+  syncBuiltinESMExports();
+  t.after(() => {
+    Object.defineProperty(process, 'platform', platform);
+    t.mock.restoreAll();
+    syncBuiltinESMExports();
+  });
+
+  assert.throws(() => replaceFileSync(file, 'elsewhere'), { code: 'EPERM' });
+  failures = 0;
+  Object.defineProperty(process, 'platform', { value: 'win32' });
+  replaceFileSync(file, 'one');
+  assert.equal(readFileSync(file, 'utf8'), 'one');
+  await writeWholeFile(file, 'two');
+  assert.equal(readFileSync(file, 'utf8'), 'two');
 });

@@ -1,5 +1,6 @@
-import { chmodSync, mkdirSync, realpathSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdirSync, realpathSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
+import { renameOverSync } from './renameOver.ts';
 
 export interface ReplaceFileOptions {
   /** Waits until the text has reached the disk, so that it also outlives a power failure. */
@@ -23,7 +24,7 @@ export function replaceFileSync(path: string, text: string, options: ReplaceFile
     writeFileSync(draft, text, { flush: options.flush, mode });
     // The process's mask may have taken rights away.
     if (mode !== undefined) chmodSync(draft, mode);
-    renameSync(draft, target);
+    renameOverSync(draft, target);
   } catch (error) {
     rmSync(draft, { force: true });
     throw error;

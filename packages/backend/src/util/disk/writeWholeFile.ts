@@ -1,6 +1,7 @@
-import { rename, rm, writeFile } from 'node:fs/promises';
+import { rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { draftName } from './draftName.ts';
+import { renameOver } from './renameOver.ts';
 
 /** Puts a new file in the place of whatever has that name, a link included; nobody meets it half-written. */
 export async function writeWholeFile(
@@ -11,7 +12,7 @@ export async function writeWholeFile(
   const draft = join(dirname(path), draftName());
   try {
     await writeFile(draft, content, { mode, flag: 'wx' });
-    await rename(draft, path);
+    await renameOver(draft, path);
   } catch (error) {
     await rm(draft, { force: true });
     throw error;

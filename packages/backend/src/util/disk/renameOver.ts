@@ -1,0 +1,45 @@
+import { renameSync } from 'node:fs';
+import { rename } from 'node:fs/promises';
+import { setTimeout as sleep } from 'node:timers/promises';
+
+/** Virus scanners, backups and search indexes hold a file for moments, in which Windows lets nobody replace it. */
+const HELD_LIMIT_MS = 2000;
+const RETRY_MS = 50;
+
+/** Puts a file in the place of another, as soon as nobody holds that. */
+export async function renameOver(source: string, target: string): Promise<void> {
+  const isHeld = startPatience();
+  while (true) {
+    try {
+      return await rename(source, target);
+    } catch (error) {
+      if (!isHeld(error)) throw error;
+    }
+    await sleep(RETRY_MS);
+  }
+}
+
+/** The same for whoever cannot wait in another way. */
+export function renameOverSync(source: string, target: string): void {
+  const isHeld = startPatience();
+  while (true) {
+    try {
+      renameSync(source, target);
+      return;
+    } catch (error) {
+      if (!isHeld(error)) throw error;
+    }
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, RETRY_MS);
+  }
+}
+
+/** Answers whether a failure may pass yet; elsewhere the same codes mean that somebody lacks the right. */
+function startPatience(): (error: unknown) => boolean {
+  const end = performance.now() + HELD_LIMIT_MS;
+  return (error) => {
+    const { code = '' } = error as NodeJS.ErrnoException;
+    return (
+      process.platform === 'win32' && ['EPERM', 'EACCES', 'EBUSY'].includes(code) && performance.now() < end
+    );
+  };
+}
