@@ -2,6 +2,7 @@ import { posix, win32 } from 'node:path';
 import type { DirectoryListing } from '@tovrel/shared/terminals/files.ts';
 import { isPathMissingError } from '@tovrel/shared/terminals/isPathMissingError.ts';
 import type { RemoteOs } from '@tovrel/shared/terminals/terminals.ts';
+import { refuseWindowsName } from '../../util/disk/refuseWindowsName.ts';
 import {
   isTerminalFileSystemBackend,
   type TerminalBackend,
@@ -42,7 +43,23 @@ export class TerminalFiles {
     return namingLostTab(tab, () => operation(fileBackend(tab), tab.record.ptyId, resolved));
   }
 
+  /** The same for an operation that may create the entry. */
+  async onNew<T>(
+    terminalId: string,
+    path: string,
+    operation: (backend: FileBackend, ptyId: string, path: string) => Promise<T>,
+  ): Promise<T> {
+    this.#refuseNewName(terminalId, path);
+    return this.on(terminalId, path, operation);
+  }
+
+  #refuseNewName(terminalId: string, path: string): void {
+    const { remoteOs } = this.#list.getOrThrow(terminalId).record;
+    if (remoteOs === 'windows') refuseWindowsName(win32.basename(path));
+  }
+
   async rename(terminalId: string, sourcePath: string, targetPath: string): Promise<void> {
+    this.#refuseNewName(terminalId, targetPath);
     const tab = this.#use(terminalId);
     const source = await this.resolve(tab, sourcePath);
     const target = await this.resolve(tab, targetPath);

@@ -476,14 +476,14 @@ export class TerminalService {
   }
 
   writeFile(terminalId: string, path: string, text: string): Promise<void> {
-    return this.#files.on(terminalId, path, async (backend, ptyId, filePath) => {
+    return this.#files.onNew(terminalId, path, async (backend, ptyId, filePath) => {
       await backend.writeFile(ptyId, filePath, text);
       this.#events.fileWritten.notify({ terminalId, filePath });
     });
   }
 
   writeFileBytes(terminalId: string, path: string, bytes: Uint8Array): Promise<void> {
-    return this.#files.on(terminalId, path, async (backend, ptyId, filePath) => {
+    return this.#files.onNew(terminalId, path, async (backend, ptyId, filePath) => {
       await backend.writeFileBytes(ptyId, filePath, bytes);
       this.#events.fileWritten.notify({ terminalId, filePath });
     });
@@ -508,7 +508,7 @@ export class TerminalService {
     content: Uint8Array | string,
     options?: FileChunkWriteOptions,
   ): Promise<FileChunkWrite> {
-    return this.#files.on(terminalId, path, (backend, ptyId, target) =>
+    return this.#files.onNew(terminalId, path, (backend, ptyId, target) =>
       backend.writeFileChunk(ptyId, target, offset, content, options),
     );
   }
@@ -524,13 +524,13 @@ export class TerminalService {
   }
 
   createDirectory(terminalId: string, path: string, mode?: number): Promise<void> {
-    return this.#files.on(terminalId, path, (backend, ptyId, target) =>
+    return this.#files.onNew(terminalId, path, (backend, ptyId, target) =>
       backend.createDirectory(ptyId, target, mode),
     );
   }
 
   createFile(terminalId: string, path: string, mode?: number): Promise<void> {
-    return this.#files.on(terminalId, path, (backend, ptyId, target) =>
+    return this.#files.onNew(terminalId, path, (backend, ptyId, target) =>
       backend.createFile(ptyId, target, mode),
     );
   }
@@ -565,7 +565,7 @@ export class TerminalService {
     targetPath: string,
     options?: FileCopyOptions,
   ): Promise<{ totalBytes: number } | null> {
-    return this.#files.on(
+    return this.#files.onNew(
       terminalId,
       targetPath,
       async (backend, ptyId, target) =>
@@ -580,7 +580,7 @@ export class TerminalService {
     pieces: AsyncIterable<Uint8Array>,
     mode: number,
   ): Promise<void> {
-    return this.#files.on(terminalId, path, (backend, ptyId, target) => {
+    return this.#files.onNew(terminalId, path, (backend, ptyId, target) => {
       if (!backend.receiveFile)
         throw new Error(`Terminal ${terminalId} takes no files from another machine.`);
       return backend.receiveFile(ptyId, target, pieces, mode);

@@ -169,13 +169,14 @@ describe('transfers between tabs', () => {
     });
   }
 
-  test('a name that the target would read as a path is refused', async (t) => {
-    const { from, to } = makePlaces(t, { 'd/a\\b': 'x' });
+  test('a name that Windows would read as a path, a stream or a device is refused', async (t) => {
     t.mock.method(tabs.terminals, 'getRemoteOs', (id: string) => (id === 'alice' ? 'windows' : 'unix'));
-    await assert.rejects(files.transferEntries('local', [join(from, 'd')], 'alice', to), {
-      message: `Invalid source path: ${from}/d/a\\b`,
-    });
-    assert.deepEqual(readTree(to), {});
+    for (const name of ['a\\b', 'app:1.log', 'why?', 'NUL', 'aux.h', 'end.']) {
+      const { from, to } = makePlaces(t, { [`d/${name}`]: 'x' });
+      const moving = files.transferEntries('local', [join(from, 'd')], 'alice', to, { mode: 'move' });
+      await assert.rejects(moving, ({ message }: Error) => message.includes(name));
+      assert.deepEqual([readTree(from), readTree(to)], [{ 'd/': '', [`d/${name}`]: 'x' }, {}]);
+    }
   });
 
   test('a directory is copied below itself as it was', async (t) => {

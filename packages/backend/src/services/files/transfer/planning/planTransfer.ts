@@ -1,3 +1,4 @@
+import { refuseWindowsName } from '../../../../util/disk/refuseWindowsName.ts';
 import type { TerminalService } from '../../../terminal/TerminalService.ts';
 import { isSameOrDescendantPath, joinPathForOs, normalizePathForCompare, pathsEqual } from '../../osPaths.ts';
 import { isOneLogin, type TransferSide } from '../transferSides.ts';
@@ -55,11 +56,15 @@ export async function planTransfer(
   return plan;
 }
 
-/** How the source tab of a transfer is scanned: a name that the target would read as a path is refused. */
+/** How the source tab of a transfer is scanned: a name that the target would read as a path, or cannot have, is refused. */
 export function scanOptions({ terminals, source, target, mode, cancellation }: PlanOptions): ScanOptions {
   // Only Unix takes a backslash for a letter like others.
   const separators = target.os === 'unix' ? /\// : /[/\\]/;
-  const isValidName = (name: string) => !['', '.', '..'].includes(name) && !separators.test(name);
+  const isValidName = (name: string) => {
+    if (['', '.', '..'].includes(name) || separators.test(name)) return false;
+    if (target.os === 'windows') refuseWindowsName(name);
+    return true;
+  };
   const findEntry = mode === 'move' ? createEntryFinder(terminals, source) : undefined;
   return { terminals, source, cancellation, isValidName, findEntry };
 }
