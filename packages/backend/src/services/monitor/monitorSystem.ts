@@ -2,6 +2,7 @@ import { arch, hostname, platform as osPlatform, release } from 'node:os';
 import type { MonitorPlatform, MonitorSystemInfo } from '@tovrel/shared/terminals/resourceMonitor.ts';
 import type { TerminalRecord } from '@tovrel/shared/terminals/terminals.ts';
 import { present } from '../../util/present.ts';
+import { defaultShell } from '../terminal/local/defaultShell.ts';
 import { sanitizeTextField } from './looseValues.ts';
 import { reportedPlatform } from './monitorPlatform.ts';
 
@@ -28,11 +29,15 @@ export function buildSystemSnapshot(terminal: TerminalRecord, platform: MonitorP
     };
   }
   if (connectionType !== 'local') return base;
-  const shell =
-    process.env.SHELL || (platform === 'windows' ? process.env.ComSpec || 'powershell.exe' : undefined);
   return {
     ...base,
-    ...present({ hostname: hostname(), osName: osPlatform(), release: release(), arch: arch(), shell }),
+    ...present({
+      hostname: hostname(),
+      osName: osPlatform(),
+      release: release(),
+      arch: arch(),
+      shell: defaultShell(),
+    }),
   };
 }
 

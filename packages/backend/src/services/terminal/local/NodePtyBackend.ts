@@ -26,6 +26,7 @@ import {
   cleanupStaleWindowsSidecarTempDirs,
   localTrackingFiles,
 } from '../windows/windowsPowerShellTrackingLocal.ts';
+import { defaultShell } from './defaultShell.ts';
 import { foregroundCommand, foregroundPid } from './foregroundCommand.ts';
 import { hangUp } from './hangUp.ts';
 import { runLocalCommand } from './localCommand.ts';
@@ -207,7 +208,7 @@ export class NodePtyBackend implements TerminalBackend, TerminalFileSystemBacken
       arch: arch(),
       hostname: hostname(),
       isRemote: false,
-      shell: getDefaultShell(),
+      shell: defaultShell(),
     };
   }
 
@@ -291,14 +292,8 @@ async function loadPty(): Promise<typeof import('@lydell/node-pty')> {
   }
 }
 
-function getDefaultShell(): string {
-  if (process.env.SHELL) return process.env.SHELL;
-  if (IS_WINDOWS) return 'powershell.exe';
-  return process.platform === 'darwin' ? '/bin/zsh' : '/bin/bash';
-}
-
 function pickShell(configured: string | undefined): string {
-  const candidates = [configured || getDefaultShell(), getDefaultShell(), '/bin/zsh', '/bin/bash'] as const;
+  const candidates = [configured || defaultShell(), defaultShell(), '/bin/zsh', '/bin/bash'] as const;
   return candidates.find((shell) => existsSync(shell)) ?? candidates[0];
 }
 
