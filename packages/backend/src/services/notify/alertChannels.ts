@@ -2,7 +2,7 @@ import type { AlertChannel } from '@tovrel/shared/operations/alerts.ts';
 import type { AlertSeverity } from '@tovrel/shared/settings/settings.ts';
 import { buildEmail, buildSlackPayload, buildTeamsPayload, buildTelegramPayload } from './alertPayloads.ts';
 import { type HttpFetch, postJson } from './httpFetch.ts';
-import type { MailMessage } from './mailData.ts';
+import type { MailMessage } from './sendSmtpMail.ts';
 
 interface ChannelOptions {
   minSeverity?: AlertSeverity;

@@ -1,6 +1,6 @@
 import type { AlertGroup } from '@tovrel/shared/operations/alerts.ts';
 import { boldMd, escapeHtml, escapeMd } from './escapes.ts';
-import type { MailMessage } from './mailData.ts';
+import type { MailMessage } from './sendSmtpMail.ts';
 
 const SIGNATURE = 'Tovrel AlertService';
 const FACT_DETAIL_CHARS = 400;

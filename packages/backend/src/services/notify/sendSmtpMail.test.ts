@@ -1,16 +1,16 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
+import { createServer as createHttpServer } from 'node:http';
 import { syncBuiltinESMExports } from 'node:module';
 import { type AddressInfo, createServer } from 'node:net';
 import os from 'node:os';
+import { text } from 'node:stream/consumers';
 import { type TestContext, test } from 'node:test';
 import { setDefaultCACertificates } from 'node:tls';
 import { createCertificate } from '@tovrel/testing/network/createCertificate.ts';
 import { type ParsedMail, simpleParser } from 'mailparser';
 import { SMTPServer, type SMTPServerOptions } from 'smtp-server';
 import { escapeHtml } from './escapes.ts';
-import { mailData } from './mailData.ts';
-import { makeLineReader } from './makeLineReader.ts';
 import { sendSmtpMail } from './sendSmtpMail.ts';
 
 const host = '127.0.0.1';
@@ -26,6 +26,21 @@ const MESSAGE = {
   html: '<p>你好</p>',
 };
 
+/** What large providers refuse to take from a relay. */
+function refusalOf(data: string): string | undefined {
+  const [header = '', body = ''] = data.split(/\r\n\r\n(.*)/s);
+  for (const name of ['From', 'Date', 'Message-ID']) {
+    if (header.match(new RegExp(`^${name}:`, 'gim'))?.length !== 1)
+      return `5.7.1 Not RFC 5322 compliant: '${name}'`;
+  }
+  if (!/^Message-ID: <[^\s<>@]+@[^\s<>@]+>\r?$/im.test(header))
+    return "5.7.1 Not RFC 5322 compliant: 'Message-ID'";
+  if (!/^[\x20-\x7e\t\r\n]*$/.test(header)) return '5.6.7 Headers must be ASCII';
+  if (/[\r\n]/.test(data.replaceAll('\r\n', ''))) return '5.6.11 Bare carriage return or line feed';
+  const tooLong = `${header}\r\n${body}`.split('\r\n').find((line) => Buffer.byteLength(line) > 998);
+  if (tooLong) return '5.6.0 Line too long';
+}
+
 async function startMailServer(t: TestContext, options: SMTPServerOptions) {
   const logins: unknown[] = [];
   const mails: { mail: ParsedMail; to: string[]; secure: boolean }[] = [];
@@ -34,14 +49,17 @@ async function startMailServer(t: TestContext, options: SMTPServerOptions) {
     allowInsecureAuth: true,
     disableReverseLookup: true,
     closeTimeout: 1,
-    ...options,
     onAuth({ username, password }, _session, done) {
       logins.push({ user: username, pass: password });
       done(null, { user: username });
     },
+    ...options,
     async onData(stream, { envelope, secure }, done) {
+      const data = await text(stream);
+      const refusal = refusalOf(data);
+      if (refusal) return done(new Error(refusal));
       mails.push({
-        mail: await simpleParser(stream),
+        mail: await simpleParser(data),
         to: envelope.rcptTo.map(({ address }) => address),
         secure,
       });
@@ -78,21 +96,16 @@ test('mail arrives whole: plain, after STARTTLS and over TLS', async (t) => {
   }
 });
 
-test('long lines are broken as servers want it, and nothing is lost by that', async () => {
+test('a long mail arrives as it was written', async (t) => {
+  const { port, mails } = await startMailServer(t, { hideSTARTTLS: true });
   const subject = 'Grüße an <b> & mehr '.repeat(100).trim();
   const text = `${subject}\n${'汉'.repeat(999)}${'.&<'.repeat(999)}`;
   const to = Array.from({ length: 60 }, (_, n) => `Ann Ω <ann${n}@example.org>`);
   const html = `<p>${escapeHtml(text)}</p>`;
-  const data = mailData({ ...MESSAGE, subject, to, text, html });
-  for (const line of data.split('\r\n')) assert.ok(Buffer.byteLength(line) <= 998, line);
-
-  const mail = await simpleParser(data.replaceAll('\r\n..', '\r\n.'));
-  const joined = (body: string) => body.replace(/\s/g, '');
-  assert.equal(mail.subject, subject);
+  await sendSmtpMail({ host, port, secure: false }, { ...MESSAGE, subject, to, text, html });
+  const { mail } = mails[0]!;
+  assert.deepEqual([mail.subject, mail.text?.trim(), String(mail.html).trim()], [subject, text, html]);
   assert.equal([mail.to!].flat()[0]!.value.length, to.length);
-  assert.equal(joined(mail.text!), joined(text));
-  assert.equal(joined(String(mail.html)), joined(html));
-  assert.doesNotMatch(String(mail.html), /&(?!amp;|lt;|gt;)/);
 });
 
 test('a machine whose name no server would take greets by an address', async (t) => {
@@ -115,13 +128,35 @@ test('a machine whose name no server would take greets by an address', async (t)
   assert.deepEqual(greetings, ['ops-1.example.org', '[127.0.0.1]', '[127.0.0.1]']);
 });
 
+test('a secret that holds an OAuth login brings the token with which the server lets in', async (t) => {
+  const asked: string[] = [];
+  const provider = createHttpServer(async (request, response) => {
+    asked.push(await text(request));
+    response.end(JSON.stringify({ access_token: 'token-1', expires_in: 3600 }));
+  }).listen(0, host);
+  await once(provider, 'listening');
+  t.after(() => provider.close());
+  const accessUrl = `http://${host}:${(provider.address() as AddressInfo).port}/token`;
+  const pass = JSON.stringify({ clientId: 'id', clientSecret: 'cs', refreshToken: 'rt', accessUrl });
+  const { port, mails } = await startMailServer(t, {
+    ...trusted,
+    authMethods: ['XOAUTH2'],
+    authOptional: false,
+    onAuth: ({ username, accessToken }, _session, done) =>
+      done(accessToken === 'token-1' ? null : new Error('no'), { user: username }),
+  });
+  await sendSmtpMail({ host, port, secure: false, auth: { user: 'ops', pass } }, MESSAGE);
+  assert.equal(mails.length, 1);
+  assert.match(asked.join(), /refresh_token=rt/);
+});
+
 test('nothing is sent past a bad certificate, and no password without TLS', async (t) => {
   const cases: [SMTPServerOptions, RegExp][] = [
     [{ ...unknown }, /certificate/],
     [{ ...unknown, secure: true }, /certificate/],
     [{ ...forOtherHost }, /altnames/],
     [{ ...forOtherHost, secure: true }, /altnames/],
-    [{ ...trusted, hideSTARTTLS: true }, /offers no TLS/],
+    [{ ...trusted, disabledCommands: ['STARTTLS'] }, /smtp STARTTLS failed/],
   ];
   for (const [options, failure] of cases) {
     const { port, logins, mails } = await startMailServer(t, options);
@@ -149,14 +184,4 @@ test('a server that refuses or hangs up fails the send', async (t) => {
     const { port } = server.address() as AddressInfo;
     await assert.rejects(sendSmtpMail({ host, port, secure: false }, MESSAGE), failure);
   }
-});
-
-test('a reply that comes byte by byte is read as one', async () => {
-  let feed = (_chunk: Uint8Array) => {};
-  const reply = makeLineReader((onChunk) => {
-    feed = onChunk;
-  })();
-  const text = '250-你好\r\n250 ready\r\n';
-  for (const byte of Buffer.from(text)) feed(Uint8Array.of(byte));
-  assert.equal(await reply, text);
 });

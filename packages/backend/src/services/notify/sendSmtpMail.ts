@@ -1,18 +1,20 @@
-import { connect, isIP, type Socket } from 'node:net';
-import { hostname } from 'node:os';
-import { connect as connectTls, TLSSocket } from 'node:tls';
 import type { SmtpSettings } from '@tovrel/shared/settings/settings.ts';
-import { withTimeLimit } from '../../util/async/withTimeLimit.ts';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
+import { createTransport } from 'nodemailer';
 import { secretEraser } from '../redaction/secretEraser.ts';
-import { envelopeAddress, type MailMessage, mailData } from './mailData.ts';
-import { makeLineReader } from './makeLineReader.ts';
 
-/** For each reply; the greeting's includes connecting. */
+/** For the connection, the greeting, and each reply behind them. */
 const REPLY_LIMIT_MS = 20_000;
 const QUOTED_REPLY_CHARS = 200;
-/** A machine may have another kind of name, which many servers refuse; an address they take. */
-const GREETING_NAME = /^[a-z\d.-]+$/i;
-const GREETING_ADDRESS = '[127.0.0.1]';
+
+export interface MailMessage {
+  /** A bare address, or a name with the address in angle brackets; so is each of `to`. */
+  from: string;
+  to: string[];
+  subject: string;
+  text: string;
+  html: string;
+}
 
 export interface SmtpServer {
   /** Also the name that its certificate must carry. */
@@ -28,77 +30,44 @@ export function smtpServerOf({ host, port, secure, user }: SmtpSettings, pass = 
 }
 
 /** Delivers one message over a connection of its own. Credentials travel only over TLS. */
-export async function sendSmtpMail(server: SmtpServer, message: MailMessage): Promise<string> {
-  const { host, port, secure, auth } = server;
-  // An address is no server name; the certificate is checked against `host` either way.
-  const identity = { host, servername: isIP(host) ? undefined : host };
-  let socket: Socket = secure ? connectTls({ ...identity, port }) : connect({ host, port });
-  let read = readerOf(socket);
-  // A refusal may repeat what it refuses.
-  const { erase } = secretEraser(auth ? [auth.pass, base64(auth.pass), plainLogin(auth)] : []);
-
-  const step = async (name: string, command: string | undefined, ...accepted: number[]) => {
-    if (command !== undefined) socket.write(`${command}\r\n`);
-    const reply = await withTimeLimit(read(), REPLY_LIMIT_MS, `smtp ${name} failed: no reply in time`);
-    if (accepted.includes(Number(reply.slice(0, 3)))) return reply;
-    throw new Error(`smtp ${name} failed: ${erase(reply).trim().slice(0, QUOTED_REPLY_CHARS)}`);
-  };
-
-  try {
-    const name = hostname();
-    const hello = `EHLO ${GREETING_NAME.test(name) ? name : GREETING_ADDRESS}`;
-    await step('greeting', undefined, 220);
-    let offers = await step('EHLO', hello, 250);
-    if (!secure && /starttls/i.test(offers)) {
-      await step('STARTTLS', 'STARTTLS', 220);
-      // Whatever came in the clear could be anybody's, and stays behind with the old reader.
-      socket.removeAllListeners('data');
-      socket = connectTls({ ...identity, socket });
-      read = readerOf(socket);
-      offers = await step('EHLO (post-TLS)', hello, 250);
-    }
-    if (auth) {
-      if (!(socket instanceof TLSSocket)) {
-        throw new Error('smtp AUTH LOGIN failed: the server offers no TLS, so the credentials were not sent');
-      }
-      if (knowsOnlyPlainLogin(offers)) {
-        await step('AUTH PLAIN', `AUTH PLAIN ${plainLogin(auth)}`, 235);
-      } else {
-        await step('AUTH LOGIN', 'AUTH LOGIN', 334);
-        await step('AUTH user', base64(auth.user), 334);
-        await step('AUTH pass', base64(auth.pass), 235);
-      }
-    }
-    await step('MAIL FROM', `MAIL FROM:<${envelopeAddress(message.from)}>`, 250);
-    for (const to of message.to) await step('RCPT TO', `RCPT TO:<${envelopeAddress(to)}>`, 250, 251);
-    await step('DATA', 'DATA', 354);
-    await step('message body', `${mailData(message)}\r\n.`, 250);
-  } catch (error) {
-    socket.destroy();
-    throw error;
-  }
-  socket.write('QUIT\r\n');
-  socket.destroySoon();
-  return 'smtp 250 sent';
-}
-
-/** Widespread servers offer LOGIN only after it has been switched on. */
-function knowsOnlyPlainLogin(offers: string): boolean {
-  const ways = /^250[ -]AUTH[ =](.*)$/im.exec(offers)?.[1] ?? '';
-  return /\bPLAIN\b/i.test(ways) && !/\bLOGIN\b/i.test(ways);
-}
-
-function plainLogin({ user, pass }: NonNullable<SmtpServer['auth']>): string {
-  return base64(`\0${user}\0${pass}`);
-}
-
-function base64(text: string): string {
-  return Buffer.from(text).toString('base64');
-}
-
-function readerOf(socket: Socket): () => Promise<string> {
-  return makeLineReader((onChunk, onFailure) => {
-    socket.on('data', onChunk).on('error', onFailure);
-    socket.on('close', () => onFailure(new Error('smtp server closed the connection')));
+export async function sendSmtpMail({ auth, ...server }: SmtpServer, message: MailMessage): Promise<string> {
+  const transport = createTransport({
+    ...server,
+    requireTLS: auth !== undefined,
+    auth: auth && loginOf(auth),
+    connectionTimeout: REPLY_LIMIT_MS,
+    greetingTimeout: REPLY_LIMIT_MS,
+    socketTimeout: REPLY_LIMIT_MS,
+    disableFileAccess: true,
+    disableUrlAccess: true,
   });
+  try {
+    const { rejected } = await transport.sendMail(message);
+    if (rejected.length > 0) throw new Error(`the server takes no mail for ${rejected.join(', ')}`);
+    return 'smtp 250 sent';
+  } catch (error) {
+    throw new Error(describe(error, auth));
+  }
+}
+
+/** Where the secret is a JSON object, it holds an OAuth login: `clientId`, `clientSecret`, `refreshToken`, `accessUrl`. */
+function loginOf({ user, pass }: { user: string; pass: string }) {
+  if (!pass.startsWith('{')) return { user, pass };
+  return { ...JSON.parse(pass), type: 'OAuth2' as const, user };
+}
+
+/** A refusal may repeat what it refuses. */
+function describe(error: unknown, auth: SmtpServer['auth']): string {
+  const { command, response } = error as { command?: string; response?: string };
+  const { erase } = secretEraser(auth ? secretsOf(auth) : []);
+  const step = !command || command === 'CONN' ? 'greeting' : command;
+  const reason = erase(response ?? messageOf(error)).trim();
+  return `smtp ${step} failed: ${reason.slice(0, QUOTED_REPLY_CHARS)}`;
+}
+
+function secretsOf(auth: NonNullable<SmtpServer['auth']>): string[] {
+  const { clientSecret = '', refreshToken = '' } = { clientSecret: '', refreshToken: '', ...loginOf(auth) };
+  const base64 = (text: string) => Buffer.from(text).toString('base64');
+  const plainLogin = base64(`\0${auth.user}\0${auth.pass}`);
+  return [auth.pass, base64(auth.pass), plainLogin, clientSecret, refreshToken].filter(Boolean);
 }
