@@ -45,6 +45,14 @@ export function hasMoreThanRights(listing: string): boolean {
   return /^-[rwxsStT-]{9}/m.test(listing) && !/^-[rwx-]{9}\.? +1 /m.test(listing);
 }
 
+/**
+ * Whether a program is likely to hold the file open and write on into it, which a new file in its place would never get: a
+ * log, and what is emptied, as by `> app.log`.
+ */
+export function isWrittenOn(path: string, content: string | Uint8Array): boolean {
+  return content.length === 0 || /\.log$|^\/var\/log\//i.test(path);
+}
+
 export function toFileStat(status: { isDirectory(): boolean; size: number; mode?: number }): FileStat {
   const rights = status.mode === undefined ? {} : { mode: status.mode & 0o777 };
   return status.isDirectory()

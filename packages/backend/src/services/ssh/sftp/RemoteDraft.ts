@@ -4,6 +4,7 @@ import { draftName } from '../../../util/disk/draftName.ts';
 import { markSpecial, refuseSpecialTarget } from '../../terminal/fileSystemEntries.ts';
 import { MAX_KEPT_BYTES } from '../../terminal/MAX_KEPT_BYTES.ts';
 import type { Draft } from './copyToDraft.ts';
+import { findOwnPath } from './findOwnPath.ts';
 import { readRange, writeRange } from './sftpRanges.ts';
 import {
   closeQuietly,
@@ -13,7 +14,6 @@ import {
   sftpFsetstat,
   sftpFstat,
   sftpOpen,
-  sftpRealpath,
   sftpReplace,
   sftpStat,
   sftpUnlink,
@@ -58,15 +58,17 @@ export class RemoteDraft implements Draft {
       const handle = await sftpOpen(sftp, path, SFTP_OPEN.createNew, { mode: mode & 0o777 });
       return new RemoteDraft(sftp, handle, path, path);
     } catch (error) {
-      const [existing, realPath] = await Promise.all([
+      const [existing, ownPath] = await Promise.all([
         sftpStat(sftp, path).catch(() => undefined),
-        sftpRealpath(sftp, path).catch(() => path),
+        findOwnPath(sftp, path),
       ]);
       if (!existing) throw error;
       refuseSpecialTarget(path, markSpecial(existing.mode));
-      const draftPath = realPath.replace(/[^/]*$/, draftName());
-      const handle = existing.isFile() ? await createBeside(sftp, draftPath, existing) : undefined;
-      if (handle) return new RemoteDraft(sftp, handle, draftPath, realPath);
+      if (ownPath && existing.isFile()) {
+        const draftPath = ownPath.replace(/[^/]*$/, draftName());
+        const handle = await createBeside(sftp, draftPath, existing);
+        if (handle) return new RemoteDraft(sftp, handle, draftPath, ownPath);
+      }
       const former = await readFormer(sftp, path, existing);
       return new RemoteDraft(sftp, await sftpOpen(sftp, path, SFTP_OPEN.truncate), path, path, former);
     }

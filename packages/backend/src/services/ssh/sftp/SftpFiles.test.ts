@@ -4,6 +4,7 @@ import { randomBytes } from 'node:crypto';
 import {
   chmodSync,
   chownSync,
+  linkSync,
   lstatSync,
   mkdirSync,
   readdirSync,
@@ -206,6 +207,38 @@ test('a file that cannot be replaced without taking something from it is written
   chownSync(path, uid, gid);
   await assert.rejects(backend.writeFile(tab.id, path, 'new'), /Permission denied/);
   assert.equal(readFileSync(path, 'utf8'), 'old');
+});
+
+test('a save over a busy host keeps the other names of its file', async (t) => {
+  const busy = await startSshServer();
+  t.after(() => busy.close());
+  const home = busy.homeOf('alice');
+  const path = join(home, 'file');
+  writeFileSync(path, 'old');
+  linkSync(path, join(home, 'other'));
+  const tab = await openSshTab(t, backend, busy);
+  await tab.until(/Initializing SFTP channel/);
+  writeFileSync(join(home, '.bashrc'), 'sleep 5');
+  await backend.writeFile(tab.id, path, 'new');
+  assert.equal(readFileSync(join(home, 'other'), 'utf8'), 'new');
+});
+
+test('a save and a copy over a link go to its file, also where the server does not tell which that is', async (t) => {
+  for (const requests of ['', '-P realpath']) {
+    const server = await startSshServer({ sftp: `/usr/lib/openssh/sftp-server ${requests}` });
+    t.after(() => server.close());
+    const home = server.homeOf('alice');
+    writeFileSync(join(home, 'file'), 'old');
+    writeFileSync(join(home, 'source'), 'copied');
+    symlinkSync('file', join(home, 'link'));
+    const tab = await openSshTab(t, backend, server);
+    await tab.until(/Initializing SFTP channel/);
+    await backend.writeFile(tab.id, join(home, 'link'), 'saved');
+    assert.equal(readFileSync(join(home, 'file'), 'utf8'), 'saved');
+    await backend.uploadFileFromLocalPath(tab.id, join(home, 'source'), join(home, 'link'));
+    assert.equal(readFileSync(join(home, 'file'), 'utf8'), 'copied');
+    assert.ok(lstatSync(join(home, 'link')).isSymbolicLink());
+  }
 });
 
 test('a draft that the server refuses to remove is removed by a later connection', async (t) => {

@@ -1,11 +1,13 @@
 import type { FileSystemEntry } from '@tovrel/shared/terminals/terminals.ts';
 import type { FileEntry, SFTPWrapper } from 'ssh2';
+import { TimeLimitError } from '../../../util/async/withTimeLimit.ts';
 import { quotePosixWord } from '../../../util/text/quotePosixWord.ts';
 import { chunkLength, chunkOffset, DEFAULT_CHUNK_BYTES } from '../../terminal/chunkBounds.ts';
 import {
   formatFileMode,
   formatModificationTime,
   hasMoreThanRights,
+  isWrittenOn,
   markSpecial,
   sortFileSystemEntries,
   toFileStat,
@@ -40,7 +42,7 @@ import {
   sftpStat,
 } from './sftpRequests.ts';
 
-/** On a machine that takes longer, a save does not wait to know whether its file has other names or an access list. */
+/** On a machine that takes longer to tell whether a file has other names or an access list, it is written in place. */
 const LISTING_LIMIT_MS = 3000;
 
 /** The file surface of SSH tabs. */
@@ -149,12 +151,13 @@ export class SftpFiles {
   async #replaceFile(ptyId: string, sftp: SFTPWrapper, path: string, bytes: Uint8Array): Promise<boolean> {
     const session = this.#sessions.get(ptyId);
     // What a file of Windows lets others do lies in lists that SFTP knows nothing of.
-    if (!session?.client || session.remoteOs === 'windows') return false;
+    if (!session?.client || session.remoteOs === 'windows' || isWrittenOn(path, bytes)) return false;
     // Start files that ask something get an end for an answer.
     const listing = execCollect(session.client, `ls -ldL -- ${quotePosixWord(path)}`, LISTING_LIMIT_MS, '');
     const mustStay = listing.then(
       ({ stdout }) => hasMoreThanRights(stdout),
-      () => false,
+      // One that refuses a second session never tells; of a busy one it is not known yet.
+      (error) => error instanceof TimeLimitError,
     );
     return replaceRemoteFile(sftp, path, bytes, {
       mustStay,

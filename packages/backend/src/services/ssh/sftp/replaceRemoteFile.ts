@@ -1,6 +1,7 @@
 import type { SFTPWrapper, Stats } from 'ssh2';
 import { draftName } from '../../../util/disk/draftName.ts';
 import { WholeFileError } from '../../terminal/WholeFileError.ts';
+import { findOwnPath } from './findOwnPath.ts';
 import { createBeside } from './RemoteDraft.ts';
 import { writeRange } from './sftpRanges.ts';
 import {
@@ -9,9 +10,7 @@ import {
   isNoSuchFile,
   SFTP_OPEN,
   sftpClose,
-  sftpLstat,
   sftpOpen,
-  sftpRealpath,
   sftpReplace,
   sftpStat,
   sftpUnlink,
@@ -37,15 +36,13 @@ export async function replaceRemoteFile(
   content: Uint8Array,
   { onDraft, onDraftGone, mustStay }: Replacement,
 ): Promise<boolean> {
-  const [existing, entry, realPath, hasMore] = await Promise.all([
+  const [existing, target, hasMore] = await Promise.all([
     sftpStat(sftp, path).catch(() => undefined),
-    sftpLstat(sftp, path).catch(() => undefined),
-    sftpRealpath(sftp, path).catch(() => path),
+    findOwnPath(sftp, path),
     mustStay,
   ]);
-  // A link to nothing gets its target, and a pipe or a device has no content to replace.
-  if (existing ? hasMore || !existing.isFile() : entry) return false;
-  const target = existing ? realPath : path;
+  // A pipe or a device has no content to replace.
+  if (!target || (existing && (hasMore || !existing.isFile()))) return false;
   const draftPath = target.replace(/[^/]*$/, draftName());
   onDraft(draftPath);
   let isReplaced = false;

@@ -4,9 +4,11 @@ import {
   appendFileSync,
   chmodSync,
   chownSync,
+  closeSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
+  openSync,
   readdirSync,
   readFileSync,
   rmSync,
@@ -14,6 +16,7 @@ import {
   symlinkSync,
   truncateSync,
   writeFileSync,
+  writeSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
@@ -116,6 +119,22 @@ test('refuses to create a file over another, and to wait at the other end of a p
   execFileSync('mkfifo', [pipe]);
   await assert.rejects(localFiles.readFile('', pipe), /is a pipe or a device/);
   await assert.rejects(localFiles.writeFile('', pipe, 'x'), { code: 'ENXIO' });
+});
+
+test('a program that holds its log open writes on into what a save has left', async (t) => {
+  const directory = temporaryDirectory(t);
+  for (const [name, text] of [
+    ['app.log', 'kept\n'],
+    ['app.out', ''],
+  ] as const) {
+    const path = join(directory, name);
+    const log = openSync(path, 'a');
+    t.after(() => closeSync(log));
+    writeSync(log, 'old\n');
+    await localFiles.writeFile('', path, text);
+    writeSync(log, 'new\n');
+    assert.equal(readFileSync(path, 'utf8'), `${text}new\n`);
+  }
 });
 
 test('a file that its owner has protected is not replaced either', async (t) => {

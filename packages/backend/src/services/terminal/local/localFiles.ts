@@ -20,6 +20,7 @@ import { chunkLength, chunkOffset } from '../chunkBounds.ts';
 import {
   formatFileMode,
   formatModificationTime,
+  isWrittenOn,
   markSpecial,
   sortFileSystemEntries,
   toFileStat,
@@ -145,7 +146,8 @@ export const localFiles: Required<Omit<TerminalFileSystemBackend, 'receiveFile'>
 };
 
 async function writeWhole(path: string, content: string | Uint8Array): Promise<void> {
-  if (!(await replaceLocalFile(path, content))) await writeFile(path, content, { flag: WRITE_ANEW });
+  const isReplaced = !isWrittenOn(path, content) && (await replaceLocalFile(path, content));
+  if (!isReplaced) await writeFile(path, content, { flag: WRITE_ANEW });
 }
 
 const TRAILING_SEPARATORS = process.platform === 'win32' ? /(?<=[^:\\/])[\\/]+$/ : /(?<=[^/])\/+$/;
