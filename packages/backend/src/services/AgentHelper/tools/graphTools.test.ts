@@ -1,13 +1,16 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { createToolContext } from '@tovrel/testing/agentTools.ts';
+import { createToolContext, openBashTab } from '@tovrel/testing/agentTools.ts';
 import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
 import type { z } from 'zod';
 import type { GraphToolExecutor, ToolExecutionContext } from '../ToolExecutionContext.ts';
 import { CommandApprovals } from './commands/CommandApprovals.ts';
 import { checkCommandPolicy } from './commands/commandPolicyCheck.ts';
+import { editFile } from './editTools.ts';
 import type { GraphNode } from './graphs/planGraph.ts';
 import * as graph from './graphTools.ts';
+import { runReadFile } from './readFile.ts';
+import { runCommand } from './terminalTools.ts';
 
 const planGraphTool = (args: z.input<typeof graph.planGraphSchema>) =>
   graph.planGraphTool(graph.planGraphSchema.parse(args));
@@ -130,6 +133,38 @@ test('a command that was refused has failed, and takes its dependents along', as
   const statuses = ['allowed [OK]', 'unwanted [FAILED]', 'forbidden [FAILED]', 'next [SKIPPED]'];
   assert.deepEqual(statusesIn(report), statuses);
   assert.match(report, /\nUser rejected command: unwanted\n[\s\S]*\nCommand blocked by policy: forbidden\n/);
+});
+
+test('what a tool reports as failed takes its dependents along', async (t) => {
+  const { terminalService, tab } = await openBashTab(t);
+  const tools: Record<string, (args: never, context: ToolExecutionContext) => Promise<string>> = {
+    exec_command: runCommand,
+    read_file: async (args, context) => (await runReadFile(args, context, { image: false })).resultText,
+    edit_file: editFile,
+  };
+  const call = (id: string, tool: string, args: object) =>
+    node(id, undefined, { tool, args: { tabIdOrName: tab.id, ...args } });
+  const nodes = [
+    call('good', 'exec_command', { command: 'true' }),
+    call('bad', 'exec_command', { command: '(exit 3)' }),
+    call('gone', 'exec_command', { command: 'true', tabIdOrName: 'web-9' }),
+    call('missing', 'read_file', { filePath: '/nowhere' }),
+    call('unedited', 'edit_file', { filePath: '/nowhere', oldString: 'a', newString: 'b' }),
+    node('after-good', ['good']),
+    node('after-bad', ['bad']),
+  ];
+  const { context } = createToolContext(terminalService, {
+    __graphToolExecutor: {
+      executeToolByName: (call, nodeContext) =>
+        tools[call.name]?.(call.args as never, nodeContext) ?? say(call, nodeContext),
+    },
+  });
+  assert.deepEqual(statusesIn(await runGraphTool({ nodes }, context)), [
+    'good [OK]',
+    ...['bad', 'gone', 'missing', 'unedited'].map((id) => `${id} [FAILED]`),
+    'after-bad [SKIPPED]',
+    'after-good [OK]',
+  ]);
 });
 
 test('a stopped run starts no further group', async () => {

@@ -1,3 +1,4 @@
+import type { AgentEvent } from '@tovrel/shared/chat/agentEvents.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { TurnQueue } from '@tovrel/shared/util/TurnQueue.ts';
 import { abortIfNeeded } from '../../../../util/async/abort.ts';
@@ -8,6 +9,8 @@ import type { GraphNode, GraphPlan } from './planGraph.ts';
 const GRAPH_NODE_TIMEOUT_MS = 120_000;
 /** What the report shows of each result, in characters; later nodes get all of it. */
 const MAX_OUTPUT_LENGTH = 1500;
+/** How an answer begins that says why a tool could not do its work. */
+const SAYS_FAILURE = /^(?:Error: |Failed to |Playbook "[^\n]*" (?:FAILED|could not run))/;
 
 interface NodeOutcome {
   id: string;
@@ -53,7 +56,7 @@ export async function runGraph(
   return report([...outcomes.values()], isAborted);
 }
 
-/** A node fails when its tool does or may not act; what else the tool says in words is for the model to judge. */
+/** A node fails when its tool does, may not act, or reports a failure. */
 async function runNode(
   { id, tool: name, args }: GraphNode,
   results: ReadonlyMap<string, string>,
@@ -62,17 +65,17 @@ async function runNode(
   questions: TurnQueue,
 ): Promise<NodeOutcome> {
   const over = new AbortController();
-  let isRefused = false;
+  let hasFailed = false;
   try {
     const call = executor.executeToolByName(
       { name, args: resolveNodeArgs(args, results) },
-      askingInTurn(context, questions, over.signal, () => {
-        isRefused = true;
+      watched(context, questions, over.signal, () => {
+        hasFailed = true;
       }),
     );
     const message = `node timeout ${GRAPH_NODE_TIMEOUT_MS}ms`;
     const output = await withTimeLimit(call, GRAPH_NODE_TIMEOUT_MS, message);
-    return { id, status: isRefused ? 'failed' : 'ok', output };
+    return { id, status: hasFailed || SAYS_FAILURE.test(output) ? 'failed' : 'ok', output };
   } catch (error) {
     return { id, status: 'failed', output: messageOf(error) };
   } finally {
@@ -80,29 +83,47 @@ async function runNode(
   }
 }
 
+/** As in a playbook, a command whose exit code was not seen has not succeeded. */
+function isFailure(event: AgentEvent): boolean {
+  switch (event.type) {
+    case 'command_finished':
+      return !event.isNowait && (event.exitCode !== 0 || event.unseen !== undefined);
+    case 'file_edit':
+      return event.action === 'error';
+    case 'file_read':
+      return event.level === 'warning';
+    default:
+      return false;
+  }
+}
+
 /**
- * Has the user asked about one command of the graph at a time, and about none of a node that is over: what the report
- * calls failed must not start later.
+ * Hears what a node's tool reports and what it may not do. The user is asked about one command of the graph at a time, and
+ * about none of a node that is over: what the report calls failed must not start later.
  */
-function askingInTurn(
+function watched(
   context: ToolExecutionContext,
   questions: TurnQueue,
   over: AbortSignal,
-  onRefused: () => void,
+  onFailure: () => void,
 ): ToolExecutionContext {
   const policy = context.commandPolicyService;
   return {
     ...context,
+    sendEvent: (sessionId, event) => {
+      if (isFailure(event)) onFailure();
+      context.sendEvent(sessionId, event);
+    },
     commandPolicyService: {
       evaluate: async (...line) => {
         const decision = await policy.evaluate(...line);
-        if (decision === 'deny') onRefused();
+        if (decision === 'deny') onFailure();
         return decision;
       },
       requestApproval: async (request) => {
         const signal = request.signal ? AbortSignal.any([request.signal, over]) : over;
         const isApproved = await questions.run(() => policy.requestApproval({ ...request, signal }));
-        if (!isApproved) onRefused();
+        if (!isApproved) onFailure();
         return isApproved;
       },
     },
