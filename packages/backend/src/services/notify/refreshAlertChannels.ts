@@ -6,6 +6,8 @@ import { buildChannels, type ChannelSources } from './ChannelSources.ts';
 import { httpFetch } from './httpFetch.ts';
 import { sendSmtpMail, smtpServerOf } from './sendSmtpMail.ts';
 
+const WEBHOOK_CHANNELS = { slack: slackChannel, teams: teamsChannel };
+
 /** Replaces the contents of `channels`, the very list that the alert service reads, by what the settings name. */
 export function refreshAlertChannels(channels: AlertChannel[], sources: ChannelSources): void {
   try {
@@ -40,5 +42,5 @@ function buildChannel(
   if (!secret) {
     return `channel ${id} skipped — secret "${secretRef ?? ''}" unavailable (vault locked or missing)`;
   }
-  return (type === 'teams' ? teamsChannel : slackChannel)({ webhookUrl: secret, minSeverity }, http);
+  return WEBHOOK_CHANNELS[type]({ webhookUrl: secret, minSeverity }, http);
 }

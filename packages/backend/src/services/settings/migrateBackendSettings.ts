@@ -4,43 +4,44 @@ import { deepMerge } from './deepMerge.ts';
 import { DEFAULT_BACKEND_SETTINGS } from './defaultSettings.ts';
 import { normalizeBackendSettings } from './normalizeBackendSettings.ts';
 
-const PERSISTED_KEYS = [
-  'schemaVersion',
-  'commandPolicyMode',
-  'tools',
-  'model',
-  'baseUrl',
-  'apiKey',
-  'models',
-  'connections',
-  'automation',
-  'sessionLogging',
-  'cost',
-  'alerts',
-  'oncall',
-  'cloud',
-  'pellamar',
-  'webIntel',
-  'nats',
-  'cindral',
-  'ostrand',
-  'trelk',
-  'zavio',
-  'veldra',
-  'gateway',
-  'layout',
-  'recursionLimit',
-  'memory',
-  'agentSettings',
-  'debugMode',
-  'experimental',
-] as const satisfies (keyof BackendSettings)[];
+/** The compiler asks for each new member, which would be dropped otherwise. */
+const PERSISTED = {
+  schemaVersion: true,
+  commandPolicyMode: true,
+  tools: true,
+  model: true,
+  baseUrl: true,
+  apiKey: true,
+  models: true,
+  connections: true,
+  automation: true,
+  sessionLogging: true,
+  cost: true,
+  alerts: true,
+  oncall: true,
+  cloud: true,
+  pellamar: true,
+  webIntel: true,
+  nats: true,
+  cindral: true,
+  ostrand: true,
+  trelk: true,
+  zavio: true,
+  veldra: true,
+  gateway: true,
+  layout: true,
+  recursionLimit: true,
+  memory: true,
+  agentSettings: true,
+  debugMode: true,
+  experimental: true,
+} satisfies Record<keyof BackendSettings, true>;
 
 /** The document's own members; whatever else a file or a patch carries is left behind. */
 export function pickBackendSnapshot(raw: unknown): PlainObject {
   if (!isPlainObject(raw)) return {};
   const picked: PlainObject = {};
-  for (const key of PERSISTED_KEYS) {
+  for (const key of Object.keys(PERSISTED)) {
     if (raw[key] !== undefined) picked[key] = raw[key];
   }
   return withStdinToolName(picked);
