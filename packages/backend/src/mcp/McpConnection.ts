@@ -1,5 +1,5 @@
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
-import { SSEClientTransport } from '@modelcontextprotocol/sdk/client/sse.js';
+import { SSEClientTransport, SseError } from '@modelcontextprotocol/sdk/client/sse.js';
 import { getDefaultEnvironment } from '@modelcontextprotocol/sdk/client/stdio.js';
 import {
   StreamableHTTPClientTransport,
@@ -34,6 +34,9 @@ const MAX_BINARY_CHARS = 1000;
 /** No model can choose among more tools, and no list that ends has more pages. */
 const MAX_TOOLS = 1000;
 const MAX_TOOL_PAGES = 100;
+
+const LOGIN_ADVICE =
+  'The server asks for a login. Put its token into "headers", or have the browser log in: instead of "url" write "command": "npx" and "args": ["-y", "mcp-remote", URL].';
 
 /** One connection to one MCP server. It is opened once, and whoever opened it closes it. */
 export class McpConnection {
@@ -79,7 +82,7 @@ export class McpConnection {
       };
     } catch (error) {
       await this.close();
-      const message = messageOf(error);
+      const message = asksForLogin(error) ? `${messageOf(error)}\n${LOGIN_ADVICE}` : messageOf(error);
       const trimmed = lastWords.trim();
       // Without its cause, in which the credentials stand too.
       throw this.#toError(trimmed ? `${message}\n[stderr] ${trimmed}` : message);
@@ -151,6 +154,10 @@ export class McpConnection {
   #toError(message: string): Error {
     return new Error(this.#eraser.erase(message));
   }
+}
+
+function asksForLogin(error: unknown): boolean {
+  return (error instanceof StreamableHTTPError || error instanceof SseError) && error.code === 401;
 }
 
 /** The protocol asks for status 404; most servers answer 400. */

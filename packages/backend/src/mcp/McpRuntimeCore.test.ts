@@ -195,6 +195,23 @@ test('servers are reached over HTTP with their headers', async (t) => {
   assert.deepEqual(statuses(runtime.getSummaries()), ['streamed error', 'events connected']);
 });
 
+test('a hosted server that asks for a login says how to log in', async (t) => {
+  const http = createServer((_request, response) => {
+    response.writeHead(401, { 'WWW-Authenticate': 'Bearer error="invalid_token"' });
+    response.end('{"error":"invalid_token","error_description":"Missing or invalid access token"}');
+  });
+  http.listen(0, '127.0.0.1');
+  await once(http, 'listening');
+  t.after(() => http.close());
+  const url = `http://127.0.0.1:${(http.address() as AddressInfo).port}/mcp`;
+  const { runtime } = createRuntime(t, {
+    streamed: { url, enable: true },
+    events: { serverUrl: url, enable: true },
+  });
+  for (const { error } of await runtime.reloadAll())
+    assert.match(error ?? '', /asks for a login.*mcp-remote/);
+});
+
 test('a server that has died, or was not there yet, comes back by itself; one that is switched off does not', async (t) => {
   const port = await findFreePort();
   const { runtime } = createRuntime(t, {
@@ -309,7 +326,7 @@ test('no error, log line or answer repeats the credentials of an entry', async (
   });
   const summaries = await runtime.reloadAll();
   const answer = String(await runtime.invokeTool('alive__process', {}));
-  assert.match(summaries[0]!.error!, /No: .*token=\[REDACTED\] \[REDACTED\]$/);
+  assert.match(summaries[0]!.error!, /No: .*token=\[REDACTED\] \[REDACTED\]$/m);
   assert.equal(JSON.parse(answer).env.DATABASE, 'pg://ann:[REDACTED]@db/x');
   assert.doesNotMatch(JSON.stringify([summaries, details, answer]), /hush/);
 });
