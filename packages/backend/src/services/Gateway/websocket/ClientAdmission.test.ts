@@ -68,13 +68,26 @@ test('wrong tokens lock an address out, also for the right one', async () => {
   assert.equal(await admission.admit(requestFrom('127.0.0.1')), true);
 });
 
-test('behind a proxy on this machine the right token waits for no wrong one', async () => {
+test('behind a proxy on this machine wrong tokens lock out the client that it names, and nobody else', async () => {
+  const { admission, reasons } = admissionWith({
+    rateLimiter: new GatewayRateLimiter({ authFailureLimit: 2 }),
+  });
+  const relayed = (client: string, token: string) =>
+    admission.admit(requestFrom('127.0.0.1', { 'x-forwarded-for': client, 'x-access-token': token }));
+  // What stands before the last address was sent by the client itself.
+  for (const invented of ['1.1.1.1', '2.2.2.2']) await relayed(`${invented}, 203.0.113.7`, 'wrong');
+  assert.equal(await relayed('203.0.113.7', TOKEN), false);
+  assert.equal(await relayed('203.0.113.7, 203.0.113.8', TOKEN), true);
+  assert.equal(reasons.at(-1), 'locked-out');
+});
+
+test('behind a proxy that names nobody the right token waits for no wrong one', async () => {
   const { promise: neverChecked } = Promise.withResolvers<boolean>();
   const { admission } = admissionWith({
     accessTokenAuth: { verifyToken: async (token) => token === TOKEN || neverChecked },
   });
   const relayed = (token: string) =>
-    admission.admit(requestFrom('127.0.0.1', { 'x-forwarded-for': '203.0.113.7', 'x-access-token': token }));
+    admission.admit(requestFrom('127.0.0.1', { via: '1.1 proxy', 'x-access-token': token }));
   void relayed('wrong');
   assert.equal(await relayed(TOKEN), true);
 });

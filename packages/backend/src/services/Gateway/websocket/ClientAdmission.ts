@@ -32,8 +32,18 @@ export interface ClientAdmissionOptions {
 type AdmissionRequest = Pick<IncomingMessage, 'headers' | 'url'> & { socket: { remoteAddress?: string } };
 
 /** The peer's network address; request headers play no part in it. */
-export function clientAddress(request: AdmissionRequest): string {
+function clientAddress(request: AdmissionRequest): string {
   return request.socket.remoteAddress || 'unknown';
+}
+
+/**
+ * The address whose attempts and requests are counted together. Behind a proxy of this machine that is the one that the
+ * proxy names last, before which the client may have written anything.
+ */
+export function countedAddress(request: AdmissionRequest): string {
+  const address = clientAddress(request);
+  const forwarded = [request.headers['x-forwarded-for'] ?? []].flat().join(',');
+  return (isLoopbackAddress(address) && forwarded.split(',').at(-1)?.trim()) || address;
 }
 
 /** What proxies add. Anybody can send them, so they only ever take trust away. */
@@ -68,7 +78,7 @@ export class ClientAdmission {
     const reason = this.#ipFilterRefusal(request) ?? (await this.#tokenRefusal(request));
     if (reason === undefined) return true;
     this.#options.logger.warn(
-      `[WebSocketGatewayAdapter] Rejected client ${clientAddress(request)}: ${reason}`,
+      `[WebSocketGatewayAdapter] Rejected client ${countedAddress(request)}: ${reason}`,
     );
     return false;
   }
@@ -112,9 +122,9 @@ export class ClientAdmission {
   async #tokenRefusal(request: AdmissionRequest): Promise<string | undefined> {
     const { accessTokenAuth } = this.#options;
     if (!accessTokenAuth || !this.needsToken(request)) return undefined;
-    const clientKey = clientAddress(request);
+    const clientKey = countedAddress(request);
     const judge = () => this.#judgeToken(request, clientKey, accessTokenAuth);
-    // Everybody behind a proxy comes from this address: the right token does not queue behind a stranger's wrong ones.
+    // Everybody behind a proxy that names nobody comes from here: the right token does not queue behind wrong ones.
     if (isLoopbackAddress(clientKey)) return judge();
     // One token of a client at a time: a thousand at once would all be tried before the first failures count.
     return this.#verifications.take([clientKey], judge);
@@ -126,7 +136,7 @@ export class ClientAdmission {
     accessTokenAuth: AccessTokenAuth,
   ): Promise<string | undefined> {
     const { rateLimiter, logger } = this.#options;
-    // The loopback address stands for everybody behind a proxy, and a stranger must not shut the others out.
+    // The loopback address stands for everybody behind such a proxy, and a stranger must not shut the others out.
     if (rateLimiter?.isLockedOut(clientKey) && !isLoopbackAddress(clientKey)) return 'locked-out';
 
     const token = extractAccessToken(request);

@@ -8,7 +8,7 @@ import { WebSocketRpcError } from '../WebSocketRpcError.ts';
 import {
   type AccessTokenAuth,
   ClientAdmission,
-  clientAddress,
+  countedAddress,
   type GatewayIpFilter,
   isFromThisMachine,
 } from './ClientAdmission.ts';
@@ -133,7 +133,7 @@ export class WebSocketGatewayAdapter {
         socket.on('message', (data: RawData) => {
           // One that was told to leave may go on sending.
           if (!this.#sockets.has(socket)) return;
-          void this.#handleIncomingMessage(connection, clientAddress(request), data);
+          void this.#handleIncomingMessage(connection, countedAddress(request), data);
         });
         socket.resume();
       })
@@ -159,7 +159,7 @@ export class WebSocketGatewayAdapter {
     const transport = new WebSocketClientTransport(socket, this.#logger, request.socket);
     this.#sockets.set(socket, transport.id);
     this.#registry.registerTransport(transport);
-    const address = clientAddress(request);
+    const address = countedAddress(request);
     const connection = new GatewayConnection({
       isSameMachine: isFromThisMachine(request),
       scopes,
@@ -176,7 +176,9 @@ export class WebSocketGatewayAdapter {
   #watchToken(socket: GatewaySocket, request: IncomingMessage): void {
     const timer = setInterval(async () => {
       if (!(await this.#admission.hasLostToken(request)) || !this.#sockets.has(socket)) return;
-      this.#logger.warn(`[WebSocketGatewayAdapter] Token withdrawn: ${clientAddress(request)} has to leave.`);
+      this.#logger.warn(
+        `[WebSocketGatewayAdapter] Token withdrawn: ${countedAddress(request)} has to leave.`,
+      );
       this.#cleanupSocket(socket);
       socket.close(CLOSE_POLICY_VIOLATION, 'Unauthorized');
     }, TOKEN_CHECK_MS).unref();
