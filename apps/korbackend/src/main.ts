@@ -1,9 +1,11 @@
 import { StartRefusal } from '@tovrel/backend/runtimes/korbackend/startChecks.ts';
+import { stampConsole } from '@tovrel/backend/util/stampConsole.ts';
 import { surviveFailures } from '@tovrel/backend/util/surviveFailures.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
 
 const log = logger('korbackend');
 
+stampConsole();
 // At once: plugins run already during the start.
 surviveFailures(log);
 

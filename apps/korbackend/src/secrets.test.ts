@@ -42,7 +42,7 @@ async function startTalkativeMailServer(t: TestContext) {
   const certificateFile = join(temporaryDirectory(t), 'certificate.pem');
   writeFileSync(certificateFile, certificate.cert);
   const server = createTlsServer(certificate, (socket) => {
-    const replies = ['250 hello', '334 user', '334 password'];
+    const replies = ['250-hello\r\n250 AUTH LOGIN', '334 user', '334 password'];
     socket.write('220 ready\r\n');
     createInterface(socket)
       .on('line', (line) => socket.write(`${replies.shift() ?? `535 not ${line} (${atob(line)})`}\r\n`))
@@ -138,7 +138,7 @@ test('secrets that are used, and that their receivers repeat, are in no answer, 
 
   const paths = [`/hook/${MARK}`, `/bot${secrets.telegram}/sendMessage`];
   assert.deepEqual(asked, [...paths, ...paths]);
-  assert.match(JSON.stringify(answers), /AUTH pass failed: 535 not .*telegram page 500: Cannot POST/);
+  assert.match(JSON.stringify(answers), /AUTH LOGIN failed: 535 not .*telegram page 500: Cannot POST/);
   assert.ok(filesHolding(server.dataDir, '42-done').includes('session-logs/local-main.log'));
   const told = { answers, pushes: client.pushes, log: server.output(), requests: model.requests };
   for (const secret of [MARK, btoa(secrets.smtp)]) {

@@ -38,9 +38,9 @@ const PROBE_TIMEOUTS: ProbeTimeouts = {
   models: 8000,
 };
 
-/** A PNG file of one transparent pixel. */
-const TINY_IMAGE_BASE64 =
-  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAQAAAC1HAwCAAAAC0lEQVR4nGNgYAAAAAMAAbitOmMAAAAASUVORK5CYII=';
+/** A black PNG file of 64 by 64 pixels: models that cut pictures into tiles refuse one that is smaller than a tile. */
+const SMALL_IMAGE_BASE64 =
+  'iVBORw0KGgoAAAANSUhEUgAAAEAAAABAAQAAAACCEkxzAAAAD0lEQVR42mNgGAWjgHwAAAJAAAHgTR1EAAAAAElFTkSuQmCC';
 
 const STRUCTURED_PROBE_SCHEMA = z.object({
   ok: z.boolean().describe('Whether the probe request succeeded.'),
@@ -139,7 +139,7 @@ export class ModelCapabilityService {
         type: 'text',
         text: 'Do not think. Ignore the image content and reply immediately with exactly: OK',
       },
-      { type: 'image_url', image_url: { url: `data:image/png;base64,${TINY_IMAGE_BASE64}` } },
+      { type: 'image_url', image_url: { url: `data:image/png;base64,${SMALL_IMAGE_BASE64}` } },
     ]);
     return runCheck(entry, this.#timeouts.image, (signal) =>
       expectAnyChunk(
