@@ -8,7 +8,6 @@ import type { TestContext } from 'node:test';
 import { allElements, firstText, parseXml, type XmlElement } from '@tovrel/backend/services/winrm/xml.ts';
 import { createCertificate } from '../network/createCertificate.ts';
 import type { WindowsMachine } from './wsmanHost.ts';
-import { type WindowsAccount, WsmanLogins } from './wsmanLogins.ts';
 import { PowerShellPool, type PowerShellStatement } from './wsmanPowerShell.ts';
 import { type Answer, fault, type Refusal, SHELL_NAMESPACE, SHELL_NOT_FOUND, Shell } from './wsmanShell.ts';
 
@@ -23,7 +22,9 @@ export interface WsmanServerOptions extends Partial<Omit<WindowsMachine, 'ran'>>
   clockSpeed?: number;
 }
 
-export interface WsmanServer extends WindowsAccount {
+export interface WsmanServer {
+  readonly user: string;
+  readonly password: string;
   readonly host: string;
   readonly port: number;
   /** The commands that have run on the machine, in order. */
@@ -43,9 +44,13 @@ export interface WsmanServer extends WindowsAccount {
 }
 
 const HOST = '127.0.0.1';
-const ACCOUNT: WindowsAccount = { domain: 'CORP', user: 'alice', password: 'open: <sesame> & "more"' };
+const ACCOUNT = { user: 'alice', password: 'open: <sesame> & "more"' };
+const AUTHORIZATION = `Basic ${Buffer.from(`${ACCOUNT.user}:${ACCOUNT.password}`).toString('base64')}`;
 
-/** A Windows host's "/wsman" endpoint with a small machine behind it; it ends with the test. */
+/**
+ * A Windows host's "/wsman" endpoint with a small machine behind it, for what a real one can't be made to do: lose shells
+ * and connections, or refuse a request. It takes Basic only. It ends with the test.
+ */
 export async function startWsmanServer(
   t: TestContext,
   options: WsmanServerOptions = {},
@@ -72,7 +77,6 @@ class Endpoint {
   readonly #machine: WindowsMachine;
   readonly #statements: Readonly<Record<string, PowerShellStatement>>;
   readonly #clockSpeed: number;
-  readonly #logins = new WsmanLogins(ACCOUNT);
   readonly #shells = new Map<string, Shell>();
   readonly #refusals = new Map<Operation, Refusal[]>();
   readonly #cuts = new Set<Operation>();
@@ -115,9 +119,8 @@ class Endpoint {
 
   async handle(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const body = await readText(request);
-    const offers = this.#logins.check(request);
-    if (offers) {
-      response.writeHead(401, { 'WWW-Authenticate': offers }).end();
+    if (request.headers.authorization !== AUTHORIZATION) {
+      response.writeHead(401, { 'WWW-Authenticate': 'Basic realm="WSMAN"' }).end();
       return;
     }
     const envelope = parseXml(body);

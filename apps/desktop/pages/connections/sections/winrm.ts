@@ -25,7 +25,7 @@ export const winrm: ConnectionManagerSectionDefinition<SavedWinrmConnection, Dra
     username: 'Administrator',
     password: '',
     transport: 'http',
-    auth: 'basic',
+    auth: 'ntlm',
   }),
   saveDraft: (store, draft, opened) =>
     store.saveWinrmConnection({ ...draft, port: portOr(draft.port, HTTP_PORT) }, opened),

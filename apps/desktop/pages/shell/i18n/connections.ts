@@ -134,7 +134,10 @@ export const connections = {
       basic: ['Auth: Basic (lab / workgroup)', '认证：Basic（实验室 / 工作组）'],
       ntlm: ['Auth: NTLMv2', '认证：NTLMv2'],
       negotiate: ['Auth: Negotiate (NTLM / Kerberos)', '认证：Negotiate（NTLM / Kerberos）'],
-      kerberos: ['Auth: Kerberos (GSSAPI, falls back to NTLM)', '认证：Kerberos（GSSAPI，可回退到 NTLM）'],
+      kerberos: [
+        'Auth: Kerberos (a ticket, over HTTPS; else NTLM)',
+        '认证：Kerberos（需要票据和 HTTPS，否则使用 NTLM）',
+      ],
     },
   },
 

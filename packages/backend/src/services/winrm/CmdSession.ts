@@ -1,3 +1,4 @@
+import { LoginRefusal } from './LoginRefusal.ts';
 import type { RunOptions } from './RunLimit.ts';
 import {
   type CommandResult,
@@ -75,8 +76,9 @@ export class CmdSession implements WindowsSession {
         const isRefused = isRefusedCommand(error);
         // What its caller has given up must not run on beside the next command.
         if (shellId && (isRefused || options.signal?.aborted)) await this.#deleteShell(shellId);
-        const hasStarted = shellId !== undefined && !isRefused;
-        if (isRepeated || hasStarted || options.signal?.aborted) throw error;
+        const mayHaveStarted = shellId !== undefined && !isRefused;
+        const isHopeless = error instanceof LoginRefusal || options.signal?.aborted;
+        if (isRepeated || mayHaveStarted || isHopeless) throw error;
       }
     }
   }

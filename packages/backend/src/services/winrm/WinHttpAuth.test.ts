@@ -1,122 +1,147 @@
 import assert from 'node:assert/strict';
-import { execFile } from 'node:child_process';
 import { once } from 'node:events';
 import { createServer, type RequestListener } from 'node:http';
 import { createServer as createHttpsServer } from 'node:https';
-import type { AddressInfo } from 'node:net';
+import { type AddressInfo, connect, type Server } from 'node:net';
 import { type TestContext, test } from 'node:test';
-import { getCACertificates, setDefaultCACertificates } from 'node:tls';
-import { promisify } from 'node:util';
+import { createServer as createTlsServer, getCACertificates, setDefaultCACertificates } from 'node:tls';
+import { lacks } from '@tovrel/testing/lacks.ts';
 import { createCertificate } from '@tovrel/testing/network/createCertificate.ts';
-import { startWsmanServer, type WsmanServer } from '@tovrel/testing/wsman/wsmanServer.ts';
+import { startTcpRelay } from '@tovrel/testing/network/tcpRelay.ts';
+import { startWinrmHost } from '@tovrel/testing/wsman/startWinrmHost.ts';
 import { WinHttpAuth, type WinHttpOptions } from './WinHttpAuth.ts';
+import { WinRMTransport } from './WinRMTransport.ts';
 
-/** The host has no such shell, which it says only to those whom it lets in. */
-const DELETE = '<Envelope><Action>Delete</Action><Selector Name="ShellId">1</Selector></Envelope>';
-const LET_IN = 500;
+const HTTP = { transport: 'http' } as const;
+const skip = lacks('winrm-host');
 
-function connect(server: WsmanServer, changes: Partial<WinHttpOptions> = {}): WinHttpAuth {
-  const { host, port, user, password } = server;
-  return new WinHttpAuth({ host, port, username: user, password, transport: 'http', ...changes });
-}
+/** What the host says, and only to those whom it lets in: it has no cmd shells. */
+const LET_IN = /serves PowerShell only/;
 
-test('the test host and another NTLM client agree on who is who', async (t) => {
-  const { host, port, user, password } = await startWsmanServer(t);
-  const post = async (login: string) => {
-    const url = `http://${host}:${port}/wsman`;
-    const { stdout } = await promisify(execFile)('curl', [
-      ...['--silent', '--ntlm', '--user', login, '--data', DELETE],
-      ...['--output', '/dev/null', '--write-out', '%{http_code}', url],
-    ]);
-    return Number(stdout);
-  };
-  assert.equal(await post(`${user}:${password}`), LET_IN);
-  assert.equal(await post(`OTHER\\${user}:${password}`), LET_IN);
-  assert.equal(await post(`${user}:${password}!`), 401);
-});
+const answerTo = (options: WinHttpOptions) =>
+  new WinRMTransport(options).ping().then(
+    () => 'a shell',
+    (error: Error) => error.message,
+  );
 
-test('every scheme and form of the user name is let in, and a wrong password is not', async (t) => {
-  const server = await startWsmanServer(t);
-  const cases: [changes: Partial<WinHttpOptions>, status: number][] = [
-    [{}, LET_IN],
+test('a Windows host as it is installed lets in who has the password, and blames it only if it is wrong', {
+  skip,
+}, async (t) => {
+  const host = await startWinrmHost(t);
+  const refused = (name: string) => new RegExp(`^127\\.0\\.0\\.1 refused the password of "${name}"\\.`);
+  const cases: [changes: Partial<WinHttpOptions>, answer: RegExp][] = [
+    [{ username: 'alice' }, LET_IN],
     [{ username: 'CORP\\alice' }, LET_IN],
-    [{ username: 'OTHER\\alice', domain: 'CORP' }, LET_IN],
-    [{ password: 'wrong' }, 401],
-    [{ auth: 'ntlm' }, LET_IN],
-    [{ auth: 'negotiate', username: 'CORP\\alice' }, LET_IN],
-    [{ auth: 'ntlm', username: 'alice@corp.example' }, LET_IN],
-    [{ auth: 'ntlm', password: 'wrong' }, 401],
-    // Nobody here has a ticket, so the password has to do.
+    [{ username: 'corp\\Alice', domain: 'OTHER' }, LET_IN],
+    [{ username: 'alice@corp' }, LET_IN],
+    [{ username: 'alice', domain: 'CORP', auth: 'negotiate' }, LET_IN],
+    // What would encrypt over HTTP with a ticket is missing.
     [{ auth: 'kerberos' }, LET_IN],
+    [{ username: 'alice', password: 'wrong' }, refused('alice')],
+    [{ username: 'bob' }, refused('bob')],
+    [{ auth: 'basic' }, /^127\.0\.0\.1 takes no Basic login; choose NTLM under Connections/],
+    [{ auth: undefined }, /takes no Basic login; choose NTLM/],
   ];
-  for (const [changes, status] of cases) {
-    assert.equal((await connect(server, changes).post(DELETE)).status, status, JSON.stringify(changes));
-  }
-});
-
-test('requests that overlap do not break each other’s handshake', async (t) => {
-  const server = await startWsmanServer(t);
-  const http = connect(server, { auth: 'ntlm' });
-  for (let round = 0; round < 2; round++) {
-    const answers = await Promise.all(Array.from({ length: 5 }, () => http.post(DELETE)));
-    assert.deepEqual(
-      answers.map(({ status }) => status),
-      Array(5).fill(LET_IN),
+  for (const [changes, answer] of cases) {
+    assert.match(
+      await answerTo({ ...host, ...HTTP, auth: 'ntlm', ...changes }),
+      answer,
+      JSON.stringify(changes),
     );
   }
 });
 
-test('a certificate that nobody has signed is accepted only on request', async (t) => {
-  const server = await startWsmanServer(t, { https: true });
-  await assert.rejects(connect(server, { transport: 'https' }).post(DELETE), {
-    message: /does not trust the certificate of .*DEPTH_ZERO_SELF_SIGNED_CERT.*NODE_EXTRA_CA_CERTS/,
+test('a login lasts as long as its connection, and requests that overlap have one each', {
+  skip,
+}, async (t) => {
+  const host = await startWinrmHost(t);
+  const relay = await startTcpRelay(host.port);
+  t.after(() => relay.close());
+  const transport = new WinRMTransport({ ...host, ...HTTP, port: relay.port, auth: 'ntlm' });
+  const pings = (count: number) =>
+    Promise.all(Array.from({ length: count }, () => assert.rejects(transport.ping(), LET_IN)));
+  await pings(3);
+  await pings(3);
+  assert.equal(relay.accepted, 3);
+  relay.cut();
+  await assert.rejects(transport.ping());
+  await pings(3);
+});
+
+async function listen(t: TestContext, server: Server): Promise<number> {
+  server.listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  t.after(() => server.close());
+  return (server.address() as AddressInfo).port;
+}
+
+test('over HTTPS a login needs no encryption of its own, and a certificate that nobody has signed is accepted only on request', {
+  skip,
+}, async (t) => {
+  const host = await startWinrmHost(t, 'basic too');
+  const tls = createTlsServer(await createCertificate(host.host), (near) => {
+    const far = connect(host.port, host.host);
+    near.pipe(far).pipe(near);
+    near.on('error', () => far.destroy());
   });
-  const trusting = connect(server, { transport: 'https', rejectUnauthorized: false, auth: 'ntlm' });
-  assert.equal((await trusting.post(DELETE)).status, LET_IN);
+  const port = await listen(t, tls);
+  for (const auth of ['ntlm', 'basic'] as const) {
+    const options = { ...host, port, transport: 'https', auth } as const;
+    assert.match(
+      await answerTo(options),
+      /does not trust the certificate of .*DEPTH_ZERO_SELF_SIGNED_CERT.*NODE_EXTRA_CA_CERTS/,
+    );
+    assert.match(await answerTo({ ...options, rejectUnauthorized: false }), LET_IN);
+  }
 });
 
 test('who trusts the certificate and enters another name than it holds is told the name', async (t) => {
   const certificate = await createCertificate('192.0.2.1');
-  const server = createHttpsServer(certificate).listen(0, '127.0.0.1');
-  await once(server, 'listening');
   const trusted = getCACertificates();
   setDefaultCACertificates([...trusted, certificate.cert]);
-  t.after(() => {
-    setDefaultCACertificates(trusted);
-    server.close();
-  });
-  const { port } = server.address() as AddressInfo;
+  t.after(() => setDefaultCACertificates(trusted));
+  const port = await listen(t, createHttpsServer(certificate));
   const login = { username: 'bob', password: '' };
   const http = new WinHttpAuth({ host: '127.0.0.1', port, transport: 'https', ...login });
-  await assert.rejects(http.post(DELETE), { message: /^Hostname\/IP does not match .*192\.0\.2\.1$/ });
+  await assert.rejects(http.post('<a/>'), { message: /^Hostname\/IP does not match .*192\.0\.2\.1$/ });
 });
 
-async function serve(t: TestContext, listener: RequestListener, timeoutMs?: number): Promise<WinHttpAuth> {
-  const server = createServer(listener).listen(0, '127.0.0.1');
-  await once(server, 'listening');
-  t.after(() => server.close().closeAllConnections());
-  const { port } = server.address() as AddressInfo;
-  const login = { username: 'bob', password: '', auth: 'ntlm' } as const;
-  return new WinHttpAuth({ host: '127.0.0.1', port, transport: 'http', timeoutMs, ...login });
+async function serve(
+  t: TestContext,
+  listener: RequestListener,
+  options: Partial<WinHttpOptions> = {},
+): Promise<WinHttpAuth> {
+  const server = createServer(listener);
+  const port = await listen(t, server);
+  t.after(() => server.closeAllConnections());
+  return new WinHttpAuth({ host: '127.0.0.1', port, username: 'bob', password: '', ...HTTP, ...options });
 }
 
-test('a host that takes no part in the handshake is quoted', async (t) => {
-  const header = 'Basic realm="WSMAN"';
-  const basicOnly = await serve(t, (_request, response) => {
-    response.writeHead(401, { 'WWW-Authenticate': header }).end();
-  });
-  await assert.rejects(basicOnly.post(DELETE), {
-    message: `NTLM/Negotiate Type 2 missing from WWW-Authenticate: ${header}`,
-  });
-  const other = await serve(t, (_request, response) => response.writeHead(404).end('Not here'));
-  await assert.rejects(other.post(DELETE), {
-    message: 'NTLM/Negotiate Type 1 expected HTTP 401, got 404: Not here',
-  });
+test('a host that takes another login than it is offered is told as what it is', async (t) => {
+  const cases: [auth: WinHttpOptions['auth'], status: number, offers: string[], message: RegExp][] = [
+    ['ntlm', 401, ['Basic realm="WSMAN"'], /takes no NTLM login; choose Basic under Connections/],
+    ['ntlm', 401, ['Kerberos'], /takes no NTLM login; choose Kerberos/],
+    // It would have answered an NTLM message with one.
+    ['ntlm', 401, ['Negotiate', 'Basic realm="WSMAN"'], /takes no NTLM login; choose Kerberos/],
+    ['ntlm', 401, ['Digest realm="x"'], /takes no NTLM login\. It offers Digest realm="x"\.$/],
+    ['ntlm', 404, [], /Type 1 expected HTTP 401, got 404: Not here$/],
+    ['basic', 401, ['Negotiate', 'Basic realm="WSMAN"'], /refused the password of "bob"/],
+  ];
+  for (const [auth, status, offers, message] of cases) {
+    const http = await serve(
+      t,
+      (_request, response) => response.writeHead(status, { 'WWW-Authenticate': offers }).end('Not here'),
+      { auth },
+    );
+    await assert.rejects(http.post('<a/>'), { message }, `${auth} ${offers}`);
+  }
+  const encryptedOnly = await serve(t, (_request, response) => response.writeHead(500).end());
+  await assert.rejects(encryptedOnly.post('<a/>'), /takes nothing over HTTP that is not encrypted/);
 });
 
 test('a host that falls silent or never stops talking is given up', async (t) => {
-  const silent = await serve(t, () => {}, 500);
-  await assert.rejects(silent.post(DELETE), { message: 'WinRM request timed out after 500ms' });
+  const silent = await serve(t, () => {}, { timeoutMs: 500 });
+  await assert.rejects(silent.post('<a/>'), { message: 'WinRM request timed out after 500ms' });
   const endless = await serve(t, (_request, response) => {
     const talk = () => {
       while (response.write(Buffer.alloc(100_000)));
@@ -124,11 +149,11 @@ test('a host that falls silent or never stops talking is given up', async (t) =>
     response.on('drain', talk);
     talk();
   });
-  await assert.rejects(endless.post(DELETE), /answered with more than 8000000 bytes/);
+  await assert.rejects(endless.post('<a/>'), /answered with more than 8000000 bytes/);
   t.mock.timers.enable({ apis: ['setTimeout'] });
   const hesitant = await serve(t, (_request, response) => {
     response.write('<');
     t.mock.timers.tick(300_000);
   });
-  await assert.rejects(hesitant.post(DELETE), /has not come to the end of its answer/);
+  await assert.rejects(hesitant.post('<a/>'), /has not come to the end of its answer/);
 });

@@ -235,8 +235,7 @@ test('PowerShell scripts have any length, and their errors a message', async (t)
 
 test('a host that does not let the user in ends the tab with its reason', async (t) => {
   const { backend, id, shown, exits, run } = await openTab(t, {}, { password: 'wrong' });
-  assert.match(shown[0]!, /✘ 127\.0\.0\.1 refused the password of "alice"\. .*Connections → WinRM/);
-  assert.equal(shown[1], '\x1b[31m✘ WinRM connection failed: WinRM Create failed: HTTP 401 — \x1b[0m\r\n');
+  assert.match(shown.join(''), /✘ WinRM connection failed: 127\.0\.0\.1 refused the password of "alice"\./);
   assert.deepEqual([exits, backend.getInitializationState(id)], [[-1], 'failed']);
   await assert.rejects(run('dir'), { message: 'WinRM session is not connected (probe failed).' });
   assert.equal(await backend.getSystemInfo(id), undefined);
@@ -266,7 +265,7 @@ for (const transport of TRANSPORTS) {
       if (terminalService.getTerminalById('w')?.systemInfo) named.resolve();
     });
     // The first command comes before the connection is proven.
-    await terminalService.createTerminal(configFor(server, { transport, auth: 'ntlm' }));
+    await terminalService.createTerminal(configFor(server, { transport }));
     t.after(() => terminalService.kill('w'));
     const { context } = createToolContext(terminalService);
     const answer = await runCommand({ tabIdOrName: 'Windows', command: 'sc query' }, context);

@@ -10,7 +10,6 @@ import { CmdSession } from './CmdSession.ts';
 import { PowerShellSession } from './PowerShellSession.ts';
 import type { RunOptions } from './RunLimit.ts';
 import type { CommandResult, WindowsSession } from './WindowsSession.ts';
-import { WsmanFault } from './wsman.ts';
 
 /** How long a command waits for the connection test of a new tab. */
 const CONNECT_LIMIT_MS = 10_000;
@@ -147,18 +146,12 @@ function createSession(config: WinrmConnectionConfig, print: (text: string) => v
     : new CmdSession({ ...options, transport: transport ?? usualScheme }, print);
 }
 
-function describeRefusal({ host, username }: WinrmConnectionConfig): string {
-  return `${host} refused the password of "${username}". Correct it under Connections → WinRM, then open the tab again.`;
-}
-
 /** Proves the connection and tells the tab how that went. */
 async function connect(instance: WinRMInstance): Promise<boolean> {
   const { config, session } = instance;
   try {
     await session.connect();
   } catch (error) {
-    if (error instanceof WsmanFault && error.isRefusedLogin)
-      instance.onData?.(statusLine('failure', describeRefusal(config)));
     instance.onData?.(statusLine('failure', `WinRM connection failed: ${messageOf(error)}`));
     instance.state = 'failed';
     instance.onExit?.(-1);

@@ -1,7 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { md4 } from './md4.ts';
-import { createType1, createType3, ntHash, ntlmv2Hash, parseType2, parseUsername } from './ntlm.ts';
+import { NtlmSealing } from './NtlmSealing.ts';
+import { createNtlmv2Response, ntHash, ntlmv2Hash, parseType2, parseUsername } from './ntlm.ts';
+import { Rc4 } from './rc4.ts';
 
 const hex = (text: string) => Buffer.from(text.replaceAll(' ', ''), 'hex');
 
@@ -20,92 +22,50 @@ test('MD4 gives the published digests', () => {
 });
 
 // The sample values that the protocol's definition prints for its NTLMv2 computations.
-const SAMPLE = {
-  credentials: { username: 'User', password: 'Password', domain: 'Domain', workstation: 'computer' },
-  serverChallenge: hex('0123456789abcdef'),
-  clientChallenge: hex('aaaaaaaaaaaaaaaa'),
-  targetInfo: hex('02000c0044006f006d00610069006e00 01000c00530065007200760065007200 00000000'),
-  lmResponse: hex('86c35097ac9cec102554764a57cccc19 aaaaaaaaaaaaaaaa'),
-  ntProof: hex('68cd0ab851e51c96aabc927bebef6a1c'),
-};
-
-test('NTLMv2 gives the published sample values', (t) => {
+test('an NTLMv2 login, its session key and what is sealed with it are the published samples', () => {
   assert.deepEqual(ntHash('Password'), hex('a4f49c406510bdcab6824ee7c30fd852'));
-  assert.deepEqual(ntlmv2Hash('Password', 'User', 'Domain'), hex('0c868a403bfd7a93a3001ef22ef02e3f'));
-
-  // The sample's time stamp is zero, the beginning of the year 1601.
-  t.mock.method(Date, 'now', () => Date.UTC(1601, 0, 1));
-  const message = createType3(
-    { flags: 0xe28a8233, challenge: SAMPLE.serverChallenge, targetName: '', targetInfo: SAMPLE.targetInfo },
-    SAMPLE.credentials,
-    SAMPLE.clientChallenge,
+  const key = ntlmv2Hash('Password', 'User', 'Domain');
+  assert.deepEqual(key, hex('0c868a403bfd7a93a3001ef22ef02e3f'));
+  const { response, sessionBaseKey } = createNtlmv2Response(
+    key,
+    hex('0123456789abcdef'),
+    hex('aaaaaaaaaaaaaaaa'),
+    Buffer.alloc(8),
+    hex('02000c0044006f006d00610069006e00 01000c00530065007200760065007200 00000000'),
   );
-  const blob = Buffer.concat([
-    hex('0101000000000000 0000000000000000'),
-    SAMPLE.clientChallenge,
-    hex('00000000'),
-    SAMPLE.targetInfo,
-    hex('00000000'),
-  ]);
-  const utf16 = (text: string) => Buffer.from(text, 'utf16le');
-  assert.deepEqual(
-    message,
-    Buffer.concat([
-      Buffer.from('NTLMSSP\0'),
-      hex('03000000'),
-      hex('1800 1800 40000000'),
-      hex('5400 5400 58000000'),
-      hex('0c00 0c00 ac000000'),
-      hex('0800 0800 b8000000'),
-      hex('1000 1000 c0000000'),
-      hex('0000 0000 d0000000'),
-      hex('33828ae2'),
-      SAMPLE.lmResponse,
-      SAMPLE.ntProof,
-      blob,
-      utf16('DOMAIN'),
-      utf16('User'),
-      utf16('COMPUTER'),
-    ]),
-  );
+  assert.deepEqual(response.subarray(0, 16), hex('68cd0ab851e51c96aabc927bebef6a1c'));
+  assert.deepEqual(sessionBaseKey, hex('8de40ccadbc14a82f15cb0ad0de95ca3'));
+  const sessionKey = Buffer.alloc(16, 0x55);
+  assert.deepEqual(new Rc4(sessionBaseKey).update(sessionKey), hex('c5dad2544fc9799094ce1ce90bc9d03e'));
+  assert.deepEqual(new NtlmSealing(sessionKey).seal(Buffer.from('Plaintext', 'utf16le')), {
+    signature: hex('01000000 7fb38ec5c55d4976 00000000'),
+    sealed: hex('54e50165bf1936dc996020c1811b0f06fb5f'),
+  });
 });
 
-test('the first message names the domain only when there is one', () => {
-  assert.deepEqual(
-    createType1(),
-    Buffer.concat([Buffer.from('NTLMSSP\0'), hex('01000000 058288a0 0000000020000000 0000000020000000')]),
-  );
-  assert.deepEqual(
-    createType1('corp'),
-    Buffer.concat([
-      Buffer.from('NTLMSSP\0'),
-      hex('01000000 059288a0 0400040020000000 0000000024000000'),
-      Buffer.from('CORP'),
-    ]),
-  );
+test('an answer that somebody has changed or sent again is not believed', () => {
+  // Keys differ by direction, so what a client seals is none of a server's messages.
+  const { signature, sealed } = new NtlmSealing(Buffer.alloc(16)).seal(Buffer.from('text'));
+  assert.throws(() => new NtlmSealing(Buffer.alloc(16)).open(signature, sealed), /was changed on its way/);
 });
 
 test('a challenge is read as far as it goes', () => {
-  const short = Buffer.concat([
+  const challenge = hex('0123456789abcdef');
+  const start = Buffer.concat([
     Buffer.from('NTLMSSP\0'),
     hex('02000000 0000000030000000 33828ae2'),
-    SAMPLE.serverChallenge,
+    challenge,
   ]);
-  const expected = {
-    flags: 0xe28a8233,
-    challenge: SAMPLE.serverChallenge,
-    targetName: '',
-    targetInfo: Buffer.alloc(0),
-  };
-  assert.deepEqual(parseType2(short), expected);
+  const expected = { flags: 0xe28a8233, challenge, targetInfo: new Map() };
+  assert.deepEqual(parseType2(start), expected);
   // Its target info would lie behind its end.
-  assert.deepEqual(parseType2(Buffer.concat([short, hex('0000000000000000 0900090030000000')])), expected);
-  const full = Buffer.concat([short, hex('0000000000000000 0400040030000000 aabbccdd')]);
-  assert.deepEqual(parseType2(full).targetInfo, hex('aabbccdd'));
+  assert.deepEqual(parseType2(Buffer.concat([start, hex('0000000000000000 0900090030000000')])), expected);
+  const full = Buffer.concat([start, hex('0000000000000000 0a000a0030000000 01000200aabb 00000000')]);
+  assert.deepEqual(parseType2(full).targetInfo, new Map([[1, hex('aabb')]]));
 
-  assert.throws(() => parseType2(short.subarray(1)), { message: 'NTLM Type 2: bad signature' });
-  short[8] = 3;
-  assert.throws(() => parseType2(short), { message: 'NTLM Type 2: unexpected message type' });
+  assert.throws(() => parseType2(start.subarray(1)), { message: 'NTLM Type 2: bad signature' });
+  start[8] = 3;
+  assert.throws(() => parseType2(start), { message: 'NTLM Type 2: unexpected message type' });
 });
 
 test('user names carry their domain in two forms', () => {

@@ -26,7 +26,6 @@ export class WsmanFault extends Error {
   readonly isTimeOut: boolean;
   /** Nothing of the command has run. A gateway that fails between here and the host cannot know that. */
   readonly isRefusedCommand: boolean;
-  readonly isRefusedLogin: boolean;
 
   constructor(protocol: string, operation: string, { status, body }: WinHttpResponse) {
     const answer = tryToParse(body);
@@ -34,7 +33,6 @@ export class WsmanFault extends Error {
     const code = (answer && (firstText(answer, 'Subcode') || firstText(answer, 'Value'))) || '';
     const detail = reason || code ? `${code && `(${code}) `}${reason}`.trim() : body.slice(0, 200);
     super(`${protocol} ${operation} failed: HTTP ${status} — ${detail}`);
-    this.isRefusedLogin = status === 401;
     this.isTimeOut = /\bTimedOut\b/.test(code);
     const isFromHost = Boolean(reason || code) || (status >= 300 && status < 500);
     this.isRefusedCommand = operation === 'Command' && isFromHost && !this.isTimeOut;

@@ -11,25 +11,25 @@ import {
 } from './connections/manageSavedConnections.ts';
 
 const port = z.int().min(1).max(65_535);
+const auth = z
+  .enum(WINRM_AUTH_SCHEMES)
+  .describe(
+    'Authentication scheme: ntlm (NTLMv2, which every Windows host takes; encrypted also over http), negotiate (the same), kerberos (over https with a ticket and an optional Kerberos client, else NTLM), basic (only where an administrator of the host has allowed it)',
+  );
 
 export const winrmConnectionFieldsSchema = z.object({
   name: z.string().min(1).describe('Display name; must be unique among the saved WinRM connections'),
   host: z.string().min(1).describe('Host name or IP address of the Windows host'),
   port: port.default(5985),
   username: z.string().min(1).describe('Windows administrator user name'),
-  password: z.string().min(1).describe('Windows password (Basic authentication)'),
+  password: z.string().min(1).describe('Windows password'),
   transport: z
     .enum(WINRM_TRANSPORTS)
     .optional()
     .describe(
       'http (5985), https (5986), or psrp: PowerShell Remoting over the same port, with scripts in the message body and no command-length limit. Follows from the port when left out',
     ),
-  auth: z
-    .enum(WINRM_AUTH_SCHEMES)
-    .optional()
-    .describe(
-      'Authentication scheme: basic (for labs), ntlm (NTLMv2), negotiate (SPNEGO with NTLMv2, Kerberos when a ticket is available), kerberos (GSSAPI through an optional Kerberos client, else NTLM)',
-    ),
+  auth: auth.default('ntlm'),
   domain: z.string().optional().describe('Active Directory domain, sent as DOMAIN\\user'),
   rejectUnauthorized: z
     .boolean()
@@ -41,7 +41,7 @@ export const winrmConnectionFieldsSchema = z.object({
 
 export const manageWinrmConnectionSchema = connectionToolSchema(
   winrmConnectionFieldsSchema,
-  winrmConnectionFieldsSchema.extend({ port }).partial(),
+  winrmConnectionFieldsSchema.extend({ port, auth }).partial(),
   {
     action: 'create / update (by id) / delete (by id) / list saved WinRM connections',
     id: 'Id of the connection to update or delete',

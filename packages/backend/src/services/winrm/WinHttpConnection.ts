@@ -1,0 +1,117 @@
+import http from 'node:http';
+import https from 'node:https';
+import type { Socket } from 'node:net';
+import { TLSSocket } from 'node:tls';
+import { createChannelBinding } from './ntlm.ts';
+
+/** Hosts close connections that rest for about two minutes; one that is closed under a request loses the request. */
+const REST_LIMIT_MS = 60_000;
+/** Hosts keep to the envelope size that they are told, half a megabyte at most. */
+const MAX_ANSWER_BYTES = 8_000_000;
+/** How many times as long as a connection may stay silent an exchange may take, however little comes at a time. */
+const MAX_SILENCES = 10;
+
+export interface WinHttpEndpoint {
+  host: string;
+  port: number;
+  transport: 'http' | 'https';
+  path: string;
+  /** False accepts any certificate. */
+  rejectUnauthorized?: boolean;
+  /** How long a request's connection may stay silent. */
+  idleLimitMs: number;
+}
+
+export interface RawResponse {
+  status: number;
+  headers: http.IncomingHttpHeaders;
+  body: Buffer;
+}
+
+/** One connection to a Windows host, opened again where it has rested too long; one request at a time. */
+export class WinHttpConnection {
+  readonly #endpoint: WinHttpEndpoint;
+  readonly #agent: http.Agent;
+  #socket: Socket | undefined;
+
+  constructor(endpoint: WinHttpEndpoint) {
+    this.#endpoint = endpoint;
+    // With one socket allowed, the second part of a handshake waits for the first one's instead of opening another.
+    const options = { keepAlive: true, maxSockets: 1, timeout: REST_LIMIT_MS };
+    this.#agent =
+      endpoint.transport === 'http'
+        ? new http.Agent(options)
+        : new https.Agent({ ...options, rejectUnauthorized: endpoint.rejectUnauthorized ?? true });
+  }
+
+  /** What carries the next request, as long as it is still the one that has carried the last. */
+  get socket(): Socket | undefined {
+    return this.#socket?.destroyed ? undefined : this.#socket;
+  }
+
+  /** Ties a login to the TLS connection; there is nothing to tie it to over HTTP. */
+  get channelBinding(): Buffer | undefined {
+    const certificate = this.#socket instanceof TLSSocket && this.#socket.getPeerX509Certificate();
+    if (!certificate) return undefined;
+    const [hashName = 'sha256'] = /sha(?:384|512)/i.exec(certificate.signatureAlgorithm ?? '') ?? [];
+    return createChannelBinding(certificate.raw, hashName.toLowerCase());
+  }
+
+  post(body: Buffer, headers: Record<string, string>): Promise<RawResponse> {
+    const { host, port, path, transport, idleLimitMs } = this.#endpoint;
+    const { promise, resolve, reject } = Promise.withResolvers<RawResponse>();
+    const request = (transport === 'https' ? https : http).request({
+      agent: this.#agent,
+      host,
+      port,
+      path,
+      method: 'POST',
+      timeout: idleLimitMs,
+      headers: {
+        'Content-Type': 'application/soap+xml;charset=UTF-8',
+        'Content-Length': body.length,
+        Connection: 'keep-alive',
+        ...headers,
+      },
+    });
+    const giveUp = (message: string) => {
+      reject(new Error(message));
+      request.destroy();
+    };
+    request.on('timeout', () => giveUp(`WinRM request timed out after ${idleLimitMs}ms`));
+    request.on('error', (error) => reject(explainCertificate(error, host)));
+    request.on('response', (response) => {
+      this.#socket = response.socket;
+      const chunks: Buffer[] = [];
+      let length = 0;
+      response.on('error', reject);
+      response.on('data', (chunk: Buffer) => {
+        chunks.push(chunk);
+        length += chunk.length;
+        if (length > MAX_ANSWER_BYTES)
+          giveUp(`The host ${host} answered with more than ${MAX_ANSWER_BYTES} bytes.`);
+      });
+      response.on('end', () => {
+        const { statusCode: status = 0, headers } = response;
+        resolve({ status, headers, body: Buffer.concat(chunks) });
+      });
+    });
+    request.end(body);
+    const limit = setTimeout(
+      () => giveUp(`The host ${host} has not come to the end of its answer.`),
+      MAX_SILENCES * idleLimitMs,
+    );
+    return promise.finally(() => clearTimeout(limit));
+  }
+}
+
+/** Windows makes its certificate itself, which nobody else knows. Node.js would advise options of its own command line. */
+function explainCertificate(error: NodeJS.ErrnoException, host: string): Error {
+  // Of a wrong name or an expired one Node.js says so itself, and to trust it would not help.
+  if (!/SELF_SIGNED|UNABLE_TO/.test(error.code ?? '')) return error;
+  return new Error(
+    `This machine does not trust the certificate of ${host} (${error.code}). Start Tovrel with ` +
+      'NODE_EXTRA_CA_CERTS=FILE, where FILE holds that certificate; docs/connections.md says how to get it.',
+    { cause: error },
+  );
+}
