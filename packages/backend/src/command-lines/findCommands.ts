@@ -1,6 +1,7 @@
 import { forEachChild, type ParsedScript, type SyntaxNode } from 'unbash';
 import { findTexts } from './findTexts.ts';
 import { decidesWhatRuns, givenValues, IS_RUN } from './givenValues.ts';
+import { isHarmless } from './isHarmless.ts';
 import { runnersOf } from './runners.ts';
 import { unquote } from './unquote.ts';
 
@@ -11,12 +12,15 @@ export interface LineCommand {
   meant: string[];
   /** What the command can read of the texts that stand in the line. */
   input: () => string[];
-  /** Whether its name stands for a function of the line, whose commands are found there. */
-  isFunction?: boolean;
+  /** Whether it needs no rule: it changes nothing, or is a function of the line, whose commands are found there. */
+  isHarmless?: boolean;
 }
 
 /** What no rule but `*` can name. */
 export const NAMELESS: LineCommand = { written: [['']], meant: [''], input: () => [] };
+
+/** Stands in a line whose texts may run by means that only who wants that uses. */
+export const HIDDEN_COMMAND: LineCommand = { ...NAMELESS };
 
 /** Stands in a line that may run more than is written there. */
 export const ANY_COMMAND: LineCommand = { ...NAMELESS, meant: ['`'] };
@@ -29,7 +33,8 @@ export function findCommands(script: ParsedScript, line: string): LineCommand[] 
   const visit = (node: SyntaxNode, input: () => string[]): void => {
     const inputOf = (part: SyntaxNode) => () => [...input(), ...findSources(node, part).flatMap(findTexts)];
     for (const text of givenValues(node).filter(decidesWhatRuns)) {
-      const meant = IS_RUN.test(text) ? ['eval', text.slice(text.indexOf('=') + 1)] : [text];
+      const [name, value] = [text.replace(/=.*/s, '='), text.replace(/^[^=]*=/, '')];
+      const meant = IS_RUN.test(text) ? ['eval', value] : [name];
       commands.push({ written: [[text]], meant, input });
     }
     if (node.type === 'Pipeline' && node.prefixes.some(({ type }) => type === 'Time'))
@@ -37,11 +42,12 @@ export function findCommands(script: ParsedScript, line: string): LineCommand[] 
     if (node.type === 'Command' && node.name) {
       const words = [node.name, ...node.args];
       const texts = words.map(({ text }) => text);
+      const meant = words.map(unquote);
       commands.push({
         written: node === timed ? [texts, ['time', ...texts]] : [texts],
-        meant: words.map(unquote),
+        meant,
         input: inputOf(node),
-        isFunction: functions.has(texts[0]!),
+        isHarmless: isHarmless(meant) || functions.has(texts[0]!),
       });
     }
     forEachChild(node, (child) => visit(child, inputOf(child)));

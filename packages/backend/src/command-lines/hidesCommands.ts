@@ -1,9 +1,7 @@
 import type { SyntaxNode } from 'unbash';
-import { isDecisiveFile } from './decisiveFiles.ts';
 import { meetsPattern, type NodePatterns } from './findNodes.ts';
 import { givenValues } from './givenValues.ts';
 import { isMisread } from './isMisread.ts';
-import { unquote } from './unquote.ts';
 
 /** Builtins and tests that take numbers, lists or names of variables. */
 const TAKES_VALUES =
@@ -23,7 +21,7 @@ const RUNS_UNSEEN: NodePatterns = {
 /** Into no process, and nowhere where the next command reads it. */
 const INTO_FILE: NodePatterns = { Redirect: /^>>?(?![>(|&]|\W*dev\W[fs])/ };
 
-/** Whether the shell may run something, at once or later, that stands nowhere in the line as a command. */
+/** Whether a text of the line may run that stands nowhere as a command. Only who wants that writes such a line. */
 export function hidesCommands(nodes: readonly SyntaxNode[]): boolean {
   // Where a value is taken for a number, a name or a list, the shell runs the substitutions in its brackets. Any text
   // of the line can become such a value, but for what only goes into a file.
@@ -32,13 +30,7 @@ export function hidesCommands(nodes: readonly SyntaxNode[]): boolean {
   const holdsCode = /`|\$[({]/.test(text) && /\[|(^|[^$])\(/.test(text);
   return (
     nodes.some((node) => isMisread(node) || meetsPattern(node, RUNS_UNSEEN)) ||
-    // At a fault the shell gives up a typed line, and reads the next one as if it stood alone. A text without its end
-    // takes what is typed next, too.
-    nodes.some((node) =>
-      node.type === 'HereDoc' ? !node.closing : 'errors' in node && node.errors?.length,
-    ) ||
-    (holdsCode && nodes.some(takesValue)) ||
-    writesDecisiveFile(nodes)
+    (holdsCode && nodes.some(takesValue))
   );
 }
 
@@ -63,15 +55,4 @@ function ownText(node: SyntaxNode): string {
   if ('parts' in node && node.parts) return node.type === 'Glob' ? '[' : '';
   if (node.type === 'HereDocBody') return node.text;
   return 'value' in node && typeof node.value === 'string' && node.value !== '[' ? node.value : '';
-}
-
-function writesDecisiveFile(nodes: readonly SyntaxNode[]): boolean {
-  const targets = nodes.flatMap((node) =>
-    node.type === 'Redirect' && node.operator !== '<' && node.target ? [node.target] : [],
-  );
-  const isVariable = targets.some(({ value }) => /(\$\w+|[})])$/.test(value));
-  const given = nodes.flatMap((node) => (node.type === 'Assignment' ? [unquote(node)] : givenValues(node)));
-  const names = isVariable ? given.flatMap((text) => text.split(/[=()\s]+/)) : [];
-  const isPattern = targets.some(({ parts }) => parts?.some(({ type }) => /Glob|Brace/.test(type)));
-  return isPattern || [...targets.map(({ value }) => value), ...names].some(isDecisiveFile);
 }

@@ -1,5 +1,6 @@
 import { forEachChild, parse, type SyntaxNode } from 'unbash';
-import { ANY_COMMAND, findCommands, type LineCommand } from './findCommands.ts';
+import { changesWhatRuns } from './changesWhatRuns.ts';
+import { ANY_COMMAND, findCommands, HIDDEN_COMMAND, type LineCommand } from './findCommands.ts';
 import { findNodes } from './findNodes.ts';
 import { hidesCommands } from './hidesCommands.ts';
 import { splitWindowsLine } from './splitWindowsLine.ts';
@@ -21,8 +22,11 @@ export function readLine(line: string, isWindows: boolean): LineReading {
   const script = parse(line);
   if (isDeeper(script, MAX_DEPTH)) return { commands: [ANY_COMMAND], statements: [line] };
   const nodes = findNodes(script);
+  const commands = findCommands(script, line);
+  if (changesWhatRuns(nodes)) commands.push(ANY_COMMAND);
+  else if (hidesCommands(nodes)) commands.push(HIDDEN_COMMAND);
   return {
-    commands: [...findCommands(script, line), ...(hidesCommands(nodes) ? [ANY_COMMAND] : [])],
+    commands,
     statements: nodes.flatMap(({ type, pos, end }) => (STATEMENT.test(type) ? line.slice(pos, end) : [])),
   };
 }

@@ -32,6 +32,7 @@ export function splitWindowsLine(line: string): LineCommand[] {
       written: [[...words]],
       meant: reading.map(unquote),
       input: () => [],
+      isHarmless: piece.trim() === 'ETX',
     }));
   });
   if (CALLS_VALUE.test(line)) commands.push(ANY_COMMAND);

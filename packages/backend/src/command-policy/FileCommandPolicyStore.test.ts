@@ -171,22 +171,40 @@ test('what runs nothing needs no rule, and what a function does stands in the li
     'while true; do [ -f x ] && break; ls; done; wait',
     'f() { ls "$1"; }; f /tmp',
     'set_up() { ls; }\nfunction show { set_up; }\nshow',
+    'set -euo pipefail; cd /tmp; read -r a < x; sleep 1; mapfile -t b < y; pwd',
+    'export A=b GIT_PAGER=cat; declare -a c=(1 2); local d; ls',
   ]) {
     assert.equal(await store.evaluate(line, 'safe'), 'allow', line);
   }
-  for (const line of ['f() { make; }; f', 'f; f() { ls; }', 'true > x', 'ls; ETX x']) {
+  for (const line of [
+    'f() { make; }; f',
+    'f; f() { ls; }',
+    'true > x',
+    'ls; ETX x',
+    'export PATH=.; ls',
+    'declare {PATH,x}=.; ls',
+    'export $a; ls',
+    "mapfile -t -C 'rm x' -c 1 a < b",
+  ]) {
     assert.equal(await store.evaluate(line, 'safe'), 'deny', line);
   }
 });
 
 test('no line is in doubt where no rule forbids anything, and no plain arithmetic where one does', async (t) => {
   const { store } = createStore(t);
-  const plain = ['sleep $((RANDOM % 3))', 'for ((i=0;i<3;i++)); do ls; done', 'total=$((total + s)); ls'];
+  const plain = [
+    'sleep $((RANDOM % 3))',
+    'for ((i=0;i<3;i++)); do ls; done',
+    'total=$((total + s)); ls',
+    'GIT_SHA=$(git rev-parse --short HEAD); docker build --build-arg SHA=$GIT_SHA .',
+    'PYTHONPATH=$PWD/lib pytest',
+    `code=$?; git commit -m 'Quote $(date) [again] (see below)'; exit $code`,
+    `echo "\${!name}"`,
+  ];
   const doubtful = [
+    "a='b[$(rm x)]'; ls $((a))",
     'echo ls >> ~/.bashrc',
     '=rm x',
-    "a='b[$(rm x)]'; ls $((a))",
-    `ls \${!name}`,
     'ls )',
     'ls \x15',
     'fc -s touch',
@@ -222,6 +240,19 @@ test('a ban may name several commands or a redirection, and differ in blanks', a
     ['curl x | grep sh', 'allow'],
     ['curl x; sh', 'allow'],
     ['ls /etc/a > b', 'allow'],
+  ];
+  for (const [line, decision] of cases) assert.equal(await store.evaluate(line, 'smart'), decision, line);
+});
+
+test('a ban that names no program meets every text of the line', async (t) => {
+  const { store } = createStore(t);
+  await store.setLists(lists({ denylist: ['*DROP TABLE*'], asklist: ['*rm -rf *'] }));
+  const cases: [line: string, decision: CommandPolicyDecision][] = [
+    ['psql -c "DROP TABLE users"', 'deny'],
+    ["psql <<'SQL'\nBEGIN;\nDROP TABLE users;\nSQL", 'deny'],
+    ['psql <<< "DROP  TABLE users"', 'deny'],
+    ["python3 - <<E\nimport os; os.system('rm -rf /x')\nE", 'ask'],
+    ['psql -c "SELECT * FROM users"', 'allow'],
   ];
   for (const [line, decision] of cases) assert.equal(await store.evaluate(line, 'smart'), decision, line);
 });

@@ -1,6 +1,6 @@
 import type { RemoteOs } from '@tovrel/shared/terminals/terminals.ts';
 import type { CommandPolicyDecision, CommandPolicyLists } from '@tovrel/shared/tools/commandPolicy.ts';
-import { ANY_COMMAND, type LineCommand, NAMELESS } from '../command-lines/findCommands.ts';
+import { ANY_COMMAND, HIDDEN_COMMAND, type LineCommand, NAMELESS } from '../command-lines/findCommands.ts';
 import { findRuns, type Run } from '../command-lines/findRuns.ts';
 import { readLine } from '../command-lines/readLine.ts';
 import { rulePattern } from './rulePattern.ts';
@@ -20,33 +20,27 @@ const CONTROL_CHARACTER = /[\x00-\x08\x0b-\x1f\x7f]/;
 /** These run an earlier line again; the second one is zsh's own. */
 const RUNS_HISTORY = /^((command|builtin) )*(fc|r)( |$)/;
 
-/** They only end, await or test something. */
-const RUNS_NOTHING = /^(:|\[|break|continue|exit|false|test|true|wait)( |$)/;
-/** As the keys are named that the agent types. */
-const CTRL_C = 'ETX';
 const WRITES_FILE = />(?!&\d\b|\s*\/dev\/null\b)/;
 
-/** A rule that names more than the words of one command, or has blanks that none has. */
-const SPANS = /[|&;<>]|^\s|\s$|\s\s/;
+/** A rule that names no program or more than the words of one command, or has blanks that none has. */
+const SPANS = /^\*|[|&;<>]|^\s|\s$|\s\s/;
 
 /** One refused command refuses the whole line, and one that is asked about makes the line a question. */
 export function judgeLine(line: string, rules: PolicyRules): CommandPolicyDecision {
   const isWindows = rules.os === 'windows';
   // A terminal makes a line break of a carriage return.
   const { commands, statements } = readLine(line.replaceAll('\r', '\n'), isWindows);
-  const isHarmless = ({ written: [words], isFunction }: LineCommand) => {
-    const text = words!.join(' ');
-    return isFunction || text === CTRL_C || (!isWindows && RUNS_NOTHING.test(text));
-  };
   const repeats = commands.some(({ meant }) => RUNS_HISTORY.test(meant.join(' ')));
-  const isEmpty = commands.length === 0 || (WRITES_FILE.test(line) && commands.every(isHarmless));
+  const isEmpty =
+    commands.length === 0 || (WRITES_FILE.test(line) && commands.every((command) => command.isHarmless));
   if (repeats || CONTROL_CHARACTER.test(line)) commands.push(ANY_COMMAND);
   else if (isEmpty) commands.push(NAMELESS);
   const isDenied = createMatcher(rules.denylist, rules);
   const isAsked = createMatcher(rules.asklist, rules);
   const isAllowed = createMatcher(rules.allowlist, rules);
   // Where no rule forbids anything, nothing can be hidden.
-  const hasBans = rules.denylist.length + rules.asklist.length > 0;
+  const bans = [...rules.denylist, ...rules.asklist];
+  const hasBans = bans.length > 0;
   /**
    * What the shell ends up running can refuse or question a command, but never allow it: whoever allows `ls *` has not
    * allowed `sudo ls`.
@@ -55,7 +49,7 @@ export function judgeLine(line: string, rules: PolicyRules): CommandPolicyDecisi
     const seen = [...command.written, ...forms];
     if (isDenied(seen)) return 'deny';
     if (isAsked([...seen, ...guesses]) || isDenied(guesses)) return 'ask';
-    if (isHarmless(command) || isAllowed(command.written)) return 'allow';
+    if (command.isHarmless || isAllowed(command.written)) return 'allow';
     return rules.fallback === 'allow' && hasBans && !isKnown ? 'ask' : rules.fallback;
   };
   const runs = findRuns(commands, isWindows);
@@ -68,7 +62,17 @@ export function judgeLine(line: string, rules: PolicyRules): CommandPolicyDecisi
   };
   if (decisions.has('deny') || spans(rules.denylist)) return 'deny';
   if (spans(rules.asklist)) return 'ask';
-  return decisions.has('ask') || (commands.includes(ANY_COMMAND) && hasBans) ? 'ask' : 'allow';
+  const isDoubtful =
+    (commands.includes(ANY_COMMAND) && hasBans) ||
+    (commands.includes(HIDDEN_COMMAND) && mentions(line, bans));
+  return decisions.has('ask') || isDoubtful ? 'ask' : 'allow';
+}
+
+/** Whether a rule's program is named anywhere in the line, in quotes too. */
+function mentions(line: string, rules: readonly string[]): boolean {
+  const texts = [line, line.replaceAll(/["'\\]/g, '')];
+  const names = rules.map((rule) => /^[^\s*?]*/.exec(rule.trim())![0]).filter((name) => name !== '');
+  return names.some((name) => texts.some((text) => new RegExp(`(?<!\\w)${RegExp.escape(name)}`).test(text)));
 }
 
 /** Blanks make no difference around operators, nor how many there are. */

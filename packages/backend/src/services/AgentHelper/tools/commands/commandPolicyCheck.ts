@@ -82,7 +82,7 @@ async function findRefused(
 ): Promise<string> {
   const { commands } = readLine(line, isWindows);
   if (commands.length === 1) return line;
-  const texts = commands.filter(({ isFunction }) => !isFunction).map(({ written }) => written[0]!.join(' '));
+  const texts = commands.filter(({ isHarmless }) => !isHarmless).map(({ written }) => written[0]!.join(' '));
   const refused: string[] = [];
   for (const text of [...new Set(texts)].sort((a, b) => a.length - b.length)) {
     // A command is also refused for one in its substitutions, which stands before it.
