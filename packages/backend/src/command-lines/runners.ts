@@ -33,9 +33,9 @@ const TMUX = /^(new(-session|-window|w)?|split(-window|w)|respawn-(pane|window)|
 const POWERSHELL = /(^-c(ommand)?|^(bypass|remotesigned|unrestricted)|(powershell|pwsh)(\.exe)?)$/i;
 
 const RUNNERS: [names: string, runner: Runner][] = [
-  // Bash negates even behind a redirection, in a process substitution. "nocorrect", "noglob" and "-" are zsh's own, and
+  // Bash takes "!" and "coproc" for its own even behind a redirection, in a process substitution. "nocorrect", "noglob" and "-" are zsh's own, and
   // "and", "not" and "or" are fish's.
-  ['! - and builtin command nocorrect noglob not or', {}],
+  ['! - and builtin command coproc nocorrect noglob not or', {}],
   ['busybox caffeinate chronic dbus-run-session fakeroot nohup setsid torsocks toybox unshare xvfb-run', {}],
   ['arch-chroot chroot chrt gosu repeat su-exec taskset', { operands: 1 }],
   ['crictl docker docker-compose incus kubectl lxc nerdctl oc podman', CONTAINER],

@@ -75,6 +75,7 @@ const SMUGGLING = [
   'a[ ]$(touch F); ls',
   'a[ $(touch F)]; ls',
   '<(>&1 ! touch F); ls',
+  '<(>&1 coproc touch F); ls',
   `ls "\${#/$'\`touch F\`'}"`,
   "ls $((ls)<<'E'\n)$(touch F\nE\n)",
   'ls ${PWD/$(a=/ touch F)}',
