@@ -4,8 +4,9 @@ import { isPlainObject } from '@tovrel/shared/util/plainObject.ts';
 const CHARS_PER_TOKEN = 4;
 /** Tokens that must be hidden at once before a label is written, so that small gains do not rewrite the history. */
 const PRUNE_MINIMUM = 20_000;
-/** Tokens kept free for the model's answer. */
+/** Tokens kept free for the model's answer, and of a small window the share. */
 const OUTPUT_RESERVE = 10_000;
+const OUTPUT_RESERVE_SHARE = 0.25;
 const PRUNE_PROTECTED_TOOLS: readonly string[] = ['skill'];
 const RECENT_TOOL_MESSAGES_TO_PROTECT = 10;
 const PRUNE_FLAG_KEY = '_korvashPrune';
@@ -44,6 +45,10 @@ export const TokenManager = {
     return Math.round(measureContent(content) / CHARS_PER_TOKEN);
   },
 
+  charsIn(tokens: number): number {
+    return tokens * CHARS_PER_TOKEN;
+  },
+
   estimateMessages(messages: readonly ChatMessage[]): number {
     const measureCalls = ({ data }: ChatMessage) =>
       data.tool_calls?.length ? JSON.stringify(data.tool_calls.map(({ args }) => args)).length : 0;
@@ -58,7 +63,8 @@ export const TokenManager = {
 
   /** An unknown limit, given as 0, never overflows. */
   isOverflow(currentTokens: number, maxTokens: number): boolean {
-    return maxTokens > 0 && currentTokens > maxTokens - OUTPUT_RESERVE;
+    const reserve = Math.min(OUTPUT_RESERVE, maxTokens * OUTPUT_RESERVE_SHARE);
+    return maxTokens > 0 && currentTokens > maxTokens - reserve;
   },
 
   /** Whether an answer has ended where the window does. Providers count a few tokens more or less. */

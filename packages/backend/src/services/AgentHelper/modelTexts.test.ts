@@ -100,6 +100,27 @@ Saved WinRM Connections (open with the open_terminal_tab tool by Name or ID; com
   assert.match(prependSystemInfoToUserInput('input', [], 'x'), /\nAvailable Terminal Tabs:\n\n\ninput$/);
 });
 
+test('the workspace is told again only where it has changed', () => {
+  const hosts = ['a', 'b'].map((id) => ({ id, name: id, host: 'h', port: 22, username: 'u' }));
+  const tab = { id: 't1', title: 'Local', type: 'local' as const };
+  const tell = (told: string[], saved: object[], tabs = [tab], maxListChars?: number) =>
+    createSystemInfoPromptText(tabs, 'chat-1', {
+      savedSshConnections: saved as SavedSshConnection[],
+      told,
+      ...(maxListChars && { maxListChars }),
+    });
+  const first = tell([], hosts);
+  const second = tell([`${first}\n\nUSER_REQUEST_IS:\nhello`], hosts);
+  assert.doesNotMatch(second, /Saved|Tabs/);
+  assert.match(second, /as it was last told/);
+  const third = tell([first, second], hosts.slice(1), [{ ...tab, title: 'Other' }]);
+  assert.match(third, /Name: Other[\s\S]*Saved SSH Connections \(open[\s\S]*- Name: b/);
+  assert.doesNotMatch(third, /Name: a/);
+  assert.match(tell([first, second, third], []), /\nSaved SSH Connections: none\n/);
+  assert.match(tell([first, second, third], hosts), /Name: a/);
+  assert.match(tell([], hosts, [tab], 50), /Saved SSH Connections: 2, .*manage_ssh_connection/);
+});
+
 test('only the user’s own request makes a round', () => {
   const { USER_INPUT_TAG, USER_INSERTED_INPUT_TAG, hasAnyNormalUserInputTag } = tags;
   const image = { type: 'image_url', image_url: { url: 'data:' } };

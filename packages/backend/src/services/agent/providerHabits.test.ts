@@ -98,17 +98,24 @@ test('an answer counts only when its stream has ended well', { concurrency: true
     'only a thought': [['<think>hm hm', { finish: 'length' }], /empty unusable response/],
   };
   for (const message of FULL_CONTEXTS) {
-    cases[message] = [[{ status: 400, error: { message } }], /\(set "maxTokens" of "main"/];
+    cases[message] = [
+      [{ status: 400, error: { message } }],
+      /\(set "maxTokens" of "main"|window of 8,000 tokens/,
+    ];
   }
+  /** Asked again with fewer tools, and refused again. */
+  const namesSmallWindow = (name: string) => /30720|32768|8000/.test(name);
   await Promise.all(
     Object.entries(cases).map(([name, [parts, outcome]]) =>
       t.test(name, async () => {
         const session = `(${name})`;
         model.expect(parts, { session });
         if (outcome === 'retried') model.expect('Whole.', { session });
+        if (namesSmallWindow(name)) model.expect(parts, { session });
         await host.gateway.dispatchTask(name, session);
         const [failure] = host.eventsOf(name, 'error');
-        assert.equal(host.eventsOf(name, 'alert').length, outcome === 'retried' ? 1 : 0);
+        const isTold = outcome === 'retried' || namesSmallWindow(name);
+        assert.equal(host.eventsOf(name, 'alert').length, isTold ? 1 : 0);
         if (outcome instanceof RegExp) assert.match(failure.message, outcome);
         else assert.equal(failure, undefined);
         if (failure) return;
@@ -302,7 +309,8 @@ test('a run ends whole whose provider cuts answers off at the end of the window 
     }
     model.expect('Done.', { session: name });
     await host.gateway.dispatchTask(name, name);
-    assert.deepEqual([...host.eventsOf(name, 'error'), ...host.eventsOf(name, 'alert')], [], name);
+    const warnings = host.eventsOf(name, 'alert').filter(({ message }) => !message.includes('all tools'));
+    assert.deepEqual([...host.eventsOf(name, 'error'), ...warnings], [], name);
     const texts = host.uiHistory
       .getMessages(name)
       .filter(({ role, type }) => role === 'assistant' && type === 'text');

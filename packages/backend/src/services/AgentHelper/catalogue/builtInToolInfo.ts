@@ -26,6 +26,11 @@ export type BuiltInToolName = (typeof CATALOGUE)[number]['name'];
 /** Every built-in tool that the user can switch, in the order in which the settings list them. */
 export const BUILTIN_TOOL_INFO: readonly ToolEntry[] = CATALOGUE;
 
+/** The tools without which nothing can be done in terminals, with files or on hosts. */
+export const WORKING_TOOLS: ReadonlySet<string> = new Set(
+  [...terminalTools, ...fileTools, ...waitingTools, ...connectionTools].map(({ name }) => name),
+);
+
 const BY_NAME: ReadonlyMap<string, ToolEntry> = new Map(BUILTIN_TOOL_INFO.map((tool) => [tool.name, tool]));
 
 /** The entry of whatever name a model calls; nothing when it is none of a built-in tool. */

@@ -6,10 +6,25 @@ export interface SystemInfoOptions {
   isTerminalReconnectable?: (terminalId: string) => boolean;
   savedSshConnections?: readonly SavedSshConnection[];
   savedWinrmConnections?: readonly SavedWinrmConnection[];
+  /** What the model still sees of earlier such texts, in their order. What stands there unchanged is not said again. */
+  told?: readonly string[];
+  /** The room for each list of saved connections, in characters. */
+  maxListChars?: number;
 }
 
 type Tab = Pick<TerminalRecord, 'id' | 'title' | 'type' | 'lastExitCode' | 'systemInfo'> &
   Partial<Pick<TerminalRecord, 'runtimeState' | 'isInitializing'>>;
+
+interface SavedList {
+  heading: string;
+  /** What the heading goes on with where the connections are listed. */
+  usage: string;
+  entries: readonly string[];
+  tool: string;
+}
+
+const TABS_HEADING = 'Available Terminal Tabs:';
+const UNCHANGED = 'All else is as it was last told to you.';
 
 /** Tells the model its workspace: the session, the open tabs with their machines, and what it can open. */
 export function createSystemInfoPromptText(
@@ -17,28 +32,44 @@ export function createSystemInfoPromptText(
   sessionId: string,
   options: SystemInfoOptions = {},
 ): string {
-  const ssh = options.savedSshConnections ?? [];
-  const winrm = options.savedWinrmConnections ?? [];
-  const lines = [
+  const { told = [], maxListChars = Number.POSITIVE_INFINITY } = options;
+  const tabLines = tabs.map((tab) => describeTab(tab, options.isTerminalReconnectable?.(tab.id) ?? false));
+  const lists: SavedList[] = [
+    {
+      heading: 'Saved SSH Connections',
+      usage: '(open with the open_terminal_tab tool by Name or ID):',
+      entries: (options.savedSshConnections ?? []).map(describeSshConnection),
+      tool: 'manage_ssh_connection',
+    },
+    {
+      heading: 'Saved WinRM Connections',
+      usage: '(open with the open_terminal_tab tool by Name or ID; command/response mode):',
+      entries: (options.savedWinrmConnections ?? []).map(describeWinrmConnection),
+      tool: 'manage_winrm_connection',
+    },
+  ];
+  const parts = [
+    { heading: TABS_HEADING, text: [TABS_HEADING, ...(tabs.length > 0 ? tabLines : [''])].join('\n') },
+    ...lists.map((list) => ({ heading: list.heading, text: describeList(list, maxListChars) })),
+  ];
+  const news = parts.flatMap(({ heading, text }) => {
+    const last = told.findLast((earlier) => earlier.includes(`\n${heading}`));
+    const isKnown = last === undefined ? text === `${heading}: none` : `${last}\n`.includes(`\n${text}\n`);
+    return isKnown ? [] : [text];
+  });
+  return [
     SYS_INFO_MARKER,
     `Your sessionId for this conversation is ${sessionId}`,
-    'Available Terminal Tabs:',
-    ...tabs.map((tab) => describeTab(tab, options.isTerminalReconnectable?.(tab.id) ?? false)),
-  ];
-  if (tabs.length === 0) lines.push('');
-  if (ssh.length > 0) {
-    lines.push(
-      'Saved SSH Connections (open with the open_terminal_tab tool by Name or ID):',
-      ...ssh.map(describeSshConnection),
-    );
-  }
-  if (winrm.length > 0) {
-    lines.push(
-      'Saved WinRM Connections (open with the open_terminal_tab tool by Name or ID; command/response mode):',
-      ...winrm.map(describeWinrmConnection),
-    );
-  }
-  return lines.join('\n');
+    ...news,
+    ...(told.length > 0 && news.length < parts.length ? [UNCHANGED] : []),
+  ].join('\n');
+}
+
+function describeList({ heading, usage, entries, tool }: SavedList, maxChars: number): string {
+  if (entries.length === 0) return `${heading}: none`;
+  const text = [`${heading} ${usage}`, ...entries].join('\n');
+  if (text.length <= maxChars) return text;
+  return `${heading}: ${entries.length}, too many to be listed here. ${tool} with action="list" lists them, and open_terminal_tab opens one by Name or ID.`;
 }
 
 export function prependSystemInfoToUserInput(

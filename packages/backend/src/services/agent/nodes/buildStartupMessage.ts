@@ -4,6 +4,7 @@ import { isPlainObject } from '@tovrel/shared/util/plainObject.ts';
 import { abortIfNeeded } from '../../../util/async/abort.ts';
 import { InputParseHelper, type ParsedInput } from '../../AgentHelper/input/InputParseHelper.ts';
 import {
+  SYS_INFO_MARKER,
   USER_INPUT_TAG,
   USER_INSERTED_INPUT_INSTRUCTION,
   USER_INSERTED_INPUT_TAG,
@@ -14,6 +15,9 @@ import {
 } from '../../AgentHelper/prompts/baseSystemPrompt.ts';
 import type { MemoryPromptInput } from '../../AgentHelper/prompts/memoryPrompt.ts';
 import { prependSystemInfoToUserInput } from '../../AgentHelper/prompts/systemInfoPrompt.ts';
+import { TokenManager } from '../../AgentHelper/TokenManager.ts';
+import { extractText } from '../../AgentHelper/utils/messages/messageText.ts';
+import { buildDynamicRequestHistory } from '../../AgentHelper/utils/messages/requestHistory.ts';
 import { getActiveMemoryProfileId } from '../activeMemoryProfile.ts';
 import { resolvePassChatMentionDetails } from '../passChat/passChatMentions.ts';
 import type { AgentRun } from '../run/AgentRun.ts';
@@ -25,6 +29,9 @@ const log = logger('AgentService_v2');
 /** The part of the learning store's knowledge that every prompt carries, in characters. */
 const COMPOUNDING_PROMPT_MAX_CHARS = 3500;
 
+/** The part of the model's window that a list of saved connections may take. */
+const SAVED_LIST_SHARE = 0.15;
+
 /** Puts the user's request before the model, under a system prompt that is up to date. */
 export async function buildStartupMessage(
   { messages }: AgentState,
@@ -32,7 +39,7 @@ export async function buildStartupMessage(
 ): Promise<AgentStateUpdate> {
   const parsed = await parseInput(run);
   const systemPrompt = await buildSystemPrompt(run, parsed.displayContent);
-  const request = createRequestMessage(run, parsed);
+  const request = createRequestMessage(run, parsed, messages);
   // Only now, when nothing can come between what the user sees and what the history holds. After a stop, what this step
   // answers no longer counts: the run's end then shows and stores the request.
   abortIfNeeded(run.signal);
@@ -68,9 +75,13 @@ function parseInput({ runtime, input, startMode, binding }: AgentRun): Promise<P
   });
 }
 
-function createRequestMessage(run: AgentRun, parsed: ParsedInput): ChatMessage {
+function createRequestMessage(
+  run: AgentRun,
+  parsed: ParsedInput,
+  history: readonly ChatMessage[],
+): ChatMessage {
   const { displayContent, enrichedContent, inputImages, modelImages } = parsed;
-  const text = run.startMode === 'inserted' ? enrichedContent : withSystemInfo(run, enrichedContent);
+  const text = run.startMode === 'inserted' ? enrichedContent : withSystemInfo(run, enrichedContent, history);
   const images = modelImages.map(({ dataUrl }) => ({
     type: 'image_url' as const,
     image_url: { url: dataUrl },
@@ -87,12 +98,22 @@ function createRequestMessage(run: AgentRun, parsed: ParsedInput): ChatMessage {
 }
 
 /** An inserted message belongs to a run that knows its workspace already. */
-function withSystemInfo({ runtime, sessionId }: AgentRun, text: string): string {
+function withSystemInfo(
+  { runtime, sessionId, maxTokens }: AgentRun,
+  text: string,
+  history: readonly ChatMessage[],
+): string {
   const { terminalService } = runtime.services;
+  const told = buildDynamicRequestHistory(history)
+    .filter(({ type }) => type === 'human')
+    .map(({ data }) => extractText(data.content))
+    .filter((content) => content.startsWith(SYS_INFO_MARKER));
   return prependSystemInfoToUserInput(text, terminalService.getDisplayTerminals(), sessionId, {
     isTerminalReconnectable: (terminalId) => terminalService.isTerminalReconnectable(terminalId),
     savedSshConnections: runtime.settings?.connections?.ssh ?? [],
     savedWinrmConnections: runtime.settings?.connections?.winrm ?? [],
+    told,
+    ...(maxTokens > 0 && { maxListChars: TokenManager.charsIn(maxTokens * SAVED_LIST_SHARE) }),
   });
 }
 

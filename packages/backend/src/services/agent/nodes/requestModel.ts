@@ -51,6 +51,7 @@ import {
   THINKING_MODEL_TEMPERATURE,
 } from '../sessions/SessionModelBindings.ts';
 import { createHumanMessage } from '../toolCalls/toolMessages.ts';
+import { checkReadTokens, describeLackOfRoom, fitTools } from './smallWindows.ts';
 import { lackedRoom, type ModelAnswer, streamAnswer } from './streamAnswer.ts';
 
 const log = logger('AgentService_v2');
@@ -86,7 +87,7 @@ export async function requestModel(state: AgentState, run: AgentRun): Promise<Ag
   const turn: ModelTurn = {
     id: randomUUID(),
     run,
-    tools: await listTools(run),
+    tools: fitTools(run, history, await listTools(run)),
     isThinking: passCount === 1 && flags.firstTurnThinkingModelEnabled,
   };
   if (passCount === 1) warnOfSurplus(turn);
@@ -96,7 +97,13 @@ export async function requestModel(state: AgentState, run: AgentRun): Promise<Ag
   const message = finishAnswer(turn, answer);
   run.pendingAnswer = message;
   const modelName = getStreamedResponseModelName(answer.response, answer.rawChunks) ?? model.model;
-  const totalTokens = recordModelCall(turn, answer, modelName, performance.now() - startedAt);
+  const { totalTokens, promptTokens = 0 } = recordModelCall(
+    turn,
+    answer,
+    modelName,
+    performance.now() - startedAt,
+  );
+  if (passCount === 1) checkReadTokens(run, buildDynamicRequestHistory(messages), turn.tools, promptTokens);
   // A refusal may have told a smaller one than the settings.
   const maxTokens = getEffectiveMaxTokensFromBinding(binding);
   if (totalTokens !== undefined) run.publish({ type: 'tokens_count', modelName, totalTokens, maxTokens });
@@ -168,6 +175,8 @@ async function askUntilAccepted(
   } catch (error) {
     if (isTooLong(error)) {
       binding.globalMaxTokens = Math.min(binding.globalMaxTokens, readTokenLimit(error) ?? Infinity);
+      const tools = fitTools(run, messages, turn.tools);
+      if (tools.length < turn.tools.length) return askUntilAccepted({ ...turn, tools }, model, messages);
       log.info(`The history is too long for the model; shortening what it sees (sessionId=${sessionId}).`);
       const shorter = await shortenHistory(run, messages);
       if (shorter === messages) throw error;
@@ -216,15 +225,21 @@ async function askWithFailover(
   const result = await withModelFailover(chain, askCandidate, { onAttempt });
   if (result.usedModel !== undefined) return result.value;
   const refusing = chain[result.attempts.length - 1]!;
-  throw explainRefusal(result.error, refusing.label || refusing.model, runtime.modelAdvice);
+  const lackOfRoom = describeLackOfRoom(turn.run, view, turn.tools);
+  throw explainRefusal(result.error, refusing.label || refusing.model, runtime.modelAdvice, lackOfRoom);
 }
 
 /** A provider says that a key is wrong or a conversation too long, but not where the user can change that. */
-function explainRefusal(error: unknown, modelName: string, advice: ModelAdvice): unknown {
+function explainRefusal(
+  error: unknown,
+  modelName: string,
+  advice: ModelAdvice,
+  lackOfRoom: string | undefined,
+): unknown {
   if (!(error instanceof ModelRequestError)) return error;
   const advise = (text: string) => new ModelRequestError(`${error.message} (${text})`, error);
   if (error.status === 401) return advise(advice.correctKey(modelName));
-  return isTooLong(error) ? advise(advice.correctWindow(modelName)) : error;
+  return isTooLong(error) ? advise(lackOfRoom ?? advice.correctWindow(modelName)) : error;
 }
 
 /** Only the entry's own parameters go with it: those of the profile were chosen for its own models. */
@@ -312,13 +327,13 @@ function finishAnswer({ id, run }: ModelTurn, { response, rawChunks, reasoning }
   return isMalformed ? markEphemeral(message) : message;
 }
 
-/** Books what the turn has cost; answers its total when the provider reported one. */
+/** Books what the turn has cost; answers what the provider has counted. */
 function recordModelCall(
   { run, isThinking }: ModelTurn,
   { response, rawChunks }: ModelAnswer,
   model: string,
   durationMs: number,
-): number | undefined {
+): { totalTokens?: number; promptTokens?: number } {
   const { sessionId, runId, ledgerRunId, runtime } = run;
   const { observability, agentRunLedger } = runtime.collaborators;
   const found = extractStreamedResponseUsage(response, rawChunks);
@@ -341,5 +356,5 @@ function recordModelCall(
     // An answer is worth more than its trace.
   }
   if (tokens) agentRunLedger?.recordUsage(ledgerRunId, { model, ...tokens, totalTokens });
-  return totalTokens;
+  return { totalTokens, promptTokens: tokens?.promptTokens };
 }
