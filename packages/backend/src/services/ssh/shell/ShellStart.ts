@@ -1,5 +1,6 @@
 import { logger } from '@tovrel/shared/util/logger.ts';
 import { stripTerminalControlSequences } from '../../terminal/output/outputText.ts';
+import { HiddenTerminal, shownAfterStart } from '../../terminal/shell/hiddenTerminal.ts';
 import { PROMPT_END } from '../../terminal/shell/prompts.ts';
 import { asksQuestion } from '../../terminal/shell/question.ts';
 import { KORVASH_READY_MARKER, stripReadyMarker } from '../../terminal/shell/shellIntegrationMarkers.ts';
@@ -59,6 +60,7 @@ export class ShellStart {
   readonly #timing: SshTiming;
   /** Set for PowerShell: the line that starts it with its integration. */
   readonly #powerShellLine: (() => string) | undefined;
+  readonly #terminal: HiddenTerminal;
   readonly #timers = new Set<NodeJS.Timeout>();
   /** Runs while nothing is printed. */
   #silence: NodeJS.Timeout | undefined;
@@ -81,6 +83,7 @@ export class ShellStart {
     this.#session = session;
     this.#timing = timing;
     this.#powerShellLine = powerShellLine;
+    this.#terminal = new HiddenTerminal((answer) => session.write(answer));
   }
 
   begin(): void {
@@ -101,6 +104,7 @@ export class ShellStart {
       this.#session.receive(text);
       return;
     }
+    if (!this.#session.isAsking) this.#terminal.hear(text);
     this.#buffer = (this.#buffer + text).slice(-MAX_BUFFER_LENGTH);
     this.#answer = (this.#answer + text).slice(-MAX_BUFFER_LENGTH);
     const sign = this.#powerShellLine ? KORVASH_READY_MARKER : `${KORVASH_READY_MARKER}${this.#number}`;
@@ -146,7 +150,9 @@ export class ShellStart {
   #finish(ready: number, end: number): void {
     const session = this.#session;
     const greeting = this.#buffer.slice(0, ready);
-    const rest = stripReadyMarker(this.#buffer.slice(end)).trimStart();
+    const rest = this.#powerShellLine
+      ? shownAfterStart(this.#buffer, ready)
+      : stripReadyMarker(this.#buffer.slice(end)).trimStart();
     const isContinued = /\n>>\s*\n/.test(greeting) || /\n>>$/.test(this.#buffer.trimEnd());
     this.#buffer = '';
     this.#stopTimers();
@@ -159,11 +165,17 @@ export class ShellStart {
     session.isPosixShell = isPosixShell(greeting);
     session.hasShellIntegration ??= hasHooks(greeting);
     // A prompt may have been shown behind what the start files have asked.
-    session.emit(LINE_TAKEN + CLEAR_SCREEN + session.startFailures.join(''));
+    session.emit(LINE_TAKEN + CLEAR_SCREEN + this.#failures);
     session.receive(rest);
     if (isContinued && this.#powerShellLine) {
       this.#later(CONTINUATION_RETURN_MS, () => session.write('\r'));
     }
+  }
+
+  /** What the user has to know above the first prompt. On Windows there is one row for it. */
+  get #failures(): string {
+    const text = this.#session.startFailures.join('');
+    return this.#powerShellLine ? `\x1b[?7l${text.replaceAll('\r\n', ' ')}\x1b[?7h` : text;
   }
 
   /** The login has started a full-screen program, in which any key may cost somebody's work. */

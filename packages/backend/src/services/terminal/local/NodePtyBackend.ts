@@ -125,7 +125,9 @@ export class NodePtyBackend implements TerminalBackend, TerminalFileSystemBacken
     this.#ptys.set(config.id, instance);
 
     const deliver = (text: string) => this.#deliver(instance, text);
-    const hold = IS_WINDOWS && integration.announcesReadiness ? new ReadinessHold(deliver) : undefined;
+    const answer = (text: string) => pty.write(text);
+    const hold =
+      IS_WINDOWS && integration.announcesReadiness ? new ReadinessHold(deliver, answer) : undefined;
     const reads = new ReadJoiner((text) => (hold ? hold.push(text) : deliver(text)));
     pty.onData((read) => reads.push(read));
     pty.onExit(({ exitCode, signal }) => {

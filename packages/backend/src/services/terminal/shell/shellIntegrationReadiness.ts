@@ -1,3 +1,5 @@
+import { CLEAR_SCREEN } from '../statusLines.ts';
+import { HiddenTerminal, shownAfterStart } from './hiddenTerminal.ts';
 import { KORVASH_READY_MARKER, stripReadyMarker } from './shellIntegrationMarkers.ts';
 
 /** Longer than a shell needs on a busy machine; after that its user must see what keeps it from starting. */
@@ -10,11 +12,13 @@ const MAX_HELD_LENGTH = 256 * 1024;
  */
 export class ReadinessHold {
   readonly #deliver: (text: string) => void;
+  readonly #terminal: HiddenTerminal;
   readonly #limit: NodeJS.Timeout;
   #held: string | undefined = '';
 
-  constructor(deliver: (text: string) => void, limitMs = HOLD_LIMIT_MS) {
+  constructor(deliver: (text: string) => void, answer: (text: string) => void, limitMs = HOLD_LIMIT_MS) {
     this.#deliver = deliver;
+    this.#terminal = new HiddenTerminal(answer);
     this.#limit = setTimeout(() => this.release(), limitMs).unref();
   }
 
@@ -24,9 +28,10 @@ export class ReadinessHold {
       this.#deliver(stripReadyMarker(chunk));
       return;
     }
+    this.#terminal.hear(chunk);
     this.#held += chunk;
     const ready = this.#held.indexOf(KORVASH_READY_MARKER);
-    if (ready >= 0) this.#end(stripReadyMarker(this.#held.slice(ready)).trimStart());
+    if (ready >= 0) this.#end(CLEAR_SCREEN + shownAfterStart(this.#held, ready));
     else if (this.#held.length > MAX_HELD_LENGTH) this.release();
   }
 

@@ -75,7 +75,7 @@ export class TabSessions {
     tab.commands.shell.started();
     backend.onData(record.ptyId, (data) => {
       if (tab.session !== session) return;
-      if (session.hasOlderText && record.type === 'ssh' && data.startsWith(CLEAR_SCREEN)) {
+      if (session.hasOlderText && isHeldBack(tab) && data.startsWith(CLEAR_SCREEN)) {
         // A new connection begins on an empty screen, and what the lost one has shown last is wanted most.
         session.hasOlderText = false;
         tab.output.display(tab.screen.pageBreak);
@@ -259,11 +259,15 @@ export class TabSessions {
   }
 }
 
+function startState(tab: TerminalTab): TerminalRuntimeState {
+  return isHeldBack(tab) ? 'initializing' : 'ready';
+}
+
 /** An SSH tab connects first, and a shell on Windows shows itself once its integration is in place. */
-function startState({ record, backend }: TerminalTab): TerminalRuntimeState {
-  const isHeldBack =
-    record.type === 'ssh' || (record.type === 'local' && backend.getRemoteOs(record.ptyId) === 'windows');
-  return isHeldBack ? 'initializing' : 'ready';
+function isHeldBack({ record, backend }: TerminalTab): boolean {
+  return (
+    record.type === 'ssh' || (record.type === 'local' && backend.getRemoteOs(record.ptyId) === 'windows')
+  );
 }
 
 function giveUp(record: TerminalRecord, attempts: number): void {

@@ -140,6 +140,8 @@ export class TerminalTabs {
   #greet(tab: TerminalTab): void {
     if (tab.record.type !== 'local' || this.#primaryLocalId !== undefined) return;
     this.#primaryLocalId = tab.record.id;
+    // The console there places text by the rows of its own.
+    if (tab.record.remoteOs === 'windows') return;
     const show = () => {
       const { cols, rows } = tab.record;
       if (!this.#list.isOpen(tab) || cols < BANNER_SIZE.cols || rows < BANNER_SIZE.rows) return;
