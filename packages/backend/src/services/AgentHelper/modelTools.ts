@@ -45,6 +45,7 @@ export function buildReadFileDescription({ image }: ReadFileSupport): string {
   return [
     'Prefer this tool for reading files; turn to other means only for a file that it cannot read.',
     'Read large files in chunks with `offset` and `limit`.',
+    'Each line comes behind its number and "| ", as in "00012| text", which are no part of the file: leave them out of what you quote for `edit_file`.',
     'The tool reads a file from a specific terminal tab. It supports every common text file, and:',
     'PDF: Supported',
     `Image: ${image ? 'Supported PNG/JPG/JPEG/GIF/WEBP' : 'Not supported'}`,

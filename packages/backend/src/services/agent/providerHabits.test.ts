@@ -183,10 +183,10 @@ test('a chat goes on after calls of tools that nobody has, and of tools without 
   assert.deepEqual(
     results.map(({ data }) => String(data.content).replace(/ object\..*/, '')),
     [
-      'Tool "functions.read file" is not supported.',
-      `Tool "multi_${'x'.repeat(80)}" is not supported.`,
+      'Tool "functions.read file" is not supported. Call a tool by its exact name, such as exec_command.',
+      `Tool "multi_${'x'.repeat(80)}" is not supported. Call a tool by its exact name, such as exec_command.`,
       'Parameter validation error for collect_facts: The arguments are not a JSON',
-      'Tool "unnamed" is not supported.',
+      'Tool "unnamed" is not supported. Call a tool by its exact name, such as exec_command.',
     ],
   );
   assert.equal(host.storedMessages('chat').at(-1)?.data.content, 'Done.');

@@ -10,9 +10,9 @@ export const terminalTools = [
       'Execute a shell command in a specific terminal tab. ' +
       'The tool appends a trailing "\\n", so the command runs immediately. ' +
       'If you do not want the command to run by itself, use `write_stdin` instead. ' +
-      'You must specify `waitMode`: "wait" (synchronous, wait for the result of the command) or "nowait" (asynchronous, return immediately). ' +
+      'It waits for the result of the command, unless `waitMode` is "nowait". ' +
       'If the tab is disconnected or not ready, the tool returns an explicit `terminal_status` and does not run the command. ' +
-      'Command output may be shortened; use `read_command_output` with `history_command_match_id` and `terminalId` to read the full output.',
+      'Command output may be shortened; use `read_command_output` with `tabIdOrName` and `history_command_match_id` to read the full output.',
     shortDescription: 'Run a command on a terminal (SSH/WinRM/local)',
   },
   {
@@ -48,7 +48,7 @@ export const terminalTools = [
       'Send characters to a specific terminal tab WITHOUT a trailing newline.',
       'If the tab is disconnected or not ready, the tool returns an explicit `terminal_status` instead of pretending that input was sent.',
       'This is a specialised, advanced tool for controlling interactive programs (such as vim, tmux and REPLs) and for sending C0 control characters such as Ctrl+C.',
-      'For normal commands, ALWAYS use "exec_command/run_command" instead.',
+      'For normal commands, ALWAYS use `exec_command` instead.',
       '',
       'Send a list of items in order. Each item is either:',
       '- a normal string of any length, or',
@@ -78,8 +78,8 @@ export const terminalTools = [
     runs: 'alone',
     description: [
       'Open a new SSH terminal tab from a saved connection of the Connections panel, so that you can work on that server with `exec_command`, `read_terminal_tab` and `write_stdin`.',
-      'Pass the exact Name or ID of the saved SSH connection, as shown in the Connections panel or listed under "Saved SSH Connections" in the system information. The tool looks the connection up, applies its saved proxy, jump host, tunnels and algorithm preset, and starts the SSH handshake in the background.',
-      'The new tab starts in the initializing state and can be addressed by its Name from the other terminal tools right away. If a tab for that connection is already open, the tool reports the existing tab instead of opening a duplicate.',
+      'Pass the exact Name or ID of the saved SSH connection, as shown in the Connections panel or listed under "Saved SSH Connections" in the system information. The tool looks the connection up, applies its saved proxy, jump host, tunnels and algorithm preset, and waits until the server can be used.',
+      'The other terminal tools take the new tab by its Name. If a tab for that connection is already open, the tool reports the existing tab instead of opening a duplicate.',
       'Prefer this tool over asking the user to click Connect, but use it only when the user asks to connect to a named server or when a task needs a server that has no open tab yet. It neither creates nor edits saved connections; it only opens existing ones.',
     ].join('\n'),
     shortDescription: 'Open a new terminal tab',

@@ -31,6 +31,10 @@ import {
 const MAX_OLD_FILE_BYTES = 10 * 1024 * 1024;
 const BYTE_ORDER_MARK = '\uFEFF';
 
+/** What `read_file` puts before each line, and models quote with it. */
+const LINE_NUMBER = /^\d{5,}\| /;
+const LINE_NUMBERS = /^\d{5,}\| /gm;
+
 /** The names of the files, which whoever is asked has read already. */
 const DIFF_HEADER = /^--- .*\n\+\+\+ .*\n/;
 
@@ -243,7 +247,11 @@ async function runEditTool(
   // Models quote and write lines that end in a line feed, whatever those of the file do.
   const isCrLf = oldText.includes('\r\n') && !/(?<!\r)\n/.test(oldText);
   const plain = (text: string) => (isCrLf ? normalizeLineEndings(unmarked(text)) : unmarked(text));
-  const edited = await replace(plain(oldText), plain(oldString), plain(newString), replaceAll).catch(
+  const isNumbered =
+    oldString.split('\n').every((line) => line === '' || LINE_NUMBER.test(line)) &&
+    !oldText.includes(oldString);
+  const quoted = (text: string) => plain(isNumbered ? text.replaceAll(LINE_NUMBERS, '') : text);
+  const edited = await replace(plain(oldText), quoted(oldString), quoted(newString), replaceAll).catch(
     (error) => {
       throw error instanceof AmbiguousQuoteError ? new Error(`${error.message} ${error.whereabouts}`) : error;
     },

@@ -23,7 +23,10 @@ export const openTerminalTabSchema = z.object({
     .describe('The Name or ID of a saved SSH connection to open as a new terminal tab'),
 });
 
-/** Opens a tab for a saved connection, which then connects in the background. */
+/** The longest wait for a tab; the attempt itself goes on after it. */
+const RECONNECT_READY_TIMEOUT_MS = 45_000;
+
+/** Opens a tab for a saved connection, and answers once it can be used, or how it stands after a while. */
 export async function openTerminalTab(
   args: z.infer<typeof openTerminalTabSchema>,
   context: ToolExecutionContext,
@@ -51,6 +54,7 @@ export async function openTerminalTab(
   });
   const open = async () => {
     const tab = await terminalService.createTerminal(toTerminalConfig(connection, context));
+    await waitForReconnectTerminalState(terminalService, tab.id, signal);
     const label = CONNECTION_KIND_LABELS[connection.kind];
     const answer = `Opened a new ${label} terminal tab for saved connection "${name}"`;
     return withStatus(answer, terminalService, tab.id);
@@ -95,9 +99,6 @@ function withStatus(answer: string, terminalService: TerminalService, terminalId
 export const reconnectTerminalTabSchema = z.object({
   tabIdOrName: z.string().describe('The ID or Name of the disconnected SSH terminal tab to reconnect'),
 });
-
-/** The longest wait for a reconnected tab; the attempt itself goes on after it. */
-const RECONNECT_READY_TIMEOUT_MS = 45_000;
 
 /** Brings a disconnected SSH tab back and says whether it can be used again. */
 export async function reconnectTerminalTab(

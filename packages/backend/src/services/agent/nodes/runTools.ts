@@ -62,7 +62,8 @@ async function runToolCall(
   if (name === 'create_skill') return runCreateSkillCall(args, context, run.runtime.services.skillService);
   const tool = toolImplementations[name];
   if (!tool) {
-    if (!run.runtime.pluginTools.has(name)) return `Tool "${name}" is not supported.`;
+    if (!run.runtime.pluginTools.has(name))
+      return `Tool "${name}" is not supported. Call a tool by its exact name, such as exec_command.`;
     return showForeignCall(name, args, context, runPluginTool(call, run));
   }
 

@@ -53,22 +53,23 @@ export function formatSkippedWait(matchId: string, tab: ToolTab, reason: string)
     : 'The command has been switched to asynchronous mode by user choice. It';
   return (
     `${change} is currently running in the background. Please DO NOT wait for it to finish unless specifically asked. ` +
-    `You can use read_command_output to check its progress if needed. history_command_match_id=${matchId}, terminalId=${tab.id}`
+    `${readOutputOf(matchId, tab)} shows its progress if needed.`
   );
 }
 
 export function formatTimedOutWait(matchId: string, tab: ToolTab): string {
   return (
     'The command has been running for over 120s and has been switched to nowait mode (running in the background). ' +
-    `You can use read_command_output to check its progress. history_command_match_id=${matchId}, terminalId=${tab.id}`
+    `${readOutputOf(matchId, tab)} shows its progress.`
   );
 }
 
+function readOutputOf(matchId: string, tab: ToolTab): string {
+  return `read_command_output with tabIdOrName=${tab.id} and history_command_match_id=${matchId}`;
+}
+
 export function formatStartedInBackground(matchId: string, tab: ToolTab): string {
-  return (
-    'Command started in background. Use read_command_output to view output and check status (finished or running). ' +
-    `history_command_match_id=${matchId}, terminalId=${tab.id}.`
-  );
+  return `Command started in background. ${readOutputOf(matchId, tab)} shows its output, and whether it still runs.`;
 }
 
 /** A tab that cannot take the command shows its screen, so that the model can decide what to do about it. */
@@ -90,8 +91,8 @@ export function formatCommandFailure(error: unknown, tab: ToolTab, terminalServi
     ...(isBusy
       ? [
           '',
-          'If you think you need to exit the current command, use write_stdin. If you want to check its status, use read_command_output.' +
-            (activeId ? ` history_command_match_id=${activeId}, terminalId=${tab.id}` : ''),
+          'If you think you need to exit the current command, use write_stdin.' +
+            (activeId ? ` ${readOutputOf(activeId, tab)} shows its output so far.` : ''),
         ]
       : []),
   ].join('\n');

@@ -12,6 +12,9 @@ export interface ToolCallFragment {
   extra_content?: unknown;
 }
 
+/** What models of some makers leave around a tool's name, as in "functions.exec_command:0" and "exec_command<|channel|>…". */
+const MODELS_OWN_MARKS = /^functions\.|:\d+$|<\|.*$/gs;
+
 interface OpenCall {
   index: number | undefined;
   id: string;
@@ -70,8 +73,9 @@ export class ToolCallAssembler {
   }
 
   /** The provider knows a tool by another name when it would not take the tool's own. */
-  #findOwnName(name: string): string {
-    return this.#tools.find((tool) => toToolName(tool.function.name) === name)?.function.name ?? name;
+  #findOwnName(called: string): string {
+    const find = (name: string) => this.#tools.find((tool) => toToolName(tool.function.name) === name);
+    return (find(called) ?? find(called.replaceAll(MODELS_OWN_MARKS, '')))?.function.name ?? called;
   }
 
   #callOf(fragment: ToolCallFragment): OpenCall {
