@@ -2,7 +2,16 @@ import { type ChildProcess, execFile, spawn } from 'node:child_process';
 import { randomInt } from 'node:crypto';
 import { createSocket } from 'node:dgram';
 import { type EventEmitter, once } from 'node:events';
-import { chmodSync, chownSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  chownSync,
+  cpSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -63,6 +72,8 @@ const PASSWORD_HASH =
 const PASSPHRASE = 'open sesame';
 const HOST = '127.0.0.1';
 const NOBODY = 65534;
+/** What an account finds in its home, and so what its shell reads at its start and end. */
+const NEW_HOME = '/etc/skel';
 /** Where sshd, when run by root, locks up its unprivileged half; the path is built into it. */
 const PRIVILEGE_SEPARATION_DIRECTORY = '/run/sshd';
 
@@ -93,7 +104,7 @@ export async function startSshServer(options: SshServerOptions = {}): Promise<Ss
     chmodSync(directory, 0o755);
   }
   for (const user of Object.keys(users)) {
-    mkdirSync(homeOf(user));
+    cpSync(NEW_HOME, homeOf(user), { recursive: true });
     chownSync(homeOf(user), account.uid, account.gid);
   }
   writeUserTables(file, users, homeOf, account);

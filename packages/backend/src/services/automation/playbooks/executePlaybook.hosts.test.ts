@@ -66,9 +66,9 @@ async function startHosts(
   t: TestContext,
   names: string[],
   startFiles: Record<string, string> = {},
-  { shell = '/bin/bash', config = [] as string[] } = {},
+  { shell = '/bin/bash', config = [] as string[], unprivileged = false } = {},
 ): Promise<SavedSshConnection[]> {
-  const sshd = await startSshServer({ users: { alice: shell }, config });
+  const sshd = await startSshServer({ users: { alice: shell }, config, unprivileged });
   t.after(() => sshd.close());
   for (const [name, text] of Object.entries(startFiles))
     writeFileSync(join(sshd.homeOf('alice'), name), text);
@@ -147,7 +147,8 @@ for (const shell of ['/usr/bin/dash', '/usr/bin/fish']) {
 }
 
 test('a script that ends its shell leaves the rest of the run a new one, in the same directory', async (t) => {
-  const hosts = await startHosts(t, ['a']);
+  // What Debian lets a login shell run at its end fails for all but root.
+  const hosts = await startHosts(t, ['a'], {}, { unprivileged: true });
   for (const targets of [[], ['a']]) {
     const { run } = await prepare(t, hosts);
     const record = await run({

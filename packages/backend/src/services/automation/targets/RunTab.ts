@@ -20,11 +20,15 @@ const READY_TIMEOUT_MS = 60_000;
 /** For what prepares a new session. A device that knows no such command may never tell that it is done with it. */
 const SETUP_SECONDS = 10;
 /**
+ * At "exit" a login shell still reads a file, which on Debian ends in a command that fails for all but root: after "set -e"
+ * that would take the place of the script's own code. Other shells than bash know no function of that name.
+ */
+const END_AS_SAID = `[ ! "$BASH_VERSION" ] || eval 'exit() { set -- "\${1-$?}"; set +e; builtin exit "$1"; }'`;
+/**
  * Nothing waits for an answer in a script. Here "rm" would where start files make it "rm -i", and so would all that shows
  * a long output page by page. Other functions are wanted: `conda` and its like change the shell.
  */
-const AS_IN_SCRIPT =
-  '\\unalias -a; unset -f cp ln mv rm 2>/dev/null; export PAGER=cat GIT_PAGER=cat SYSTEMD_PAGER=cat';
+const AS_IN_SCRIPT = `\\unalias -a; unset -f cp ln mv rm 2>/dev/null; ${END_AS_SAID}; export PAGER=cat GIT_PAGER=cat SYSTEMD_PAGER=cat`;
 /** What runs the steps where the user's own shell reports nothing. They are written for bash, which small machines lack. */
 const SHELLS = ['bash --norc', 'sh'];
 const FIND_SHELL = "sh -c 'if command -v bash >/dev/null; then echo bash --norc; else echo sh; fi'";
