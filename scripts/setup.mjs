@@ -12,6 +12,7 @@ const TEST_PROGRAMS = {
   fish: 'fish',
   'libnss_wrapper.so': 'libnss-wrapper',
   less: 'less',
+  mksh: 'mksh',
   openbox: 'openbox',
   'nats-server': 'nats-server',
   openssl: 'openssl',

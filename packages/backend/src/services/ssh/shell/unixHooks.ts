@@ -99,11 +99,11 @@ echo ${HOOKS_SIGN}
 [[ -z \${__korvash_had_aliases-} ]] || setopt aliases`;
 
 /**
- * fish cannot parse the hooks, and has marks of its own. It is told from all others by a builtin that only it has, and which
- * no other shell goes looking for among programs. The history of its session holds that line alone. The line's number
- * follows the script, and so is printed behind the marker.
+ * fish cannot parse the hooks, and has marks of its own. It is told from all others by its quotes, in which two backslashes
+ * are one. The history of its session holds that line alone. The line's number follows the script, and so is printed behind
+ * the marker.
  */
-export const HOOK_SCRIPT = `builtin string length -q a&&${SHOW_COLORS}||eval "${decoded(`${INTRODUCTION}
+export const HOOK_SCRIPT = `test '\\\\' = \\\\&&${SHOW_COLORS}||eval "${decoded(`${INTRODUCTION}
 __korvash_is=\${ZSH_VERSION:+zsh}\${BASH_VERSION:+bash}
 [ "$__korvash_is" ]||__korvash_is=sh`)}"
 test "$__korvash_is"||eval "${decoded(FISH_HOOKS)}"
