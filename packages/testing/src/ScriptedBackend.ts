@@ -1,4 +1,4 @@
-import type { TerminalBackend } from '@tovrel/backend/services/terminal/TerminalBackend.ts';
+import type { SessionEnd, TerminalBackend } from '@tovrel/backend/services/terminal/TerminalBackend.ts';
 import type { TerminalConfig } from '@tovrel/shared/terminals/connectionConfigs.ts';
 import type { RemoteOs, TerminalSystemInfo } from '@tovrel/shared/terminals/terminals.ts';
 
@@ -7,7 +7,7 @@ export interface ScriptedSession {
   readonly config: TerminalConfig;
   isKilled: boolean;
   print(data: string): void;
-  end(code: number): void;
+  end(code: number, how?: SessionEnd): void;
 }
 
 /** A backend whose sessions do what the test says. */
@@ -17,14 +17,13 @@ export class ScriptedBackend implements TerminalBackend {
   readonly resized: string[] = [];
   readonly pauses: boolean[] = [];
   state: 'initializing' | 'ready' | 'failed' = 'ready';
-  isRefusing = false;
   cwd: string | undefined;
   homeDir: string | undefined;
   remoteOs: RemoteOs | undefined = 'unix';
   /** Replaced to delay or refuse a start. */
   beforeSpawn: () => Promise<void> | void = () => {};
   readonly #onData = new Map<string, (data: string) => void>();
-  readonly #onExit = new Map<string, (code: number) => void>();
+  readonly #onExit = new Map<string, Parameters<TerminalBackend['onExit']>[1]>();
 
   /** The session that was started last. */
   get session(): ScriptedSession {
@@ -41,7 +40,7 @@ export class ScriptedBackend implements TerminalBackend {
       config,
       isKilled: false,
       print: (data) => this.#onData.get(ptyId)?.(data),
-      end: (code) => this.#onExit.get(ptyId)?.(code),
+      end: (code, how) => this.#onExit.get(ptyId)?.(code, undefined, how),
     });
     return ptyId;
   }
@@ -63,7 +62,7 @@ export class ScriptedBackend implements TerminalBackend {
     this.#onData.set(ptyId, callback);
   }
 
-  onExit(ptyId: string, callback: (code: number) => void): void {
+  onExit(ptyId: string, callback: Parameters<TerminalBackend['onExit']>[1]): void {
     this.#onExit.set(ptyId, callback);
   }
 
@@ -73,10 +72,6 @@ export class ScriptedBackend implements TerminalBackend {
 
   getInitializationState(): 'initializing' | 'ready' | 'failed' {
     return this.state;
-  }
-
-  isLoginRefused(): boolean {
-    return this.isRefusing;
   }
 
   getCwd(): string | undefined {

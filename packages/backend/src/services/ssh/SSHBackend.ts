@@ -17,6 +17,7 @@ import type {
   FileChunkWriteOptions,
   FileCopyOptions,
   FileStat,
+  SessionEnd,
   TerminalBackend,
   TerminalFileSystemBackend,
 } from '../terminal/TerminalBackend.ts';
@@ -95,7 +96,7 @@ export class SSHBackend implements TerminalBackend, Required<TerminalFileSystemB
     this.#sessions.get(ptyId)?.dataCallbacks.add(callback);
   }
 
-  onExit(ptyId: string, callback: (code: number, commandCode?: number) => void): void {
+  onExit(ptyId: string, callback: (code: number, commandCode?: number, end?: SessionEnd) => void): void {
     this.#sessions.get(ptyId)?.exitCallbacks.add(callback);
   }
 
@@ -125,10 +126,6 @@ export class SSHBackend implements TerminalBackend, Required<TerminalFileSystemB
 
   isAsking(ptyId: string): boolean | undefined {
     return this.#sessions.get(ptyId)?.isAsking;
-  }
-
-  isLoginRefused(ptyId: string): boolean | undefined {
-    return this.#sessions.get(ptyId)?.isLoginRefused;
   }
 
   isPosixShell(ptyId: string): boolean | undefined {

@@ -9,6 +9,7 @@ import {
   type ReportedDirectories,
 } from '../terminal/shell/shellIntegrationMarkers.ts';
 import { type StatusKind, statusLine } from '../terminal/statusLines.ts';
+import type { SessionEnd } from '../terminal/TerminalBackend.ts';
 import { normalizeTerminalResizeTarget, type TerminalSize } from '../terminal/tabs/terminalRuntimeConfig.ts';
 import type { WindowsPowerShellTrackingChannel } from '../terminal/windows/windowsPowerShellTrackingChannel.ts';
 import { SystemInfoQuery } from './SystemInfoQuery.ts';
@@ -23,7 +24,7 @@ const log = logger('SSH');
 export class SshSession {
   readonly config: SshConnectionConfig;
   readonly dataCallbacks = new Listeners<[text: string]>();
-  readonly exitCallbacks = new Listeners<[code: number, commandCode?: number]>((error) =>
+  readonly exitCallbacks = new Listeners<[code: number, commandCode?: number, end?: SessionEnd]>((error) =>
     log.error('An exit callback failed:', error),
   );
   /** Closes everything that was opened for the session, the latest first. */
@@ -37,9 +38,8 @@ export class SshSession {
   isAsking = false;
   /** Whether the user has typed something since the last line feed of the start files. */
   isAnswering = false;
-  /** Whether a machine on the way has not accepted the user's password or key. */
-  isLoginRefused = false;
   refusal = '';
+  hasAnswer = false;
   /** Whether the shell reports the end of its commands; unknown until it is ready. */
   hasShellIntegration: boolean | undefined;
   isPosixShell: boolean | undefined;
@@ -57,6 +57,7 @@ export class SshSession {
   homeDir: string | undefined;
 
   readonly #onEnd: () => void;
+  #isDevice = false;
   readonly #remoteOsKnown = Promise.withResolvers<RemoteOs | undefined>();
   #remoteOs: RemoteOs | undefined;
   #channel: ClientChannel | undefined;
@@ -119,6 +120,18 @@ export class SshSession {
     this.emit(this.hasTerminal ? output : output.replace(/\r?\n/g, '\r\n'));
   }
 
+  /** Whether it is no shell that reads the commands, but a switch or the like, which runs no programs. */
+  get isDevice(): boolean {
+    return this.#isDevice;
+  }
+
+  becomeDevice(): void {
+    this.#isDevice = true;
+    this.initializationState = 'ready';
+    this.hasShellIntegration = false;
+    this.isPosixShell = false;
+  }
+
   learnDirectories({ cwd, homeDir }: ReportedDirectories): void {
     const isAbsolute = (path: string) => isAbsoluteRemotePath(normalizeRemotePath(path, this.remoteOs));
     this.cwd = normalizeReportedDirectory(cwd, isAbsolute) ?? this.cwd;
@@ -169,10 +182,10 @@ export class SshSession {
   }
 
   /** Ends the session and reports it, once. */
-  end(code: number, commandCode?: number): void {
+  end(code: number, commandCode?: number, end?: SessionEnd): void {
     if (this.hasEnded) return;
     this.close();
-    this.exitCallbacks.notify(code, commandCode);
+    this.exitCallbacks.notify(code, commandCode, end);
   }
 
   /** Ends the session without a word. */

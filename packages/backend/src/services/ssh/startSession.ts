@@ -16,7 +16,7 @@ import {
   onceUsable,
   type SshContext,
 } from './connection/sshConnection.ts';
-import { describeRefusal, readCredentials, type SshCredentials } from './connection/sshCredentials.ts';
+import { readCredentials, type SshCredentials } from './connection/sshCredentials.ts';
 import { buildConnectSocketIfNeeded } from './connection/sshTransport.ts';
 import { detectRemoteOs } from './remoteSystem.ts';
 import type { SshSession } from './SshSession.ts';
@@ -49,8 +49,7 @@ export async function startSession(session: SshSession, context: SshContext): Pr
   try {
     const transport = await openTransport(session, context, callerListens);
     if (session.hasEnded) return;
-    session.refusal = describeRefusal(config, credentials);
-    client = connectHop(context, config, credentials, transport);
+    client = connectHop(context, config, credentials, session, transport);
   } catch (error) {
     await callerListens;
     fail(session, 'Connection failed', error);
@@ -61,8 +60,10 @@ export async function startSession(session: SshSession, context: SshContext): Pr
     else closeClient(client);
   });
   client.on('error', (error) => whenHeard(() => fail(session, 'SSH Error', error)));
-  client.on('end', () => whenHeard(() => session.end(-1)));
-  client.on('close', () => whenHeard(() => session.end(-1)));
+  // A device may end an idle session so; a server that does has been stopped.
+  const closed = () => session.end(-1, undefined, session.isDevice ? 'over' : undefined);
+  client.on('end', () => whenHeard(closed));
+  client.on('close', () => whenHeard(closed));
   onceUsable(client, () => {
     whenHeard(() => {
       openTab(session, client, context).catch((error) => fail(session, 'SSH Error', error));
@@ -88,15 +89,15 @@ function fail(session: SshSession, what: string, error: unknown): void {
   session.initializationState = 'failed';
   const isProxyLogin = error instanceof ProxyLoginRefused;
   const isOwnLogin = error instanceof Error && 'level' in error && error.level === 'client-authentication';
-  session.isLoginRefused = isProxyLogin || isOwnLogin;
+  const isRefused = isProxyLogin || isOwnLogin;
   const place = isProxyLogin ? 'Proxies' : 'SSH';
   const wayOut =
-    session.isLoginRefused && session.config.entryId
+    isRefused && session.config.entryId
       ? ` Correct it under Connections → ${place}, then right-click the tab to reconnect.`
       : '';
   if (isOwnLogin) session.report('failure', session.refusal + wayOut);
   session.report('failure', `${what}: ${messageOf(error)}${isProxyLogin ? wayOut : ''}`);
-  session.end(-1);
+  session.end(-1, undefined, isRefused ? 'refused' : session.hasAnswer ? undefined : 'unreached');
 }
 
 async function openTab(session: SshSession, client: Client, context: SshContext): Promise<void> {
@@ -167,6 +168,7 @@ function serveRawShell(session: SshSession, channel: ClientChannel): void {
   connectChannel(session, channel, (text) => session.receive(text));
   session.initializationState = 'ready';
   session.hasShellIntegration = false;
+  if (session.config.algorithmsPreset === 'cisco') session.becomeDevice();
   session.report('success', 'Shell ready.');
 }
 
@@ -187,7 +189,9 @@ function connectChannel(session: SshSession, channel: ClientChannel, receive: (t
   channel.on('error', () => {});
   channel.on('close', (code?: number | null, signal?: string) => {
     const signalNumber = constants.signals[signal as NodeJS.Signals];
-    session.end(code ?? 0, code ?? (signalNumber ? 128 + signalNumber : -1));
+    const hasTurnedAway = session.initializationState === 'initializing' && typeof code === 'number';
+    const end = session.isDevice || hasTurnedAway ? 'over' : undefined;
+    session.end(code ?? 0, code ?? (signalNumber ? 128 + signalNumber : -1), end);
   });
   session.attachChannel(channel);
 }

@@ -3,6 +3,14 @@ import type { FileSystemEntry, RemoteOs, TerminalSystemInfo } from '@tovrel/shar
 import type { ShellActivity } from './shellActivity.ts';
 
 /**
+ * How a remote session has ended, where it was not just lost:
+ * - "refused": a machine on the way does not accept the login, and may lock the account of whoever goes on trying
+ * - "unreached": nobody has answered, so no login was tried
+ * - "over": the other side has closed it in order, and would do so again
+ */
+export type SessionEnd = 'refused' | 'unreached' | 'over';
+
+/**
  * What the terminal service needs of a connection type. A session is addressed by the id that `spawn` returned;
  * operations on an unknown id do nothing. When a session ends, its backend forgets that session and only that
  * one: an exit callback may already have started another under the same id.
@@ -24,7 +32,7 @@ export interface TerminalBackend {
   onData(ptyId: string, callback: (data: string) => void): void;
   /** Registers the exit callback; one session may report its end more than once. Where the tab's code
    * is not that of the shell, as after a signal, `commandCode` is what a running command ends with. */
-  onExit(ptyId: string, callback: (code: number, commandCode?: number) => void): void;
+  onExit(ptyId: string, callback: (code: number, commandCode?: number, end?: SessionEnd) => void): void;
   /**
    * Stops and resumes the reading of a session's output, so that a flood waits at its source instead of in
    * memory. A backend without it delivers everything as it comes.
@@ -44,8 +52,6 @@ export interface TerminalBackend {
   getInitializationState?(ptyId: string): 'initializing' | 'ready' | 'failed' | undefined;
   /** Whether a session that is not ready yet waits for an answer of its user. */
   isAsking?(ptyId: string): boolean | undefined;
-  /** Whether the session has failed because the machine does not accept the login. */
-  isLoginRefused?(ptyId: string): boolean | undefined;
   /** Whether the session's shell prints completion markers; absent or undefined means that it is not known. */
   hasShellIntegration?(ptyId: string): boolean | undefined;
   /** False where the machine has given the session no terminal. */

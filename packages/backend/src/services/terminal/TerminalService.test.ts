@@ -247,9 +247,8 @@ test('a refused login is tried again by itself only where it has worked before',
   const { service, sshBackend } = create();
   const refuse = () => {
     sshBackend.state = 'failed';
-    sshBackend.isRefusing = true;
     sshBackend.session.print('✘ All configured authentication methods failed');
-    sshBackend.session.end(-1);
+    sshBackend.session.end(-1, 'refused');
     return service.getTerminalById('a')?.reconnectState;
   };
   await service.createTerminal(ssh('a'));
@@ -262,6 +261,34 @@ test('a refused login is tried again by itself only where it has worked before',
   await service.reconnectTerminal('a');
   assert.equal(refuse()?.scheduled, true);
   service.kill('a');
+});
+
+test('a tab waits for its machine for as long as nobody answers, and says so once', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const { service, sshBackend } = create();
+  t.after(() => service.kill('a'));
+  await service.createTerminal(ssh('a'));
+  sshBackend.session.print('work');
+  sshBackend.session.end(-1);
+  const next = async () => {
+    t.mock.timers.tick(100_000);
+    await new Promise(setImmediate);
+  };
+  for (let attempt = 1; attempt <= 30; attempt++) {
+    await next();
+    assert.equal(sshBackend.sessions.length, attempt + 1);
+    sshBackend.session.print(' gone');
+    sshBackend.session.end(-1, 'unreached');
+  }
+  assert.equal(service.getBufferDelta('a', 0), 'work gone\r\n');
+  await next();
+  sshBackend.session.print(' connecting');
+  sshBackend.session.print('\x1b[2J\x1b[H$ ');
+  assert.match(service.getBufferDelta('a', 0), /^work gone(?!.*connecting).*\$ $/s);
+
+  sshBackend.session.end(0, 'over');
+  await next();
+  assert.equal(sshBackend.sessions.length, 32);
 });
 
 test('a line that a lost connection has cut does not go on in the next shell', async (t) => {

@@ -7,7 +7,7 @@ import { withTimeLimit } from '../../../util/async/withTimeLimit.ts';
 import { SSH_KEEPALIVE_COUNT_MAX, type SshTiming } from '../sshTiming.ts';
 import { type KnownHosts, knownHostAddress } from './KnownHosts.ts';
 import { resolveSshAlgorithms } from './sshAlgorithms.ts';
-import { offerCredentials, type SshCredentials } from './sshCredentials.ts';
+import { describeRefusal, offerCredentials, type SshCredentials } from './sshCredentials.ts';
 
 const log = logger('SSH');
 
@@ -16,6 +16,14 @@ export interface SshContext {
   ssh2: typeof ssh2;
   knownHosts: KnownHosts;
   timing: SshTiming;
+}
+
+/** Whoever goes from hop to hop. */
+export interface HopOwner {
+  /** What to tell the user when the machine that is asked now does not let them in. */
+  refusal: string;
+  /** Whether that machine has answered at all. */
+  hasAnswer: boolean;
 }
 
 /** How long a server may take over a polite goodbye before the connection is cut. */
@@ -48,8 +56,11 @@ export function connectHop(
   { ssh2, knownHosts, timing }: SshContext,
   endpoint: SshEndpointConfig,
   credentials: SshCredentials,
+  owner: HopOwner,
   stream?: Duplex,
 ): Client {
+  owner.refusal = describeRefusal(endpoint, credentials);
+  owner.hasAnswer = false;
   const client = new ssh2.Client();
   const address = knownHostAddress(endpoint);
   let firstKey: Buffer | undefined;
@@ -69,12 +80,17 @@ export function connectHop(
       keys.map((key) => key.getPublicSSH()),
     );
   });
+  // The two sides have found no algorithms in common.
+  client.on('error', ({ level }) => {
+    owner.hasAnswer ||= level === 'handshake';
+  });
   client.connect({
     ...buildBaseConnectConfig(endpoint, timing, stream),
     ...credentials,
     tryKeyboard: credentials.password !== undefined,
     authHandler: offerCredentials(credentials),
     hostVerifier: (key: Buffer) => {
+      owner.hasAnswer = true;
       try {
         if (!knownHosts.check(address, key)) firstKey = key;
         return true;

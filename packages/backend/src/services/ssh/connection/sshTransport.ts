@@ -5,18 +5,16 @@ import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import type { Client, ClientChannel } from 'ssh2';
 import type { StatusKind } from '../../terminal/statusLines.ts';
 import { connectViaHttpProxy, connectViaSocks5Proxy, type ProxyRoute } from './proxySockets.ts';
-import { closeClient, connectHop, onceUsable, type SshContext } from './sshConnection.ts';
-import { describeRefusal, readCredentials } from './sshCredentials.ts';
+import { closeClient, connectHop, type HopOwner, onceUsable, type SshContext } from './sshConnection.ts';
+import { readCredentials } from './sshCredentials.ts';
 
 const log = logger('SSH');
 
 /** The session for which a chain of connections is built. */
-export interface ChainOwner {
+export interface ChainOwner extends HopOwner {
   report(kind: StatusKind, text: string): void;
   /** Closes everything that was opened for the session, the latest first; disposed when the session ends. */
   readonly resources: DisposableStack;
-  /** What to tell the user when the machine that is asked now does not let them in. */
-  refusal: string;
 }
 
 /** The transport over which the connection to `endpoint` must run; nothing when the client opens its own. */
@@ -61,11 +59,12 @@ async function connectThroughJumpHost(
   const transport = await buildConnectSocketIfNeeded(jumpHost, owner, context);
   if (owner.resources.disposed) throw new Error('The session has ended.');
 
-  owner.refusal = describeRefusal(jumpHost, credentials);
-  const client = connectHop(context, jumpHost, credentials, transport);
+  const client = connectHop(context, jumpHost, credentials, owner, transport);
   owner.resources.defer(() => closeClient(client));
   await untilUsable(client);
   client.on('error', (error) => log.warn(`${label} ${error.message}`));
+  // From here on it is the next machine that has to.
+  owner.hasAnswer = false;
   owner.report('success', `${label} Jump host ready. Requesting forward to target ${host}:${port}...`);
   try {
     const channel = await openForwardChannel(client, host, port);

@@ -33,6 +33,7 @@ export class AutoReconnect {
   readonly #clearTimeout: NonNullable<AutoReconnectOptions['clearTimeoutFn']>;
   readonly #pending = new Map<string, { timer: NodeJS.Timeout; delayMs: number }>();
   readonly #attempts = new Map<string, number>();
+  readonly #excused = new Map<string, number>();
 
   constructor(options: AutoReconnectOptions = {}) {
     this.#baseDelayMs = Math.max(1, options.baseDelayMs ?? DEFAULT_BASE);
@@ -59,7 +60,7 @@ export class AutoReconnect {
   ): ReconnectSchedule | undefined {
     this.cancel(terminalId);
     const fired = this.attemptsFor(terminalId);
-    if (fired >= this.#maxAttempts) {
+    if (fired - (this.#excused.get(terminalId) ?? 0) >= this.#maxAttempts) {
       onGiveUp?.(fired);
       return undefined;
     }
@@ -82,9 +83,16 @@ export class AutoReconnect {
     return this.#pending.delete(terminalId);
   }
 
+  /** Lets another attempt follow in place of the latest one, which has harmed nobody. */
+  excuse(terminalId: string): void {
+    if (this.attemptsFor(terminalId) > 0)
+      this.#excused.set(terminalId, (this.#excused.get(terminalId) ?? 0) + 1);
+  }
+
   /** Forgets the count; a pending attempt still fires. */
   reset(terminalId: string): void {
     this.#attempts.delete(terminalId);
+    this.#excused.delete(terminalId);
   }
 
   clear(terminalId: string): void {
@@ -96,6 +104,7 @@ export class AutoReconnect {
     for (const { timer } of this.#pending.values()) this.#clearTimeout(timer);
     this.#pending.clear();
     this.#attempts.clear();
+    this.#excused.clear();
   }
 
   isScheduled(terminalId: string): boolean {

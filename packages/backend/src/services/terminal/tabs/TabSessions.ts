@@ -69,6 +69,7 @@ export class TabSessions {
   attach(tab: TerminalTab): void {
     const { backend, record } = tab;
     const session: TabSession = { startedAtMs: performance.now(), hasOlderText: tab.output.offset > 0 };
+    if (tab.lastEnd === 'unreached') session.unshown = '';
     tab.session = session;
     setState(tab, startState(tab));
     if (tab.screen.isBacklogged) backend.setOutputPaused?.(record.ptyId, true);
@@ -78,11 +79,15 @@ export class TabSessions {
       if (session.hasOlderText && isHeldBack(tab) && data.startsWith(CLEAR_SCREEN)) {
         // A new connection begins on an empty screen, and what the lost one has shown last is wanted most.
         session.hasOlderText = false;
+        delete session.unshown;
         tab.output.display(tab.screen.pageBreak);
       }
       this.#receive(tab, data);
     });
-    backend.onExit(record.ptyId, (code, commandCode) => this.#ended(tab, session, code, commandCode));
+    backend.onExit(record.ptyId, (code, commandCode, end) => {
+      if (tab.session === session) tab.lastEnd = end;
+      this.#ended(tab, session, code, commandCode);
+    });
     tab.input.release();
     this.#list.learnMetadata(tab);
   }
@@ -109,6 +114,11 @@ export class TabSessions {
     const text = stripReadyMarker(data);
     const hasNewState = tab.record.isInitializing && this.#learnReadiness(tab);
     if (this.#list.learnMetadata(tab) || hasNewState) this.#list.announce();
+    if (tab.session?.unshown !== undefined) tab.session.unshown += text;
+    else this.#show(tab, text);
+  }
+
+  #show(tab: TerminalTab, text: string): void {
     tab.output.receive(text, (cleaned) => this.#feeds.add(tab.record, cleaned));
   }
 
@@ -121,7 +131,6 @@ export class TabSessions {
       this.#reconnects.clear(record.id);
       tab.input.release();
     } else if (state === 'failed') {
-      if (tab.session) tab.session.isLoginRefused = backend.isLoginRefused?.(record.ptyId);
       setState(tab, 'exited', -1);
       tab.input.discard();
     }
@@ -136,6 +145,7 @@ export class TabSessions {
       return;
     }
     if (tab.session !== session) return;
+    if (session.unshown && tab.lastEnd !== 'unreached') this.#show(tab, session.unshown);
     const exitCode = Number.isInteger(code) ? code : -1;
     tab.output.flush();
     this.#feeds.endLog(record.id);
@@ -145,9 +155,11 @@ export class TabSessions {
     if (record.type === 'local' && goesOn && this.#restart(tab, session, exitCode)) return;
     setState(tab, 'exited', exitCode);
     tab.input.discard();
-    if (record.type === 'ssh' && goesOn) {
+    if (record.type === 'ssh' && goesOn && tab.lastEnd !== 'over') {
+      if (tab.lastEnd === 'unreached') this.#reconnects.excuse(record.id);
       // The same password again and again would lock the account. A machine that has accepted it may be starting.
-      if (session.isLoginRefused && !tab.hasLoggedIn) giveUp(record, this.#reconnects.attemptsFor(record.id));
+      if (tab.lastEnd === 'refused' && !tab.hasLoggedIn)
+        giveUp(record, this.#reconnects.attemptsFor(record.id));
       else this.#scheduleReconnect(record);
     }
     this.#announceExit(record.id, code);
@@ -216,6 +228,7 @@ export class TabSessions {
     }
 
     const lastExitCode = record.lastExitCode ?? -1;
+    if (isAsked) delete tab.lastEnd;
     tab.session = undefined;
     // A password that has been corrected meanwhile must not be refused again: that may lock the account.
     const renewed = completeSshAuthMethod(this.#renewConfig(tab.config));

@@ -3,7 +3,7 @@ import type { TerminalRecord } from '@tovrel/shared/terminals/terminals.ts';
 import type { TabCommands } from '../commands/TabCommands.ts';
 import type { HeadlessScreen } from '../output/HeadlessScreen.ts';
 import type { TabOutput } from '../output/TabOutput.ts';
-import type { TerminalBackend } from '../TerminalBackend.ts';
+import type { SessionEnd, TerminalBackend } from '../TerminalBackend.ts';
 import type { TabInput } from './TabInput.ts';
 
 /** One run of a tab's shell or connection. */
@@ -11,7 +11,8 @@ export interface TabSession {
   readonly startedAtMs: number;
   /** Whether the screen may still show text of an earlier one. */
   hasOlderText: boolean;
-  isLoginRefused?: boolean;
+  /** What another attempt says after one that nobody has answered, while it may fare the same. */
+  unshown?: string;
 }
 
 /** Everything the service holds of one open tab; it goes as a whole when the tab is closed. */
@@ -26,6 +27,7 @@ export interface TerminalTab {
   readonly output: TabOutput;
   readonly commands: TabCommands;
   readonly input: TabInput;
+  lastEnd?: SessionEnd;
   /** Whether its machine has accepted the login before. */
   hasLoggedIn?: boolean;
   /** Opened by a run of automation, and of no use to anybody once that is over. */
