@@ -3,18 +3,22 @@ const ANSWERS: Record<string, string[]> = {
   'show clock': ['12:00:00.123 UTC'],
   'show run': Array.from({ length: 50 }, (_, line) => `interface Vlan${line}`),
 };
+const UNKNOWN = ['          ^', "% Invalid input detected at '^' marker.", ''];
 const PAGE_LENGTH = 23;
 const MORE = ' --More-- ';
 
-/** The far end of a serial line: a switch that has nothing to say until it is sent something. */
+/** A switch at its command line, which has nothing to say until it is sent something. */
 export class ScriptedSwitch {
   readonly #prompt: string;
   readonly #print: (text: string) => void;
+  readonly #lines: string[];
   #line = '';
   #unshown: string[] = [];
 
-  constructor(prompt: string, print: (text: string) => void) {
+  /** Each line that it is sent is added to `lines`. */
+  constructor(prompt: string, print: (text: string) => void, lines: string[] = []) {
     this.#prompt = prompt;
+    this.#lines = lines;
     this.#print = print;
   }
 
@@ -28,10 +32,15 @@ export class ScriptedSwitch {
       if (key === 'q') this.#unshown = [];
       this.#showPage();
     } else if (key === '\r' || key === '\n') {
-      this.#unshown = [...(ANSWERS[this.#line] ?? [])];
+      const command = this.#line.trim();
+      if (command) this.#lines.push(command);
+      this.#unshown = [...(command ? (ANSWERS[command] ?? UNKNOWN) : [])];
       this.#line = '';
       this.#print('\r\n');
       this.#showPage();
+    } else if (key === '\x03' || key === '\x15') {
+      this.#line = '';
+      this.#print(`\r\n${this.#prompt}`);
     } else {
       this.#line += key;
       this.#print(key);

@@ -23,7 +23,7 @@ let tabs = 0;
 export async function openSshTab(
   t: TestContext,
   backend: SSHBackend,
-  server: SshServer,
+  server: Pick<SshServer, 'host' | 'port' | 'password'>,
   overrides: Partial<SshConnectionConfig> = {},
 ): Promise<SshTab> {
   const id = await backend.spawn({

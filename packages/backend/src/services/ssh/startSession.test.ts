@@ -7,8 +7,9 @@ import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
 import { type ProxyServer, startHttpProxy, startSocksProxy } from '@tovrel/testing/network/proxyServers.ts';
-import { startSshServer } from '@tovrel/testing/network/sshServer.ts';
+import { findFreePort, startSshServer } from '@tovrel/testing/network/sshServer.ts';
 import { openSshTab } from '@tovrel/testing/network/sshTab.ts';
+import { startSwitchServer } from '@tovrel/testing/network/switchServer.ts';
 import { SSHBackend } from './SSHBackend.ts';
 
 const backend = new SSHBackend();
@@ -148,6 +149,32 @@ test('a wrong password is not tried again, be it of the host or of a proxy', asy
     await ended;
     assert.equal(service.getTerminalById(id)?.reconnectState?.gaveUp, true, JSON.stringify(login));
   }
+});
+
+test('nobody logs in again by himself where the other side has ended the session in order', async (t) => {
+  const server = await startSshServer({ config: ['ForceCommand echo started; exit 3'] });
+  t.after(() => server.close());
+  const device = await startSwitchServer(t, server);
+  const service = createTerminalService({ backends: { ssh: backend } });
+  const lose = async (id: string, port: number, whenReady = () => {}) => {
+    t.after(() => service.kill(id));
+    const ended = new Promise<void>((resolve) => {
+      service.setRawEventPublisher((channel) => {
+        if (channel === 'terminal:exit') resolve();
+        else if (service.getTerminalById(id)?.runtimeState === 'ready') whenReady();
+      });
+    });
+    const { host, password } = server;
+    await service.createTerminal({
+      ...{ type: 'ssh', id, title: id, cols: 80, rows: 24 },
+      ...{ host, port, username: 'alice', authMethod: 'password', password },
+    });
+    await ended;
+    return service.getTerminalById(id)?.reconnectState?.scheduled;
+  };
+  assert.equal(await lose('forced command', server.port), undefined);
+  assert.equal(await lose('idle device', device.port, device.logOut), undefined);
+  assert.equal(await lose('no server', await findFreePort()), true);
 });
 
 test('what the start files ask is shown, and answered by the user alone', async (t) => {

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { after, type TestContext, test } from 'node:test';
 import { startSshServer } from '@tovrel/testing/network/sshServer.ts';
 import { openSshTab, type SshTab } from '@tovrel/testing/network/sshTab.ts';
+import { startSwitchServer } from '@tovrel/testing/network/switchServer.ts';
 import { startTcpRelay } from '@tovrel/testing/network/tcpRelay.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 import { SSHBackend } from '../SSHBackend.ts';
@@ -20,6 +21,7 @@ const server = await startSshServer({
     fay: '/usr/bin/fish',
     tom: '/usr/bin/tcsh',
     rob: '/bin/rbash',
+    max: '/bin/mksh',
   },
 });
 after(() => server.close());
@@ -64,14 +66,30 @@ for (const [username, shell] of [
   ['fay', 'fish'],
   ['tom', 'tcsh'],
   ['rob', 'a restricted shell'],
+  ['max', 'mksh'],
 ] as const) {
   test(`${shell} works without reporting its commands`, async (t) => {
     const tab = await openSshTab(t, backend, server, { username });
     await tab.until(/Initializing shell integration.*\x1b\[2J\x1b\[H.*[#>$] /s);
     assert.equal(backend.getInitializationState(tab.id), 'ready');
     assert.equal(backend.hasShellIntegration(tab.id), false);
+    assert.doesNotMatch(tab.output(), /retrying/);
     backend.write(tab.id, 'expr 40 + 2\r');
     await tab.until(/42\r\n/);
+  });
+}
+
+for (const prompt of ['sw1#', 'RP/0/RP0/CPU0:ios#', '<HUAWEI>', '(Cisco Controller) >', 'core1> ']) {
+  test(`a switch with the prompt "${prompt}" is sent one line that it does not know, and shown as it is`, async (t) => {
+    const device = await startSwitchServer(t, server, { prompt });
+    const tab = await openSshTab(t, backend, device);
+    await tab.until(/\x1b\[2J\x1b\[H\s*Authorized users only\s*/);
+    assert.equal(backend.getInitializationState(tab.id), 'ready');
+    assert.equal(backend.isPosixShell(tab.id), false);
+    assert.equal(device.lines.length, 1);
+    backend.write(tab.id, 'show clock\r');
+    await tab.until(/^[^\r]*show clock\r\n12:00:00.123 UTC\r\n/);
+    assert.doesNotMatch(tab.output(), /eval|retrying/);
   });
 }
 

@@ -1,7 +1,7 @@
 import { logger } from '@tovrel/shared/util/logger.ts';
 import { stripTerminalControlSequences } from '../../terminal/output/outputText.ts';
 import { HiddenTerminal, shownAfterStart } from '../../terminal/shell/hiddenTerminal.ts';
-import { PROMPT_END } from '../../terminal/shell/prompts.ts';
+import { DEVICE_PROMPT, PROMPT_END } from '../../terminal/shell/prompts.ts';
 import { asksQuestion } from '../../terminal/shell/question.ts';
 import { KORVASH_READY_MARKER, stripReadyMarker } from '../../terminal/shell/shellIntegrationMarkers.ts';
 import { CLEAR_SCREEN } from '../../terminal/statusLines.ts';
@@ -33,6 +33,9 @@ const MAX_BUFFER_LENGTH = 128 * 1024;
 
 /** Ctrl-C and two line feeds: whatever stands on the command line is gone. */
 const INTERRUPT = '\x03\n\n';
+
+/** Ctrl-U: old versions of fish leave a line that they refuse on the command line, to be corrected. */
+const CLEAR_LINE = '\x15';
 
 const ALTERNATE_SCREEN = '\x1b[?1049h';
 
@@ -69,6 +72,8 @@ export class ShellStart {
   #beganAtMs = performance.now();
   #isLateReported = false;
   #buffer = '';
+  /** What ended in the prompt at which a line was first typed. */
+  #greeting = '';
   /** What has been printed since the last line was typed, or since the start. */
   #answer = '';
   #attempts = 0;
@@ -126,6 +131,7 @@ export class ShellStart {
       else this.#awaitSilence(LINE_EDITOR_MS);
     } else if (!this.#isRefused && isHookLineRefused(this.#buffer)) {
       this.#isRefused = true;
+      this.#write(CLEAR_LINE);
       this.#type();
     } else if (!this.#hasScript && isScriptRequested(this.#answer)) {
       this.#hasScript = true;
@@ -133,10 +139,14 @@ export class ShellStart {
       this.#beganAtMs = performance.now();
       this.#write(HOOK_SCRIPT);
       this.#awaitSilence(this.#timing.shellInitRetryMs);
+    } else if (this.#isAnsweredByDevice()) {
+      this.#leaveToDevice();
     } else {
       // Nothing is interrupted while the echo of the line still comes.
       this.#awaitSilence(
-        this.#promptsAgain() ? this.#timing.firstInjectionMs : this.#timing.shellInitRetryMs,
+        this.#promptsAgain() || this.#standsAtPrompt()
+          ? this.#timing.firstInjectionMs
+          : this.#timing.shellInitRetryMs,
       );
     }
   }
@@ -184,6 +194,27 @@ export class ShellStart {
     this.#session.initializationState = 'ready';
     this.#session.hasShellIntegration = false;
     this.#session.receive(this.#buffer.slice(this.#buffer.indexOf(ALTERNATE_SCREEN)));
+    this.#buffer = '';
+  }
+
+  /**
+   * Whether the prompt that the line was typed at stands below it again, and nothing has asked for the script: whatever
+   * printed that prompt takes commands, but runs no programs. A line editor may have missed the line, and gets it again.
+   */
+  #isAnsweredByDevice(): boolean {
+    const prompt = shownLine(this.#greeting);
+    if (!prompt || this.#hasScript || this.#buffer.includes(LINE_EDITOR)) return false;
+    const echo = this.#answer.indexOf(HOOK_LINE_BEGINNING);
+    return echo >= 0 && this.#answer.includes('\n', echo) && shownLine(this.#answer) === prompt;
+  }
+
+  /** A switch or a router: it shows what it would have shown to anybody. */
+  #leaveToDevice(): void {
+    const session = this.#session;
+    this.#stopTimers();
+    session.becomeDevice();
+    session.emit(CLEAR_SCREEN + session.startFailures.join(''));
+    session.receive(this.#greeting);
     this.#buffer = '';
   }
 
@@ -292,6 +323,7 @@ export class ShellStart {
 
   #type(): void {
     this.#session.isAsking = false;
+    if (!shownLine(this.#greeting)) this.#greeting = this.#hasTyped ? lastLine(this.#buffer) : this.#buffer;
     this.#hasTyped = true;
     this.#number++;
     log.info(`Injection attempt ${this.#attempts + 1}...`);
@@ -315,7 +347,8 @@ export class ShellStart {
 
   #standsAtPrompt(): boolean {
     const line = stripTerminalControlSequences(lastLine(this.#buffer));
-    return PROMPT_END.test(line) || (line.trim() !== '' && this.#buffer.includes(LINE_EDITOR));
+    const isPrompt = PROMPT_END.test(line) || DEVICE_PROMPT.test(line);
+    return isPrompt || (line.trim() !== '' && this.#buffer.includes(LINE_EDITOR));
   }
 
   get #takesPaste(): boolean {
@@ -341,6 +374,11 @@ export class ShellStart {
     for (const timer of this.#timers) clearTimeout(timer);
     this.#timers.clear();
   }
+}
+
+/** The last line without colours and the blanks around it. */
+function shownLine(text: string): string {
+  return stripTerminalControlSequences(lastLine(text)).trim();
 }
 
 function lastLine(text: string): string {
