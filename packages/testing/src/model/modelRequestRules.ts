@@ -57,6 +57,10 @@ export function findRequestFault({ messages, tools = [] }: ModelRequestBody): st
     }
     const misnamed = message.tool_calls?.find((call) => !TOOL_NAME.test(call.function.name));
     if (misnamed) return `messages[${index}]: no tool can have the name ${misnamed.function.name}`;
+    const before = messages[index - 1]?.role;
+    if (message.role === before || (message.role === 'user' && before === 'tool')) {
+      return `messages[${index}]: Unexpected role '${message.role}' after role '${before}'`;
+    }
     open = new Set(message.tool_calls?.map((call) => call.id));
   }
   if (open.size > 0) return `messages: no result follows the tool calls ${[...open].join(', ')}`;

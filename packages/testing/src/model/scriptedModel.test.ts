@@ -14,7 +14,9 @@ const user: RequestMessage = { role: 'user', content: 'hello' };
 test('refuses what real providers refuse, and fails the test for it', async () => {
   const wait = { type: 'function', function: { name: 'wait' } };
   const cases: { request: object; fault?: RegExp }[] = [
-    { request: { messages: [user, call('a'), result('a'), user] } },
+    { request: { messages: [user, call('a'), result('a')] } },
+    { request: { messages: [user, call('a'), result('a'), user] }, fault: /'user' after role 'tool'$/ },
+    { request: { messages: [user, user] }, fault: /'user' after role 'user'$/ },
     { request: { messages: [call('a'), user] }, fault: /expected results.* a$/ },
     { request: { messages: [call('a'), user, result('a')] }, fault: /expected results.* a$/ },
     { request: { messages: [user, call('a')] }, fault: /no result follows.* a$/ },

@@ -1,7 +1,9 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { findRequestFault, type ModelRequestBody } from './modelRequestRules.ts';
+import { findRequestFault, type ModelRequestBody, type RequestToolCall } from './modelRequestRules.ts';
+import type { Provider } from './providers/Provider.ts';
+import { ResponsesEvents, toChatBody } from './providers/responsesApi.ts';
 
 /** Holds an answer at one point: `reached` tells the test that the model stands there, `release` lets it go on. */
 export class Pause {
@@ -75,6 +77,8 @@ export interface ScriptedModelOptions {
   usage?: ScriptedUsage;
   /** Benchmarks switch this off: the kept bodies would count as the system's memory. */
   keepRequests?: boolean;
+  /** Whose rules and habits the endpoint has besides those that all share. */
+  provider?: Provider;
 }
 
 /** What side decisions are answered by default. */
@@ -89,6 +93,7 @@ const DECISIONS: Record<string, Record<string, unknown>> = {
 };
 
 const DECISION_TOOL_PREFIX = 'decision_';
+const CHARS_PER_TOKEN = 4;
 
 /**
  * An OpenAI-compatible endpoint on loopback whose answers a test writes. Side decisions are told apart by their
@@ -99,8 +104,11 @@ export class ScriptedModel {
   readonly requests: RecordedRequest[] = [];
   /** Requests that a real provider would refuse and main requests without a script; `close` fails with them. */
   readonly #problems: string[] = [];
+  /** What the provider has refused, in its own words. */
+  readonly refusals: string[] = [];
   usage: ScriptedUsage;
 
+  readonly #provider: Provider | undefined;
   readonly #keepRequests: boolean;
   readonly #expected: { scope: AnswerScope; parts: AnswerPart[] }[] = [];
   readonly #decisions = new Map<string, Record<string, unknown> | AnswerPart[]>(Object.entries(DECISIONS));
@@ -111,6 +119,7 @@ export class ScriptedModel {
     this.apiKey = options.apiKey ?? 'test-key';
     this.usage = options.usage ?? { prompt: 10, completion: 5 };
     this.#keepRequests = options.keepRequests ?? true;
+    this.#provider = options.provider;
   }
 
   async listen(): Promise<this> {
@@ -157,7 +166,7 @@ export class ScriptedModel {
       return; // The client went away before its request was complete.
     }
     const route = `${request.method} ${request.url}`;
-    if (route !== 'GET /v1/models' && route !== 'POST /v1/chat/completions') {
+    if (!['GET /v1/models', 'POST /v1/chat/completions', 'POST /v1/responses'].includes(route)) {
       return sendError(response, 404, { message: `no such path: ${route}` });
     }
     if (request.headers.authorization !== `Bearer ${this.apiKey}`) {
@@ -166,10 +175,21 @@ export class ScriptedModel {
     if (route === 'GET /v1/models') {
       return sendJson(response, 200, { object: 'list', data: [{ id: 'fake-main', object: 'model' }] });
     }
-    await this.#complete(JSON.parse(Buffer.concat(chunks).toString('utf8')), response);
+    const body = JSON.parse(Buffer.concat(chunks).toString('utf8'));
+    const refusal = this.#provider?.refuse(body, request.url!);
+    if (refusal) {
+      this.refusals.push(JSON.stringify(refusal.body));
+      return sendJson(response, refusal.status, refusal.body);
+    }
+    const events = route === 'POST /v1/responses' ? new ResponsesEvents(body.model) : undefined;
+    await this.#complete(events ? toChatBody(body) : body, response, events);
   }
 
-  async #complete(body: ModelRequestBody, response: ServerResponse): Promise<void> {
+  async #complete(
+    body: ModelRequestBody,
+    response: ServerResponse,
+    events: ResponsesEvents | undefined,
+  ): Promise<void> {
     const abandoned = new Promise<void>((resolve) => {
       response.once('close', () => {
         if (!response.writableFinished) resolve();
@@ -195,8 +215,16 @@ export class ScriptedModel {
       this.#note(`unexpected request to ${body.model}, last message: ${last}`);
       return sendError(response, 400, { message: 'no answer is scripted for this request' });
     }
-    const answer = new AnswerWriter(body, response, () => `call_${++this.#lastCallNumber}`, this.usage);
+    const answer = new AnswerWriter(body, response, () => this.#nextCallId(), this.usage, {
+      provider: this.#provider,
+      events,
+    });
     await answer.send(parts, abandoned);
+  }
+
+  #nextCallId(): string {
+    const number = ++this.#lastCallNumber;
+    return this.#provider?.callId?.(number) ?? `call_${number}`;
   }
 
   /** At once, since a test that waits in vain for the answer fails by itself, and its runner shows no second failure. */
@@ -211,7 +239,15 @@ export class ScriptedModel {
       if (scope.session !== undefined && !mentions(body, scope.session)) return false;
       return scope.when?.(body) ?? true;
     });
-    return index < 0 ? undefined : this.#expected.splice(index, 1)[0]!.parts;
+    if (index < 0) return undefined;
+    const { parts } = this.#expected[index]!;
+    const limit = Number(body.max_tokens ?? this.#provider?.answerLimit ?? Infinity);
+    if (lengthOf(parts) > limit * CHARS_PER_TOKEN) {
+      // The model has thought for all that time, and its answer waits for a request with more room.
+      return [{ reasoning: 'Hm. '.repeat(limit) }, { finish: 'length' }];
+    }
+    this.#expected.splice(index, 1);
+    return parts;
   }
 
   /** A decision is asked as the only tool, as the forced tool, or as the schema of the whole answer. */
@@ -257,6 +293,13 @@ function mentions(body: ModelRequestBody, text: string): boolean {
   );
 }
 
+function lengthOf(parts: readonly AnswerPart[]): number {
+  return parts.reduce((sum, part) => {
+    if (typeof part === 'string') return sum + part.length;
+    return sum + ('reasoning' in part ? part.reasoning.length : 0);
+  }, 0);
+}
+
 function sendJson(response: ServerResponse, status: number, document: unknown): void {
   response.writeHead(status, { 'content-type': 'application/json' }).end(JSON.stringify(document));
 }
@@ -271,6 +314,9 @@ class AnswerWriter {
   readonly #response: ServerResponse;
   readonly #nextCallId: () => string;
   readonly #head: { id: string; created: number; model: string };
+  readonly #provider: Provider | undefined;
+  /** Present when the request came by the Responses interface. */
+  readonly #events: ResponsesEvents | undefined;
   #usage: ScriptedUsage;
 
   constructor(
@@ -278,7 +324,10 @@ class AnswerWriter {
     response: ServerResponse,
     nextCallId: () => string,
     usage: ScriptedUsage,
+    { provider, events }: { provider: Provider | undefined; events: ResponsesEvents | undefined },
   ) {
+    this.#provider = provider;
+    this.#events = events;
     this.#body = body;
     this.#response = response;
     this.#nextCallId = nextCallId;
@@ -294,7 +343,7 @@ class AnswerWriter {
     const whole = {
       text: '',
       reasoning: '',
-      calls: [] as object[],
+      calls: [] as RequestToolCall[],
       finish: undefined as string | null | undefined,
     };
     let roleless = false;
@@ -330,7 +379,7 @@ class AnswerWriter {
         this.#delta({ content: part });
       } else if ('reasoning' in part) {
         whole.reasoning += part.reasoning;
-        this.#delta({ reasoning_content: part.reasoning });
+        this.#delta(this.#think(part.reasoning));
       } else if ('call' in part) {
         whole.calls.push(this.#call(whole.calls.length, part.call, part.args, part.id));
       } else if ('delta' in part) {
@@ -346,9 +395,16 @@ class AnswerWriter {
       const message = {
         role: 'assistant',
         content: whole.text === '' && whole.calls.length > 0 ? null : whole.text,
-        ...(whole.reasoning && { reasoning_content: whole.reasoning }),
+        ...(whole.reasoning && this.#think(whole.reasoning)),
         ...(whole.calls.length > 0 && { tool_calls: whole.calls }),
       };
+      if (this.#events) {
+        this.#events.take({
+          choices: [{ delta: message, finish_reason: finish }],
+          usage: this.#usageRecord(),
+        });
+        return sendJson(this.#response, 200, this.#events.response);
+      }
       return sendJson(this.#response, 200, {
         ...this.#head,
         object: 'chat.completion',
@@ -359,7 +415,7 @@ class AnswerWriter {
     this.#begin(roleless);
     this.#delta({}, finish);
     if (this.#body.stream_options?.include_usage) this.#chunk([], { usage: this.#usageRecord() });
-    this.#response.end('data: [DONE]\n\n');
+    this.#response.end(this.#events ? undefined : 'data: [DONE]\n\n');
   }
 
   #begin(roleless: boolean): void {
@@ -374,9 +430,11 @@ class AnswerWriter {
     name: string,
     args: Record<string, unknown> | string,
     id = this.#nextCallId(),
-  ): object {
+  ): RequestToolCall {
     const text = typeof args === 'string' ? args : JSON.stringify(args);
-    this.#delta({ tool_calls: [{ index, id, type: 'function', function: { name, arguments: '' } }] });
+    const signature = index === 0 ? this.#provider?.sign?.(id) : undefined;
+    const start = { index, id, type: 'function', function: { name, arguments: '' } };
+    this.#delta({ ...signature, tool_calls: [start] });
     const pieceLength = Math.max(1, Math.ceil(text.length / 3));
     for (let start = 0; start < text.length; start += pieceLength) {
       const piece = text.slice(start, start + pieceLength);
@@ -394,10 +452,17 @@ class AnswerWriter {
   }
 
   #frame(frame: Record<string, unknown>): void {
-    if (this.#body.stream) this.#response.write(`data: ${JSON.stringify(frame)}\n\n`);
+    if (!this.#body.stream) return;
+    for (const event of this.#events?.take(frame) ?? [frame]) {
+      this.#response.write(`data: ${JSON.stringify(event)}\n\n`);
+    }
   }
 
-  #usageRecord(): Record<string, number> {
+  #think(text: string): Record<string, unknown> {
+    return this.#provider?.think(text) ?? { reasoning_content: text };
+  }
+
+  #usageRecord() {
     const { prompt, completion, total = prompt + completion } = this.#usage;
     return { prompt_tokens: prompt, completion_tokens: completion, total_tokens: total };
   }

@@ -204,7 +204,7 @@ test('a call that the output limit has cut off is told as such, to the model and
   assert.equal(host.storedMessages('chat').at(-1)?.data.content, 'Done.');
 });
 
-test('what a provider attached to a turn with calls goes back to its model, also from storage, and to no other', async (t) => {
+test('what a provider attached to an answer goes back to its model, also from storage, and to no other', async (t) => {
   const { host, model } = await startAgentHost(t, { settings, models: { other: {} } });
   const extra_content = {
     google: { thought_signature: 'CiQB0e2Kb3JhbmRvbVNpZ25hdHVyZTEyMzQ1Njc4OTBhYmNkZWZnaA==' },
@@ -229,7 +229,10 @@ test('what a provider attached to a turn with calls goes back to its model, also
   assert.deepEqual(sentBack(), [['I should look.', extra_content]]);
   model.expect('Yes.');
   await host.gateway.dispatchTask('chat', 'Sure?');
-  assert.deepEqual(sentBack(), [['I should look.', extra_content], nothing]);
+  assert.deepEqual(sentBack(), [
+    ['I should look.', extra_content],
+    ['Easy.', undefined],
+  ]);
 
   host.changeSettings({ models: { profiles: [{ id: 'profile', name: 'Profile', globalModelId: 'other' }] } });
   model.expect('Me too.');

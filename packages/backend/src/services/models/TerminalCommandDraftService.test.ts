@@ -63,7 +63,8 @@ test('a draft is asked in the way that the model supports', async () => {
     [
       'CURRENT_TERMINAL_TAB:\nID: t\nTitle: web\nType: ssh\nRuntime State: unknown\nRemote OS: unknown',
       'System Info: Unavailable\n\nRECENT_VISIBLE_OUTPUT_LAST_100_LINES:\n<terminal_content>\nnginx: failed',
-      '</terminal_content>\n\nUSER_REQUEST:\nrestart it',
+      '</terminal_content>\n\nUSER_REQUEST:\nrestart it\n\nYou must return the answer by calling tool "exec_command".',
+      'Do not return plain text.\nDo not include waitMode or tabIdOrName.\nReturn only one tool call.',
     ].join('\n'),
   );
 });

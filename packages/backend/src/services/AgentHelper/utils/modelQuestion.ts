@@ -1,8 +1,9 @@
 import type { ChatMessage } from '@tovrel/shared/chat/chatMessages.ts';
 import type { z } from 'zod';
-import type { ChatMessageChunk, ChatModel } from './client/chatModel.ts';
+import type { ChatModel } from './client/chatModel.ts';
 import { createFunctionTool } from './functionTool.ts';
 import { extractText, parseStrictJsonObject } from './messages/messageText.ts';
+import type { ChatMessageChunk } from './streaming/ChatMessageChunk.ts';
 import { appendStreamedModelResponseChunk } from './streaming/streamedResponse.ts';
 
 /** How a model is asked for an object: by what it is known to support, the surest way first. */

@@ -2,10 +2,11 @@ import { randomUUID } from 'node:crypto';
 import { type ChatMessage, MESSAGE_ID_KEY } from '@tovrel/shared/chat/chatMessages.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
 import { TokenManager } from '../../AgentHelper/TokenManager.ts';
-import type { ChatMessageChunk, ChatModel } from '../../AgentHelper/utils/client/chatModel.ts';
+import type { ChatModel } from '../../AgentHelper/utils/client/chatModel.ts';
 import { ModelRequestError } from '../../AgentHelper/utils/client/ModelRequestError.ts';
 import { extractText } from '../../AgentHelper/utils/messages/messageText.ts';
 import type { RawChunk } from '../../AgentHelper/utils/messages/rawResponse.ts';
+import type { ChatMessageChunk } from '../../AgentHelper/utils/streaming/ChatMessageChunk.ts';
 import {
   describeBreakOff,
   describeStreamedResponseFinish,

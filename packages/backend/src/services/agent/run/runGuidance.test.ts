@@ -42,6 +42,8 @@ test('a run that has lost its way is corrected while it works', async (t) => {
   assert.equal(host.eventsOf(SESSION, 'say').at(-1)?.content, 'Back on the path.');
 });
 
+const SUMMARY = 'WHAT_HAVE_DONE_IN_THE_PAST:\nSUM\n\n';
+
 test('a conversation that outgrows the context goes on from a summary', async (t) => {
   const { host, model } = await startAgentHost(t, {
     models: { main: { maxTokens: 20_000 } },
@@ -56,8 +58,12 @@ test('a conversation that outgrows the context goes on from a summary', async (t
       .slice(1)
       .map((text) => text.split('_REQUEST_IS:\n').at(-1)),
   );
-  assert.deepEqual(seen[2], ['WHAT_HAVE_DONE_IN_THE_PAST:\nSUM', 'Two', 'Two!', 'Three']);
-  assert.deepEqual(seen[3], ['WHAT_HAVE_DONE_IN_THE_PAST:\nSUM', 'Three', 'Three!', 'Four']);
+  assert.deepEqual(seen.slice(2), [
+    ['Two', 'Two!', 'Three'],
+    ['Three', 'Three!', 'Four'],
+  ]);
+  const summaries = model.mainRequests.map(({ body }) => textsOf(body)[1]!.startsWith(SUMMARY));
+  assert.deepEqual(summaries, [false, false, true, true]);
   assert.equal(host.eventsOf(SESSION, 'compaction_boundary').length, 2);
   assert.match(JSON.stringify(host.storedMessages(SESSION)[1]), /One/, 'nothing leaves the history');
 });

@@ -58,7 +58,7 @@ test('a notice ends a wait, and the calls behind it do not run', async (t) => {
   );
   const { messages } = model.mainRequests[2]!.body;
   assert.deepEqual(
-    messages.at(-4)?.tool_calls?.map((call) => call.function.name),
+    messages.at(-5)?.tool_calls?.map((call) => call.function.name),
     ['read_terminal_tab', 'wait'],
   );
   assert.match(String(messages.at(-1)?.content), /^AGENT_NOTIFICATION:/);

@@ -1,9 +1,10 @@
-import { isPlainObject } from '@tovrel/shared/util/plainObject.ts';
+import { asRecord, isPlainObject, type PlainObject } from '@tovrel/shared/util/plainObject.ts';
 import { APIConnectionError, APIError } from 'openai/core/error';
 import { redactionMarker } from '../../../redaction/redactText.ts';
 
 /** Local servers take any word as a key; such a word is no secret and may stand in every message. */
 const MIN_API_KEY_LENGTH = 8;
+const MAX_UPSTREAM_REASON_LENGTH = 1000;
 
 /** A failed model request, whether the provider refused it, reported an error in its stream, or was not reached. */
 export class ModelRequestError extends Error {
@@ -42,7 +43,7 @@ export function toModelRequestError(failure: unknown, apiKey: string): ModelRequ
       : undefined;
     const status = failure.status ?? statusOf(provider);
     const retryAfterMs = readRetryAfter(failure.headers?.get('retry-after'));
-    const text = withoutMarkup(failure.message);
+    const text = [withoutMarkup(failure.message), readUpstreamReason(provider)].filter(Boolean).join(': ');
     const message = failure.status === undefined && status !== undefined ? `${status} ${text}` : text;
     return new ModelRequestError(mask(message), {
       ...(status !== undefined && { status }),
@@ -58,6 +59,13 @@ export function toModelRequestError(failure: unknown, apiKey: string): ModelRequ
     : reason;
   const code = failure instanceof Error && codeOf(rootCause(failure));
   return new ModelRequestError(message, code ? { code } : {});
+}
+
+/** A broker of models says only that the provider has failed, and puts that one's own words beside it. */
+function readUpstreamReason(provider: PlainObject | undefined): string {
+  const { raw } = asRecord(provider?.metadata);
+  const text = typeof raw === 'string' ? raw : (JSON.stringify(raw) ?? '');
+  return text.slice(0, MAX_UPSTREAM_REASON_LENGTH);
 }
 
 /** The header holds seconds or a date. */

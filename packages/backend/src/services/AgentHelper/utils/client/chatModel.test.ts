@@ -12,7 +12,8 @@ import {
 } from '@tovrel/testing/model/scriptedModel.ts';
 import { Agent, EnvHttpProxyAgent, getGlobalDispatcher, setGlobalDispatcher } from 'undici';
 import { z } from 'zod';
-import { type ChatMessageChunk, ChatModel } from './chatModel.ts';
+import type { ChatMessageChunk } from '../streaming/ChatMessageChunk.ts';
+import { ChatModel } from './chatModel.ts';
 import type { ModelRequestError } from './ModelRequestError.ts';
 
 const QUESTION: ChatMessage[] = [{ type: 'human', data: { content: 'hello' } }];
@@ -313,7 +314,7 @@ test('a torn conversation reaches the provider with whole tool turns', async () 
   const sent = endpoint.requests.at(-1)!.body.messages;
   assert.deepEqual(
     sent.map(({ content, tool_calls }) => content ?? tool_calls?.map((call) => call.id)),
-    ['hello', ['a', 'b'], 'picture', 'second', 'the picture', ['a'], 'the id again', 'I look.'],
+    ['hello', ['a', 'b'], 'picture', 'second', 'Noted.', 'the picture', ['a'], 'the id again', 'I look.'],
   );
 });
 
@@ -327,7 +328,7 @@ test('half a character, as a cut leaves it, never reaches the provider', async (
     ]),
   );
   assert.deepEqual(
-    endpoint.requests.at(-1)?.body.messages.map(({ content }) => content),
-    ['cut \uFFFD', [{ type: 'text', text: '🚀 \uFFFD' }]],
+    endpoint.requests.at(-1)?.body.messages[0]?.content,
+    ['cut \uFFFD', '🚀 \uFFFD'].map((text) => ({ type: 'text', text })),
   );
 });

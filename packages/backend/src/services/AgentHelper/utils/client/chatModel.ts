@@ -1,36 +1,24 @@
-import type { ChatContent, ChatMessage, ChatMessageData } from '@tovrel/shared/chat/chatMessages.ts';
+import type { ChatContent, ChatMessage } from '@tovrel/shared/chat/chatMessages.ts';
 import { RAW_RESPONSE_KEY } from '@tovrel/shared/chat/chatMessages.ts';
-import { DEFAULT_OPENAI_BASE_URL } from '@tovrel/shared/settings/settingsDefaults.ts';
 import type { FunctionTool } from '@tovrel/shared/tools/FunctionTool.ts';
 import { asRecord } from '@tovrel/shared/util/plainObject.ts';
 import type OpenAI from 'openai';
-import { APIError } from 'openai/core/error';
-import type { ChatCompletion, ChatCompletionCreateParams } from 'openai/resources/chat/completions';
 import type { z } from 'zod';
 import { abortIfNeeded, createAbortError } from '../../../../util/async/abort.ts';
 import { dedupeToolsByName } from '../boundTools.ts';
 import { createFunctionTool, toProviderSchema, toToolName } from '../functionTool.ts';
-import { isWebPage, providerError, readAnswerFrames, webPageError } from '../streaming/readAnswerFrames.ts';
+import type { ChatMessageChunk, TokenUsage } from '../streaming/ChatMessageChunk.ts';
+import { readAnswerFrames } from '../streaming/readAnswerFrames.ts';
+import { appendStreamedModelResponseChunk } from '../streaming/streamedResponse.ts';
 import { ToolCallAssembler, type ToolCallFragment } from '../streaming/toolCallAssembler.ts';
+import type { ModelRequest } from './ModelRequest.ts';
 import { toModelRequestError } from './ModelRequestError.ts';
+import { type ModelEndpoint, readEndpoint } from './modelEndpoint.ts';
 import { patientRequests } from './modelFetch.ts';
+import { habitsOf, type ModelHabits } from './modelHabits.ts';
 import { toProviderMessages } from './providerMessages.ts';
-import { keepProviderTurn } from './providerTurn.ts';
-
-export interface TokenUsage {
-  input_tokens?: number;
-  output_tokens?: number;
-  total_tokens?: number;
-}
-
-/**
- * A piece of a streamed answer. Its type is "ai", or "generic" when it holds neither a role nor anything to say.
- * The last piece of an answer brings its tool calls, complete; the pieces before only show their fragments.
- */
-export interface ChatMessageChunk extends ChatMessage {
-  type: 'ai' | 'generic';
-  data: ChatMessageData & { usage_metadata?: TokenUsage; tool_call_chunks?: ToolCallFragment[] };
-}
+import { nameOrigin, TurnRecorder } from './providerTurn.ts';
+import type { ResponsesRequest } from './responsesRequest.ts';
 
 export type ToolChoice = 'auto' | 'none' | 'required' | { type: 'function'; function: { name: string } };
 
@@ -50,35 +38,39 @@ export interface StructuredQuestion<T> {
   method: 'json_schema' | 'function_calling';
 }
 
-/** The models that have refused a temperature, by their names and addresses. */
-const withOwnTemperature = new Set<string>();
-
 /**
- * A client for one model of an OpenAI-compatible endpoint. It retries nothing by itself but a request that was refused
- * for its temperature. Every failure of a request is a `ModelRequestError`, and every request that its signal ended
- * fails with "AbortError".
+ * A client for one model of an OpenAI-compatible endpoint. It retries nothing by itself but a request whose refusal has
+ * told how the endpoint wants to be asked. Every failure of a request is a `ModelRequestError`, and every request that
+ * its signal ended fails with "AbortError".
  */
 export class ChatModel {
   readonly model: string;
   readonly #settings: ChatModelSettings;
+  readonly #endpoint: ModelEndpoint;
+  readonly #origin: string;
+  readonly #habits: ModelHabits;
   readonly #tools: FunctionTool[];
   readonly #toolChoice: ToolChoice | undefined;
 
   constructor(settings: ChatModelSettings, tools: FunctionTool[] = [], toolChoice?: ToolChoice) {
     this.model = settings.model;
-    // A key or an address that was pasted often has a blank at its end, which nobody sees in a field.
-    this.#settings = { ...settings, apiKey: settings.apiKey.trim(), baseUrl: settings.baseUrl?.trim() };
+    // A key that was pasted often has a blank at its end, which nobody sees in a field.
+    const apiKey = settings.apiKey.trim();
+    this.#settings = { ...settings, apiKey };
+    this.#endpoint = readEndpoint(this.model, settings.baseUrl, apiKey);
+    this.#origin = nameOrigin(this.model, this.#endpoint.baseURL, apiKey);
+    this.#habits = habitsOf(this.#origin);
     this.#tools = tools;
     this.#toolChoice = toolChoice;
   }
 
   /** The library has hundreds of files, which are read for the first request and not at every start. */
-  async #completions(): Promise<OpenAI.Chat.Completions> {
+  async #connect(): Promise<OpenAI> {
     const { OpenAI } = await import('openai');
-    const { apiKey, baseUrl } = this.#settings;
-    const client = new OpenAI({
-      apiKey,
-      baseURL: baseUrl || DEFAULT_OPENAI_BASE_URL,
+    return new OpenAI({
+      apiKey: this.#settings.apiKey,
+      baseURL: this.#endpoint.baseURL,
+      defaultHeaders: this.#endpoint.headers,
       // What the environment holds for other programs is none of this endpoint's business.
       adminAPIKey: null,
       organization: null,
@@ -86,7 +78,6 @@ export class ChatModel {
       maxRetries: 0,
       ...(await patientRequests()),
     });
-    return client.chat.completions;
   }
 
   bindTools(tools: FunctionTool[], toolChoice?: ToolChoice): ChatModel {
@@ -94,31 +85,9 @@ export class ChatModel {
   }
 
   /** Streams the answer; whoever stops reading ends the request. */
-  async *stream(messages: readonly ChatMessage[], signal?: AbortSignal): AsyncGenerator<ChatMessageChunk> {
-    const toolCalls = new ToolCallAssembler(this.#tools);
-    let reasoning: string | undefined;
-    try {
-      const completions = await this.#completions();
-      const { body } = await this.#send(this.#buildRequest(messages), (request) =>
-        completions
-          .create({ ...request, stream: true, stream_options: { include_usage: true } }, { signal })
-          .asResponse(),
-      );
-      if (!body) throw new Error('Model stream ended without a usable response.');
-      for await (const frame of readAnswerFrames(body) as AsyncIterable<RawFrame>) {
-        abortIfNeeded(signal);
-        const chunk = readFrame(frame);
-        const thought = frame.choices?.[0]?.delta?.reasoning_content;
-        if (typeof thought === 'string') reasoning = (reasoning ?? '') + thought;
-        toolCalls.add(chunk.data.tool_call_chunks ?? []);
-        yield chunk;
-      }
-    } catch (failure) {
-      throw signal?.aborted ? createAbortError() : toModelRequestError(failure, this.#settings.apiKey);
-    }
-    abortIfNeeded(signal);
-    const calls = finishToolCalls(toolCalls, this.model, reasoning);
-    if (calls) yield { type: 'ai', data: { content: '', ...calls } };
+  stream(messages: readonly ChatMessage[], signal?: AbortSignal): AsyncGenerator<ChatMessageChunk> {
+    const streaming = { stream: true, stream_options: { include_usage: true } };
+    return this.#ask({ ...this.#buildRequest(messages), ...streaming }, signal);
   }
 
   /** Asks without streaming. */
@@ -136,7 +105,7 @@ export class ChatModel {
       const format = { name, schema: toProviderSchema(schema), strict: true };
       const request = {
         ...this.#buildRequest(messages),
-        response_format: { type: 'json_schema' as const, json_schema: format },
+        response_format: { type: 'json_schema', json_schema: format },
       };
       const answer = await this.#complete(request, signal);
       return schema.parse(parseAnswer(String(answer.data.content), name));
@@ -149,43 +118,69 @@ export class ChatModel {
     return schema.parse(call.args);
   }
 
-  async #complete(request: ChatCompletionCreateParams, signal?: AbortSignal): Promise<ChatMessage> {
-    try {
-      const completions = await this.#completions();
-      const completion = await this.#send(request, (accepted) =>
-        completions.create({ ...accepted, stream: false }, { signal }),
-      );
+  /** Has later answers be longer where the endpoint gives them too little room; false when that is asked for already. */
+  makeRoom(tokens: number): boolean {
+    return this.#habits.makeRoom(tokens);
+  }
+
+  async #complete(request: ModelRequest, signal?: AbortSignal): Promise<ChatMessage> {
+    let answer: ChatMessageChunk | undefined;
+    for await (const chunk of this.#ask({ ...request, stream: false }, signal)) {
+      answer = appendStreamedModelResponseChunk(answer, chunk).response;
+    }
+    return answer ?? { type: 'ai', data: { content: '' } };
+  }
+
+  /** Asks in the way that the endpoint wants, and again when it refuses with another wish. */
+  async *#ask(request: ModelRequest, signal?: AbortSignal): AsyncGenerator<ChatMessageChunk> {
+    for (;;) {
+      const followed = this.#habits.known;
+      let hasBegun = false;
+      try {
+        for await (const chunk of this.#send(this.#habits.apply(request), signal)) {
+          hasBegun = true;
+          yield chunk;
+        }
+        return;
+      } catch (failure) {
+        if (signal?.aborted) throw createAbortError();
+        const error = toModelRequestError(failure, this.#settings.apiKey);
+        if (hasBegun || !this.#habits.learn(error, followed)) throw error;
+      }
+    }
+  }
+
+  async *#send(
+    body: ModelRequest | ResponsesRequest,
+    signal: AbortSignal | undefined,
+  ): AsyncGenerator<ChatMessageChunk> {
+    const client = await this.#connect();
+    const path = 'input' in body ? '/responses' : '/chat/completions';
+    const answer = await client.post(path, { body, signal }).asResponse();
+    if (!answer.body) throw new Error('Model stream ended without a usable response.');
+    const toolCalls = new ToolCallAssembler(this.#tools);
+    const turn = new TurnRecorder();
+    for await (const frame of readAnswerFrames(answer.body)) {
       abortIfNeeded(signal);
-      return readCompletion(completion, this.model, this.#tools);
-    } catch (failure) {
-      throw signal?.aborted ? createAbortError() : toModelRequestError(failure, this.#settings.apiKey);
+      const chunk = readFrame(frame);
+      turn.add(asRecord((frame as RawFrame).choices?.[0]?.delta));
+      toolCalls.add(chunk.data.tool_call_chunks ?? []);
+      yield chunk;
     }
+    abortIfNeeded(signal);
+    const calls = toolCalls.finish();
+    const additional_kwargs = turn.finish(this.#origin, toolCalls.extras);
+    if (Object.keys({ ...calls, ...additional_kwargs }).length === 0) return;
+    yield { type: 'ai', data: { content: '', ...calls, additional_kwargs } };
   }
 
-  /** Many models that reason take no temperature but their own, and are asked once more without one. */
-  async #send<T>(
-    request: ChatCompletionCreateParams,
-    send: (request: ChatCompletionCreateParams) => PromiseLike<T>,
-  ): Promise<T> {
-    const { temperature, ...rest } = request;
-    const name = `${this.model} ${this.#settings.baseUrl}`;
-    if (withOwnTemperature.has(name)) return send(rest);
-    try {
-      return await send(request);
-    } catch (error) {
-      if (!(error instanceof APIError) || error.status !== 400 || !/temperature/i.test(error.message))
-        throw error;
-      withOwnTemperature.add(name);
-      return send(rest);
-    }
-  }
-
-  #buildRequest(messages: readonly ChatMessage[]): ChatCompletionCreateParams {
+  #buildRequest(messages: readonly ChatMessage[]): ModelRequest {
     return {
       temperature: this.#settings.temperature,
+      ...this.#endpoint.fields,
       ...this.#settings.requestParams,
       model: this.model,
-      messages: toProviderMessages(messages, this.model),
+      messages: toProviderMessages(messages, this.#origin),
       ...(this.#tools.length > 0 && { tools: toProviderTools(this.#tools) }),
       ...(this.#toolChoice && { tool_choice: this.#toolChoice }),
     };
@@ -211,7 +206,6 @@ interface RawFrame {
       content?: ChatContent | null;
       /** What a model says in place of an answer that it will not give. */
       refusal?: string | null;
-      reasoning_content?: unknown;
       tool_calls?: ToolCallFragment[] | null;
     };
     finish_reason?: string | null;
@@ -239,49 +233,6 @@ function readFrame(frame: RawFrame): ChatMessageChunk {
       ...(frame.usage && { usage_metadata: readUsage(frame.usage) }),
     },
   };
-}
-
-function readCompletion(
-  completion: ChatCompletion,
-  model: string,
-  tools: readonly FunctionTool[],
-): ChatMessage {
-  const choice = completion.choices?.[0];
-  // Some gateways report a failure with status 200.
-  if (!choice) throw toStatusOkError(completion);
-  const toolCalls = new ToolCallAssembler(tools);
-  toolCalls.add((choice.message.tool_calls ?? []).map((call, index) => ({ ...call, index })));
-  const calls = finishToolCalls(toolCalls, model, asRecord(choice.message).reasoning_content);
-  return {
-    type: 'ai',
-    data: {
-      content: choice.message.content || choice.message.refusal || '',
-      ...calls,
-      additional_kwargs: { ...calls?.additional_kwargs, [RAW_RESPONSE_KEY]: completion },
-      response_metadata: { model_name: completion.model, finish_reason: choice.finish_reason },
-      id: completion.id,
-      ...(completion.usage && { usage_metadata: readUsage(completion.usage) }),
-    },
-  };
-}
-
-/** The calls of an answer, with what must go back with them; nothing for an answer without calls. */
-function finishToolCalls(toolCalls: ToolCallAssembler, model: string, reasoning: unknown) {
-  const calls = toolCalls.finish();
-  if (!calls.tool_calls && !calls.invalid_tool_calls) return undefined;
-  const { extras } = toolCalls;
-  const additional_kwargs = keepProviderTurn({
-    model,
-    ...(typeof reasoning === 'string' && { reasoning_content: reasoning }),
-    ...(extras.length > 0 && { callExtras: extras }),
-  });
-  return { ...calls, additional_kwargs };
-}
-
-function toStatusOkError(document: unknown): Error {
-  if (typeof document === 'string' && isWebPage(document)) return webPageError();
-  const error = (document as { error?: object } | null)?.error;
-  return error ? providerError(error) : new Error('The model endpoint answered without a choice.');
 }
 
 function readUsage(usage: NonNullable<RawFrame['usage']>): TokenUsage {

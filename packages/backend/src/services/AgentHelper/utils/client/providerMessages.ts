@@ -1,42 +1,53 @@
 import type { ChatContent, ChatMessage, ChatToolCall } from '@tovrel/shared/chat/chatMessages.ts';
-import type { ChatCompletionMessageParam } from 'openai/resources/chat/completions';
 import { toToolName } from '../functionTool.ts';
 import { completeToolTurns } from '../messages/toolTurns.ts';
+import { OUTPUT_ITEMS, type RequestMessage, type RequestToolCall } from './ModelRequest.ts';
 import { type ProviderTurn, providerTurnOf } from './providerTurn.ts';
 
 const ROLES: Record<string, string> = { human: 'user', ai: 'assistant', system: 'system', tool: 'tool' };
 
+/** What the assistant says between a result and a user's message, where many chat templates want an answer. */
+const BETWEEN_RESULT_AND_USER = 'Noted.';
+
 /** Writes a conversation in the form of the chat-completions request; the runtime's own fields stay at home. */
-export function toProviderMessages(
-  messages: readonly ChatMessage[],
-  model: string,
-): ChatCompletionMessageParam[] {
-  let hasBegun = false;
-  return completeToolTurns(messages).map((message) => {
-    hasBegun ||= message.type !== 'system';
+export function toProviderMessages(messages: readonly ChatMessage[], origin: string): RequestMessage[] {
+  const written: RequestMessage[] = [];
+  for (const message of completeToolTurns(messages)) {
+    const next = toProviderMessage(message, providerTurnOf(message, origin));
+    const last = written.at(-1);
     // Strict chat templates take a system message only at the beginning.
-    const type = hasBegun && message.type === 'system' ? 'human' : message.type;
-    return toProviderMessage({ ...message, type }, providerTurnOf(message, model));
-  });
+    if (next.role === 'system' && last && last.role !== 'system') next.role = 'user';
+    if (next.role === 'user' && last?.role === 'user') {
+      last.content = joinContents(last.content as ChatContent, next.content as ChatContent);
+      continue;
+    }
+    if (next.role === 'user' && last?.role === 'tool') {
+      written.push({ role: 'assistant', content: BETWEEN_RESULT_AND_USER });
+    }
+    written.push(next);
+  }
+  return written;
 }
 
-function toProviderMessage(
-  { type, data }: ChatMessage,
-  turn: ProviderTurn | undefined,
-): ChatCompletionMessageParam {
+function joinContents(first: ChatContent, second: ChatContent): ChatContent {
+  if (typeof first === 'string' && typeof second === 'string') return `${first}\n\n${second}`;
+  return [first, second].flatMap((content) =>
+    typeof content === 'string' ? { type: 'text' as const, text: content } : content,
+  );
+}
+
+function toProviderMessage({ type, data }: ChatMessage, turn: ProviderTurn | undefined): RequestMessage {
   const toolCalls = type === 'ai' ? (data.tool_calls ?? []) : [];
-  const message = {
+  return {
     // Messages of other kinds name their role themselves.
     role: ROLES[type] ?? (typeof data.role === 'string' && data.role ? data.role : 'user'),
     content: toolCalls.length > 0 && data.content === '' ? null : toProviderContent(data.content),
     ...(data.name && { name: type === 'tool' ? toToolName(data.name) : data.name }),
     ...(type === 'tool' && { tool_call_id: data.tool_call_id ?? '' }),
-    ...(toolCalls.length > 0 && {
-      tool_calls: toProviderToolCalls(toolCalls, turn),
-      reasoning_content: turn?.reasoning_content,
-    }),
+    ...(toolCalls.length > 0 && { tool_calls: toProviderToolCalls(toolCalls, turn) }),
+    ...turn?.thoughts,
+    ...(turn?.items && { [OUTPUT_ITEMS]: turn.items }),
   };
-  return message as ChatCompletionMessageParam;
 }
 
 /** A text that was cut to a length may hold half a character, for which strict providers refuse the whole request. */
@@ -49,7 +60,10 @@ function toProviderContent(content: ChatContent): ChatContent {
   });
 }
 
-function toProviderToolCalls(calls: readonly ChatToolCall[], turn: ProviderTurn | undefined): object[] {
+function toProviderToolCalls(
+  calls: readonly ChatToolCall[],
+  turn: ProviderTurn | undefined,
+): RequestToolCall[] {
   const extras = new Map(turn?.callExtras);
   const [firstExtra] = extras.values();
   return calls.map(({ id = '', name, args }, index) => ({

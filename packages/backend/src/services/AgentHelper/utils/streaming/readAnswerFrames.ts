@@ -2,6 +2,7 @@ import { asRecord, isPlainObject, type PlainObject } from '@tovrel/shared/util/p
 import { APIError } from 'openai/core/error';
 import { isConnectionLoss } from '../client/ModelRequestError.ts';
 import { choicesOf } from '../messages/rawResponse.ts';
+import { toChatFrame } from './responsesFrames.ts';
 
 /**
  * The frames of a streamed answer, from whatever a provider sends with status 200: events, a whole completion, or an
@@ -13,9 +14,10 @@ export async function* readAnswerFrames(body: ReadableStream<Uint8Array>): Async
     for await (const { field, text } of readEvents(body)) {
       if (field === 'error') throw providerError(parseLeniently(text));
       if (text.startsWith('[DONE]')) return;
-      const frame = parseFrame(text);
+      const frame = toChatFrame(parseFrame(text));
       if (frame.error) throw providerError(frame.error);
       if (field === 'document') {
+        if (choicesOf(frame).length === 0) throw new Error('The model endpoint answered without a choice.');
         yield asOneFrame(frame);
         return;
       }
@@ -110,8 +112,8 @@ export function providerError(error: unknown): Error {
 }
 
 function asOneFrame(completion: PlainObject): PlainObject {
-  const choices = choicesOf(completion).map(({ message, ...choice }) => {
-    const { tool_calls: calls, ...delta } = asRecord(message);
+  const choices = choicesOf(completion).map(({ message, delta: whole, ...choice }) => {
+    const { tool_calls: calls, ...delta } = asRecord(message ?? whole);
     const numbered = Array.isArray(calls) ? calls.map((call, index) => ({ ...call, index })) : [];
     return { ...choice, delta: { ...delta, tool_calls: numbered } };
   });

@@ -5,7 +5,8 @@ import {
   type ScriptedModel,
   startScriptedModel,
 } from '@tovrel/testing/model/scriptedModel.ts';
-import { type ChatMessageChunk, ChatModel } from '../client/chatModel.ts';
+import { ChatModel } from '../client/chatModel.ts';
+import type { ChatMessageChunk } from './ChatMessageChunk.ts';
 import { describeStreamedResponseFinish, normalizeFinishReason } from './finishReasons.ts';
 import { extractStreamedResponseUsage, getStreamedResponseModelName } from './responseUsage.ts';
 import { StreamReasoningExtractor } from './StreamReasoningExtractor.ts';

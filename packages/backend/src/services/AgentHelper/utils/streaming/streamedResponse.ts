@@ -1,9 +1,9 @@
 import type { ChatMessage } from '@tovrel/shared/chat/chatMessages.ts';
 import { RAW_RESPONSE_KEY } from '@tovrel/shared/chat/chatMessages.ts';
 import { asRecord, isPlainObject } from '@tovrel/shared/util/plainObject.ts';
-import type { ChatMessageChunk } from '../client/chatModel.ts';
 import { extractText } from '../messages/messageText.ts';
 import { choicesOf, type RawChunk } from '../messages/rawResponse.ts';
+import type { ChatMessageChunk } from './ChatMessageChunk.ts';
 import { hasToolCallFinishReason } from './finishReasons.ts';
 
 export const SKIPPED_EMPTY_GENERIC_CHUNKS_KEY = '_korvashSkippedEmptyGenericChunks';

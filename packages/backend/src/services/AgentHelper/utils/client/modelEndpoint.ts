@@ -1,0 +1,28 @@
+import { DEFAULT_OPENAI_BASE_URL } from '@tovrel/shared/settings/settingsDefaults.ts';
+
+/** Where a model is reached, and the few things about it that no refusal would tell. */
+export interface ModelEndpoint {
+  baseURL: string;
+  headers: Record<string, string>;
+  /** Fields of every request. */
+  fields: Record<string, unknown>;
+}
+
+export function readEndpoint(model: string, baseUrl: string | undefined, apiKey: string): ModelEndpoint {
+  const baseURL = readBaseUrl(baseUrl);
+  const isAzure = /\.azure\.com\b|[?&]api-version=/.test(baseURL);
+  const isClaudeByOpenRouter = /\/\/openrouter\.ai\b/.test(baseURL) && model.startsWith('anthropic/');
+  return {
+    baseURL,
+    headers: isAzure ? { 'api-key': apiKey } : {},
+    // Claude keeps what it has read only where it is asked to, and reading it anew costs ten times as much.
+    fields: isClaudeByOpenRouter ? { cache_control: { type: 'ephemeral' } } : {},
+  };
+}
+
+/** Some providers show the address of one method, of which the beginning is meant. A query, such as a date, stays. */
+export function readBaseUrl(baseUrl = ''): string {
+  const [address = '', query] = baseUrl.trim().split('?');
+  const base = address.replace(/\/+$/, '').replace(/\/(chat\/completions|responses)$/i, '');
+  return `${base || DEFAULT_OPENAI_BASE_URL}${query ? `?${query}` : ''}`;
+}

@@ -1,0 +1,150 @@
+import { createHash } from 'node:crypto';
+import { type ModelRequest, OUTPUT_ITEMS, type RequestMessage } from './ModelRequest.ts';
+import type { ModelRequestError } from './ModelRequestError.ts';
+import { type ResponsesRequest, toResponsesRequest } from './responsesRequest.ts';
+
+/** One way in which an endpoint wants to be asked for a model. */
+interface Habit {
+  /** How it says so, which it does once. */
+  refusal: RegExp;
+  change(request: ModelRequest): ModelRequest | ResponsesRequest;
+  /** A habit that is refused itself with these words, and that this one takes the place of. */
+  insteadOf?: Habit;
+}
+
+/** What Google takes for the signature of a call that another model has made. */
+const NO_SIGNATURE = 'skip_thought_signature_validator';
+
+const BY_RESPONSES: Habit = { refusal: /use \/v1\/responses/i, change: toResponsesRequest };
+
+/** In the order in which they change a request. */
+const HABITS: readonly Habit[] = [
+  // Many models that reason take no temperature but their own.
+  { refusal: /temperature/i, change: ({ temperature, ...request }) => request },
+  { refusal: /stream_options/, change: ({ stream_options, ...request }) => request },
+  {
+    refusal: /use 'max_completion_tokens'/i,
+    change: ({ max_tokens, ...request }) => ({ max_completion_tokens: max_tokens, ...request }),
+  },
+  { refusal: /with a length of 9\b|\bid'.*string too long/, change: changeMessages(withShortIds) },
+  // DeepSeek and Kimi: each answer wants its thoughts, also one that had none or is another model's. An empty text
+  // counts as none.
+  {
+    refusal: /reasoning_content.*(missing|passed back)/i,
+    change: changeAnswers(({ reasoning_content, reasoning, ...answer }) => ({
+      ...answer,
+      reasoning_content: reasoning_content || reasoning || ' ',
+    })),
+  },
+  { refusal: /OpenRouter reasoning details/i, change: changeAnswers(withReasoningDetails) },
+  { refusal: /thought_signature/, change: changeAnswers(withThoughtSignature) },
+  // Thoughts that an endpoint gives and does not take back, or no longer knows for its own.
+  {
+    refusal:
+      /(?=.*\b(reasoning|reasoning_content|reasoning_details|extra_content)\b)(?=.*(unsupported|not permitted|unknown|unrecognized))|encrypted content|'rs_\w+'|invalid.*signature/i,
+    change: changeAnswers(withoutThoughts),
+  },
+  {
+    refusal: /^40[345]\b|api\.responses|responses.*not (supported|available|enabled)/i,
+    change: (request) => ({ ...request, reasoning_effort: 'none' }),
+    insteadOf: BY_RESPONSES,
+  },
+  BY_RESPONSES,
+];
+
+/** The least room for an answer that is worth asking for. */
+const MIN_ROOM_TOKENS = 4096;
+
+/** How an endpoint wants to be asked for a model, as far as its answers have told. */
+export class ModelHabits {
+  /** A new list with every lesson, so that each request can tell which it has followed. */
+  known: readonly Habit[] = [];
+  /** The tokens for an answer, where the endpoint gives too few unless it is asked for more. */
+  #room: number | undefined;
+
+  apply(request: ModelRequest): ModelRequest | ResponsesRequest {
+    const hasRoom = request.max_tokens !== undefined || request.max_completion_tokens !== undefined;
+    const roomy = this.#room === undefined || hasRoom ? request : { ...request, max_tokens: this.#room };
+    return this.known.reduce<ModelRequest | ResponsesRequest>(
+      // The one that makes another kind of request of it is the last.
+      (changed, habit) => habit.change(changed as ModelRequest),
+      roomy,
+    );
+  }
+
+  /** Answers whether a refusal tells how to ask better than a request did that has followed the `followed` habits. */
+  learn({ message, status = 400 }: ModelRequestError, followed: readonly Habit[]): boolean {
+    if (status >= 500 || status === 429) return false;
+    const lesson = HABITS.find(
+      (habit) =>
+        !followed.includes(habit) &&
+        (!habit.insteadOf || followed.includes(habit.insteadOf)) &&
+        habit.refusal.test(message),
+    );
+    if (lesson) {
+      this.known = HABITS.filter(
+        (habit) => habit === lesson || (this.known.includes(habit) && habit !== lesson.insteadOf),
+      );
+      return true;
+    }
+    // More than the model ever says, or than the conversation leaves.
+    if (this.#room === undefined || !/max_(\w+_)?tokens/.test(message)) return false;
+    this.#room = this.#room / 2 < MIN_ROOM_TOKENS ? undefined : Math.floor(this.#room / 2);
+    return true;
+  }
+
+  /** Asks for longer answers from now on; false when they are asked for already. */
+  makeRoom(tokens: number): boolean {
+    if (tokens < MIN_ROOM_TOKENS || (this.#room ?? 0) >= tokens) return false;
+    this.#room = tokens;
+    return true;
+  }
+}
+
+const habitsByOrigin = new Map<string, ModelHabits>();
+
+export function habitsOf(origin: string): ModelHabits {
+  const habits = habitsByOrigin.get(origin) ?? new ModelHabits();
+  habitsByOrigin.set(origin, habits);
+  return habits;
+}
+
+function changeMessages(change: (message: RequestMessage) => RequestMessage): Habit['change'] {
+  return (request) => ({ ...request, messages: request.messages.map(change) });
+}
+
+function changeAnswers(change: (answer: RequestMessage) => RequestMessage): Habit['change'] {
+  return changeMessages((message) => (message.role === 'assistant' ? change(message) : message));
+}
+
+function withShortIds({ tool_calls, tool_call_id, ...message }: RequestMessage): RequestMessage {
+  return {
+    ...message,
+    ...(tool_calls && { tool_calls: tool_calls.map((call) => ({ ...call, id: toShortId(call.id) })) }),
+    ...(tool_call_id !== undefined && { tool_call_id: toShortId(tool_call_id) }),
+  };
+}
+
+function toShortId(id: string): string {
+  return /^[a-z\d]{9}$/i.test(id) ? id : createHash('sha256').update(id).digest('hex').slice(0, 9);
+}
+
+function withReasoningDetails(answer: RequestMessage): RequestMessage {
+  const { tool_calls: calls, reasoning_details: details } = answer;
+  if (!calls || details) return answer;
+  const signature = { type: 'reasoning.encrypted', data: NO_SIGNATURE, format: 'google-gemini-v1', index: 0 };
+  return { ...answer, reasoning_details: calls.map(({ id }) => ({ ...signature, id })) };
+}
+
+function withThoughtSignature(answer: RequestMessage): RequestMessage {
+  const [first, ...others] = answer.tool_calls ?? [];
+  if (!first || first.extra_content) return answer;
+  const signed = { ...first, extra_content: { google: { thought_signature: NO_SIGNATURE } } };
+  return { ...answer, tool_calls: [signed, ...others] };
+}
+
+function withoutThoughts(answer: RequestMessage): RequestMessage {
+  const { reasoning, reasoning_content, reasoning_details, [OUTPUT_ITEMS]: _, ...rest } = answer;
+  const calls = rest.tool_calls?.map(({ extra_content, ...call }) => call);
+  return { ...rest, ...(calls && { tool_calls: calls }) };
+}

@@ -1,0 +1,69 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { startAgentHost } from '@tovrel/testing/agentHost.ts';
+import { deepSeek } from '@tovrel/testing/model/providers/deepSeek.ts';
+import { cerebras, together } from '@tovrel/testing/model/providers/hosts.ts';
+import { mistral } from '@tovrel/testing/model/providers/mistral.ts';
+import { openAi } from '@tovrel/testing/model/providers/openAi.ts';
+import { geminiByOpenRouter, kimi } from '@tovrel/testing/model/providers/openRouter.ts';
+import type { Provider } from '@tovrel/testing/model/providers/Provider.ts';
+import { type AnswerPart, startScriptedModel } from '@tovrel/testing/model/scriptedModel.ts';
+
+const PROVIDERS: Record<string, [provider: Provider, refusals: number]> = {
+  OpenAI: [openAi, 2],
+  'Gemini by OpenRouter': [geminiByOpenRouter, 1],
+  Kimi: [kimi, 2],
+  DeepSeek: [deepSeek, 1],
+  Mistral: [mistral, 2],
+  Cerebras: [cerebras, 0],
+  Together: [together, 0],
+};
+
+for (const [name, [provider, refusals]] of Object.entries(PROVIDERS)) {
+  test(`a chat with ${name} goes on after commands, a stop, and a change of the model there and back`, async (t) => {
+    const stranger = await startScriptedModel();
+    t.after(() => stranger.close());
+    const { host, model, directory } = await startAgentHost(t, {
+      model: { provider },
+      models: { other: { baseUrl: stranger.baseUrl, apiKey: stranger.apiKey } },
+    });
+    const tabIdOrName = await host.openTab(directory);
+    const run = (command: string): AnswerPart[] => [
+      { reasoning: 'I look. ' },
+      'Let me see. ',
+      { call: 'exec_command', args: { tabIdOrName, command } },
+    ];
+    const say = async (text: string, ...answers: AnswerPart[][]) => {
+      for (const answer of answers) model.expect(answer);
+      await host.gateway.dispatchTask('chat', text);
+      assert.deepEqual(host.eventsOf('chat', 'error'), []);
+    };
+    const useModel = (globalModelId: string) =>
+      host.changeSettings({ models: { profiles: [{ id: 'profile', name: 'Profile', globalModelId }] } });
+
+    await say('Look', run('echo one'), run('echo two'), [{ reasoning: 'Fine. ' }, 'Both are fine.']);
+    await say('Sure?', ['Yes.']);
+
+    const started = host.nextEvent('chat', 'command_started');
+    const stopped = say('Wait', run('sleep 60'));
+    await started;
+    await host.gateway.stopTask('chat', { waitForCompletion: true });
+    await stopped;
+    await say('Go on', run('echo three'), ['Done.']);
+
+    useModel('other');
+    stranger.expect(run('echo four')).expect('Four.');
+    await say('And you?');
+    useModel('main');
+    await say('Back to you', run('echo five'), ['Five.']);
+
+    assert.equal(model.refusals.length, refusals, model.refusals.join('\n'));
+    const thoughts = model.mainRequests
+      .at(-1)!
+      .body.messages.map(
+        ({ reasoning, reasoning_content }) => String(reasoning ?? reasoning_content ?? '').trim() !== '',
+      );
+    // Its own come back, and not the other model's.
+    if (provider !== mistral) assert.equal(thoughts.filter(Boolean).length, 6);
+  });
+}
