@@ -19,7 +19,6 @@ import { SelfCorrectionRuntimeManager } from '../AgentHelper/utils/SelfCorrectio
 import { OwnFiles } from '../security/OwnFiles.ts';
 import type { AgentCollaborators, AgentRuntime, AgentServices } from './AgentRuntime.ts';
 import { getActiveMemoryProfileId } from './activeMemoryProfile.ts';
-import { getFallbackCompactionHistoryExportService } from './compaction/fallbackExports.ts';
 import { EnabledSkills } from './EnabledSkills.ts';
 import type { GatewayHooks } from './GatewayHooks.ts';
 import { type PluginTool, PluginTools } from './PluginTools.ts';
@@ -27,6 +26,7 @@ import { PassChatTempExportService } from './passChat/PassChatTempExportService.
 import { runAgent } from './run/runAgent.ts';
 import type { AgentRunContext } from './run/runInput.ts';
 import { branchFromMessage } from './sessions/branchFromMessage.ts';
+import { deleteSessions } from './sessions/deleteSessions.ts';
 import { type ModelAdvice, SERVER_MODEL_ADVICE } from './sessions/ModelAdvice.ts';
 import { rollbackToMessage } from './sessions/rollbackToMessage.ts';
 import {
@@ -198,18 +198,14 @@ export class AgentService_v2 {
     renameChatSession(this.#runtime.services, sessionId, title);
   }
 
-  deleteChatSession(sessionId: string): void {
-    this.deleteChatSessions([sessionId]);
+  deleteChatSession(sessionId: string): Promise<void> {
+    return this.deleteChatSessions([sessionId]);
   }
 
-  deleteChatSessions(sessionIds: readonly string[]): void {
+  async deleteChatSessions(sessionIds: readonly string[]): Promise<void> {
     const ids = [...new Set(sessionIds.filter((id) => id.trim() !== ''))];
-    if (ids.length === 0) return;
-    const exports = getFallbackCompactionHistoryExportService(this.#runtime.services.chatHistoryService);
     for (const id of ids) this.releaseSessionModelBinding(id);
-    for (const id of ids) exports.deleteExportsForSession(id);
-    this.#runtime.services.chatHistoryService.deleteSessions(ids);
-    this.#runtime.services.uiHistoryService.deleteSessions(ids);
+    await deleteSessions(this.#runtime, ids);
   }
 
   /** Copies a conversation up to and including a message into a new session. */

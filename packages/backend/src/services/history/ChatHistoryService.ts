@@ -126,7 +126,7 @@ export class ChatHistoryService {
   }
 
   clearRunMarker(sessionId: string): void {
-    this.#store.setMeta(runMarkerKey(sessionId), '');
+    this.#store.deleteMeta(runMarkerKey(sessionId));
   }
 
   /** Every session with all its messages: only for work that needs the whole store. */
@@ -146,6 +146,12 @@ export class ChatHistoryService {
   deleteSessions(sessionIds: readonly string[]): void {
     for (const id of sessionIds) this.#unsaved.delete(id);
     this.#store.deleteChatSessions(sessionIds);
+    for (const id of sessionIds) this.clearRunMarker(id);
+  }
+
+  /** Gives the room of deleted sessions back to the disk. */
+  shrink(): Promise<void> {
+    return this.#store.shrink();
   }
 
   clearAll(): void {

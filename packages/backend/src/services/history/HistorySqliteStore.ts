@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { dirname } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
 import type { ChatSessionSummary, StoredChatSession } from '@tovrel/shared/chat/chatSessions.ts';
 import type { UiMessage, UiSession, UiSessionSummary } from '@tovrel/shared/chat/chatView.ts';
 import {
@@ -10,6 +11,9 @@ import {
 import { ChatSessionTables, type OpenChatSession, type StoredMessageText } from './ChatSessionTables.ts';
 import { initializeHistoryDatabase } from './historySchema.ts';
 import { type UiSessionEntry, UiSessionTables } from './UiSessionTables.ts';
+
+/** A megabyte, for which a few milliseconds will do. */
+const PAGES_PER_STEP = 256;
 
 export interface ChatSessionMeta {
   createdAt: number;
@@ -64,6 +68,20 @@ export class HistorySqliteStore {
     this.#database.dropOldVersions();
   }
 
+  /** Gives the room of what has been deleted back to the disk, in steps between which everything else goes on. */
+  async shrink(): Promise<void> {
+    const countFree = this.#database.prepare<{ freelist_count: number }>('PRAGMA freelist_count');
+    const readFree = () => countFree.get()?.freelist_count ?? 0;
+    let before = Number.POSITIVE_INFINITY;
+    // A file of another kind never has fewer.
+    for (let free = readFree(); free > 0 && free < before; free = readFree()) {
+      before = free;
+      this.#database.pragma(`incremental_vacuum(${PAGES_PER_STEP})`);
+      await setImmediate();
+    }
+    this.dropOldVersions();
+  }
+
   close(): void {
     this.#database.close();
   }
@@ -81,6 +99,10 @@ export class HistorySqliteStore {
         'INSERT INTO history_meta (key, value) VALUES (?, ?) ON CONFLICT (key) DO UPDATE SET value = excluded.value',
       )
       .run(key, value);
+  }
+
+  deleteMeta(key: string): void {
+    this.#database.prepare('DELETE FROM history_meta WHERE key = ?').run(key);
   }
 
   loadChatSession(sessionId: string): StoredChatSession | null {
@@ -177,6 +199,10 @@ export class HistorySqliteStore {
 
   countUiSessionMessages(sessionId: string): number {
     return this.#views.countMessages(sessionId);
+  }
+
+  listUiSessionImages(sessionId: string): [id: string, usedAt: number][] {
+    return this.#views.listImages(sessionId);
   }
 
   deleteUiSessions(sessionIds: readonly string[]): void {

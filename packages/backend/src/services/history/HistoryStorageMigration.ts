@@ -4,12 +4,14 @@ import type { StoredChatSession } from '@tovrel/shared/chat/chatSessions.ts';
 import type { UiSession } from '@tovrel/shared/chat/chatView.ts';
 import type { HistoryMigrationState } from '@tovrel/shared/chat/historyMigration.ts';
 import { IDLE_HISTORY_MIGRATION } from '@tovrel/shared/chat/historyMigration.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { openSqliteDatabase, type SqliteDatabase } from '../../util/disk/openSqliteDatabase.ts';
 import { ChatSessionTables } from './ChatSessionTables.ts';
 import { explainFailure } from './explainFailure.ts';
 import { HistorySqliteStore } from './HistorySqliteStore.ts';
 import { backUpLegacyFile, readLegacyChatSessions, readLegacyUiSessions } from './legacyHistoryFiles.ts';
+import { canRebuildHistoryFile, rebuildHistoryFile } from './rebuildHistoryFile.ts';
 import {
   type HistoryStoragePaths,
   LEGACY_CHAT_HISTORY_FILE_NAME,
@@ -18,6 +20,8 @@ import {
 } from './storagePaths.ts';
 import { UiSessionTables } from './UiSessionTables.ts';
 import { buildUiSessionSummary, sanitizeUiSession } from './uiHistoryHelpers.ts';
+
+const log = logger('HistoryStorageMigration');
 
 /** Sessions written in one transaction; between two of them the windows show the progress. */
 const DEFAULT_CHUNK_SIZE = 24;
@@ -69,6 +73,7 @@ export class HistoryStorageMigration {
     this.#emit({ ...IDLE_HISTORY_MIGRATION, status: 'running', phase: 'detecting' });
     const hasLegacy = existsSync(paths.legacyChatHistoryPath) || existsSync(paths.legacyUiHistoryPath);
     if (!hasLegacy || existsSync(paths.sqliteDbPath)) {
+      if (existsSync(paths.sqliteDbPath)) await this.#rebuild(paths.sqliteDbPath);
       this.#emitReady('History storage is ready.');
       return {
         migrated: false,
@@ -103,6 +108,25 @@ export class HistoryStorageMigration {
         error: messageOf(error),
       });
       throw error;
+    }
+  }
+
+  /** Once; where it fails, the file stays as it was. */
+  async #rebuild(filePath: string): Promise<void> {
+    try {
+      if (!canRebuildHistoryFile(filePath)) return;
+      this.#emit({
+        ...this.#state,
+        active: true,
+        blocking: true,
+        phase: 'finalizing',
+        title: 'Preparing conversation history',
+        message: 'Building the history anew, so that deleted chats give their room back to the disk.',
+        totalUnits: 1,
+      });
+      await rebuildHistoryFile(filePath);
+    } catch (error) {
+      log.warn('The history could not be built anew:', error);
     }
   }
 

@@ -120,6 +120,11 @@ export class UIHistoryService {
     return [...this.#summaries.values()].sort((a, b) => b.updatedAt - a.updatedAt);
   }
 
+  /** The ids of the images that its stored messages show, each with the time of its message. */
+  listImages(sessionId: string): [id: string, usedAt: number][] {
+    return this.#store.listUiSessionImages(sessionId);
+  }
+
   deleteSession(sessionId: string): void {
     this.deleteSessions([sessionId]);
   }

@@ -105,6 +105,14 @@ export class UiSessionTables {
     return this.#statements.countMessages.get(sessionId)?.count ?? 0;
   }
 
+  /** The ids of the images in the session, each with the time of its message. */
+  listImages(sessionId: string): [id: string, usedAt: number][] {
+    return this.#statements.selectImages.all(sessionId).flatMap(({ metadata_json, timestamp }) => {
+      const { inputImages = [] } = JSON.parse(metadata_json) as UiMessageMetadata;
+      return inputImages.map(({ attachmentId }): [string, number] => [attachmentId, timestamp]);
+    });
+  }
+
   delete(sessionIds: readonly string[]): void {
     deleteRows(this.#database, this.#statements.deleteSession, sessionIds);
   }
@@ -180,6 +188,9 @@ function prepareStatements(database: SqliteDatabase) {
     countMessages: database.prepare<{ count: number }>(
       'SELECT COUNT(*) AS count FROM ui_session_messages WHERE session_id = ?',
     ),
+    selectImages: database.prepare<{ metadata_json: string; timestamp: number }>(`
+      SELECT metadata_json, timestamp FROM ui_session_messages
+      WHERE session_id = ? AND role = 'user' AND metadata_json LIKE '%"inputImages"%'`),
     insertSession: database.prepare(insertSession),
     upsertSession: database.prepare(`${insertSession}
       ON CONFLICT (id) DO UPDATE SET

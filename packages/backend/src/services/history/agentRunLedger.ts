@@ -165,6 +165,13 @@ export class AgentRunLedger {
     });
   }
 
+  /** Keeps what the session's runs have cost, and nothing of what was asked. */
+  forgetRequests(sessionId: string): void {
+    log.attempt('forgetRequests', undefined, () => {
+      this.#database.prepare('UPDATE runs SET input_preview = NULL WHERE session_id = ?').run(sessionId);
+    });
+  }
+
   /** The newest start first. */
   listRuns({
     sessionId,

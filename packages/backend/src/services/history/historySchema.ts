@@ -2,6 +2,8 @@ import type { SqliteDatabase } from '../../util/disk/openSqliteDatabase.ts';
 
 /** What holds for the connection, not for the file, and is therefore set at every open. */
 const PRAGMAS = [
+  // Counts only for a new file: what is deleted can be given back to the disk bit by bit.
+  'auto_vacuum = INCREMENTAL',
   'foreign_keys = ON',
   'journal_mode = WAL',
   'synchronous = NORMAL',

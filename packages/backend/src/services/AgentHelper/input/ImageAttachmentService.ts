@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { access, mkdir, readFile, rename } from 'node:fs/promises';
+import { access, mkdir, readFile, rename, rm } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
 import type { ImageAttachmentRef } from '@tovrel/shared/chat/agentEvents.ts';
 import type { SaveImageAttachmentPayload } from '@tovrel/shared/chat/imageAttachments.ts';
@@ -99,6 +99,23 @@ export class ImageAttachmentService {
     return detectFileKind(name, bytes) === 'image'
       ? { attachment: { ...attachment, status: 'ready' }, bytes }
       : null;
+  }
+
+  /** One that was stored again after its last use may wait in a message that is still being written. */
+  deleteImages(lastUses: ReadonlyMap<string, number>): Promise<void> {
+    return this.#saves.run(async () => {
+      const records = await this.#loadRecords();
+      const unused = [...lastUses].flatMap(([id, usedAt]) => {
+        const record = records.get(id);
+        return record && record.updatedAt <= usedAt ? [record] : [];
+      });
+      if (unused.length === 0) return;
+      for (const { attachmentId, filePath } of unused) {
+        records.delete(attachmentId);
+        await rm(filePath, { force: true });
+      }
+      await this.#writeIndex(records);
+    });
   }
 
   async #save(bytes: Uint8Array, payload: SaveImageAttachmentPayload): Promise<ImageAttachmentRecord> {

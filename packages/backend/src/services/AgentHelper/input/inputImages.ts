@@ -18,6 +18,8 @@ export interface InputImageStore {
   loadImageBytes(
     ref: ImageAttachmentRef,
   ): Promise<{ attachment: ImageAttachmentRef; bytes: Uint8Array } | null | undefined>;
+  /** Deletes images, given with the time of their last use, that nobody has stored again since. */
+  deleteImages?(lastUses: ReadonlyMap<string, number>): Promise<void>;
 }
 
 export interface ImageInputOptions {

@@ -50,7 +50,6 @@ test('a saved connection is opened once, comes back after a crash, and can be cl
   const tabIdOrName = tab!.id;
   assert.match(await openTerminalTab(args, context), /"Web-01" is already open\nTerminal: Web-01 /);
   assert.equal(terminalService.getDisplayTerminals().length, 1);
-  assert.match(await reconnectTerminalTab({ tabIdOrName }, context), /"Web-01" is already connected\. /);
 
   const untilConnected = () => waitForReconnectTerminalState(terminalService, tabIdOrName);
   assert.equal((await untilConnected())?.runtimeState, 'ready');

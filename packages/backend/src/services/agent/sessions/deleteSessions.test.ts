@@ -1,0 +1,63 @@
+import assert from 'node:assert/strict';
+import { existsSync, readdirSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
+import { test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
+import { startAgentHost } from '@tovrel/testing/agentHost.ts';
+import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
+import { HistoryStorageMigration } from '../../history/HistoryStorageMigration.ts';
+import { resolveHistoryStoragePaths } from '../../history/storagePaths.ts';
+
+const PICTURES = ['iVBORw0KGgoAAAA1', 'iVBORw0KGgoAAAA2'];
+
+test('a deleted chat takes along its pictures and requests, and gives its room back', async (t) => {
+  const { host, model, directory } = await startAgentHost(t, {
+    settings: { experimental: { taskFinishGuardEnabled: false } },
+  });
+  const images = await Promise.all(
+    PICTURES.map((dataBase64) => host.services.imageAttachmentService.saveImageAttachment({ dataBase64 })),
+  );
+  const ask = async (sessionId: string, text: string, shown = images) => {
+    model.expect('Yes.');
+    await host.gateway.dispatchTask(sessionId, { text, images: shown });
+  };
+  await ask('kept', 'Is this one in use?', images.slice(0, 1));
+  await ask('deleted', `My secret plan ${'x'.repeat(8_000_000)}`);
+  const { sqliteDbPath } = resolveHistoryStoragePaths(directory);
+  const pictures = () =>
+    readdirSync(join(directory, 'image_attachments')).filter((name) => name.endsWith('.png'));
+  host.chatHistory.dropOldVersions();
+  const fullSize = statSync(sqliteDbPath).size;
+  assert.equal(pictures().length, 2);
+
+  await host.gateway.deleteChatSession('deleted');
+  while (pictures().length > 1 || statSync(sqliteDbPath).size > fullSize / 2) await pause(10);
+  assert.deepEqual(pictures(), [`${images[0]!.attachmentId}.png`]);
+  assert.deepEqual(
+    host.ledger.listRuns().map(({ sessionId, inputPreview }) => [sessionId, inputPreview]),
+    [
+      ['deleted', undefined],
+      ['kept', 'Is this one in use?'],
+    ],
+  );
+});
+
+test('a history from before that is built anew once, with all that it holds', async (t) => {
+  const baseDir = temporaryDirectory(t);
+  const { sqliteDbPath } = resolveHistoryStoragePaths(baseDir);
+  const old = new DatabaseSync(sqliteDbPath);
+  old.exec("PRAGMA journal_mode = WAL; CREATE TABLE kept AS SELECT 'text' AS word");
+  old.close();
+  const readMode = () => {
+    const database = new DatabaseSync(sqliteDbPath);
+    const mode = database.prepare('PRAGMA auto_vacuum').get()?.auto_vacuum;
+    const word = database.prepare('SELECT word FROM kept').get()?.word;
+    database.close();
+    return [mode, word];
+  };
+  assert.deepEqual(readMode(), [0, 'text']);
+  await new HistoryStorageMigration({ baseDir }).run();
+  assert.deepEqual(readMode(), [2, 'text']);
+  assert.ok(!existsSync(`${sqliteDbPath}.rebuilt`));
+});
