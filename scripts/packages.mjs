@@ -1,4 +1,4 @@
-// Keeps the installed packages at the versions of the lock file. It may run on a fresh clone and an older Node.js.
+// Keeps the installed packages at the versions of the lock files. It may run on a fresh clone and an older Node.js.
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { isOnMachine, root, run } from './machine.mjs';
@@ -6,46 +6,75 @@ import { isOnMachine, root, run } from './machine.mjs';
 /** npm writes it at the end of an installation. */
 export const INSTALLED = 'node_modules/.package-lock.json';
 
-/** The Node.js that the packages bring. npm puts it first on the path of its scripts. */
-export const ownNode = join(
-  root,
-  'node_modules/node/bin',
-  process.platform === 'win32' ? 'node.exe' : 'node',
-);
+/** The packages in it are the Node.js that runs everything, and the npm that brings all others. */
+export const nodeFolder = join(root, 'scripts/node');
+
+/** By this name npm's scripts and service managers find the Node.js that runs everything. */
+export const nodeLink = join(root, 'node_modules/.bin', process.platform === 'win32' ? 'node.cmd' : 'node');
+
+/** The major version from which on the program itself runs, and not only these scripts. */
+export const OLDEST_NODE = 26;
 
 export function readPackages(file, folder = root) {
   const path = join(folder, file);
   return existsSync(path) ? JSON.parse(readFileSync(path, 'utf8')).packages : {};
 }
 
+let ownLibc;
+
+function findLibc() {
+  ownLibc ??= process.report.getReport().header.glibcVersionRuntime ? 'glibc' : 'musl';
+  return ownLibc;
+}
+
+function isForThisMachine({ os, cpu, libc }) {
+  if (os && !os.includes(process.platform)) return false;
+  if (cpu && !cpu.includes(process.arch)) return false;
+  return !libc || libc.includes(findLibc());
+}
+
+const [nodePath, nodePackage] =
+  Object.entries(readPackages('package-lock.json', nodeFolder)).find(
+    ([, description]) => description.bin?.node && isForThisMachine(description),
+  ) ?? [];
+
+/** The Node.js that the packages bring; undefined on a system for which there is none. */
+export const ownNode = nodePath && join(nodeFolder, nodePath, nodePackage.bin.node);
+
 /** Whether this Node.js is one that runs the program, not only these scripts. */
 export function isNodeRecent() {
-  const major = (version) => Number.parseInt(version, 10);
-  return (
-    major(process.versions.node) >= major(readPackages('package-lock.json')['node_modules/node'].version)
-  );
+  return Number.parseInt(process.versions.node, 10) >= OLDEST_NODE;
 }
 
 /** Packages that are missing or installed in another version; those that only developers need where they count. */
-export function findStalePackages(forDevelopers, folder = root) {
+export function findStalePackages(folder, forDevelopers) {
   const installed = readPackages(INSTALLED, folder);
   const packages = Object.entries(readPackages('package-lock.json', folder));
-  return packages.flatMap(([path, { optional, version, dev }]) => {
-    // The program's own folders; and a package for another system is installed nowhere else.
-    if (!path.includes('node_modules/') || (optional && !installed[path]) || (dev && !forDevelopers))
-      return [];
+  // The program's own folders have no such path.
+  const isOwn = (path) => !path.includes('node_modules/');
+  const users = packages.filter(([path]) => isOwn(path) || installed[path]).map(([, user]) => user);
+  const used = new Set(
+    users.flatMap((user) => Object.keys({ ...user.dependencies, ...user.optionalDependencies })),
+  );
+
+  return packages.flatMap(([path, description]) => {
+    if (isOwn(path) || (description.dev && !forDevelopers)) return [];
+    if (!installed[path] && description.optional) {
+      const isUsed = used.has(path.replace('node_modules/', '')) && isForThisMachine(description);
+      if (!isUsed || (description.bin?.node && isNodeRecent())) return [];
+    }
     const isMissing = !installed[path] || !existsSync(join(folder, path));
-    return isMissing || installed[path].version !== version ? [{ path, isMissing }] : [];
+    return isMissing || installed[path].version !== description.version ? [{ path, isMissing }] : [];
   });
 }
 
 /** Whether there is a Node.js that runs the program, and every package. */
 export function isUpToDate(forDevelopers) {
-  return hasNode() && findStalePackages(forDevelopers).length === 0;
-}
-
-export function hasNode() {
-  return isNodeRecent() || existsSync(ownNode);
+  return (
+    existsSync(nodeLink) &&
+    findStalePackages(nodeFolder).length === 0 &&
+    findStalePackages(root, forDevelopers).length === 0
+  );
 }
 
 export function updatePackages(forDevelopers) {

@@ -1,0 +1,44 @@
+import { spawnSync } from 'node:child_process';
+import { mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { dirname, relative } from 'node:path';
+import { installPackages } from './machine.mjs';
+import { isNodeRecent, nodeLink, OLDEST_NODE, ownNode } from './packages.mjs';
+
+function findFault() {
+  if (!ownNode) return 'there is none for this system.';
+  const { status, stderr, error } = spawnSync(ownNode, ['--version'], { encoding: 'utf8' });
+  return status === 0 ? undefined : (error?.message ?? stderr).trim();
+}
+
+/**
+ * Answers the Node.js that runs everything. Where the one that the packages bring does not run, a recent one of the
+ * machine will do for the program, but tests and checks run in the one that all developers have.
+ */
+export function chooseNode(forDevelopers) {
+  const fault = findFault();
+  if (!fault) return ownNode;
+  if (isNodeRecent() && !(ownNode && forDevelopers)) return process.execPath;
+  // Small systems lack it.
+  const lacksLibrary = fault.includes('libatomic.so.1');
+  if (lacksLibrary && installPackages('a library that Node.js needs', ['libatomic1'])) return ownNode;
+  console.error(
+    `The Node.js that the packages bring does not run here: ${fault}\n${
+      lacksLibrary
+        ? 'On Debian or Ubuntu: sudo apt-get install libatomic1'
+        : `Install Node.js ${OLDEST_NODE} or newer on this machine.`
+    }`,
+  );
+  process.exit(1);
+}
+
+export function linkNode(node) {
+  const folder = dirname(nodeLink);
+  mkdirSync(folder, { recursive: true });
+  if (process.platform === 'win32') {
+    writeFileSync(nodeLink, `@"${node}" %*\r\n`);
+  } else {
+    rmSync(nodeLink, { force: true });
+    // The program's folder can be moved.
+    symlinkSync(node === ownNode ? relative(folder, node) : node, nodeLink);
+  }
+}
