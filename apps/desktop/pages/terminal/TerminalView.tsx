@@ -2,6 +2,7 @@ import { memo, useEffect, useRef } from 'react';
 import type { AppStore } from '../stores/AppStore.ts';
 import type { TerminalTab } from '../stores/terminals/TerminalTab.ts';
 import { type CommandDraftHandle, CommandDraftHost } from './draft/CommandDraftHost.tsx';
+import { PasteQuestion } from './PasteQuestion.tsx';
 import { runtimePool } from './runtime/runtimePool.ts';
 import { TerminalRenamePrompt } from './TerminalRenamePrompt.tsx';
 import {
@@ -53,6 +54,7 @@ export const TerminalView = memo(function TerminalView(props: TerminalViewProps)
       {runtime && (
         <CommandDraftHost ref={draft} store={store} runtime={runtime} host={host} isActive={isActive} />
       )}
+      {runtime && isActive && <PasteQuestion gate={runtime.pasteGate} />}
       <TerminalRenamePrompt />
     </div>
   );

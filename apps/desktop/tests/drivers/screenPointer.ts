@@ -20,8 +20,8 @@ export async function screenPointerOf({ display }: TestDesktop, page: Page) {
   return {
     move,
     onScreen,
-    /** Answers once the page has dealt with the click. */
-    async click(place: Point): Promise<void> {
+    /** Answers once the page has dealt with the click. The second button is the middle one. */
+    async click(place: Point, button = 1): Promise<void> {
       await move(onScreen(place));
       const pressed = page.evaluate(
         () =>
@@ -30,13 +30,21 @@ export async function screenPointerOf({ display }: TestDesktop, page: Page) {
           ),
       );
       await page.evaluate(() => {});
-      await display.xdotool('click', 1);
+      await display.xdotool('click', button);
       await pressed;
     },
-    async clickOn(element: Locator): Promise<Point> {
+    async clickOn(element: Locator, button = 1): Promise<Point> {
       const place = await pointIn(element);
-      await this.click(place);
+      await this.click(place, button);
       return place;
+    },
+    /** Marks what stands between two places. */
+    async mark(from: Point, to: Point): Promise<void> {
+      await move(onScreen(from));
+      await display.xdotool('mousedown', 1);
+      await move(onScreen({ x: (from.x + to.x) / 2, y: (from.y + to.y) / 2 }));
+      await move(onScreen(to));
+      await display.xdotool('mouseup', 1);
     },
   };
 }

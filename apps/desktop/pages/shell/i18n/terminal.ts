@@ -37,11 +37,16 @@ export const terminal = {
   commandDraftFailed: ['Draft Failed', '生成失败'],
   commandDraftNoProfile: ['No Profile', '无配置方案'],
   commandDraftProfile: ['Model profile', '模型配置方案'],
-  commandDraftRunsLines: [
-    'This command has several lines. Pasting it here may run all but the last at once.',
-    '此命令包含多行。粘贴到此处可能会立即执行除最后一行以外的所有行。',
+  pasteLines: ['Paste Lines', '粘贴多行文本'],
+  pasteRunsLines: [
+    'Here, each line may run as soon as it is pasted.',
+    '在此处，每一行都可能在粘贴后立即执行。',
   ],
-  commandDraftPaste: ['Paste and Run', '粘贴并执行'],
+  pasteRest: formatter(
+    (length: number) => `${length.toLocaleString('en')} more characters follow.`,
+    (length) => `后面还有 ${length.toLocaleString('zh-CN')} 个字符。`,
+  ),
+  pasteAndRun: ['Paste and Run', '粘贴并执行'],
   confirmCloseTitle: ['Close Terminal', '关闭终端'],
   confirmCloseMessage: [
     'Are you sure you want to close this terminal tab? Any running process will be terminated.',

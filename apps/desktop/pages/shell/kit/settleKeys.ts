@@ -24,6 +24,8 @@ const ancestorsOf = new WeakMap<Element, Element[]>();
 /** While a mouse button is down, which moves the focus itself. */
 let isPressed = false;
 
+const MIDDLE_BUTTON = 1;
+
 /** Presses of one key that follow each other faster are one run. */
 const RUN_GAP_MS = 1000;
 let keyRun = { key: '', place: null as EventTarget | null, latest: 0 };
@@ -189,6 +191,12 @@ export function keepKeysSettled(): void {
   listen(['mouseup', 'dragend'], () => {
     isPressed = false;
     if (!hasSelectedText() && !document.querySelector(OPEN_VIEW)) settleKeys();
+  });
+  // On Linux the browser now pastes what was marked last, into whatever has the keys.
+  listen(['mouseup'], (event) => {
+    const { activeElement } = document;
+    const text = activeElement?.closest(SHOWN_TERMINAL) ?? activeElement;
+    if (event.button === MIDDLE_BUTTON && !text?.contains(event.target as Node)) event.preventDefault();
   });
   // Its panel has the focus only once the page is drawn anew.
   listen(['drop'], () => {

@@ -2,14 +2,13 @@ import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { COMMAND_DRAFT_FAILURE_VISIBILITY_MS, CommandDraftFlow } from './CommandDraftFlow.ts';
 
-function runningDraft(t: TestContext, { runsPastedLines = false } = {}) {
+function runningDraft(t: TestContext) {
   for (const level of ['log', 'warn'] as const) t.mock.method(console, level, () => {});
   const answer = Promise.withResolvers<{ command: string }>();
   const pasted: string[] = [];
   const flow = new CommandDraftFlow({
     terminalId: 'a',
     generate: () => answer.promise,
-    runsPastedLines: () => runsPastedLines,
     paste: (command) => pasted.push(command),
   });
   const unmount = flow.mount();
@@ -22,22 +21,12 @@ function runningDraft(t: TestContext, { runsPastedLines = false } = {}) {
   return { flow, pasted, unmount, answered };
 }
 
-test('a command cannot end its own paste, and an opening waits for it', async (t) => {
+test('an opening waits for the draft that runs', async (t) => {
   const { flow, pasted, answered } = runningDraft(t);
   flow.openCommandDraft();
   assert.ok(flow.isPending && !flow.isOpen);
-  await answered('ls\x1b[201~\x0f\n\tpwd');
-  assert.deepEqual([pasted, flow.isPending, flow.isOpen], [['ls[201~\n\tpwd'], false, true]);
-});
-
-test('lines that would run are pasted only on confirmation', async (t) => {
-  for (const isConfirmed of [true, false]) {
-    const { flow, pasted, answered } = runningDraft(t, { runsPastedLines: true });
-    await answered('a\rb');
-    assert.deepEqual([pasted, flow.unconfirmedCommand], [[], 'a\rb']);
-    flow.answerConfirmation(isConfirmed);
-    assert.deepEqual([pasted, flow.unconfirmedCommand], [isConfirmed ? ['a\rb'] : [], undefined]);
-  }
+  await answered('ls\n\tpwd');
+  assert.deepEqual([pasted, flow.isPending, flow.isOpen], [['ls\n\tpwd'], false, true]);
 });
 
 test('a view that has gone gets nothing', async (t) => {

@@ -1,7 +1,6 @@
 import { logger } from '@tovrel/shared/util/logger.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { makeAutoObservable, runInAction } from 'mobx';
-import { stripControlCharacters } from '../runtime/stripControlCharacters.ts';
 
 const log = logger('TerminalCommandDraftUI');
 
@@ -16,8 +15,6 @@ export interface CommandDraftPosition {
 export interface DraftTarget {
   terminalId: string;
   generate(prompt: string, profileId: string): Promise<{ command: string }>;
-  /** Whether a pasted line break would be taken as Enter. */
-  runsPastedLines(): boolean;
   paste(command: string): void;
 }
 
@@ -28,8 +25,6 @@ export class CommandDraftFlow {
   position: CommandDraftPosition | undefined;
   isPending = false;
   hasFailed = false;
-  /** A command of several lines that this terminal would run as it is pasted. */
-  unconfirmedCommand: string | undefined;
   readonly #target: DraftTarget;
   #isMounted = false;
   #opensAfterDraft = false;
@@ -82,10 +77,9 @@ export class CommandDraftFlow {
     const facts = () => ({ terminalId, profileId, elapsedMs: Date.now() - startedAt });
     log.info('Start', { terminalId, profileId, promptLength: prompt.length });
     try {
-      const answer = await this.#target.generate(prompt, profileId);
-      const command = stripControlCharacters(answer.command);
+      const { command } = await this.#target.generate(prompt, profileId);
       if (!this.#isMounted || !command.trim()) return log.info('Empty result', facts());
-      runInAction(() => this.#deliver(command));
+      this.#target.paste(command);
       log.info('Finished', { ...facts(), commandLength: command.length });
     } catch (error) {
       log.warn('Failed', { ...facts(), error: messageOf(error) });
@@ -96,16 +90,6 @@ export class CommandDraftFlow {
         if (this.#opensAfterDraft) this.openCommandDraft();
       });
     }
-  }
-
-  answerConfirmation(isConfirmed: boolean): void {
-    if (isConfirmed && this.unconfirmedCommand) this.#target.paste(this.unconfirmedCommand);
-    this.unconfirmedCommand = undefined;
-  }
-
-  #deliver(command: string): void {
-    if (/[\r\n]/.test(command) && this.#target.runsPastedLines()) this.unconfirmedCommand = command;
-    else this.#target.paste(command);
   }
 
   #showFailure(): void {

@@ -1,9 +1,6 @@
 import { observer } from 'mobx-react-lite';
 import { type Ref, type RefObject, useEffect, useImperativeHandle, useMemo } from 'react';
-import { CodeBlock } from '../../shell/kit/CodeBlock.tsx';
-import { ConfirmDialog } from '../../shell/kit/ConfirmDialog.tsx';
 import { getDefaultCommandDraftShortcut, matchesCommandDraftShortcut } from '../../shell/shortcuts.ts';
-import { broadcastStore } from '../../shell/state/broadcastStore.ts';
 import type { AppStore } from '../../stores/AppStore.ts';
 import { isForFullScreenProgram } from '../isForFullScreenProgram.ts';
 import type { TerminalRuntime } from '../runtime/TerminalRuntime.ts';
@@ -25,18 +22,16 @@ interface CommandDraftHostProps {
   ref: Ref<CommandDraftHandle>;
 }
 
-function toDraftTarget({ terminalId, term }: TerminalRuntime): DraftTarget {
+function toDraftTarget({ terminalId, pasteGate }: TerminalRuntime): DraftTarget {
   return {
     terminalId,
     generate: (prompt, profileId) => korvash.terminal.generateCommandDraft(terminalId, prompt, profileId),
-    // The paste also reaches the broadcast group, of whose programs nothing is known here.
-    runsPastedLines: () => !term.modes.bracketedPasteMode || broadcastStore.targetsOf(terminalId).length > 0,
     // The keys stay where they are: the user may type elsewhere by now, and their next Enter would run the command.
-    paste: (command) => term.paste(command),
+    paste: (command) => pasteGate.paste(command, true),
   };
 }
 
-/** The command draft of one terminal: its shortcut, popover, badge and question. */
+/** The command draft of one terminal: its shortcut, popover and badge. */
 export const CommandDraftHost = observer(function CommandDraftHost(props: CommandDraftHostProps) {
   const { store, runtime, host, isActive } = props;
   const { t } = store.i18n;
@@ -82,22 +77,6 @@ export const CommandDraftHost = observer(function CommandDraftHost(props: Comman
           onCancel={flow.close}
         />
       )}
-      <ConfirmDialog
-        danger
-        unasked
-        open={isActive && flow.unconfirmedCommand !== undefined}
-        title={t.terminal.commandDraftTitle}
-        message={
-          <div className="command-draft-question">
-            {t.terminal.commandDraftRunsLines}
-            <CodeBlock>{flow.unconfirmedCommand}</CodeBlock>
-          </div>
-        }
-        confirmText={t.terminal.commandDraftPaste}
-        cancelText={t.common.cancel}
-        onConfirm={() => flow.answerConfirmation(true)}
-        onCancel={() => flow.answerConfirmation(false)}
-      />
     </>
   );
 });

@@ -16,6 +16,7 @@ import { blinkCursor } from './blinkCursor.ts';
 import { createEmulator, loadTerminalFont, toEmulatorOptions } from './emulator.ts';
 import { GpuRenderer } from './GpuRenderer.ts';
 import type { PooledRuntime } from './LingeringPool.ts';
+import { PasteGate } from './PasteGate.ts';
 import { RECOVERY_TERMINAL_REFIT_REQUEST, RuntimeRefit } from './RuntimeRefit.ts';
 import { showScrollbarOnScroll } from './showScrollbarOnScroll.ts';
 import { TerminalStream } from './TerminalStream.ts';
@@ -30,6 +31,7 @@ const MAX_SEARCH_MATCHES = 5000;
 export class TerminalRuntime implements PooledRuntime {
   readonly terminalId: string;
   readonly term: Terminal;
+  readonly pasteGate: PasteGate;
   readonly searchAddon = new SearchAddon({ highlightLimit: MAX_SEARCH_MATCHES });
   readonly #store: AppStore;
   /** The emulator is opened into it once; it moves from host to host. */
@@ -48,6 +50,7 @@ export class TerminalRuntime implements PooledRuntime {
     this.#store = store;
     const term = this.#resources.adopt(createEmulator(config), (emulator) => emulator.dispose());
     this.term = term;
+    this.pasteGate = new PasteGate(id, term);
     followReversedScreen(term, (isReversed) => this.#mountEl.toggleAttribute('data-reversed', isReversed));
     attachLinks(term, (key) => store.i18n.t.terminal.openLink(key));
     const fit = new FitAddon();
@@ -198,6 +201,7 @@ export class TerminalRuntime implements PooledRuntime {
         term,
         mountEl: this.#mountEl,
         settings: () => this.#settings,
+        paste: this.pasteGate.paste,
         onSelectionChange: (text) => this.#store.setTerminalSelection(terminalId, text),
         onRename: () => requestTerminalRename({ terminalId, currentTitle: this.#tab?.title ?? '' }),
       },

@@ -2,7 +2,6 @@ import type { TerminalViewSettings } from '@tovrel/shared/settings/uiSettings.ts
 import { insidesOf } from '@tovrel/shared/terminals/emulatorInsides.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
 import type { Terminal } from '@xterm/xterm';
-import { stripControlCharacters } from './stripControlCharacters.ts';
 
 const log = logger('Terminal');
 
@@ -11,24 +10,24 @@ interface ClipboardTarget {
   term: Terminal;
   mountEl: HTMLElement;
   settings(): TerminalViewSettings;
+  paste: (text: string) => void;
   onSelectionChange(text: string): void;
   onRename(): void;
 }
 
 /** Copy on select and by keys, paste, the right button and its menu. */
 export function attachClipboard(target: ClipboardTarget, signal: AbortSignal): void {
-  const { term, mountEl } = target;
+  const { term, mountEl, paste } = target;
   const contextMenuId = `terminal-${target.terminalId}`;
-  /** A search selects its matches too, and must leave the clipboard alone. */
+  /**
+   * A search selects its matches too, and must leave the clipboard alone. What was marked before the user has turned
+   * away and back is no longer what they mean to paste.
+   */
   let isUsersSelection = false;
   const usersSelection = () => (isUsersSelection ? term.getSelection() : '');
 
   const copy = (text: string) => {
     if (text) log.inBackground('Copying', navigator.clipboard.writeText(text));
-  };
-  /** What a page or another program has put onto the clipboard may hold more than the user saw. */
-  const paste = (text: string) => {
-    if (text) term.paste(stripControlCharacters(text));
   };
   const pasteClipboard = () => log.inBackground('Pasting', navigator.clipboard.readText().then(paste));
   const pasteSelection = () => {
@@ -48,6 +47,9 @@ export function attachClipboard(target: ClipboardTarget, signal: AbortSignal): v
     if (target.settings().copyOnSelect && usersSelection().trim()) copy(usersSelection());
   });
 
+  const handleFocusOut = () => {
+    isUsersSelection = false;
+  };
   // The emulator says nothing of a drag over the same cells as the last, though they may hold another text by now.
   const handleMouseDown = () => {
     // One that is not open yet can already be pressed.
@@ -82,6 +84,7 @@ export function attachClipboard(target: ClipboardTarget, signal: AbortSignal): v
     const menu = { id: contextMenuId, canCopy, canPaste: true, canRename: true };
     log.inBackground('Opening the menu', korvash.ui.showContextMenu(menu));
   };
+  mountEl.addEventListener('focusout', handleFocusOut, { signal });
   mountEl.addEventListener('mousedown', handleMouseDown, { capture: true, signal });
   mountEl.addEventListener('keydown', handleKeyDown, { capture: true, signal });
   mountEl.addEventListener('paste', handlePaste, { capture: true, signal });

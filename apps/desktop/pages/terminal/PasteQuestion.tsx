@@ -1,0 +1,36 @@
+import { observer } from 'mobx-react-lite';
+import { useTexts } from '../shell/i18n/useTexts.ts';
+import { CodeBlock } from '../shell/kit/CodeBlock.tsx';
+import { ConfirmDialog } from '../shell/kit/ConfirmDialog.tsx';
+import type { PasteGate } from './runtime/PasteGate.ts';
+
+/** Of a longer text nobody reads the rest, and drawing it would hold up the window. */
+const SHOWN_LENGTH = 50_000;
+
+/** Shows the lines that a terminal would run as they are pasted, and asks for them. */
+export const PasteQuestion = observer(function PasteQuestion({ gate }: { gate: PasteGate }) {
+  const { terminal, common } = useTexts();
+  const { question } = gate;
+  if (!question) return null;
+  const { text, isUnasked } = question;
+  const rest = text.slice(SHOWN_LENGTH);
+  return (
+    <ConfirmDialog
+      danger
+      open
+      unasked={isUnasked}
+      title={terminal.pasteLines}
+      message={
+        <div className="paste-question">
+          {terminal.pasteRunsLines}
+          <CodeBlock>{text.slice(0, SHOWN_LENGTH)}</CodeBlock>
+          {rest && terminal.pasteRest(rest.length)}
+        </div>
+      }
+      confirmText={terminal.pasteAndRun}
+      cancelText={common.cancel}
+      onConfirm={() => gate.answer(true)}
+      onCancel={() => gate.answer(false)}
+    />
+  );
+});

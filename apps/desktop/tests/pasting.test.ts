@@ -1,0 +1,94 @@
+import assert from 'node:assert/strict';
+import { existsSync, symlinkSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
+import { test } from 'node:test';
+import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
+import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
+import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
+import type { Page } from 'playwright-core';
+import { showLayout } from './drivers/filesDriver.ts';
+import { row, treeOf } from './drivers/layoutSketch.ts';
+import { ShownTerminal } from './drivers/ShownTerminal.ts';
+import { screenPointerOf } from './drivers/screenPointer.ts';
+import { workspaceOf } from './drivers/workspaceDriver.ts';
+
+const clipboard = (page: Page) => page.evaluate(() => navigator.clipboard.readText());
+
+function findOnPath(name: string): string | undefined {
+  return process.env
+    .PATH!.split(delimiter)
+    .map((directory) => join(directory, name))
+    .find(existsSync);
+}
+
+// Before version 5.1 bash takes pasted lines for typed ones, and runs them.
+for (const [name, runsPastedLines] of [
+  ['bash', false],
+  ['bash-4.2', true],
+] as const) {
+  const program = findOnPath(name);
+  const skip = !program && `There is no ${name} on the path.`;
+  test(`${name} gets what is copied last, where it is pasted, and runs no line unseen`, {
+    skip,
+  }, async (t) => {
+    const SHELL = join(temporaryDirectory(t), 'bash');
+    symlinkSync(program!, SHELL);
+    const desktop = await startDesktop(t, { display: true, env: { SHELL } });
+    const { page, display } = desktop;
+    await showLayout(page, treeOf(row(['chat', 'terminal'], [50, 50])));
+    const { tab } = workspaceOf(page);
+    const idle = await ShownTerminal.open(page);
+    const terminal = await ShownTerminal.open(page);
+    const question = page.getByRole('alertdialog');
+    const answer = async (name: string) => {
+      await question.getByText(name, { exact: true }).click();
+      await question.waitFor({ state: 'detached' });
+    };
+    const prompt = async (line: RegExp) => {
+      await terminal.shows(new RegExp(`[$#] ${line.source}\\s*$`));
+      await display.xdotool('key', 'ctrl+c');
+    };
+    await terminal.run(`clear; printf 'touch %s\\n' first second third`);
+    const [first, third] = [await terminal.pointAt('touch first'), await terminal.pointAt('touch third')];
+    const pointer = await screenPointerOf(desktop, page);
+    const markLines = async () => {
+      await pointer.mark(first, third);
+      await waitFor('the copy', async () => (await clipboard(page)) === 'touch first\ntouch second\n');
+    };
+
+    await markLines();
+    await pointer.clickOn(page.locator('.chat-panel .panel-header'), 2);
+    await pointer.clickOn(tab(idle.id), 2);
+    await display.xdotool('type', 'here');
+    await prompt(/here/);
+
+    await markLines();
+    for (const button of [3, 2]) {
+      await pointer.click(first, button);
+      if (runsPastedLines) {
+        await question.getByText('touch first').waitFor();
+        await answer('Cancel');
+      }
+      await display.xdotool('type', '#');
+      await prompt(runsPastedLines ? /#/ : /touch first\ntouch second\n#/);
+    }
+    for (const file of ['first', 'second']) assert.ok(!existsSync(join(desktop.home.path, file)), file);
+
+    await markLines();
+    await page.locator('.rich-input-editor').click();
+    await display.xdotool('type', 'newer');
+    await display.xdotool('key', 'ctrl+a', 'ctrl+x');
+    await waitFor('the newer copy', async () => (await clipboard(page)) === 'newer');
+    await pointer.clickOn(tab(terminal.id));
+    await display.xdotool('key', 'ctrl+shift+v');
+    await prompt(/newer/);
+    assert.equal(await clipboard(page), 'newer');
+
+    if (!runsPastedLines) return;
+    await markLines();
+    await display.xdotool('key', 'ctrl+shift+v');
+    await question.getByText('touch first').waitFor();
+    await answer('Paste and Run');
+    await waitFor('the files', () => existsSync(join(desktop.home.path, 'second')));
+  });
+}
