@@ -104,7 +104,9 @@ export const chat = {
     edits: { created: ['create', '新建'], edited: ['edit', '编辑'], error: ['error', '出错'] },
     on: formatter(
       (machine: string) => `on ${machine}`,
-      (machine) => `位于 ${machine}`,
+      // The host adds what has the tab's keys: "Local, in `ssh db-01`".
+      (machine) =>
+        `位于 ${machine.replace(/, (not )?in (`[^`]*`)/g, (_, isNot, holder) => `（${isNot ? '不在' : '在'} ${holder} 中）`)}`,
     ),
     steps: formatter(
       (count: number) => `${count} steps`,

@@ -34,6 +34,7 @@ import type {
 import { TerminalEvents } from './TerminalEvents.ts';
 import { TerminalFiles } from './TerminalFiles.ts';
 import type { BegunLine } from './tabs/BegunLine.ts';
+import { findKeyHolder } from './tabs/findKeyHolder.ts';
 import { holdsWork } from './tabs/holdsWork.ts';
 import { TabList } from './tabs/TabList.ts';
 import { TabSessions } from './tabs/TabSessions.ts';
@@ -447,6 +448,12 @@ export class TerminalService {
     const { active, shell } = tab.commands;
     if (!active && (await shell.silentPrompt())) return undefined;
     return active?.command ?? tab.backend.getForegroundCommand?.(tab.record.ptyId) ?? '';
+  }
+
+  /** The program that has the tab's keys, such as "ssh db-01", where what is typed may run elsewhere than in the tab's shell. */
+  async getKeyHolder(terminalId: string): Promise<string | undefined> {
+    const tab = this.#list.get(terminalId);
+    return tab && findKeyHolder(tab);
   }
 
   /** What of the tab's next line has been typed already. */

@@ -21,6 +21,11 @@ export interface ShellActivity {
   hasKeys: boolean;
   /** The name of the shell that has them, this one or another within it; none of a program such as after `exec ssh`. */
   shell?: string;
+  /**
+   * The first program on the way to the keys that is no shell, such as ssh, docker or su. Whoever reads behind it may be on
+   * another machine, in a container or another user.
+   */
+  program?: string;
 }
 
 /** What the shells do together; undefined when the listing does not show them. */
@@ -29,25 +34,26 @@ export function findActivity(listing: string, shellPids: readonly number[]): She
   const shells = processes.filter(({ pid }) => shellPids.includes(pid));
   if (shells.length === 0) return undefined;
   const jobs = processes.filter(({ parentPid }) => shellPids.includes(parentPid));
-  const reader = findReader(processes, shells);
-  // Before the name of a login shell stands a dash.
-  const name = reader?.name.replace(/^-/, '') ?? '';
+  const foreground = findForeground(processes, shells);
+  const reader = foreground.at(-1);
+  const program = foreground.find(({ name }) => !isShellName(name));
   return {
     hasJobs: jobs.length > 0,
     hasKeys: reader !== undefined && shells.includes(reader),
-    ...(isShellName(name) && { shell: name }),
+    ...(reader && isShellName(reader.name) && { shell: reader.name }),
+    ...(program && { program: program.name }),
   };
 }
 
-/** Shells share the foreground with what they run to take its output, and leave the keys to that. */
-function findReader(processes: readonly Process[], shells: readonly Process[]): Process | undefined {
-  let reader: Process | undefined;
+/** From the shells on inwards. They share the foreground with what they run to take its output, and leave the keys to that. */
+function findForeground(processes: readonly Process[], shells: readonly Process[]): Process[] {
+  const foreground: Process[] = [];
   for (let inner = shells; inner.length > 0; ) {
-    reader = inner.find(isInForeground) ?? reader;
+    foreground.push(...inner.filter(isInForeground).slice(0, 1));
     const parents = inner.map(({ pid }) => pid);
     inner = processes.filter((process) => parents.includes(process.parentPid) && isInForeground(process));
   }
-  return reader;
+  return foreground;
 }
 
 /**
@@ -78,7 +84,8 @@ function parseProcesses(listing: string): Process[] {
     pid: Number(pid),
     parentPid: Number(parentPid),
     state,
-    name: name.trim(),
+    // Before the name of a login shell stands a dash.
+    name: name.trim().replace(/^-/, ''),
   }));
 }
 

@@ -19,13 +19,9 @@ import { hostKeyForTab } from './commands/hostConcurrency.ts';
 import { askAboutOwnFiles } from './files/askAboutOwnFiles.ts';
 import { checkStartFiles } from './files/checkStartFiles.ts';
 import { createUnifiedDiff, trimDiff } from './files/unifiedDiff.ts';
+import { noteFilePlace, placeFiles } from './tabPlaces.ts';
 import { reportToolCall } from './toolEvents.ts';
-import {
-  checkFilesystemForTool,
-  resolveTerminalForTool,
-  tabArgument,
-  terminalDisplayName,
-} from './toolTabs.ts';
+import { checkFilesystemForTool, resolveTerminalForTool, tabArgument, toToolTab } from './toolTabs.ts';
 
 /** The old content is held whole while a file is edited or compared. */
 const MAX_OLD_FILE_BYTES = 10 * 1024 * 1024;
@@ -179,7 +175,8 @@ async function runFileMutationTool(
     'type' | 'messageId' | 'toolName' | 'tabName' | 'filePath'
   >;
   const { terminal } = resolution;
-  const tabName = terminalDisplayName(terminal);
+  const tab = await placeFiles(context, toToolTab(terminal));
+  const tabName = tab.place;
   const report = (edit: FileEdit) => {
     sendEvent(sessionId, { type: 'file_edit', messageId, toolName, tabName, filePath, ...edit });
     return edit.output;
@@ -197,7 +194,10 @@ async function runFileMutationTool(
         },
       }),
     );
-    return report({ ...result, output: formatFileMutationOutput(filePath, result) });
+    return report({
+      ...result,
+      output: noteFilePlace(context, tab) + formatFileMutationOutput(filePath, result),
+    });
   } catch (error) {
     return report({ output: messageOf(error), action: 'error', diff: '' });
   }

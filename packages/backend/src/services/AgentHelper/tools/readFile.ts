@@ -8,12 +8,13 @@ import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
 import type { ReadFileSupport } from '../utils/client/modelConfig.ts';
 import { DEFAULT_WINDOW_LINES, toLineNumber, WINDOW_MAX_BYTES } from './files/LineWindow.ts';
 import { readTextWindow } from './files/readTextWindow.ts';
+import { noteFilePlace, placeFiles } from './tabPlaces.ts';
 import {
   checkFilesystemForTool,
   resolveTerminalForTool,
   type TerminalToolResolution,
   tabArgument,
-  terminalDisplayName,
+  toToolTab,
 } from './toolTabs.ts';
 
 const CHUNK_BYTES = 1024 * 1024;
@@ -60,6 +61,7 @@ export async function runReadFile(
   const scoped = parseTerminalScopedFilePath(args.filePath);
   const filePath = scoped?.filePath ?? (args.filePath || 'unknown file');
   const resolution = resolveTerminalForTool(context, scoped?.terminalId ?? args.tabIdOrName);
+  const tab = resolution.ok && (await placeFiles(context, toToolTab(resolution.terminal)));
   let result: ReadFileToolResult = { resultText: '' };
   let level: 'info' | 'warning' = 'warning';
   try {
@@ -67,6 +69,7 @@ export async function runReadFile(
     if (typeof source === 'string') result = { resultText: source };
     else {
       result = await readFoundFile(source, args, readFileSupport);
+      if (tab) result.resultText = noteFilePlace(context, tab) + result.resultText;
       level = 'info';
     }
   } catch (error) {
@@ -77,7 +80,7 @@ export async function runReadFile(
       type: 'file_read',
       messageId: context.messageId,
       level,
-      ...(resolution.ok && { tabName: terminalDisplayName(resolution.terminal) }),
+      ...(tab && { tabName: tab.place }),
       filePath,
       input: JSON.stringify(args ?? {}),
       output: result.resultText,

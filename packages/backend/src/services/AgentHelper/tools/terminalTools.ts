@@ -8,6 +8,7 @@ import { checkCommandPolicy, checkTypedKeys } from './commands/commandPolicyChec
 import * as answers from './commands/execCommandAnswers.ts';
 import { BackgroundCommand, CommandReport, listenForSkip } from './commands/execCommandRun.ts';
 import { DEFAULT_WINDOW_LINES, toLineNumber } from './files/LineWindow.ts';
+import { noteCommandPlace, type PlacedTab, placeCommands } from './tabPlaces.ts';
 import { clipToolAnswer } from './toolAnswers.ts';
 import { finishSubTool, reportToolCall, startSubTool } from './toolEvents.ts';
 import {
@@ -17,7 +18,6 @@ import {
   readScreen,
   resolveTerminalForTool,
   type TerminalToolResolution,
-  type ToolTab,
   tabArgument,
   terminalDisplayName,
 } from './toolTabs.ts';
@@ -48,7 +48,7 @@ export async function runCommand(
   context: ToolExecutionContext,
   options: RunCommandOptions = {},
 ): Promise<string> {
-  const tab = findCommandTab(args, context);
+  const tab = await findCommandTab(args, context);
   if (typeof tab === 'string') return tab;
   const { command } = args;
   const report = new CommandReport(context, command, tab, false);
@@ -106,7 +106,7 @@ export async function runCommandNowait(
   args: ExecCommandArgs,
   context: ToolExecutionContext,
 ): Promise<string> {
-  const tab = findCommandTab(args, context);
+  const tab = await findCommandTab(args, context);
   if (typeof tab === 'string') return tab;
   const { command } = args;
   const report = new CommandReport(context, command, tab, true);
@@ -119,15 +119,19 @@ export async function runCommandNowait(
     const id = await context.terminalService.runCommandNoWait(tab.id, command, background.finish);
     background.register(id);
     report.follow(id);
-    return answers.formatStartedInBackground(id, tab);
+    return noteCommandPlace(tab) + answers.formatStartedInBackground(id, tab);
   } catch (error) {
     return report.fail(answers.formatCommandFailure(error, tab, context.terminalService));
   }
 }
 
-function findCommandTab({ tabIdOrName }: ExecCommandArgs, context: ToolExecutionContext): ToolTab | string {
+async function findCommandTab(
+  { tabIdOrName }: ExecCommandArgs,
+  context: ToolExecutionContext,
+): Promise<PlacedTab | string> {
   abortIfNeeded(context.signal);
-  return findTabForTool(context, tabIdOrName, 'canRunCommand', 'run commands in this terminal');
+  const tab = findTabForTool(context, tabIdOrName, 'canRunCommand', 'run commands in this terminal');
+  return typeof tab === 'string' ? tab : placeCommands(context, tab);
 }
 
 export const readTerminalTabSchema = z.object({
@@ -256,8 +260,9 @@ export async function writeStdin(
 ): Promise<string> {
   const { signal, terminalService } = context;
   const sequence = args.sequence ?? [];
+  let place: string | undefined;
   const answer = (result: string) => {
-    reportToolCall(context, 'write_stdin', sequence, result, typeof tab === 'string' ? undefined : tab.name);
+    reportToolCall(context, 'write_stdin', sequence, result, place);
     return result;
   };
   abortIfNeeded(signal);
@@ -265,6 +270,7 @@ export async function writeStdin(
     findTabForTool(context, idOrName, 'canWrite', 'send input to this terminal');
   const tab = find(args.tabIdOrName);
   if (typeof tab === 'string') return answer(tab);
+  ({ place } = await placeCommands(context, tab));
   const keys = sequence.map((item) => C0_CHAR_BY_NAME.get(item) ?? item);
   const policy = await checkTypedKeys(keys.join(''), tab, context);
   abortIfNeeded(signal);

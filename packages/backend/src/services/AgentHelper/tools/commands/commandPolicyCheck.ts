@@ -3,6 +3,7 @@ import { readLine } from '../../../../command-lines/readLine.ts';
 import { abortIfNeeded } from '../../../../util/async/abort.ts';
 import { C0_CHAR_BY_NAME } from '../../catalogue/controlCharacters.ts';
 import type { ToolExecutionContext } from '../../ToolExecutionContext.ts';
+import { placeCommands } from '../tabPlaces.ts';
 import type { ToolTab } from '../toolTabs.ts';
 import { describeKeys, readTypedKeys } from './readTypedKeys.ts';
 
@@ -18,7 +19,7 @@ export const ANY_LINE = `\n${C0_CHAR_BY_NAME.get('DLE')}`;
 interface Question {
   /** Where it would run: the user is asked for these, and on Windows the same words are another command. */
   tabs?: readonly ToolTab[];
-  /** The same by their names, for machines on which a tab is still to be opened. */
+  /** The same by their names, for machines on which a tab is still to be opened, and for what is not typed into one. */
   machines?: readonly string[];
   /** What the user and the model read of a command when it differs from what the rules judge. */
   show?: (command: string) => string;
@@ -39,7 +40,7 @@ export async function checkCommandsPolicy(
   commands: readonly string[],
   toolName: string,
   context: ToolExecutionContext,
-  { tabs = [], machines = tabs.map(({ name }) => name), show = (command) => command }: Question = {},
+  { tabs = [], machines, show = (command) => command }: Question = {},
 ): Promise<CommandPolicyCheckResult> {
   const { sessionId, messageId, sendEvent, signal, commandPolicyService } = context;
   abortIfNeeded(signal);
@@ -60,18 +61,28 @@ export async function checkCommandsPolicy(
   }
   if (asked.size === 0) return { allowed: true, message: '' };
   const shownCommand = [...asked].join('\n');
+  const findPlaces = async () => {
+    const placed = await Promise.all(tabs.map((tab) => placeCommands(context, tab)));
+    return (machines ?? placed.map(({ place }) => place)).join(', ');
+  };
+  const places = await findPlaces();
   const approved = await commandPolicyService.requestApproval({
     sessionId,
     messageId,
     command: shownCommand,
     toolName,
-    tabName: machines.join(', ') || undefined,
+    tabName: places || undefined,
     sendEvent,
     signal,
   });
-  return approved
-    ? { allowed: true, message: '' }
-    : { allowed: false, message: `User rejected command: ${shownCommand}` };
+  if (!approved) return { allowed: false, message: `User rejected command: ${shownCommand}` };
+  // Somebody may have left a machine or gone to another one while the question stood.
+  const current = await findPlaces();
+  if (current === places) return { allowed: true, message: '' };
+  return {
+    allowed: false,
+    message: `Nothing was run: the user allowed it on ${places}, and meanwhile it would run on ${current}.`,
+  };
 }
 
 /** What of the line is refused by itself, so that the model sees what to leave out; all of it when nothing is. */

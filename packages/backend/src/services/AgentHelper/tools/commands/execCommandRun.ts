@@ -10,6 +10,7 @@ import type {
   BackgroundReports,
   ToolExecutionContext,
 } from '../../ToolExecutionContext.ts';
+import { noteCommandPlace, type PlacedTab } from '../tabPlaces.ts';
 import type { ToolTab } from '../toolTabs.ts';
 import { formatCommandFailure, formatEndedSession, formatFinishedCommand } from './execCommandAnswers.ts';
 
@@ -24,15 +25,15 @@ type ShownCommand = Pick<
 /** What the chat view learns of one command: a start, an end, and a second one when it went on after the first. */
 export class CommandReport {
   readonly #context: ToolExecutionContext;
-  readonly #tab: ToolTab;
+  readonly #tab: PlacedTab;
   readonly #command: ShownCommand;
   readonly #isNowait: boolean;
 
-  constructor(context: ToolExecutionContext, command: string, tab: ToolTab, isNowait: boolean) {
+  constructor(context: ToolExecutionContext, command: string, tab: PlacedTab, isNowait: boolean) {
     const { messageId } = context;
     this.#context = context;
     this.#tab = tab;
-    this.#command = { messageId, commandId: messageId, command, tabName: tab.name };
+    this.#command = { messageId, commandId: messageId, command, tabName: tab.place };
     this.#isNowait = isNowait;
   }
 
@@ -42,8 +43,26 @@ export class CommandReport {
     sendEvent(sessionId, { type: 'command_started', ...this.#command, isNowait: this.#isNowait });
   }
 
-  /** Answers `output`, which is also the tool's answer. */
+  /** Answers the tool's answer: the output, and where that comes from when the tab's name does not say it. */
   finish(
+    output: string,
+    end: Pick<TerminalCommandResult, 'exitCode' | 'unseen'>,
+    movedToBackground = false,
+  ): string {
+    return this.#end(noteCommandPlace(this.#tab) + output, end, movedToBackground);
+  }
+
+  /** Shows a command that was never typed as a failed one. */
+  refuse(reason: string): string {
+    this.start();
+    return this.fail(reason);
+  }
+
+  fail(reason: string): string {
+    return this.#end(reason, { exitCode: -1 });
+  }
+
+  #end(
     output: string,
     { exitCode, unseen }: Pick<TerminalCommandResult, 'exitCode' | 'unseen'>,
     movedToBackground = false,
@@ -59,16 +78,6 @@ export class CommandReport {
       ...moved,
     });
     return output;
-  }
-
-  /** Shows a command that was never typed as a failed one. */
-  refuse(reason: string): string {
-    this.start();
-    return this.fail(reason);
-  }
-
-  fail(reason: string): string {
-    return this.finish(reason, { exitCode: -1 });
   }
 
   /** Has the chat view learn of the command's end although nobody waits for it any more. */

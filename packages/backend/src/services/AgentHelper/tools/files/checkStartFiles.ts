@@ -16,6 +16,7 @@ export async function checkStartFiles(
   const question = `Write to ${startFiles.join(', ')}, which shells run by themselves`;
   const { allowed, message } = await checkCommandPolicy(ANY_LINE, toolName, context, {
     tabs: [{ id: terminalId, name: tabName }],
+    machines: [tabName],
     show: () => (describe ? `${question}:\n\n${describe()}` : question),
   });
   if (!allowed) throw new Error(message.split(':\n')[0]);

@@ -1,0 +1,57 @@
+import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
+import { hostname } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { createToolContext, openBashTab, untilPrinted } from '@tovrel/testing/agentTools.ts';
+import { startSshServer } from '@tovrel/testing/network/sshServer.ts';
+import { writeFile } from './editTools.ts';
+import { runReadFile } from './readFile.ts';
+import { runCommand } from './terminalTools.ts';
+
+test('a tab in which somebody has logged in elsewhere says where commands run and whose files it has', async (t) => {
+  const server = await startSshServer();
+  t.after(() => server.close());
+  const { terminalService, tab, directory } = await openBashTab(t);
+  const login = `ssh -o StrictHostKeyChecking=no -p ${server.port} alice@${server.host}`;
+  const logIn = async () => {
+    terminalService.write(tab.id, `${login}\r`);
+    await untilPrinted(terminalService, tab.id, 'password:');
+    terminalService.write(tab.id, `${server.password}\r`);
+    await untilPrinted(terminalService, tab.id, 'Last login');
+  };
+  const asked: (string | undefined)[] = [];
+  let beforeAnswer = async () => {};
+  const { context, records } = createToolContext(terminalService, {
+    commandPolicyService: {
+      evaluate: async () => 'ask',
+      requestApproval: async ({ tabName }) => {
+        asked.push(tabName);
+        await beforeAnswer();
+        return true;
+      },
+    },
+  });
+  const run = (command: string) => runCommand({ tabIdOrName: 'Local', command }, context);
+  const file = { tabIdOrName: 'Local', filePath: join(directory, 'cfg.txt') };
+
+  assert.doesNotMatch(await run('echo here'), /Note/);
+  await logIn();
+  assert.match(
+    await run('echo $SSH_CONNECTION'),
+    new RegExp(`^\\[Note: This went to Local, in \`${login}\`.*${server.port}`, 's'),
+  );
+  const note = `[Note: This is a file of ${hostname()}`;
+  assert.ok((await writeFile({ ...file, content: 'new' }, context)).startsWith(note));
+  assert.equal(readFileSync(file.filePath, 'utf8'), 'new');
+  assert.ok((await runReadFile(file, context, { image: false })).resultText.startsWith(note));
+  assert.deepEqual(asked, ['Local', `Local, in \`${login}\``]);
+  const cards = records.events.flatMap((event) => ('tabName' in event ? [event.tabName] : []));
+  assert.deepEqual([...new Set(cards)], ['Local', `Local, in \`${login}\``, `Local, not in \`${login}\``]);
+
+  beforeAnswer = async () => {
+    terminalService.write(tab.id, 'exit\r');
+    await terminalService.untilOwnPrompt(tab.id, 10_000);
+  };
+  assert.match(await run('touch meant-for-the-server'), /^Nothing was run: .* would run on Local\.$/);
+});

@@ -1,0 +1,42 @@
+import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
+import type { ToolTab } from './toolTabs.ts';
+
+type Terminals = Pick<ToolExecutionContext, 'terminalService'>;
+
+/** A tab as the user and the model are told where something happens. */
+export interface PlacedTab extends ToolTab {
+  /** The name alone, unless another program than the tab's shell has the keys: "Local, in `ssh db-01`". */
+  place: string;
+}
+
+/** The tab with where goes what is typed into it. */
+export function placeCommands(context: Terminals, tab: ToolTab): Promise<PlacedTab> {
+  return placeTab(context, tab, 'in');
+}
+
+/** The tab with whose files it has: those of its own machine, wherever its keys go. */
+export function placeFiles(context: Terminals, tab: ToolTab): Promise<PlacedTab> {
+  return placeTab(context, tab, 'not in');
+}
+
+async function placeTab(
+  { terminalService }: Terminals,
+  tab: ToolTab,
+  relation: 'in' | 'not in',
+): Promise<PlacedTab> {
+  const holder = await terminalService.getKeyHolder(tab.id);
+  return { ...tab, place: holder ? `${tab.name}, ${relation} \`${holder}\`` : tab.name };
+}
+
+/** Stands before the answer to a command where its output alone would be taken for that of the tab's own machine. */
+export function noteCommandPlace({ place, name }: PlacedTab): string {
+  if (place === name) return '';
+  return `[Note: This went to ${place}. File tools work on the files of the tab's own machine instead.]\n`;
+}
+
+/** Stands before the answer of a file tool where the model may mean the files that its commands see. */
+export function noteFilePlace({ terminalService }: Terminals, { id, place, name }: PlacedTab): string {
+  if (place === name) return '';
+  const machine = terminalService.getDisplayTerminals().find((tab) => tab.id === id)?.systemInfo?.hostname;
+  return `[Note: This is a file of ${machine ?? "the tab's own machine"}: on ${place}. Commands in this tab see other files.]\n`;
+}
