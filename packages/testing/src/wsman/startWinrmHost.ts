@@ -6,8 +6,15 @@ import type { TestContext } from 'node:test';
 /** What everybody may do on the host: as Windows is installed, or also log in with Basic and send plain text. */
 type Admits = 'as installed' | 'basic too';
 
+export interface WinrmHost {
+  host: string;
+  port: number;
+  username: string;
+  password: string;
+}
+
 /** A Windows host's WinRM service with the real PowerShell behind it; it ends with the test. */
-export async function startWinrmHost(t: TestContext, admits: Admits = 'as installed') {
+export async function startWinrmHost(t: TestContext, admits: Admits = 'as installed'): Promise<WinrmHost> {
   const options = admits === 'as installed' ? [] : ['--basic'];
   const host = spawn('winrm-host', ['0', ...options], { stdio: ['ignore', 'pipe', 'ignore'] });
   t.after(async () => {

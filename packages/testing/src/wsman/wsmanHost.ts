@@ -38,6 +38,7 @@ export async function runCommandLine(machine: WindowsMachine, line: string, io: 
   let exitCode = 0;
   for (const part of splitCommands(expanded)) {
     const command = part.replace(OR_EXIT, '');
+    if (command.startsWith('exit ')) return Number(command.slice('exit '.length));
     const change = /^cd(?:\s+\/d)?(?:\s+|(?=[.\\]))"?([^"]*)"?$/i.exec(command);
     if (change) {
       const next = findDirectory(machine, directory, change[1]!);
@@ -48,6 +49,8 @@ export async function runCommandLine(machine: WindowsMachine, line: string, io: 
     } else if (command === 'cd') {
       io.stdout(`${directory}\r\n`);
       exitCode = 0;
+    } else if (command.startsWith('call echo ')) {
+      io.stdout(`${command.slice('call echo '.length).replace('%^errorlevel%', `${exitCode}`)}\r\n`);
     } else {
       exitCode = await runProgram(machine, command, io);
     }

@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import { allElements, firstText, type XmlElement } from '@tovrel/backend/services/winrm/xml.ts';
+import { allElements, type XmlElement } from '@tovrel/backend/services/winrm/xml.ts';
 import { runCommandLine, type WindowsMachine } from './wsmanHost.ts';
-import type { PowerShellPool } from './wsmanPowerShell.ts';
 
 export const SHELL_NAMESPACE = 'http://schemas.microsoft.com/wbem/wsman/1/windows/shell';
 
@@ -14,6 +13,7 @@ export interface Refusal {
 
 export interface Answer {
   status?: number;
+  /** What stands in the envelope's body. */
   content: string;
 }
 
@@ -30,53 +30,30 @@ export function fault({ status = 500, code, reason }: Refusal): Answer {
   return { status, content: `<s:Fault><s:Code>${subcode}</s:Code>${text}</s:Fault>` };
 }
 
-/** A remote shell with its commands; a PowerShell pool is one whose commands are scripts. */
+/** A remote shell with its commands. */
 export class Shell {
   readonly id: string;
   readonly #machine: WindowsMachine;
   readonly #encoding: BufferEncoding;
-  readonly #pool: PowerShellPool | undefined;
-  /** By command id; that of the pool itself is empty. */
+  /** By command id. */
   readonly #outputs = new Map<string, Output>();
   readonly #ended = new AbortController();
-  /** The pool's one runspace takes one script at a time. */
-  #lastScript: Promise<void> = Promise.resolve();
 
-  constructor(id: string, machine: WindowsMachine, encoding: BufferEncoding, pool?: PowerShellPool) {
+  constructor(id: string, machine: WindowsMachine, encoding: BufferEncoding) {
     this.id = id;
     this.#machine = machine;
     this.#encoding = encoding;
-    this.#pool = pool;
-    const output = this.#openOutput('');
-    pool?.open((data) => output.write('stdout', data));
-  }
-
-  #openOutput(commandId: string): Output {
-    const output = new Output();
-    this.#outputs.set(commandId, output);
-    return output;
   }
 
   start(envelope: XmlElement): string {
-    const { signal: ended } = this.#ended;
     const [command] = allElements(envelope, 'Command');
-    if (!this.#pool) {
-      const commandId = randomUUID().toUpperCase();
-      const output = this.#openOutput(commandId);
-      const print = (stream: string) => (data: string | Uint8Array) =>
-        output.write(stream, typeof data === 'string' ? Buffer.from(data, this.#encoding) : data);
-      const io = { stdout: print('stdout'), stderr: print('stderr'), ended };
-      runCommandLine(this.#machine, command?.text ?? '', io).then((exitCode) => output.end(exitCode));
-      return commandId;
-    }
-    const pool = this.#pool;
-    const [line] = allElements(envelope, 'CommandLine');
-    const commandId = line?.attributes.get('CommandId') ?? '';
-    const output = this.#openOutput(commandId);
-    const data = Buffer.from(firstText(envelope, 'Arguments'), 'base64');
-    this.#lastScript = this.#lastScript
-      .then(() => pool.run(data, (piece) => output.write('stdout', piece), ended))
-      .then(() => output.end(0));
+    const commandId = randomUUID().toUpperCase();
+    const output = new Output();
+    this.#outputs.set(commandId, output);
+    const print = (stream: string) => (data: string | Uint8Array) =>
+      output.write(stream, typeof data === 'string' ? Buffer.from(data, this.#encoding) : data);
+    const io = { stdout: print('stdout'), stderr: print('stderr'), ended: this.#ended.signal };
+    runCommandLine(this.#machine, command?.text ?? '', io).then((exitCode) => output.end(exitCode));
     return commandId;
   }
 
@@ -102,7 +79,7 @@ export class Shell {
   }
 }
 
-/** What a command or pool has sent and nobody has fetched yet. */
+/** What a command has sent and nobody has fetched yet. */
 class Output {
   readonly #pieces: { stream: string; data: Buffer }[] = [];
   #exitCode: number | undefined;

@@ -24,7 +24,7 @@ export const winrm: ConnectionManagerSectionDefinition<SavedWinrmConnection, Dra
     port: HTTP_PORT,
     username: 'Administrator',
     password: '',
-    transport: 'http',
+    transport: 'psrp',
     auth: 'ntlm',
   }),
   saveDraft: (store, draft, opened) =>

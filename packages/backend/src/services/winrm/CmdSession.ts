@@ -1,16 +1,21 @@
 import { LoginRefusal } from './LoginRefusal.ts';
-import type { RunOptions } from './RunLimit.ts';
+import type { OutputPiece, RunOptions, ShownRunOptions } from './RunLimit.ts';
+import { findReport, mayChangeDirectory, readReport, reportingLine } from './reportingLine.ts';
 import {
+  type CommandOptions,
   type CommandResult,
-  DIRECTORY_QUERY_LIMIT_MS,
   HOST_NAME_LIMIT_MS,
   transcript,
   type WindowsSession,
 } from './WindowsSession.ts';
 import type { WinHttpOptions } from './WinHttpAuth.ts';
-import { type ShellRunOptions, WinRMTransport } from './WinRMTransport.ts';
-import { followDirectoryChange, readDirectoryChange } from './windowsDirectories.ts';
+import { WinRMTransport } from './WinRMTransport.ts';
 import { isRefusedCommand } from './wsman.ts';
+
+/** How long a host may take to say where a new shell starts. */
+const DIRECTORY_QUERY_LIMIT_MS = 10_000;
+
+const ONLY_CHANGES_DIRECTORY = /^\s*(?:cd|chdir)\b[^&|<>]*$/i;
 
 /** A tab's commands in one cmd shell, which stays open between them. */
 export class CmdSession implements WindowsSession {
@@ -33,24 +38,50 @@ export class CmdSession implements WindowsSession {
     return this.#transport.ping();
   }
 
-  async run(command: string, { timeoutMs, signal }: RunOptions = {}): Promise<CommandResult> {
+  async run(command: string, { timeoutMs, signal }: CommandOptions): Promise<CommandResult> {
     // The shell would run the first line, drop the others and report success.
     if (/[\r\n]/.test(command.trim())) {
       throw new Error('This tab runs one command line at a time. Join the lines with " & ".');
     }
     this.#print(transcript.command(command));
     // Each command starts in the shell's first directory. Where the tab's own is gone, it must not do its work there.
-    const orElse = readDirectoryChange(command) ? '' : ' || exit 1';
-    const prefix = this.cwd ? `cd /d "${this.cwd}"${orElse} & ` : '';
-    const result = await this.#runOnce(prefix + command, {
+    const orElse = ONLY_CHANGES_DIRECTORY.test(command) ? '' : ' || exit 1';
+    const line = this.cwd ? `cd /d "${this.cwd}"${orElse} & ${command}` : command;
+    const options = {
       timeoutMs,
       signal: signal ? AbortSignal.any([signal, this.#closed.signal]) : this.#closed.signal,
-      onChunk: (stream, text) => this.#print(transcript[stream](text)),
-    });
-    if (result.exitCode === 0) await this.#followDirectory(prefix, command);
+    };
+    const result = mayChangeDirectory(command)
+      ? await this.#runAndFollow(line, options)
+      : await this.#runOnce(line, { ...options, onOutput: this.#show });
     this.#print(transcript.exit(result.exitCode));
     return result;
   }
+
+  /** Runs a line that tells where it has ended, which the tab does not show. */
+  async #runAndFollow(line: string, options: RunOptions): Promise<CommandResult> {
+    let held = '';
+    const onOutput = ({ stream, text }: OutputPiece) => {
+      const output = stream === 'stdout' ? held + text : text;
+      const end = stream === 'stdout' ? findReport(output) : output.length;
+      this.#show({ stream, text: output.slice(0, end) });
+      if (stream === 'stdout') held = output.slice(end);
+    };
+    const result = await this.#runOnce(reportingLine(line), { ...options, onOutput });
+    const report = readReport(held);
+    if (report) {
+      this.cwd = report.directory;
+      return { ...result, stdout: result.stdout.slice(0, -held.length), exitCode: report.exitCode };
+    }
+    const notice = `Nobody knows in which directory this line has ended. The next one starts in ${this.cwd}.\r\n`;
+    this.#show({ stream: 'stdout', text: held });
+    this.#show({ stream: 'stderr', text: notice });
+    return { ...result, stderr: result.stderr + notice };
+  }
+
+  readonly #show = (piece: OutputPiece): void => {
+    if (piece.text) this.#print(transcript.output(piece));
+  };
 
   async readHostName(): Promise<string> {
     const query = 'powershell -NoProfile -Command "$env:COMPUTERNAME"';
@@ -65,7 +96,7 @@ export class CmdSession implements WindowsSession {
   }
 
   /** Sends the line a second time only when the first cannot have started: nothing may happen twice on the host. */
-  async #runOnce(line: string, options: ShellRunOptions): Promise<CommandResult> {
+  async #runOnce(line: string, options: ShownRunOptions): Promise<CommandResult> {
     for (let isRepeated = false; ; isRepeated = true) {
       let shellId: string | undefined;
       try {
@@ -88,7 +119,7 @@ export class CmdSession implements WindowsSession {
     const shellId = await this.#transport.createShell();
     this.#openShells.add(shellId);
     this.#shellId = shellId;
-    this.cwd ??= await this.#askDirectory('cd');
+    this.cwd ??= await this.#askDirectory(shellId);
     return shellId;
   }
 
@@ -97,25 +128,14 @@ export class CmdSession implements WindowsSession {
     return this.#transport.deleteShell(shellId);
   }
 
-  async #followDirectory(prefix: string, command: string): Promise<void> {
-    const change = readDirectoryChange(command);
-    this.cwd = change
-      ? await followDirectoryChange(this.cwd, change, () =>
-          this.#askDirectory(`${prefix}cd /d "${change.target}" & cd`),
-        )
-      : ((await this.#askDirectory(`${prefix}cd`)) ?? this.cwd);
-  }
-
-  /** Runs a line that ends by printing the directory, unseen in the tab; nothing when there is no answer. */
-  async #askDirectory(line: string): Promise<string | undefined> {
-    if (!this.#shellId) return undefined;
+  /** Where a new shell starts each line; nothing when there is no answer. */
+  async #askDirectory(shellId: string): Promise<string | undefined> {
     const options = { timeoutMs: DIRECTORY_QUERY_LIMIT_MS, signal: this.#closed.signal };
     try {
-      const { stdout } = await this.#transport.runCommandOnShell(this.#shellId, line, options);
-      const lines = stdout.split(/\r?\n/).map((text) => text.trim());
-      return lines.findLast((text) => /^[a-z]:\\/i.test(text));
+      const { stdout } = await this.#transport.runCommandOnShell(shellId, 'cd', options);
+      return stdout.trim() || undefined;
     } catch {
-      // The command itself has succeeded, and the directory that was known is the best guess.
+      // The command that needs the shell will tell what is wrong with it.
       return undefined;
     }
   }

@@ -12,10 +12,10 @@ import {
   psrpMessage,
   type ReceivedMessage,
 } from './psrpMessages.ts';
-import { RunLimit, type RunOptions } from './RunLimit.ts';
+import { RunLimit, type RunOptions, type ShownRunOptions } from './RunLimit.ts';
 import type { WinHttpOptions } from './WinHttpAuth.ts';
 import { isDone, isRefusedCommand, readStreams } from './wsman.ts';
-import { firstText, parseXml } from './xml.ts';
+import { parseXml } from './xml.ts';
 
 const PIPELINE_STREAMS: ReadonlySet<string> = new Set(['stdout', 'stderr', 'pr']);
 const POOL_OPENED = 2;
@@ -55,11 +55,14 @@ export class PSRPTransport {
   }
 
   /** Runs the script in the pool that is kept from run to run; one run at a time. */
-  async runScriptOnPool(script: string, options?: RunOptions): Promise<PSRPScriptResult> {
+  async runScriptOnPool(
+    script: string,
+    { onOutput, ...options }: ShownRunOptions = {},
+  ): Promise<PSRPScriptResult> {
     const limit = new RunLimit(options);
     const { pool, commandId } = await this.#startOnPool(script, limit);
     try {
-      return await this.#receivePipeline(pool, commandId, limit);
+      return await this.#receivePipeline(pool, commandId, limit, onOutput);
     } catch (error) {
       this.#giveUpPool();
       // What its caller has given up must not run on beside the next script.
@@ -154,6 +157,7 @@ export class PSRPTransport {
     { shellId }: RunspacePool,
     commandId: string,
     limit: RunLimit,
+    onOutput: ShownRunOptions['onOutput'] = () => {},
   ): Promise<PSRPScriptResult> {
     const assembler = new MessageAssembler();
     const output = new PipelineOutput();
@@ -165,7 +169,7 @@ export class PSRPTransport {
         if (!PIPELINE_STREAMS.has(name)) continue;
         for (const message of assembler.unfragmentMessages(data)) output.take(message);
       }
-      output.takeExitCode(firstText(answer, 'ExitCode'));
+      for (const piece of output.takeNews()) onOutput(piece);
       if (output.isDone || isDone(answer)) return output.result();
     }
   }

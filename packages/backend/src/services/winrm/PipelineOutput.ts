@@ -1,63 +1,101 @@
 import { findProperty, objectText } from './clixml.ts';
 import { OutputText } from './OutputText.ts';
 import { MSG, type ReceivedMessage } from './psrpMessages.ts';
-import type { CommandResult } from './WindowsSession.ts';
+import type { OutputPiece } from './RunLimit.ts';
 import { parseXml, type XmlElement } from './xml.ts';
 
 const PIPELINE_STOPPED = 3;
 const PIPELINE_FAILED = 5;
+/** The call by which "exit" reaches the window that a runspace belongs to. */
+const SET_SHOULD_EXIT = 6;
+/** What a program has written to its error output comes as error records, whether or not it has failed. */
+const PROGRAM_ERROR_OUTPUT = /^NativeCommandError/;
 
-export interface PSRPScriptResult extends CommandResult {
+/** How a PowerShell window marks the records that are no output. */
+const LABELS = new Map<number, string>([
+  [MSG.DEBUG_RECORD, 'DEBUG'],
+  [MSG.VERBOSE_RECORD, 'VERBOSE'],
+  [MSG.WARNING_RECORD, 'WARNING'],
+]);
+
+export interface PSRPScriptResult {
+  stdout: string;
+  stderr: string;
   hadErrors: boolean;
+  /** With what the script has called "exit", if it has. */
+  exitCode: number | undefined;
+  /** The last object that was no text. */
+  lastObject: XmlElement | undefined;
 }
 
-/** What a pipeline has said so far, as text. */
+/** What a pipeline has said so far, as a PowerShell window shows it. */
 export class PipelineOutput {
   isDone = false;
-  readonly #stdout = new OutputText();
-  readonly #stderr = new OutputText();
-  #exitCode = 0;
+  readonly #texts = { stdout: new OutputText(), stderr: new OutputText() };
+  #news: OutputPiece[] = [];
+  #exitCode: number | undefined;
   #hadErrors = false;
+  #lastObject: XmlElement | undefined;
 
   take({ type, data }: ReceivedMessage): void {
-    switch (type) {
-      case MSG.PIPELINE_OUTPUT: {
-        const object = parseXml(data);
-        // A null says nothing, also in a PowerShell window.
-        if (object.name !== 'Nil') this.#stdout.append(`${objectText(object)}\n`);
-        break;
-      }
-      case MSG.ERROR_RECORD:
-        this.#takeError(parseXml(data));
-        break;
-      case MSG.PIPELINE_STATE:
-        this.#takeState(parseXml(data));
-        break;
-    }
+    const label = LABELS.get(type);
+    if (label) this.#say('stdout', `${label}: ${objectText(parseXml(data))}\n`);
+    else if (type === MSG.PIPELINE_OUTPUT) this.#takeOutput(parseXml(data));
+    else if (type === MSG.INFORMATION_RECORD) this.#takeInformation(parseXml(data));
+    else if (type === MSG.ERROR_RECORD) this.#takeError(parseXml(data));
+    else if (type === MSG.PIPELINE_HOST_CALL) this.#takeHostCall(parseXml(data));
+    else if (type === MSG.PIPELINE_STATE) this.#takeState(parseXml(data));
   }
 
-  takeExitCode(text = ''): void {
-    if (/^\s*-?\d+\s*$/.test(text)) this.#exitCode = Number(text);
+  /** What has been said since the last time, in its order. */
+  takeNews(): readonly OutputPiece[] {
+    return this.#news.splice(0);
   }
 
   result(): PSRPScriptResult {
     return {
-      stdout: `${this.#stdout}`,
-      stderr: `${this.#stderr}`,
+      stdout: `${this.#texts.stdout}`,
+      stderr: `${this.#texts.stderr}`,
+      hadErrors: this.#hadErrors,
       exitCode: this.#exitCode,
-      hadErrors: this.#hadErrors || this.#exitCode !== 0,
+      lastObject: this.#lastObject,
     };
   }
 
+  #say(stream: OutputPiece['stream'], text: string): void {
+    this.#texts[stream].append(text);
+    const last = this.#news.at(-1);
+    if (last?.stream === stream) last.text += text;
+    else this.#news.push({ stream, text });
+  }
+
+  #takeOutput(object: XmlElement): void {
+    if (object.name === 'S') this.#say('stdout', `${objectText(object)}\n`);
+    else this.#lastObject = object;
+  }
+
+  #takeInformation(record: XmlElement): void {
+    const message = findProperty(record, 'MessageData');
+    const staysOnLine = findProperty(record, 'NoNewLine')?.text === 'true';
+    if (message) this.#say('stdout', objectText(message) + (staysOnLine ? '' : '\n'));
+  }
+
   #takeError(record: XmlElement): void {
-    this.#hadErrors = true;
-    this.#stderr.append(`${objectText(findProperty(record, 'Message') ?? record)}\n`);
+    const id = findProperty(record, 'FullyQualifiedErrorId')?.text ?? '';
+    if (!PROGRAM_ERROR_OUTPUT.test(id)) this.#hadErrors = true;
+    this.#say('stderr', `${objectText(findProperty(record, 'Message') ?? record)}\n`);
+  }
+
+  #takeHostCall(call: XmlElement): void {
+    const method = findProperty(call, 'mi')?.children.find(({ name }) => name === 'I32');
+    if (Number(method?.text) !== SET_SHOULD_EXIT) return;
+    const [code] = findProperty(call, 'mp')?.children.find(({ name }) => name === 'LST')?.children ?? [];
+    this.#exitCode = Number(code?.text);
   }
 
   #takeState(state: XmlElement): void {
     this.isDone = true;
-    this.takeExitCode(findProperty(state, 'ExitCode')?.text);
-    const value = Number((findProperty(state, 'PipelineState') ?? findProperty(state, 'State'))?.text);
+    const value = Number(findProperty(state, 'PipelineState')?.text);
     if (value !== PIPELINE_STOPPED && value !== PIPELINE_FAILED) return;
     this.#hadErrors = true;
     // The error that ended the script is told only here.

@@ -1,15 +1,16 @@
 import { PSRPTransport } from './PSRPTransport.ts';
-import type { RunOptions } from './RunLimit.ts';
-import { translateCmdToPowerShell } from './translateCmdToPowerShell.ts';
+import { readReport, reportingScript } from './reportingScript.ts';
 import {
+  type CommandOptions,
   type CommandResult,
-  DIRECTORY_QUERY_LIMIT_MS,
   HOST_NAME_LIMIT_MS,
   transcript,
   type WindowsSession,
 } from './WindowsSession.ts';
 import type { WinHttpOptions } from './WinHttpAuth.ts';
-import { followDirectoryChange, readDirectoryChange } from './windowsDirectories.ts';
+
+/** The one habit of cmd that PowerShell has no alias for. */
+const CHANGE_OF_DRIVE = /^(\s*(?:cd|chdir)\s+)\/d\s+/i;
 
 /** A tab's commands in one PowerShell runspace, which keeps its variables between them. */
 export class PowerShellSession implements WindowsSession {
@@ -28,18 +29,20 @@ export class PowerShellSession implements WindowsSession {
     return this.#transport.ping();
   }
 
-  async run(command: string, { timeoutMs, signal }: RunOptions = {}): Promise<CommandResult> {
+  async run(command: string, { timeoutMs, signal, width }: CommandOptions): Promise<CommandResult> {
     this.#print(transcript.command(command));
-    const script = translateCmdToPowerShell(command, this.cwd);
-    const { stdout, stderr, exitCode, hadErrors } = await this.#transport.runScriptOnPool(script, {
+    const script = reportingScript(command.replace(CHANGE_OF_DRIVE, '$1'), { directory: this.cwd, width });
+    const result = await this.#transport.runScriptOnPool(script, {
       timeoutMs,
       signal: signal ? AbortSignal.any([signal, this.#closed.signal]) : this.#closed.signal,
+      onOutput: (piece) => this.#print(transcript.output(piece)),
     });
-    if (stdout) this.#print(transcript.stdout(stdout));
-    if (stderr) this.#print(transcript.stderr(stderr));
-    const change = hadErrors ? undefined : readDirectoryChange(command);
-    if (change) this.cwd = await followDirectoryChange(this.cwd, change, () => this.#askDirectory());
-    return { stdout, stderr, exitCode: exitCode || (hadErrors ? 1 : 0) };
+    const { stdout, stderr, exitCode, hadErrors, lastObject } = result;
+    if (!lastObject)
+      throw new Error('PowerShell has ended on the host before it could tell how the command went.');
+    const report = readReport(lastObject);
+    this.cwd = report.directory;
+    return { stdout, stderr, exitCode: exitCode ?? (report.exitCode || (hadErrors ? 1 : 0)) };
   }
 
   async readHostName(): Promise<string> {
@@ -52,17 +55,5 @@ export class PowerShellSession implements WindowsSession {
   close(): void {
     this.#closed.abort();
     void this.#transport.closePool();
-  }
-
-  /** The runspace itself has changed its directory, so it can tell. */
-  async #askDirectory(): Promise<string | undefined> {
-    const options = { timeoutMs: DIRECTORY_QUERY_LIMIT_MS, signal: this.#closed.signal };
-    try {
-      const { stdout } = await this.#transport.runScriptOnPool('(Get-Location).Path', options);
-      return stdout.trim() || undefined;
-    } catch {
-      // The command itself has succeeded, and the directory that was known is the best guess.
-      return undefined;
-    }
   }
 }

@@ -8,6 +8,16 @@ export interface RunOptions {
   signal?: AbortSignal;
 }
 
+export interface OutputPiece {
+  stream: 'stdout' | 'stderr';
+  text: string;
+}
+
+export interface ShownRunOptions extends RunOptions {
+  /** Hears the output while the command runs. */
+  onOutput?: (piece: OutputPiece) => void;
+}
+
 /** The time that a run on a Windows host has, from now on. A run that has been given up does not begin. */
 export class RunLimit {
   readonly timeoutMs: number;

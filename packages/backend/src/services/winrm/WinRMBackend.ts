@@ -24,6 +24,8 @@ const USAGE =
 interface WinRMInstance {
   config: WinrmConnectionConfig;
   session: WindowsSession;
+  /** In characters. */
+  width: number;
   state: 'connecting' | 'ready' | 'failed';
   /** Whether the connection test succeeds. */
   connected: Promise<boolean>;
@@ -46,6 +48,7 @@ export class WinRMBackend implements TerminalBackend {
     const instance: WinRMInstance = {
       config,
       session,
+      width: config.cols,
       state: 'connecting',
       connected: Promise.resolve(false),
       commandQueue: new TurnQueue(),
@@ -61,7 +64,10 @@ export class WinRMBackend implements TerminalBackend {
     if (state === 'failed') throw new Error('WinRM session is not connected (probe failed).');
     const isReady = await withTimeLimit(connected, CONNECT_LIMIT_MS, STILL_INITIALIZING);
     if (!isReady) throw new Error(STILL_INITIALIZING);
-    return commandQueue.run(() => this.#find(ptyId).session.run(command, options));
+    return commandQueue.run(() => {
+      const { session, width } = this.#find(ptyId);
+      return session.run(command, { ...options, width });
+    });
   }
 
   kill(ptyId: string): void {
@@ -79,7 +85,10 @@ export class WinRMBackend implements TerminalBackend {
   /** There is nobody to read what is typed. */
   write(): void {}
 
-  resize(): void {}
+  resize(ptyId: string, cols: number): void {
+    const instance = this.#instances.get(ptyId);
+    if (instance) instance.width = cols;
+  }
 
   onData(ptyId: string, callback: (data: string) => void): void {
     const instance = this.#instances.get(ptyId);

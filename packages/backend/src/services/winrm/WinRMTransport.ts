@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { createAbortError, untilAborted } from '../../util/async/abort.ts';
 import { OutputText } from './OutputText.ts';
-import { RunLimit, type RunOptions } from './RunLimit.ts';
+import { RunLimit, type RunOptions, type ShownRunOptions } from './RunLimit.ts';
 import type { CommandResult } from './WindowsSession.ts';
 import { WinHttpAuth, type WinHttpOptions } from './WinHttpAuth.ts';
 import {
@@ -27,11 +27,6 @@ const MAX_ENVELOPE_SIZE = 153_600;
 const RESOURCE_HEADER = `<w:ResourceURI mustUnderstand="true">${SHELL_URI}</w:ResourceURI>`;
 /** A shell prints in the code page of its host's country unless it is told to print UTF-8. */
 const UTF8_HEADER = '<w:OptionSet><w:Option Name="WINRS_CODEPAGE">65001</w:Option></w:OptionSet>';
-
-export interface ShellRunOptions extends RunOptions {
-  /** Hears the output while the command runs. */
-  onChunk?: (stream: 'stdout' | 'stderr', text: string) => void;
-}
 
 /** Runs command lines in cmd shells on a Windows host. */
 export class WinRMTransport {
@@ -83,7 +78,7 @@ export class WinRMTransport {
   async runCommandOnShell(
     shellId: string,
     command: string,
-    { onChunk, ...options }: ShellRunOptions = {},
+    { onOutput, ...options }: ShownRunOptions = {},
   ): Promise<CommandResult> {
     const limit = new RunLimit(options);
     const commandId = await this.sendCommand(shellId, command);
@@ -97,12 +92,11 @@ export class WinRMTransport {
         untilAborted(this.#receive(shellId, commandId, seconds), limit.signal, createAbortError),
       );
       if (!answer) continue;
-      const chunks = { stdout: '', stderr: '' };
       for (const { name, data } of readStreams(answer)) {
-        if (name === 'stdout' || name === 'stderr') chunks[name] += output[name].decode(data);
+        if (name !== 'stdout' && name !== 'stderr') continue;
+        const text = output[name].decode(data);
+        if (text) onOutput?.({ stream: name, text });
       }
-      if (chunks.stdout) onChunk?.('stdout', chunks.stdout);
-      if (chunks.stderr) onChunk?.('stderr', chunks.stderr);
       if (!isDone(answer)) continue;
       const exitCode = Number.parseInt(firstText(answer, 'ExitCode'), 10) || 0;
       return { stdout: `${output.stdout}`, stderr: `${output.stderr}`, exitCode };

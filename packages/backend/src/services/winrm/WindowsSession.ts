@@ -1,8 +1,12 @@
-import type { RunOptions } from './RunLimit.ts';
+import type { OutputPiece, RunOptions } from './RunLimit.ts';
 
-/** How long a host may take to say where its next command runs, and what it is called. */
-export const DIRECTORY_QUERY_LIMIT_MS = 10_000;
+/** How long a host may take to say what it is called. */
 export const HOST_NAME_LIMIT_MS = 15_000;
+
+export interface CommandOptions extends RunOptions {
+  /** How many characters a line of the tab has. */
+  width: number;
+}
 
 export interface CommandResult {
   stdout: string;
@@ -18,7 +22,7 @@ export interface WindowsSession {
   readonly readyText: { protocol: string; mode: string };
   /** Proves that the host takes sessions from this user. */
   connect(): Promise<void>;
-  run(command: string, options?: RunOptions): Promise<CommandResult>;
+  run(command: string, options: CommandOptions): Promise<CommandResult>;
   /** Asks the host for its name, also while a command runs. */
   readHostName(): Promise<string>;
   /** Ends everything that is still open or running on the host; nothing can be run any more. */
@@ -36,7 +40,7 @@ function forTerminal(text: string): string {
 /** How a tab shows its commands and what they print. */
 export const transcript = {
   command: (command: string) => `\r\n\x1b[36m❯ ${forTerminal(command)}\x1b[0m\r\n`,
-  stdout: forTerminal,
-  stderr: (text: string) => `\x1b[33m${forTerminal(text)}\x1b[0m`,
+  output: ({ stream, text }: OutputPiece) =>
+    stream === 'stdout' ? forTerminal(text) : `\x1b[33m${forTerminal(text)}\x1b[0m`,
   exit: (exitCode: number) => `\r\n\x1b[2m[exit ${exitCode}]\x1b[0m\r\n`,
 };

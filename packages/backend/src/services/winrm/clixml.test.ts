@@ -3,19 +3,15 @@ import { test } from 'node:test';
 import { encodeClixmlString, objectText } from './clixml.ts';
 import { parseXml } from './xml.ts';
 
-test('objects are shown as PowerShell shows them where it needs a text', () => {
+test('a value is a text, and so is what an object says of itself', () => {
   const cases: [clixml: string, text: string][] = [
     ['<S>x &lt; y_x000D__x000A_z _x005F_x0041_ _xD83D__xDE00_</S>', 'x < y\r\nz _x0041_ 😀'],
     ['<I32>42</I32>', '42'],
-    ['<C>65</C>', 'A'],
     [
       '<Obj RefId="0"><TN RefId="0"><T>T</T></TN><ToString>notepad</ToString><Props><S N="Id">1</S></Props></Obj>',
       'notepad',
     ],
-    ['<Obj RefId="0"><S>a line</S><MS><S N="PSPath">C:\\file</S></MS></Obj>', 'a line'],
-    ['<Obj RefId="0"><TNRef RefId="0" /><LST><I32>1</I32><S>two</S></LST></Obj>', '1\ntwo'],
-    ['<Obj RefId="0"><MS><S N="Name">a</S><I32 N="Size">3</I32></MS></Obj>', '@{Name=a; Size=3}'],
-    ['<Obj RefId="0"><DCT><En><S N="Key">k</S><S N="Value">v</S></En></DCT></Obj>', '@{k=v}'],
+    ['<Obj RefId="0"><DCT /></Obj>', ''],
   ];
   for (const [clixml, text] of cases) assert.equal(objectText(parseXml(clixml)), text, clixml);
 });

@@ -24,26 +24,8 @@ export function findProperty(object: XmlElement, name: string): XmlElement | und
   return undefined;
 }
 
-/** The parts of an object that are not its value. */
-const STRUCTURE: ReadonlySet<string> = new Set(['TN', 'TNRef', 'Props', 'MS', 'DCT']);
-const COLLECTIONS: ReadonlySet<string> = new Set(['LST', 'IE', 'QUE', 'STK']);
-
-/** The object as the text that PowerShell itself makes of it where it needs one. */
+/** A value as a text, or what an object says of itself. */
 export function objectText(object: XmlElement): string {
-  const { name, text, children } = object;
-  if (name === 'C') return String.fromCharCode(Number(text));
-  if (COLLECTIONS.has(name)) return children.map(objectText).join('\n');
-  if (name !== 'Obj') return decodeClixmlString(text);
-  // A plain value can carry further properties, as each line does that is read from a file.
-  const value =
-    children.find((part) => part.name === 'ToString') ?? children.find((part) => !STRUCTURE.has(part.name));
-  return value ? objectText(value) : `@{${children.flatMap(memberTexts).join('; ')}}`;
-}
-
-function memberTexts({ name, children }: XmlElement): string[] {
-  if (name === 'DCT') {
-    return children.map(({ children: entry }) => entry.map(objectText).join('='));
-  }
-  if (name !== 'Props' && name !== 'MS') return [];
-  return children.map((property) => `${property.attributes.get('N')}=${objectText(property)}`);
+  const value = object.name === 'Obj' ? object.children.find(({ name }) => name === 'ToString') : object;
+  return decodeClixmlString(value?.text ?? '');
 }

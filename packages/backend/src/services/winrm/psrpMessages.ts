@@ -7,6 +7,11 @@ export const MSG = {
   PIPELINE_OUTPUT: 0x00041004,
   ERROR_RECORD: 0x00041005,
   PIPELINE_STATE: 0x00041006,
+  DEBUG_RECORD: 0x00041007,
+  VERBOSE_RECORD: 0x00041008,
+  WARNING_RECORD: 0x00041009,
+  INFORMATION_RECORD: 0x00041011,
+  PIPELINE_HOST_CALL: 0x00041100,
 } as const;
 
 /** Stands in for the pipeline in messages about the pool as a whole. */

@@ -47,7 +47,7 @@ test('a new connection gets what it lacks, and its secrets are told to nobody', 
     action: 'create',
     connection: { name: 'console', path: '/dev/x', dataBits: '7' },
   });
-  assert.match(await manage('winrm', { action: 'list' }), /\(id=winrm-\S+, CORP\\admin@w:5986 https\)$/);
+  assert.match(await manage('winrm', { action: 'list' }), /\(id=winrm-\S+, CORP\\admin@w:5986 psrp\)$/);
   const { id, ...console } = saved().serial[0]!;
   assert.deepEqual(console, { name: 'console', path: '/dev/x', baudRate: 9600, dataBits: 7, stopBits: 1 });
   assert.equal(

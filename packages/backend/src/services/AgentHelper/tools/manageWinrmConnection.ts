@@ -11,6 +11,11 @@ import {
 } from './connections/manageSavedConnections.ts';
 
 const port = z.int().min(1).max(65_535);
+const transport = z
+  .enum(WINRM_TRANSPORTS)
+  .describe(
+    'What runs the commands: psrp is PowerShell (Remoting, over either port, with no command-length limit); http (5985) and https (5986) are cmd.exe',
+  );
 const auth = z
   .enum(WINRM_AUTH_SCHEMES)
   .describe(
@@ -23,12 +28,7 @@ export const winrmConnectionFieldsSchema = z.object({
   port: port.default(5985),
   username: z.string().min(1).describe('Windows administrator user name'),
   password: z.string().min(1).describe('Windows password'),
-  transport: z
-    .enum(WINRM_TRANSPORTS)
-    .optional()
-    .describe(
-      'http (5985), https (5986), or psrp: PowerShell Remoting over the same port, with scripts in the message body and no command-length limit. Follows from the port when left out',
-    ),
+  transport: transport.default('psrp'),
   auth: auth.default('ntlm'),
   domain: z.string().optional().describe('Active Directory domain, sent as DOMAIN\\user'),
   rejectUnauthorized: z
@@ -41,7 +41,7 @@ export const winrmConnectionFieldsSchema = z.object({
 
 export const manageWinrmConnectionSchema = connectionToolSchema(
   winrmConnectionFieldsSchema,
-  winrmConnectionFieldsSchema.extend({ port, auth }).partial(),
+  winrmConnectionFieldsSchema.extend({ port, transport, auth }).partial(),
   {
     action: 'create / update (by id) / delete (by id) / list saved WinRM connections',
     id: 'Id of the connection to update or delete',

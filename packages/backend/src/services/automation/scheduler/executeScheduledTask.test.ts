@@ -36,10 +36,9 @@ test('a backup has all the time that it needs on a Windows host too', async (t) 
       },
     },
   });
-  const { host, port, user: username, password } = server;
   const terminalService = createTerminalService();
   terminalService.setRawEventPublisher(() => {});
-  const connections = { winrm: [{ id: 'w', name: 'win', host, port, username, password }] };
+  const connections = { winrm: [{ id: 'w', name: 'win', ...server.address }] };
   const deps = { terminalService, automationManager: emptyCatalogue, getSettings: () => ({ connections }) };
   const outcomes = await executeScheduledTask(deps, { ...TASK, targets: ['win'], command: 'backup' });
   assert.deepEqual(outcomes, [{ target: 'win', ok: true, exitCode: 0, output: 'saved\r\n' }]);
