@@ -4,12 +4,14 @@ import { dirname, join } from 'node:path';
 import type { TestContext } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { createTerminalService } from './createTerminalService.ts';
+import { findProgram } from './lacks.ts';
 import { startSshServer } from './network/sshServer.ts';
 import { temporaryDirectory } from './temporaryDirectory.ts';
 
 /** A shell as somebody has it, on this machine or behind an SSH server. */
 export interface ShellPlace {
-  shell: 'bash' | 'zsh' | 'ash' | 'dash' | 'tcsh' | 'fish' | 'fish 4';
+  /** A program on the path. Other versions than the machine's have names like "bash-3.2" and "fish4" there. */
+  shell: string;
   isRemote?: boolean;
   /** More lines for the configuration of the SSH server. */
   config?: string[];
@@ -20,14 +22,13 @@ export async function until(condition: () => boolean | Promise<boolean>): Promis
   while (!(await condition())) await sleep(10);
 }
 
-function findProgram(shell: ShellPlace['shell'], directory: string): string {
-  const program = join(directory, shell === 'fish 4' ? 'fish' : shell);
-  if (shell === 'ash') symlinkSync('/bin/busybox', program);
-  else if (shell === 'fish 4') {
-    const standIn = join(import.meta.dirname, 'fish4.ts');
-    writeFileSync(program, `#!/bin/sh\nexec '${process.execPath}' '${standIn}' "$@"\n`, { mode: 0o755 });
-  } else return `/bin/${shell}`;
-  return program;
+/** Puts the shell into the directory under the name that it has everywhere, by which the system knows it. */
+function placeShell(shell: string, directory: string): string {
+  const program = findProgram(shell === 'ash' ? 'busybox' : shell);
+  assert.ok(program, `This machine has no ${shell}.`);
+  const place = join(directory, shell.replace(/-?[\d.]+$/, ''));
+  symlinkSync(program, place);
+  return place;
 }
 
 /** Opens a tab with that shell, which finds the given start files in a home of its own. */
@@ -36,7 +37,7 @@ export async function openShellTab(t: TestContext, { shell, isRemote, config, st
   service.setRawEventPublisher(() => {});
   t.after(() => service.kill('tab'));
   const directory = temporaryDirectory(t);
-  const program = findProgram(shell, directory);
+  const program = placeShell(shell, temporaryDirectory(t));
   const server = isRemote ? await startSshServer({ users: { alice: program }, config }) : undefined;
   t.after(() => server?.close());
   const home = server?.homeOf('alice') ?? directory;

@@ -4,6 +4,7 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { lacks } from '@tovrel/testing/lacks.ts';
 import { openShellTab, type ShellPlace, until } from '@tovrel/testing/openShellTab.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 
@@ -232,16 +233,45 @@ for (const [name, startFile] of [
   }
 }
 
-for (const shell of ['fish', 'fish 4'] as const) {
-  test(`a command that ${shell} cannot read is taken off its line, also beside a right prompt`, async (t) => {
+for (const isRemote of [false, true]) {
+  for (const shell of ['fish', 'fish4']) {
+    const where = `${shell}${isRemote ? ' over SSH' : ''}`;
+    test(`${where} answers each command with its own result, and tells its directory`, {
+      skip: lacks(shell),
+    }, async (t) => {
+      const slow = 'function fish_prompt; sleep 0.3; echo "fish> "; end; abbr -a true "echo no"';
+      const startFiles = { '.config/fish/config.fish': slow };
+      const { service, home, run } = await openShellTab(t, { shell, isRemote, startFiles });
+      for (const [command, output, exitCode] of [
+        ['echo first', 'first', 0],
+        ['true', '', 0],
+        ['printf out; false', 'out', 1],
+        ['sh -c "exit 7"', '', 7],
+        ['echo one\necho \'two \\\\ ~\'\nsh -c "exit 3"', 'one\ntwo \\ ~', 3],
+        ['for i in (seq 3)\n\techo $i\nend', '1\n2\n3', 0],
+        ['mkdir -p "a b/é"; cd "a b/é"', '', 0],
+      ] as const)
+        assert.deepEqual(await run(command), [output, exitCode], command);
+      assert.equal(service.getCwd('tab'), join(home, 'a b/é'));
+    });
+  }
+}
+
+for (const shell of ['fish', 'fish4']) {
+  test(`a command that ${shell} cannot read is answered with its complaint`, {
+    skip: lacks(shell),
+  }, async (t) => {
     const prompts = 'function fish_prompt; echo "vm> "; end; function fish_right_prompt; date +%T; end';
     const { run } = await openShellTab(t, { shell, startFiles: { '.config/fish/config.fish': prompts } });
     for (const [command, answer] of [
       ["cat <<'END'\n\tone\nEND", /^fish: Expected a string/],
-      ["echo 'open", /^Error: The shell of this tab waited for the rest/],
+      ["echo 'open", /^fish: Unexpected end of string/],
+      ['for i in 1 2; do echo $i; done', /^fish: Missing end/],
     ] as const) {
-      assert.match(String((await run(command))[0]), answer);
-      assert.equal((await run('echo next'))[0], 'next');
+      const [output, exitCode] = await run(command);
+      assert.match(String(output), answer);
+      assert.equal(exitCode, 123);
+      assert.deepEqual(await run('echo next'), ['next', 0]);
     }
   });
 }
@@ -258,15 +288,17 @@ test('a command that fish cannot read leaves its line also after an interrupt', 
 test('fish prompts again after a command that it cannot read and that fills the screen, and after Ctrl-C', async (t) => {
   const { run, service } = await openShellTab(t, { shell: 'fish' });
   const lines = Array.from({ length: 60 }, (_, line) => `line ${line}`);
-  assert.match(String((await run(['cat <<END', ...lines, 'END'].join('\n')))[0]), /^Error: /);
+  assert.match(String((await run(['cat <<END', ...lines, 'END'].join('\n')))[0]), /^fish: /);
   assert.deepEqual(await run('echo next'), ['next', 0]);
   // Its prompt is being drawn.
   service.write('tab', '\x03');
   assert.deepEqual(await run('echo last'), ['last', 0]);
 });
 
-for (const shell of ['fish', 'fish 4'] as const) {
-  test(`${shell} keeps a line that somebody has begun while a command runs`, async (t) => {
+for (const shell of ['fish', 'fish4']) {
+  test(`${shell} keeps a line that somebody has begun while a command runs`, {
+    skip: lacks(shell),
+  }, async (t) => {
     const { home, run, type } = await openShellTab(t, { shell });
     // fish suggests it for what is begun next.
     await run('echo mint');
@@ -315,11 +347,10 @@ test('fish with the keys of vi brings a begun line back whole, and one without h
 test('shells that mark their prompts tell how commands end, also where one runs in another', async (t) => {
   const marks = `PROMPT_COMMAND='printf "\\033]133;D;%s\\a\\033]133;A\\a" $?' PS0='\\e]133;C\\a' PS1='in$ '`;
   for (const [place, start] of [
-    [{ shell: 'fish 4' }, 'true'],
-    [{ shell: 'fish' }, 'true'],
-    [{ shell: 'fish', isRemote: true }, 'true'],
+    [{ shell: 'dash' }, 'fish4'],
     [{ shell: 'dash' }, 'ENV= bash --rcfile marks'],
   ] as const) {
+    if (lacks(start.split(' ')[0]!)) continue;
     const { run } = await openShellTab(t, { ...place, startFiles: { marks } });
     await run(start);
     assert.deepEqual(await run('echo out'), ['out', 0]);

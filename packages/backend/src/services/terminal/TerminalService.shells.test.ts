@@ -188,7 +188,6 @@ test('in a plain nested shell a command can ask its user, and the one that leave
 });
 
 for (const [shell, refused, several] of [
-  ['fish', '(exit 7)', 'echo one\necho two'],
   ['tcsh', 'echo )', 'echo one; echo two'],
   ['dash', 'echo )', 'echo one\necho two'],
 ]) {
@@ -198,34 +197,29 @@ for (const [shell, refused, several] of [
       ['echo first', /^first$/],
       ['true', /^$/],
       ['printf "no line end"', /^no line end$/],
-      [refused!, /not allowed|Too many|yntax error/],
+      [refused!, /Too many|yntax error/],
       [several!, /^one\ntwo$/],
     ];
     for (const [command, output] of cases) {
       const result = await run(command);
       assert.match(result.stdoutDelta, output, command);
-      // fish tells it.
-      if (shell !== 'fish') assert.equal(result.exitCode, -1);
+      assert.equal(result.exitCode, -1);
     }
   });
 }
 
-for (const shell of ['/usr/bin/fish', '/bin/bash']) {
-  test(`a loop of another shell does not hold up fish in a tab of ${shell}, nor the next command`, async (t) => {
-    const { service, id, run } = await openShell(t, shell);
-    if (shell === '/bin/bash') {
-      await run('true');
-      service.write(id, 'fish\n');
-      while (!service.getRecentOutput(id).includes('fish> ')) await sleep(5);
-    }
-    for (const loop of ['for i in 1 2; do echo $i; done', 'if true\nthen\n  echo yes\nfi']) {
-      const { stdoutDelta, exitCode } = await run(loop);
-      assert.match(stdoutDelta, /^Error: The shell of this tab does not know the loops/);
-      assert.equal(exitCode, -1);
-      assert.equal((await run('echo next')).stdoutDelta, 'next');
-    }
-  });
-}
+test('a loop of another shell does not hold up a fish within bash, nor the next command', async (t) => {
+  const { service, id, run } = await openShell(t);
+  await run('true');
+  service.write(id, 'fish\n');
+  while (!service.getRecentOutput(id).includes('fish> ')) await sleep(5);
+  for (const loop of ['for i in 1 2; do echo $i; done', 'if true\nthen\n  echo yes\nfi']) {
+    const { stdoutDelta, exitCode } = await run(loop);
+    assert.match(stdoutDelta, /^Error: The shell of this tab does not know the loops/);
+    assert.equal(exitCode, -1);
+    assert.equal((await run('echo next')).stdoutDelta, 'next');
+  }
+});
 
 test('a command that prints more than the screen keeps is answered with what is left of it', async (t) => {
   const { run } = await openShell(t);

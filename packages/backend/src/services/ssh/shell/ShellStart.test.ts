@@ -18,7 +18,6 @@ const server = await startSshServer({
     lee: '/bin/bash',
     zoe: '/bin/zsh',
     dan: '/bin/dash',
-    fay: '/usr/bin/fish',
     tom: '/usr/bin/tcsh',
     rob: '/bin/rbash',
     max: '/bin/mksh',
@@ -63,7 +62,6 @@ for (const [username, shell] of [
 
 for (const [username, shell] of [
   ['dan', 'dash'],
-  ['fay', 'fish'],
   ['tom', 'tcsh'],
   ['rob', 'a restricted shell'],
   ['max', 'mksh'],

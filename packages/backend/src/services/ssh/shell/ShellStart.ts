@@ -38,6 +38,9 @@ const INTERRUPT = '\x03\n\n';
 const CLEAR_LINE = '\x15';
 
 const ALTERNATE_SCREEN = '\x1b[?1049h';
+const USUAL_SCREEN = '\x1b[?1049l';
+/** fish only asks its terminal something there. A program stays. */
+const FULL_SCREEN_MS = 100;
 
 /** Bracketed paste, which bash, zsh and fish switch on for as long as they edit a line, and off when they take it. */
 const LINE_EDITOR = '\x1b[?2004h';
@@ -109,7 +112,8 @@ export class ShellStart {
       this.#session.receive(text);
       return;
     }
-    if (!this.#session.isAsking) this.#terminal.hear(text);
+    // What shows in the tab, its own terminal answers.
+    if (!this.#session.isAsking && !this.#isFullScreen) this.#terminal.hear(text);
     this.#buffer = (this.#buffer + text).slice(-MAX_BUFFER_LENGTH);
     this.#answer = (this.#answer + text).slice(-MAX_BUFFER_LENGTH);
     const sign = this.#powerShellLine ? KORVASH_READY_MARKER : `${KORVASH_READY_MARKER}${this.#number}`;
@@ -118,8 +122,8 @@ export class ShellStart {
       this.#finish(ready, ready + sign.length);
     } else if (this.#powerShellLine) {
       return;
-    } else if (this.#buffer.includes(ALTERNATE_SCREEN)) {
-      this.#leaveAlone();
+    } else if (this.#isFullScreen) {
+      this.#awaitSilence(FULL_SCREEN_MS);
     } else if (!this.#hasTyped) {
       if (this.#session.isAsking) {
         clearTimeout(this.#unanswered);
@@ -188,12 +192,16 @@ export class ShellStart {
     return this.#powerShellLine ? `\x1b[?7l${text.replaceAll('\r\n', ' ')}\x1b[?7h` : text;
   }
 
+  get #isFullScreen(): boolean {
+    return this.#buffer.lastIndexOf(ALTERNATE_SCREEN) > this.#buffer.lastIndexOf(USUAL_SCREEN);
+  }
+
   /** The login has started a full-screen program, in which any key may cost somebody's work. */
   #leaveAlone(): void {
     this.#stopTimers();
     this.#session.initializationState = 'ready';
     this.#session.hasShellIntegration = false;
-    this.#session.receive(this.#buffer.slice(this.#buffer.indexOf(ALTERNATE_SCREEN)));
+    this.#session.receive(this.#buffer.slice(this.#buffer.lastIndexOf(ALTERNATE_SCREEN)));
     this.#buffer = '';
   }
 
@@ -226,7 +234,8 @@ export class ShellStart {
 
   #judgeSilence(): void {
     if (this.#session.isAnswering) return;
-    if (this.#hasTyped) this.#judgeAnswer();
+    if (this.#isFullScreen) this.#leaveAlone();
+    else if (this.#hasTyped) this.#judgeAnswer();
     else if (isQuestion(this.#buffer)) this.#ask();
     // After a whole line on a terminal the start files are at work, and may yet ask something.
     else if (this.#buffer.endsWith('\r\n')) this.#awaitPrompt();

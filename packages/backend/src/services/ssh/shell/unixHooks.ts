@@ -1,6 +1,13 @@
 import type { Client } from 'ssh2';
 import { COLOR_SUPPORT } from '../../terminal/local/localEnvironment.ts';
-import { BASH_HOOKS, FISH_HOOKS, REGISTER_HOOKS, ZSH_HOOKS } from '../../terminal/shell/hookScripts.ts';
+import {
+  BASH_HISTORY,
+  BASH_HOOKS,
+  FISH_HOOKS,
+  REGISTER_HOOKS,
+  ZSH_HISTORY,
+  ZSH_HOOKS,
+} from '../../terminal/shell/hookScripts.ts';
 import { KORVASH_READY_MARKER } from '../../terminal/shell/shellIntegrationMarkers.ts';
 import { execCollect } from '../sshExec.ts';
 
@@ -31,8 +38,8 @@ const INTRODUCTION = `printf "\\n%s\\n" ${POSIX_SHELL_SIGN}
 ${SHOW_COLORS}`;
 
 /**
- * The hooks for a shell whose user has given his own names to commands, and whose history keeps the line that has brought
- * them. A restricted bash cannot use them. A second run completes what an interrupt has cut short; once a prompt has been reported it changes nothing.
+ * The hooks for a shell whose user has given his own names to commands. A restricted bash cannot use them. A second run
+ * completes what an interrupt has cut short; once a prompt has been reported it changes nothing.
  */
 const BASH_SCRIPT = `__korvash_had_aliases=$(shopt -p expand_aliases)
 \\shopt -u expand_aliases
@@ -43,71 +50,32 @@ ${REGISTER_HOOKS}
 fi
 echo ${HOOKS_SIGN}
 fi
-__korvash_tidy() {
-set -- $(HISTTIMEFORMAT= builtin history 1)
-[[ $* != *"korvash:"*"while IFS="* ]] || { builtin history -d "$1" && __korvash_tidy; }
-}
-__korvash_tidy
+${BASH_HISTORY}
 eval "$__korvash_had_aliases"`;
 
-/**
- * The same for a zsh. One that writes each line at once has the hook line in its file, too, where the start files have not
- * told it to leave out what begins with a blank. It is taken out there, under the lock of every zsh: it alone, since the
- * file belongs to other shells as well, one of which may have written behind it. The history is then read anew.
- */
 const ZSH_SCRIPT = `[[ ! -o aliases ]] || __korvash_had_aliases=1
 \\unsetopt aliases
 if [[ -z \${__korvash_at+x} ]]; then
 ${ZSH_HOOKS}
 ${REGISTER_HOOKS}
 fi
-__korvash_tidy() {
-local file=\${HISTFILE-}
-__korvash_tidy_file
-HISTFILE=
-fc -p "$file" $HISTSIZE $SAVEHIST
-}
-__korvash_tidy_file() {
-[[ -s $file && ( -o share_history || -o inc_append_history ) && ! -o hist_ignore_space ]] || return 0
-local LC_ALL=C lock uses_fcntl end lines first start tries=0
-[[ ! -o hist_fcntl_lock ]] || uses_fcntl=1
-emulate -L zsh
-if [[ -n $uses_fcntl ]]; then
-zmodload zsh/system && zsystem flock -t 1 -f lock $file || return 0
-else
-until command ln -s /pid-$$/host-$HOST $file.LOCK; do
-(( ++tries < 10 )) || return 0
-command sleep 0.05
-done
-fi
-end=$(command tail -n 20 $file; print -n .)
-lines=("\${(@f)end%.}")
-first=\${lines[(i)*eval *korvash:*while IFS=*]}
-if (( first <= $#lines )); then
-lines=("\${(@)lines[first,-1]}")
-end=\${(F)lines}
-lines=("\${(@)lines:#*eval *korvash:*while IFS=*}")
-start=$(($(command wc -c <$file) - $#end))
-end=\${(F)lines}
-print -rn -- $end | command dd of=$file bs=1 seek=$start conv=notrunc &&
-command dd if=/dev/null of=$file bs=1 seek=$((start + $#end))
-fi
-if [[ -n $lock ]]; then zsystem flock -u $lock; else command rm -f $file.LOCK; fi
-} 2>/dev/null
-__korvash_tidy
+${ZSH_HISTORY}
 echo ${HOOKS_SIGN}
 [[ -z \${__korvash_had_aliases-} ]] || setopt aliases`;
 
+/** The history of its session holds the line that has brought the hooks, and nothing else. */
+const FISH_SCRIPT = `${FISH_HOOKS}
+builtin history clear-session
+echo ${HOOKS_SIGN}`;
+
 /**
- * fish cannot parse the hooks, and has marks of its own. It is told from all others by its quotes, in which two backslashes
- * are one. The history of its session holds that line alone. The line's number follows the script, and so is printed behind
- * the marker.
+ * fish is told from all others by its quotes, in which two backslashes are one. The number of the line that brings the
+ * script follows that, and so is printed behind the marker.
  */
 export const HOOK_SCRIPT = `test '\\\\' = \\\\&&${SHOW_COLORS}||eval "${decoded(`${INTRODUCTION}
 __korvash_is=\${ZSH_VERSION:+zsh}\${BASH_VERSION:+bash}
 [ "$__korvash_is" ]||__korvash_is=sh`)}"
-test "$__korvash_is"||eval "${decoded(FISH_HOOKS)}"
-test "$__korvash_is"||builtin history clear-session
+test "$__korvash_is"||eval "${decoded(FISH_SCRIPT)}"
 test "$__korvash_is" != bash||eval "${decoded(BASH_SCRIPT)}"
 test "$__korvash_is" != zsh||eval "${decoded(ZSH_SCRIPT)}"
 printf '\\n%s%s\\n' ${KORVASH_READY_MARKER}

@@ -1,6 +1,4 @@
 import { OTHER_LANGUAGE_PROMPT_END } from '../shell/prompts.ts';
-import { LINE_KEYS } from '../shell/shellIntegrationMarkers.ts';
-import { KeptLine } from './KeptLine.ts';
 import type { LineReader } from './LineReader.ts';
 import {
   CUT_LINE,
@@ -28,7 +26,6 @@ const DRAW_ANEW = '\x0c';
 
 /** Types commands for a line editor or plain reader that reports nothing: only the screen tells what it does. */
 export class ForeignLine {
-  readonly kept: KeptLine;
   readonly #tab: TabLine;
   /** Whether a command has been typed here. */
   #isTried = false;
@@ -40,24 +37,22 @@ export class ForeignLine {
 
   constructor(tab: TabLine) {
     this.#tab = tab;
-    this.kept = new KeptLine(tab);
   }
 
   sessionStarted(): void {
     this.#isTried = false;
-    this.kept.sessionStarted();
   }
 
   get #isPosixShell(): boolean {
     const { state, backend, record, screen } = this.#tab;
-    const mayBeOne = state.hasPrompted || backend.isPosixShell?.(record.ptyId) === true;
+    const mayBeOne =
+      (state.hasPrompted && state.language === 'sh') || backend.isPosixShell?.(record.ptyId) === true;
     return mayBeOne && !OTHER_LANGUAGE_PROMPT_END.test(screen.textBeforeCursor);
   }
 
   /** Waits until the reader has shown its prompt. Fails where its line is not known to be empty. */
   async prepare(reader: LineReader, signal: AbortSignal): Promise<void> {
     const { line, screen } = this.#tab;
-    this.kept.commandComes();
     await this.#lineTakenBack;
     await this.#takeInterrupt(signal);
     await this.#dropAnswer(signal);
@@ -67,10 +62,8 @@ export class ForeignLine {
     if (signal.aborted || this.#tab.state.isPrompting) return;
     if (line.isContinued || this.#isBelowPrompt) throw new RefusedCommand(LINE_IS_CONTINUED);
     const isEmpty = line.hasPendingText ? line.isEmptied : !this.#isGivenBack;
-    const begun = this.#begunLine;
     // Whoever types on is waited for.
-    if (!isEmpty && line.pausesInMs === 0 && !signal.aborted && !(await this.kept.take(signal)))
-      throw refuseBegunLine(begun);
+    if (!isEmpty && line.pausesInMs === 0 && !signal.aborted) throw refuseBegunLine(this.#begunLine);
     await screen.until(() => line.readsReportForMs === 0, line.readsReportForMs, signal);
   }
 
@@ -155,8 +148,7 @@ export class ForeignLine {
   type(command: TrackedCommand, reader: LineReader, onNextPrompt: (exitCode?: number) => void): void {
     const { screen, line } = this.#tab;
     const { keys, wireCommand } = typeCommand(command.task.command, {
-      // fish 4 says that it does only between two keys.
-      takesPaste: screen.isEditingLine || screen.takesLineKeys,
+      takesPaste: screen.isEditingLine,
       isPosixShell: this.#isPosixShell,
       isShellPrompt: line.isAtBashPrompt,
     });
@@ -164,11 +156,10 @@ export class ForeignLine {
     command.followsInterrupt = line.mayLoseLetter;
     this.#isTried = true;
     this.#wasAtPrompt = line.learnPrompt();
-    const spare = this.kept.takeAgain() || (command.followsInterrupt ? ' ' : '');
     line.commandTyped();
     if (reader === 'line editor') screen.noteInput('\n');
     else screen.lineIsSent();
-    this.#write(`${spare}${keys}\n`);
+    this.#write(`${command.followsInterrupt ? ' ' : ''}${keys}\n`);
   }
 
   /**
@@ -180,8 +171,8 @@ export class ForeignLine {
     const isTakenBack = () => screen.textBeforeCursor === prompt || line.prompt !== undefined;
     const height = wireCommand.split('\n').length;
     screen.linesAreTakenBack();
-    // Without a key for it, it takes one to empty a line, and one to join that with the line above.
-    this.#write(screen.takesLineKeys ? LINE_KEYS.drop : CUT_TO_START.repeat(2 * height + 1));
+    // It takes one key to empty a line, and one to join that with the line above.
+    this.#write(CUT_TO_START.repeat(2 * height + 1));
     // One that fills the screen has driven the prompt out, which is not drawn anew by itself.
     if (height >= screen.rows) this.#write(DRAW_ANEW);
     this.#lineTakenBack = screen.until(isTakenBack, EXPECTED_PROMPT_LIMIT_MS);

@@ -1,6 +1,6 @@
 import { withoutPrompt } from '../shell/prompts.ts';
 import { asksQuestion } from '../shell/question.ts';
-import { LINE_KEYS } from '../shell/shellIntegrationMarkers.ts';
+import { LINE_KEYS, type LineKeys } from './lineKeys.ts';
 import {
   LINE_IS_CONTINUED,
   RefusedCommand,
@@ -9,7 +9,7 @@ import {
   type TabLine,
 } from './TabLine.ts';
 import type { TrackedCommand } from './TrackedCommand.ts';
-import { typeCommand, writtenCommand } from './typedCommand.ts';
+import { typeCommand } from './typedCommand.ts';
 
 /** How long the shell may take to answer a line key, on a busy machine or a slow connection. */
 const ANSWER_LIMIT_MS = 3000;
@@ -36,6 +36,10 @@ export class OwnShellLine {
     this.#tab = tab;
   }
 
+  get #keys(): LineKeys {
+    return LINE_KEYS[this.#tab.state.language];
+  }
+
   /** Without the line keys the shell's count of lines must do. */
   get #hasKeys(): boolean {
     return this.#tab.state.hasLineKeys;
@@ -51,13 +55,14 @@ export class OwnShellLine {
     const isAsked = () => !state.hasEmptyLine && !state.isRunning && !signal.aborted;
     await this.#promptIsDrawn(signal);
     for (let question = 0; question < MAX_QUESTIONS && isAsked() && this.#hasKeys; question++) {
-      this.#write(this.#takeLine(LINE_KEYS.ask));
+      this.#write(this.#takeLine(this.#keys.ask));
       await screen.until(() => !isAsked(), ANSWER_LIMIT_MS, signal);
     }
+    if (isAsked() && this.#hasKeys) state.keyIsUnanswered();
     const isEmpty = this.#hasKeys ? !isAsked() : !line.hasPendingText && (await this.#comesToRest(signal));
     if (!isEmpty && !signal.aborted) {
       // It may answer yet, and then has taken the line away.
-      if (this.#hasKeys) this.#write(LINE_KEYS.giveBack);
+      if (this.#hasKeys) this.#write(this.#keys.giveBack);
       throw refuseBegunLine(withoutPrompt(screen.textBeforeCursor));
     }
     const promptTextMs = this.#hasKeys ? PROMPT_TEXT_MS : SLOW_PROMPT_TEXT_MS;
@@ -87,11 +92,11 @@ export class OwnShellLine {
   type(command: TrackedCommand): void {
     const { state, line, screen } = this.#tab;
     const keys = this.#hasKeys
-      ? this.#takeLine(LINE_KEYS.begin) + writtenCommand(command.task.command, screen.cursorColumn)
+      ? this.#takeLine(this.#keys.begin) + this.#keys.write(command.task.command, screen.cursorColumn)
       : undefined;
     const typed = typeCommand(command.task.command, {
       takesPaste: screen.isEditingLine,
-      isPosixShell: true,
+      isPosixShell: state.language === 'sh',
       isShellPrompt: true,
     });
     const capture = screen.captureNextLine();
@@ -123,14 +128,16 @@ export class OwnShellLine {
     // The next command may be on its way already.
     if (!state.keepsLine || state.isCommandSent || state.isRunning) return;
     state.keepsLine = false;
-    this.#write(LINE_KEYS.giveBack);
+    this.#write(this.#keys.giveBack);
     line.textGivenBack();
   }
 
   /** Until the line editor reads them, the terminal would show the line keys. */
   async #promptIsDrawn(signal?: AbortSignal): Promise<void> {
     const { state, line, screen, ring } = this.#tab;
-    const isRead = () => screen.isEditingLine || state.isRunning;
+    // An interrupt also ends what fish asks for its prompt, which then stays empty until a key calls for another.
+    const isCutOff = state.language === 'fish' && line.isCancelled;
+    const isRead = () => screen.isEditingLine || state.isRunning || isCutOff;
     if (screen.hasLineEditor) {
       await screen.until(isRead, EDITOR_LIMIT_MS, signal);
       await screen.until(
@@ -146,7 +153,7 @@ export class OwnShellLine {
 
   /** Bash and zsh may put an interrupt off until the next key. */
   wake(): void {
-    if (this.#hasKeys) this.#write(SPARE_KEY + LINE_KEYS.ask);
+    if (this.#hasKeys) this.#write(SPARE_KEY + this.#keys.ask);
   }
 
   #write(keys: string): void {

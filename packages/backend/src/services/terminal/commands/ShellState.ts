@@ -1,4 +1,4 @@
-import type { ShellReport } from '../shell/shellIntegrationMarkers.ts';
+import type { ShellLanguage, ShellReport } from '../shell/shellIntegrationMarkers.ts';
 
 /**
  * How long a shell may take to begin a line that it has been sent, on a busy machine or a slow connection. After that
@@ -14,8 +14,11 @@ export class ShellState {
   promptOffset = 0;
   /** Whether it has reported a prompt yet. */
   hasPrompted = false;
-  /** Whether it answers line keys, as it says at its prompt. */
+  language: ShellLanguage = 'sh';
+  /** Whether it answers line keys, as it says at its prompt, and has done so when it was asked. */
   hasLineKeys = true;
+  #hasAnsweredKey = false;
+  #ignoresKeys = false;
   /** Whether it keeps the beginning of a line that somebody has typed. */
   keepsLine = false;
   /** Whether it has emptied its line, and nobody has typed since. */
@@ -65,6 +68,11 @@ export class ShellState {
     this.#lineSentAtMs = performance.now();
     // An interrupt takes the place of all that the shell has not begun.
     const interrupt = lineEnds.lastIndexOf('\x03');
+    if (interrupt === lineEnds.length - 1 && this.language === 'fish') {
+      // It only empties the line there, without another prompt.
+      this.#phase = 'prompting';
+      return;
+    }
     this.#unanswered = interrupt < 0 ? this.#unanswered + lineEnds.length : lineEnds.length - interrupt;
   }
 
@@ -82,10 +90,11 @@ export class ShellState {
     this.#phase = 'running';
   }
 
-  prompts({ lines, hasLineKeys = true, keepsLine }: ShellReport, offset: number): void {
+  prompts({ language, lines, hasLineKeys = true, keepsLine }: ShellReport, offset: number): void {
     this.keepsLine = keepsLine;
     this.promptOffset = offset;
-    this.hasLineKeys = hasLineKeys;
+    this.language = language;
+    this.hasLineKeys = hasLineKeys && !this.#ignoresKeys;
     this.#announcesCommands = lines === undefined || lines === (this.lines ?? 0);
     this.lines = lines;
     this.hasPrompted = true;
@@ -95,8 +104,16 @@ export class ShellState {
     this.#phase = this.#unanswered > 0 ? 'entered' : 'prompting';
   }
 
+  /** It has not answered a line key. One that never has gets none any more: they would be lost, and the line would stay. */
+  keyIsUnanswered(): void {
+    if (this.#hasAnsweredKey) return;
+    this.#ignoresKeys = true;
+    this.hasLineKeys = false;
+  }
+
   /** It has answered a line key, and so has read everything before that. */
   lineIsEmpty({ keepsLine }: ShellReport): void {
+    this.#hasAnsweredKey = true;
     this.keepsLine = keepsLine;
     // The command follows.
     if (this.isCommandSent) return;
@@ -109,7 +126,10 @@ export class ShellState {
     this.keepsLine = false;
     this.lines = undefined;
     this.hasPrompted = false;
+    this.language = 'sh';
     this.hasLineKeys = true;
+    this.#hasAnsweredKey = false;
+    this.#ignoresKeys = false;
     this.hasEmptyLine = false;
     this.#phase = 'unknown';
     this.#unanswered = 0;

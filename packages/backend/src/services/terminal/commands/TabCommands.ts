@@ -252,7 +252,6 @@ export class TabCommands {
   ): void {
     if (this.#active === command) this.#active = undefined;
     command.end(status, exitCode, output);
-    void this.shell.foreign.kept.giveBack();
     this.#forgetOldest(command);
   }
 

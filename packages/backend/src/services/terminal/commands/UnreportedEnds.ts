@@ -182,9 +182,7 @@ export class UnreportedEnds {
   #isHeld({ isAccepted }: TrackedCommand, prompt: TypedPrompt): boolean {
     const screen = this.#screen;
     const isEditing = (screen.isEditingLine || screen.isAtMarkedPrompt) && !screen.isAlternate && !isAccepted;
-    // A fish with hooks says when it runs something.
-    const isLeft = screen.takesLineKeys || screen.textBeforeCursor.trim() === '';
-    return isEditing && screen.cursorLine > prompt.line && isLeft;
+    return isEditing && screen.cursorLine > prompt.line && screen.textBeforeCursor.trim() === '';
   }
 
   /**

@@ -3,14 +3,13 @@ import { readdirSync } from 'node:fs';
 import { type TestContext, test } from 'node:test';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
+import { lacks } from '@tovrel/testing/lacks.ts';
 import { openShellTab, type ShellPlace } from '@tovrel/testing/openShellTab.ts';
 import { ScriptedBackend } from '@tovrel/testing/ScriptedBackend.ts';
-import {
-  LINE_KEYS,
-  OSC_LINE_PREFIX,
-  OSC_PRECMD_PREFIX,
-  OSC_PREEXEC_PREFIX,
-} from '../shell/shellIntegrationMarkers.ts';
+import { OSC_LINE_PREFIX, OSC_PRECMD_PREFIX, OSC_PREEXEC_PREFIX } from '../shell/shellIntegrationMarkers.ts';
+import { LINE_KEYS } from './lineKeys.ts';
+
+const { ask, begin } = LINE_KEYS.sh;
 
 /** What it prints and how it ends; without an exit code it goes on, or is nothing that the shell can run. */
 const COMMANDS: Record<string, [output: string, exitCode?: number]> = {
@@ -56,10 +55,10 @@ class ReportingShell {
         this.#line = '';
         this.prompt(130);
       } else if (key === '\x15') this.#line = '';
-      else if (this.hasLineKeys && (key === LINE_KEYS.ask || key === LINE_KEYS.begin)) {
+      else if (this.hasLineKeys && (key === ask || key === begin)) {
         this.#line = '';
         this.#print(`${OSC_LINE_PREFIX};n=${this.#lines}\x07`);
-      } else if (this.hasLineKeys && keys[index - 1] === LINE_KEYS.begin) {
+      } else if (this.hasLineKeys && keys[index - 1] === begin) {
         this.#line = key.slice(1, -1);
         this.#run();
       } else if (/[\r\n]/.test(key)) this.#run();
@@ -287,7 +286,7 @@ const SHELLS: Record<string, ShellPlace> = {
   'busybox ash': { shell: 'ash' },
   tcsh: { shell: 'tcsh' },
   fish: { shell: 'fish' },
-  'fish 4': { shell: 'fish 4' },
+  'fish 4': { shell: 'fish4' },
 };
 
 /** What somebody has left in the tab when a command comes, and how it shows. Each would make a file if it were run. */
@@ -299,7 +298,9 @@ const BEGUN: [name: string, keys: string, shown: RegExp][] = [
 ];
 
 for (const [name, place] of Object.entries(SHELLS)) {
-  test(`${name}: nothing runs that its user has not sent`, async (t) => {
+  test(`${name}: nothing runs that its user has not sent`, {
+    skip: name !== 'busybox ash' && lacks(place.shell),
+  }, async (t) => {
     const leave = async (isRemote: boolean) => {
       const { service, home, run, refusal, type } = await openShellTab(t, { ...place, isRemote });
       await run('cd');

@@ -31,8 +31,12 @@ export interface TypedCommand {
 export function writtenCommand(command: string, promptWidth: number): string {
   const lines = trimLineEnds(command);
   const isLine = !lines.includes('\n') && HOLDS_CODE.test(lines) && !recallsHistory(lines) && isWhole(lines);
-  const text = isLine ? lines : asGroup(lines);
-  return `${isLine ? '' : promptWidth};${text.replace(/[\x00-\x1f\x7f\\~]/g, asOctal)}~`;
+  return `${isLine ? '' : promptWidth};${withoutKeys(isLine ? lines : asGroup(lines))}~`;
+}
+
+/** The same for fish, which takes several lines at once. */
+export function writtenForFish(command: string): string {
+  return `${withoutKeys(trimLineEnds(command))}\0`;
 }
 
 function trimLineEnds(command: string): string {
@@ -40,8 +44,9 @@ function trimLineEnds(command: string): string {
 }
 
 /** As `printf %b` reads it. */
-function asOctal(character: string): string {
-  return `\\0${character.charCodeAt(0).toString(8).padStart(3, '0')}`;
+function withoutKeys(text: string): string {
+  const asOctal = (character: string) => `\\0${character.charCodeAt(0).toString(8).padStart(3, '0')}`;
+  return text.replace(/[\x00-\x1f\x7f\\~]/g, asOctal);
 }
 
 interface Typing {

@@ -10,7 +10,7 @@ import { separatePrompt } from '@tovrel/shared/terminals/separatePrompt.ts';
 import { Listeners } from '@tovrel/shared/util/Listeners.ts';
 import unicode from '@xterm/addon-unicode11';
 import xterm from '@xterm/headless';
-import { LINE_KEYS_MARK, parseShellReport } from '../shell/shellIntegrationMarkers.ts';
+import { parseShellReport } from '../shell/shellIntegrationMarkers.ts';
 import type { TerminalSize } from '../tabs/terminalRuntimeConfig.ts';
 import { drawScreen } from './drawScreen.ts';
 import { takeTurns, type WaitingScreen } from './emulatorTurns.ts';
@@ -83,7 +83,6 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
   #isPromptReported = false;
   /** Whether a shell that marks its prompts has shown one, and runs nothing yet. */
   #isAtMarkedPrompt = false;
-  #takesLineKeys = false;
   #runningLine = '';
   #shownAtMs = 0;
   /** Lines that the user has typed and the shell has not taken yet. */
@@ -305,8 +304,6 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
   /** Some shells mark where a prompt begins (A), what follows a line that they run (C), and where that ends (D). */
   #shellMarks(mark: string): void {
     const [kind, exitCode] = mark.split(';');
-    if (mark.endsWith(LINE_KEYS_MARK)) this.#takesLineKeys = true;
-    else if (kind === 'C') this.#takesLineKeys = false;
     if (kind === 'D') this.#capture?.endIsMarked(exitCode ? Number(exitCode) : undefined);
     else if (kind !== 'A' && kind !== 'C') return;
     this.#isAtMarkedPrompt = kind === 'A';
@@ -317,11 +314,6 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
   /** Whether a shell that marks its prompts reads the next line. It leaves its editor also for a line that it refuses. */
   get isAtMarkedPrompt(): boolean {
     return this.#isAtMarkedPrompt;
-  }
-
-  /** Whether a fish with hooks has the line, which puts a begun one aside and back; what runs in it does not. */
-  get takesLineKeys(): boolean {
-    return this.#takesLineKeys;
   }
 
   #lineAwaited(): void {
@@ -388,7 +380,6 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
     this.#hasLineEditor = false;
     this.#hasReports = false;
     this.#isAtMarkedPrompt = false;
-    this.#takesLineKeys = false;
     this.leaveSentLine();
     this.write('\x1b[?2004l');
   }

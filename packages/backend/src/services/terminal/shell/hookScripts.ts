@@ -11,8 +11,12 @@ const COMMON = readScript('common.sh');
 export const BASH_HOOKS = COMMON + readScript('bash.sh');
 export const ZSH_HOOKS = COMMON + readScript('zsh.sh');
 
-/** By which fish tells where commands end, with their exit codes, and puts begun lines aside and back. */
+/** The same for fish, which puts them to work at once. */
 export const FISH_HOOKS = readScript('fish.fish');
 
 /** A trace of it would be shown after "set -x" in a start file, as would the complaints of a shell that binds no keys. */
 export const REGISTER_HOOKS = '{ __korvash_register;} 2>/dev/null';
+
+/** What takes the line that has brought the hooks to a running shell out of its history. */
+export const BASH_HISTORY = readScript('bashHistory.sh');
+export const ZSH_HISTORY = readScript('zshHistory.sh');

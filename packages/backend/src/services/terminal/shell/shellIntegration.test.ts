@@ -51,12 +51,12 @@ test('a zsh that the start files of bash put in its place has the hooks, and nob
   }
 });
 
-test('a fish in the place of bash marks its commands, and nobody else sees other data directories', (t) => {
+test('a fish in the place of bash reports its commands, and nobody else sees other data directories', (t) => {
   const startFile = join(home, '.bashrc');
   t.after(() => rmSync(startFile));
-  const show = `'functions -q __korvash_mark_end; and echo marks; echo "[$XDG_DATA_DIRS]"'`;
+  const show = `'functions -q __korvash_report; and echo reports; echo "[$XDG_DATA_DIRS]"'`;
   for (const [start, answer] of [
-    [`exec fish -i -c ${show}`, 'marks\n'],
+    [`exec fish -i -c ${show}`, 'reports\n'],
     ['# exec fish', ''],
   ]) {
     writeFileSync(startFile, `set -u; ${start}`);

@@ -39,7 +39,8 @@ export function buildShellIntegration(
   const shell = basename(shellPath).toLowerCase();
   const bare = { args: [], envOverrides: {}, printsMarkers: false };
   if (/powershell|pwsh|cmd\.exe/.test(shell)) return integratePowerShell(shell);
-  if (shell === 'fish') return { ...bare, args: ['--init-command', FISH_HOOKS], isPosixShell: false };
+  if (shell === 'fish')
+    return { ...bare, args: ['--init-command', FISH_HOOKS], printsMarkers: true, isPosixShell: false };
   const isZsh = shell.includes('zsh');
   if (!isZsh && !shell.includes('bash')) return { ...bare, isPosixShell: PLAIN_POSIX_SHELL.test(shell) };
   return log.attempt(`Preparing the start files of ${shell}`, { ...bare, isPosixShell: true }, () =>

@@ -7,25 +7,13 @@ export const OSC_PRECMD_PREFIX = `${OSC_PREFIX}precmd`;
 /** Start of the marker with which a shell answers a line key. */
 export const OSC_LINE_PREFIX = `${OSC_PREFIX}line`;
 export const OSC_SUFFIX = '\x07';
-/**
- * Keys that no keyboard has. A shell with hooks answers the first two with an empty line that nobody else has begun. The
- * first one asks for it. The second one brings a command, which the shell reads past its line editor, puts on the line and
- * runs: it is what the shell runs next after its answer, however much was typed before and however late the shell reads
- * it. The third one puts what they have taken off the line back on it.
- */
-export const LINE_KEYS = {
-  ask: '\x1b[5747h',
-  begin: '\x1b[5747l',
-  giveBack: '\x1b[5747r',
-  /** For fish alone, which leaves a command on the line that it cannot read. */
-  drop: '\x1b[5747d',
-};
-/** The end of the marks with which fish says that it answers all of them but the second. */
-export const LINE_KEYS_MARK = ';k=1';
 /** Printed once, on a line of its own, when a shell's integration is in place. */
 export const KORVASH_READY_MARKER = '__KORVASH_READY__';
 /** Start of a line that reports the end of a tracked command in plain text. */
 export const WINDOWS_TASK_FINISH_PREFIX = '__KORVASH_TASK_FINISH__::';
+
+/** Bash and zsh are of the first one, and do not say so. */
+export type ShellLanguage = 'sh' | 'fish';
 
 /** What a shell says of itself in one marker. */
 export interface ShellReport {
@@ -37,6 +25,7 @@ export interface ShellReport {
   lines?: number;
   /** Of what it ran last. */
   exitCode?: number;
+  language: ShellLanguage;
   /** Whether it answers line keys now; unknown of one that does not say. */
   hasLineKeys?: boolean;
   /** Whether it keeps the beginning of a line that somebody has typed. */
@@ -57,6 +46,7 @@ export function parseShellReport(marker: string): ShellReport | undefined {
     shell: field(/;s=(\d+)/),
     lines: field(/;n=(\d+)/),
     exitCode: field(/;ec=(-?\d+)/),
+    language: marker.includes(';l=fish') ? 'fish' : 'sh',
     hasLineKeys: keys === undefined ? undefined : keys === 1,
     keepsLine: field(/;h=([01])/) === 1,
   };

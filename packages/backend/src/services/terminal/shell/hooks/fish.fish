@@ -1,31 +1,63 @@
-# The hooks of fish.
+# The hooks of fish. They report as those of bash and zsh do, and answer the same questions by keys of their own.
 
-# Marks around prompts and commands: a prompt, a command that runs, and its status. fish 4 prints them by itself, but does
-# not say that this shell answers line keys.
-function __korvash_mark_prompt --on-event fish_prompt
-  printf "\e]133;A;k=1\a"
+set -g __korvash_shell $fish_pid(random 1000 32767)
+set -g __korvash_lines 0
+
+function __korvash_preexec --on-event fish_preexec
+  set __korvash_lines (math $__korvash_lines + 1)
+  printf "\e]1337;korvash_preexec;s=%s;n=%s\a" $__korvash_shell $__korvash_lines
 end
-if string match -q "3.*" $version
-  function __korvash_mark_run --on-event fish_preexec
-    printf "\e]133;C\a"
+
+# Right behind a command, since fish marks a missing line end before it prompts.
+function __korvash_postexec --on-event fish_postexec
+  __korvash_report $status
+  set -g __korvash_reported
+  test -z "$__korvash_text"; or __korvash_hold_lines
+end
+
+# Lines that run nothing have a prompt, too.
+function __korvash_precmd --on-event fish_prompt
+  set -l code $status
+  set -q __korvash_reported; or __korvash_report $code
+  set -e __korvash_reported
+end
+
+function __korvash_report
+  if test "$PWD:$HOME" != "$__korvash_at"
+    set -g __korvash_at "$PWD:$HOME"
+    set -g __korvash_dirs "cwd_b64="(__korvash_encode $PWD)";home_b64="(__korvash_encode $HOME)
   end
-  function __korvash_mark_end --on-event fish_postexec
-    printf "\e]133;D;%s;k=1\a" $status
-  end
+  printf "\e]1337;korvash_precmd;ec=%s;s=%s;n=%s;l=fish;h=%s;%s\a" \
+    $argv $__korvash_shell $__korvash_lines (__korvash_holds) $__korvash_dirs
+end
+
+function __korvash_encode
+  printf %s "$argv" | command base64 | string join ""
+end
+
+function __korvash_holds
+  string length -q -- "$__korvash_text"; and echo 1; or echo 0
 end
 
 # Takes a line that somebody has begun off the command line, and keeps it.
-function __korvash_take
+function __korvash_ask
   set -l line (commandline | string collect)
+  string match -qr "\S" -- $line; and set -g __korvash_text "$__korvash_text$line"
+  commandline -r ""
   __korvash_accept_lines
-  test -n "$line"; or return
-  set -g __korvash_text "$__korvash_text$line"
-  __korvash_drop
+  printf "\e]1337;korvash_line;s=%s;n=%s;h=%s\a" $__korvash_shell $__korvash_lines (__korvash_holds)
+  commandline -f repaint
 end
 
-function __korvash_drop
-  commandline -r ""
-  commandline -f repaint
+# The command follows the key, up to a null character. One that fish cannot read would stay on the line. Behind a blank no
+# abbreviation takes the place of its last word.
+function __korvash_begin
+  __korvash_ask
+  read -lz text
+  set text (printf %b $text | string collect -N)
+  commandline -r -- "$text "
+  commandline --is-valid; or commandline -r -- " eval "(string escape -- $text)
+  commandline -f execute
 end
 
 # Puts it back, before what has been typed since. Enter calls this, too: a second half must not run alone.
@@ -36,8 +68,7 @@ function __korvash_give_back
 end
 
 # Before the prompt behind the next command. An Enter that somebody has bound otherwise is left alone.
-function __korvash_hold_lines --on-event fish_postexec
-  test -n "$__korvash_text"; or return
+function __korvash_hold_lines
   for mode in default insert
     for key in \r \n
       bind --user -M $mode $key >/dev/null 2>&1; or bind -M $mode $key __korvash_give_back
@@ -54,7 +85,7 @@ function __korvash_accept_lines
 end
 
 for mode in default insert
-  bind -M $mode \e\[5747h __korvash_take
-  bind -M $mode \e\[5747r __korvash_give_back
-  bind -M $mode \e\[5747d __korvash_drop
+  bind -M $mode \e\[57470u __korvash_ask
+  bind -M $mode \e\[57471u __korvash_begin
+  bind -M $mode \e\[57472u __korvash_give_back
 end
