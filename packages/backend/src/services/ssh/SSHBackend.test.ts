@@ -213,10 +213,7 @@ describe('old machines', () => {
       assert.equal(backend.getRemoteOs(tab.id), 'unix');
       backend.write(tab.id, 'echo "<$TERM>"\r');
       await tab.until(/<vt220>/);
-      await assert.rejects(
-        backend.statFile(tab.id, '/'),
-        new Error(`SFTP channel has not been initialized for session ${tab.id}`),
-      );
+      await assert.rejects(backend.statFile(tab.id, '/'), new Error('This device has no files.'));
 
       const modern = await openSshTab(t, backend, old);
       assert.equal(await modern.ended(), -1);

@@ -50,6 +50,7 @@ export interface SSHBackendOptions {
 export class SSHBackend implements TerminalBackend, Required<TerminalFileSystemBackend> {
   readonly #knownHosts: KnownHosts;
   readonly #timing: SshTiming;
+  readonly #unexamined = new Set<string>();
   readonly #sessions = new SshSessions();
   readonly #writes = new ChunkWriteSessions();
   readonly #drafts = new RemoteDrafts(this.#sessions);
@@ -70,7 +71,12 @@ export class SSHBackend implements TerminalBackend, Required<TerminalFileSystemB
     });
     this.#sessions.add(session);
     session.sftp.opened.add((sftp) => void this.#drafts.removeStranded(config.id, sftp));
-    const context = { ssh2, knownHosts: this.#knownHosts, timing: this.#timing };
+    const context = {
+      ssh2,
+      knownHosts: this.#knownHosts,
+      timing: this.#timing,
+      unexamined: this.#unexamined,
+    };
     startSession(session, context).catch((error) => {
       log.error(`${config.id} could not be started:`, error);
       session.end(-1);

@@ -51,7 +51,7 @@ export class SshSession {
   tracking: WindowsPowerShellTrackingChannel | undefined;
   /** What is left to do on the remote machine when the session has ended; the connection stays open for it. */
   lastWork: (() => Promise<void>) | undefined;
-  /** The authenticated connection. */
+  /** The authenticated connection, where more than one channel may be opened on it. */
   client: Client | undefined;
   cwd: string | undefined;
   homeDir: string | undefined;
@@ -127,6 +127,8 @@ export class SshSession {
 
   becomeDevice(): void {
     this.#isDevice = true;
+    this.client = undefined;
+    this.sftp.leave();
     this.initializationState = 'ready';
     this.hasShellIntegration = false;
     this.isPosixShell = false;

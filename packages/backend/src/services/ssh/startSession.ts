@@ -5,6 +5,7 @@ import { setTimeout as delay, setImmediate as nextTurn } from 'node:timers/promi
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import type { Client, ClientChannel } from 'ssh2';
 import { withTimeLimit } from '../../util/async/withTimeLimit.ts';
+import { sshConnectionIdentity } from '../terminal/machineIdentity.ts';
 import { CLEAR_SCREEN, type StatusKind } from '../terminal/statusLines.ts';
 import { setupPortForwards } from './connection/portForwards.ts';
 import { ProxyLoginRefused } from './connection/proxySockets.ts';
@@ -59,9 +60,18 @@ export async function startSession(session: SshSession, context: SshContext): Pr
     if (session.lastWork) void closeClientAfter(client, session.lastWork());
     else closeClient(client);
   });
-  client.on('error', (error) => whenHeard(() => fail(session, 'SSH Error', error)));
-  // A device may end an idle session so; a server that does has been stopped.
-  const closed = () => session.end(-1, undefined, session.isDevice ? 'over' : undefined);
+  const noteExamination = () => {
+    if (session.client && !session.remoteOs) context.unexamined.add(loginOf(session));
+  };
+  client.on('error', (error) => {
+    noteExamination();
+    whenHeard(() => fail(session, 'SSH Error', error));
+  });
+  const closed = () => {
+    noteExamination();
+    // A device may end an idle session so; a server that does has been stopped.
+    session.end(-1, undefined, session.isDevice ? 'over' : undefined);
+  };
   client.on('end', () => whenHeard(closed));
   client.on('close', () => whenHeard(closed));
   onceUsable(client, () => {
@@ -69,6 +79,10 @@ export async function startSession(session: SshSession, context: SshContext): Pr
       openTab(session, client, context).catch((error) => fail(session, 'SSH Error', error));
     });
   });
+}
+
+function loginOf({ config }: SshSession): string {
+  return sshConnectionIdentity(config, { includeUsername: true }) ?? config.id;
 }
 
 async function openTransport(
@@ -102,7 +116,6 @@ function fail(session: SshSession, what: string, error: unknown): void {
 
 async function openTab(session: SshSession, client: Client, context: SshContext): Promise<void> {
   const { config } = session;
-  session.client = client;
   session.emit(CLEAR_SCREEN);
   session.report('success', 'Connection established.');
   session.report('step', 'Setting up port forwards...');
@@ -119,7 +132,6 @@ async function openTab(session: SshSession, client: Client, context: SshContext)
     withoutEnvironment: isRaw,
   });
   opening.catch(() => {});
-  if (isRaw) session.remoteOs = 'unix';
   const powerShellLine = isRaw ? undefined : await examineMachine(session, client, context);
   if (session.hasEnded) return;
 
@@ -127,7 +139,7 @@ async function openTab(session: SshSession, client: Client, context: SshContext)
   try {
     const channel = await withTimeLimit(opening, context.timing.shellOpeningMs, NO_ANSWER);
     if (session.hasEnded) return;
-    if (isRaw) serveRawShell(session, channel);
+    if (isRaw) serveRawShell(session, client, channel);
     else serveShell(session, channel, new ShellStart(session, context.timing, powerShellLine));
   } catch (error) {
     fail(session, 'Failed to open shell', error);
@@ -140,6 +152,18 @@ async function examineMachine(
   client: Client,
   context: SshContext,
 ): Promise<(() => string) | undefined> {
+  const login = loginOf(session);
+  if (context.unexamined.has(login)) {
+    void session.remoteOsKnown.then((remoteOs) => {
+      if (!remoteOs) return;
+      // A shell has taken the hooks, so it is no such device.
+      context.unexamined.delete(login);
+      session.client = client;
+      void startFiles(session, client, context);
+    });
+    return undefined;
+  }
+  session.client = client;
   session.report('step', 'Detecting remote OS...');
   const startingFiles = startFiles(session, client, context);
   // Last, because a server may allow no more sessions than the shell and the files need.
@@ -164,11 +188,13 @@ async function startFiles(session: SshSession, client: Client, { timing }: SshCo
   }
 }
 
-function serveRawShell(session: SshSession, channel: ClientChannel): void {
+function serveRawShell(session: SshSession, client: Client, channel: ClientChannel): void {
   connectChannel(session, channel, (text) => session.receive(text));
   session.initializationState = 'ready';
   session.hasShellIntegration = false;
+  session.remoteOs = 'unix';
   if (session.config.algorithmsPreset === 'cisco') session.becomeDevice();
+  else session.client = client;
   session.report('success', 'Shell ready.');
 }
 

@@ -16,6 +16,11 @@ export interface SshContext {
   ssh2: typeof ssh2;
   knownHosts: KnownHosts;
   timing: SshTiming;
+  /**
+   * Logins that ended while their machine was examined: some routers close the connection with its second channel. The next
+   * one is spared the questions.
+   */
+  unexamined: Set<string>;
 }
 
 /** Whoever goes from hop to hop. */

@@ -107,11 +107,14 @@ export class SharedSftp {
     });
   }
 
+  /** Asks a server that has refused the channel for no other one. */
+  leave(): void {
+    if (this.#failure !== undefined) this.#server = undefined;
+  }
+
   /** The channel, or a failure that says why there is none. */
   async get(): Promise<SFTPWrapper> {
-    if (!this.#server) {
-      throw new Error(`SFTP channel has not been initialized for session ${this.#sessionId}`);
-    }
+    if (!this.#server) throw new Error('This device has no files.');
     if (this.#failure === undefined) {
       const channel = await this.#whenOpen(this.#server).catch(() => undefined);
       if (channel) return channel;

@@ -2,10 +2,12 @@ import assert from 'node:assert/strict';
 import { chmodSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, type TestContext, test } from 'node:test';
+import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
 import { startSshServer } from '@tovrel/testing/network/sshServer.ts';
 import { openSshTab, type SshTab } from '@tovrel/testing/network/sshTab.ts';
 import { startSwitchServer } from '@tovrel/testing/network/switchServer.ts';
 import { startTcpRelay } from '@tovrel/testing/network/tcpRelay.ts';
+import { until } from '@tovrel/testing/openShellTab.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 import { SSHBackend } from '../SSHBackend.ts';
 import { SshSession } from '../SshSession.ts';
@@ -90,6 +92,31 @@ for (const prompt of ['sw1#', 'RP/0/RP0/CPU0:ios#', '<HUAWEI>', '(Cisco Controll
     assert.doesNotMatch(tab.output(), /eval|retrying/);
   });
 }
+
+test('a router that ends the connection with its second channel is asked for none by the next login', async (t) => {
+  const device = await startSwitchServer(t, server, { isStrict: true });
+  const service = createTerminalService({ backends: { ssh: backend } });
+  t.after(() => service.kill('router'));
+  const { host, port, password } = device;
+  await service.createTerminal({
+    ...{ type: 'ssh', id: 'router', title: 'router', cols: 80, rows: 24 },
+    ...{ host, port, username: 'alice', authMethod: 'password', password },
+  });
+  await until(() => service.getTerminalById('router')?.runtimeState === 'ready');
+  assert.equal(device.logins, 2);
+  assert.equal(await service.execOnTerminal('router', 'uname'), null);
+  await assert.rejects(backend.listDirectory('router', '/'), /^Error: This device has no files\.$/);
+  const { stdoutDelta } = await service.runCommandAndWait('router', 'show clock');
+  assert.equal(stdoutDelta, '12:00:00.123 UTC');
+
+  const preset = await openSshTab(t, backend, device, { algorithmsPreset: 'cisco' });
+  await preset.until(/sw1#/);
+  assert.equal(await backend.getSystemInfo(preset.id), undefined);
+  assert.equal(await backend.execOnSession(preset.id, 'uname'), null);
+  backend.write(preset.id, 'show clock\r');
+  await preset.until(/UTC/);
+  assert.deepEqual(preset.exits, []);
+});
 
 test('Backspace takes a whole letter from a program that reads a line', async (t) => {
   const tab = await openSshTab(t, backend, server);

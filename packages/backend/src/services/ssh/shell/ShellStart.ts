@@ -176,6 +176,7 @@ export class ShellStart {
     }
     // Before any output, by which the tab learns of it: none may follow.
     session.initializationState = 'ready';
+    session.remoteOs ??= 'unix';
     session.isPosixShell = isPosixShell(greeting);
     session.hasShellIntegration ??= hasHooks(greeting);
     // A prompt may have been shown behind what the start files have asked.
