@@ -133,6 +133,25 @@ test('keeps the interval within bounds', (t) => {
   }
 });
 
+test('a machine that is none of the known ones is asked what it is until it has answered, and never again', async (t) => {
+  t.mock.timers.enable({ apis: ['setInterval'] });
+  const answers = [null, { stdout: "% Invalid input detected at '^' marker.", stderr: '' }];
+  const machine = new MonitoredMachine(
+    async () => answers.shift() ?? assert.fail('It has been asked again.'),
+  );
+  machine.openTab('a');
+  const monitor = new ResourceMonitorService(machine);
+  t.after(() => monitor.stopAll());
+  const errors: unknown[] = [];
+  monitor.setPublisher((_channel, { error }) => errors.push(error));
+  monitor.start('a', 'window:1', 1000);
+  for (let sample = 0; sample < 4; sample++) {
+    await nextTurn();
+    t.mock.timers.tick(1000);
+  }
+  assert.deepEqual(errors, Array(4).fill('Unsupported monitor platform'));
+});
+
 test('finds out which platform a tab stands on', async () => {
   const platform = (name: string) => ({ systemInfo: { ...SYSTEM_INFO, platform: name } });
   const banner = 'Microsoft Windows [Version 10.0.19045.1]';

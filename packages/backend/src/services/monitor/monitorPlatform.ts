@@ -40,17 +40,17 @@ export function reportedPlatform({ platform, os }: TerminalSystemInfo): MonitorP
   return normalizePlatform(platform || os);
 }
 
-/** The platform behind a tab, remembered in the session once it is known. */
+/** The platform behind a tab. Its machine is asked until it has answered, and a device may log each question. */
 export async function resolveTargetPlatform(
   terminals: MonitoredTerminals,
   terminal: TerminalRecord,
   session: MonitorSession | undefined,
 ): Promise<MonitorPlatform> {
-  const cached = session?.targetPlatform;
-  if (cached && cached !== 'unknown') return cached;
-  const platform = knownPlatform(terminal) ?? (await detectPlatform(terminals, terminal.id));
+  const known = knownPlatform(terminal) ?? session?.targetPlatform;
+  if (known) return known;
+  const platform = await detectPlatform(terminals, terminal.id);
   if (session) session.targetPlatform = platform;
-  return platform;
+  return platform ?? 'unknown';
 }
 
 function knownPlatform({ type, systemInfo, remoteOs }: TerminalRecord): MonitorPlatform | undefined {
@@ -60,7 +60,10 @@ function knownPlatform({ type, systemInfo, remoteOs }: TerminalRecord): MonitorP
   return remoteOs === 'windows' ? 'windows' : undefined;
 }
 
-async function detectPlatform(terminals: MonitoredTerminals, terminalId: string): Promise<MonitorPlatform> {
+async function detectPlatform(
+  terminals: MonitoredTerminals,
+  terminalId: string,
+): Promise<MonitorPlatform | undefined> {
   const output = await terminals.execOnTerminal(terminalId, DETECTION_COMMAND, DETECTION_TIMEOUT_MS);
-  return normalizePlatform(output ? `${output.stdout}\n${output.stderr}` : '');
+  return output ? normalizePlatform(`${output.stdout}\n${output.stderr}`) : undefined;
 }
