@@ -136,9 +136,10 @@ test('keeps the interval within bounds', (t) => {
 test('a machine that is none of the known ones is asked what it is until it has answered, and never again', async (t) => {
   t.mock.timers.enable({ apis: ['setInterval'] });
   const answers = [null, { stdout: "% Invalid input detected at '^' marker.", stderr: '' }];
-  const machine = new MonitoredMachine(
-    async () => answers.shift() ?? assert.fail('It has been asked again.'),
-  );
+  const machine = new MonitoredMachine(async () => {
+    assert.ok(answers.length > 0, 'It has been asked again.');
+    return answers.shift() ?? null;
+  });
   machine.openTab('a');
   const monitor = new ResourceMonitorService(machine);
   t.after(() => monitor.stopAll());
@@ -149,7 +150,8 @@ test('a machine that is none of the known ones is asked what it is until it has 
     await nextTurn();
     t.mock.timers.tick(1000);
   }
-  assert.deepEqual(errors, Array(4).fill('Unsupported monitor platform'));
+  assert.deepEqual([...new Set(errors)], ['Unsupported monitor platform']);
+  assert.deepEqual(answers, []);
 });
 
 test('finds out which platform a tab stands on', async () => {

@@ -119,8 +119,8 @@ async function openTab(session: SshSession, client: Client, context: SshContext)
   session.emit(CLEAR_SCREEN);
   session.report('success', 'Connection established.');
   session.report('step', 'Setting up port forwards...');
-  await setupPortForwards(session, client, config.tunnels ?? []).catch((error) => {
-    session.report('failure', `Port forward failed: ${messageOf(error)}`);
+  await setupPortForwards(session, client, config.tunnels ?? [], (failure) => {
+    session.report('failure', `Port forward failed: ${failure}`);
   });
   if (session.hasEnded) return;
 

@@ -135,23 +135,31 @@ async function untilFree(port: number): Promise<void> {
   }
 }
 
-test('a forward that cannot be opened is told and keeps nobody from the shell', async (t) => {
+test('a forward whose port is held is told, keeps nobody waiting, and opens once the port is free', async (t) => {
   const echo = await startTarget((socket) => socket.pipe(socket));
   t.after(() => echo.close());
-  const [port, later] = await Promise.all([findFreePort(), findFreePort()]);
+  const [local, remote, other] = await Promise.all([findFreePort(), findFreePort(), findFreePort()]);
+  const holders = [local, remote].map((port) => createServer().listen(port, '127.0.0.1'));
+  await Promise.all(holders.map((holder) => once(holder, 'listening')));
+  const target = { targetAddress: '127.0.0.1', targetPort: echo.port };
   const tab = await openSshTab(t, backend, server, {
     tunnels: [
-      { type: 'Local', port, targetPort: echo.port },
-      { type: 'Local', port, targetPort: echo.port },
-      { type: 'Local', port: later, targetPort: echo.port },
+      { type: 'Remote', name: 'webhook', port: remote, ...target },
+      { type: 'Local', port: local, ...target },
+      { type: 'Local', port: other, ...target },
     ],
   });
-  const told = await tab.until(/✘ Port forward failed: .*EADDRINUSE.*korvash_precmd/s);
-  assert.match(told, new RegExp(`Not opened either: ${later}`));
-  const socket = await connectTo(port);
-  socket.write('still here');
-  assert.equal(String(await readBytes(socket, 10)), 'still here');
-  await assert.rejects(connectTo(later), { code: 'ECONNREFUSED' });
+  await tab.until(/✘ Port forward failed: webhook: Unable to bind.*EADDRINUSE.*korvash_precmd/s);
+  const echoes = async (port: number) => {
+    const socket = await connectTo(port);
+    socket.write('still here');
+    return String(await readBytes(socket, 10));
+  };
+  assert.equal(await echoes(other), 'still here');
+  for (const holder of holders) holder.close();
+  for (const port of [local, remote]) {
+    while ((await echoes(port).catch(() => '')) !== 'still here') await pause(50);
+  }
 });
 
 test('the SOCKS5 server keeps early data in order and turns away what it does not serve', async (t) => {

@@ -4,6 +4,7 @@ import type { SshTunnelConfig } from '@tovrel/shared/terminals/connectionConfigs
 import { logger } from '@tovrel/shared/util/logger.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import type { Client, ClientChannel } from 'ssh2';
+import { waitWithSignal } from '../../../util/async/abort.ts';
 import { acceptSocks5Request, SOCKS5_REPLY, turnAway } from './socks5Server.ts';
 import { openForwardChannel } from './sshTransport.ts';
 
@@ -23,26 +24,47 @@ interface RemoteForward {
   tunnel: SshTunnelConfig;
 }
 
+/** A server may hold the port of a connection that has been lost until its system misses the client: on Linux after 2:11 h. */
+const HELD_PORT_MS = 135 * 60_000;
+const RETRY_BASE_MS = 1000;
+const RETRY_MAX_MS = 60_000;
+
 /**
- * Opens the forwards one after the other. The first that cannot be opened ends it, with a failure that names those after
- * it; the ones before stay open.
+ * Opens the forwards, and tells of each that cannot be opened. Those are tried again in the background, and keep nobody
+ * waiting.
  */
 export async function setupPortForwards(
   owner: ForwardOwner,
   client: Client,
   tunnels: readonly SshTunnelConfig[],
+  onFailure: (message: string) => void,
 ): Promise<void> {
   const remoteForwards: RemoteForward[] = [];
   if (tunnels.some(({ type }) => type === 'Remote')) serveRemoteForwards(client, remoteForwards);
 
-  for (const [index, tunnel] of tunnels.entries()) {
+  for (const tunnel of tunnels) {
+    const open = () => openForward(owner, client, tunnel, remoteForwards);
     try {
-      await openForward(owner, client, tunnel, remoteForwards);
+      await open();
     } catch (error) {
-      const others = tunnels.slice(index + 1).map(({ name, port }) => name || port);
-      if (others.length === 0) throw error;
-      throw new Error(`${messageOf(error)}. Not opened either: ${others.join(', ')}`, { cause: error });
+      onFailure(`${tunnel.name || tunnel.port}: ${messageOf(error)}. It is tried again.`);
+      if (!owner.resources.disposed) void openLater(owner, open);
     }
+  }
+}
+
+async function openLater(owner: ForwardOwner, open: () => Promise<void>): Promise<void> {
+  const ended = new AbortController();
+  owner.resources.defer(() => ended.abort());
+  const lastMs = performance.now() + HELD_PORT_MS;
+  for (let ms = RETRY_BASE_MS; performance.now() < lastMs; ms = Math.min(2 * ms, RETRY_MAX_MS)) {
+    await waitWithSignal(ms, ended.signal).catch(() => {});
+    if (ended.signal.aborted) return;
+    const isOpen = await open().then(
+      () => true,
+      () => false,
+    );
+    if (isOpen) return;
   }
 }
 
@@ -59,6 +81,7 @@ async function openForward(
     await listen(owner, host, tunnel.port, (socket) => forwardDynamic(client, socket));
   } else if (tunnel.type === 'Remote') {
     const port = await requestRemoteForward(client, host, tunnel.port);
+    if (owner.resources.disposed) return;
     remoteForwards.push({ host, port, tunnel });
     // The server stops listening with the connection; asking it first frees the port at once.
     owner.resources.defer(() => client.unforwardIn(host, port));
@@ -78,12 +101,14 @@ async function listen(
     socket.on('error', () => {});
     serve(socket).catch(() => socket.destroy());
   });
-  owner.resources.defer(() => {
-    server.close();
-    for (const socket of sockets) socket.destroySoon();
-  });
   server.listen(port, host);
   await once(server, 'listening');
+  const close = () => {
+    server.close();
+    for (const socket of sockets) socket.destroySoon();
+  };
+  if (owner.resources.disposed) return close();
+  owner.resources.defer(close);
   // A machine out of file handles refuses single connections, not the forward.
   server.on('error', (error) => log.warn(`The forward on port ${port}: ${error.message}`));
 }
