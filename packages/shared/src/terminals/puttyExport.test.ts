@@ -45,6 +45,13 @@ test('an export gives its SSH sessions in their first order', () => {
   ]);
 });
 
+test('the name of a session keeps its umlauts', () => {
+  for (const name of ['B%FCro%201', 'B%C3%BCro%201']) {
+    const session = `[HKEY_CURRENT_USER\\Software\\SimonTatham\\PuTTY\\Sessions\\${name}]\n"HostName"="db"`;
+    assert.equal(importPuttyReg(session)[0]?.name, 'Büro 1');
+  }
+});
+
 test("a host's name may hold the user's", () => {
   const session = String.raw`[HKEY_CURRENT_USER\Software\SimonTatham\PuTTY\Sessions\web]`;
   const addressOf = (values: string) => {

@@ -7,9 +7,12 @@ export type PuttySessions = Map<string, Map<string, string | number>>;
 const SESSION_HEADER = /^\[.*\\Software\\SimonTatham\\PuTTY\\Sessions\\(.+)\]$/i;
 const VALUE_LINE = /^"([^"]+)"=(?:"([^"]*)"|dword:([0-9a-fA-F]+))$/;
 
+/** The system's code page, which no export names: most often it is the western one. */
+const CODE_PAGE = new TextDecoder('windows-1252');
+
 /**
  * The text of an export file. The registry editor writes UTF-16 with a byte-order mark, and its older format in the
- * system's code page, which the file does not name: most often it is the western one.
+ * system's code page.
  */
 export function decodeRegistryExport(bytes: Uint8Array): string {
   const [first, second] = bytes;
@@ -18,7 +21,7 @@ export function decodeRegistryExport(bytes: Uint8Array): string {
   try {
     return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
   } catch {
-    return new TextDecoder('windows-1252').decode(bytes);
+    return CODE_PAGE.decode(bytes);
   }
 }
 
@@ -87,8 +90,8 @@ export function withUniqueId<Entry extends { id: string }>(
 
 function decodeSessionName(key: string): string {
   const name = key.slice(key.lastIndexOf('\\') + 1);
-  // PuTTY escapes the bytes of the system's code page, which need not be UTF-8.
-  return percentDecoded(name) ?? name;
+  const byte = (_: string, digits: string) => CODE_PAGE.decode(Uint8Array.of(Number.parseInt(digits, 16)));
+  return percentDecoded(name) ?? name.replace(/%([0-9a-f]{2})/gi, byte);
 }
 
 function regUnquote(text: string): string {
