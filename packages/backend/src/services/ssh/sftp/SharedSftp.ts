@@ -1,3 +1,4 @@
+import { EventEmitter } from 'node:events';
 import { Listeners } from '@tovrel/shared/util/Listeners.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import type { Client, SFTPWrapper } from 'ssh2';
@@ -17,6 +18,7 @@ const NOISY_START =
 export function openSftpChannel(client: Client, failure: string): Promise<SFTPWrapper> {
   return new Promise((resolve, reject) => {
     client.sftp((error, channel) => {
+      if (error) ignoreFurtherErrors(client);
       if (error && TEXT_AS_LENGTH.test(error.message))
         return reject(new Error(NOISY_START, { cause: error }));
       if (!channel) return reject(error ?? new Error(failure));
@@ -25,6 +27,22 @@ export function openSftpChannel(client: Client, failure: string): Promise<SFTPWr
       resolve(channel);
     });
   });
+}
+
+/**
+ * The library stops listening to a channel that begins with anything but an answer, and then ends the whole connection over
+ * whatever else comes there.
+ */
+function ignoreFurtherErrors(client: Client): void {
+  const channels: ChannelList | undefined = Reflect.get(client, '_chanMgr');
+  channels?.iterate((_id, channel) => {
+    if (channel instanceof EventEmitter) channel.on('error', () => {});
+  });
+}
+
+/** What the library knows of the channels of one connection. */
+interface ChannelList {
+  iterate(visit: (id: number, channel: unknown) => void): void;
 }
 
 interface SftpServer {
