@@ -17,6 +17,7 @@ const TEST_PROGRAMS = {
   'nats-server': 'nats-server',
   openssl: 'openssl',
   prlimit: 'util-linux',
+  puttygen: 'putty-tools',
   prometheus: 'prometheus',
   promtool: 'prometheus',
   ps: 'procps',

@@ -39,7 +39,8 @@ export class SshSession {
   /** Whether the user has typed something since the last line feed of the start files. */
   isAnswering = false;
   refusal = '';
-  hasAnswer = false;
+  /** A login that cannot even be tried fares no better the next time. */
+  outlook: SessionEnd | undefined = 'refused';
   /** Whether the shell reports the end of its commands; unknown until it is ready. */
   hasShellIntegration: boolean | undefined;
   isPosixShell: boolean | undefined;

@@ -46,6 +46,23 @@ test('keys in the PKCS8 form log in, and a cipher that cannot be read is named',
   await tab.until(/✘ Failed to read private key: The passphrase does not open the key\./);
 });
 
+test("a key in PuTTY's own format leads to the command that converts it", async (t) => {
+  const server = await startSshServer();
+  t.after(() => server.close());
+  const privateKeyPath = join(dirname(server.keyPath), 'old key.ppk');
+  execFileSync('puttygen', [server.keyPath, '-O', 'private', '-o', privateKeyPath]);
+  const login = { authMethod: 'privateKey', privateKeyPath } as const;
+  const refused = await openSshTab(t, backend, server, login);
+  const [, command] =
+    /PuTTY's format\. Convert it: (.*?)\x1b/.exec(await refused.until(/Convert it: .*\r\n/)) ?? [];
+  execFileSync('sh', ['-c', command!]);
+  const converted = await openSshTab(t, backend, server, {
+    ...login,
+    privateKeyPath: privateKeyPath.replace('.ppk', '.key'),
+  });
+  await converted.until(/korvash_precmd/);
+});
+
 test('an address in brackets is that between them, also behind a jump host', async (t) => {
   const server = await startSshServer();
   t.after(() => server.close());
@@ -124,7 +141,7 @@ test('a hop without a port is reached at 22', async (t) => {
   await tab.until(/forward to target [\d.]+:22\.\.\./);
 });
 
-test('a wrong password is not tried again, be it of the host or of a proxy', async (t) => {
+test('a wrong password is not tried again, be it of the host or of a proxy, nor a key that cannot be read', async (t) => {
   const server = await startSshServer();
   const credentials = { username: 'carrier', password: 'right' };
   const proxies = [await startHttpProxy(credentials), await startSocksProxy(credentials)] as const;
@@ -135,7 +152,12 @@ test('a wrong password is not tried again, be it of the host or of a proxy', asy
     password,
     proxy: { ...credentials, type, host: '127.0.0.1', port, password: 'guess' },
   });
-  const logins = [{ password: 'guess' }, through('http', proxies[0]), through('socks5', proxies[1])];
+  const unreadable = { authMethod: 'privateKey', privateKey: 'no key' } as const;
+  const jumpHost = { host, port, username: 'alice', ...unreadable };
+  const logins = [
+    ...[{ password: 'guess' }, through('http', proxies[0]), through('socks5', proxies[1])],
+    ...[unreadable, { password, jumpHost }],
+  ];
   for (const [index, login] of logins.entries()) {
     const id = String(index);
     t.after(() => service.kill(id));

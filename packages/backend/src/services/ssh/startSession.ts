@@ -111,7 +111,7 @@ function fail(session: SshSession, what: string, error: unknown): void {
       : '';
   if (isOwnLogin) session.report('failure', session.refusal + wayOut);
   session.report('failure', `${what}: ${messageOf(error)}${isProxyLogin ? wayOut : ''}`);
-  session.end(-1, undefined, isRefused ? 'refused' : session.hasAnswer ? undefined : 'unreached');
+  session.end(-1, undefined, isRefused ? 'refused' : session.outlook);
 }
 
 async function openTab(session: SshSession, client: Client, context: SshContext): Promise<void> {

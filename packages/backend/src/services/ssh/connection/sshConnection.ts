@@ -4,6 +4,7 @@ import { logger } from '@tovrel/shared/util/logger.ts';
 import type ssh2 from 'ssh2';
 import type { Client, ConnectConfig } from 'ssh2';
 import { withTimeLimit } from '../../../util/async/withTimeLimit.ts';
+import type { SessionEnd } from '../../terminal/TerminalBackend.ts';
 import { SSH_KEEPALIVE_COUNT_MAX, type SshTiming } from '../sshTiming.ts';
 import { type KnownHosts, knownHostAddress } from './KnownHosts.ts';
 import { resolveSshAlgorithms } from './sshAlgorithms.ts';
@@ -27,8 +28,8 @@ export interface SshContext {
 export interface HopOwner {
   /** What to tell the user when the machine that is asked now does not let them in. */
   refusal: string;
-  /** Whether that machine has answered at all. */
-  hasAnswer: boolean;
+  /** How the session ends if that machine is the last one. */
+  outlook: SessionEnd | undefined;
 }
 
 /** How long a server may take over a polite goodbye before the connection is cut. */
@@ -65,7 +66,8 @@ export function connectHop(
   stream?: Duplex,
 ): Client {
   owner.refusal = describeRefusal(endpoint, credentials);
-  owner.hasAnswer = false;
+  // The library may not be able to read the key.
+  owner.outlook = 'refused';
   const client = new ssh2.Client();
   const address = knownHostAddress(endpoint);
   let firstKey: Buffer | undefined;
@@ -87,7 +89,7 @@ export function connectHop(
   });
   // The two sides have found no algorithms in common.
   client.on('error', ({ level }) => {
-    owner.hasAnswer ||= level === 'handshake';
+    if (level === 'handshake') owner.outlook = undefined;
   });
   client.connect({
     ...buildBaseConnectConfig(endpoint, timing, stream),
@@ -95,7 +97,7 @@ export function connectHop(
     tryKeyboard: credentials.password !== undefined,
     authHandler: offerCredentials(credentials),
     hostVerifier: (key: Buffer) => {
-      owner.hasAnswer = true;
+      owner.outlook = undefined;
       try {
         if (!knownHosts.check(address, key)) firstKey = key;
         return true;
@@ -105,6 +107,7 @@ export function connectHop(
       }
     },
   });
+  owner.outlook = 'unreached';
   // Keystrokes and requests are small, and each of them is waited for.
   client.setNoDelay(true);
   if (!stream) gatherWrites(Reflect.get(client, '_sock'));

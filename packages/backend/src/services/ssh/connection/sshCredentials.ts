@@ -3,11 +3,15 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { SshEndpointConfig } from '@tovrel/shared/terminals/connectionConfigs.ts';
 import type { AuthenticationType, AuthHandlerMiddleware, ConnectConfig } from 'ssh2';
+import { quotePosixWord } from '../../../util/text/quotePosixWord.ts';
 import { withoutPkcs8 } from './plainPrivateKey.ts';
 import { unlockPrivateKey } from './unlockPrivateKey.ts';
 
 /** What one hop shows the server to be let in. */
 export type SshCredentials = Pick<ConnectConfig, 'password' | 'privateKey' | 'passphrase'>;
+
+/** Of this format the library reads only RSA and DSA keys of the version before 2021. */
+const PUTTY_KEY = /^PuTTY-User-Key-File-(?!2: ssh-(?:rsa|dss)\b)/;
 
 /** The credentials of the hop's method. Fails when its key cannot be read. */
 export async function readCredentials(endpoint: SshEndpointConfig): Promise<SshCredentials> {
@@ -16,6 +20,11 @@ export async function readCredentials(endpoint: SshEndpointConfig): Promise<SshC
   const privateKey =
     endpoint.privateKey || (privateKeyPath && (await readFile(resolveHome(privateKeyPath), 'utf8')));
   if (!privateKey) return { privateKey };
+  if (PUTTY_KEY.test(privateKey)) {
+    const file = privateKeyPath || 'KEY.ppk';
+    const [from, to] = [file, `${file.replace(/\.ppk$/i, '')}.key`].map(quotePosixWord);
+    throw new Error(`The key is in PuTTY's format. Convert it: puttygen ${from} -O private-openssh -o ${to}`);
+  }
   const readable = withoutPkcs8(privateKey, passphrase);
   if (!passphrase) return { privateKey: readable };
   return { privateKey: await unlockPrivateKey(readable, passphrase), passphrase };

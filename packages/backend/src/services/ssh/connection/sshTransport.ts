@@ -35,6 +35,7 @@ export async function buildConnectSocketIfNeeded(
     dstHost: host,
     dstPort: port,
   };
+  owner.outlook = 'unreached';
   const socket = await (proxy.type === 'socks5' ? connectViaSocks5Proxy(route) : connectViaHttpProxy(route));
   if (owner.resources.disposed) {
     socket.destroy();
@@ -63,8 +64,8 @@ async function connectThroughJumpHost(
   owner.resources.defer(() => closeClient(client));
   await untilUsable(client);
   client.on('error', (error) => log.warn(`${label} ${error.message}`));
-  // From here on it is the next machine that has to.
-  owner.hasAnswer = false;
+  // From here on it is the next machine that has to answer.
+  owner.outlook = 'unreached';
   owner.report('success', `${label} Jump host ready. Requesting forward to target ${host}:${port}...`);
   try {
     const channel = await openForwardChannel(client, host, port);
