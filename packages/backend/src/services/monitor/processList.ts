@@ -5,8 +5,8 @@ import { asNumber, roundToTenth } from './looseValues.ts';
 /** How many processes a sample holds; the machine itself cuts its list. */
 export const MAX_TOP_PROCESSES = 16;
 
-/** By these words in a command line the sampler knows itself. */
-const COLUMNS = 'pid=,user=,state=,%cpu=,rss=,comm=,args=';
+/** By these words in a command line the sampler knows itself. On a Mac "comm" is the beginning of the program's path. */
+const COLUMNS = 'pid=,user=,state=,%cpu=,rss=,ucomm=,args=';
 
 /** The busiest processes; `sorting` is the option by which the machine's `ps` puts them first. */
 export function buildProcessCommand(sorting: string): string {
@@ -32,10 +32,10 @@ export const BUSYBOX_PROCESS_COMMAND = [
 
 /**
  * Pid, user, state, processor share, memory, name and command line. A name may hold blanks. Linux prints it in a
- * column of 15 letters, so that either padding follows it or, after a full column, mostly the program's path.
+ * column of 15 letters, macOS of 16, so that either padding follows it or, after a full column, mostly the program's path.
  */
 const PROCESS_LINE =
-  /^\s*(\d+)\s+(\S+)\s+(\S+)\s+([\d.]+)\s+(\d+)\s+(\S.{0,13}?(?=\s{2})|\S.{14}(?= \/)|\S+)(.*)$/;
+  /^\s*(\d+)\s+(\S+)\s+(\S+)\s+([\d.]+)\s+(\d+)\s+(\S.{0,14}?(?=\s{2})|\S.{14,15}(?= \/)|\S+)(.*)$/;
 
 export function parseUnixProcessOutput(text: string): MonitorProcessInfo[] {
   return text.split('\n').flatMap((line) => {

@@ -80,8 +80,8 @@ lo0        16384 <Link#1>                        900     0     900000      900  
 gif0*      1280  <Link#2>                          0     0          0        0     0          0     0
 en0        1500  <Link#6>    aa:bb:cc:dd:ee:ff  1000     0    5000000      800     0    3000000     0
 en0        1500  10.0.0/24   10.0.0.4           1000     -    5000000      800     -    3000000     -`),
-  ps: prints(`  501 ops              S     12.5  20480 /usr/libexec/log /usr/libexec/logd -v
-    1 root             Ss     0.1   1024 /sbin/launchd    /sbin/launchd`),
+  ps: prints(`  501 ops              S     12.5  20480 Google Chrome He /Applications/Google Chrome.app/Contents/MacOS/Helper --type=gpu
+    1 root             Ss     0.1   1024 launchd          /sbin/launchd`),
   'nvidia-smi': 'exit 9',
   lsof: prints('p501\ncsshd\nLops\nf4\nPTCP\nn*:22\nTST=LISTEN'),
 };
@@ -151,17 +151,17 @@ test('reads what the tools of macOS print', async (t) => {
     processes: [
       {
         pid: 501,
-        name: '/usr/libexec/log',
+        name: 'Google Chrome He',
         user: 'ops',
         cpuPercent: 12.5,
         memoryBytes: 20 * MIB,
-        command: '/usr/libexec/logd -v',
-        path: '/usr/libexec/logd',
+        command: '/Applications/Google Chrome.app/Contents/MacOS/Helper --type=gpu',
+        path: '/Applications/Google',
         state: 'S',
       },
       {
         pid: 1,
-        name: '/sbin/launchd',
+        name: 'launchd',
         user: 'root',
         cpuPercent: 0.1,
         memoryBytes: MIB,
