@@ -26,6 +26,9 @@ Object.assign(process.env, {
   TMPDIR: temporary,
   TOVREL_SECRETS_MASTER_KEY: 'secret-one',
   KORBACKEND_API_KEY: 'secret-two',
+  TERM_PROGRAM: 'Apple_Terminal',
+  TERM_SESSION_ID: 'w0t0p0',
+  TMUX: '/tmp/tmux-0/default,1,0',
 });
 delete process.env.ZDOTDIR;
 delete process.env.TERM;
@@ -92,6 +95,7 @@ for (const shell of ['bash', 'zsh']) {
 
     const environment = await tab.run('env');
     assert.doesNotMatch(environment, /secret-(one|two)/);
+    assert.doesNotMatch(environment, /^(?:TERM_|TMUX)/m);
     assert.match(environment, /^COLORTERM=truecolor\r$/m);
     backend.write(tab.id, 'exit 7\r');
     assert.equal(await tab.exit, 7);
