@@ -6,7 +6,7 @@ import { spawn } from '@lydell/node-pty';
 import type { ITerminalOptions, Terminal } from '@xterm/xterm';
 import { chromium, type JSHandle, type Page } from 'playwright-core';
 import { WebSocketServer } from 'ws';
-import { findBrowser } from '../apps/desktop/host/shell/chromium/findBrowser.ts';
+import { findBrowsers } from '../apps/desktop/host/shell/chromium/findBrowsers.ts';
 
 /** The emulator refuses to queue without end, so the shell is paused while so much is unparsed. */
 const PAUSE_ABOVE = 1_000_000;
@@ -50,7 +50,7 @@ export async function openBareTerminal(
   });
   await once(server.listen(0, '127.0.0.1'), 'listening');
   resources.defer(() => void server.close());
-  const browser = resources.use(await chromium.launch({ executablePath: findBrowser() }));
+  const browser = resources.use(await chromium.launch({ executablePath: findBrowsers()[0] }));
   const page = await browser.newPage({ viewport: { width: 1720, height: 880 } });
   await page.goto(`http://127.0.0.1:${(server.address() as AddressInfo).port}/`);
   const term = await page.evaluateHandle(

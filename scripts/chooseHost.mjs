@@ -1,6 +1,7 @@
 // Opens the desktop's window, or runs the headless server with "--server" and where there is no display. With "--dev"
 // the pages reload as they are edited.
-import { describeMissingBrowser, findBrowser } from '../apps/desktop/host/shell/chromium/findBrowser.ts';
+import { describeMissingBrowser } from '../apps/desktop/host/shell/chromium/describeMissingBrowser.ts';
+import { findBrowsers } from '../apps/desktop/host/shell/chromium/findBrowsers.ts';
 import { arePagesBuilt } from './builtPages.mjs';
 import { installPackages, run } from './machine.mjs';
 
@@ -12,7 +13,7 @@ if (process.argv.includes('--server')) {
   await import('../apps/korbackend/src/main.ts');
 } else if (hasDisplay) {
   if (
-    !findBrowser() &&
+    findBrowsers().length === 0 &&
     (TOVREL_BROWSER || !installPackages('the browser that draws the window', ['chromium']))
   ) {
     console.error(describeMissingBrowser());

@@ -47,8 +47,7 @@ export function installPackages(purpose, packages) {
   process.env.DEBIAN_FRONTEND ??= 'noninteractive';
   refreshPackageLists();
   const options = ['-y', '-qq', '--no-install-recommends', '-o', `DPkg::Lock::Timeout=${INSTALLER_WAIT_S}`];
-  run('apt-get', ['install', ...options, ...packages]);
-  return true;
+  return spawnSync('apt-get', ['install', ...options, ...packages], { stdio: 'inherit' }).status === 0;
 }
 
 /** Unlike an installation, this does not wait by itself. Old lists may do, so the installation has the last word. */

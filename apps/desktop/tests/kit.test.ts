@@ -6,7 +6,7 @@ import { after, type TestContext, test } from 'node:test';
 import { seriousViolations } from '@tovrel/testing/desktop/accessibility.ts';
 import { chromium, type Locator, type Page } from 'playwright-core';
 import { build, preview } from 'vite';
-import { findBrowser } from '../host/shell/chromium/findBrowser.ts';
+import { findBrowsers } from '../host/shell/chromium/findBrowsers.ts';
 
 const outDir = mkdtempSync(join(tmpdir(), 'tovrel-kit-'));
 const config = {
@@ -19,7 +19,7 @@ const config = {
 await build(config);
 const server = await preview(config);
 const browser = await chromium.launch({
-  executablePath: findBrowser(),
+  executablePath: findBrowsers()[0],
 });
 after(async () => {
   await browser.close();

@@ -1,7 +1,8 @@
 import { join } from 'node:path';
 import { APP_DIR } from './application.ts';
 import { ChromiumShell } from './chromium/ChromiumShell.ts';
-import { describeMissingBrowser, findBrowser } from './chromium/findBrowser.ts';
+import { describeMissingBrowser } from './chromium/describeMissingBrowser.ts';
+import { findBrowsers } from './chromium/findBrowsers.ts';
 import { builtPages, editedPages } from './chromium/pageSources.ts';
 import type { DesktopShell } from './DesktopShell.ts';
 import type { Instance } from './system/claimInstance.ts';
@@ -18,10 +19,10 @@ export async function createShell({
   instance,
   reloadsPages,
 }: ShellOptions): Promise<DesktopShell> {
-  const browserProgram = findBrowser();
-  if (!browserProgram) throw new Error(describeMissingBrowser());
+  const browsers = findBrowsers();
+  if (browsers.length === 0) throw new Error(describeMissingBrowser());
   const pages = reloadsPages
     ? await editedPages(join(APP_DIR, 'pages/vite.config.ts'))
     : builtPages(join(APP_DIR, 'dist/pages'));
-  return new ChromiumShell({ browserProgram, userDataDir, instance, pages });
+  return new ChromiumShell({ browsers, userDataDir, instance, pages });
 }

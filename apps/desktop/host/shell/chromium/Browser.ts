@@ -8,6 +8,7 @@ import { childEnvironment } from '@tovrel/backend/util/processes/childEnvironmen
 import { areLocalesInstalled, utf8Locale } from '@tovrel/backend/util/processes/utf8Locale.ts';
 import type { Rect } from '../DesktopShell.ts';
 import { DevToolsPipe } from './DevToolsPipe.ts';
+import { FORBIDS_DEBUGGING, PolicyError } from './PolicyError.ts';
 
 /** The browser of a host that was killed a moment ago may still hold the profile, and then a new one ends at once. */
 const LAUNCH_ATTEMPTS = 8;
@@ -17,6 +18,8 @@ const NO_START_CODES: readonly (number | null)[] = [1, null];
 /** How long the browser may take to write its profile and end. */
 const EXIT_LIMIT_MS = 3000;
 const KEPT_COMPLAINT_CHARS = 2000;
+/** It says so and goes on, with an empty window and deaf to the pipe. */
+const FORBIDDEN = /remote debugging is disallowed/i;
 
 const FLAGS = [
   '--no-first-run',
@@ -80,6 +83,7 @@ export class Browser {
     for (let attempt = 1; ; attempt++) {
       const browser = new Browser(options, environment, url);
       if (await browser.#answers()) return browser;
+      if (FORBIDDEN.test(browser.#complaints)) throw new PolicyError(options.program, FORBIDS_DEBUGGING);
       if (attempt === LAUNCH_ATTEMPTS || NO_START_CODES.includes(await browser.exited)) {
         throw new Error(`${options.program} ended without opening a window.\n${browser.#complaints}`.trim());
       }
@@ -104,12 +108,17 @@ export class Browser {
     this.pipe = new DevToolsPipe(commands as Writable, answers as Readable);
     const complain = (text: string) => {
       this.#complaints = (this.#complaints + text).slice(-KEPT_COMPLAINT_CHARS);
+      if (FORBIDDEN.test(text)) this.#child.kill();
     };
     stderr?.setEncoding('utf8').on('data', complain);
     this.#child.on('error', (error) => complain(error.message));
     this.exited = new Promise((resolve) =>
       this.#child.once('exit', resolve).once('error', () => resolve(null)),
     );
+    // One that does not listen to the pipe would outlive the host.
+    const kill = () => this.#child.kill('SIGKILL');
+    process.once('exit', kill);
+    void this.exited.then(() => process.off('exit', kill));
   }
 
   /** Has the running browser open another application window on `url`. */

@@ -1,8 +1,7 @@
-import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import type { PagePushChannel, PagePushes } from '@tovrel/shared/desktop/channels.ts';
 import { encodeHostFrame } from '@tovrel/shared/desktop/hostFrames.ts';
 import { isWebAddress } from '@tovrel/shared/desktop/pagePolicy.ts';
-import { luminance } from '@tovrel/shared/themes/colors.ts';
 import { Listeners } from '@tovrel/shared/util/Listeners.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
 import type {
@@ -19,11 +18,12 @@ import { openWithSystem } from '../system/openWithSystem.ts';
 import { SystemSleepBlocker } from '../system/SystemSleepBlocker.ts';
 import { watchPower } from '../system/watchPower.ts';
 import { askSavePath } from './askSavePath.ts';
-import { Browser } from './Browser.ts';
+import type { Browser } from './Browser.ts';
 import { ChromiumPage } from './ChromiumPage.ts';
 import { ChromiumWindow } from './ChromiumWindow.ts';
 import { changedMetrics } from './displays.ts';
-import { OPENING_PATH, PAGE_HOST, PAGE_ORIGIN, PageServer } from './PageServer.ts';
+import { type OpenedBrowser, openBrowser } from './openBrowser.ts';
+import { OPENING_PATH, PAGE_ORIGIN, PageServer } from './PageServer.ts';
 import type { PageSource } from './pageSources.ts';
 import { WindowTargets } from './WindowTargets.ts';
 
@@ -31,6 +31,8 @@ const log = logger('Main');
 
 /** How often windows and displays are measured; the browser tells of no change of either. */
 const MEASURE_INTERVAL_MS = 5000;
+/** Longer than a browser takes that ends in order. */
+const CLOSE_LIMIT_MS = 5000;
 
 interface Turn {
   to: ChromiumWindow;
@@ -39,7 +41,8 @@ interface Turn {
 type Handler = (page: ShellPage, ...args: never[]) => unknown;
 
 export interface ChromiumShellOptions {
-  browserProgram: string;
+  /** Programs, best first. */
+  browsers: readonly string[];
   userDataDir: string;
   instance: Instance;
   pages: PageSource;
@@ -62,7 +65,7 @@ export class ChromiumShell implements DesktopShell {
   /** By page id. A window that has closed stays until the last message of its page is handled. */
   readonly #windows = new Map<number, ChromiumWindow>();
   readonly #handlers = new Map<string, Handler>();
-  #browser: Promise<Browser> | undefined;
+  #opened: Promise<OpenedBrowser> | undefined;
   #displays: Display[] = [];
   #lastPageId = 0;
   /** Where the user works, made anew whenever they turn to a window. */
@@ -109,8 +112,9 @@ export class ChromiumShell implements DesktopShell {
   }
 
   async quit(exitCode = 0): Promise<never> {
-    // A browser that has failed to start was reported then.
-    await this.#browser?.then((browser) => browser.close()).catch(() => {});
+    // A browser that has failed to start was reported then, and one that hangs ends with this process.
+    const closing = this.#opened?.then(({ browser }) => browser.close()).catch(() => {});
+    await Promise.race([closing, delay(CLOSE_LIMIT_MS)]);
     this.quitting.notify();
     process.exit(exitCode);
   }
@@ -123,13 +127,10 @@ export class ChromiumShell implements DesktopShell {
       background: options.scheme.background,
     });
     const url = `${PAGE_ORIGIN}${OPENING_PATH}${options.kind}?${query}`;
-    const running = this.#browser;
-    this.#browser ??= this.#launch(url, options);
-    const [targetId, { pipe }] = await Promise.all([
-      this.#targets.expect(url),
-      this.#browser,
-      running?.then((browser) => browser.openWindow(url)),
-    ]);
+    const isFurther = this.#opened !== undefined;
+    this.#opened ??= this.#openFirst(url, options);
+    const { browser, targetId: firstTargetId } = await this.#opened;
+    const targetId = isFurther ? await this.#openFurther(browser, url) : firstTargetId;
     // The browser gives the focus to each new window, which drops all keys until it is drawn. Asked for just before that,
     // it is back at once.
     if (this.#turn) log.inBackground('Keeping the focus', this.#turn.to.keepFocus());
@@ -137,10 +138,10 @@ export class ChromiumShell implements DesktopShell {
       answer: (...request) => this.#answer(...request),
       offerDownload: (json) => this.#server.offerDownload(json),
     });
-    const window = new ChromiumWindow(pipe, targetId, page, options);
+    const window = new ChromiumWindow(browser.pipe, targetId, page, options);
     this.#windows.set(id, window);
     this.#askedDuring.set(window, turn);
-    await window.open(running !== undefined);
+    await window.open(isFurther);
     return window;
   }
 
@@ -181,34 +182,24 @@ export class ChromiumShell implements DesktopShell {
     this.#turn = { to: window };
   }
 
-  async #launch(url: string, { scheme, lastBounds }: WindowOptions): Promise<Browser> {
-    const { browserProgram: program, userDataDir } = this.#options;
-    const profileDir = join(userDataDir, 'browser');
-    const opensDark = luminance(scheme.background) < 0.5;
-    const browser = await Browser.launch(
-      { program, profileDir, hostName: PAGE_HOST, port: this.#server.port, opensDark, lastBounds },
-      url,
-    );
-    const { pipe } = browser;
-    void browser.exited.then(() => {
+  async #openFurther(browser: Browser, url: string): Promise<string> {
+    const [targetId] = await Promise.all([this.#targets.expect(url), browser.openWindow(url)]);
+    return targetId;
+  }
+
+  async #openFirst(url: string, options: WindowOptions): Promise<OpenedBrowser> {
+    const { browsers, userDataDir } = this.#options;
+    const surroundings = { browsers, userDataDir, server: this.#server, targets: this.#targets };
+    const opened = await openBrowser(surroundings, url, options);
+    void opened.browser.exited.then(() => {
       for (const window of this.windows()) this.#end(window);
     });
-    // Over the pipe, and never in an address or an argument, where the machine's other users could read it.
-    const cookie = { ...this.#server.cookie, url: PAGE_ORIGIN, httpOnly: true, sameSite: 'Strict' };
-    await Promise.all([
-      pipe.call('Storage.setCookies', { cookies: [cookie] }),
-      pipe.call('Browser.grantPermissions', {
-        origin: PAGE_ORIGIN,
-        permissions: ['clipboardReadWrite', 'clipboardSanitizedWrite'],
-      }),
-      this.#targets.watch(pipe),
-    ]);
     setInterval(
       () => log.inBackground('Measuring the windows', this.#measure()),
       MEASURE_INTERVAL_MS,
     ).unref();
     watchPower((event) => this.power.notify(event));
-    return browser;
+    return opened;
   }
 
   async #measure(): Promise<void> {
