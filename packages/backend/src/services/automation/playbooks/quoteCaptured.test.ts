@@ -1,7 +1,10 @@
 import assert from 'node:assert/strict';
+import { spawnSync } from 'node:child_process';
 import { test } from 'node:test';
+import { lacks } from '@tovrel/testing/lacks.ts';
 import { judgeLine } from '../../../command-policy/judgeLine.ts';
 import { quoteCaptured } from './quoteCaptured.ts';
+import { TargetVariables } from './TargetVariables.ts';
 
 /** In each of these, "@" comes to a shell once more, behind the quotes of the first. */
 const READ_AGAIN = [
@@ -105,4 +108,48 @@ test('a captured value is refused where no quoting holds', () => {
   for (const before of ['iex "a ', 'cmd /c "a ', 'powershell -NoProfile -Command "a ']) {
     assert.equal(quoteCaptured('a;b', before, 'powershell'), undefined, before);
   }
+});
+
+/** In each of these, a captured value stands for itself, with all that is written around it. */
+const POWERSHELL_TEXTS: [command: string, before: string, after: string][] = [
+  ['{{v}}', '', ''],
+  ['{{v}}\\x', '', '\\x'],
+  ['C:\\a\\{{v}}', 'C:\\a\\', ''],
+  ['C:\\a\\{{v}}\\x.log', 'C:\\a\\', '\\x.log'],
+  ['{{v}}.log', '', '.log'],
+  ['{{v}}{{n}}', '', '5'],
+  ["'{{v}}'", '', ''],
+  ['"{{v}} and $(1)"', '', ' and 1'],
+  ['({{v}})', '', ''],
+];
+const CAPTURED = [
+  'Running',
+  'Get-Process',
+  '',
+  'C:\\my data',
+  '-Recurse',
+  "it's “so” ’ü’ 😀",
+  '$(1+1) `n "x" {a;b|c&d} @(1),<#',
+  '1500',
+];
+
+test('PowerShell takes a captured value as what it is, wherever it stands in a word', {
+  skip: lacks('pwsh'),
+}, () => {
+  const fill = (command: string, value: string) => {
+    const variables = new TargetVariables({ n: '5' }, 'powershell');
+    variables.capture('v', value);
+    return variables.fill(command);
+  };
+  const cases = POWERSHELL_TEXTS.flatMap((text) => CAPTURED.map((value) => [text, value] as const));
+  const script = [
+    '[Console]::OutputEncoding = [Text.UTF8Encoding]::new()',
+    'function f { $args -join "|" }',
+    ...cases.map(([[command], value]) => fill(`f ${command}`, value)),
+    fill('if ({{v}} -eq "Running") { "equal" }', 'Running'),
+  ];
+  const encoded = Buffer.from(script.join('\n'), 'utf16le').toString('base64');
+  const { stdout } = spawnSync('pwsh', ['-NoProfile', '-EncodedCommand', encoded], { encoding: 'utf8' });
+  const expected = cases.map(([[, before, after], value]) => before + value + after);
+  assert.deepEqual(stdout.split('\n'), [...expected, 'equal', '']);
 });

@@ -9,11 +9,16 @@ import type { ShellKind } from '../targets/RunTab.ts';
 
 /** Not with "=" in front: zsh reads "=ls" as the path of that program. */
 const PLAIN = /^(?!=)[\w.,:/@%+=-]*$/;
+/** In PowerShell any other word at the start of an expression is a command that runs. */
+const NUMBER = /^-?\d+(?:\.\d+)?$/;
 /** Keys that a terminal acts on before any shell sees a quote. */
 const CONTROL_CHARACTER = /[\x00-\x09\x0b-\x1f\x7f]/;
 /** PowerShell, or the old interpreter, reads the text of these once more, and by then the quotes of this one are gone. */
 const READS_ITS_WORDS = /(?:^|[^\w.-])(?:iex|invoke-expression|cmd(?:\.exe)?)\s/i;
 const READS_ITS_OPTION = /(?:^|[^\w.-])(?:pwsh|powershell(?:\.exe)?)\s(?:.*\s)?-(?:\w*c|command)\b\s*\S*$/is;
+
+/** What follows a closing quote there is another word, or a member of the text, unless it is one of these. */
+const POWERSHELL_WORD_END = /^(?:[\s;|&()},<>\]]|\{(?!\{)|$)/;
 
 /** "unknown" is any place with rules of its own: a here-document, backticks, a comment, an expansion, `sh -c`. */
 type Place = 'bare' | 'single' | 'double' | 'unknown';
@@ -25,13 +30,17 @@ export function quoteCaptured(
   shell: ShellKind,
   after = '',
 ): string | undefined {
-  if (PLAIN.test(value)) return value;
+  const isPlain = PLAIN.test(value);
+  if (isPlain && (shell !== 'powershell' || NUMBER.test(value))) return value;
   if (CONTROL_CHARACTER.test(value) || (shell !== 'posix' && value.includes('\n'))) return undefined;
   if (shell === 'cmd') return quoteForCmd(value, before);
   if (shell === 'posix' && hasCommandInSubscript(`${before.split(/\s/).at(-1)}${value}`)) return undefined;
   const place = findPlace(before, shell);
-  if (place === 'unknown') return undefined;
+  if (place === 'unknown') return isPlain ? value : undefined;
   if (shell === 'posix' && reachesShell(before, after)) return undefined;
+  if (shell === 'powershell' && place === 'bare' && !POWERSHELL_WORD_END.test(after)) {
+    return value.replace(/[^\p{L}\p{N}\\/:._]/gu, '`$&');
+  }
   const word = shell === 'posix' ? quoteUnixWord(value) : quotePowerShellString(value);
   if (place === 'bare') return word;
   if (place === 'single') return word.slice(1, -1);
