@@ -61,11 +61,12 @@ export class CmdSession implements WindowsSession {
   /** Runs a line that tells where it has ended, which the tab does not show. */
   async #runAndFollow(line: string, options: RunOptions): Promise<CommandResult> {
     let held = '';
-    const onOutput = ({ stream, text }: OutputPiece) => {
-      const output = stream === 'stdout' ? held + text : text;
-      const end = stream === 'stdout' ? findReport(output) : output.length;
-      this.#show({ stream, text: output.slice(0, end) });
-      if (stream === 'stdout') held = output.slice(end);
+    const onOutput = (piece: OutputPiece) => {
+      if (piece.stream === 'stderr') return this.#show(piece);
+      const output = held + piece.text;
+      const end = findReport(output);
+      held = output.slice(end);
+      this.#show({ ...piece, text: output.slice(0, end) });
     };
     const result = await this.#runOnce(reportingLine(line), { ...options, onOutput });
     const report = readReport(held);

@@ -7,10 +7,14 @@ export type LoginScheme = 'Basic' | 'NTLM' | 'Kerberos';
 
 const WHERE = 'under Connections → WinRM, then open the tab again.';
 /** By what a host offers, the best first. "Negotiate" leads to either of the first two. */
-const SCHEMES: readonly (readonly [scheme: LoginScheme, offer: RegExp])[] = [
-  ['NTLM', /\b(?:Negotiate|NTLM)\b/i],
-  ['Kerberos', /\b(?:Negotiate|Kerberos)\b/i],
-  ['Basic', /\bBasic\b/i],
+const SCHEMES: readonly { scheme: LoginScheme; offer: RegExp; advice: string }[] = [
+  { scheme: 'NTLM', offer: /\b(?:Negotiate|NTLM)\b/i, advice: 'choose NTLM' },
+  {
+    scheme: 'Kerberos',
+    offer: /\b(?:Negotiate|Kerberos)\b/i,
+    advice: 'choose Kerberos, which needs HTTPS and a ticket,',
+  },
+  { scheme: 'Basic', offer: /\bBasic\b/i, advice: 'choose Basic' },
 ];
 
 /** The host does not let the user in. To try again would only count as one more wrong password. */
@@ -18,12 +22,13 @@ export class LoginRefusal extends Error {}
 
 /** Reads the "WWW-Authenticate" header of a host that has refused a login: the password is wrong only if it was looked at. */
 export function explainRefusal({ host, username }: Login, asked: LoginScheme, offers = ''): LoginRefusal {
-  const offered = SCHEMES.filter(([, offer]) => offer.test(offers)).map(([scheme]) => scheme);
-  if (asked === 'Basic' && offered.includes(asked)) return refusePassword({ host, username });
-  const other = offered.find((scheme) => scheme !== asked);
-  return new LoginRefusal(
-    `${host} takes no ${asked} login${other ? `; choose ${other} ${WHERE}` : `. It offers ${offers || 'none at all'}.`}`,
-  );
+  const offered = SCHEMES.filter(({ offer }) => offer.test(offers));
+  if (asked === 'Basic' && offered.some(({ scheme }) => scheme === asked)) {
+    return refusePassword({ host, username });
+  }
+  const other = offered.find(({ scheme }) => scheme !== asked);
+  const wayOut = other ? `; ${other.advice} ${WHERE}` : `. It offers ${offers || 'none at all'}.`;
+  return new LoginRefusal(`${host} takes no ${asked} login${wayOut}`);
 }
 
 export function refusePassword({ host, username }: Login): LoginRefusal {

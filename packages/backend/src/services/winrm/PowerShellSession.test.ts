@@ -42,6 +42,7 @@ const COMMANDS: [command: string, exitCode: number, stdout: string | RegExp, std
     0,
     /\nName +Size\n-+ +-+\na +1\nb *\n/,
   ],
+  ['function f { "log" | Out-Host; 5 }; $x = f; "x is $x"', 0, 'log\nx is 5\n'],
   ['"x" * 200; 1..50 -join " " | Select-Object Length', 0, /^x{200}\n\nLength\n/],
 
   ['using namespace System.IO; [Path]::GetFileName("/a/b")', 0, 'b\n'],

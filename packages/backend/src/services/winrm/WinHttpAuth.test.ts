@@ -5,6 +5,7 @@ import { createServer as createHttpsServer } from 'node:https';
 import { type AddressInfo, connect, type Server } from 'node:net';
 import { type TestContext, test } from 'node:test';
 import { createServer as createTlsServer, getCACertificates, setDefaultCACertificates } from 'node:tls';
+import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
 import { lacks } from '@tovrel/testing/lacks.ts';
 import { createCertificate } from '@tovrel/testing/network/createCertificate.ts';
 import { startTcpRelay } from '@tovrel/testing/network/tcpRelay.ts';
@@ -64,8 +65,10 @@ test('a login lasts as long as its connection, and requests that overlap have on
   await pings(3);
   assert.equal(relay.accepted, 3);
   relay.cut();
-  await assert.rejects(transport.ping());
+  // The loss shows once it has been heard of here.
+  await waitFor('a new login', () => transport.ping().catch((error: Error) => LET_IN.test(error.message)));
   await pings(3);
+  assert.equal(relay.accepted, 6);
 });
 
 async function listen(t: TestContext, server: Server): Promise<number> {

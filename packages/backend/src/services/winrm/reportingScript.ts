@@ -24,7 +24,16 @@ export function reportingScript(command: string, { directory, width }: ScriptPla
     Set-Location -LiteralPath ${quotePowerShellString(directory)} -ErrorAction Stop
   }`
     : '';
-  return `try {
+  // "Out-Host" writes to the window of a runspace, and this one has none.
+  return `function global:Out-Host {
+  begin {
+    $lines = { Out-String -Stream -Width ${width} | Write-Host }.GetSteppablePipeline()
+    $lines.Begin($true)
+  }
+  process { $lines.Process($_) }
+  end { $lines.End() }
+}
+try {
   ${goBack}
   $global:__korvash_ok = $true
   $global:LASTEXITCODE = 0
