@@ -50,6 +50,7 @@ test("the pages' port gives nothing without the cookie, to another host name or 
     assert.deepEqual(await statuses({ ...own, ...stranger }), [403, 403, 403], JSON.stringify(stranger));
   assert.deepEqual(await statuses({ host: own.host, cookie: own.cookie }), [200, 403, 403]);
   assert.equal(await ask('GET', '/opening/../index.html', { host: own.host }), 403);
+  assert.equal(await ask('GET', '/icon.svg', { host: own.host }), 200);
   for (const path of ['/../../package.json', '/..%2f..%2fpackage.json'])
     assert.equal(await ask('GET', path, own), 404);
 });

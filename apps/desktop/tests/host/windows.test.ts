@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict';
 import { execFile } from 'node:child_process';
+import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import { isDeepStrictEqual, promisify } from 'node:util';
 import { BACKEND_SETTINGS_FILE } from '@tovrel/testing/desktop/DesktopHome.ts';
@@ -48,6 +50,10 @@ test("the browser's own keys do nothing, a second start brings the window forwar
   const desktop = await startDesktop(t, { display: true });
   const { display, home, page } = desktop;
   const main = await waitFor('the focus', () => display.xdotool('getactivewindow').catch(() => ''));
+  // The entry by which docks find the icon has the name that the browser gives to the window.
+  const [entry = ''] = readdirSync(join(home.path, '.local/share/applications'));
+  const [, name] = /^chrome-(.+)-Default\.desktop$/.exec(entry) ?? [];
+  assert.equal(await display.xdotool('search', '--classname', `^${name}$`), main);
   const keys = await page.evaluateHandle(() => {
     const pressed: string[] = [];
     const field = document.body.appendChild(document.createElement('input'));

@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { existsSync, lstatSync, mkdirSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
 import { hostname } from 'node:os';
-import { dirname, join } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as delay } from 'node:timers/promises';
 import { childEnvironment } from '@tovrel/backend/util/processes/childEnvironment.ts';
@@ -21,11 +21,14 @@ const KEPT_COMPLAINT_CHARS = 2000;
 /** It says so and goes on, with an empty window and deaf to the pipe. */
 const FORBIDDEN = /remote debugging is disallowed/i;
 
+/** By which an X desktop knows the windows. */
+export const WINDOW_CLASS = 'Tovrel';
+
 const FLAGS = [
   '--no-first-run',
   '--no-default-browser-check',
   '--hide-crash-restore-bubble',
-  '--class=Tovrel',
+  `--class=${WINDOW_CLASS}`,
   // Else a bar across the window warns of the rule that gives the pages' port its name.
   '--test-type',
   // A terminal behind another window goes on working.
@@ -152,8 +155,7 @@ export class Browser {
     const { profileDir, hostName, port, opensDark } = this.#options;
     return [
       ...FLAGS,
-      // Under Wayland no window can be placed.
-      ...(process.platform === 'linux' && process.env.DISPLAY ? ['--ozone-platform=x11'] : []),
+      ...(process.platform === 'linux' ? displayFlags() : []),
       ...(opensDark ? ['--force-dark-mode'] : []),
       // The sandbox refuses to run as root.
       ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
@@ -162,6 +164,16 @@ export class Browser {
       `--app=${url}`,
     ];
   }
+}
+
+/**
+ * Browsers differ in what they prefer. Wayland enlarges what is drawn through X, and at 125 % all text is blurred; the
+ * price of doing without X is that no window can be placed.
+ */
+function displayFlags({ WAYLAND_DISPLAY, XDG_RUNTIME_DIR = '', DISPLAY } = process.env): string[] {
+  if (WAYLAND_DISPLAY && existsSync(resolve(XDG_RUNTIME_DIR, WAYLAND_DISPLAY)))
+    return ['--ozone-platform=wayland'];
+  return DISPLAY ? ['--ozone-platform=x11'] : [];
 }
 
 function boundsFlags({ lastBounds: { x, y, width, height } = {} }: BrowserOptions): string[] {

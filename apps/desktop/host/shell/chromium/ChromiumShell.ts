@@ -22,6 +22,7 @@ import type { Browser } from './Browser.ts';
 import { ChromiumPage } from './ChromiumPage.ts';
 import { ChromiumWindow } from './ChromiumWindow.ts';
 import { changedMetrics } from './displays.ts';
+import { offerIcon } from './offerIcon.ts';
 import { type OpenedBrowser, openBrowser } from './openBrowser.ts';
 import { OPENING_PATH, PAGE_ORIGIN, PageServer } from './PageServer.ts';
 import type { PageSource } from './pageSources.ts';
@@ -127,6 +128,7 @@ export class ChromiumShell implements DesktopShell {
       background: options.scheme.background,
     });
     const url = `${PAGE_ORIGIN}${OPENING_PATH}${options.kind}?${query}`;
+    offerIcon(options.kind);
     const isFurther = this.#opened !== undefined;
     this.#opened ??= this.#openFirst(url, options);
     const { browser, targetId: firstTargetId } = await this.#opened;

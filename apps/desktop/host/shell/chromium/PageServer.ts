@@ -20,6 +20,9 @@ export const PAGE_ORIGIN = `http://${PAGE_HOST}`;
  */
 export const OPENING_PATH = '/opening/';
 
+/** The icon of the windows. */
+const ICON_PATH = '/icon.svg';
+
 /** To run first in every document of a window. */
 export const FIRST_KEYS_SCRIPT = readFileSync(new URL('./firstKeys.js', import.meta.url), 'utf8');
 
@@ -72,7 +75,9 @@ export class PageServer {
   async #serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const url = addressOf(request);
     if (url?.pathname.startsWith(OPENING_PATH)) return serveOpeningPage(url, response);
-    // Browsers name no origin when a page only reads from its own.
+    // Browsers ask for it without cookies.
+    if (url?.pathname === ICON_PATH) return this.#source.serve(request, response, url.pathname);
+    // They name no origin when a page only reads from its own.
     if (!url || !this.#admits(request, { needsOrigin: request.method !== 'GET' })) {
       response.writeHead(403).end();
       return;
@@ -130,6 +135,6 @@ function serveOpeningPage(url: URL, response: ServerResponse): void {
     'content-security-policy': "frame-ancestors 'none'",
   });
   response.end(
-    `<!doctype html><html style="background:${background}"><script>${FIRST_KEYS_SCRIPT}</script><title>Tovrel</title><link rel="icon" href="data:,">`,
+    `<!doctype html><html style="background:${background}"><script>${FIRST_KEYS_SCRIPT}</script><title>Tovrel</title><link rel="icon" href="${ICON_PATH}">`,
   );
 }
