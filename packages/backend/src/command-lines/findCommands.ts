@@ -19,6 +19,9 @@ export interface LineCommand {
 /** What no rule but `*` can name. */
 export const NAMELESS: LineCommand = { written: [['']], meant: [''], input: () => [] };
 
+/** Only gives a value. */
+export const HARMLESS: LineCommand = { ...NAMELESS, isHarmless: true };
+
 /** Stands in a line whose texts may run by means that only who wants that uses. */
 export const HIDDEN_COMMAND: LineCommand = { ...NAMELESS };
 

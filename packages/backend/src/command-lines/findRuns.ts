@@ -1,9 +1,10 @@
+import type { LineSystem } from '@tovrel/shared/terminals/terminals.ts';
 import type { LineCommand } from './findCommands.ts';
 import { commandName, findInnerCommands, type InnerCommand } from './innerCommands.ts';
 import { readLine } from './readLine.ts';
-import { WINDOWS_SHELL } from './runners.ts';
+import { readerOf } from './runners.ts';
 import { PRINTED } from './unquote.ts';
-import { windowsNames } from './windowsAliases.ts';
+import { windowsNames } from './windows/windowsNames.ts';
 
 /** The text that is looked through behind the commands of one line; nobody types more than that to be run. */
 const MAX_TEXT = 100_000;
@@ -13,6 +14,12 @@ const MAX_TEXT = 100_000;
  * a lone `?` asks a network device for help.
  */
 const OPEN_NAME = /[$`]|.[*?]|[*?].|\[.|\{(.*,|\}$)|^=/;
+
+/** The same in a tab of Windows, where names hold most signs. */
+const OPEN_WINDOWS_NAME = /^[$(`]|%.+%/;
+
+/** Nobody knows what it holds. */
+const VARIABLE = /^\$[\w:]+$/;
 
 /** What a command ends up running. */
 export interface Run {
@@ -27,11 +34,12 @@ export interface Run {
 }
 
 /** Follows each command of a line through `sudo` and the like, and each text that comes to a shell. */
-export function findRuns(commands: readonly LineCommand[], isWindows: boolean): Run[] {
+export function findRuns(commands: readonly LineCommand[], system: LineSystem | undefined): Run[] {
   let textLeft = MAX_TEXT;
   return commands.map((command) => {
     const result: Run = { forms: [], guesses: [], statements: [], isKnown: true };
-    const follow = ({ run, isGuess }: InnerCommand, input: () => string[], isWindows: boolean): void => {
+    const follow = ({ run, isGuess }: InnerCommand, input: () => string[], system?: LineSystem): void => {
+      const isWindows = system === 'windows' || system === 'cmd';
       textLeft -= run.toString().length;
       if (textLeft < 0) result.isKnown = false;
       else if (typeof run !== 'string') {
@@ -41,23 +49,24 @@ export function findRuns(commands: readonly LineCommand[], isWindows: boolean): 
         const texts = run.filter((word, index) => index === 0 || (word !== '$' && word !== PRINTED));
         const forms = names.flatMap((other) => [run.with(0, other), texts.with(0, other)]);
         result[isGuess ? 'guesses' : 'forms'].push(...forms);
-        result.isKnown &&= !(isWindows ? /`/ : OPEN_NAME).test(name);
+        result.isKnown &&= !(isWindows ? OPEN_WINDOWS_NAME : OPEN_NAME).test(name);
         for (const inner of findInnerCommands(run)) {
-          const isForWindows = typeof inner.run === 'string' ? WINDOWS_SHELL.test(name) : isWindows;
-          follow({ ...inner, isGuess: isGuess || inner.isGuess }, input, isForWindows);
+          const reader = typeof inner.run === 'string' ? readerOf(name) : system;
+          follow({ ...inner, isGuess: isGuess || inner.isGuess }, input, reader);
         }
       } else {
         const texts = run.includes(PRINTED) ? new Set(input()) : [];
-        for (const text of texts) follow({ run: text, isGuess }, () => [], isWindows);
+        for (const text of texts) follow({ run: text, isGuess }, () => [], system);
         // `eval "$(ssh-agent)"` is like a script in a file, which nobody looks into either.
         if (run === PRINTED) return;
-        const { commands, statements } = readLine(run, isWindows);
+        result.isKnown &&= !VARIABLE.test(run);
+        const { commands, statements } = readLine(run, system);
         result.statements.push(...statements);
         for (const { meant, input: own } of commands)
-          follow({ run: meant, isGuess }, () => [...input(), ...own()], isWindows);
+          follow({ run: meant, isGuess }, () => [...input(), ...own()], system);
       }
     };
-    follow({ run: command.meant, isGuess: false }, command.input, isWindows);
+    follow({ run: command.meant, isGuess: false }, command.input, system);
     return result;
   });
 }

@@ -28,7 +28,7 @@ const OPEN_FILE = /^(-|\/dev\/(stdin|fd\/\d+)|\/proc\/self\/fd\/\d+)$/;
 
 /** The program's own name, of the path by which it is called; Windows and macOS run it in any letter case. */
 export function commandName([first = '']: readonly string[]): string {
-  return first.toLowerCase().replaceAll(/^.*\/|\.exe$/gs, '');
+  return first.toLowerCase().replaceAll(/^.*[\\/]|\.exe$/gs, '');
 }
 
 /** What the command goes on to run. A shell that gets no line runs what it reads, which is a line that is printed. */
@@ -71,15 +71,16 @@ function findRun(words: readonly string[], runner: Runner): InnerCommand[] {
   return starts.length > MAX_STARTS ? [...runs, { run: ['$'], isGuess: false }] : runs;
 }
 
-function toLine(words: readonly string[], line: Runner['line']): string {
+function toLine(words: readonly string[], line: Runner['line']): string | string[] {
   if (line === 'words') return words.join(' ');
+  if (line === 'arguments') return [words[0]!, ...words.slice(1).flatMap((word) => word.split(/\s+/))];
   return line === 'word' ? words[0]! : Buffer.from(words[0]!, 'base64').toString('utf16le');
 }
 
 /** Where, behind options and operands, stands what is run. Expansions stand for operands, or else for options. */
 function findStart(words: readonly string[], runner: Runner, areOptions = false): number {
   const { options = '', operands = 0, line } = runner;
-  const optionWithValue = toPattern(options);
+  const optionWithValue = typeof options === 'string' ? toPattern(options) : options;
   let operandsLeft = operands;
   for (let position = 0; position < words.length; position++) {
     const word = words[position]!;

@@ -1,9 +1,11 @@
+import type { LineSystem } from '@tovrel/shared/terminals/terminals.ts';
 import { forEachChild, parse, type SyntaxNode } from 'unbash';
 import { changesWhatRuns } from './changesWhatRuns.ts';
 import { ANY_COMMAND, findCommands, HIDDEN_COMMAND, type LineCommand } from './findCommands.ts';
 import { findNodes } from './findNodes.ts';
 import { hidesCommands } from './hidesCommands.ts';
-import { splitWindowsLine } from './splitWindowsLine.ts';
+import { PowerShellReader } from './windows/PowerShellReader.ts';
+import { readCmdLine } from './windows/readCmdLine.ts';
 
 /** Nobody writes so many nodes into each other. Looking through them would take minutes. */
 const MAX_DEPTH = 100;
@@ -17,8 +19,9 @@ export interface LineReading {
   statements: string[];
 }
 
-export function readLine(line: string, isWindows: boolean): LineReading {
-  if (isWindows) return { commands: splitWindowsLine(line), statements: [line, ...line.split(/[;\n]/)] };
+export function readLine(line: string, system: LineSystem | undefined): LineReading {
+  if (system === 'windows') return new PowerShellReader(line);
+  if (system === 'cmd') return readCmdLine(line);
   const script = parse(line);
   if (isDeeper(script, MAX_DEPTH)) return { commands: [ANY_COMMAND], statements: [line] };
   const nodes = findNodes(script);

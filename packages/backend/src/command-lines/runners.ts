@@ -1,3 +1,4 @@
+import type { LineSystem } from '@tovrel/shared/terminals/terminals.ts';
 import { isShellName } from '../util/processes/isShellName.ts';
 
 /** How a program that runs others reads its arguments. */
@@ -6,7 +7,7 @@ export interface Runner {
    * The letters of the short options whose value is the next word, then the names of the long ones. Behind `^` stand those
    * that take none.
    */
-  options?: string;
+  options?: string | RegExp;
   /** The words between the options and what is run, such as a host. */
   operands?: number;
   /**
@@ -16,8 +17,11 @@ export interface Runner {
   behind?: RegExp;
   /** What is run ends before this word. */
   until?: RegExp;
-  /** A shell reads what is run as a line: all words, joined, or only the first one, which may be encoded. */
-  line?: 'words' | 'word' | 'base64';
+  /**
+   * A shell reads what is run as a line: all words, joined, or only the first one, which may be encoded. Or the words behind
+   * the first one hold several arguments each.
+   */
+  line?: 'words' | 'word' | 'base64' | 'arguments';
 }
 
 const SUDO =
@@ -29,6 +33,11 @@ const CONTAINER: Runner = {
   behind: /^(debug|exec|rsh|run)$/,
 };
 const TMUX = /^(new(-session|-window|w)?|split(-window|w)|respawn-(pane|window)|run(-shell)?|send(-keys)?)$/;
+const START_PROCESS: Runner = {
+  options: /^-([cerv]|w[io])\w*$/i,
+  behind: /^(-f\w*|(.*\\)?(saps|start|start-process)(\.exe)?)$/i,
+  line: 'arguments',
+};
 /** Its name, `-Command`, or the value of `-ExecutionPolicy`. */
 const POWERSHELL = /(^-c(ommand)?|^(bypass|remotesigned|unrestricted)|(powershell|pwsh)(\.exe)?)$/i;
 
@@ -40,7 +49,7 @@ const RUNNERS: [names: string, runner: Runner][] = [
   ['arch-chroot chroot chrt gosu repeat su-exec taskset', { operands: 1 }],
   ['crictl docker docker-compose incus kubectl lxc nerdctl oc podman', CONTAINER],
   ['docker nerdctl podman', { behind: /^--entrypoint(=|$)(?<first>.*)$/s }],
-  ['call do else saps start start-process wsl', {}],
+  ['call do else', {}],
   ['doas', { options: 'Cu' }],
   ['env', { options: 'CSu unset chdir split-string' }],
   ['exec', { options: 'a' }],
@@ -53,6 +62,7 @@ const RUNNERS: [names: string, runner: Runner][] = [
   ['nsenter', { options: 'GSt target' }],
   ['pkexec', { options: ' user' }],
   ['runuser', { options: 'gGu user group supp-group' }],
+  ['saps start start-process', START_PROCESS],
   ['sshpass', { options: 'dfpP' }],
   ['stdbuf', { options: 'eio error input output' }],
   ['screen', { options: 'cehpSTt' }],
@@ -61,6 +71,7 @@ const RUNNERS: [names: string, runner: Runner][] = [
   ['systemd-run', { options: 'EHMpu description gid machine property setenv slice uid unit' }],
   ['time', { options: 'fo format output' }],
   ['timeout', { options: 'ks kill-after signal', operands: 1 }],
+  ['wsl', { options: 'du cd distribution shell-type user' }],
   ['xargs', { options: 'adEILnPs arg-file delimiter max-args max-chars max-procs' }],
 
   ['cmd forfiles', { behind: /^\/[ck]$/i, line: 'words' }],
@@ -88,7 +99,7 @@ const RUNNERS: [names: string, runner: Runner][] = [
 /** `bash -c LINE`; what a variable names may be a shell. */
 export const SHELL: Runner = { options: 'oO rcfile init-file', behind: /^-\w*c\w*$/, line: 'word' };
 
-export const isShell = (name: string) => isShellName(name) || /^(\$.*|\.|source)$/.test(name);
+export const isShell = (name: string) => isShellName(name) || /^(\$[$()]*|\.|source)$/.test(name);
 
 export function runnersOf(name: string): readonly Runner[] {
   // In a crontab, five times stand before a command, or one name for them.
@@ -101,5 +112,8 @@ export function runnersOf(name: string): readonly Runner[] {
 /** Without anything else to run, these run the lines that they read. */
 export const READS_LINES = /^(at|autossh|batch|crontab|doas|mosh|parallel(-ssh)?|pssh|runuser|ssh|su|sudo)$/;
 
-/** Their lines are none for bash. */
-export const WINDOWS_SHELL = /^(cmd|forfiles|iex|invoke-expression|powershell|pwsh)$/;
+/** What reads the lines that such a program gets. */
+export function readerOf(name: string): LineSystem | undefined {
+  if (/^(cmd|forfiles)$/.test(name)) return 'cmd';
+  return /^(iex|invoke-expression|powershell|pwsh)$/.test(name) ? 'windows' : undefined;
+}

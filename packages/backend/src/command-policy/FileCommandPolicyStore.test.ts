@@ -312,39 +312,46 @@ test('a variable that decides what runs needs a rule of its own, whichever way i
   }
 });
 
-test('on Windows a rule allows no block or expression, and letter case hides no banned name', async (t) => {
+test('in PowerShell a ban meets a command in any spelling, and a rule allows it beside values', async (t) => {
   const { store } = createStore(t);
   await store.setLists(
     lists({
-      allowlist: ['Get-ChildItem *', 'ForEach-Object *', 'dir *'],
-      denylist: ['Remove-Item *', 'Stop-Service web,db'],
+      allowlist: ['Get-ChildItem *', 'ForEach-Object *', 'dir *', 'C:\\Program Files\\Git\\git.exe status *'],
+      denylist: ['Remove-Item C:\\data*', 'Stop-Service web,db', 'wipe *', 'Remove-Item *-Recurse*'],
     }),
   );
   const cases: [line: string, safe: CommandPolicyDecision, smart: CommandPolicyDecision][] = [
     ['Get-ChildItem C:\\logs | ForEach-Object Name; dir', 'allow', 'allow'],
     ['get-childitem', 'allow', 'allow'],
-    ['Get-ChildItem | ForEach-Object { $_.Name }', 'deny', 'allow'],
+    ['Get-ChildItem | ForEach-Object { $_.Name -match "wipe x" }', 'allow', 'allow'],
+    ['$files = dir; if ($files) { (dir).Count } else { $env:TEMP }', 'allow', 'allow'],
+    ['dir `\n  C:\\logs 2>&1 # all of them', 'allow', 'allow'],
+    ['& "C:\\Program Files\\Git\\git.exe" status -s', 'allow', 'allow'],
+    ['exit', 'allow', 'allow'],
+    ['Get-ChildItem | ForEach-Object { $_.Delete() }', 'deny', 'allow'],
+    ['"text" > x', 'deny', 'allow'],
+    ['$env:PATH = "."; dir', 'deny', 'allow'],
+    ["dir 'x", 'deny', 'allow'],
     ['dir & format x', 'deny', 'allow'],
-    ['Get-ChildItem | ForEach-Object { Remove-Item $_ }', 'deny', 'deny'],
-    ['REMOVE-item x', 'deny', 'deny'],
-    ['Stop-Service "web","db"', 'deny', 'deny'],
-    ['Get-ChildItem (Remove-Item x)', 'deny', 'deny'],
-    ["dir; & 'Remove-Item' x", 'deny', 'deny'],
-    ['dir; . Remove-Item x', 'deny', 'deny'],
-    ['$x = Remove-Item y', 'deny', 'deny'],
-    ['Remove-I`tem x', 'deny', 'deny'],
-    ['dir "C:\\Program Files (x86)"', 'allow', 'allow'],
-    ['dir "$(Remove-Item x)"', 'deny', 'deny'],
-    ['dir `"; Remove-Item x; dir `"', 'deny', 'deny'],
-    ["dir 'a & del x'", 'deny', 'deny'],
-    ['cmd /c "dir & del x"', 'deny', 'deny'],
-    ['powershell -NoProfile "dir; ri x"', 'deny', 'deny'],
-    ['pwsh -enc UgBlAG0AbwB2AGUALQBJAHQAZQBtACAAeAA=', 'deny', 'deny'],
-    ['Start-Process -FilePath Remove-Item', 'deny', 'deny'],
-    ["Start-Process pwsh -Verb RunAs -ArgumentList '-c','Remove-Item x'", 'deny', 'deny'],
-    ['powershell -ExecutionPolicy Bypass "Remove-Item x"', 'deny', 'deny'],
-    ['pwsh -ep RemoteSigned "Remove-Item x"', 'deny', 'deny'],
+    ['Remove-Item "C:\\data\\x"', 'deny', 'deny'],
+    ['rm C:/data/x', 'deny', 'deny'],
+    ['Remove-Item -Path C:\\data\\x', 'deny', 'deny'],
+    ['Remove-Item (Join-Path C:\\x y) -Recurse', 'deny', 'deny'],
+    ['Remove-Item x `\n  -Recurse', 'deny', 'deny'],
+    ['Stop-Service "web", "db"', 'deny', 'deny'],
+    ['& "/opt/my tools/wipe" all', 'deny', 'deny'],
+    ['dir "$(wipe x)" (wipe x)', 'deny', 'deny'],
+    ['$x = @{ a = wipe y }', 'deny', 'deny'],
+    ['dir | % { return wipe $_ }', 'deny', 'deny'],
+    ['cmd /c "dir & wipe x"', 'deny', 'deny'],
+    ['powershell -NoProfile "dir; wipe x"', 'deny', 'deny'],
+    ['pwsh -enc dwBpAHAAZQAgAHgA', 'deny', 'deny'],
+    ['Start-Process -WindowStyle Hidden -FilePath wipe.exe', 'deny', 'deny'],
+    ["Start-Process pwsh -Verb RunAs -ArgumentList '-c wipe x'", 'deny', 'deny'],
+    ['wsl -d Debian wipe x', 'deny', 'deny'],
     ['& $command x', 'deny', 'ask'],
+    ['iex $command', 'deny', 'ask'],
+    ['dir >> $HOME\\Microsoft.PowerShell_profile.ps1', 'deny', 'ask'],
   ];
   for (const [line, ...decisions] of cases) {
     const judged = [
@@ -352,6 +359,22 @@ test('on Windows a rule allows no block or expression, and letter case hides no 
       await store.evaluate(line, 'smart', 'windows'),
     ];
     assert.deepEqual(judged, decisions, line);
+  }
+});
+
+test('the older shell of Windows knows double quotes and carets only', async (t) => {
+  const { store } = createStore(t);
+  await store.setLists(lists({ allowlist: ['dir *', 'find *'], denylist: ['Remove-Item *'] }));
+  const cases: [line: string, decision: CommandPolicyDecision][] = [
+    ['dir "C:\\a & del b" 2>&1 | find "x"', 'allow'],
+    ["dir 'a & del x'", 'deny'],
+    ['>nul del/q x', 'deny'],
+    ['d^el x', 'deny'],
+    ['for %f in (a b) do @del %f', 'deny'],
+  ];
+  for (const [line, decision] of cases) {
+    assert.equal(await store.evaluate(line, 'safe', 'cmd'), decision, line);
+    assert.equal(await store.evaluate(line, 'smart', 'cmd'), decision, line);
   }
 });
 

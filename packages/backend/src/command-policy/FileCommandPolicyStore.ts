@@ -1,5 +1,5 @@
 import { constants, copyFileSync } from 'node:fs';
-import type { RemoteOs } from '@tovrel/shared/terminals/terminals.ts';
+import type { LineSystem } from '@tovrel/shared/terminals/terminals.ts';
 import {
   COMMAND_POLICY_LIST_NAMES,
   type CommandPolicyDecision,
@@ -64,7 +64,7 @@ export class FileCommandPolicyStore {
     return toLists(this.#read());
   }
 
-  async evaluate(command: string, mode: CommandPolicyMode, os?: RemoteOs): Promise<CommandPolicyDecision> {
+  async evaluate(command: string, mode: CommandPolicyMode, os?: LineSystem): Promise<CommandPolicyDecision> {
     const lists = toLists(this.#read());
     const asks = mode === 'standard' || !this.areListsKnown;
     const fallback = mode === 'safe' ? 'deny' : asks ? 'ask' : 'allow';

@@ -1,8 +1,9 @@
-import type { RemoteOs } from '@tovrel/shared/terminals/terminals.ts';
+import type { LineSystem } from '@tovrel/shared/terminals/terminals.ts';
 import type { CommandPolicyDecision, CommandPolicyLists } from '@tovrel/shared/tools/commandPolicy.ts';
 import { ANY_COMMAND, HIDDEN_COMMAND, type LineCommand, NAMELESS } from '../command-lines/findCommands.ts';
 import { findRuns, type Run } from '../command-lines/findRuns.ts';
 import { readLine } from '../command-lines/readLine.ts';
+import { windowsNames } from '../command-lines/windows/windowsNames.ts';
 import { rulePattern } from './rulePattern.ts';
 
 export interface PolicyRules extends CommandPolicyLists {
@@ -10,8 +11,8 @@ export interface PolicyRules extends CommandPolicyLists {
   fallback: CommandPolicyDecision;
   /** A rule that is a command's name covers every use of it. */
   nameCoversArguments: boolean;
-  /** The system on which the line would run. */
-  os: RemoteOs | undefined;
+  /** What reads the line; bash where that is not known. */
+  os: LineSystem | undefined;
 }
 
 /** A line editor acts on these, so that the shell receives another line than the one that is judged. */
@@ -19,6 +20,8 @@ const CONTROL_CHARACTER = /[\x00-\x08\x0b-\x1f\x7f]/;
 
 /** These run an earlier line again; the second one is zsh's own. */
 const RUNS_HISTORY = /^((command|builtin) )*(fc|r)( |$)/;
+/** The same in PowerShell. */
+const INVOKES_HISTORY = /^(ihy|invoke-history|r)( |$)/i;
 
 const WRITES_FILE = />(?!&\d\b|\s*\/dev\/null\b)/;
 
@@ -27,10 +30,10 @@ const SPANS = /^\*|[|&;<>]|^\s|\s$|\s\s/;
 
 /** One refused command refuses the whole line, and one that is asked about makes the line a question. */
 export function judgeLine(line: string, rules: PolicyRules): CommandPolicyDecision {
-  const isWindows = rules.os === 'windows';
   // A terminal makes a line break of a carriage return.
-  const { commands, statements } = readLine(line.replaceAll('\r', '\n'), isWindows);
-  const repeats = commands.some(({ meant }) => RUNS_HISTORY.test(meant.join(' ')));
+  const { commands, statements } = readLine(line.replaceAll('\r', '\n'), rules.os);
+  const runsHistory = isForWindows(rules) ? INVOKES_HISTORY : RUNS_HISTORY;
+  const repeats = commands.some(({ meant }) => runsHistory.test(meant.join(' ')));
   const isEmpty =
     commands.length === 0 || (WRITES_FILE.test(line) && commands.every((command) => command.isHarmless));
   if (repeats || CONTROL_CHARACTER.test(line)) commands.push(ANY_COMMAND);
@@ -52,7 +55,7 @@ export function judgeLine(line: string, rules: PolicyRules): CommandPolicyDecisi
     if (command.isHarmless || isAllowed(command.written)) return 'allow';
     return rules.fallback === 'allow' && hasBans && !isKnown ? 'ask' : rules.fallback;
   };
-  const runs = findRuns(commands, isWindows);
+  const runs = findRuns(commands, rules.os);
   const decisions = new Set(commands.map((command, index) => judge(command, runs[index]!)));
   /** Only a ban may be met in this way, since a star in its middle spans whatever stands there. */
   const spans = (list: readonly string[]) => {
@@ -64,15 +67,19 @@ export function judgeLine(line: string, rules: PolicyRules): CommandPolicyDecisi
   if (spans(rules.asklist)) return 'ask';
   const isDoubtful =
     (commands.includes(ANY_COMMAND) && hasBans) ||
-    (commands.includes(HIDDEN_COMMAND) && mentions(line, bans));
+    (commands.includes(HIDDEN_COMMAND) && mentions(line, bans, isForWindows(rules)));
   return decisions.has('ask') || isDoubtful ? 'ask' : 'allow';
 }
 
+const isForWindows = ({ os }: PolicyRules) => os === 'windows' || os === 'cmd';
+
 /** Whether a rule's program is named anywhere in the line, in quotes too. */
-function mentions(line: string, rules: readonly string[]): boolean {
-  const texts = [line, line.replaceAll(/["'\\]/g, '')];
-  const names = rules.map((rule) => /^[^\s*?]*/.exec(rule.trim())![0]).filter((name) => name !== '');
-  return names.some((name) => texts.some((text) => new RegExp(`(?<!\\w)${RegExp.escape(name)}`).test(text)));
+function mentions(line: string, rules: readonly string[], isWindows: boolean): boolean {
+  const texts = [line, line.replaceAll(/["'`^\\]/g, '')];
+  const programs = rules.map((rule) => /^[^\s*?]*/.exec(rule.trim())![0]).filter((name) => name !== '');
+  const names = isWindows ? programs.flatMap((name) => windowsNames(name.toLowerCase())) : programs;
+  const patterns = names.map((name) => new RegExp(`(?<!\\w)${RegExp.escape(name)}`, isWindows ? 'i' : ''));
+  return patterns.some((pattern) => texts.some((text) => pattern.test(text)));
 }
 
 /** Blanks make no difference around operators, nor how many there are. */
@@ -80,12 +87,15 @@ function tidyBlanks(text: string): string {
   return text.trim().replaceAll(/\s*([|&;<>]+)\s*|\s+/g, (_, operator = ' ') => operator);
 }
 
-function createMatcher(list: readonly string[], { os, nameCoversArguments }: PolicyRules) {
-  const patterns = list.map((rule) => rulePattern(rule, os === 'windows'));
+function createMatcher(list: readonly string[], rules: PolicyRules) {
+  const isWindows = isForWindows(rules);
+  // Paths there may have either slash.
+  const tidy = (text: string) => (isWindows ? text.replaceAll('\\', '/') : text);
+  const patterns = list.map((rule) => rulePattern(tidy(rule), isWindows));
   return (forms: readonly string[][]) => {
     if (patterns.length === 0) return false;
-    const names = nameCoversArguments ? forms.map(([name]) => name!) : [];
-    const texts = [...new Set([...forms.map((form) => form.join(' ')), ...names])];
-    return patterns.some((pattern) => texts.some((text) => pattern.test(text)));
+    const names = rules.nameCoversArguments ? forms.map(([name]) => name!) : [];
+    const texts = new Set([...forms.map((form) => form.join(' ')), ...names].map(tidy));
+    return patterns.some((pattern) => [...texts].some((text) => pattern.test(text)));
   };
 }

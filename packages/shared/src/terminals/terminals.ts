@@ -2,6 +2,9 @@ import type { TerminalConnectionCapabilities } from './terminalConnections.ts';
 
 export type RemoteOs = 'unix' | 'windows';
 
+/** What reads the lines of a tab: bash and its like, PowerShell, or the older shell of Windows. */
+export type LineSystem = RemoteOs | 'cmd';
+
 export type TerminalRuntimeState = 'initializing' | 'ready' | 'exited';
 
 /** What a backend reports about the machine behind a tab. */

@@ -5,6 +5,7 @@ import type { DirectoryListing } from '@tovrel/shared/terminals/files.ts';
 import { isPathMissingError } from '@tovrel/shared/terminals/isPathMissingError.ts';
 import type { TabScreen } from '@tovrel/shared/terminals/TabScreen.ts';
 import type {
+  LineSystem,
   RemoteOs,
   RenderableTerminal,
   TerminalRecord,
@@ -243,6 +244,13 @@ export class TerminalService {
     if (!tab) return undefined;
     tab.record.remoteOs ??= tab.backend.getRemoteOs(tab.record.ptyId);
     return tab.record.remoteOs;
+  }
+
+  /** By whose rules the tab's next line may be read; nothing known means bash's. */
+  getLineSystems(terminalId: string): (LineSystem | undefined)[] {
+    const config = this.getTerminalConfig(terminalId);
+    const isCmd = config?.type === 'winrm' && config.transport !== 'psrp';
+    return [isCmd ? 'cmd' : this.getRemoteOs(terminalId)];
   }
 
   /** Whether the tab's shell speaks the language of `sh`, where that is known. */

@@ -55,7 +55,7 @@ const MARK = 'textInQuestion';
  * goes through a variable or a file on its way there is not seen.
  */
 function reachesShell(before: string, after: string): boolean {
-  const runs = findRuns(readLine(before + MARK + after, false).commands, false);
+  const runs = findRuns(readLine(before + MARK + after, undefined).commands, undefined);
   return runs.some(({ statements }) => statements.some((statement) => statement.includes(MARK)));
 }
 

@@ -1,3 +1,4 @@
+import type { LineSystem } from '@tovrel/shared/terminals/terminals.ts';
 import type { CommandPolicyDecision } from '@tovrel/shared/tools/commandPolicy.ts';
 import { readLine } from '../../../../command-lines/readLine.ts';
 import { abortIfNeeded } from '../../../../util/async/abort.ts';
@@ -44,7 +45,7 @@ export async function checkCommandsPolicy(
 ): Promise<CommandPolicyCheckResult> {
   const { sessionId, messageId, sendEvent, signal, commandPolicyService } = context;
   abortIfNeeded(signal);
-  const systems = new Set(tabs.map(({ id }) => context.terminalService.getRemoteOs(id)));
+  const systems = new Set(tabs.flatMap(({ id }) => context.terminalService.getLineSystems(id)));
   if (tabs.length === 0) systems.add(undefined);
   const asked = new Set<string>();
   for (const os of systems) {
@@ -53,7 +54,7 @@ export async function checkCommandsPolicy(
       const decision = await evaluate(command);
       abortIfNeeded(signal);
       if (decision === 'deny') {
-        const refused = await findRefused(command, os === 'windows', evaluate);
+        const refused = await findRefused(command, os, evaluate);
         return { allowed: false, message: `Command blocked by policy: ${show(refused)}` };
       }
       if (decision !== 'allow') asked.add(show(command));
@@ -88,16 +89,16 @@ export async function checkCommandsPolicy(
 /** What of the line is refused by itself, so that the model sees what to leave out; all of it when nothing is. */
 async function findRefused(
   line: string,
-  isWindows: boolean,
+  os: LineSystem | undefined,
   evaluate: (line: string) => Promise<CommandPolicyDecision>,
 ): Promise<string> {
-  const { commands } = readLine(line, isWindows);
+  const { commands } = readLine(line, os);
   if (commands.length === 1) return line;
   const texts = commands.filter(({ isHarmless }) => !isHarmless).map(({ written }) => written[0]!.join(' '));
   const refused: string[] = [];
   for (const text of [...new Set(texts)].sort((a, b) => a.length - b.length)) {
     // A command is also refused for one in its substitutions, which stands before it.
-    const ownText = refused.reduceRight((rest, other) => rest.replaceAll(other, 'true'), text);
+    const ownText = refused.reduceRight((rest, other) => rest.replaceAll(other, os ? '$null' : 'true'), text);
     if (text && (await evaluate(ownText)) === 'deny') refused.push(text);
   }
   return refused.join('\n') || line;
@@ -122,7 +123,7 @@ export async function checkTypedKeys(
   const { lines, mayRunOther } = readTypedKeys({ ...begun, isContinued }, keys);
   // What a program has kept off the screen may be a password.
   const shown = describeKeys((screen.includes(begun.keys) ? begun.keys : '…') + keys);
-  const os = terminalService.getRemoteOs(tab.id);
+  const [os] = terminalService.getLineSystems(tab.id);
   const isRefused =
     mayRunOther && mode === 'safe' && (await commandPolicyService.evaluate(ANY_LINE, mode, os)) !== 'allow';
   if (isRefused) {
