@@ -435,10 +435,10 @@ test('a broken file lifts no ban and is kept when a rule changes', async (t) => 
 
 test('no file means no rules, also where none can be created', async () => {
   // Nobody can write there, as on a full disk.
-  const store = new FileCommandPolicyStore(commandPolicyOptions('headless', '/proc/full'));
+  const store = new FileCommandPolicyStore(commandPolicyOptions('headless', '/sys/full'));
   assert.equal(await store.evaluate('ls', 'smart'), 'allow');
   assert.equal(store.file.unreadable, undefined);
-  await assert.rejects(store.addRule('denylist', 'rm *'), /ENOENT/);
+  await assert.rejects(store.addRule('denylist', 'rm *'), /EPERM|EROFS/);
 });
 
 test('a file out of reach leaves every command to the user', async (t) => {

@@ -18,10 +18,10 @@ import {
   END_OF_WORD,
   ESCAPED_END,
   GROUP,
+  HAS_HEAD,
   IN,
   KEY,
   KEYWORD,
-  KEYWORD_WITH_HEAD,
   LETTERS,
   LETTERS_IN_TEXT,
   LINK,
@@ -50,6 +50,9 @@ const DRIVE = /^\$\{?(env|alias|function):(\w+)/i;
 
 const NAME_OF_FIRST = /^-(computername|filepath|id|identity|literalpath|name|path)$/i;
 
+/** Also a control character, which PowerShell leaves out where it compares names. */
+const ESCAPE = /^`([0abefv]|(?=.))/s;
+
 /** A word of a command as it is written, and as PowerShell takes it, but for what variables and expressions give. */
 interface Word {
   written: string;
@@ -69,7 +72,7 @@ export class PowerShellReader {
 
   constructor(text: string) {
     this.#text = text;
-    this.#readStatements(false);
+    this.#readStatements();
     if (this.#position < text.length) this.commands.push(HIDDEN_COMMAND);
   }
 
@@ -85,27 +88,28 @@ export class PowerShellReader {
     return taken;
   }
 
-  /** Up to the bracket that closes them, or to the end. Those of a table have names. */
-  #readStatements(isTable: boolean): void {
+  /** Up to the bracket that closes them, or to the end. */
+  #readStatements(bracket?: string): void {
     for (this.#take(BETWEEN_STATEMENTS); !this.#meets(END_OF_STATEMENTS); this.#take(BETWEEN_STATEMENTS)) {
-      if (isTable) this.#take(KEY);
+      if (bracket === '@{') this.#take(KEY);
       const start = this.#position;
+      if (bracket !== '(') this.#readKeywords();
       this.#readPipeline();
       this.statements.push(this.#text.slice(start, this.#position));
     }
   }
 
-  #readPipeline(): void {
-    this.#take(BLANKS);
-    for (let word = this.#take(KEYWORD); word; word = this.#take(KEYWORD)) {
+  #readKeywords(): void {
+    for (this.#take(BLANKS); this.#meets(KEYWORD); this.#take(BLANKS)) {
+      const word = this.#take(KEYWORD)!;
       this.commands.push({ ...HARMLESS, meant: [word] });
-      this.#take(BLANKS);
-    }
-    // What follows the head stands for itself.
-    if (this.#take(KEYWORD_WITH_HEAD)) {
+      if (!HAS_HEAD.test(word)) continue;
+      this.#take(BETWEEN_STATEMENTS);
       this.#readGroup(GROUP);
-      return;
     }
+  }
+
+  #readPipeline(): void {
     this.#readPart();
     while (this.#take(LINK)) {
       this.#take(BETWEEN_STATEMENTS);
@@ -157,7 +161,7 @@ export class PowerShellReader {
       if (this.#meets(ESCAPED_END)) this.commands.push(HIDDEN_COMMAND);
       const isCall = this.#meets(OPENING) && /(\.|::)\w+$/.test(this.#text.slice(start, this.#position));
       if (isCall) this.commands.push(NAMELESS);
-      meant += this.#readValue(this.#position === start) ?? this.#take(LETTERS)!.replace(/^`(?=.)/s, '');
+      meant += this.#readValue(this.#position === start) ?? this.#take(LETTERS)!.replace(ESCAPE, '');
       // To newer versions, this is a letter of the name.
       if (isName && this.#meets(/>/y)) this.commands.push(HIDDEN_COMMAND);
       const hasClosed = /["')}\u2018-\u201e]/.test(this.#text[this.#position - 1]!);
@@ -205,6 +209,7 @@ export class PowerShellReader {
     const [, drive, name] = DRIVE.exec(target) ?? [];
     if (drive && (drive.toLowerCase() !== 'env' || decidesWhatRuns(`${name!.toUpperCase()}=`)))
       this.commands.push({ ...NAMELESS, written: [target.split(/\s+/)] });
+    this.#readKeywords();
     this.#readPipeline();
   }
 
@@ -244,7 +249,7 @@ export class PowerShellReader {
     const bracket = this.#take(opening);
     if (!bracket) return false;
     if (++this.#depth > MAX_DEPTH) this.#position = this.#text.length;
-    this.#readStatements(bracket === '@{');
+    this.#readStatements(bracket);
     this.#depth--;
     if (!this.#take(CLOSING)) this.commands.push(HIDDEN_COMMAND);
     return true;

@@ -23,10 +23,12 @@ export const END_OF_COMMAND = pattern`$|[\n;|&)\]}]`;
 export const LINK = pattern`\|\|?|&&`;
 export const BACKGROUND = pattern`&`;
 
-/** They stand before statements and blocks, and run nothing themselves. */
-export const KEYWORD = pattern`(?:(?:filter|function)${BLANK}+[^\s(){}]+|begin|break|catch|continue|data|default(?=\s*\{)|do|else|end|exit|finally|process|return|throw|trap|try)(?=${BOUNDARY})`;
-/** The same for what stands before a condition or a list in brackets. */
-export const KEYWORD_WITH_HEAD = pattern`(?:elseif|for|foreach|if|param|switch(?:${BLANK}+-[a-z]+)*|until|while)(?:${BLANK}|\n)*(?=\()`;
+const HEADED = `elseif|for|foreach|if|param|switch(?:${BLANK}+-[a-z]+)*|until|while`;
+/** They stand before statements, blocks and conditions, and run nothing themselves. */
+export const KEYWORD = pattern`(?:(?:${HEADED})(?=(?:${BLANK}|\n)*\()|(?:filter|function)${BLANK}+[^\s(){}]+|begin|break|catch|continue|data|default(?=\s*\{)|do|else|end|exit|finally|process|return|throw|trap|try)(?=${BOUNDARY})`;
+/** Those before a condition, or a list, in brackets. */
+export const HAS_HEAD = new RegExp(`^(?:${HEADED})$`, 'iu');
+
 /** What follows names a command, even where it is quoted or a value. */
 export const CALL = pattern`&|\.(?=${BOUNDARY}|\$|${SINGLE}|${DOUBLE})`;
 
@@ -35,7 +37,7 @@ export const START_OF_EXPRESSION = pattern`${SINGLE}|${DOUBLE}|[$({[,]|\+(?!=)|@
 export const VARIABLE = pattern`\$(?:\{[^}]*\}|[\w\p{L}?]+(?::[\w\p{L}]+)?|[$^])|@[\w\p{L}]+`;
 export const MEMBER = pattern`(?:\?\.|\.|::)\s*(?:\$?[\w\p{L}]+|${SINGLE}[^'\u2018-\u201b]*${SINGLE}|${DOUBLE}[^"\u201c-\u201e]*${DOUBLE})`;
 /** Types, attributes and plain indices, which hold no commands. */
-export const PLAIN_BRACKETS = pattern`\[(?:[\w\s.,+:*&=-]|\[[\w\s.,]*\])*(?:\((?:[^(){}${ESCAPE}$#]|\$\w)*\))?\]`;
+export const PLAIN_BRACKETS = pattern`\[(?:[\w\s.,+:*&=-]|\[[\w\s.,]*\])*(?:(?<=\w)\((?:[^(){}${ESCAPE}$#]|\$\w)*\))?\]`;
 export const BRACKET = pattern`\[`;
 export const ASSIGNMENT = pattern`(?:[-+*/%]|\?\?)?=`;
 export const IN = pattern`in(?=${BOUNDARY})`;
