@@ -11,6 +11,7 @@ import { removeEcho } from './removeEcho.ts';
 import {
   buildHookLine,
   buildPlainLine,
+  buildPowerShellScript,
   HOOK_LINE_BEGINNING,
   HOOK_SCRIPT,
   hasHooks,
@@ -18,7 +19,9 @@ import {
   isFishLogin,
   isHookLineRefused,
   isPosixShell,
+  isPowerShell,
   isScriptRequested,
+  POWERSHELL_HOOK_LINE,
 } from './unixHooks.ts';
 
 const log = logger('SSH');
@@ -112,12 +115,13 @@ export class ShellStart {
       this.#session.receive(text);
       return;
     }
-    // What shows in the tab, its own terminal answers.
-    if (!this.#session.isAsking && !this.#isFullScreen) this.#terminal.hear(text);
     this.#buffer = (this.#buffer + text).slice(-MAX_BUFFER_LENGTH);
     this.#answer = (this.#answer + text).slice(-MAX_BUFFER_LENGTH);
     const sign = this.#powerShellLine ? KORVASH_READY_MARKER : `${KORVASH_READY_MARKER}${this.#number}`;
     const ready = this.#buffer.indexOf(sign);
+    // What shows in the tab, its terminal answers.
+    const isHidden = ready < 0 && !this.#session.isAsking && !this.#isFullScreen;
+    if (isHidden) this.#terminal.hear(text);
     if (ready >= 0) {
       this.#finish(ready, ready + sign.length);
     } else if (this.#powerShellLine) {
@@ -141,7 +145,7 @@ export class ShellStart {
       this.#hasScript = true;
       // The time for the start files is over; this is the shell's own.
       this.#beganAtMs = performance.now();
-      this.#write(HOOK_SCRIPT);
+      this.#write(this.#isPowerShell ? buildPowerShellScript(this.#number) : HOOK_SCRIPT);
       this.#awaitSilence(this.#timing.shellInitRetryMs);
     } else if (this.#isAnsweredByDevice()) {
       this.#leaveToDevice();
@@ -350,8 +354,14 @@ export class ShellStart {
       this.#session.write(text.slice(start, start + TYPED_SLICE_LENGTH));
   }
 
+  /** As the login shell of a Unix machine. */
+  get #isPowerShell(): boolean {
+    return !this.#powerShellLine && isPowerShell(this.#buffer);
+  }
+
   #startLine(): string {
     if (this.#powerShellLine) return this.#powerShellLine();
+    if (this.#isPowerShell) return POWERSHELL_HOOK_LINE;
     return this.#isRefused ? buildPlainLine(this.#number) : buildHookLine(this.#number);
   }
 

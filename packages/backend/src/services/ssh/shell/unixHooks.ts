@@ -1,9 +1,11 @@
 import type { Client } from 'ssh2';
 import { COLOR_SUPPORT } from '../../terminal/local/localEnvironment.ts';
+import { stripTerminalControlSequences } from '../../terminal/output/outputText.ts';
 import {
   BASH_HISTORY,
   BASH_HOOKS,
   FISH_HOOKS,
+  POWERSHELL_HOOKS,
   REGISTER_HOOKS,
   ZSH_HISTORY,
   ZSH_HOOKS,
@@ -82,6 +84,12 @@ printf '\\n%s%s\\n' ${KORVASH_READY_MARKER}
 ${LAST_LINE}
 `;
 
+const READ_SCRIPT = [
+  `sh -c 'stty -echo 2>/dev/null;echo ${REQUEST_SIGN.replace(':', ':"')}">&2`,
+  `while IFS= read -r l&&[ "$l" != ${LAST_LINE} ];do printf "%s\\n" "$l";done`,
+  "stty echo 2>/dev/null'",
+].join(';');
+
 /** A text in a form that every shell can parse. */
 function decoded(text: string): string {
   return `$(printf %b '${text.replaceAll('\\', '\\0134').replaceAll("'", '\\0047')}')`;
@@ -95,9 +103,19 @@ export const HOOK_LINE_BEGINNING = 'eval';
  * editors with plugins look at each letter, so it only reads the script from the terminal, past them.
  */
 export function buildHookLine(number: number): string {
-  const ask = `stty -echo 2>/dev/null;echo ${REQUEST_SIGN.replace(':', ':"')}">&2`;
-  const read = `while IFS= read -r l&&[ "$l" != ${LAST_LINE} ];do printf "%s\\n" "$l";done`;
-  return `  ${HOOK_LINE_BEGINNING} "$(sh -c '${ask};${read};stty echo 2>/dev/null')" ${number}\n`;
+  return `  ${HOOK_LINE_BEGINNING} "$(${READ_SCRIPT})" ${number}\n`;
+}
+
+/** The same for PowerShell, which writes no line into the file of its history that names a secret. */
+export const POWERSHELL_HOOK_LINE = `$null='secret';iex((${READ_SCRIPT})-join"\`n")\r`;
+
+export function buildPowerShellScript(number: number): string {
+  return `${POWERSHELL_HOOKS}'${HOOKS_SIGN}'\n'${KORVASH_READY_MARKER}${number}'\n${LAST_LINE}\n`;
+}
+
+/** Whether PowerShell greets its user, or shows its own prompt. */
+export function isPowerShell(output: string): boolean {
+  return /^(?:\x1b=)?PowerShell \d|^PS .*> /m.test(stripTerminalControlSequences(output));
 }
 
 /** Whether the hook line has asked for the script. */

@@ -6,14 +6,14 @@ import type { ShellState } from './ShellState.ts';
 
 /**
  * Who reads the next line that is typed into a tab.
- * - "own shell": the tab's bash or zsh, whose hooks report each command
- * - "line editor": one of which nothing else is known, as of fish, a nested shell or an interpreter
+ * - "own shell": the tab's bash, zsh, fish or PowerShell, whose hooks report each command
+ * - "line editor": one of which nothing else is known, as of a nested shell or an interpreter
  * - "plain reader": what takes lines as the terminal hands them over, such as dash, a container's shell or a switch
  * - "program": something that asks for no command, such as an editor, a pager, a question or whatever else still runs
  * - "pipe": a shell without a terminal, which reads whatever comes
- * - "PowerShell": has its own ways to take commands and to report them
+ * - "prompt file": a PowerShell on an old Windows, which finds commands in a file when it prompts
  */
-export type LineReader = 'own shell' | 'line editor' | 'plain reader' | 'program' | 'pipe' | 'PowerShell';
+export type LineReader = 'own shell' | 'line editor' | 'plain reader' | 'program' | 'pipe' | 'prompt file';
 
 export function whoReadsNext(
   state: ShellState,
@@ -21,7 +21,7 @@ export function whoReadsNext(
   { isAwaited, isBegun }: CommandLine,
   isWindows: boolean,
 ): LineReader {
-  if (isWindows || (state.hasPrompted && state.lines === undefined)) return 'PowerShell';
+  if (isWindows && !state.hasPrompted) return 'prompt file';
   if (state.isPrompting || state.holdsLine) return 'own shell';
   const text = screen.textBeforeCursor;
   const isPrompt = BARE_PROMPT_END.test(text) && !PERCENTAGE.test(text);

@@ -9,7 +9,7 @@ import {
   type TabLine,
 } from './TabLine.ts';
 import type { TrackedCommand } from './TrackedCommand.ts';
-import { typeCommand } from './typedCommand.ts';
+import { type TypedCommand, typeCommand, typedForPowerShell } from './typedCommand.ts';
 
 /** How long the shell may take to answer a line key, on a busy machine or a slow connection. */
 const ANSWER_LIMIT_MS = 3000;
@@ -94,12 +94,9 @@ export class OwnShellLine {
     const keys = this.#hasKeys
       ? this.#takeLine(this.#keys.begin) + this.#keys.write(command.task.command, screen.cursorColumn)
       : undefined;
-    const typed = typeCommand(command.task.command, {
-      takesPaste: screen.isEditingLine,
-      isPosixShell: state.language === 'sh',
-      isShellPrompt: true,
-    });
+    const typed = this.#typed(command.task.command);
     const capture = screen.captureNextLine();
+    if (this.#tab.record.remoteOs === 'windows') capture.hasReportsAhead(typed.wireCommand);
     command.typed('own shell', keys ? command.task.command : typed.wireCommand, capture);
     if (!keys) {
       command.lineBegins(state.lines);
@@ -107,7 +104,22 @@ export class OwnShellLine {
     }
     line.commandTyped();
     state.commandSent();
-    this.#write(keys ?? `${SPARE_KEY}${typed.keys}\n`);
+    this.#write(keys ?? SPARE_KEY + typed.keys);
+  }
+
+  /** The command as it goes to a shell that answers no line keys. */
+  #typed(command: string): TypedCommand {
+    const { state, screen } = this.#tab;
+    if (state.language === 'powershell') {
+      const wireCommand = this.#hasKeys ? command : typedForPowerShell(command);
+      return { wireCommand, keys: `${wireCommand}\r` };
+    }
+    const { wireCommand, keys } = typeCommand(command, {
+      takesPaste: screen.isEditingLine,
+      isPosixShell: state.language === 'sh',
+      isShellPrompt: true,
+    });
+    return { wireCommand, keys: `${keys}\n` };
   }
 
   /** The keys to send. Behind a text no spare one is needed, and it would come back with that. */
@@ -137,8 +149,10 @@ export class OwnShellLine {
     const { state, line, screen, ring } = this.#tab;
     // An interrupt also ends what fish asks for its prompt, which then stays empty until a key calls for another.
     const isCutOff = state.language === 'fish' && line.isCancelled;
-    const isRead = () => screen.isEditingLine || state.isRunning || isCutOff;
-    if (screen.hasLineEditor) {
+    const isRead = () => screen.isEditingLine || state.readsKeys || state.isRunning || isCutOff;
+    if (state.language === 'powershell' && this.#hasKeys) {
+      await screen.until(isRead, PROMPT_LIMIT_MS, signal);
+    } else if (screen.hasLineEditor) {
       await screen.until(isRead, EDITOR_LIMIT_MS, signal);
       await screen.until(
         () => isRead() || (!line.hasPendingText && line.isAtShellPrompt),

@@ -19,6 +19,8 @@ export class ShellState {
   hasLineKeys = true;
   #hasAnsweredKey = false;
   #ignoresKeys = false;
+  /** Whether it reads keys, as PowerShell tells. */
+  readsKeys = false;
   /** Whether it keeps the beginning of a line that somebody has typed. */
   keepsLine = false;
   /** Whether it has emptied its line, and nobody has typed since. */
@@ -86,6 +88,7 @@ export class ShellState {
 
   commandBegins(lines: number | undefined): void {
     this.isCommandSent = false;
+    this.readsKeys = false;
     this.lines = lines;
     this.#phase = 'running';
   }
@@ -99,6 +102,7 @@ export class ShellState {
     this.lines = lines;
     this.hasPrompted = true;
     this.isCommandSent = false;
+    this.readsKeys = false;
     // Without announcements nobody knows which of the lines a program has read.
     this.#unanswered = this.#announcesCommands ? Math.max(0, this.#unanswered - 1) : 0;
     this.#phase = this.#unanswered > 0 ? 'entered' : 'prompting';
@@ -128,6 +132,7 @@ export class ShellState {
     this.hasPrompted = false;
     this.language = 'sh';
     this.hasLineKeys = true;
+    this.readsKeys = false;
     this.#hasAnsweredKey = false;
     this.#ignoresKeys = false;
     this.hasEmptyLine = false;

@@ -169,7 +169,7 @@ export class TabCommands {
     }
     if (update.output !== undefined) command.task.capturedOutput = update.output;
     if (update.cwd !== undefined || update.homeDir !== undefined) this.#onDirectoriesReported();
-    await this.#windows.settle(command, update);
+    await this.#windows.settle(command);
     this.#finish(command, update.exitCode);
   }
 
@@ -179,7 +179,7 @@ export class TabCommands {
     const endsLine = this.shell.line.noteInput(input);
     this.#screen.noteInput(input);
     const command = this.#active;
-    if (!endsLine || !command?.isTyped || this.shell.isWindows) return;
+    if (!endsLine || !command?.isTyped || command.reader === 'prompt file') return;
     // An unknown shell has not taken the command, and what it takes from now on may be this input.
     if (!command.isAccepted && command.reader === 'line editor') this.#finish(command, undefined);
     else if (input.includes('\x03')) this.#unreportedEnds.afterInterrupt(command);
@@ -198,6 +198,9 @@ export class TabCommands {
       case 'line':
         state.lineIsEmpty(report);
         if (command?.isTyped) command.lineBegins(report.lines);
+        return;
+      case 'edit':
+        state.readsKeys = true;
         return;
       case 'preexec':
         state.commandBegins(report.lines);
@@ -223,11 +226,13 @@ export class TabCommands {
     // The next report may come before the screen is ready, and is of what somebody else has run.
     if (!command?.isTyped || command.reportedEnd) return;
     command.reportedEnd = end;
-    this.#screen.afterWrites(() => this.#finish(command, end.exitCode));
+    const finish = () => this.#finish(command, end.exitCode);
+    if (this.shell.isWindows) void this.#windows.promptFollows(command).then(finish);
+    else this.#screen.afterWrites(finish);
   }
 
   #readOutput(command: TrackedCommand): CommandOutput {
-    return this.shell.isWindows ? this.#windows.readOutput(command) : command.readOutput();
+    return command.task.displayMode ? this.#windows.readOutput(command) : command.readOutput();
   }
 
   /** The first of all reports of a command's end counts. */

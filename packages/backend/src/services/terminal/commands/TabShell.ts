@@ -10,9 +10,8 @@ import { type LineReader, whoReadsNext } from './LineReader.ts';
 import { OwnShellLine } from './OwnShellLine.ts';
 import { PipeLine } from './PipeLine.ts';
 import { ShellState } from './ShellState.ts';
-import { LINE_IS_CONTINUED, RefusedCommand, type TabLine } from './TabLine.ts';
+import { LINE_IS_CONTINUED, RefusedCommand, refuseBegunLine, type TabLine } from './TabLine.ts';
 import type { TrackedCommand } from './TrackedCommand.ts';
-import { typeCommand } from './typedCommand.ts';
 
 /** How long a command waits for start files; whoever waits for it gives up a little later. */
 const START_UP_LIMIT_MS = 100_000;
@@ -27,6 +26,9 @@ const ASKING_LIMIT_MS = 1500;
 
 const STILL_STARTING =
   "The tab's shell is still running its start files and has shown no prompt. Nothing was run. They may wait for an answer: look at the tab.";
+
+const NO_PROMPT_FILE =
+  'The PowerShell of this tab takes commands from a file, which cannot be written now. Nothing was run.';
 
 const STILL_TYPED =
   'Somebody is typing a line into the terminal tab. Nothing was run: try again later, or use another tab.';
@@ -87,7 +89,8 @@ export class TabShell {
       if (reader === 'program')
         throw new RefusedCommand(this.line.isContinued ? LINE_IS_CONTINUED : this.#busyText());
       if (reader === 'own shell') await this.own.prepare(signal);
-      else if (reader !== 'PowerShell' && reader !== 'pipe') {
+      else if (reader === 'prompt file') await this.#showsBarePrompt(signal);
+      else if (reader !== 'pipe') {
         await this.foreign.prepare(reader, signal);
         if (await this.#isReadByProgram()) throw new RefusedCommand(this.#busyText());
       }
@@ -100,21 +103,22 @@ export class TabShell {
   /** `onNextPrompt` is called when an unknown shell asks for another line, with the exit code if it tells that. */
   type(command: TrackedCommand, reader: LineReader, onNextPrompt: (exitCode?: number) => void): void {
     if (reader === 'own shell') this.own.type(command);
-    else if (reader === 'PowerShell') this.#typeForPowerShell(command);
+    else if (reader === 'prompt file') throw new RefusedCommand(NO_PROMPT_FILE);
     else if (reader === 'pipe') this.#pipe.type(command);
     else this.foreign.type(command, reader, onNextPrompt);
   }
 
-  #typeForPowerShell(command: TrackedCommand): void {
-    const { backend, record, screen } = this.#tab;
-    const { keys, wireCommand } = typeCommand(command.task.command, {
-      takesPaste: screen.isEditingLine,
-      isPosixShell: false,
-      isShellPrompt: true,
-    });
-    command.typed('PowerShell', wireCommand, screen.captureNextLine());
-    this.line.commandTyped();
-    backend.write(record.ptyId, `${keys}${this.isWindows ? '\r' : '\n'}`);
+  /** An old PowerShell looks for a command at its next prompt, so the Enter that asks for that must run nothing else. */
+  async #showsBarePrompt(signal: AbortSignal): Promise<void> {
+    const { screen } = this.#tab;
+    const { line } = this;
+    const isBare = () => /^PS .+> ?$/.test(screen.lineBeforeCursor) && screen.isEmptyBelowCursor;
+    const isFree = () => isBare() && (!line.hasPendingText || line.isPromptAlone);
+    await screen.until(isFree, PROGRAM_LIMIT_MS, signal);
+    if (isFree() || signal.aborted) return;
+    throw line.hasPendingText
+      ? refuseBegunLine(withoutPrompt(screen.textBeforeCursor))
+      : new RefusedCommand(this.#busyText());
   }
 
   /**
@@ -154,7 +158,7 @@ export class TabShell {
   /** Waits for the tab's own shell to prompt; false when something else is known to read the next line still. */
   async untilOwnPrompt(limitMs: number, signal?: AbortSignal): Promise<boolean> {
     const { state } = this;
-    const isTaken = () => this.#hasSession && state.hasPrompted && !this.isWindows && !state.isPrompting;
+    const isTaken = () => this.#hasSession && state.hasPrompted && !state.isPrompting;
     await this.#tab.screen.until(() => !isTaken(), limitMs, signal);
     return !isTaken();
   }
@@ -197,7 +201,9 @@ export class TabShell {
   }
 
   #busyText(): string {
-    const line = this.state.isRunning && withoutPrompt(this.#tab.screen.runningLine);
+    // The console of Windows paints the line later than the shell reports it.
+    const isShown = this.state.isRunning && !this.isWindows;
+    const line = isShown && withoutPrompt(this.#tab.screen.runningLine);
     const name = line ? `"${line}"` : 'a program';
     return (
       `The terminal tab runs ${name}, which does not ask for a command: it would take this one as its own input. ` +

@@ -111,7 +111,7 @@ export class TrackedCommand {
     this.#capture = capture;
     if (isAtMarkedPrompt) this.#acceptance = LINE_RUNS_MARK;
     this.#reader = reader;
-    this.#isAccepted = reader === 'plain reader' || reader === 'PowerShell';
+    this.#isAccepted = reader === 'plain reader';
     this.#streamStart = this.#ring.offset;
     this.task.wireCommand = wireCommand;
     this.task.startAbsLine = capture.startLine;
@@ -204,6 +204,10 @@ export class TrackedCommand {
     const output = this.#endsInPrompt ? text.replace(/[^\n]*$/, '') : text;
     const hasEcho = this.#streamStart === this.task.startOffset;
     return stripEchoedCommand(output.replace(/^\n/, ''), hasEcho ? this.task.wireCommand : '');
+  }
+
+  get typedLine(): number {
+    return this.#capture?.typedLine ?? -1;
   }
 
   /** What the command has left on the screen, if it was typed there. */

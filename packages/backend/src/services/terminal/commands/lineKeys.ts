@@ -1,5 +1,5 @@
 import type { ShellLanguage } from '../shell/shellIntegrationMarkers.ts';
-import { writtenCommand, writtenForFish } from './typedCommand.ts';
+import { writtenCommand, writtenForFish, writtenForPowerShell } from './typedCommand.ts';
 
 /**
  * Keys that no keyboard has, by which the system and the tab's own shell share the command line. The shell answers the
@@ -23,4 +23,6 @@ export const LINE_KEYS: Record<ShellLanguage, LineKeys> = {
   sh: { ask: '\x1b[5747h', begin: '\x1b[5747l', giveBack: '\x1b[5747r', write: writtenCommand },
   // It ignores sequences that it does not know. These stand for characters that nobody uses.
   fish: { ask: '\x1b[57470u', begin: '\x1b[57471u', giveBack: '\x1b[57472u', write: writtenForFish },
+  // F12 and a letter: the console of Windows hands on no key that it does not know.
+  powershell: { ask: '\x1b[24~h', begin: '\x1b[24~l', giveBack: '\x1b[24~r', write: writtenForPowerShell },
 };

@@ -39,6 +39,20 @@ export function writtenForFish(command: string): string {
   return `${withoutKeys(trimLineEnds(command))}\0`;
 }
 
+/** The same for PowerShell, in letters that every console hands on. */
+export function writtenForPowerShell(command: string): string {
+  return `${asBase64(trimLineEnds(command))}~`;
+}
+
+/** For a PowerShell without its line editor, which would run several lines one by one, and act on a tab. */
+export function typedForPowerShell(command: string): string {
+  const lines = trimLineEnds(command);
+  if (!/[\x00-\x1f\x7f]/.test(lines)) return lines;
+  return `iex ([Text.Encoding]::UTF8.GetString([Convert]::FromBase64String('${asBase64(lines)}')))`;
+}
+
+const asBase64 = (text: string) => Buffer.from(text).toString('base64');
+
 function trimLineEnds(command: string): string {
   return command.replaceAll('\r\n', '\n').replace(/\n+$/, '');
 }

@@ -7,6 +7,7 @@ export interface ScreenMark {
 
 /** What a capture needs of the screen that it reads. */
 export interface CapturedScreen {
+  readonly columns: number;
   readonly cursorLine: number;
   readonly cursorColumn: number;
   readonly textBeforeCursor: string;
@@ -54,6 +55,8 @@ export class ScreenCapture {
   /** Whether the screen no longer tells where the output is. */
   #isLost: boolean;
   #isOver = false;
+  /** What was typed, and on how many rows, where reports come ahead of the text that they follow. */
+  #typed: { command: string; rows: number } | undefined;
   /** The last row as it was then: a prompt may be drawn over it. */
   #end: OutputEnd | undefined;
   /** Where somebody awaits a line without a report: a program in the middle of the command, or a shell after it. */
@@ -76,8 +79,25 @@ export class ScreenCapture {
     this.#isLost = screen.losesText;
   }
 
+  /**
+   * The console of Windows 10 passes each report on at once, and paints what was printed before that a little later. There
+   * the output is all between the command, as it stands on the screen, and the next prompt.
+   */
+  hasReportsAhead(command: string): void {
+    const { columns, cursorColumn } = this.#screen;
+    const widths = command.split('\n').map((line, index) => line.length + (index === 0 ? cursorColumn : 3));
+    const rows = widths.reduce((sum, width) => sum + Math.max(1, Math.ceil(width / columns)), 0);
+    this.#typed = { command, rows };
+  }
+
+  /** Where the command was typed, as far as that is known; -1 when it has left the scrollback. */
+  get typedLine(): number {
+    return this.#start?.line ?? -1;
+  }
+
   /** The shell begins the line of the command, after so many others. */
   lineBegins(linesBefore = 0): void {
+    if (this.#typed) return;
     this.#lineNumber = linesBefore + 1;
     this.#moveStart();
   }
@@ -175,6 +195,8 @@ export class ScreenCapture {
     if (this.#isLost || this.#screen.losesText) return undefined;
     const first = this.#start?.line ?? this.startLine;
     const text = this.#readText(first >= 0 ? first : (this.#above?.line ?? -1) + 1);
+    if (this.#typed && first >= 0)
+      return { text: this.#readBelowEcho(first, text), hasEcho: false, isTruncated: false };
     const isBehindPrompt = first >= 0 && text.startsWith(this.#textBefore.trimEnd());
     return {
       text: isBehindPrompt ? text.slice(this.#textBefore.length) : text,
@@ -182,6 +204,13 @@ export class ScreenCapture {
       // A cleared screen loses the first line too, but nothing that anyone wants back.
       isTruncated: first < 0 && this.#screen.isFull,
     };
+  }
+
+  /** Where a long line ends below the screen, the console may paint its beginning above the row in which it was typed. */
+  #readBelowEcho(firstLine: number, text: string): string {
+    const { command, rows } = this.#typed!;
+    const { columns } = this.#screen;
+    return withoutEcho(this.#readText(Math.max(0, firstLine - rows + 1)), command, columns) ?? text;
   }
 
   #readText(firstLine: number): string {
@@ -202,4 +231,29 @@ export class ScreenCapture {
     this.#end?.mark?.dispose();
     this.#awaited?.mark?.dispose();
   }
+}
+
+/** Longer than any prompt. */
+const MAX_PROMPT_LENGTH = 1000;
+
+/**
+ * What stands below a typed command; nothing when that is not there, as on a cleared screen. PowerShell's line editor puts
+ * ">>" before further lines and shows keys in another way, and the screen breaks lines.
+ */
+function withoutEcho(text: string, command: string, columns: number): string | undefined {
+  const shown = command
+    .replaceAll('\n', '>>')
+    .replace(/[\x00-\x1f]/g, (key) => `^${String.fromCharCode(key.charCodeAt(0) + 64)}`)
+    .replace(/\s/g, '');
+  const letters = Array.from(text.slice(0, MAX_PROMPT_LENGTH + 2 * command.length).matchAll(/\S/g));
+  const start = letters
+    .map(([letter]) => letter)
+    .join('')
+    .indexOf(shown);
+  if (start < 0) return undefined;
+  const end = text.indexOf('\n', letters[start + shown.length - 1]?.index);
+  if (end < 0) return '';
+  // Behind a full row the cursor has stood in the next one, which stays empty.
+  const isFull = (end - text.lastIndexOf('\n', end - 1) - 1) % columns === 0;
+  return text.slice(end + 1).replace(isFull ? /^\n/ : '', '');
 }

@@ -3,7 +3,7 @@ import { WINDOWS_TASK_FINISH_PREFIX } from '../shell/shellIntegrationMarkers.ts'
 export const CSI_SEQUENCE = /\x1b\[[0-9;?]*[\x20-\x2f]*[\x40-\x7e]/g;
 // A sequence without an end is matched as well, and stays: else the search for one would begin anew, and in vain, at each
 // of a hundred thousand beginnings.
-const OSC_MARKER = /\x1b\]1337;korvash_(?:preexec|precmd|line)[^\x07]*(\x07|$)/g;
+const OSC_MARKER = /\x1b\]1337;korvash_(?:preexec|precmd|line|edit|path)[^\x07]*(\x07|$)/g;
 const OSC_SEQUENCE = /\x1b\][^\x07]*?(\x07|\x1b\\|$)/g;
 const TASK_FINISH_LINE = new RegExp(`${WINDOWS_TASK_FINISH_PREFIX}[^\\r\\n]*(?:\\r\\n|\\n|\\r)?`, 'g');
 

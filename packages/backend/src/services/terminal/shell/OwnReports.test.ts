@@ -32,6 +32,16 @@ test('takes out the reports of other shells, and what the shell itself has repor
   assert.deepEqual(directories, ['/home', '/new']);
 });
 
+test('puts a long directory together that comes ahead of its prompt', () => {
+  const encoded = `cwd_b64=${Buffer.from('/long/ä'.repeat(40)).toString('base64')}`;
+  const parts = encoded.match(/.{1,150}/g)!.map((part) => `\x1b]1337;korvash_path;s=7;n=0;${part}\x07`);
+  const { passed, directories } = read([...parts, precmd('s=7;n=0;').replace(';cwd_b64=', '')]);
+  assert.deepEqual(
+    [directories, passed.join('').match(/korvash_\w+/g)],
+    [['/long/ä'.repeat(40)], ['korvash_precmd']],
+  );
+});
+
 test('a marker without an end holds back a bounded text, and none after it is lost', () => {
   const endless = Array.from({ length: 20 }, () => `${precmd('').slice(0, -1)}${'x'.repeat(1000)}`);
   const { passed, directories } = read([...endless, '\x07', precmd('', '/after')]);

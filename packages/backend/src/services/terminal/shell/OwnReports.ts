@@ -10,6 +10,9 @@ import {
 /** A marker holds at most two directories in base64; text that waits longer than this for its end is none. */
 const MAX_MARKER_LENGTH = 8192;
 
+/** What stands behind the numbers of the shell and its line. */
+const PATH_PART = /;n=\d+;(.*)\x07$/;
+
 /**
  * Passes on what one shell prints, and tells the directories that it reports. Commands may print the reports of others
  * too, as when somebody reads a session log; those are taken out, or they would tell of the command that prints them.
@@ -18,6 +21,8 @@ export class OwnReports {
   readonly #onDirectories: (directories: ReportedDirectories) => void;
   /** The beginning of a marker whose end has not arrived. */
   #begun = '';
+  /** Parts of the directories that belong to the next prompt. */
+  #directories = '';
   /** The shell speaks before anything that it runs. */
   #shell: { number: number | undefined; lines: number } | undefined;
 
@@ -37,8 +42,12 @@ export class OwnReports {
       passed += text.slice(position, start);
       const report = parseShellReport(marker);
       if (report && this.#isOwn(report)) {
-        passed += marker;
-        if (report.event === 'precmd') this.#onDirectories(parseDirectories(marker));
+        if (report.event === 'path') this.#directories += PATH_PART.exec(marker)?.[1] ?? '';
+        else passed += marker;
+        if (report.event === 'precmd') {
+          this.#onDirectories(parseDirectories(`${this.#directories};${marker}`));
+          this.#directories = '';
+        }
       }
       position = end;
       start = text.indexOf(OSC_PREFIX, position);

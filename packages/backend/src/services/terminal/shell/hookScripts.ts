@@ -20,3 +20,6 @@ export const REGISTER_HOOKS = '{ __korvash_register;} 2>/dev/null';
 /** What takes the line that has brought the hooks to a running shell out of its history. */
 export const BASH_HISTORY = readScript('bashHistory.sh');
 export const ZSH_HISTORY = readScript('zshHistory.sh');
+
+/** The same for PowerShell. */
+export const POWERSHELL_HOOKS = readScript('powershell.ps1').replace(/^ +/gm, '');

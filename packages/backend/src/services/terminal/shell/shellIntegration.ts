@@ -2,12 +2,13 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { logger } from '@tovrel/shared/util/logger.ts';
+import { encodePowerShellCommand } from '../windows/windowsPowerShellTracking.ts';
 import {
   resolveWindowsShellTracking,
   type WindowsShellTracking,
 } from '../windows/windowsPowerShellTrackingLocal.ts';
 import { buildWindowsPowerShellEncodedCommand } from '../windows/windowsPowerShellTrackingScript.ts';
-import { FISH_HOOKS } from './hookScripts.ts';
+import { FISH_HOOKS, POWERSHELL_HOOKS } from './hookScripts.ts';
 import { buildBashStartFile, buildFishStartFiles, buildZshStartFiles } from './shellIntegrationScripts.ts';
 
 /** How a shell is started so that it reports the end, exit code and directory of every command. */
@@ -85,11 +86,16 @@ function writeStartFiles(prefix: string, build: (folder: string) => Record<strin
 /** cmd.exe has no prompt that could report; a tab with it runs PowerShell and falls back to cmd.exe after that. */
 function integratePowerShell(shell: string): ShellIntegration {
   const tracking = resolveWindowsShellTracking(shell);
+  // Elsewhere nothing hides the start, nor need it clear the screen.
+  const start =
+    process.platform === 'win32'
+      ? buildWindowsPowerShellEncodedCommand(tracking)
+      : encodePowerShellCommand(POWERSHELL_HOOKS);
   return {
     args: [
       ...(shell.includes('cmd.exe') ? ['/K', 'powershell'] : []),
       ...['-NoLogo', '-NoProfile', '-NoExit'],
-      ...['-EncodedCommand', buildWindowsPowerShellEncodedCommand(tracking)],
+      ...['-EncodedCommand', start],
     ],
     envOverrides: {},
     printsMarkers: tracking.commandTrackingMode === 'shell-integration',

@@ -13,12 +13,15 @@ export const KORVASH_READY_MARKER = '__KORVASH_READY__';
 export const WINDOWS_TASK_FINISH_PREFIX = '__KORVASH_TASK_FINISH__::';
 
 /** Bash and zsh are of the first one, and do not say so. */
-export type ShellLanguage = 'sh' | 'fish';
+export type ShellLanguage = 'sh' | 'fish' | 'powershell';
 
 /** What a shell says of itself in one marker. */
 export interface ShellReport {
-  /** It has answered a line key, begins to run a line, or is about to prompt. */
-  event: 'line' | 'preexec' | 'precmd';
+  /**
+   * It has answered a line key, begins to run a line or is about to prompt. PowerShell also tells when it reads keys, and
+   * a part of the directories that belong to its next prompt.
+   */
+  event: 'line' | 'preexec' | 'precmd' | 'edit' | 'path';
   /** The number of the shell that reports; unknown of one that has none. */
   shell?: number;
   /** How many lines it has run, this one included; unknown of a shell that does not count them. */
@@ -34,7 +37,9 @@ export interface ShellReport {
 
 /** Reads a marker up to its end; nothing when it is none. */
 export function parseShellReport(marker: string): ShellReport | undefined {
-  const event = /korvash_(line|preexec|precmd)\b/.exec(marker)?.[1] as ShellReport['event'] | undefined;
+  const event = /korvash_(line|preexec|precmd|edit|path)\b/.exec(marker)?.[1] as
+    | ShellReport['event']
+    | undefined;
   const field = (pattern: RegExp) => {
     const value = pattern.exec(marker)?.[1];
     return value === undefined ? undefined : Number(value);
@@ -46,7 +51,7 @@ export function parseShellReport(marker: string): ShellReport | undefined {
     shell: field(/;s=(\d+)/),
     lines: field(/;n=(\d+)/),
     exitCode: field(/;ec=(-?\d+)/),
-    language: marker.includes(';l=fish') ? 'fish' : 'sh',
+    language: (/;l=(fish|powershell)\b/.exec(marker)?.[1] ?? 'sh') as ShellLanguage,
     hasLineKeys: keys === undefined ? undefined : keys === 1,
     keepsLine: field(/;h=([01])/) === 1,
   };

@@ -28,11 +28,11 @@ export class ReadinessHold {
       this.#deliver(stripReadyMarker(chunk));
       return;
     }
-    this.#terminal.hear(chunk);
     this.#held += chunk;
     const ready = this.#held.indexOf(KORVASH_READY_MARKER);
     if (ready >= 0) this.#end(CLEAR_SCREEN + shownAfterStart(this.#held, ready));
     else if (this.#held.length > MAX_HELD_LENGTH) this.release();
+    else this.#terminal.hear(chunk);
   }
 
   /** Ends the hold without the announcement. */

@@ -140,11 +140,11 @@ export class TerminalTabs {
   #greet(tab: TerminalTab): void {
     if (tab.record.type !== 'local' || this.#primaryLocalId !== undefined) return;
     this.#primaryLocalId = tab.record.id;
-    // The console there places text by the rows of its own.
-    if (tab.record.remoteOs === 'windows') return;
     const show = () => {
       const { cols, rows } = tab.record;
       if (!this.#list.isOpen(tab) || cols < BANNER_SIZE.cols || rows < BANNER_SIZE.rows) return;
+      // Both place text by the rows that they have counted.
+      if (tab.record.remoteOs === 'windows' || tab.commands.shell.state.language === 'powershell') return;
       if (tab.commands.active) setTimeout(show, BANNER_DELAY_MS).unref();
       else tab.output.display(bannerAbove(tab.screen.cursorColumn));
     };

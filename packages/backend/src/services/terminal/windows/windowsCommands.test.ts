@@ -97,14 +97,25 @@ test('a command that PowerShell takes from a file runs once and reads as if it h
   service.kill('tab');
 });
 
-test('a request that has failed halfway does not run beside the typed command', async () => {
+test('a request that has failed halfway runs neither now nor later', async () => {
   const shell = new OldPowerShell();
   const writeFile: typeof localFiles.writeFile = async (ptyId, path, text) => {
     await localFiles.writeFile(ptyId, path, text);
     if (text) throw new Error('The connection to the disk is lost.');
   };
   const { service } = await openTab(Object.assign(shell, { writeFile }));
-  await service.runCommandAndWait('tab', 'dir');
-  assert.deepEqual([shell.ran, shell.written], [[], ['dir\r']]);
+  await assert.rejects(service.runCommandAndWait('tab', 'dir'), /a file, which cannot be written now/);
+  service.write('tab', '\r');
+  assert.deepEqual([shell.ran, shell.written], [[], ['\r']]);
+  service.kill('tab');
+});
+
+test('the Enter that asks for a prompt runs no line that somebody has begun', async () => {
+  const shell = new OldPowerShell();
+  const { service } = await openTab(shell);
+  service.write('tab', 'del *');
+  shell.session.print('del *');
+  await assert.rejects(service.runCommandAndWait('tab', 'dir'), /without pressing Enter: "del \*"/);
+  assert.deepEqual([shell.ran, shell.written], [[], ['del *']]);
   service.kill('tab');
 });

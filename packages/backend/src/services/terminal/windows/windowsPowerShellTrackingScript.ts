@@ -1,4 +1,5 @@
 import { quotePowerShellString } from '../../../util/text/quotePowerShellString.ts';
+import { POWERSHELL_HOOKS } from '../shell/hookScripts.ts';
 import { KORVASH_READY_MARKER } from '../shell/shellIntegrationMarkers.ts';
 import {
   encodePowerShellCommand,
@@ -35,14 +36,11 @@ export function buildWindowsPowerShellStartScript({
   commandOutputPath,
 }: StartScriptOptions): string {
   const usesFiles = commandTrackingMode === 'windows-powershell-sidecar' && promptMarkerPath;
-  return join(
-    REMEMBER_LAST_ERROR,
-    ...(usesFiles
-      ? sidecarPrompt(promptMarkerPath, commandRequestPath, commandOutputPath)
-      : [IN_BAND_PROMPT]),
-    'Clear-Host',
-    quotePowerShellString(readyMarker),
-  );
+  const hooks = usesFiles
+    ? join(REMEMBER_LAST_ERROR, ...sidecarPrompt(promptMarkerPath, commandRequestPath, commandOutputPath), '')
+    : POWERSHELL_HOOKS;
+  // On Unix, Clear-Host looks for a program.
+  return `${hooks}${join('[Console]::Clear()', quotePowerShellString(readyMarker))}`;
 }
 
 function join(...statements: string[]): string {
@@ -72,15 +70,6 @@ const ENCODE_DIRECTORIES =
 
 const PROMPT_TEXT = '"PS $($PWD.Path)> "';
 
-/** The status of the last command is gone with the first statement that runs. */
-const IN_BAND_PROMPT = `function global:prompt{${join(
-  '$ok=$?',
-  RESOLVE_EXIT_CODE,
-  ENCODE_DIRECTORIES,
-  'Write-Host -NoNewline "$([char]27)]1337;korvash_precmd;ec=$ec;cwd_b64=$c;home_b64=$h$([char]7)"',
-  PROMPT_TEXT,
-)}}`;
-
 function sidecarPrompt(markerPath: string, requestPath = '', outputPath = ''): string[] {
   const takesRequests = requestPath && outputPath;
   return [
@@ -91,6 +80,7 @@ function sidecarPrompt(markerPath: string, requestPath = '', outputPath = ''): s
     '[void][IO.Directory]::CreateDirectory([IO.Path]::GetDirectoryName($__korvash_marker_path))',
     "foreach($p in $__korvash_marker_path,$__korvash_request_path,$__korvash_output_path){if($p){[IO.File]::WriteAllText($p,'')}}",
     ...(takesRequests ? [RUN_REQUEST] : []),
+    // The status of the last command is gone with the first statement that runs.
     `function global:prompt{${join(
       '$ok=$?',
       ...(takesRequests ? [TAKE_REQUEST] : []),

@@ -1,0 +1,76 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { lacks } from '@tovrel/testing/lacks.ts';
+import { openShellTab, until } from '@tovrel/testing/openShellTab.ts';
+
+const NOT_THERE = /^Get-Item: Cannot find path '.*nothere' because it does not exist\.$/;
+
+/** What is typed, what of it and behind it is the output, and the exit code. */
+const COMMANDS: [command: string, output: string | RegExp, exitCode: number][] = [
+  ['"one"\n"two"\n"three"', 'one\ntwo\nthree', 0],
+  ['foreach ($i in 1..2) {\n\t"$i`t$i"\n}', '1       1\n2       2', 0],
+  ['"a"\n""\n""\n"b"', 'a\n\n\nb', 0],
+  ["'Write-Output ä'; Write-Output ä", 'Write-Output ä\nä', 0],
+  [`"${'long '.repeat(60)}end"`, `${'long '.repeat(60)}end`, 0],
+  ['$x = 1', '', 0],
+  ['sh -c "exit 3"', '', 3],
+  ['Get-Item nothere', NOT_THERE, 1],
+  ['"no end', /The string is missing the terminator/, 1],
+  ['1..30', Array.from({ length: 30 }, (_, index) => index + 1).join('\n'), 0],
+  // The same once more where the screen scrolls.
+  ['"one"\n"two"\n"three"', 'one\ntwo\nthree', 0],
+  [`"${'long '.repeat(60)}end"`, `${'long '.repeat(60)}end`, 0],
+];
+
+const PLACES = [
+  { title: 'this machine', shell: 'pwsh' },
+  { title: 'a Unix host', shell: 'pwsh', isRemote: true },
+  { title: 'Windows 10', shell: 'windows-powershell', isRemote: true },
+  { title: 'Windows 11', shell: 'windows-cmd', isRemote: true, config: ['SetEnv CONSOLE=11'] },
+];
+
+for (const { title, ...place } of PLACES) {
+  test(`in PowerShell on ${title} each command has its own output and exit code`, {
+    skip: lacks(place.shell),
+  }, async (t) => {
+    const { run, type, screen } = await openShellTab(t, place);
+    await until(() => /^PS .*> *$/m.test(screen()));
+    await type('"letter"', /^PS [^>]*> "letter" *$/m);
+    await type('\r', /^letter$/m);
+    for (const [command, output, exitCode] of COMMANDS) {
+      const [shown, code] = await run(command);
+      if (typeof output === 'string') assert.equal(shown, output, command);
+      else assert.match(String(shown), output, command);
+      assert.equal(code, exitCode, command);
+    }
+  });
+
+  test(`in PowerShell on ${title} a command takes no part of what somebody does there`, {
+    skip: lacks(place.shell),
+  }, async (t) => {
+    const { service, run, refusal, type, screen } = await openShellTab(t, place);
+    await until(() => /^PS .*> *$/m.test(screen()));
+    await type('Write-Output victim-', /victim- *$/m);
+    assert.deepEqual(await run('"agent"'), ['agent', 0]);
+    await until(() => /> Write-Output victim-\s*$/.test(screen()));
+    await type('saved\r', /^victim-saved$/m);
+
+    await type('Read-Host "Delete all? (y/n)"\r', /^Delete all\? \(y\/n\): *$/m);
+    assert.match(await refusal('"answer"'), /would take this one as its own input/);
+    await type('n\r', /^n\s+PS /m);
+
+    await type('sh -c "sleep 2; exit 5"\r', /exit 5"\s*$/m);
+    assert.deepEqual(await run('"after"'), ['after', 0]);
+
+    // The stand-in for cmd.exe does not outlive a Ctrl-C.
+    if (place.shell === 'windows-cmd') return;
+    const sleeping = run('Start-Sleep 60');
+    await until(() => /Start-Sleep 60\s*$/.test(screen()));
+    service.write('tab', '\x03');
+    assert.deepEqual(await sleeping, ['', 1]);
+    const [output, exitCode] = await run('Get-Item nothere');
+    assert.match(String(output), NOT_THERE);
+    assert.equal(exitCode, 1);
+    assert.deepEqual(await run('"good"'), ['good', 0]);
+  });
+}
