@@ -1,6 +1,7 @@
 import { logger } from '@tovrel/shared/util/logger.ts';
 import { importPuttyFile, PUTTY_FILE_TYPES } from '../connections/importPuttyFile.ts';
 import { keepKeysSettled } from '../shell/kit/settleKeys.ts';
+import { meantKey } from '../shell/meantKey.ts';
 import { PUTTY_IMPORT_EVENT } from '../shell/paletteItems.ts';
 import { keepTextHistories } from '../shell/undo/keepTextHistories.ts';
 import type { AppStore } from '../stores/AppStore.ts';
@@ -32,7 +33,7 @@ export function listenToPage(store: AppStore): void {
 }
 
 function togglePalette(event: KeyboardEvent): void {
-  if (!(event.metaKey || event.ctrlKey) || event.key.toLowerCase() !== 'k') return;
+  if (!(event.metaKey || event.ctrlKey) || meantKey(event) !== 'k') return;
   event.preventDefault();
   globalThis.__tovrelTogglePalette?.();
 }
@@ -41,7 +42,7 @@ function togglePalette(event: KeyboardEvent): void {
 function withholdDeveloperTools(event: KeyboardEvent): void {
   const { key, ctrlKey, metaKey, altKey, shiftKey } = event;
   const isTheirs = (ctrlKey && shiftKey) || (metaKey && altKey);
-  if (key === 'F12' || (isTheirs && /^[ijc]$/i.test(key))) event.preventDefault();
+  if (key === 'F12' || (isTheirs && 'ijc'.includes(meantKey(event)))) event.preventDefault();
 }
 
 /** The browser would open the file in the page's place. */

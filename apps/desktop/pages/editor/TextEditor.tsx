@@ -11,6 +11,7 @@ import {
   useState,
 } from 'react';
 import { claimKeys, TAKES_KEYS } from '../shell/kit/settleKeys.ts';
+import { meantKey } from '../shell/meantKey.ts';
 import { PanelFindBar } from '../shell/PanelFindBar.tsx';
 import {
   cycleSearchIndex,
@@ -59,7 +60,7 @@ export const TextEditor = observer(function TextEditor({ store, panelId, find }:
   };
   const openMenu = useTextareaMenu(`file-editor:${panelId}`, area);
   const saveOnShortcut = (event: KeyboardEvent) => {
-    if (!(event.ctrlKey || event.metaKey) || event.altKey || event.key.toLowerCase() !== 's') return;
+    if (!(event.ctrlKey || event.metaKey) || event.altKey || meantKey(event) !== 's') return;
     event.preventDefault();
     void fileEditor.save();
   };

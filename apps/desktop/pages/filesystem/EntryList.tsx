@@ -15,6 +15,7 @@ import {
 import { Highlighted } from '../shell/Highlighted.tsx';
 import { EmptyState } from '../shell/kit/EmptyState.tsx';
 import { TAKES_KEYS } from '../shell/kit/settleKeys.ts';
+import { meantKey } from '../shell/meantKey.ts';
 import { findTextMatches } from '../shell/textFind.ts';
 import { EntryMenu, type FileContextMenu } from './EntryMenu.tsx';
 import { handleRowDragStart, useEntryDropTarget } from './entryDrags.ts';
@@ -73,10 +74,11 @@ export const EntryList = observer(function EntryList({ ref, model, rowHeight }: 
     setMenu({ anchor: { x: event.clientX, y: event.clientY }, entries: browser.entriesAt(entry) });
   };
   /** Does by keyboard what the entries' menu offers; false for another key. */
-  const workSelected = ({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): boolean => {
+  const workSelected = (event: KeyboardEvent): boolean => {
+    const { key, ctrlKey, metaKey, altKey, shiftKey } = event;
     const chosen = browser.selectedEntries;
     if (browser.isBusy || chosen.length === 0 || altKey || shiftKey) return false;
-    const letter = (ctrlKey || metaKey) && key.toLowerCase();
+    const letter = (ctrlKey || metaKey) && meantKey(event);
     if (letter === 'c') transfers.setClipboardFromEntries(chosen, 'copy');
     else if (letter === 'x') transfers.setClipboardFromEntries(chosen, 'move');
     else if (key === 'Delete') actions.askToDelete(chosen);

@@ -11,6 +11,7 @@ import { MenuItem } from '../shell/kit/Menu.tsx';
 import { MenuButton } from '../shell/kit/MenuButton.tsx';
 import { StatusLine } from '../shell/kit/StatusLine.tsx';
 import { letKeysGo } from '../shell/kit/settleKeys.ts';
+import { meantKey } from '../shell/meantKey.ts';
 import { PanelFindBar } from '../shell/PanelFindBar.tsx';
 import { findResultLabel, usePanelFind } from '../shell/usePanelFind.ts';
 import { isDisconnected, type TerminalTab } from '../stores/terminals/TerminalTab.ts';
@@ -137,7 +138,8 @@ const Footer = observer(function Footer({ model: { store, browser, transfers } }
 });
 
 /** In a text field the keys paste text. */
-function isPasteShortcut({ key, ctrlKey, metaKey, altKey, shiftKey, target }: KeyboardEvent): boolean {
+function isPasteShortcut(event: KeyboardEvent): boolean {
+  const { ctrlKey, metaKey, altKey, shiftKey, target } = event;
   const inField = target instanceof Element && target.matches('input, :read-write');
-  return (ctrlKey || metaKey) && !altKey && !shiftKey && key.toLowerCase() === 'v' && !inField;
+  return (ctrlKey || metaKey) && !altKey && !shiftKey && meantKey(event) === 'v' && !inField;
 }

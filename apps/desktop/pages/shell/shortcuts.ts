@@ -1,4 +1,5 @@
 import { DEFAULT_COMMAND_DRAFT_SHORTCUT } from '@tovrel/shared/settings/shortcuts.ts';
+import { meantKey } from './meantKey.ts';
 import { isMacPlatform } from './state/platform.ts';
 
 /** In the order in which a stored shortcut names them. */
@@ -6,7 +7,9 @@ export const SHORTCUT_MODIFIERS = ['Mod', 'Ctrl', 'Meta', 'Alt', 'Shift'] as con
 
 type Modifier = (typeof SHORTCUT_MODIFIERS)[number];
 
-export type KeyPress = Pick<KeyboardEvent, 'key' | 'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey'>;
+export type KeyPress = Pick<KeyboardEvent, 'key' | 'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey'> & {
+  code?: string;
+};
 
 const MODIFIER_KEYS: ReadonlySet<string> = new Set(['Meta', 'Control', 'Alt', 'Shift']);
 
@@ -70,7 +73,7 @@ export function resolveModifierState(event: KeyPress): Set<Modifier> {
 
 /** Null for a key that a terminal needs: alone or with Shift, only function keys are free. */
 function pressedShortcut(event: KeyPress): string | null {
-  const key = normalizeShortcutKey(event.key);
+  const key = normalizeShortcutKey(meantKey(event));
   const isBare = !(event.ctrlKey || event.metaKey || event.altKey);
   if (!key || (isBare && !/^F\d+$/.test(key))) return null;
   return serializeShortcut(resolveModifierState(event), key);

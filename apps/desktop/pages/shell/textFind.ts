@@ -1,3 +1,4 @@
+import { meantKey } from './meantKey.ts';
 import type { KeyPress } from './shortcuts.ts';
 
 /** Offsets into the text as the caller holds it; `end` is exclusive. */
@@ -67,7 +68,5 @@ export function cycleSearchIndex(current: number, total: number, direction: Sear
 
 /** Cmd+F and Ctrl+F, both on every system. */
 export function isFindShortcutEvent(event: KeyPress): boolean {
-  return (
-    (event.metaKey || event.ctrlKey) && !event.altKey && !event.shiftKey && event.key.toLowerCase() === 'f'
-  );
+  return (event.metaKey || event.ctrlKey) && !event.altKey && !event.shiftKey && meantKey(event) === 'f';
 }

@@ -9,6 +9,7 @@ import { resolveTerminalTabIcon } from '../layout/frame/terminalTabLook.tsx';
 import { EmptyState } from '../shell/kit/EmptyState.tsx';
 import { MenuItem } from '../shell/kit/Menu.tsx';
 import { MenuButton } from '../shell/kit/MenuButton.tsx';
+import { meantKey } from '../shell/meantKey.ts';
 import { PanelFindBar } from '../shell/PanelFindBar.tsx';
 import { findResultLabel, usePanelFind } from '../shell/usePanelFind.ts';
 import type { TerminalTab } from '../stores/terminals/TerminalTab.ts';
@@ -56,9 +57,8 @@ export const TerminalPanel = observer(function TerminalPanel({ tabs, ...panel }:
   }, [store, isPicked, activeId]);
 
   const findOnShortcut = (event: KeyboardEvent) => {
-    const { ctrlKey, shiftKey, key } = event;
     // No program ever sees Shift with a control key, so this way out of a terminal is always open.
-    if (ctrlKey && shiftKey && key === 'F') {
+    if (event.ctrlKey && event.shiftKey && meantKey(event) === 'f') {
       event.preventDefault();
       event.stopPropagation();
       find.open();

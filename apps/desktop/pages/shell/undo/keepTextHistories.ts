@@ -1,3 +1,4 @@
+import { meantKey } from '../meantKey.ts';
 import { isMacPlatform } from '../state/platform.ts';
 import { type EditedField, editedFieldOf } from './EditedField.ts';
 import { TextHistory } from './TextHistory.ts';
@@ -62,11 +63,13 @@ export function editByCommand(command: 'insertText' | 'insertHTML' | 'delete', t
   return document.execCommand(command, false, text);
 }
 
-function directionOf({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): Direction | undefined {
+function directionOf(event: KeyboardEvent): Direction | undefined {
+  const { ctrlKey, metaKey, altKey, shiftKey } = event;
   const isMac = isMacPlatform();
   if (altKey || !(isMac ? metaKey : ctrlKey)) return undefined;
-  if (key.toLowerCase() === 'z') return shiftKey ? 'redo' : 'undo';
-  return key === 'y' && !isMac ? 'redo' : undefined;
+  const key = meantKey(event);
+  if (key === 'z') return shiftKey ? 'redo' : 'undo';
+  return key === 'y' && !shiftKey && !isMac ? 'redo' : undefined;
 }
 
 function step(direction: Direction): void {

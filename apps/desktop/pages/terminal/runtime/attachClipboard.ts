@@ -2,6 +2,7 @@ import type { TerminalViewSettings } from '@tovrel/shared/settings/uiSettings.ts
 import { insidesOf } from '@tovrel/shared/terminals/emulatorInsides.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
 import type { Terminal } from '@xterm/xterm';
+import { meantKey } from '../../shell/meantKey.ts';
 
 const log = logger('Terminal');
 
@@ -56,8 +57,8 @@ export function attachClipboard(target: ClipboardTarget, signal: AbortSignal): v
     if (term.element) insidesOf(term)._selectionService._oldSelectionStart = undefined;
   };
   // Ctrl+C is the shell's, and the browser knows no other key for it.
-  const handleKeyDown = ({ key, ctrlKey, shiftKey }: KeyboardEvent) => {
-    if (ctrlKey && shiftKey && key.toUpperCase() === 'C') copy(term.getSelection());
+  const handleKeyDown = (event: KeyboardEvent) => {
+    if (event.ctrlKey && event.shiftKey && meantKey(event) === 'c') copy(term.getSelection());
   };
   const handlePaste = (event: ClipboardEvent) => {
     // In the emulator's input field, where the browser would put it, a long text freezes the page and slows every key.
