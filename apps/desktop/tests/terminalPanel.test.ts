@@ -192,6 +192,8 @@ test('a broadcast group gets what is typed, and neither answers nor mouse report
   assert.equal((await listener.rows()).join(' ').trim(), 'one one two two');
 });
 
+  await speaker.view.getByText(`Also typed into ${titles[0]}`).waitFor();
+  await page.locator('.panel-tab').getByRole('img', { name: 'Gets what is typed' }).nth(1).waitFor();
 test('a connection that is opened from the palette takes the keys', async (t) => {
   const lab = {
     ...{ id: 'lab', name: 'lab', host: '127.0.0.1', port: 1, username: 'ops' },
@@ -199,6 +201,11 @@ test('a connection that is opened from the palette takes the keys', async (t) =>
   };
   const { page } = await startDesktop(t, { settings: { connections: { ssh: [lab] } } });
   await page.locator('.rich-input-editor').click();
+  await speaker.view.getByRole('button', { name: 'Stop' }).click();
+  await page.keyboard.type('three\n');
+  await speaker.shows(/three\n.*three/);
+  assert.doesNotMatch((await listener.rows()).join(' '), /three/);
+  assert.equal(await page.getByText('Also typed into').count(), 0);
   await page.evaluate('__tovrelTogglePalette()');
   await page.keyboard.type('Open SSH');
   await page.keyboard.press('Enter');

@@ -13,6 +13,7 @@ import { meantKey } from '../shell/meantKey.ts';
 import { PanelFindBar } from '../shell/PanelFindBar.tsx';
 import { findResultLabel, usePanelFind } from '../shell/usePanelFind.ts';
 import type { TerminalTab } from '../stores/terminals/TerminalTab.ts';
+import { BroadcastMark } from './BroadcastBar.tsx';
 import { isForFullScreenProgram } from './isForFullScreenProgram.ts';
 import { runtimePool } from './runtime/runtimePool.ts';
 import { TerminalTabMark } from './TerminalTabMark.tsx';
@@ -70,7 +71,12 @@ export const TerminalPanel = observer(function TerminalPanel({ tabs, ...panel }:
   };
   const panelTabs = tabs.map((tab) => {
     const Icon = resolveTerminalTabIcon(tab.config.type);
-    const trailing = <TerminalTabMark tab={tab} onRetry={store.reconnectTerminal} />;
+    const trailing = (
+      <>
+        <BroadcastMark store={store} terminalId={tab.id} />
+        <TerminalTabMark tab={tab} onRetry={store.reconnectTerminal} />
+      </>
+    );
     return { value: tab.id, label: tab.title, leading: <Icon />, trailing };
   });
   const actions = (

@@ -1,6 +1,7 @@
 import { memo, useEffect, useRef } from 'react';
 import type { AppStore } from '../stores/AppStore.ts';
 import type { TerminalTab } from '../stores/terminals/TerminalTab.ts';
+import { BroadcastBar } from './BroadcastBar.tsx';
 import { type CommandDraftHandle, CommandDraftHost } from './draft/CommandDraftHost.tsx';
 import { PasteQuestion } from './PasteQuestion.tsx';
 import { runtimePool } from './runtime/runtimePool.ts';
@@ -51,6 +52,7 @@ export const TerminalView = memo(function TerminalView(props: TerminalViewProps)
   return (
     <div className="terminal-view" data-terminal-id={tab.id} hidden={!isActive}>
       <div ref={host} className="terminal-host" />
+      <BroadcastBar store={store} terminalId={tab.id} />
       {runtime && (
         <CommandDraftHost ref={draft} store={store} runtime={runtime} host={host} isActive={isActive} />
       )}

@@ -37,6 +37,12 @@ export const terminal = {
   commandDraftFailed: ['Draft Failed', '生成失败'],
   commandDraftNoProfile: ['No Profile', '无配置方案'],
   commandDraftProfile: ['Model profile', '模型配置方案'],
+  broadcastMember: ['Gets what is typed into its group', '会收到在其分组中键入的内容'],
+  broadcastTo: formatter(
+    (names: string) => `Also typed into ${names}`,
+    (names) => `同时键入到 ${names}`,
+  ),
+  broadcastStop: ['Stop', '停止'],
   pasteLines: ['Paste Lines', '粘贴多行文本'],
   pasteRunsLines: [
     'Here, each line may run as soon as it is pasted.',

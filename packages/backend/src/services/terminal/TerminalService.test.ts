@@ -92,6 +92,19 @@ test('an id that is created twice has one session, with the later size', async (
   assert.equal(service.getTerminalConfig('a')?.title, 'Renamed');
 });
 
+test('of a broadcast line, a tab that connects anew in its middle gets nothing', async () => {
+  const { service, sshBackend } = create();
+  await service.createTerminal(ssh('s'));
+  const type = (...keys: string[]) => keys.map((key) => service.writeBroadcast(['s'], key).length).join('');
+  sshBackend.session.print('$ ');
+  assert.equal(type('one two ', 'three'), '11');
+  sshBackend.session.end(1);
+  assert.equal(type(' four'), '0');
+  await service.reconnectTerminal('s');
+  sshBackend.session.print('$ ');
+  assert.equal(type(' five; touch x', '\r', 'next', '\r'), '0011');
+});
+
 test('a local shell that ends is followed by another one in the same tab', async () => {
   const { service, localBackend, events } = create();
   // Too narrow for the greeting, which would stand between the texts on a busy machine.

@@ -303,7 +303,7 @@ export class TerminalService {
   writeBroadcast(terminalIds: readonly string[], data: string): string[] {
     return terminalIds.filter((id) => {
       const tab = this.#list.get(id);
-      if (!tab || !canWrite(tab.record)) return false;
+      if (!tab?.sharedLine.takes(data, tab)) return false;
       tab.input.send(data);
       return true;
     });

@@ -4,6 +4,7 @@ import type { TabCommands } from '../commands/TabCommands.ts';
 import type { HeadlessScreen } from '../output/HeadlessScreen.ts';
 import type { TabOutput } from '../output/TabOutput.ts';
 import type { SessionEnd, TerminalBackend } from '../TerminalBackend.ts';
+import type { SharedLine } from './SharedLine.ts';
 import type { TabInput } from './TabInput.ts';
 
 /** One run of a tab's shell or connection. */
@@ -30,6 +31,9 @@ export interface TerminalTab {
   lastEnd?: SessionEnd;
   /** Whether its machine has accepted the login before. */
   hasLoggedIn?: boolean;
+  readonly sharedLine: SharedLine;
+  /** Whether it has had a session, in this run of the program or an earlier one. */
+  hasHadSession?: boolean;
   /** Opened by a run of automation, and of no use to anybody once that is over. */
   belongsToRun?: boolean;
   /** Set while the backend ends the session because the tab is being closed. */

@@ -7,6 +7,7 @@ import { HeadlessScreen } from '../output/HeadlessScreen.ts';
 import { TabOutput } from '../output/TabOutput.ts';
 import type { TerminalBackend } from '../TerminalBackend.ts';
 import type { TerminalEvents } from '../TerminalEvents.ts';
+import { SharedLine } from './SharedLine.ts';
 import { TabInput } from './TabInput.ts';
 import type { TabList } from './TabList.ts';
 import type { TerminalTab } from './TerminalTab.ts';
@@ -59,6 +60,7 @@ export function buildTab(
     commands,
     output,
     input,
+    sharedLine: new SharedLine(),
     isClosing: false,
     quickEnds: 0,
   };
