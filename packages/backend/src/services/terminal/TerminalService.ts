@@ -299,7 +299,7 @@ export class TerminalService {
     this.#list.get(terminalId)?.input.write(data);
   }
 
-  /** Types into every listed tab that can take input now; answers the ids of those. */
+  /** Types into every listed tab that can take input now and has the beginning of the line; answers the ids of those. */
   writeBroadcast(terminalIds: readonly string[], data: string): string[] {
     return terminalIds.filter((id) => {
       const tab = this.#list.get(id);
@@ -456,6 +456,21 @@ export class TerminalService {
     const { active, shell } = tab.commands;
     if (!active && (await shell.silentPrompt())) return undefined;
     return active?.command ?? tab.backend.getForegroundCommand?.(tab.record.ptyId) ?? '';
+  }
+
+  /**
+   * Where the tab's shell stands, when it has taken the place of an earlier one and the chat has not been told yet; `tell`
+   * answers whether it was the first to do so.
+   */
+  getNewShell(terminalId: string, chatId: string): { directory?: string; tell(): boolean } | undefined {
+    const told = this.#list.get(terminalId)?.session?.toldChats;
+    if (!told || told.has(chatId)) return undefined;
+    const tell = () => {
+      const isFirst = !told.has(chatId);
+      told.add(chatId);
+      return isFirst;
+    };
+    return { directory: this.getCwd(terminalId), tell };
   }
 
   /** The program that has the tab's keys, such as "ssh db-01", where what is typed may run elsewhere than in the tab's shell. */

@@ -7,6 +7,7 @@ import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
 import { checkCommandPolicy } from './commands/commandPolicyCheck.ts';
 import { getDefaultHostConcurrency, hostKeyForTab } from './commands/hostConcurrency.ts';
 import { classifyTarget, factCommandsFor, TARGET_CLASSES, type TargetClass } from './commands/osFacts.ts';
+import { watchForNewShell } from './commands/watchForNewShell.ts';
 import { finishSubTool, startSubTool } from './toolEvents.ts';
 import { resolveTerminalForTool, terminalDisplayName, toToolTab } from './toolTabs.ts';
 
@@ -100,6 +101,7 @@ async function runOnOneTab(
   context: ToolExecutionContext,
 ): Promise<FleetResult> {
   const target = terminalDisplayName(tab);
+  const noteNewShell = watchForNewShell(context, tab.id);
   try {
     const { outcome, exitCode, unseen, stdoutDelta } = await runWithinLimits(tab, command, 'fleet', context);
     return {
@@ -107,7 +109,7 @@ async function runOnOneTab(
       // A stop lets go of what runs, and of what was still to be typed.
       ok: outcome !== 'aborted' || unseen === 'went-on',
       exitCode: unseen ? 'not seen' : exitCode,
-      output: truncateForFleet(stdoutDelta),
+      output: noteNewShell() + truncateForFleet(stdoutDelta),
     };
   } catch (error) {
     if (isAbortError(error)) throw error;

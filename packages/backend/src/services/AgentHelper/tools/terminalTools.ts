@@ -8,7 +8,7 @@ import { checkCommandPolicy, checkTypedKeys } from './commands/commandPolicyChec
 import * as answers from './commands/execCommandAnswers.ts';
 import { BackgroundCommand, CommandReport, listenForSkip } from './commands/execCommandRun.ts';
 import { DEFAULT_WINDOW_LINES, toLineNumber } from './files/LineWindow.ts';
-import { noteCommandPlace, type PlacedTab, placeCommands } from './tabPlaces.ts';
+import { type PlacedTab, placeCommands } from './tabPlaces.ts';
 import { clipToolAnswer } from './toolAnswers.ts';
 import { finishSubTool, reportToolCall, startSubTool } from './toolEvents.ts';
 import {
@@ -119,7 +119,7 @@ export async function runCommandNowait(
     const id = await context.terminalService.runCommandNoWait(tab.id, command, background.finish);
     background.register(id);
     report.follow(id);
-    return noteCommandPlace(tab) + answers.formatStartedInBackground(id, tab);
+    return report.note() + answers.formatStartedInBackground(id, tab);
   } catch (error) {
     return report.fail(answers.formatCommandFailure(error, tab, context.terminalService));
   }

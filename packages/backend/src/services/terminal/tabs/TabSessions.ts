@@ -68,7 +68,12 @@ export class TabSessions {
   /** Listens to a session in the turn in which it was started, before it can report anything. */
   attach(tab: TerminalTab): void {
     const { backend, record } = tab;
-    const session: TabSession = { startedAtMs: performance.now(), hasOlderText: tab.output.offset > 0 };
+    const session: TabSession = {
+      startedAtMs: performance.now(),
+      hasOlderText: tab.output.offset > 0,
+      ...(tab.hasHadSession && { toldChats: new Set() }),
+    };
+    tab.hasHadSession = true;
     if (tab.lastEnd === 'unreached') session.unshown = '';
     tab.session = session;
     setState(tab, startState(tab));

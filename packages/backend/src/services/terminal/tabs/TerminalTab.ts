@@ -12,6 +12,8 @@ export interface TabSession {
   readonly startedAtMs: number;
   /** Whether the screen may still show text of an earlier one. */
   hasOlderText: boolean;
+  /** The chats that know of it, where it has taken the place of an earlier one. */
+  readonly toldChats?: Set<string>;
   /** What another attempt says after one that nobody has answered, while it may fare the same. */
   unshown?: string;
 }
@@ -29,11 +31,11 @@ export interface TerminalTab {
   readonly commands: TabCommands;
   readonly input: TabInput;
   lastEnd?: SessionEnd;
-  /** Whether its machine has accepted the login before. */
-  hasLoggedIn?: boolean;
   readonly sharedLine: SharedLine;
   /** Whether it has had a session, in this run of the program or an earlier one. */
   hasHadSession?: boolean;
+  /** Whether its machine has accepted the login before. */
+  hasLoggedIn?: boolean;
   /** Opened by a run of automation, and of no use to anybody once that is over. */
   belongsToRun?: boolean;
   /** Set while the backend ends the session because the tab is being closed. */

@@ -31,6 +31,7 @@ export interface RestoreOptions {
 
 interface OpenOptions {
   belongsToRun?: boolean;
+  isRestored?: boolean;
   startsLater?: boolean;
 }
 
@@ -95,7 +96,7 @@ export class TerminalTabs {
 
   async #open(
     requested: TerminalConfig,
-    { belongsToRun = false, startsLater }: OpenOptions,
+    { belongsToRun = false, isRestored, startsLater }: OpenOptions,
   ): Promise<TerminalRecord> {
     const { id, type } = requested;
     const backend = this.#backends.get(type);
@@ -113,6 +114,7 @@ export class TerminalTabs {
 
     const tab = buildTab(config, backend, ptyId, this.#list, this.#events);
     tab.belongsToRun = belongsToRun;
+    tab.hasHadSession = isRestored;
     this.#list.add(tab);
     if (startsLater) this.#sessions.startLater(tab);
     else this.#sessions.attach(tab);
@@ -158,7 +160,7 @@ export class TerminalTabs {
     await this.#list.persistence.restore(async ({ id, config }) => {
       try {
         const isLocal = config.type === 'local';
-        await this.create(config, { startsLater: isLocal && shells >= shellsAtOnce });
+        await this.create(config, { isRestored: true, startsLater: isLocal && shells >= shellsAtOnce });
         if (isLocal) shells++;
         result.restored.push(id);
       } catch (error) {

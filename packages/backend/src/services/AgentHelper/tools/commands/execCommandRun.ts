@@ -13,6 +13,7 @@ import type {
 import { noteCommandPlace, type PlacedTab } from '../tabPlaces.ts';
 import type { ToolTab } from '../toolTabs.ts';
 import { formatCommandFailure, formatEndedSession, formatFinishedCommand } from './execCommandAnswers.ts';
+import { watchForNewShell } from './watchForNewShell.ts';
 
 const log = logger('AgentService_v2');
 
@@ -28,6 +29,7 @@ export class CommandReport {
   readonly #tab: PlacedTab;
   readonly #command: ShownCommand;
   readonly #isNowait: boolean;
+  readonly #noteNewShell: () => string;
 
   constructor(context: ToolExecutionContext, command: string, tab: PlacedTab, isNowait: boolean) {
     const { messageId } = context;
@@ -35,6 +37,7 @@ export class CommandReport {
     this.#tab = tab;
     this.#command = { messageId, commandId: messageId, command, tabName: tab.place };
     this.#isNowait = isNowait;
+    this.#noteNewShell = watchForNewShell(context, tab.id);
   }
 
   start(): void {
@@ -43,13 +46,18 @@ export class CommandReport {
     sendEvent(sessionId, { type: 'command_started', ...this.#command, isNowait: this.#isNowait });
   }
 
-  /** Answers the tool's answer: the output, and where that comes from when the tab's name does not say it. */
+  /** What the model must know of the shell to read the command's answer. */
+  note(): string {
+    return this.#noteNewShell() + noteCommandPlace(this.#tab);
+  }
+
+  /** Answers the tool's answer: the output, behind what there is to note. */
   finish(
     output: string,
     end: Pick<TerminalCommandResult, 'exitCode' | 'unseen'>,
     movedToBackground = false,
   ): string {
-    return this.#end(noteCommandPlace(this.#tab) + output, end, movedToBackground);
+    return this.#end(this.note() + output, end, movedToBackground);
   }
 
   /** Shows a command that was never typed as a failed one. */

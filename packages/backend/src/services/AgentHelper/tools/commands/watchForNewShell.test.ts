@@ -1,0 +1,22 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { createToolContext, openBashTab } from '@tovrel/testing/agentTools.ts';
+import { until } from '@tovrel/testing/openShellTab.ts';
+import { runCommand } from '../terminalTools.ts';
+
+test('the first result of a shell that has taken the place of another one says so, with the directory', async (t) => {
+  const { terminalService, tab, directory } = await openBashTab(t);
+  const { context } = createToolContext(terminalService);
+  const run = (command: string) => runCommand({ tabIdOrName: 'Local', command }, context);
+  assert.doesNotMatch(await run('cd /; export LOST=1; echo first'), /Note/);
+  terminalService.write(tab.id, 'exit\r');
+  await until(() => terminalService.getNewShell(tab.id, context.sessionId) !== undefined);
+  const answer = await run('cd /usr; echo "lost: $LOST"');
+  assert.ok(
+    answer.startsWith(
+      `[Note: This tab has a new shell, since its last one has ended. It began in ${directory},`,
+    ),
+  );
+  assert.match(answer, /^lost:$/m);
+  assert.doesNotMatch(await run('pwd'), /Note/);
+});
