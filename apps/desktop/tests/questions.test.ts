@@ -34,7 +34,7 @@ const nearby = ({ x, y }: Point) => ({ x: x + 3, y });
 
 test('a click on "Allow" never allows the command that has just taken the place of another', async (t) => {
   const desktop = await startDesktop(t, { settings: CHAT_SETTINGS, display: true });
-  const { page, model } = desktop;
+  const { page, model, display } = desktop;
   const chat = chatOf(page);
   // Longer than the panel, so that all questions have their buttons at the same place.
   model.expect(`${'A long answer.\n\n'.repeat(60)}End.`);
@@ -50,6 +50,10 @@ test('a click on "Allow" never allows the command that has just taken the place 
   const ready = chat.ready('Allow');
   const early = chat.button('Allow').and(page.locator('[aria-disabled]:enabled'));
   await ready.waitFor();
+  const windowTitle = () => display.xdotool('getactivewindow', 'getwindowname');
+  await waitFor('the question in the title', async () =>
+    (await windowTitle()).startsWith('A question waits'),
+  );
   let letPass = await holdFirstSeconds(page);
   const place = await pointer.clickOn(ready);
   await isShown('second');
@@ -71,6 +75,7 @@ test('a click on "Allow" never allows the command that has just taken the place 
   await letPass();
   await ready.click();
   await chat.transcript.getByText('Done.').waitFor();
+  await waitFor('the usual title', async () => !(await windowTitle()).includes('question'));
 });
 
 test('what starts work never comes under the second press on "Stop" or "Add to queue"', async (t) => {

@@ -3,12 +3,19 @@ import { autorun } from 'mobx';
 import { panelKindLabel } from '../layout/frame/panelKindLabel.ts';
 import type { AppStore } from '../stores/AppStore.ts';
 
-/** Names a detached window after what has the focus in it, so that the system's lists tell the windows apart. */
+/**
+ * Names a detached window after what has the focus in it, so that the system's lists tell the windows apart, and every one
+ * first after a question in it: who is in another program would learn of it only when it has become a rejection.
+ */
 export function nameWindow(store: AppStore): void {
-  if (!store.isDetachedWindow) return;
+  const { chat, i18n } = store;
   const application = document.title;
   autorun(() => {
-    document.title = [...describeFocus(store), application].filter(Boolean).join(' – ');
+    const isAsked = [...chat.sessions, ...chat.untended].some(({ waitsForUser }) => waitsForUser);
+    const focus = store.isDetachedWindow ? describeFocus(store) : [];
+    document.title = [isAsked && i18n.t.layout.questionWaits, ...focus, application]
+      .filter(Boolean)
+      .join(' – ');
   });
 }
 

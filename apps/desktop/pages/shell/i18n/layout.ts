@@ -52,6 +52,7 @@ export const layout = {
     (count) => `${count} 条消息`,
   ),
   listPanelChatRunning: ['Running', '运行中'],
+  questionWaits: ['A question waits', '有问题等待回答'],
   listPanelChatWaits: ['Waits for you', '等待你的确认'],
   listPanelChatReady: ['Ready', '就绪'],
   saveCurrentLayout: ['Save Current Layout', '保存当前布局'],
