@@ -170,30 +170,45 @@ test('a question keeps the focus, no stray key or click destroys anything, and E
   await hasFocus(button('More'));
 });
 
-test('a question that has just come up or moved takes neither click nor key', async (t) => {
+test('a question that has just come up or moved takes no answer, but Tab and Escape', async (t) => {
   const { page, button, press } = await openGallery(t);
   const question = page.getByRole('alertdialog');
-  await page.evaluate(() => {
-    const pressAll = () => {
-      const card = document.querySelector('[role="alertdialog"]');
-      for (const button of card?.querySelectorAll('button') ?? []) button.click();
-      for (const key of ['Enter', 'Escape'])
-        card?.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }));
-      return card !== null;
-    };
-    new MutationObserver((_, observer) => pressAll() && observer.disconnect()).observe(document.body, {
-      childList: true,
-    });
-    addEventListener('resize', pressAll);
-  });
-  await button('More').press('Enter');
-  await press('ArrowUp', 'Enter');
+  const ask = async () => {
+    await button('More').press('Enter');
+    await press('ArrowUp', 'Enter');
+  };
+  /** In the very moment in which the question comes up, and later when it moves. */
+  const pressAtOnce = (...keys: string[]) =>
+    page.evaluate((keys) => {
+      const pressAll = () => {
+        const card = document.querySelector('[role="alertdialog"]');
+        if (!card) return false;
+        for (const button of card.querySelectorAll('button')) button.click();
+        for (const key of keys) {
+          const target = card.contains(document.activeElement) ? document.activeElement! : card;
+          target.dispatchEvent(
+            new KeyboardEvent('keydown', { key, shiftKey: key === 'Tab', bubbles: true, cancelable: true }),
+          );
+        }
+        return true;
+      };
+      new MutationObserver((_, observer) => pressAll() && observer.disconnect()).observe(document.body, {
+        childList: true,
+      });
+      addEventListener('resize', pressAll);
+    }, keys);
+  await pressAtOnce('Tab', 'Enter');
+  await ask();
+  await hasFocus(button('Overwrite and Paste'));
   const confirm = button('Overwrite and Paste').and(page.locator(':not([aria-disabled])'));
   await confirm.waitFor();
   await page.setViewportSize({ width: 900, height: 600 });
   await question.locator('.kit-button--danger[aria-disabled]').waitFor();
   await confirm.click();
   await question.waitFor({ state: 'detached' });
+  await pressAtOnce('Escape');
+  await ask();
+  await hasFocus(button('More'));
 });
 
 test('a key in a layer reaches the window, but not the panel that opened the layer', async (t) => {

@@ -10,6 +10,9 @@ const WAITS_MS = { unasked: 1000, asked: 500 };
 /** Of the question's height or width, so that a single px of movement is told. */
 const OBSERVED_STEPS = Array.from({ length: 101 }, (_, step) => step / 100);
 
+/** They press the control in focus, or answer the question as a whole. */
+const ANSWERING_KEYS = ['Enter', ' '];
+
 const uncoverings = new Listeners();
 
 /** To be called when what lies over the page goes: the press that ended it may have a second one behind it. */
@@ -18,9 +21,9 @@ export function holdUncoveredQuestions(): void {
 }
 
 /**
- * The one rule for every question: it takes neither click nor key before it has stood in its place for a moment. What
- * is pressed earlier was meant for what stood there before, or for what the user was typing into. `text` is what is
- * asked: another text is another question.
+ * The one rule for every question: it takes no answer before it has stood in its place for a moment, neither by click nor
+ * by key. What is pressed earlier was meant for what stood there before, or for what the user was typing into. Tab moves and
+ * Escape cancels at once, which allows nothing. `text` is what is asked: another text is another question.
  */
 export function useQuestion(kind: keyof typeof WAITS_MS, text: string) {
   const [isReady, setReady] = useState(false);
@@ -33,7 +36,7 @@ export function useQuestion(kind: keyof typeof WAITS_MS, text: string) {
     place: wait.follow,
     /** Captures the clicks on them. */
     refuseEarlyClick: wait.refuseEarlyClick,
-    /** Captures the keys of a question that has the focus. */
+    /** Captures the keys of a question that has the focus, of which those that answer it wait. */
     refuseEarlyKey: wait.refuseEarlyKey,
   };
 }
@@ -79,7 +82,7 @@ class QuestionWait {
     // Who types at a question has not seen it come, and goes on typing.
     const isTyped = event.key.length === 1 || (event.key === 'Enter' && !this.#isOver);
     if (isTyped && event.target === event.currentTarget) this.begin();
-    if (!this.#isOver) event.preventDefault();
+    if (!this.#isOver && ANSWERING_KEYS.includes(event.key)) event.preventDefault();
   };
 
   readonly begin = (): void => {
