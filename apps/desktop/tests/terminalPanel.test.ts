@@ -50,6 +50,15 @@ test("find counts and steps, and only the user's own selection reaches the clipb
   await field.press('Escape');
   assert.equal(await terminal.view.locator('.xterm-find-result-decoration').count(), 0);
 
+  await terminal.run(`clear; for n in 1 2 3; do echo "ERR $n"; [ $n = 2 ] || seq 100; done; echo EN""D`);
+  await terminal.shows(/^END$/m);
+  await page.keyboard.press('Control+f');
+  // Nothing in view has it, so it is the newest above.
+  await page.keyboard.type('ERR ');
+  await counts('3/3');
+  await field.press('Escape');
+  await terminal.run(`clear; echo chosen`);
+
   const click = (button: 'middle' | 'right') => page.mouse.click(word.x, word.y + 200, { button });
   await click('right');
   await terminal.shows(/[$#] chosen$/m);

@@ -56,7 +56,10 @@ export function createTerminalSearchHandle(
     tintSelection(runtime.term, `${amber(1)}80`);
     runtime.searchAddon[direction](query.trim(), searchOptions());
   };
+  /** The first row in view when the search began: each letter of the query looks from there on, wherever the last has led. */
+  let firstRow: number | undefined;
   const clearSearch = () => {
+    firstRow = undefined;
     const runtime = runtimePool.get(terminalId);
     if (!runtime) return;
     tintSelection(runtime.term, undefined);
@@ -65,15 +68,26 @@ export function createTerminalSearchHandle(
     emitClearedResults();
   };
   const findNext = find('findNext');
+  const findPrevious = find('findPrevious');
   return {
     setSearchQuery(query) {
-      if (!query.trim()) return clearSearch();
+      const runtime = runtimePool.get(terminalId);
+      if (!query.trim() || !runtime) return clearSearch();
+      const { term, searchAddon } = runtime;
       // For a query that it knows the add-on would keep its marks, in the colours of an earlier theme.
-      runtimePool.get(terminalId)?.searchAddon.clearDecorations();
+      searchAddon.clearDecorations();
+      const begin = firstRow ?? term.buffer.active.viewportY;
+      firstRow = begin;
+      // The add-on goes on from what is selected, and from the end of the scrollback to its oldest line.
+      term.select(0, begin, 1);
       findNext(query);
+      const found = term.getSelectionPosition();
+      if (!found || found.start.y >= begin) return;
+      term.select(0, begin, 1);
+      findPrevious(query);
     },
     findNext,
-    findPrevious: find('findPrevious'),
+    findPrevious,
     clearSearch,
   };
 }
