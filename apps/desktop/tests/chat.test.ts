@@ -106,7 +106,8 @@ async function queueAndReorder(walk: Walk) {
   await cards.nth(1).getByRole('button').press('Alt+ArrowUp');
   assert.deepEqual(await cards.allInnerTexts(), ['$ third', '$ second', '$ too early']);
   desktop.model.expect('One.').expect('Two.').expect('Three.');
-  await chat.button('Run queue').click();
+  await chat.panel.getByText('3 messages are not sent yet.').waitFor();
+  await chat.button('Send now').click();
   await walk.bothShow('Three.');
   assert.match(walk.lastRequest, /third.*One\..*second.*Two\..*too early/);
   await chat.button('Queue').click();

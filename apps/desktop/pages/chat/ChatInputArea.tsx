@@ -45,6 +45,12 @@ export const ChatInputArea = observer(function ChatInputArea({ store, session, a
           {t.chat.notSentWhileBusy}
         </p>
       )}
+      {canRunQueue && (
+        <p role="status" className="chat-not-sent">
+          {t.chat.queue.waits(prompts.length)}
+          <RunQueueLink label={t.chat.queue.sendNow} onClick={() => belongings.startQueue(sessionId)} />
+        </p>
+      )}
       <div className="chat-input-box">
         <RichInput
           key={sessionId}
@@ -95,6 +101,23 @@ export const ChatInputArea = observer(function ChatInputArea({ store, session, a
 function LateButton(props: ComponentProps<typeof IconButton>) {
   const { isReady, place, refuseEarlyClick } = useQuestion('unasked', '');
   return <IconButton {...props} ref={place} deaf={!isReady} onClickCapture={refuseEarlyClick} />;
+}
+
+/** Also while the field holds text, for which the button beside it stands then. */
+function RunQueueLink({ label, onClick }: { label: string; onClick(): void }) {
+  const { isReady, place, refuseEarlyClick } = useQuestion('unasked', '');
+  return (
+    <Button
+      ref={place}
+      variant="link"
+      size="sm"
+      deaf={!isReady}
+      onClickCapture={refuseEarlyClick}
+      onClick={onClick}
+    >
+      {label}
+    </Button>
+  );
 }
 
 const ProfileSelector = observer(function ProfileSelector({

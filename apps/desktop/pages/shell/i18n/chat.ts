@@ -106,7 +106,9 @@ export const chat = {
       (machine: string) => `on ${machine}`,
       // The host adds what has the tab's keys: "Local, in `ssh db-01`".
       (machine) =>
-        `位于 ${machine.replace(/, (not )?in (`[^`]*`)/g, (_, isNot, holder) => `（${isNot ? '不在' : '在'} ${holder} 中）`)}`,
+        `位于 ${machine}`
+          .replace(/, in (`[^`]*`)/g, '（在 $1 中）')
+          .replace(/, not in (`[^`]*`)/g, '（不在 $1 中）'),
     ),
     steps: formatter(
       (count: number) => `${count} steps`,
@@ -192,6 +194,11 @@ export const chat = {
   queue: {
     modeQueue: ['Queue', '队列'],
     modeNormal: ['Normal', '普通'],
+    waits: formatter(
+      (count: number) => (count === 1 ? '1 message is not sent yet.' : `${count} messages are not sent yet.`),
+      (count) => `${count} 条消息尚未发送。`,
+    ),
+    sendNow: ['Send now', '立即发送'],
     editConfirmTitle: ['Replace current input?', '要替换当前输入吗？'],
     editConfirmMessage: [
       'Your input box already has content. Continuing will replace it. Proceed?',
