@@ -13,6 +13,7 @@ import { dirname, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { seriousViolations } from '@tovrel/testing/desktop/accessibility.ts';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
+import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
 import { startSshServer } from '@tovrel/testing/network/sshServer.ts';
 import { filePanelOf, showLayout } from './drivers/filesDriver.ts';
 import { row, treeOf } from './drivers/layoutSketch.ts';
@@ -298,6 +299,13 @@ test('a long directory is sorted, filtered and walked by the keys, and takes a f
   for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
     await session.send('Input.dispatchDragEvent', { type, ...drag });
   await panel.row('file7.txt').waitFor();
+  // On a folder's row it goes into that folder.
+  await panel.button('Create Directory').click();
+  await panel.enterName('sub');
+  const onFolder = { ...drag, ...(await pointIn(panel.row('sub'))) };
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+    await session.send('Input.dispatchDragEvent', { type, ...onFolder });
+  await waitFor('the copy', () => existsSync(join(here, 'a dir /sub/file7.txt')));
 });
 
 test('a deletion that takes long lets the user go on in the window', async (t) => {

@@ -36,7 +36,7 @@ export const EntryList = observer(function EntryList({ ref, model, rowHeight }: 
   const t = store.i18n.t.filesystem;
   const { filteredEntries: entries, selectedPathSet: selected, filterText, currentPath, tab } = browser;
   const id = useId();
-  const dropTarget = useEntryDropTarget(transfers.handleExplorerDrop);
+  const { hotFolder, dropTarget } = useEntryDropTarget(transfers.handleExplorerDrop);
   const [menu, setMenu] = useState<FileContextMenu | null>(null);
   /** The row that the keys start from. */
   const [cursor, setCursor] = useState(-1);
@@ -133,6 +133,8 @@ export const EntryList = observer(function EntryList({ ref, model, rowHeight }: 
                   className="filesystem-row"
                   style={{ height: size }}
                   title={entry.path}
+                  data-folder={entry.isDirectory ? entry.path : undefined}
+                  data-drop-hot={hotFolder === entry.path || undefined}
                   draggable
                   onClick={({ shiftKey, ctrlKey, metaKey }) => {
                     browser.select(entry, { range: shiftKey, toggle: ctrlKey || metaKey });

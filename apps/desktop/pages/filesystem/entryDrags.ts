@@ -34,29 +34,38 @@ export function handleRowDragStart(event: DragEvent, browser: FileBrowser, entry
   event.dataTransfer.effectAllowed = 'copyMove';
 }
 
-/** The properties that make an element a place to drop rows and files on. Other drags pass untouched. */
-export function useEntryDropTarget(onDrop: (drag: DragData) => void) {
-  const [isExplorerDropHot, setHot] = useState(false);
+/**
+ * Makes a list a place to drop rows and files on: a row with `data-folder` takes them into that directory, everything else
+ * into the one that is shown. Other drags pass untouched.
+ */
+export function useEntryDropTarget(onDrop: (drag: DragData, folder?: string) => void) {
+  /** The directory under the drag; empty for the one that is shown. */
+  const [hotFolder, setHotFolder] = useState<string>();
   const letIn = (event: DragEvent) => {
     if (!isAccepted(event)) return;
     event.preventDefault();
     event.dataTransfer.dropEffect = 'copy';
-    setHot(true);
+    setHotFolder(folderUnder(event) ?? '');
   };
-  return {
-    'data-drop-hot': isExplorerDropHot || undefined,
+  const dropTarget = {
+    'data-drop-hot': hotFolder === '' || undefined,
     onDragEnter: letIn,
     onDragOver: letIn,
     onDragLeave({ currentTarget, relatedTarget }: DragEvent) {
-      if (!(relatedTarget instanceof Node && currentTarget.contains(relatedTarget))) setHot(false);
+      if (!(relatedTarget instanceof Node && currentTarget.contains(relatedTarget))) setHotFolder(undefined);
     },
     onDrop(event: DragEvent) {
       if (!isAccepted(event)) return;
       event.preventDefault();
-      setHot(false);
-      onDrop(event.dataTransfer);
+      setHotFolder(undefined);
+      onDrop(event.dataTransfer, folderUnder(event));
     },
   };
+  return { hotFolder, dropTarget };
+}
+
+function folderUnder({ target }: DragEvent): string | undefined {
+  return (target as Element).closest<HTMLElement>('[data-folder]')?.dataset.folder;
 }
 
 function isAccepted({ dataTransfer }: DragEvent): boolean {

@@ -98,17 +98,21 @@ export class PanelTransfers {
     this.#listings.showFailure(this.#browser.tab.id, new Error(this.#texts.clipboardTabClosed));
   }
 
-  /** A drop always copies, and into the directory that was shown at its moment. */
-  async handleExplorerDrop(drag: DragData): Promise<void> {
-    const target = this.#target;
+  /** A drop always copies: into `folder`, or into the directory that was shown at its moment. */
+  async handleExplorerDrop(drag: DragData, folder?: string): Promise<void> {
+    const shown = this.#target;
     const payload = parseFileSystemPanelDragPayload(drag);
     try {
       const request = payload
         ? requestFor('copy', payload.sourceTerminalId, payload.entries)
         : await this.#requestForNativePaths(extractNativeDropFilePaths(drag, getNativeFilePathResolver()));
+      const isOnItself =
+        request.sourceTerminalId === shown.tabId && request.sourcePaths.includes(folder ?? '');
+      if (isOnItself) return;
+      const target = folder === undefined ? shown : await enterFolder(shown, folder);
       runInAction(() => this.#requestClipboardTransfer(request, target));
     } catch (failure) {
-      this.#listings.showFailure(target.tabId, failure);
+      this.#listings.showFailure(shown.tabId, failure);
     }
   }
 
@@ -197,6 +201,11 @@ export class PanelTransfers {
     const message = `${getTransferNameLabel(task)}: ${getTransferDetailLabel(this.#texts, task)}`;
     toastStore.push({ kind: 'danger', title: this.#texts.transferFailed, message, duration: 0 });
   }
+}
+
+async function enterFolder(shown: PasteTarget, path: string): Promise<PasteTarget> {
+  const { entries } = await korvash.filesystem.list(shown.tabId, protectTrailingBlanks(path));
+  return { ...shown, path, entries };
 }
 
 function requestFor(
