@@ -40,8 +40,8 @@ async function openSection(t: TestContext, section: string, stored: object = {})
   return { host, store, state, entries, field, enter, toasts };
 }
 
-test('a port stays as it is typed, and one that is none is marked', async (t) => {
-  const { state, field, enter } = await openSection(t, 'tunnels');
+test('a port stays as it is typed, and one that is none is marked and not saved', async (t) => {
+  const { state, field, enter, entries, toasts } = await openSection(t, 'tunnels');
   state.startNewEntry();
   for (const [typed, problem] of [
     ['', undefined],
@@ -52,6 +52,9 @@ test('a port stays as it is typed, and one that is none is marked', async (t) =>
     const { value, problem: shown } = field('Port') as TextField;
     assert.deepEqual([value, shown], [typed, problem]);
   }
+  const before = entries().length;
+  await state.saveDraft();
+  assert.deepEqual([entries().length, toasts()], [before, ['Not saved: Port: 1–65535']]);
 });
 
 const ABSENT = Symbol('absent');
@@ -61,9 +64,8 @@ const task = { id: 'x', name: 'x', cron: '* * * * *', command: 'uptime', enabled
 
 /** The section, what is stored (its entry "x" is opened, else a new one), what is entered, and what is stored then. */
 const EDITS: [string, string, object, [string, string][], Record<string, unknown>][] = [
-  ['a port that is no number', 'ssh', {}, [['Port', '0x16e']], { port: 22, termType: ABSENT }],
+  ['an emptied port', 'ssh', {}, [['Port', '']], { port: 22, termType: ABSENT }],
   ['a port in the full-width digits of an input method', 'ssh', {}, [['Port', '２２２２']], { port: 2222 }],
-  ['a port beyond the last one', 'ssh', {}, [['Port', '99999']], { port: 22 }],
   ['a port between blanks', 'ssh', {}, [['Port', ' 2222 ']], { port: 2222 }],
   [
     'an address that was pasted with blanks, beside a password that has them',

@@ -142,7 +142,21 @@ export class ManagerState {
     if (current) this.replace(this.section, { ...current, draft: { ...current.draft, ...patch } });
   }
 
+  /** What is wrong with a field that would be saved as something else than stands there. */
+  private get refusal(): string | undefined {
+    const { draft, definition, change } = this;
+    if (!draft) return undefined;
+    const form = { draft, change, t: this.#store.i18n.t, store: this.#store };
+    const field = definition.fields(form).find((row) => row && row.control === 'text' && row.refused);
+    return field && field.control === 'text' ? `${field.label}: ${field.problem}` : undefined;
+  }
+
   async saveDraft(): Promise<void> {
+    const { refusal } = this;
+    if (refusal) {
+      toastStore.push({ kind: 'danger', title: this.#store.i18n.t.connections.notSaved, message: refusal });
+      return;
+    }
     this.asksToReplace = !this.isSaving && this.isContested;
     if (!this.asksToReplace) await this.replaceStored();
   }

@@ -23,8 +23,9 @@ export interface TextLook {
   masked?: boolean;
   /** More than one makes it a field of several lines. */
   lines?: number;
-  /** Why the text is of no use. It is stored all the same. */
+  /** Why the text is of no use. It is stored all the same, unless it is `refused`. */
   problem?: string;
+  refused?: boolean;
 }
 
 export interface TextField extends Row, TextLook {

@@ -30,7 +30,7 @@ export function fieldsOf<Draft>({ draft, change }: Form<Draft>) {
   return {
     text,
 
-    /** What is no port is marked, and gives way to `absent` in the save. */
+    /** `absent` takes the place of an emptied one. What is no port is marked, and not saved. */
     port: (
       key: KeyFor<Draft, string>,
       icon: LucideIcon,
@@ -39,7 +39,7 @@ export function fieldsOf<Draft>({ draft, change }: Form<Draft>) {
     ): TextField => {
       const field = text(key, icon, label, look);
       const isUsable = field.value === '' || portOr(field.value, 0) > 0;
-      return isUsable ? field : { ...field, problem: `1–${LAST_PORT}` };
+      return isUsable ? field : { ...field, problem: `1–${LAST_PORT}`, refused: true };
     },
 
     /** Emptying it removes the field. */

@@ -24,6 +24,7 @@ export const connections = {
   open: ['Open', '打开'],
   openChat: ['Open its chat', '打开对话'],
   saved: ['Saved', '已保存'],
+  notSaved: ['Not saved', '未保存'],
   deleted: ['Deleted', '已删除'],
   discard: ['Discard', '放弃'],
   discardTitle: ['Discard changes?', '放弃更改？'],
