@@ -192,6 +192,8 @@ test('a broadcast group gets what is typed, and neither answers nor mouse report
     await page.evaluate('__tovrelTogglePalette()');
     await page.getByRole('option', { name: label }).click();
   }
+  await speaker.view.getByText(`Also typed into ${titles[0]}`).waitFor();
+  await page.locator('.panel-tab').getByRole('img', { name: 'Gets what is typed' }).nth(1).waitFor();
   await speaker.run('one');
   await speaker.shows(/\[0n/);
   await speaker.view.click();
@@ -199,10 +201,13 @@ test('a broadcast group gets what is typed, and neither answers nor mouse report
   await speaker.run('two');
   await listener.shows(/two\ntwo/);
   assert.equal((await listener.rows()).join(' ').trim(), 'one one two two');
+  await speaker.view.getByRole('button', { name: 'Stop' }).click();
+  await page.keyboard.type('three\n');
+  await speaker.shows(/three\n.*three/);
+  assert.doesNotMatch((await listener.rows()).join(' '), /three/);
+  assert.equal(await page.getByText('Also typed into').count(), 0);
 });
 
-  await speaker.view.getByText(`Also typed into ${titles[0]}`).waitFor();
-  await page.locator('.panel-tab').getByRole('img', { name: 'Gets what is typed' }).nth(1).waitFor();
 test('a connection that is opened from the palette takes the keys', async (t) => {
   const lab = {
     ...{ id: 'lab', name: 'lab', host: '127.0.0.1', port: 1, username: 'ops' },
@@ -210,11 +215,6 @@ test('a connection that is opened from the palette takes the keys', async (t) =>
   };
   const { page } = await startDesktop(t, { settings: { connections: { ssh: [lab] } } });
   await page.locator('.rich-input-editor').click();
-  await speaker.view.getByRole('button', { name: 'Stop' }).click();
-  await page.keyboard.type('three\n');
-  await speaker.shows(/three\n.*three/);
-  assert.doesNotMatch((await listener.rows()).join(' '), /three/);
-  assert.equal(await page.getByText('Also typed into').count(), 0);
   await page.evaluate('__tovrelTogglePalette()');
   await page.keyboard.type('Open SSH');
   await page.keyboard.press('Enter');
@@ -230,9 +230,28 @@ test('a tab that is split off takes the keys, by pointer and by menu', async (t)
     terminal.view.locator('textarea:focus').waitFor({ state: 'attached' });
   await drag(tab(dragged.id), panels('terminal'), 0.5, 0.95);
   await hasKeys(dragged);
+  await tab(dragged.id).click({ button: 'right' });
+  await menuItem(page, 'Split Right').and(page.locator(':disabled')).waitFor();
+  await page.keyboard.press('Escape');
   await tab(chosen.id).click({ button: 'right' });
   await menuItem(page, 'Split Right').click();
   await hasKeys(chosen);
+});
+
+test('a double click on the cross of a tab closes that one, and asks nothing', async (t) => {
+  const { page } = await startDesktop(t);
+  const { tab, tabs } = workspaceOf(page);
+  const opened = [await ShownTerminal.open(page), await ShownTerminal.open(page)];
+  const count = await tabs('terminal').count();
+  await tab(opened[0].id).hover();
+  await tab(opened[0].id).getByRole('button', { name: 'Close' }).dblclick();
+  await tab(opened[0].id).waitFor({ state: 'detached' });
+  await opened[1].run('echo still here');
+  await opened[1].shows(/^still here$/m);
+  assert.deepEqual(
+    [await tabs('terminal').count(), await page.getByRole('alertdialog').count()],
+    [count - 1, 0],
+  );
 });
 
 test('a drafted command waits at the prompt; one whose lines would run asks first', async (t) => {

@@ -74,9 +74,12 @@ export class WorkspaceActions {
   }
 
   async #askOrClose(ids: readonly string[]): Promise<void> {
-    if (!(await this.#store.holdWork(ids))) return this.#closeTerminals(ids);
+    const holdWork = await this.#store.holdWork(ids);
+    // A double click on the cross asks twice, and the first answer may have closed the tab.
+    const openIds = ids.filter((id) => this.#store.getTerminalTab(id));
+    if (!holdWork) return this.#closeTerminals(openIds);
     runInAction(() => {
-      this.pendingTerminalCloseIds = ids;
+      this.pendingTerminalCloseIds = openIds;
     });
   }
 

@@ -61,7 +61,9 @@ export function buildLayoutMenu(
     ],
     SPLIT_ACTIONS.map(({ labelKey, direction }) => ({
       labelKey,
-      enabled: isHere && layout.canSplitPanel(panelId, kind, toSplitPlacement(direction)),
+      // The only tab would leave an empty panel behind, which goes at once.
+      enabled:
+        isHere && tabIds.length > 1 && layout.canSplitPanel(panelId, kind, toSplitPlacement(direction)),
       run: () => layout.commitTabDrop({ tabId, kind, sourcePanelId: panelId }, { panelId, direction }),
     })),
     [closePanel],

@@ -44,6 +44,15 @@ export function TabFace({ tab }: { tab: PanelTab }) {
   );
 }
 
-export function TabCloseButton(props: Omit<ComponentProps<typeof IconButton>, 'icon'>) {
-  return <IconButton icon={X} size="xs" className="panel-tab__close" {...props} />;
+/** The second click of a double one closes nothing: by then the next tab may stand there. */
+export function TabCloseButton({ onClick, ...props }: Omit<ComponentProps<typeof IconButton>, 'icon'>) {
+  return (
+    <IconButton
+      icon={X}
+      size="xs"
+      className="panel-tab__close"
+      onClick={(event) => event.detail < 2 && onClick?.(event)}
+      {...props}
+    />
+  );
 }
