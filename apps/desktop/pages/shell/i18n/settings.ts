@@ -341,7 +341,10 @@ export const settings = {
     ],
     mcpServers: ['Until it is mended, no MCP server runs.', '修复之前，不会运行任何 MCP 服务器。'],
     accessTokens: ['Until it is mended, no token lets anybody in.', '修复之前，任何令牌都无法用于连接。'],
-    customThemes: ['Until it is mended, there are no custom themes.', '修复之前，没有可用的自定义主题。'],
+    customThemes: [
+      'Until it is mended, only its complete themes can be chosen.',
+      '修复之前，只能选择其中完整的主题。',
+    ],
   },
   limits: {
     review: ['Nothing is reviewed yet, whatever is chosen here.', '目前不会进行任何审查，无论此处如何选择。'],
