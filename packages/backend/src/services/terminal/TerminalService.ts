@@ -35,7 +35,7 @@ import type {
 import { TerminalEvents } from './TerminalEvents.ts';
 import { TerminalFiles } from './TerminalFiles.ts';
 import type { BegunLine } from './tabs/BegunLine.ts';
-import { findKeyHolder } from './tabs/findKeyHolder.ts';
+import { findKeyHolder, type KeyHolder } from './tabs/findKeyHolder.ts';
 import { holdsWork } from './tabs/holdsWork.ts';
 import { TabList } from './tabs/TabList.ts';
 import { TabSessions } from './tabs/TabSessions.ts';
@@ -474,7 +474,7 @@ export class TerminalService {
   }
 
   /** The program that has the tab's keys, such as "ssh db-01", where what is typed may run elsewhere than in the tab's shell. */
-  async getKeyHolder(terminalId: string): Promise<string | undefined> {
+  async getKeyHolder(terminalId: string): Promise<KeyHolder | undefined> {
     const tab = this.#list.get(terminalId);
     return tab && findKeyHolder(tab);
   }

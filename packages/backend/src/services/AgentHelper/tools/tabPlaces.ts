@@ -10,22 +10,15 @@ export interface PlacedTab extends ToolTab {
 }
 
 /** The tab with where goes what is typed into it. */
-export function placeCommands(context: Terminals, tab: ToolTab): Promise<PlacedTab> {
-  return placeTab(context, tab, 'in');
-}
-
-/** The tab with whose files it has: those of its own machine, wherever its keys go. */
-export function placeFiles(context: Terminals, tab: ToolTab): Promise<PlacedTab> {
-  return placeTab(context, tab, 'not in');
-}
-
-async function placeTab(
-  { terminalService }: Terminals,
-  tab: ToolTab,
-  relation: 'in' | 'not in',
-): Promise<PlacedTab> {
+export async function placeCommands({ terminalService }: Terminals, tab: ToolTab): Promise<PlacedTab> {
   const holder = await terminalService.getKeyHolder(tab.id);
-  return { ...tab, place: holder ? `${tab.name}, ${relation} \`${holder}\`` : tab.name };
+  return { ...tab, place: holder ? `${tab.name}, in \`${holder.program}\`` : tab.name };
+}
+
+/** The tab with whose files it has: those of its own machine, wherever its commands go. */
+export async function placeFiles({ terminalService }: Terminals, tab: ToolTab): Promise<PlacedTab> {
+  const holder = await terminalService.getKeyHolder(tab.id);
+  return { ...tab, place: holder?.takesCommands ? `${tab.name}, not in \`${holder.program}\`` : tab.name };
 }
 
 /** Stands before the answer to a command where its output alone would be taken for that of the tab's own machine. */
@@ -38,5 +31,5 @@ export function noteCommandPlace({ place, name }: PlacedTab): string {
 export function noteFilePlace({ terminalService }: Terminals, { id, place, name }: PlacedTab): string {
   if (place === name) return '';
   const machine = terminalService.getDisplayTerminals().find((tab) => tab.id === id)?.systemInfo?.hostname;
-  return `[Note: This is a file of ${machine ?? "the tab's own machine"}: on ${place}. Commands in this tab see other files.]\n`;
+  return `[Note: This is a file of ${machine ?? "the tab's own machine"}: on ${place}. Commands in this tab may see others.]\n`;
 }

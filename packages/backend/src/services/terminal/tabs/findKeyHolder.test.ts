@@ -8,7 +8,7 @@ for (const isRemote of [false, true]) {
     const other = await startSshServer();
     t.after(() => other.close());
     const { service, screen } = await openShellTab(t, { shell: 'bash', isRemote });
-    const holder = () => service.getKeyHolder('tab');
+    const holder = async () => (await service.getKeyHolder('tab'))?.program;
     const type = async (keys: string, shown: RegExp) => {
       service.write('tab', keys);
       await until(() => shown.test(screen().trimEnd()));

@@ -7,23 +7,34 @@ import type { TerminalTab } from './TerminalTab.ts';
 /** A line with a whole script in it says no more than its beginning. */
 const MAX_LENGTH = 80;
 
+export interface KeyHolder {
+  /** Its command line, or its name where no more is known. */
+  program: string;
+  /** False while it is at work or asks something else, as an editor, a pager or a build does. */
+  takesCommands: boolean;
+}
+
 /**
  * What has the tab's keys, such as "ssh db-01", "sudo -i" or "docker exec -it web sh": behind it another machine's shell,
  * a container's or another user's may read what is typed. Nothing where that is the tab's own shell, or one that its user
  * has started within it. Every program counts, since none can be known to lead nowhere.
  */
-export async function findKeyHolder(tab: TerminalTab): Promise<string | undefined> {
+export async function findKeyHolder(tab: TerminalTab): Promise<KeyHolder | undefined> {
   const { record, backend, commands, screen } = tab;
   const { state, reader } = commands.shell;
   if (record.runtimeState !== 'ready' || reader === 'own shell') return undefined;
+  const named = (line: string): KeyHolder => ({
+    program: compactSingleLine(line, MAX_LENGTH),
+    takesCommands: reader !== 'program',
+  });
   const typed = state.isRunning ? withoutPrompt(screen.runningLine) : '';
   const running = backend.getForegroundCommand?.(record.ptyId) ?? '';
   const program = (await readActivity(tab))?.program;
   const isStartedHere = !typed || isShellName(typed.split(' ', 1)[0]!);
-  if (program === undefined) return isStartedHere ? undefined : compactSingleLine(typed, MAX_LENGTH);
+  if (program === undefined) return isStartedHere ? undefined : named(typed);
   // A login shell that "su" has started does not tell whose it is; an alias does not tell what it runs.
   const name = program.split(/[: ]/, 1)[0]!;
-  return compactSingleLine([running, typed].find((line) => line.includes(name)) ?? program, MAX_LENGTH);
+  return named([running, typed].find((line) => line.includes(name)) ?? program);
 }
 
 /** A device would take the question for a command, or never answer it. */
