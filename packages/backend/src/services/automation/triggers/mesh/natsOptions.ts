@@ -1,3 +1,5 @@
+import { isIP } from 'node:net';
+import { checkServerIdentity, type PeerCertificate } from 'node:tls';
 import type { NodeConnectionOptions } from '@nats-io/transport-node';
 import type { NatsAuthSettings, NatsSettings } from '@tovrel/shared/settings/settings.ts';
 import { present } from '../../../../util/present.ts';
@@ -44,11 +46,30 @@ export function toConnectionOptions(nats: NatsLibrary, options: NatsBusOptions):
     // A node knows its own events. In a queue group, each one that came back to it would reach no other node.
     noEcho: true,
     authenticator: chooseAuthenticator(nats, auth),
-    tls: Object.keys(tls).length > 0 ? tls : undefined,
+    tls: Object.keys(tls).length > 0 ? { ...tls, ...checkingAddresses(servers) } : undefined,
     maxReconnectAttempts,
     reconnectTimeWait,
     timeout,
   });
+}
+
+/**
+ * A certificate is checked against the server's name. Of a server that is given by its address the library tells none, and
+ * "localhost" would be checked in its place.
+ */
+function checkingAddresses(servers: string | string[]) {
+  const hosts = [servers].flat().map((server) => {
+    const address = server.includes('://') ? server : `nats://${server}`;
+    return URL.parse(address)?.hostname.replace(/^\[|\]$/g, '') ?? '';
+  });
+  const addresses = hosts.filter((host) => isIP(host));
+  return {
+    checkServerIdentity: (name: string, certificate: PeerCertificate) => {
+      const isUntold = name === 'localhost' && !hosts.includes(name);
+      const faults = (isUntold ? addresses : []).map((address) => checkServerIdentity(address, certificate));
+      return faults.includes(undefined) ? undefined : checkServerIdentity(name, certificate);
+    },
+  };
 }
 
 /** The first kind of credentials that is there wins. */
