@@ -43,6 +43,7 @@ const cases: Record<string, { content: string; quote: string; isMiss?: boolean }
   [`two blocks of lines of ${LONG_LINE} characters`]: {
     content: longBlocks,
     quote: `begin\n${longLine(3).slice(0, -9)}\nend`,
+    isMiss: true,
   },
 };
 
@@ -54,7 +55,7 @@ for (const [name, { content, quote, isMiss = false }] of Object.entries(cases)) 
   await setTimeout(20);
   delay.reset();
   const start = performance.now();
-  const found = await replace(content, quote, 'replacement').then(
+  const found = await replace(content, quote, `${quote}\nreplacement`).then(
     () => true,
     () => false,
   );

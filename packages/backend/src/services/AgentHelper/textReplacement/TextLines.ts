@@ -54,6 +54,21 @@ export class TextLines {
     return beginsLine && (this.text[end - 1] === '\n' || /^(?:\r?\n|$)/.test(this.text.slice(end, end + 2)));
   }
 
+  /** What else stands on the lines where a place begins and ends. */
+  besides({ start, end }: Place): { before: string; behind: string } {
+    const lineEnd = this.text[end - 1] === '\n' ? end : this.#end(this.lineOf(end));
+    return {
+      before: this.text.slice(this.#starts[this.lineOf(start)], start),
+      behind: this.text.slice(end, lineEnd),
+    };
+  }
+
+  /** The lines on which a place stands. */
+  around({ start, end }: Place): string {
+    const first = this.lineOf(start);
+    return this.run(first, this.lineOf(end) - first + 1);
+  }
+
   /** The place of the line's first character that is not white space, or -1. */
   firstInk(index: number): number {
     const end = this.#end(index);

@@ -1,7 +1,9 @@
 import { diffArrays } from 'diff';
 import { type Counterpart, indentLike, isIndentedLikeFile } from './indentation.ts';
+import { collapseWhiteSpace } from './replacers.ts';
 
-const trim = (line: string) => line.trim();
+/** A single line may stand once by chance. */
+const MIN_TELLING_LINES = 2;
 
 /** One place where the new text differs from the quote. */
 interface Change {
@@ -12,19 +14,26 @@ interface Change {
 }
 
 /**
- * Carries the change from `quote` to `wanted` over to `lines`, which hold the quote with another indentation, or with
+ * Carries the change from `quote` to `wanted` over to `lines`, which hold the quote with other white space, or with
  * lines that somebody has changed since. Only what the two texts differ in changes, and new lines are indented like those
  * that they replace. Undefined where a line that would change stands there no longer, or not as often as quoted.
+ *
+ * Where `lines` only resemble the quote, they may be others than those that were read. `isTelling` then says which lines stand
+ * nowhere else: some must be left, and among those that go as well.
  */
 export function carryOver(
   lines: readonly string[],
   quote: readonly string[],
   wanted: readonly string[],
+  isTelling?: (line: string) => boolean,
 ): string[] | undefined {
   const places = findCounterparts(quote, lines);
+  const standing = quote.filter((_, index) => places.has(index));
+  if (isTelling && standing.filter(isTelling).length < MIN_TELLING_LINES) return;
   const counterparts = quote.map((quoted, index): Counterpart | undefined => {
     const place = places.get(index);
-    return place === undefined ? undefined : { quoted, standing: lines[place]! };
+    // A blank line has no depth.
+    return place === undefined || quoted.trim() === '' ? undefined : { quoted, standing: lines[place]! };
   });
   const known = counterparts.filter((one) => one !== undefined);
   const isIndented = isIndentedLikeFile(pairWithNewLines(counterparts, quote, wanted));
@@ -34,19 +43,21 @@ export function carryOver(
   for (const { at, goes, comes } of findChanges(quote, wanted, isIndented ? trim : trimEnd)) {
     const place = goes.length > 0 ? findRun(places, at, goes.length) : findGap(places, at);
     if (place === undefined || goes.some((line) => count(quote, line) !== count(lines, line))) return;
+    if (isTelling && goes.length > 0 && !goes.some(isTelling)) return;
     result.push(...lines.slice(copied, place));
     for (const [offset, line] of comes.entries()) {
-      const besides = goes.length > 0 ? [at + Math.min(offset, goes.length - 1)] : [at - 1, at];
-      const beside = besides.map((index) => counterparts[index]).filter((one) => one !== undefined);
+      const replaced = offset < goes.length ? counterparts[at + offset] : undefined;
+      const beside = replaced ? [replaced] : findBeside(counterparts, at + Math.min(offset, goes.length));
       const indented = isIndented ? line : indentLike(line, beside, known);
       if (indented === undefined) return;
-      result.push(beside[0]!.standing.endsWith('\r') ? `${indented.trimEnd()}\r` : indented);
+      result.push(beside[0]?.standing.endsWith('\r') ? `${indented.trimEnd()}\r` : indented);
     }
     copied = place + goes.length;
   }
   return [...result, ...lines.slice(copied)];
 }
 
+const trim = (line: string) => line.trim();
 const trimEnd = (line: string) => line.trimEnd();
 
 function findChanges(
@@ -90,12 +101,21 @@ function findCounterparts(from: readonly string[], to: readonly string[]): Map<n
   const places = new Map<number, number>();
   let index = 0;
   let place = 0;
-  for (const { removed, added, value } of diffArrays(from.map(trim), to.map(trim))) {
+  for (const { removed, added, value } of diffArrays(
+    from.map(collapseWhiteSpace),
+    to.map(collapseWhiteSpace),
+  )) {
     if (!removed && !added) for (const offset of value.keys()) places.set(index + offset, place + offset);
     if (!added) index += value.length;
     if (!removed) place += value.length;
   }
   return places;
+}
+
+/** The nearest lines above and below a place in the quote. */
+function findBeside(counterparts: readonly (Counterpart | undefined)[], at: number): Counterpart[] {
+  const isKnown = (one: Counterpart | undefined) => one !== undefined;
+  return [counterparts.slice(0, at).findLast(isKnown), counterparts.slice(at).find(isKnown)].filter(isKnown);
 }
 
 /** Where the quoted lines from `at` on still stand one behind the other. */
@@ -114,5 +134,6 @@ function findGap(places: ReadonlyMap<number, number>, at: number): number | unde
 }
 
 function count(lines: readonly string[], wanted: string): number {
-  return lines.filter((line) => line.trim() === wanted.trim()).length;
+  const words = collapseWhiteSpace(wanted);
+  return lines.filter((line) => collapseWhiteSpace(line) === words).length;
 }

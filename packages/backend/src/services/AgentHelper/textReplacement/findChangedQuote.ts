@@ -1,10 +1,17 @@
 import type { TimeSlice } from '../../../util/async/TimeSlice.ts';
+import { collapseWhiteSpace } from './replacers.ts';
 import type { Place, TextLines } from './TextLines.ts';
 
 /** Less than this share of a quote's lines says too little about where it stood. */
 const STANDING_SHARE = 0.5;
 const MIN_LINES = 3;
 const CELLS_PER_STEP = 50_000;
+
+interface ChangedQuote {
+  places: Place[];
+  /** Whether a line stands once in the whole text, so that it tells where it was quoted. */
+  isTelling: (line: string) => boolean;
+}
 
 /**
  * Finds the runs of lines that need the fewest lines changed, added or taken away to become the quote (Sellers 1980), as
@@ -14,10 +21,12 @@ export async function findChangedQuote(
   lines: TextLines,
   quote: readonly string[],
   slice: TimeSlice,
-): Promise<Place[]> {
-  const wanted = quote.map((line) => line.trim());
+): Promise<ChangedQuote> {
+  const wanted = quote.map(collapseWhiteSpace);
+  const counts = new Map(wanted.map((line) => [line, 0]));
+  const isTelling = (line: string) => counts.get(collapseWhiteSpace(line)) === 1;
   const length = wanted.length;
-  if (length < MIN_LINES) return [];
+  if (length < MIN_LINES) return { places: [], isTelling };
   /** For each beginning of the quote: the changes that it takes to end at the current line, and where that run starts. */
   let changes = Int32Array.from({ length: length + 1 }, (_, index) => index);
   let starts = new Int32Array(length + 1);
@@ -26,7 +35,9 @@ export async function findChangedQuote(
   let fewest = Math.ceil(length * (1 - STANDING_SHARE)) - 1;
   let runs: { first: number; count: number }[] = [];
   for (let index = 0; index < lines.count; index++) {
-    const line = lines.at(index).trim();
+    const line = collapseWhiteSpace(lines.at(index));
+    const count = counts.get(line);
+    if (count !== undefined) counts.set(line, count + 1);
     nextStarts[0] = index + 1;
     for (let quoted = 1; quoted <= length; quoted++) {
       const replaced = changes[quoted - 1]! + (line === wanted[quoted - 1] ? 0 : 1);
@@ -53,5 +64,5 @@ export async function findChangedQuote(
     }
     if ((index * length) % CELLS_PER_STEP < length) await slice.yieldIfUsedUp();
   }
-  return runs.map(({ first, count }) => lines.placeOf(first, count));
+  return { places: runs.map(({ first, count }) => lines.placeOf(first, count)), isTelling };
 }

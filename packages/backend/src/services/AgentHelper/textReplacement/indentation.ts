@@ -31,14 +31,14 @@ export function indentLike(
   beside: readonly Counterpart[],
   known: readonly Counterpart[],
 ): string | undefined {
-  if (line.trim() === '') return line;
+  if (line.trim() === '' || !beside[0]) return line;
   const written = indentationOf(line);
   const isAtDepth = ({ quoted }: Counterpart) => indentationOf(quoted) === written;
   const depths = new Set(beside.filter(isAtDepth).map(({ standing }) => indentationOf(standing)));
   if (depths.size > 1) return;
   const elsewhere = known.find(isAtDepth);
   const depth =
-    [...depths][0] ?? (elsewhere ? indentationOf(elsewhere.standing) : shiftFrom(beside[0]!, written, known));
+    [...depths][0] ?? (elsewhere ? indentationOf(elsewhere.standing) : shiftFrom(beside[0], written, known));
   return depth + line.trimStart();
 }
 

@@ -24,7 +24,7 @@ const found: Record<string, Case> = {
   'the whole lines with their line end': {
     content: '# a\nb\na\nb\n',
     quote: 'a\nb\n',
-    becomes: '# a\nb\n$&',
+    becomes: '# a\nb\n$&\n',
   },
   'the lines that are indented like the quote': {
     content: '\tif a:\n\tb\nif a:\n  b',
@@ -65,7 +65,7 @@ const found: Record<string, Case> = {
   'words with other white space': { content: 'x = a  +  b;', quote: 'a + b', becomes: 'x = $&;' },
   'words broken into other lines': { content: '1\na b\nc d\n2', quote: 'a\nb c d', becomes: '1\n$&\n2' },
   'an escaped line break': { content: 'one\ntwo\nthree', quote: 'one\\ntwo', becomes: '$&\nthree' },
-  'white space around the quote': { content: 'a word b', quote: '\n word\n', becomes: 'a $& b' },
+  'white space around the quote': { content: 'a word b', quote: '  word  ', becomes: 'a $& b' },
 };
 
 const refused: Record<string, Case> = {
@@ -153,6 +153,9 @@ test('a tolerant match takes in all that the quote names', async () => {
     [continued, '  -a \\\n  -b \\\n', '  -a \\\n  -x \\\n', 'run \\\n\t-a \\\n\t-x \\\n\t-c\n'],
     ['a\r\nb\r\nc\r\n', 'a\nb\n', 'x\n', 'x\r\nc\r\n'],
     ['a\r\nb\r\nc\r\n', 'a\nb\n', '', 'c\r\n'],
+    ['a\nb\nc', 'a\\nb', 'a\\nd', 'a\nd\nc'],
+    ['a\nb\n', 'a\n', 'd', 'd\nb\n'],
+    ['a \\\nb\n', 'a \\\n', 'a ', 'a b\n'],
   ];
   for (const [content, quote, replacement, result] of cases) {
     assert.equal(await replace(content, quote, replacement), result);
@@ -182,6 +185,13 @@ test('what somebody has changed since it was read stays, and the rest of the edi
       'location / {\n  deny all;\n  root /b;\n  index a;\n}',
     ],
     'a removed line': ['a\nc\nd\n', 'a\nb\nc\nd', 'a\nb\nc\ne', 'a\nc\ne\n'],
+    'a removed blank line': ['a\nb\nc\n', 'a\n\nb\nc', 'a\n\nb\nd', 'a\nb\nd\n'],
+    'other white space within a line': [
+      'all:\n\tcc\t-c a.c\n\tcc\t-c b.c\n',
+      'all:\n    cc -c a.c\n    cc -c b.c',
+      'all:\n    cc -c a.c\n    cc -c d.c',
+      'all:\n\tcc\t-c a.c\n\tcc -c d.c\n',
+    ],
     'a changed line behind other indentation': [
       '  a: 1\n  b: 3\n  c: 4',
       'a: 1\nb: 2\nc: 4',
@@ -211,6 +221,18 @@ test('an edit of lines that have changed since is refused with the lines as they
     'the changed line itself': [SSHD, 'Port 22\nPermitRootLogin yes\nPasswordAuthentication yes', 'Port 22'],
     'an added line among those that go': ['a\nb\nnew\nc\nd', 'a\nb\nc\nd', 'a\nd'],
     'one of two equal lines, of which one is gone': ['x\nitem\ny\nz', 'x\nitem\nitem\ny\nz', 'x\nitem\ny\nz'],
+    'a number that has grown': ['replicas: 10', 'replicas: 1', 'replicas: 3'],
+    'a last line that goes on now': [
+      'Port 22\nAllowUsers bob eve\n',
+      'Port 22\nAllowUsers bob',
+      'Port 22\nAllowUsers amy',
+    ],
+    'a line to delete that goes on now': ['AllowUsers bob eve\nPort 22', 'AllowUsers bob\n', ''],
+    'another block, which has come nearer to the quote than its own': [
+      'image: b\nrestart: no\nreplicas: 2\nport: 80\n---\nimage: a:2\nrestart: yes\nreplicas: 2\nport: 80',
+      'image: a\nrestart: no\nreplicas: 2\nport: 80',
+      'image: a\nrestart: no\nreplicas: 3\nport: 80',
+    ],
     'a place between two depths that were quoted at one': [
       'a:\n  b: 1\nc: 2',
       'a:\nb: 1\nc: 2',

@@ -1,12 +1,15 @@
 import { TimeSlice } from '../../../util/async/TimeSlice.ts';
 import { carryOver } from './carryOver.ts';
 import { findChangedQuote } from './findChangedQuote.ts';
+import { indentationOf } from './indentation.ts';
 import {
+  collapseWhiteSpace,
   EscapeNormalizedReplacer,
   IndentationFlexibleReplacer,
   LineTrimmedReplacer,
   quotedLines,
   type Replacer,
+  resolveEscapes,
   SimpleReplacer,
   TrimmedBoundaryReplacer,
   WhitespaceNormalizedReplacer,
@@ -27,6 +30,8 @@ const REPLACERS: readonly Replacer[] = [
 const NOT_FOUND = 'oldString not found in content';
 /** So many places of a quote are named when it is refused. */
 const MAX_NAMED_PLACES = 10;
+/** So much of the lines that a quote seems to mean is shown when it is refused. */
+const MAX_SHOWN_CHARACTERS = 4000;
 
 /** A quote that fits several places equally well. */
 export class AmbiguousQuoteError extends Error {
@@ -43,6 +48,14 @@ export class AmbiguousQuoteError extends Error {
   }
 }
 
+/** A quote of lines that are no longer as they were read. */
+class ChangedQuoteError extends Error {
+  constructor(found: string) {
+    const now = found.length > MAX_SHOWN_CHARACTERS ? `${found.slice(0, MAX_SHOWN_CHARACTERS)}...` : found;
+    super(`${NOT_FOUND}. The lines that it seems to mean are now:\n${now}`);
+  }
+}
+
 /**
  * Puts `newString` in place of the piece of `content` that `oldString` quotes, also when the quote is slightly off.
  * A quote that could mean several places fails, unless all of them are wanted.
@@ -54,52 +67,73 @@ export async function replace(
   replaceAll = false,
 ): Promise<string> {
   if (oldString === newString) throw new Error('oldString and newString must be different');
+  const forgetsLineEnd = oldString.endsWith('\n') && /\S$/.test(newString) && oldString !== `${newString}\n`;
+  // Whoever means to draw the next line up quotes it.
+  if (forgetsLineEnd && !replaceAll) return replace(content, oldString, `${newString}\n`);
   const slice = new TimeSlice();
   const lines = await TextLines.index(content, slice);
-  const places = await findPlaces(lines, oldString, slice, replaceAll);
-  const isChanged = places.length === 0 && !replaceAll;
-  if (isChanged) places.push(...(await findChangedQuote(lines, quotedLines(oldString), slice)));
+  let places = await findPlaces(lines, oldString, slice, replaceAll);
+  let isTelling: ((line: string) => boolean) | undefined;
+  if (places.length === 0 && !replaceAll) {
+    const changed = await findChangedQuote(lines, quotedLines(oldString), slice);
+    places = changed.places;
+    isTelling = changed.isTelling;
+  }
   if (!places[0]) throw new Error(NOT_FOUND);
+  if (places.length > 1) throw new AmbiguousQuoteError(lines, places);
+  if (!replaceAll && cutsChange(lines, places[0], oldString, newString)) {
+    throw new ChangedQuoteError(lines.around(places[0]));
+  }
   const place = replaceAll ? places[0] : lines.withIndentation(places[0], newString);
   const found = content.slice(place.start, place.end);
-  if (places.length > 1) throw new AmbiguousQuoteError(lines, places);
-  const written =
-    isChanged || isIndentedOtherwise(found, oldString) ? adapt(found, oldString, newString) : newString;
+  const plain = found.replaceAll('\r\n', '\n');
+  // Who escapes a quote has escaped the new text, too.
+  const escaped = plain === resolveEscapes(oldString) ? resolveEscapes(newString) : undefined;
+  const literal = plain === oldString ? newString : escaped;
+  const written = literal ?? adapt(found, oldString, newString, isTelling);
 
-  // A tolerant match ends before the line end that the quote has named. That goes too; a new one takes its form.
-  const leavesLineEnd = oldString.endsWith('\n') && !found.endsWith('\n');
   const pieces = replaceAll
     ? content.split(withAnyLineEnds(found))
     : [content.slice(0, place.start), content.slice(place.end)];
   const isCrLf = found.includes('\r\n') && !/(?<!\r)\n/.test(found);
   const newLines = isCrLf ? written.replaceAll(/\r?\n/g, '\r\n') : written;
-  return pieces.reduce((done, rest) => {
-    const lineEnd = leavesLineEnd ? /^\r?\n/.exec(rest)?.[0] : undefined;
-    if (!lineEnd) return done + newLines + rest;
-    const form = found.endsWith('\r') ? '\r\n' : lineEnd;
-    return done + newLines.replace(/\r?\n$/, form) + rest.slice(lineEnd.length);
-  });
+  // A tolerant match ends before the line end that the quote has named, which goes with its line.
+  const leavesLineEnd = literal === undefined && oldString.endsWith('\n') && newString === '';
+  return pieces.reduce((done, rest) => done + newLines + (leavesLineEnd ? rest.replace(/^\r?\n/, '') : rest));
 }
 
-/** Whether the quote has the found lines one for one, but with white space around them that they do not have. */
-function isIndentedOtherwise(found: string, quote: string): boolean {
-  const lines = found.split('\n');
-  const quoted = quotedLines(quote);
-  return (
-    lines.length === quoted.length &&
-    lines.every((line, index) => line.trim() === quoted[index]!.trim()) &&
-    lines.some((line, index) => line.trimEnd() !== quoted[index]!.trimEnd())
-  );
+/**
+ * Whether the quote ends, or begins, within a word or a line that the edit changes, and whose rest it does not know: of
+ * `replicas: 10` nobody means to change `replicas: 1`.
+ */
+function cutsChange(lines: TextLines, place: Place, quote: string, newString: string): boolean {
+  const { before, behind } = lines.besides(place);
+  const changes = (edgeOf: (text: string) => string | undefined) => edgeOf(quote) !== edgeOf(newString);
+  if (quote.includes('\n') && behind.trim() !== '' && changes(lastLine)) return true;
+  return (/^\w/.test(behind) && changes(lastWord)) || (/\w$/.test(before) && changes(firstWord));
 }
 
-/** What comes in place of lines that the quote does not have as they are. */
-function adapt(found: string, quote: string, newString: string): string {
-  const endsLine = quote.endsWith('\n') && newString.endsWith('\n');
-  const wanted = endsLine ? quotedLines(newString) : newString === '' ? [] : newString.split('\n');
-  const adapted = carryOver(found.split('\n'), quotedLines(quote), wanted);
-  if (!adapted) throw new Error(`${NOT_FOUND}. The lines that it seems to mean are now:\n${found}`);
-  return adapted.join('\n') + (endsLine ? '\n' : '');
+const firstWord = (text: string) => /^\s*(\w*)/.exec(text)?.[1];
+const lastWord = (text: string) => /\w*$/.exec(lastLine(text))?.[0];
+const lastLine = (text: string) => text.trimEnd().split('\n').at(-1)!;
+
+/** What comes in place of text that the quote does not have as it is, without its last line end. */
+function adapt(
+  found: string,
+  quote: string,
+  newString: string,
+  isTelling?: (line: string) => boolean,
+): string {
+  const namesLineEnd = quote.endsWith('\n') || newString === '';
+  const wanted = namesLineEnd ? quotedLines(newString) : newString.split('\n');
+  const adapted = carryOver(found.split('\n'), quotedLines(quote), wanted, isTelling);
+  if (adapted) return adapted.join('\n');
+  const isBrokenOtherwise = !isTelling && wordLines(found) !== wordLines(quote);
+  if (isBrokenOtherwise && indentationOf(found) === indentationOf(quote)) return wanted.join('\n');
+  throw new ChangedQuoteError(found);
 }
+
+const wordLines = (text: string) => text.split('\n').map(collapseWhiteSpace).filter(Boolean).join('\n');
 
 /** The places that fit the quote best, and equally well; of many only the first ones, or just the first. */
 async function findPlaces(

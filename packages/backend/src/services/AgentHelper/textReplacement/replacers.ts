@@ -12,7 +12,8 @@ export function quotedLines(find: string): string[] {
 }
 
 const trim = (line: string) => line.trim();
-const collapseWhiteSpace = (text: string) => text.trim().replaceAll(/\s+/g, ' ');
+/** The words of a text, however they are spaced. */
+export const collapseWhiteSpace = (text: string) => text.trim().replaceAll(/\s+/g, ' ');
 
 /** Finds a text whatever line ends it has: who quotes a file that mixes them does not see which ones stand where. */
 export function withAnyLineEnds(text: string): RegExp {
@@ -22,6 +23,14 @@ export function withAnyLineEnds(text: string): RegExp {
 /** The quote as it stands, also within a line. */
 export const SimpleReplacer: Replacer = function* ({ text }, find) {
   if (find === '') return;
+  const isSameEverywhere = !find.includes('\n') || !(text.includes('\r') || find.includes('\r'));
+  if (isSameEverywhere) {
+    // A hundred times faster than a pattern.
+    for (let start = text.indexOf(find); start !== -1; start = text.indexOf(find, start + 1)) {
+      yield { start, end: start + find.length };
+    }
+    return;
+  }
   const quote = withAnyLineEnds(find);
   for (let found = quote.exec(text); found; found = quote.exec(text)) {
     yield { start: found.index, end: quote.lastIndex };
@@ -110,7 +119,7 @@ function* runsWithWords(lines: TextLines, words: string, maxCount: number): Retu
 
 const ESCAPES: Readonly<Record<string, string>> = { n: '\n', t: '\t', r: '\r' };
 
-function resolveEscapes(text: string): string {
+export function resolveEscapes(text: string): string {
   if (!text.includes('\\')) return text;
   return text.replaceAll(/\\([ntr'"`\\\n$])/g, (_, character: string) => ESCAPES[character] ?? character);
 }

@@ -151,10 +151,10 @@ test('marks are not doubled, and neither binary content nor endless lines go to 
 
   writeFileSync(file.filePath, Buffer.alloc(60_000, '\0\x01ab\n'));
   assert.match(
-    await writeFile({ ...file, content: `before${'x'.repeat(120_000)}` }, context),
+    await writeFile({ ...file, content: `before ${'x'.repeat(120_000)}` }, context),
     /successfully\.$/,
   );
   const answer = await editFile({ ...file, oldString: 'before', newString: 'behind' }, context);
-  assert.match(answer, /^\+behindx+\.\.\.$/m);
+  assert.match(answer, /^\+behind x+\.\.\.$/m);
   assert.ok(answer.length < 5000);
 });
