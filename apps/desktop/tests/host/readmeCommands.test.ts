@@ -1,6 +1,10 @@
 import assert from 'node:assert/strict';
-import { spawn } from 'node:child_process';
+import { execFile, spawn } from 'node:child_process';
+import { cpSync, existsSync } from 'node:fs';
+import { basename, delimiter, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { setTimeout as delay } from 'node:timers/promises';
+import { promisify } from 'node:util';
 import { BACKEND_SETTINGS_FILE, DesktopHome, REPOSITORY } from '@tovrel/testing/desktop/DesktopHome.ts';
 import { VirtualDisplay } from '@tovrel/testing/desktop/VirtualDisplay.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
@@ -8,9 +12,15 @@ import { livingProcesses } from '@tovrel/testing/livingProcesses.ts';
 import { findFreePort } from '@tovrel/testing/network/sshServer.ts';
 
 /** Runs npm as a terminal does: in a process group of its own, all of which Ctrl-C reaches. */
-function type(t: TestContext, home: DesktopHome, args: string[], variables: NodeJS.ProcessEnv) {
+function type(
+  t: TestContext,
+  home: DesktopHome,
+  args: string[],
+  variables: NodeJS.ProcessEnv,
+  cwd = REPOSITORY,
+) {
   const env = { ...home.environment, npm_config_update_notifier: 'false', ...variables };
-  const npm = spawn('npm', args, { cwd: REPOSITORY, env, detached: true, stdio: ['ignore', 'pipe', 'pipe'] });
+  const npm = spawn('npm', args, { cwd, env, detached: true, stdio: ['ignore', 'pipe', 'pipe'] });
   let output = '';
   for (const stream of [npm.stdout, npm.stderr]) stream.on('data', (text) => (output += text));
   const isRunning = () => livingProcesses().some(({ group }) => group === npm.pid);
@@ -19,6 +29,7 @@ function type(t: TestContext, home: DesktopHome, args: string[], variables: Node
     return home.remove();
   });
   return {
+    isRunning,
     until: (what: string, look: () => Promise<unknown>) =>
       waitFor(what, () => {
         assert.equal(npm.exitCode, null, output);
@@ -56,6 +67,36 @@ test('"npm start" opens a window with a shell in it, and Ctrl-C ends it', async 
   await desktop.until('the first tab', () => hasShell(port));
   await desktop.interrupt();
   await waitFor('the window to close', async () => !(await windows()));
+});
+
+test('the first "npm start" of a fresh clone opens the window also with the oldest Node.js and npm, and without scripts', async (t) => {
+  const display = await VirtualDisplay.start();
+  t.after(() => display.close());
+  const home = new DesktopHome(display.name);
+  const [machine, clone] = [join(home.path, 'machine'), join(home.path, 'clone')];
+  const old = [`node-${process.platform}-${process.arch}@18.20`, 'npm@9.2'];
+  await promisify(execFile)('npm', ['install', '--ignore-scripts', '--prefix', machine, ...old]);
+  const isSource = (path: string) => !['node_modules', 'dist', '.git'].includes(basename(path));
+  cpSync(REPOSITORY, clone, { recursive: true, filter: isSource });
+
+  const { npm_config_globalconfig, npm_config_userconfig, npm_config_cache } = process.env;
+  const variables = {
+    PATH: join(machine, 'node_modules/.bin') + delimiter + home.environment.PATH,
+    npm_config_ignore_scripts: 'true',
+    // The way to the registry is the machine's own, and what it has fetched already need not come again.
+    npm_config_globalconfig,
+    npm_config_userconfig,
+    npm_config_cache,
+    npm_config_prefer_offline: 'true',
+  };
+  const desktop = type(t, home, ['start'], variables, clone);
+  // That takes as long as the network does.
+  while (!existsSync(join(clone, 'node_modules/.bin/node'))) {
+    assert.ok(desktop.isRunning());
+    await delay(100);
+  }
+  await desktop.until('the window', () => display.xdotool('search', '--onlyvisible', '--name', 'Tovrel'));
+  await desktop.interrupt();
 });
 
 test('"npm run server" answers, and Ctrl-C ends it', async (t) => {

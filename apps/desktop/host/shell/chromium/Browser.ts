@@ -4,6 +4,7 @@ import { hostname } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as delay } from 'node:timers/promises';
+import { TimeLimitError, withTimeLimit } from '@tovrel/backend/util/async/withTimeLimit.ts';
 import { childEnvironment } from '@tovrel/backend/util/processes/childEnvironment.ts';
 import { areLocalesInstalled, utf8Locale } from '@tovrel/backend/util/processes/utf8Locale.ts';
 import type { Rect } from '../DesktopShell.ts';
@@ -15,6 +16,8 @@ const LAUNCH_ATTEMPTS = 8;
 const LAUNCH_RETRY_MS = 500;
 /** How it ends when it cannot start at all: without a display with code 1, without a sandbox by a signal. */
 const NO_START_CODES: readonly (number | null)[] = [1, null];
+/** Far beyond what a browser takes to start on a busy machine. */
+const ANSWER_LIMIT_MS = 60_000;
 /** How long the browser may take to write its profile and end. */
 const EXIT_LIMIT_MS = 3000;
 const KEPT_COMPLAINT_CHARS = 2000;
@@ -146,7 +149,11 @@ export class Browser {
   }
 
   async #answers(): Promise<boolean> {
-    const version = await this.pipe.call<{ userAgent: string }>('Browser.getVersion').catch(() => undefined);
+    const answer = this.pipe.call<{ userAgent: string }>('Browser.getVersion');
+    const version = await withTimeLimit(answer, ANSWER_LIMIT_MS, 'It is deaf.').catch((error: unknown) => {
+      if (error instanceof TimeLimitError) this.#child.kill('SIGKILL');
+      return undefined;
+    });
     this.#isHeadless = version?.userAgent.includes('Headless') ?? false;
     return version !== undefined;
   }
