@@ -18,6 +18,7 @@ import {
   type TerminalCommandTask,
   UnknownTask,
 } from './commands/commandTasks.ts';
+import { findLineSystems } from './commands/findLineSystems.ts';
 import * as identity from './machineIdentity.ts';
 import type { TerminalLook } from './output/HeadlessScreen.ts';
 import { OutputFeeds } from './output/OutputFeeds.ts';
@@ -246,11 +247,15 @@ export class TerminalService {
     return tab.record.remoteOs;
   }
 
-  /** By whose rules the tab's next line may be read; nothing known means bash's. */
-  getLineSystems(terminalId: string): (LineSystem | undefined)[] {
+  /**
+   * By whose rules the tab's next lines may be read, those of its own shell first; nothing known means bash's. Lines that are
+   * about to be typed may themselves begin another shell, which then reads the rest.
+   */
+  getLineSystems(terminalId: string, lines = ''): (LineSystem | undefined)[] {
     const config = this.getTerminalConfig(terminalId);
-    const isCmd = config?.type === 'winrm' && config.transport !== 'psrp';
-    return [isCmd ? 'cmd' : this.getRemoteOs(terminalId)];
+    const tab = this.#list.get(terminalId);
+    if (config?.type === 'winrm') return [config.transport === 'psrp' ? 'windows' : 'cmd'];
+    return tab ? findLineSystems(tab.commands.shell, this.getRemoteOs(terminalId), lines) : [undefined];
   }
 
   /** Whether the tab's shell speaks the language of `sh`, where that is known. */
@@ -311,7 +316,8 @@ export class TerminalService {
 
   /** Types dropped paths, each as one word of the tab's shell. */
   writePaths(terminalId: string, paths: readonly string[]): void {
-    const text = escapeShellPathList(paths, this.getRemoteOs(terminalId));
+    const [system] = this.getLineSystems(terminalId);
+    const text = escapeShellPathList(paths, system === 'cmd' ? 'windows' : system);
     if (text) this.#list.get(terminalId)?.input.send(text);
   }
 

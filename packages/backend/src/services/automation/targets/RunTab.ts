@@ -75,10 +75,9 @@ export class RunTab {
   }
 
   get shell(): ShellKind {
-    const { terminalService } = this.#deps;
-    const config = terminalService.getTerminalConfig(this.#id);
-    if (config?.type === 'winrm') return config.transport === 'psrp' ? 'powershell' : 'cmd';
-    return terminalService.getRemoteOs(this.#id) === 'windows' ? 'powershell' : 'posix';
+    const [system] = this.#deps.terminalService.getLineSystems(this.#id);
+    if (system === 'cmd') return 'cmd';
+    return system === 'windows' ? 'powershell' : 'posix';
   }
 
   /** Resolves when a session is ready; it takes the place of one that has ended. */

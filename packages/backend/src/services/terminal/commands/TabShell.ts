@@ -57,6 +57,10 @@ export class TabShell {
     this.#pipe = new PipeLine(this.#tab);
   }
 
+  get screen(): HeadlessScreen {
+    return this.#tab.screen;
+  }
+
   get isWindows(): boolean {
     return this.#tab.record.remoteOs === 'windows';
   }

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { lacks } from '@tovrel/testing/lacks.ts';
+import { findProgram, lacks } from '@tovrel/testing/lacks.ts';
 import { openShellTab, until } from '@tovrel/testing/openShellTab.ts';
 
 const NOT_THERE = /^Get-Item: Cannot find path '.*nothere' because it does not exist\.$/;
@@ -74,3 +74,19 @@ for (const { title, ...place } of PLACES) {
     assert.deepEqual(await run('"good"'), ['good', 0]);
   });
 }
+
+test('what is typed into a shell of the other kind is judged by the rules of both', {
+  skip: lacks('pwsh'),
+}, async (t) => {
+  const { service, type } = await openShellTab(t, { shell: 'bash', startFiles: { '.bashrc': "PS1='vm$ '" } });
+  await type('', /^vm\$ *$/m);
+  const systems = (lines?: string) => service.getLineSystems('tab', lines);
+  assert.deepEqual(
+    [systems(), systems('pwsh -c ls'), systems('pwsh\nls')],
+    [['unix'], ['unix'], ['unix', 'windows']],
+  );
+  await type(`${findProgram('pwsh')} -NoLogo -NoProfile\r`, /^PS .*> *$/m);
+  assert.deepEqual(systems(), ['unix', 'windows']);
+  await type('exit\r', /exit\s+vm\$/);
+  assert.deepEqual(systems(), ['unix']);
+});

@@ -99,6 +99,7 @@ function integratePowerShell(shell: string): ShellIntegration {
     ],
     envOverrides: {},
     printsMarkers: tracking.commandTrackingMode === 'shell-integration',
+    isPosixShell: false,
     announcesReadiness: true,
     ...tracking,
   };

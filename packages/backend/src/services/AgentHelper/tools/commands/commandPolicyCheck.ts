@@ -45,7 +45,8 @@ export async function checkCommandsPolicy(
 ): Promise<CommandPolicyCheckResult> {
   const { sessionId, messageId, sendEvent, signal, commandPolicyService } = context;
   abortIfNeeded(signal);
-  const systems = new Set(tabs.flatMap(({ id }) => context.terminalService.getLineSystems(id)));
+  const lines = commands.join('\n');
+  const systems = new Set(tabs.flatMap(({ id }) => context.terminalService.getLineSystems(id, lines)));
   if (tabs.length === 0) systems.add(undefined);
   const asked = new Set<string>();
   for (const os of systems) {
