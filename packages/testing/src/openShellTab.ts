@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path';
 import type { TestContext } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { createTerminalService } from './createTerminalService.ts';
-import { findProgram } from './lacks.ts';
+import { findProgram, lacks } from './lacks.ts';
 import { startSshServer } from './network/sshServer.ts';
 import { temporaryDirectory } from './temporaryDirectory.ts';
 
@@ -17,6 +17,11 @@ export interface ShellPlace {
   config?: string[];
   startFiles?: Record<string, string>;
 }
+
+/** Versions of bash that hosts have, as far as this machine has them as well: macOS has the first one. */
+export const OTHER_BASHES = ['bash-3.2', 'bash-4.2', 'bash-4.4', 'bash-5.0', 'bash-5.1', 'bash-5.3'].filter(
+  (shell) => !lacks(shell),
+);
 
 export async function until(condition: () => boolean | Promise<boolean>): Promise<void> {
   while (!(await condition())) await sleep(10);

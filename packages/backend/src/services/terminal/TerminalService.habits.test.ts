@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { lacks } from '@tovrel/testing/lacks.ts';
-import { openShellTab, type ShellPlace, until } from '@tovrel/testing/openShellTab.ts';
+import { OTHER_BASHES, openShellTab, type ShellPlace, until } from '@tovrel/testing/openShellTab.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 
 const UNKNOWN = -1;
@@ -21,6 +21,7 @@ const RECALLING: Record<string, string> = {
 };
 
 const PLACES: Record<string, ShellPlace> = {
+  ...Object.fromEntries(OTHER_BASHES.map((shell) => [shell, { shell }])),
   bash: { shell: 'bash' },
   'bash without bracketed paste': { shell: 'bash', startFiles: NO_PASTE },
   zsh: { shell: 'zsh', startFiles: { '.zshrc': 'setopt nounset; precmd() { echo from-precmd }' } },
@@ -28,7 +29,11 @@ const PLACES: Record<string, ShellPlace> = {
 
 for (const isRemote of [false, true]) {
   for (const [name, base] of Object.entries(PLACES)) {
+    const isOtherVersion = OTHER_BASHES.includes(base.shell);
+    if (isOtherVersion && isRemote) continue;
     const place = { ...base, isRemote };
+    const skip =
+      base.shell === 'bash-3.2' && 'Bash 3 leaves half a line where it is, and takes no command there.';
     const where = `${name}${isRemote ? ' over SSH' : ''}`;
 
     test(`${where}: a command means what it means in a script`, async (t) => {
@@ -81,13 +86,14 @@ for (const isRemote of [false, true]) {
         assert.ok(!existsSync(join(home, name)), `${name}: the second line has run`);
         return exitCode;
       };
-      assert.equal(await interrupt('plain'), 130);
-      assert.equal(await interrupt('commented', ' # takes long'), 130);
+      const interrupted = base.shell === 'bash-3.2' ? 1 : 130;
+      assert.equal(await interrupt('plain'), interrupted);
+      assert.equal(await interrupt('commented', ' # takes long'), interrupted);
       await type("PS1='root@db:~# ' bash --norc\r", /^root@db/m);
       await interrupt('nested');
     });
 
-    test(`${where}: a command never joins what somebody has left on the line`, async (t) => {
+    test(`${where}: a command never joins what somebody has left on the line`, { skip }, async (t) => {
       const { service, run, refusal, type, screen, home } = await openShellTab(t, place);
       await run('touch data.db');
       await type('rm -f ', /rm -f/);
@@ -102,7 +108,9 @@ for (const isRemote of [false, true]) {
       assert.ok(existsSync(join(home, 'data.db')));
     });
 
-    test(`${where}: a line that somebody has begun is there again behind the commands of the system`, async (t) => {
+    test(`${where}: a line that somebody has begun is there again behind the commands of the system`, {
+      skip,
+    }, async (t) => {
       const { service, run, type, screen } = await openShellTab(t, place);
       await run('cd /');
       await type('echo "mi  ne-é', /mi {2}ne-é/);
@@ -118,6 +126,9 @@ for (const isRemote of [false, true]) {
       assert.doesNotMatch(screen(), /5747|ne-é-1\n(?:.*\n)*.*echo/);
     });
 
+    // The rest takes long, and hangs on no version.
+    if (isOtherVersion) continue;
+
     test(`${where}: a command waits for whoever is typing a line`, async (t) => {
       const { service, run, type, screen } = await openShellTab(t, place);
       await run('true');
@@ -131,7 +142,7 @@ for (const isRemote of [false, true]) {
 
     test(`${where}: a command never joins what the shell has put on the line by itself`, async (t) => {
       const { run, type, home } = await openShellTab(t, place);
-      await run(`touch data.db; ${RECALLING[place.shell]}`);
+      await run(`touch data.db; ${RECALLING[place.shell === 'zsh' ? 'zsh' : 'bash']}`);
       await run('rm -f a.tmp b');
       await type('!!\r', /!!\n(.*\n)*.* rm -f a.tmp b *\n/);
       assert.deepEqual(await run('ls data.db'), ['data.db', 0]);

@@ -177,12 +177,12 @@ export class CommandLine {
   /** How long it takes at least until whoever is in the middle of a line has paused. */
   get pausesInMs(): number {
     if (!this.hasPendingText) return 0;
-    return Math.max(0, this.#typedAtMs + TYPING_PAUSE_MS - Date.now());
+    return leftOf(TYPING_PAUSE_MS, this.#typedAtMs);
   }
 
   /** How long a shell may still be reading the terminal's last report. */
   get readsReportForMs(): number {
-    return Math.max(0, this.#reportedAtMs + REPORT_PAUSE_MS - Date.now());
+    return leftOf(REPORT_PAUSE_MS, this.#reportedAtMs);
   }
 
   /** Takes note of what the terminal answers to a program. */
@@ -250,4 +250,10 @@ export class CommandLine {
     this.#command = '';
     this.knownPrompt = '';
   }
+}
+
+/** What is left of a pause that began then. A clock that was set back meanwhile ends it. */
+function leftOf(pauseMs: number, beganAtMs: number): number {
+  const passedMs = Date.now() - beganAtMs;
+  return passedMs < 0 ? 0 : Math.max(0, pauseMs - passedMs);
 }

@@ -91,7 +91,7 @@ export class OwnShellLine {
 
   type(command: TrackedCommand): void {
     const { state, line, screen } = this.#tab;
-    const keys = this.#hasKeys
+    const keys = state.takesCommands
       ? this.#takeLine(this.#keys.begin) + this.#keys.write(command.task.command, screen.cursorColumn)
       : undefined;
     const typed = this.#typed(command.task.command);

@@ -17,6 +17,8 @@ export class ShellState {
   language: ShellLanguage = 'sh';
   /** Whether it answers line keys, as it says at its prompt, and has done so when it was asked. */
   hasLineKeys = true;
+  /** Whether it takes commands behind a line key. */
+  takesCommands = true;
   #hasAnsweredKey = false;
   #ignoresKeys = false;
   /** Whether it reads keys, as PowerShell tells. */
@@ -93,12 +95,17 @@ export class ShellState {
     this.#phase = 'running';
   }
 
-  prompts({ language, lines, hasLineKeys = true, keepsLine }: ShellReport, offset: number): void {
+  prompts(
+    { language, lines, hasLineKeys = true, takesCommands, keepsLine }: ShellReport,
+    offset: number,
+  ): void {
     this.keepsLine = keepsLine;
     this.promptOffset = offset;
     this.language = language;
     this.hasLineKeys = hasLineKeys && !this.#ignoresKeys;
-    this.#announcesCommands = lines === undefined || lines === (this.lines ?? 0);
+    this.takesCommands = takesCommands && !this.#ignoresKeys;
+    // Bash before 4.4 announces some of them.
+    this.#announcesCommands &&= lines === undefined || lines === (this.lines ?? 0);
     this.lines = lines;
     this.hasPrompted = true;
     this.isCommandSent = false;
@@ -113,6 +120,7 @@ export class ShellState {
     if (this.#hasAnsweredKey) return;
     this.#ignoresKeys = true;
     this.hasLineKeys = false;
+    this.takesCommands = false;
   }
 
   /** It has answered a line key, and so has read everything before that. */
@@ -133,6 +141,7 @@ export class ShellState {
     this.language = 'sh';
     this.hasLineKeys = true;
     this.readsKeys = false;
+    this.takesCommands = true;
     this.#hasAnsweredKey = false;
     this.#ignoresKeys = false;
     this.hasEmptyLine = false;

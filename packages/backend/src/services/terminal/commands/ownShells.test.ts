@@ -3,16 +3,15 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
-import { startSshServer } from '@tovrel/testing/network/sshServer.ts';
-import { openShellTab, until } from '@tovrel/testing/openShellTab.ts';
-import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
+import { lacks } from '@tovrel/testing/lacks.ts';
+import { OTHER_BASHES, openShellTab, until } from '@tovrel/testing/openShellTab.ts';
 
 const START_FILES = {
   bash: `PS1='vm$ ' HISTFILE=~/history HISTCONTROL=
 # Another library that wants the front of the prompt commands for itself.
 fight() { [[ $PROMPT_COMMAND = fight* ]] || PROMPT_COMMAND="fight;$PROMPT_COMMAND"; }
-PROMPT_COMMAND=fight`,
+# Before 5.1 only one can have it, and whoever loses it learns no exit codes.
+((BASH_VERSINFO[0] * 100 + BASH_VERSINFO[1] < 501)) || PROMPT_COMMAND=fight`,
   zsh: `PS1='vm$ ' HISTFILE=~/history HISTSIZE=100 SAVEHIST=100
 setopt share_history correct
 # As plugins do that suggest and colour, this one looks at each letter, and at the line behind other widgets.
@@ -111,34 +110,14 @@ PROMPT_COMMAND=edit_lines`;
 
 async function openTab(
   t: TestContext,
-  shell: 'bash' | 'zsh',
+  shell: string,
   isRemote: boolean,
-  startFile = START_FILES[shell],
+  startFile = START_FILES[shell === 'zsh' ? 'zsh' : 'bash'],
 ) {
-  const server = isRemote ? await startSshServer({ users: { alice: `/bin/${shell}` } }) : undefined;
-  t.after(() => server?.close());
-  const home = server?.homeOf('alice') ?? temporaryDirectory(t);
-  writeFileSync(join(home, shell === 'bash' ? '.bash_profile' : '.zshrc'), startFile);
-  process.env.HOME = home;
-  const service = createTerminalService();
-  service.setRawEventPublisher(() => {});
-  t.after(() => service.kill('tab'));
-  const tab = { id: 'tab', title: 'tab', cols: 100, rows: 40 };
-  const account = { username: 'alice', authMethod: 'password', password: server?.password } as const;
-  await service.createTerminal(
-    server
-      ? { ...tab, ...account, type: 'ssh', host: server.host, port: server.port }
-      : { ...tab, type: 'local', shell: `/bin/${shell}`, cwd: home },
-  );
-  const run = async (command: string) => {
-    const { stdoutDelta, exitCode } = await service.runCommandAndWait('tab', command);
-    return [stdoutDelta, exitCode];
-  };
-  const shows = async (text: RegExp) => {
-    while (!text.test(service.getRecentOutput('tab'))) await sleep(10);
-  };
+  const startFiles = { [shell === 'zsh' ? '.zshrc' : '.bash_profile']: startFile };
+  const { service, home, run, screen } = await openShellTab(t, { shell, isRemote, startFiles });
+  const shows = (text: RegExp) => until(() => text.test(screen()));
   const type = (keys: string) => service.write('tab', keys);
-  while (service.getDisplayTerminals()[0].runtimeState !== 'ready') await sleep(10);
   return { service, home, run, shows, type };
 }
 
@@ -163,7 +142,7 @@ async function leaveHalfLines({ home, run, shows, type }: Awaited<ReturnType<typ
 }
 
 for (const isRemote of [false, true]) {
-  for (const shell of ['bash', 'zsh'] as const) {
+  for (const shell of ['bash', 'zsh', ...OTHER_BASHES]) {
     const where = `${shell}${isRemote ? ' over SSH' : ''}`;
 
     test(`${where}: screen and history hold what was run, as it was given, and nothing else`, async (t) => {
@@ -193,6 +172,8 @@ for (const isRemote of [false, true]) {
         assert.ok(history.includes(line), `${line.slice(0, 50)} is missing`);
     });
 
+    // Bash 3 cannot put half a line aside, and no command comes where there is one.
+    if (shell === 'bash-3.2') continue;
     test(`${where}: half a line never runs, whenever its second half was sent off`, async (t) => {
       await leaveHalfLines(await openTab(t, shell, isRemote), shell === 'zsh' ? ' # seen' : '');
     });
@@ -224,6 +205,15 @@ test('ble.sh shows a command as it was given, and half a line never runs', async
   assert.deepEqual(await tab.run('echo "n!"\n(exit 5)'), ['n!', 5]);
   await tab.shows(/^vm\$ echo "n!"\n\(exit 5\)\nn!$/m);
   await leaveHalfLines(tab);
+});
+
+test('bash 3 leaves half a line alone, and no command joins it', { skip: lacks('bash-3.2') }, async (t) => {
+  const { run, refusal, type } = await openShellTab(t, { shell: 'bash-3.2' });
+  await run('touch work other');
+  await type('rm ', /rm *$/m);
+  assert.match(await refusal('ls work'), /without pressing Enter: "rm *"/);
+  await type('other\r', /rm other\n(.*\n)*.*[$#] *$/m);
+  assert.deepEqual(await run('ls'), ['work', 0]);
 });
 
 test('where a ble.sh lacks what takes a begun line, that is left alone', async (t) => {

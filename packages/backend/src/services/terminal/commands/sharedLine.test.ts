@@ -59,7 +59,7 @@ class ReportingShell {
         this.#line = '';
         this.#print(`${OSC_LINE_PREFIX};n=${this.#lines}\x07`);
       } else if (this.hasLineKeys && keys[index - 1] === begin) {
-        this.#line = key.slice(1, -1);
+        this.#line = key.replace(/^\d+,|~$/g, '');
         this.#run();
       } else if (/[\r\n]/.test(key)) this.#run();
       else this.#line += key;
@@ -149,6 +149,16 @@ for (const [name, typed] of [
     assert.deepEqual(await run('ls'), ['Makefile', 0]);
   });
 }
+
+test('a command does not wait for the hour that the clock was set back since somebody has typed', async (t) => {
+  const { shell, run, type } = await openTab(t);
+  shell.prompt(0);
+  await turns();
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
+  type('rm -r ');
+  t.mock.timers.setTime(Date.now() - 3_600_000);
+  assert.deepEqual(await run('make'), ['failed', 2]);
+});
 
 test('a line that was typed before the first prompt does not lend a command its exit code', async (t) => {
   const { shell, run, type } = await openTab(t);
@@ -247,7 +257,7 @@ test('a command that was cancelled before it began has not succeeded', async (t)
   shell.prompt(0);
   await run('true');
   const write = shell.write.bind(shell);
-  t.mock.method(shell, 'write', (keys: string) => write(keys.replace(';make~', '\x03')));
+  t.mock.method(shell, 'write', (keys: string) => write(keys.replace(/\d+,make~/, '\x03')));
   const [, exitCode] = await run('make');
   assert.deepEqual([exitCode, shell.ran], [130, ['true']]);
   interrupt();

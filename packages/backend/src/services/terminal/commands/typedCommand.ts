@@ -24,14 +24,15 @@ export interface TypedCommand {
 }
 
 /**
- * A command as the tab's own shell reads it behind a line key: without keys that the terminal acts on. A line that is whole,
- * and in which the shell would look for no earlier one, runs as it stands. Others run as one group, for which the shell is
- * told where its prompt ends: there it shows the lines.
+ * A command as the tab's own shell reads it behind a line key: without keys that the terminal acts on. Behind a comma stands
+ * a line that may run as it is: it is whole, and the shell would look for no earlier one in it. Others run as one group,
+ * which the shell shows where its prompt ends.
  */
 export function writtenCommand(command: string, promptWidth: number): string {
   const lines = trimLineEnds(command);
-  const isLine = !lines.includes('\n') && HOLDS_CODE.test(lines) && !recallsHistory(lines) && isWhole(lines);
-  return `${isLine ? '' : promptWidth};${withoutKeys(isLine ? lines : asGroup(lines))}~`;
+  const isLine =
+    !/[\x00-\x1f\x7f]/.test(lines) && HOLDS_CODE.test(lines) && !recallsHistory(lines) && isWhole(lines);
+  return `${promptWidth}${isLine ? ',' : ';'}${withoutKeys(isLine ? lines : asGroup(lines))}~`;
 }
 
 /** The same for fish, which takes several lines at once. */

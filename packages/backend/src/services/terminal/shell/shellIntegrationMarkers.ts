@@ -31,6 +31,8 @@ export interface ShellReport {
   language: ShellLanguage;
   /** Whether it answers line keys now; unknown of one that does not say. */
   hasLineKeys?: boolean;
+  /** Whether it answers the one that brings a command, as bash 3 does alone. */
+  takesCommands: boolean;
   /** Whether it keeps the beginning of a line that somebody has typed. */
   keepsLine: boolean;
 }
@@ -45,7 +47,7 @@ export function parseShellReport(marker: string): ShellReport | undefined {
     return value === undefined ? undefined : Number(value);
   };
   if (!event) return undefined;
-  const keys = field(/;k=([01])/);
+  const keys = field(/;k=([012])/);
   return {
     event,
     shell: field(/;s=(\d+)/),
@@ -53,6 +55,7 @@ export function parseShellReport(marker: string): ShellReport | undefined {
     exitCode: field(/;ec=(-?\d+)/),
     language: (/;l=(fish|powershell)\b/.exec(marker)?.[1] ?? 'sh') as ShellLanguage,
     hasLineKeys: keys === undefined ? undefined : keys === 1,
+    takesCommands: keys !== 0,
     keepsLine: field(/;h=([01])/) === 1,
   };
 }

@@ -1,33 +1,56 @@
 # The hooks of bash.
 
-# What follows a begun line key, up to a tilde: where the prompt ends if the command is a group of lines, and the command.
+# What follows a begun line key, up to a tilde: where the prompt ends, a comma if the command can run as it stands, and the
+# command. Before 4.4 only the text that starts a group can tell that the command begins.
 __korvash_begin() {
   __korvash_take "${READLINE_LINE-}"
   local column text
   IFS= builtin read -rs -t 10 -d '~' text
-  column=${text%%;*}
-  builtin printf -v text %b "${text#*;}"
+  column=${text%%[,;]*}
+  [[ $text != "$column",* ]] || ((BASH_VERSINFO[0] * 100 + BASH_VERSINFO[1] < 404)) || column=
+  builtin printf -v text %b "${text#*[,;]}"
   READLINE_LINE=$text
   if [[ -n $column ]]; then
     # Bash would run lines one by one, those behind a syntax error or an interrupt too. The terminal and the history show
     # them in place of the line that starts the group.
     READLINE_LINE=" 'eval' \"\$__korvash_group\""
     __korvash_histcontrol=${HISTCONTROL-}
-    ! (HISTCONTROL=) || HISTCONTROL=ignorespace
-    __korvash_group="__korvash_remember \$?&&:"$'\n'$text
-    text=${text#$'{\n'}
-    __korvash_command=${text%$'\n}'}
+    # It may be locked. A subshell to find out would have bash before 5.1 take the terminal of its line editor for the usual one.
+    builtin printf -v HISTCONTROL ignorespace
+    __korvash_command=${text#$'{\n'}
+    __korvash_command=${__korvash_command%$'\n}'}
+    # After Ctrl-C bash 3 would go on with the next command, but not in a loop.
+    if ((BASH_VERSINFO[0] < 4)); then
+      __korvash_whole=$text
+      text="for _ in 1; do 'eval' \"\$__korvash_whole\"; done"
+    fi
+    __korvash_group="{ __korvash_remember \$?&&:;} 2>/dev/null"$'\n'$text
     local rows=$(((column + ${#READLINE_LINE}) / ${COLUMNS:-80} + 1))
     __korvash_shown=$'\e['"${rows}A"$'\e['"$((column + 1))G"$'\e[J'${__korvash_command//[^[:print:][:space:]]/}$'\n'
   fi
-  READLINE_POINT=${#READLINE_LINE}
+  READLINE_POINT=$((4 * ${#READLINE_LINE}))
+  ((BASH_VERSINFO[0] > 3)) || __korvash_write_line
   __korvash_answer
 }
 
+__korvash_write_line() {
+  local map text=${READLINE_LINE//\\/\\\\}
+  for map in emacs vi-insert; do builtin bind -m $map "\"\C-x\C-t\":\"${text//\"/\\\"}\""; done
+  unset READLINE_LINE
+}
+
 __korvash_remember() {
+  ((BASH_VERSINFO[0] * 100 + BASH_VERSINFO[1] > 403)) || __korvash_announce
+  # It would also run what stands behind a syntax error.
+  ((BASH_VERSINFO[0] > 3)) || "$BASH" -n -c "$__korvash_whole" 2>&1 || __korvash_whole='(exit 2)'
   [[ ${HISTCONTROL-} = "$__korvash_histcontrol" ]] || HISTCONTROL=$__korvash_histcontrol
   builtin history -s "$__korvash_command"
   return "$1"
+}
+
+# Before 4.4 nothing else does.
+__korvash_announce() {
+  builtin printf '%s\033]1337;korvash_preexec;s=%s;n=%s\007' "$__korvash_shown" "$__korvash_shell" $((__korvash_lines + 1))
 }
 
 __korvash_ask() {
@@ -38,7 +61,8 @@ __korvash_ask() {
 
 __korvash_give_back() {
   __korvash_join "${READLINE_LINE-}"
-  READLINE_LINE=$__korvash_text READLINE_POINT=${#__korvash_text}
+  # Some versions count bytes, of which a letter has up to four.
+  READLINE_LINE=$__korvash_text READLINE_POINT=$((4 * ${#__korvash_text}))
   __korvash_accept_lines
 }
 
@@ -191,9 +215,9 @@ __korvash_ble_begin() {
   __korvash_take "$_ble_edit_str"
   ble-edit/content/reset ''
   [[ -n $__korvash_sent ]] || return 0
-  builtin printf -v __korvash_whole %b "${__korvash_sent#*;}"
+  builtin printf -v __korvash_whole %b "${__korvash_sent#*[,;]}"
   __korvash_given=$__korvash_whole
-  if [[ $__korvash_sent != \;* ]]; then
+  if [[ ${__korvash_sent%%,*} = *\;* ]]; then
     __korvash_given=${__korvash_given#$'{\n'}
     __korvash_given=${__korvash_given%$'\n}'}
   fi
@@ -268,6 +292,11 @@ __korvash_bind_keys() {
     builtin bind -m $map '"\e[5747h":"\C-x\C-_"'
     builtin bind -m $map '"\e[5747l":"\C-x\C-^\e[5747m"'
     builtin bind -m $map '"\e[5747r":"\C-x\C-]"'
+    # Before 4.0 a function learns nothing of the line, so that nobody could give it back. A macro puts commands there.
+    ((BASH_VERSINFO[0] < 4)) || continue
+    __korvash_bound=2
+    builtin bind -m $map '"\e[5747k":kill-whole-line'
+    builtin bind -m $map '"\e[5747l":"\e[5747k\C-x\C-^\C-x\C-t\e[5747m"'
   done
   builtin bind -m vi-command '"\e[5747h":"i\C-x\C-_"'
   builtin bind -m vi-command '"\e[5747l":"i\C-x\C-^\e[5747m"'

@@ -41,18 +41,18 @@ __korvash_set_line() {
   region_highlight=()
 }
 
-# What follows a begun line key, up to a tilde: something if the command is a group of lines, and the command.
+# What follows a begun line key, up to a tilde: a comma if the command can run as it stands, and the command.
 __korvash_begin() {
   local text
   __korvash_ask
   IFS= read -r -d '~' text </dev/tty
-  BUFFER=${(g::)${text#*;}}
+  BUFFER=${(g::)${text#*[,;]}}
   # The line is read as a script would be, and asks nothing.
   __korvash_set interactive_comments
   __korvash_unset correct correct_all
   [[ -o rm_star_silent ]] || { setopt rm_star_silent; __korvash_silenced=1; }
   ((${#BUFFER} < 1000)) || __korvash_leave_plain
-  if [[ $text != ';'* ]]; then
+  if [[ ${text%%,*} = *';'* ]]; then
     # zsh would run lines one by one, those behind a syntax error or an interrupt too. What starts the group takes the place
     # of the lines when the line editor has drawn them for the last time.
     __korvash_group="__korvash_remember \$?&&:"$'\n'$BUFFER
