@@ -101,6 +101,7 @@ test('the model list stands beside the chat path', () => {
     ['http://host/V1//', 'http://host/V1/models'],
     [' http://host/api ', 'http://host/api/v1/models'],
     ['', 'https://api.openai.com/v1/models'],
+    ['http://host/openai/v1/chat/completions?api-version=1', 'http://host/openai/v1/models?api-version=1'],
   ] as const;
   for (const [baseUrl, expected] of cases) assert.equal(buildModelsEndpoint(baseUrl), expected);
 });

@@ -17,6 +17,7 @@ import {
   ModelRequestError,
   maskApiKey,
 } from '../AgentHelper/utils/client/ModelRequestError.ts';
+import { readBaseUrl } from '../AgentHelper/utils/client/modelEndpoint.ts';
 import { createFunctionTool } from '../AgentHelper/utils/functionTool.ts';
 
 const log = logger('ModelCapabilityService');
@@ -217,10 +218,9 @@ export class ModelCapabilityService {
   }
 }
 
-export function buildModelsEndpoint(baseUrl = ''): string {
-  const base = baseUrl.trim().replace(/\/+$/, '');
-  if (base === '') return `${DEFAULT_OPENAI_BASE_URL}/models`;
-  return /\/v1$/i.test(base) ? `${base}/models` : `${base}/v1/models`;
+export function buildModelsEndpoint(baseUrl?: string): string {
+  const [base, query] = readBaseUrl(baseUrl).split('?') as [string, string?];
+  return `${base}${/\/v1$/i.test(base) ? '' : '/v1'}/models${query ? `?${query}` : ''}`;
 }
 
 function resolveStructuredOutputMode(mode: unknown): StructuredOutputMode {

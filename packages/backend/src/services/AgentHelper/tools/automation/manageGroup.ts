@@ -6,12 +6,13 @@ export const manageGroupSchema = z.object({
   action: z.enum(['create', 'update', 'delete', 'list']),
   id: z.string().optional(),
   name: z.string().optional(),
-  parentId: z.string().nullable().optional(),
+  parentId: z.string().nullable().optional().describe('The group above it; an empty text for none.'),
 });
 
 export const manageGroup = catalogueTool<z.output<typeof manageGroupSchema>>(
   'manage_group',
-  ({ action, id, name, parentId }, { catalogue }) => {
+  ({ action, id, name, ...args }, { catalogue }) => {
+    const parentId = args.parentId === '' ? null : args.parentId;
     switch (action) {
       case 'list':
         return listing('Groups', catalogue.listGroups().map(summarize), 'No groups.');

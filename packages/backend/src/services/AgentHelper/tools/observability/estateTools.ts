@@ -7,7 +7,11 @@ export const manageGitopsSchema = z.object({
   action: z
     .enum(['export', 'drift', 'in_sync'])
     .describe('Export the live desired-state manifest, or diff or verify a manifest against the live state'),
-  manifest: z.unknown().optional().describe('A StateManifest as the export produces it (drift, in_sync)'),
+  manifest: z
+    .unknown()
+    .meta({ type: 'object' })
+    .optional()
+    .describe('A StateManifest as the export produces it (drift, in_sync)'),
 });
 
 export const manageGitops = observabilityTool({
@@ -40,7 +44,7 @@ export const managePlaybookVersionSchema = z.object({
     .enum(['lint', 'history', 'rollback', 'diff'])
     .describe('Lint a definition, list the version history, roll back, or diff two versions'),
   playbookId: z.string().optional().describe('The playbook (history, rollback, diff)'),
-  def: z.unknown().optional().describe('A playbook definition (lint)'),
+  def: z.unknown().meta({ type: 'object' }).optional().describe('A playbook definition (lint)'),
   version: integer.optional().describe('The version to roll back to (rollback)'),
   a: integer.optional().describe('The first version (diff)'),
   b: integer.optional().describe('The second version (diff)'),

@@ -4,7 +4,11 @@ import { readPodPayload, runPodListing } from '../../../infra/podListing.ts';
 import { observabilityTool } from './observabilityTool.ts';
 
 /** The model is told that it is required; whoever takes it says better than a validator what is missing. */
-const anyPayload = (description: string) => z.preprocess((value) => value, z.unknown()).describe(description);
+const anyPayload = (description: string) =>
+  z
+    .preprocess((value) => value, z.unknown())
+    .meta({ type: 'object' })
+    .describe(description);
 
 export const ingestApmSpansSchema = z.object({
   payload: anyPayload(
@@ -74,6 +78,7 @@ export const collectInfraSchema = z.object({
   context: z.string().optional().describe('The name of the cluster context; "default" when omitted'),
   kubectlJson: z
     .unknown()
+    .meta({ type: 'object' })
     .optional()
     .describe(
       'The parsed JSON of the all-namespace pod listing, or its text; when omitted, kubectl runs on the local machine',

@@ -9,7 +9,7 @@ export const replayAgentRunSchema = z.object({
     .array(
       z.object({
         tool: z.string(),
-        args: z.unknown().optional(),
+        args: z.unknown().meta({ type: 'object' }).optional(),
         output: z.string().optional().describe('The stubbed output; the real tool is NOT called.'),
       }),
     )

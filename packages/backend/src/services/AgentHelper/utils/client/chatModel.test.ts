@@ -130,6 +130,13 @@ test('every failure says what happened, and none of them shows the key', async (
       message: /^400 wrong key \[REDACTED:API_KEY\]$/,
     },
     {
+      parts: [
+        { status: 400, error: { message: 'Provider returned error', metadata: { raw: 'No such voice' } } },
+      ],
+      status: 400,
+      message: /^400 Provider returned error: No such voice$/,
+    },
+    {
       parts: ['Hel', { frame: { error: { message: 'overloaded', code: 503 } } }],
       status: 503,
       message: /^503 overloaded$/,

@@ -1,5 +1,6 @@
 import type { ChatContent, ChatMessage } from '@tovrel/shared/chat/chatMessages.ts';
 import { RAW_RESPONSE_KEY } from '@tovrel/shared/chat/chatMessages.ts';
+import { DEFAULT_MAX_TOKENS } from '@tovrel/shared/settings/settingsDefaults.ts';
 import type { FunctionTool } from '@tovrel/shared/tools/FunctionTool.ts';
 import { asRecord } from '@tovrel/shared/util/plainObject.ts';
 import type OpenAI from 'openai';
@@ -7,6 +8,8 @@ import type { z } from 'zod';
 import { abortIfNeeded, createAbortError } from '../../../../util/async/abort.ts';
 import { dedupeToolsByName } from '../boundTools.ts';
 import { createFunctionTool, toProviderSchema, toToolName } from '../functionTool.ts';
+import { extractText } from '../messages/messageText.ts';
+import { withOneTypeEach } from '../oneTypeEach.ts';
 import type { ChatMessageChunk, TokenUsage } from '../streaming/ChatMessageChunk.ts';
 import { readAnswerFrames } from '../streaming/readAnswerFrames.ts';
 import { appendStreamedModelResponseChunk } from '../streaming/streamedResponse.ts';
@@ -27,9 +30,14 @@ export interface ChatModelSettings {
   apiKey: string;
   baseUrl?: string;
   temperature: number;
+  /** The size of the model's window. */
+  maxTokens?: number;
   /** Extra request fields of the user's; they win over the temperature. */
   requestParams?: Record<string, unknown>;
 }
+
+/** More than models think before a word, in most cases, and less than any of them refuses. */
+const MAX_ROOM_TOKENS = 32_000;
 
 export interface StructuredQuestion<T> {
   schema: z.ZodType<T>;
@@ -118,9 +126,16 @@ export class ChatModel {
     return schema.parse(call.args);
   }
 
-  /** Has later answers be longer where the endpoint gives them too little room; false when that is asked for already. */
-  makeRoom(tokens: number): boolean {
-    return this.#habits.makeRoom(tokens);
+  /**
+   * Asks for more room from now on when an answer has reached its limit, since some endpoints give it little, thoughts
+   * included. Answers whether the question is to be put again: nothing whole has come, and there is more room to be had.
+   */
+  findsMoreRoom({ data }: ChatMessage, said = extractText(data.content)): boolean {
+    if (data.response_metadata?.finish_reason !== 'length') return false;
+    const window = this.#settings.maxTokens ?? DEFAULT_MAX_TOKENS;
+    if (!this.#habits.makeRoom(Math.min(MAX_ROOM_TOKENS, Math.floor(window / 4)))) return false;
+    const isCallCutOff = Boolean(data.invalid_tool_calls?.length);
+    return !data.tool_calls?.length && (isCallCutOff || said.trim() === '');
   }
 
   async #complete(request: ModelRequest, signal?: AbortSignal): Promise<ChatMessage> {
@@ -128,6 +143,7 @@ export class ChatModel {
     for await (const chunk of this.#ask({ ...request, stream: false }, signal)) {
       answer = appendStreamedModelResponseChunk(answer, chunk).response;
     }
+    if (answer && this.findsMoreRoom(answer)) return this.#complete(request, signal);
     return answer ?? { type: 'ai', data: { content: '' } };
   }
 
@@ -138,7 +154,8 @@ export class ChatModel {
       let hasBegun = false;
       try {
         for await (const chunk of this.#send(this.#habits.apply(request), signal)) {
-          hasBegun = true;
+          // Some servers name the role before they look at the request.
+          hasBegun ||= chunk.data.content.length > 0 || chunk.data.tool_call_chunks !== undefined;
           yield chunk;
         }
         return;
@@ -189,9 +206,13 @@ export class ChatModel {
 
 function toProviderTools(tools: readonly FunctionTool[]): FunctionTool[] {
   return dedupeToolsByName(
-    tools.map((tool) => ({
-      ...tool,
-      function: { ...tool.function, name: toToolName(tool.function.name) },
+    tools.map(({ type, function: { name, parameters, ...rest } }) => ({
+      type,
+      function: {
+        name: toToolName(name),
+        ...rest,
+        ...(parameters && { parameters: withOneTypeEach(parameters) }),
+      },
     })),
   );
 }

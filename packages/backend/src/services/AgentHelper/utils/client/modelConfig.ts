@@ -27,15 +27,16 @@ export interface ReadFileSupport {
 }
 
 export function createChatModel(
-  item: Pick<ModelItem, 'model' | 'apiKey' | 'baseUrl' | 'requestParams'>,
+  item: Pick<ModelItem, 'model' | 'apiKey' | 'baseUrl' | 'maxTokens' | 'requestParams'>,
   temperature: number,
   profile: Pick<ModelProfile, 'requestParams'> | null,
 ): ChatModel {
-  const { model, apiKey, baseUrl } = item;
+  const { model, apiKey, baseUrl, maxTokens } = item;
   return new ChatModel({
     model,
     apiKey,
     baseUrl,
+    maxTokens,
     temperature,
     requestParams: resolveRequestParams(item, profile),
   });

@@ -26,7 +26,8 @@ const HABITS: readonly Habit[] = [
     refusal: /use 'max_completion_tokens'/i,
     change: ({ max_tokens, ...request }) => ({ max_completion_tokens: max_tokens, ...request }),
   },
-  { refusal: /with a length of 9\b|\bid'.*string too long/, change: changeMessages(withShortIds) },
+  { refusal: /length (of )?9\b|\bid'.*string too long/, change: changeMessages(withShortIds) },
+  { refusal: /single tool-calls/i, change: withSingleCalls },
   // DeepSeek and Kimi: each answer wants its thoughts, also one that had none or is another model's. An empty text
   // counts as none.
   {
@@ -74,7 +75,8 @@ export class ModelHabits {
 
   /** Answers whether a refusal tells how to ask better than a request did that has followed the `followed` habits. */
   learn({ message, status = 400 }: ModelRequestError, followed: readonly Habit[]): boolean {
-    if (status >= 500 || status === 429) return false;
+    // Servers of one's own answer 500 when a model's chat template does not take the conversation.
+    if (status > 500 || status === 429) return false;
     const lesson = HABITS.find(
       (habit) =>
         !followed.includes(habit) &&
@@ -127,6 +129,21 @@ function withShortIds({ tool_calls, tool_call_id, ...message }: RequestMessage):
 
 function toShortId(id: string): string {
   return /^[a-z\d]{9}$/i.test(id) ? id : createHash('sha256').update(id).digest('hex').slice(0, 9);
+}
+
+/** Each call with its result behind it, as if the model had made them one after another. */
+function withSingleCalls(request: ModelRequest): ModelRequest {
+  const messages = request.messages.flatMap((message, index, all) => {
+    const { role, tool_calls: calls = [] } = message;
+    if (role === 'tool') return [];
+    if (calls.length === 0) return message;
+    const results = all.slice(index + 1, index + 1 + calls.length);
+    return calls.flatMap((call, place) => [
+      { ...(place === 0 ? message : { role, content: null }), tool_calls: [call] },
+      ...results.filter((result) => result.tool_call_id === call.id),
+    ]);
+  });
+  return { ...request, messages };
 }
 
 function withReasoningDetails(answer: RequestMessage): RequestMessage {
