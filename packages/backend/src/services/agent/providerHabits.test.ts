@@ -95,7 +95,7 @@ test('an answer counts only when its stream has ended well', { concurrency: true
       [fragment({ index: 0, id: 'x', function: { name: '', arguments: '' } })],
       /empty unusable response/,
     ],
-    'only a thought': [['<think>hm hm', { finish: 'length' }], /empty unusable response/],
+    'only a thought': [['<think>hm hm', { finish: 'content_filter' }], /empty unusable response/],
   };
   for (const message of FULL_CONTEXTS) {
     cases[message] = [
@@ -194,9 +194,12 @@ test('a chat goes on after calls of tools that nobody has, and of tools without 
 
 test('a call that the output limit has cut off is told as such, to the model and to the user', async (t) => {
   const { host, model } = await startAgentHost(t, { settings });
-  model
-    .expect([{ call: 'write_file', args: '{"filePath":"/tmp/a","content":"And so' }, { finish: 'length' }])
-    .expect('Done.');
+  const cutOff: AnswerPart[] = [
+    { call: 'write_file', args: '{"filePath":"/tmp/a","content":"And so' },
+    { finish: 'length' },
+  ];
+  // The first time it is asked again with more room.
+  model.expect(cutOff).expect(cutOff).expect('Done.');
   await host.gateway.dispatchTask('chat', 'Write a long file');
   const result = host.storedMessages('chat').find(({ type }) => type === 'tool');
   assert.match(String(result?.data.content), /^The call is cut off/);

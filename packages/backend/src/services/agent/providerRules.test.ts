@@ -1,12 +1,13 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { startAgentHost } from '@tovrel/testing/agentHost.ts';
 import { deepSeek } from '@tovrel/testing/model/providers/deepSeek.ts';
 import { cerebras, together } from '@tovrel/testing/model/providers/hosts.ts';
 import { mistral } from '@tovrel/testing/model/providers/mistral.ts';
 import { openAi } from '@tovrel/testing/model/providers/openAi.ts';
 import { geminiByOpenRouter, kimi } from '@tovrel/testing/model/providers/openRouter.ts';
-import type { Provider } from '@tovrel/testing/model/providers/Provider.ts';
+import { type Provider, refuse } from '@tovrel/testing/model/providers/Provider.ts';
 import { type AnswerPart, startScriptedModel } from '@tovrel/testing/model/scriptedModel.ts';
 
 const PROVIDERS: Record<string, [provider: Provider, refusals: number]> = {
@@ -67,3 +68,62 @@ for (const [name, [provider, refusals]] of Object.entries(PROVIDERS)) {
     if (provider !== mistral) assert.equal(thoughts.filter(Boolean).length, 6);
   });
 }
+
+test('a gateway that knows only the older interface has the model answer without thoughts', async (t) => {
+  const gateway: Provider = {
+    ...openAi,
+    refuse: (body, path) =>
+      path.endsWith('/responses') ? refuse('Not Found', { status: 404 }) : openAi.refuse(body, path),
+  };
+  const { host, model } = await startAgentHost(t, { model: { provider: gateway } });
+  model.expect('Hello.').expect('Yes.');
+  await host.gateway.dispatchTask('chat', 'Hello?');
+  const refusals = model.refusals.length;
+  await host.gateway.dispatchTask('chat', 'Are you there?');
+  assert.deepEqual(host.eventsOf('chat', 'error'), []);
+  assert.equal(model.mainRequests.at(-1)?.body.reasoning_effort, 'none');
+  assert.equal(model.refusals.length, refusals, 'it is refused once');
+});
+
+test('a model that has thought for its whole answer gets more room, and has it from then on', async (t) => {
+  const { host, model } = await startAgentHost(t, { model: { provider: together } });
+  const thought = { reasoning: 'Hm. '.repeat(3000) };
+  model.expect([thought, 'Hello.']).expect([thought, 'Yes.']);
+  await host.gateway.dispatchTask('chat', 'Hello?');
+  await host.gateway.dispatchTask('chat', 'Are you there?');
+  assert.deepEqual(host.eventsOf('chat', 'error'), []);
+  assert.deepEqual(
+    model.mainRequests.map(({ body }) => body.max_tokens),
+    [undefined, 32_000, 32_000],
+  );
+});
+
+test('a model that falls silent over a result is asked once more', async (t) => {
+  const { host, model } = await startAgentHost(t);
+  const look: AnswerPart[] = [{ call: 'read_terminal_tab', args: { tabIdOrName: 'a' } }];
+  model.expect(look).expect('').expect('Nothing there.');
+  await host.gateway.dispatchTask('chat', 'Look');
+  assert.deepEqual(host.eventsOf('chat', 'error'), []);
+  model.expect(look).expect('').expect('');
+  await host.gateway.dispatchTask('chat', 'Again');
+  assert.match(host.eventsOf('chat', 'error')[0]!.message, /empty unusable response/);
+});
+
+test('the chat waits while a server loads the model, and says so once', async (t) => {
+  const { host, model } = await startAgentHost(t);
+  const loading: AnswerPart[] = [{ status: 503, error: { message: 'Loading model', code: 503 } }];
+  for (let question = 0; question < 5; question++) model.expect(loading);
+  model.expect('Hello.');
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const run = host.gateway.dispatchTask('chat', 'Hello?');
+  while (host.eventsOf('chat', 'done').length === 0) {
+    await nextTurn();
+    t.mock.timers.tick(1000);
+  }
+  t.mock.timers.reset();
+  await run;
+  assert.deepEqual(
+    host.eventsOf('chat', 'alert').map(({ message }) => message),
+    ['The server still loads the model. The chat waits for it until you press Stop.'],
+  );
+});

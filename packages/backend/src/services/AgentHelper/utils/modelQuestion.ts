@@ -45,9 +45,10 @@ export function askModel<T>(
 
 async function askByPlainToolCall<T>(
   model: ChatModel,
-  { name, messages, schema, tool, toolInstruction, onMissingToolCall }: ModelQuestion<T>,
+  question: ModelQuestion<T>,
   signal?: AbortSignal,
 ): Promise<T> {
+  const { name, messages, schema, tool, toolInstruction, onMissingToolCall } = question;
   const instruction: ChatMessage = { type: 'human', data: { content: toolInstruction } };
   const askedModel = model.bindTools([createFunctionTool(tool.name, tool.description, schema)]);
   let answer: ChatMessageChunk | undefined;
@@ -55,6 +56,7 @@ async function askByPlainToolCall<T>(
     answer = appendStreamedModelResponseChunk(answer, chunk).response;
   }
   if (!answer) throw new Error(`No response was returned for ${name}`);
+  if (askedModel.findsMoreRoom(answer)) return askByPlainToolCall(model, question, signal);
 
   // A call whose arguments carry prose around the object counts as invalid until they are read here.
   const calls = [...(answer.data.tool_calls ?? []), ...(answer.data.invalid_tool_calls ?? [])];

@@ -17,7 +17,11 @@ import {
   type FailoverCandidate,
   withModelFailover,
 } from '../../AgentHelper/utils/client/modelFailover.ts';
-import { MODEL_RETRY_DELAYS_MS, MODEL_RETRY_MAX } from '../../AgentHelper/utils/client/modelRetry.ts';
+import {
+  MODEL_RETRY_DELAYS_MS,
+  MODEL_RETRY_MAX,
+  type PauseAnnouncer,
+} from '../../AgentHelper/utils/client/modelRetry.ts';
 import { invokeWithRetryAndSanitizedInput } from '../../AgentHelper/utils/client/sanitizedModelCall.ts';
 import { markEphemeral } from '../../AgentHelper/utils/messages/ephemeralMessages.ts';
 import {
@@ -270,13 +274,19 @@ function ask(
   view: readonly ChatMessage[],
   isLast: boolean,
 ): Promise<ModelAnswer> {
-  const announcePause = (attempt: number, delayMs: number) => {
-    run.publish({
-      type: 'alert',
-      messageId: `pause-${id}-${attempt}`,
-      message: `The model's provider asks for a pause. Retrying (${attempt}/${MODEL_RETRY_MAX}) in ${Math.ceil(delayMs / 1000)} seconds...`,
-      level: 'info',
-    });
+  const announce = (messageId: string, message: string) =>
+    run.publish({ type: 'alert', messageId, message, level: 'info' });
+  const announcer: PauseAnnouncer = {
+    longPause: (attempt, delayMs) =>
+      announce(
+        `pause-${id}-${attempt}`,
+        `The model's provider asks for a pause. Retrying (${attempt}/${MODEL_RETRY_MAX}) in ${Math.ceil(delayMs / 1000)} seconds...`,
+      ),
+    loading: () =>
+      announce(
+        `loading-${id}`,
+        'The server still loads the model. The chat waits for it until you press Stop.',
+      ),
   };
   return invokeWithRetryAndSanitizedInput({
     helpers: run.runtime.helpers,
@@ -285,15 +295,8 @@ function ask(
     signal: run.signal,
     maxRetries: MODEL_RETRY_MAX,
     delaysMs: MODEL_RETRY_DELAYS_MS,
-    onRetry: (attempt) => {
-      run.publish({
-        type: 'alert',
-        messageId: `retry-${id}-${attempt}`,
-        message: `Retrying (${attempt}/${MODEL_RETRY_MAX})...`,
-        level: 'info',
-      });
-    },
-    ...(isLast && { onLongPause: announcePause }),
+    onRetry: (attempt) => announce(`retry-${id}-${attempt}`, `Retrying (${attempt}/${MODEL_RETRY_MAX})...`),
+    ...(isLast && { announcer }),
     operation: (messages) => streamAnswer(run, model, messages, id),
   });
 }

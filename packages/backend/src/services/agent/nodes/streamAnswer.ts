@@ -34,12 +34,16 @@ export interface ModelAnswer {
   reasoning: string;
 }
 
-/** Streams one answer into the chat view. What a broken or stopped stream has brought is kept with the run. */
+/**
+ * Streams one answer into the chat view. What a broken or stopped stream has brought is kept with the run. An answer in
+ * which nothing has come whole is asked for once more where that may help.
+ */
 export async function streamAnswer(
   run: AgentRun,
   model: ChatModel,
   messages: readonly ChatMessage[],
   turnId: string,
+  isRepeated = false,
 ): Promise<ModelAnswer> {
   const { signal, publish } = run;
   const extractor = createStreamReasoningExtractor();
@@ -92,13 +96,22 @@ export async function streamAnswer(
       say(extractText(repeated.data.content));
     }
   }
+  const isWindowFull = lackedRoom(run, { response: answer, rawChunks });
+  if (!isWindowFull && model.findsMoreRoom(answer, said)) {
+    keepFragment(run, text, turnId);
+    return streamAnswer(run, model, messages, turnId, isRepeated);
+  }
   if (isEmptyUnusableModelResponse({ ...answer, data: { ...answer.data, content: said } }, rawChunks)) {
-    if (lackedRoom(run, { response: answer, rawChunks })) {
+    if (isWindowFull) {
       throw new ModelRequestError(
         'The conversation fills the context window and leaves no room for an answer.',
       );
     }
     const reasons = describeStreamedResponseFinish(answer, rawChunks);
+    // Some models fall silent over a result now and then.
+    if (['stop', 'unknown'].includes(reasons) && messages.at(-1)?.type === 'tool' && !isRepeated) {
+      return streamAnswer(run, model, messages, turnId, true);
+    }
     throw new Error(`Model stream ended with an empty unusable response (finish_reason=${reasons}).`);
   }
   const breakOff = describeBreakOff(answer, rawChunks);

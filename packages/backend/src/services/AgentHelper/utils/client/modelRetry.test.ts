@@ -69,7 +69,10 @@ test('a pause grows to what the provider asks for, within a minute', async () =>
   const fn = async (attempt: number) => {
     if (failures[attempt]) throw failures[attempt];
   };
-  await invokeWithRetry(fn, 4, [0, 0, 0], undefined, (attempt, delayMs) => pauses.push(attempt, delayMs));
+  await invokeWithRetry(fn, 4, [0, 0, 0], undefined, {
+    longPause: (attempt, delayMs) => pauses.push(attempt, delayMs),
+    loading: () => {},
+  });
   assert.deepEqual(pauses, [2, 5]);
 });
 

@@ -14,6 +14,17 @@ export const MODEL_RETRY_DELAYS_MS: readonly number[] = [1000, 2000, 4000, 6000]
 /** A provider that asks for a longer pause is not busy but out of quota, and the user learns that soon. */
 const MAX_RETRY_AFTER_MS = 60_000;
 
+/** Between two questions to a server that still loads its model, which takes minutes. */
+const LOADING_PAUSE_MS = 3000;
+
+/** Tells the user of pauses that are worth a word. Whoever cannot tell gets only short ones. */
+export interface PauseAnnouncer {
+  /** The provider has asked for a longer pause before that attempt. */
+  longPause(attempt: number, delayMs: number): void;
+  /** The server still loads the model, which is waited for like a silent one: until the signal ends it. */
+  loading(): void;
+}
+
 /** Words of failures that a second attempt would only repeat; they win over the transient ones. */
 const LASTING_FAILURES = [
   'empty unusable response',
@@ -63,27 +74,35 @@ const TRANSIENT_STATUS = /\b(429|502|503|504)\b/;
 
 /**
  * Runs `fn` until it succeeds. Transient failures are repeated after a pause that ends at once when the signal
- * fires; every other failure, and the last one, reaches the caller unchanged. Only a caller that can tell its user of a
- * longer pause, by `onLongPause`, waits as long as the provider asks.
+ * fires; every other failure, and the last one, reaches the caller unchanged. Only a caller with an `announcer` waits as
+ * long as the provider asks, or loads the model.
  */
 export async function invokeWithRetry<T>(
   fn: (attempt: number) => Promise<T>,
   maxRetries = MODEL_RETRY_MAX,
   delays: readonly number[] = MODEL_RETRY_DELAYS_MS,
   signal?: AbortSignal,
-  onLongPause?: (attempt: number, delayMs: number) => void,
+  announcer?: PauseAnnouncer,
 ): Promise<T> {
+  let isLoading = false;
   for (let attempt = 0; ; attempt++) {
     if (signal?.aborted) throw createAbortError();
     try {
       return await fn(attempt);
     } catch (error) {
+      if (announcer && isStillLoading(error)) {
+        if (!isLoading) announcer.loading();
+        isLoading = true;
+        attempt--;
+        await waitWithSignal(LOADING_PAUSE_MS, signal);
+        continue;
+      }
       if (attempt + 1 >= maxRetries || !isRetryableError(error)) throw error;
       let delay = delays[attempt] ?? 0;
       const retryAfter = error instanceof ModelRequestError ? (error.retryAfterMs ?? 0) : 0;
-      if (onLongPause && retryAfter > delay && retryAfter <= MAX_RETRY_AFTER_MS) {
+      if (announcer && retryAfter > delay && retryAfter <= MAX_RETRY_AFTER_MS) {
         delay = retryAfter;
-        onLongPause(attempt + 1, delay);
+        announcer.longPause(attempt + 1, delay);
       }
       log.warn(
         `Model invocation failed (Attempt ${attempt + 1}/${maxRetries}). ` +
@@ -92,6 +111,11 @@ export async function invokeWithRetry<T>(
       await waitWithSignal(delay, signal);
     }
   }
+}
+
+function isStillLoading(error: unknown): boolean {
+  const text = errorText(error);
+  return /\b503\b/.test(text) && /\bloading\b/.test(text);
 }
 
 export function isRetryableError(error: unknown): boolean {

@@ -1,7 +1,7 @@
 import type { ChatMessage } from '@tovrel/shared/chat/chatMessages.ts';
 import { type ModelInputOptions, sanitizeModelInputMessages } from '../messages/requestHistory.ts';
 import { stripRawResponseFromStoredMessages } from '../messages/storedMessages.ts';
-import type { invokeWithRetry } from './modelRetry.ts';
+import type { invokeWithRetry, PauseAnnouncer } from './modelRetry.ts';
 
 export interface SanitizedModelCall<T> extends ModelInputOptions {
   helpers: { invokeWithRetry: typeof invokeWithRetry };
@@ -11,8 +11,7 @@ export interface SanitizedModelCall<T> extends ModelInputOptions {
   operation: (messages: readonly ChatMessage[]) => Promise<T>;
   /** Called before each attempt but the first, with 1 for the first retry. */
   onRetry?: (attempt: number) => void;
-  /** Called when the provider has asked for a longer pause before that attempt; without it the pause stays short. */
-  onLongPause?: (attempt: number, delayMs: number) => void;
+  announcer?: PauseAnnouncer;
   maxRetries?: number;
   delaysMs?: readonly number[];
 }
@@ -26,5 +25,5 @@ export function invokeWithRetryAndSanitizedInput<T>(call: SanitizedModelCall<T>)
     if (index > 0) onRetry?.(index);
     return operation(input);
   };
-  return helpers.invokeWithRetry(attempt, maxRetries, delaysMs, signal, call.onLongPause);
+  return helpers.invokeWithRetry(attempt, maxRetries, delaysMs, signal, call.announcer);
 }
