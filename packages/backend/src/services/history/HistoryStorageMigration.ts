@@ -1,4 +1,4 @@
-import { existsSync, renameSync, rmSync } from 'node:fs';
+import { existsSync, realpathSync, renameSync, rmSync } from 'node:fs';
 import { setImmediate } from 'node:timers/promises';
 import type { StoredChatSession } from '@tovrel/shared/chat/chatSessions.ts';
 import type { UiSession } from '@tovrel/shared/chat/chatView.ts';
@@ -73,7 +73,7 @@ export class HistoryStorageMigration {
     this.#emit({ ...IDLE_HISTORY_MIGRATION, status: 'running', phase: 'detecting' });
     const hasLegacy = existsSync(paths.legacyChatHistoryPath) || existsSync(paths.legacyUiHistoryPath);
     if (!hasLegacy || existsSync(paths.sqliteDbPath)) {
-      if (existsSync(paths.sqliteDbPath)) await this.#rebuild(paths.sqliteDbPath);
+      if (existsSync(paths.sqliteDbPath)) await this.#rebuild(realpathSync(paths.sqliteDbPath));
       this.#emitReady('History storage is ready.');
       return {
         migrated: false,

@@ -48,7 +48,6 @@ test('a history from before that is built anew once, with all that it holds', as
   const { sqliteDbPath } = resolveHistoryStoragePaths(baseDir);
   const old = new DatabaseSync(sqliteDbPath);
   old.exec("PRAGMA journal_mode = WAL; CREATE TABLE kept AS SELECT 'text' AS word");
-  old.close();
   const readMode = () => {
     const database = new DatabaseSync(sqliteDbPath);
     const mode = database.prepare('PRAGMA auto_vacuum').get()?.auto_vacuum;
@@ -56,7 +55,10 @@ test('a history from before that is built anew once, with all that it holds', as
     database.close();
     return [mode, word];
   };
+  // What another program has open must not be replaced: its log would damage the new file.
+  await new HistoryStorageMigration({ baseDir }).run();
   assert.deepEqual(readMode(), [0, 'text']);
+  old.close();
   await new HistoryStorageMigration({ baseDir }).run();
   assert.deepEqual(readMode(), [2, 'text']);
   assert.ok(!existsSync(`${sqliteDbPath}.rebuilt`));
