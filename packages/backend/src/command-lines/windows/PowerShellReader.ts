@@ -16,12 +16,12 @@ import {
   END_OF_COMMAND,
   END_OF_STATEMENTS,
   END_OF_WORD,
-  ESCAPED_END,
   GROUP,
-  HAS_HEAD,
   IN,
   KEY,
-  KEYWORD,
+  KEYWORD_OF_BLOCK,
+  KEYWORD_OF_END,
+  KEYWORD_WITH_HEAD,
   LETTERS,
   LETTERS_IN_TEXT,
   LINK,
@@ -32,6 +32,7 @@ import {
   OPENING,
   OPERATOR,
   PLAIN_BRACKETS,
+  POSSIBLE_END,
   REDIRECTION,
   SINGLE_HERE_STRING,
   SINGLE_QUOTED,
@@ -100,13 +101,14 @@ export class PowerShellReader {
   }
 
   #readKeywords(): void {
-    for (this.#take(BLANKS); this.#meets(KEYWORD); this.#take(BLANKS)) {
-      const word = this.#take(KEYWORD)!;
-      this.commands.push({ ...HARMLESS, meant: [word] });
-      if (!HAS_HEAD.test(word)) continue;
-      this.#take(BETWEEN_STATEMENTS);
-      this.#readGroup(GROUP);
+    this.#take(BLANKS);
+    for (;;) {
+      if (this.#take(KEYWORD_WITH_HEAD)) this.#readGroup(GROUP);
+      else if (!this.#take(KEYWORD_OF_BLOCK)) break;
+      this.#take(BLANKS);
     }
+    const end = this.#take(KEYWORD_OF_END);
+    if (end) this.commands.push({ ...HARMLESS, meant: [end] });
   }
 
   #readPipeline(): void {
@@ -158,13 +160,13 @@ export class PowerShellReader {
     const start = this.#position;
     let meant = '';
     do {
-      if (this.#meets(ESCAPED_END)) this.commands.push(HIDDEN_COMMAND);
+      if (this.#meets(POSSIBLE_END)) this.commands.push(HIDDEN_COMMAND);
       const isCall = this.#meets(OPENING) && /(\.|::)\w+$/.test(this.#text.slice(start, this.#position));
       if (isCall) this.commands.push(NAMELESS);
       meant += this.#readValue(this.#position === start) ?? this.#take(LETTERS)!.replace(ESCAPE, '');
       // To newer versions, this is a letter of the name.
       if (isName && this.#meets(/>/y)) this.commands.push(HIDDEN_COMMAND);
-      const hasClosed = /["')}\u2018-\u201e]/.test(this.#text[this.#position - 1]!);
+      const hasClosed = /["')}\]\u2018-\u201e]/.test(this.#text[this.#position - 1]!);
       if (hasClosed && this.#meets(START_OR_LETTER)) this.commands.push(HIDDEN_COMMAND);
     } while (!this.#meets(END_OF_WORD) && !(isName && this.#meets(OPENING)));
     // In quotes or as a name, it may take the rest of the line all the same.
@@ -181,8 +183,9 @@ export class PowerShellReader {
       const isBlock = this.#meets(BLOCK);
       if (this.#take(ASSIGNMENT)) this.#readAssigned(this.#text.slice(start, this.#position));
       else if (this.#take(IN)) this.#readPart();
-      else if (this.#take(MEMBER)) this.#checkMember();
-      else if (!this.#readOperand() && !this.#take(OPERATOR)) {
+      else if (this.#take(MEMBER)) {
+        if (this.#meets(OPENING)) this.commands.push(NAMELESS);
+      } else if (!this.#readOperand() && !this.#take(OPERATOR)) {
         this.commands.push(HIDDEN_COMMAND);
         this.#readCommand();
       }
@@ -198,10 +201,6 @@ export class PowerShellReader {
       this.#take(NUMBER) !== undefined ||
       this.#readGroup(BRACKET)
     );
-  }
-
-  #checkMember(): void {
-    if (this.#meets(OPENING)) this.commands.push(NAMELESS);
   }
 
   /** What a variable gets may be a command. */

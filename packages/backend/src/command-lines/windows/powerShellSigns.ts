@@ -23,16 +23,18 @@ export const END_OF_COMMAND = pattern`$|[\n;|&)\]}]`;
 export const LINK = pattern`\|\|?|&&`;
 export const BACKGROUND = pattern`&`;
 
-const HEADED = `elseif|for|foreach|if|param|switch(?:${BLANK}+-[a-z]+)*|until|while`;
-/** They stand before statements, blocks and conditions, and run nothing themselves. */
-export const KEYWORD = pattern`(?:(?:${HEADED})(?=(?:${BLANK}|\n)*\()|(?:filter|function)${BLANK}+[^\s(){}]+|begin|break|catch|continue|data|default(?=\s*\{)|do|else|end|exit|finally|process|return|throw|trap|try)(?=${BOUNDARY})`;
-/** Those before a condition, or a list, in brackets. */
-export const HAS_HEAD = new RegExp(`^(?:${HEADED})$`, 'iu');
+const SPACE = String.raw`(?:${BLANK}|\n)*`;
+const BEHIND_BLOCK = String.raw`(?<=\}${SPACE})`;
+/** They stand before the condition of a block, its list or its parameters. */
+export const KEYWORD_WITH_HEAD = pattern`(?:for|foreach|if|switch(?:${BLANK}+-[a-z]+)*|while|${BEHIND_BLOCK}(?:elseif|until)|(?<=(?:^|[{\]])${SPACE})param)${SPACE}(?=\()`;
+export const KEYWORD_OF_BLOCK = pattern`(?:begin|data|default|do|else|end|finally|process|try)${SPACE}(?=\{)|(?:catch|trap)(?=${BOUNDARY})${SPACE}(?=[[{])|(?:filter|function)${BLANK}+[\w\p{L}:-]+${SPACE}(?=[({])|${BEHIND_BLOCK}else${SPACE}(?=if)`;
+/** Behind these no other keyword stands. Some take the name of a loop. */
+export const KEYWORD_OF_END = pattern`(?:exit|return|throw)(?=${BOUNDARY})|(?:break|continue)(?=${BOUNDARY})(?:${BLANK}+[\w\p{L}]+)?`;
 
 /** What follows names a command, even where it is quoted or a value. */
-export const CALL = pattern`&|\.(?=${BOUNDARY}|\$|${SINGLE}|${DOUBLE})`;
+export const CALL = pattern`&(?!&)|\.(?=${BOUNDARY}|\$|${SINGLE}|${DOUBLE})`;
 
-export const NUMBER = pattern`(?:0x[\da-f]+|(?:\d+(?:\.(?!\.)\d*)?|\.\d+)(?:e[-+]?\d+)?)(?:u?[dlnsy])?(?:[gkmpt]b)?(?=${BOUNDARY}|${DASH}|[%*+./!=\]])`;
+export const NUMBER = pattern`(?:0x[\da-f]+|(?:\d+(?:\.(?!\.)\d*)?|\.\d+)(?:e[-+]?\d+)?)(?:u?[dlnsy])?(?:[gkmpt]b)?(?=${BOUNDARY}|${DASH}|\.\.|[%*+/!=\]])`;
 export const START_OF_EXPRESSION = pattern`${SINGLE}|${DOUBLE}|[$({[,]|\+(?!=)|@(?:[({]|${SINGLE}|${DOUBLE})|!(?=${BLANK}*[$(!])|${DASH}(?:[-$(\d]|(?:b?not|[ci]?split|join)${BOUNDARY})|${NUMBER.source}`;
 export const VARIABLE = pattern`\$(?:\{[^}]*\}|[\w\p{L}?]+(?::[\w\p{L}]+)?|[$^])|@[\w\p{L}]+`;
 export const MEMBER = pattern`(?:\?\.|\.|::)\s*(?:\$?[\w\p{L}]+|${SINGLE}[^'\u2018-\u201b]*${SINGLE}|${DOUBLE}[^"\u201c-\u201e]*${DOUBLE})`;
@@ -58,8 +60,8 @@ export const COMMA = pattern`,`;
 export const VERBATIM = pattern`--%(?=${BOUNDARY})(?:${DOUBLE}[^"\u201c-\u201e\n]*${DOUBLE}?|[^\n|&]|&(?!&))*`;
 export const LETTERS = pattern`[^\s\u0085\p{Z}"'\u2018-\u201e${ESCAPE}$(){}@,;|&>#]+|${ESCAPE}?${ANY}`;
 export const END_OF_WORD = pattern`$|${BLANK}|[\n;|&,)}>]`;
-/** Behind some words, such as options, these count all the same. */
-export const ESCAPED_END = pattern`${ESCAPE}[\n;|&(){}]`;
+/** To some words, such as options, these are an end all the same. */
+export const POSSIBLE_END = pattern`${ESCAPE}[\n;|&(){}]|(?<=(?:^|${BLANK}|[\n;|&,(){}>])(?:${DASH}|[:@])\S*)\$\{`;
 /** Behind a word that has closed, these begin something else, and behind others they are letters. */
 export const START_OR_LETTER = pattern`<?#|@|--%`;
 
