@@ -22,7 +22,9 @@ export const NAMELESS: LineCommand = { written: [['']], meant: [''], input: () =
 /** Only gives a value. */
 export const HARMLESS: LineCommand = { ...NAMELESS, isHarmless: true };
 
-/** Stands in a line whose texts may run by means that only who wants that uses. */
+/**
+ * Stands in a line that is not understood whole, or whose texts may run by means that only somebody uses who wants that.
+ */
 export const HIDDEN_COMMAND: LineCommand = { ...NAMELESS };
 
 /** Stands in a line that may run more than is written there. */

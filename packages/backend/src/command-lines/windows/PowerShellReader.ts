@@ -150,7 +150,8 @@ export class PowerShellReader {
   #readRedirection(): boolean {
     if (this.#take(MERGING)) return true;
     if (!this.#take(REDIRECTION)) return false;
-    const isOdd = this.#take(BLANKS)?.includes('#') || this.#meets(END_OF_COMMAND);
+    // A comment or the next line may be its target.
+    const isOdd = /[#`]/.test(this.#take(BLANKS) ?? '') || this.#meets(END_OF_COMMAND);
     if (isOdd) this.commands.push(HIDDEN_COMMAND);
     else if (isDecisiveFile(this.#readWord(false).meant)) this.commands.push(ANY_COMMAND);
     return true;

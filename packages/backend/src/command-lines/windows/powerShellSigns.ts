@@ -60,8 +60,9 @@ export const COMMA = pattern`,`;
 export const VERBATIM = pattern`--%(?=${BOUNDARY})(?:${DOUBLE}[^"\u201c-\u201e\n]*${DOUBLE}?|[^\n|&]|&(?!&))*`;
 export const LETTERS = pattern`[^\s\u0085\p{Z}"'\u2018-\u201e${ESCAPE}$(){}@,;|&>#]+|${ESCAPE}?${ANY}`;
 export const END_OF_WORD = pattern`$|${BLANK}|[\n;|&,)}>]`;
-/** To some words, such as options, these are an end all the same. */
-export const POSSIBLE_END = pattern`${ESCAPE}[\n;|&(){}]|\$\{(?<=(?:^|${BLANK}|[\n;|&,(){}>])(?:${DASH}|[:@])\S*)`;
+const BEGINNING = String.raw`(?:^|${BLANK}|[\n;|&,(){}>])`;
+/** To some words, such as options and the names of loops, these are an end all the same. */
+export const POSSIBLE_END = pattern`${ESCAPE}[\n;|&(){}]|\$\{(?<=${BEGINNING}(?:${DASH}|[:@])\S*)|["'\u2018-\u201e](?<=${BEGINNING}:\w*.)`;
 /** Behind a word that has closed, these begin something else, and behind others they are letters. */
 export const START_OR_LETTER = pattern`<?#|@|--%`;
 
