@@ -113,6 +113,11 @@ test('the workspace is told again only where it has changed', () => {
   const second = tell([`${first}\n\nUSER_REQUEST_IS:\nhello`], hosts);
   assert.doesNotMatch(second, /Saved|Tabs/);
   assert.match(second, /as it was last told/);
+  const shorter = tell([tell([], hosts, [tab, { ...tab, id: 't2' }])], hosts.slice(0, 1));
+  assert.match(
+    shorter,
+    /Available Terminal Tabs:\n- ID: t1.*\nSaved SSH Connections \(open.*\n- Name: a.*\nAll else/,
+  );
   const third = tell([first, second], hosts.slice(1), [{ ...tab, title: 'Other' }]);
   assert.match(third, /Name: Other[\s\S]*Saved SSH Connections \(open[\s\S]*- Name: b/);
   assert.doesNotMatch(third, /Name: a/);

@@ -53,8 +53,8 @@ export function createSystemInfoPromptText(
     ...lists.map((list) => ({ heading: list.heading, text: describeList(list, maxListChars) })),
   ];
   const news = parts.flatMap(({ heading, text }) => {
-    const last = told.findLast((earlier) => earlier.includes(`\n${heading}`));
-    const isKnown = last === undefined ? text === `${heading}: none` : `${last}\n`.includes(`\n${text}\n`);
+    const last = told.map((earlier) => findPart(earlier, heading)).findLast((part) => part !== undefined);
+    const isKnown = last === undefined ? text === `${heading}: none` : text.trimEnd() === last;
     return isKnown ? [] : [text];
   });
   return [
@@ -63,6 +63,11 @@ export function createSystemInfoPromptText(
     ...news,
     ...(told.length > 0 && news.length < parts.length ? [UNCHANGED] : []),
   ].join('\n');
+}
+
+/** The heading's line and the whole list below it. */
+function findPart(text: string, heading: string): string | undefined {
+  return new RegExp(`\\n(${heading}.*(?:\\n- .*)*)`).exec(text)?.[1];
 }
 
 function describeList({ heading, usage, entries, tool }: SavedList, maxChars: number): string {
