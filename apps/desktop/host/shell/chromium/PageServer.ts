@@ -15,8 +15,8 @@ export const PAGE_HOST = 'tovrel.localhost';
 export const PAGE_ORIGIN = `http://${PAGE_HOST}`;
 
 /**
- * Below it lies the one thing that needs no secret: the empty document on which a window opens, and into which its page
- * is then written.
+ * Below it lies the one document that needs no secret: the empty one on which a window opens, and into which its page is
+ * then written.
  */
 export const OPENING_PATH = '/opening/';
 

@@ -90,7 +90,8 @@ async function requireAccess(program: string, pipe: DevToolsPipe, targetId: stri
   try {
     const { sessionId } = await pipe.call<{ sessionId: string }>('Target.attachToTarget', { targetId });
     await pipe.call('Target.detachFromTarget', { sessionId });
-  } catch {
-    throw new PolicyError(program, FORBIDS_DEBUGGING);
+  } catch (error) {
+    if (/not allowed/i.test(messageOf(error))) throw new PolicyError(program, FORBIDS_DEBUGGING);
+    throw error;
   }
 }
