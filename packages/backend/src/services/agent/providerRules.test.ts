@@ -86,7 +86,12 @@ test('a gateway that knows only the older interface has the model answer without
 });
 
 test('a model that has thought for its whole answer gets more room, and has it from then on', async (t) => {
-  const { host, model } = await startAgentHost(t, { model: { provider: together } });
+  const provider: Provider = {
+    ...together,
+    refuse: ({ max_tokens }) =>
+      Number(max_tokens) > 20_000 ? refuse('`max_tokens` must be at most 20000') : undefined,
+  };
+  const { host, model } = await startAgentHost(t, { model: { provider } });
   const thought = { reasoning: 'Hm. '.repeat(3000) };
   model.expect([thought, 'Hello.']).expect([thought, 'Yes.']);
   await host.gateway.dispatchTask('chat', 'Hello?');
@@ -94,8 +99,11 @@ test('a model that has thought for its whole answer gets more room, and has it f
   assert.deepEqual(host.eventsOf('chat', 'error'), []);
   assert.deepEqual(
     model.mainRequests.map(({ body }) => body.max_tokens),
-    [undefined, 32_000, 32_000],
+    [undefined, 16_000, 16_000],
   );
+  model.expect([{ reasoning: 'Hm. '.repeat(17_000) }, 'Never.']);
+  await host.gateway.dispatchTask('chat', 'Think hard');
+  assert.match(host.eventsOf('chat', 'error')[0]!.message, /finish_reason=length/);
 });
 
 test('a model that falls silent over a result is asked once more', async (t) => {

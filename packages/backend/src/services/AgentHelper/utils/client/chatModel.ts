@@ -158,6 +158,7 @@ export class ChatModel {
           hasBegun ||= chunk.data.content.length > 0 || chunk.data.tool_call_chunks !== undefined;
           yield chunk;
         }
+        this.#habits.confirm(followed);
         return;
       } catch (failure) {
         if (signal?.aborted) throw createAbortError();

@@ -11,7 +11,7 @@ export interface ModelEndpoint {
 export function readEndpoint(model: string, baseUrl: string | undefined, apiKey: string): ModelEndpoint {
   const baseURL = readBaseUrl(baseUrl);
   const isAzure = /\.azure\.com\b|[?&]api-version=/.test(baseURL);
-  const isClaudeByOpenRouter = /\/\/openrouter\.ai\b/.test(baseURL) && model.startsWith('anthropic/');
+  const isClaudeByOpenRouter = /\bopenrouter\.ai\b/.test(baseURL) && model.startsWith('anthropic/');
   return {
     baseURL,
     headers: isAzure ? { 'api-key': apiKey } : {},

@@ -60,8 +60,12 @@ const MIN_ROOM_TOKENS = 4096;
 export class ModelHabits {
   /** A new list with every lesson, so that each request can tell which it has followed. */
   known: readonly Habit[] = [];
+  /** Those of the latest request that was accepted: a later failure is none of theirs. */
+  #proven: readonly Habit[] = [];
   /** The tokens for an answer, where the endpoint gives too few unless it is asked for more. */
   #room: number | undefined;
+  /** More than these were refused. */
+  #maxRoom = Infinity;
 
   apply(request: ModelRequest): ModelRequest | ResponsesRequest {
     const hasRoom = request.max_tokens !== undefined || request.max_completion_tokens !== undefined;
@@ -80,7 +84,8 @@ export class ModelHabits {
     const lesson = HABITS.find(
       (habit) =>
         !followed.includes(habit) &&
-        (!habit.insteadOf || followed.includes(habit.insteadOf)) &&
+        (!habit.insteadOf ||
+          (followed.includes(habit.insteadOf) && !this.#proven.includes(habit.insteadOf))) &&
         habit.refusal.test(message),
     );
     if (lesson) {
@@ -91,14 +96,21 @@ export class ModelHabits {
     }
     // More than the model ever says, or than the conversation leaves.
     if (this.#room === undefined || !/max_(\w+_)?tokens/.test(message)) return false;
-    this.#room = this.#room / 2 < MIN_ROOM_TOKENS ? undefined : Math.floor(this.#room / 2);
+    this.#maxRoom = Math.floor(this.#room / 2);
+    this.#room = this.#maxRoom < MIN_ROOM_TOKENS ? undefined : this.#maxRoom;
     return true;
+  }
+
+  /** Learns that a request was accepted which has followed these habits. */
+  confirm(followed: readonly Habit[]): void {
+    this.#proven = followed;
   }
 
   /** Asks for longer answers from now on; false when they are asked for already. */
   makeRoom(tokens: number): boolean {
-    if (tokens < MIN_ROOM_TOKENS || (this.#room ?? 0) >= tokens) return false;
-    this.#room = tokens;
+    const room = Math.min(tokens, this.#maxRoom);
+    if (room < MIN_ROOM_TOKENS || (this.#room ?? 0) >= room) return false;
+    this.#room = room;
     return true;
   }
 }
