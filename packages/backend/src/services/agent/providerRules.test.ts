@@ -6,7 +6,7 @@ import { deepSeek } from '@tovrel/testing/model/providers/deepSeek.ts';
 import { cerebras, together } from '@tovrel/testing/model/providers/hosts.ts';
 import { mistral } from '@tovrel/testing/model/providers/mistral.ts';
 import { openAi } from '@tovrel/testing/model/providers/openAi.ts';
-import { geminiByOpenRouter, kimi } from '@tovrel/testing/model/providers/openRouter.ts';
+import { geminiByOpenRouter, kimi, kimiByOpenRouter } from '@tovrel/testing/model/providers/openRouter.ts';
 import { type Provider, refuse } from '@tovrel/testing/model/providers/Provider.ts';
 import { type AnswerPart, startScriptedModel } from '@tovrel/testing/model/scriptedModel.ts';
 
@@ -14,6 +14,7 @@ const PROVIDERS: Record<string, [provider: Provider, refusals: number]> = {
   OpenAI: [openAi, 2],
   'Gemini by OpenRouter': [geminiByOpenRouter, 1],
   Kimi: [kimi, 2],
+  'Kimi by OpenRouter': [kimiByOpenRouter, 1],
   DeepSeek: [deepSeek, 1],
   Mistral: [mistral, 2],
   Cerebras: [cerebras, 0],

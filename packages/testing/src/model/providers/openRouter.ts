@@ -1,9 +1,13 @@
-import { answersOf, type Provider, refuse } from './Provider.ts';
+import { answersOf, type Provider, type Refusal, refuse } from './Provider.ts';
 
 const FORMAT = 'google-gemini-v1';
 /** What Google takes in place of a signature for the calls of other models. */
 const NO_SIGNATURE = 'skip_thought_signature_validator';
 const signatureOf = (callId: string) => `signature-of-${callId}`;
+
+function refuseUpstream(raw: string, provider_name: string): Refusal {
+  return refuse('Provider returned error', { code: 400, metadata: { raw, provider_name } });
+}
 
 /** Gemini 3 by OpenRouter: the calls of each answer want their signature back. */
 export const geminiByOpenRouter: Provider = {
@@ -23,8 +27,7 @@ export const geminiByOpenRouter: Provider = {
         },
       };
       const raw = `Gemini models require OpenRouter reasoning details to be preserved in each request. Please refer to our docs: https://openrouter.ai/docs/use-cases/reasoning-tokens#preserving-reasoning-blocks. Upstream error: ${JSON.stringify(upstream)}`;
-      const metadata = { raw, provider_name: 'Google AI Studio' };
-      return { status: 400, body: { error: { message: 'Provider returned error', code: 400, metadata } } };
+      return refuseUpstream(raw, 'Google AI Studio');
     }
     return undefined;
   },
@@ -37,7 +40,22 @@ export const geminiByOpenRouter: Provider = {
   }),
 };
 
-/** Kimi K2.5 and its successors, at their maker's and by OpenRouter. */
+/** Kimi K2.5 by OpenRouter, which hands on thoughts that come as `reasoning`. */
+export const kimiByOpenRouter: Provider = {
+  refuse(body) {
+    const silent = answersOf(body).find(([, answer]) => answer.tool_calls?.length && !answer.reasoning);
+    return silent && refuseUpstream(describeSilence(silent[0]), 'Moonshot AI');
+  },
+  think: (text) => ({
+    reasoning: text,
+    reasoning_details: [{ type: 'reasoning.text', text, format: 'unknown', index: 0 }],
+  }),
+};
+
+const describeSilence = (index: number) =>
+  `thinking is enabled but reasoning_content is missing in assistant tool call message at index ${index}`;
+
+/** Kimi K2.5 and its successors at their maker's. */
 export const kimi: Provider = {
   refuse(body) {
     if (typeof body.tool_choice === 'object' || body.tool_choice === 'required') {
@@ -49,12 +67,7 @@ export const kimi: Provider = {
     const silent = answersOf(body).find(
       ([, answer]) => answer.tool_calls?.length && !answer.reasoning_content,
     );
-    return (
-      silent &&
-      refuse(
-        `thinking is enabled but reasoning_content is missing in assistant tool call message at index ${silent[0]}`,
-      )
-    );
+    return silent && refuse(describeSilence(silent[0]));
   },
   think: (text) => ({ reasoning_content: text }),
 };

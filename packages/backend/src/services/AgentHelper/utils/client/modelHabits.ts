@@ -29,7 +29,11 @@ const HABITS: readonly Habit[] = [
   { refusal: /length (of )?9\b|\bid'.*string too long/, change: changeMessages(withShortIds) },
   { refusal: /single tool-calls/i, change: withSingleCalls },
   // DeepSeek and Kimi: each answer wants its thoughts, also one that had none or is another model's. An empty text
-  // counts as none.
+  // counts as none. A broker has another name for them.
+  {
+    refusal: /provider returned error.*reasoning_content.*(missing|passed back)/i,
+    change: changeAnswers(({ reasoning, ...answer }) => ({ ...answer, reasoning: reasoning || ' ' })),
+  },
   {
     refusal: /reasoning_content.*(missing|passed back)/i,
     change: changeAnswers(({ reasoning_content, reasoning, ...answer }) => ({
