@@ -131,6 +131,8 @@ test('a file that must be written in place gets its old content back when the co
   assert.equal(readFileSync(target, 'utf8'), 'precious');
   await backend.uploadFileFromLocalPath(tab.id, source, target);
   assert.equal(statSync(target).size, 16 * MIB);
+  // Only root could remove it as it is.
+  chmodSync(directory, 0o755);
 });
 
 test('a copy on a dead line can be cancelled', async (t) => {

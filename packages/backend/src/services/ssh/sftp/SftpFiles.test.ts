@@ -200,6 +200,8 @@ test('a file that cannot be replaced without taking something from it is written
     assert.deepEqual([statSync(path).ino, statSync(path).uid], [ino, uid]);
   }
   assert.deepEqual(readdirSync(join(home, 'closed')), ['file']);
+  // Only root could remove it as it is.
+  chmodSync(join(home, 'closed'), 0o755);
 
   const path = join(home, 'protected');
   writeFileSync(path, 'old', { mode: 0o444 });
