@@ -1,6 +1,6 @@
 import type { SavedSshConnection } from '@tovrel/shared/settings/settings.ts';
 import type { SshEndpointConfig } from '@tovrel/shared/terminals/connectionConfigs.ts';
-import { KeyRound, Lock, Pencil, Server, Shield, Waypoints } from 'lucide-react';
+import { Info, KeyRound, Lock, Pencil, Server, Shield, Waypoints } from 'lucide-react';
 import type { ChoiceField, Field, Form } from '../form/Field.ts';
 import { allBut, byName, fieldsOf } from '../form/fieldsOf.ts';
 import { portOr, type WithTypedNumbers } from '../form/typedNumbers.ts';
@@ -65,6 +65,11 @@ export const ssh: ConnectionManagerSectionDefinition<SavedSshConnection, Draft> 
         onChange: (preset) =>
           change({ algorithmsPreset: preset === 'legacy' || preset === 'cisco' ? preset : undefined }),
       } satisfies ChoiceField,
+      {
+        control: 'note',
+        icon: Info,
+        label: draft.algorithmsPreset === 'cisco' ? texts.forDevices : texts.forShells,
+      },
       field.optionalText('termType', Server, texts.termType),
       groupField(form),
       field.optionalText('notes', Pencil, texts.notes, { lines: 2 }),

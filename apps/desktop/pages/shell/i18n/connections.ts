@@ -118,6 +118,14 @@ export const connections = {
       legacy: ['Algorithms: Legacy', '算法：旧版'],
       cisco: ['Algorithms: Cisco / Network gear', '算法：Cisco / 网络设备'],
     },
+    forShells: [
+      'For a switch, router or firewall choose "Cisco / Network gear".',
+      '交换机、路由器或防火墙请选择“Cisco / 网络设备”。',
+    ],
+    forDevices: [
+      'The device is sent only what is typed into the tab. It has no file panel and no monitor.',
+      '只向设备发送在标签页中输入的内容。没有文件面板和监视器。',
+    ],
     termType: ['TERM (default: xterm-256color)', 'TERM（默认：xterm-256color）'],
     notes: ['Notes (per-device knowledge)', '备注（关于此设备的知识）'],
     noTunnels: ['No tunnels defined', '尚未定义隧道'],
