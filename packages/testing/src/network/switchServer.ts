@@ -23,7 +23,7 @@ export async function startSwitchServer(
   { keyPath, host, password }: SshServer,
   { prompt = 'sw1#', isStrict = false } = {},
 ): Promise<SwitchServer> {
-  const lines: string[] = [];
+  const ends: ScriptedSwitch[] = [];
   const clients = new Set<ssh2.Connection>();
   let logins = 0;
   const server = new ssh2.Server({ hostKeys: [readFileSync(keyPath)] }, (client) => {
@@ -48,7 +48,8 @@ export async function startSwitchServer(
         .on('sftp', (_accept, rejectSftp) => rejectSftp())
         .on('shell', (acceptShell) => {
           const channel = acceptShell();
-          const end = new ScriptedSwitch(prompt, (text) => channel.write(text), lines);
+          const end = new ScriptedSwitch({ prompt }, (text) => channel.write(text));
+          ends.push(end);
           channel.on('data', (keys: Buffer) => end.write(keys.toString()));
           channel.write(`\r\nAuthorized users only\r\n\r\n${prompt}`);
         });
@@ -60,7 +61,9 @@ export async function startSwitchServer(
     host,
     password,
     port: (server.address() as AddressInfo).port,
-    lines,
+    get lines() {
+      return ends.flatMap(({ lines }) => lines);
+    },
     get logins() {
       return logins;
     },

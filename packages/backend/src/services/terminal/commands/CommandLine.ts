@@ -92,7 +92,9 @@ export class CommandLine {
    */
   get isEmptied(): boolean {
     if (LEAVING_KEYS.test(this.begunKeys) && this.prompt !== undefined) return true;
-    return this.isPromptAlone && (this.#isBegunAtPrompt ? !this.isEscaped : !this.#isTypedAhead);
+    // Nobody has typed behind a prompt yet.
+    const isAlone = this.isPromptAlone || (this.knownPrompt === '' && this.prompt !== undefined);
+    return isAlone && (this.#isBegunAtPrompt ? !this.isEscaped : !this.#isTypedAhead);
   }
 
   /** Whether the screen shows nothing behind the prompt. Another pane may stand before it. */

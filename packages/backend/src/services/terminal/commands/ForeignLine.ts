@@ -1,4 +1,4 @@
-import { OTHER_LANGUAGE_PROMPT_END } from '../shell/prompts.ts';
+import { SH_PROMPT_END } from '../shell/prompts.ts';
 import type { LineReader } from './LineReader.ts';
 import {
   CUT_LINE,
@@ -22,6 +22,9 @@ const SHOWN_LIMIT_MS = 5000;
 /** How long after its prompt a shell may say that it edits a line. */
 const LINE_EDITOR_MS = 500;
 
+/** Programs that read the language of `sh`. */
+const SH_NAME = /^(?:(?:r?ba|da|z|m?k|ya|a)?sh|ksh93)$/;
+
 const DRAW_ANEW = '\x0c';
 
 /** Types commands for a line editor or plain reader that reports nothing: only the screen tells what it does. */
@@ -31,6 +34,8 @@ export class ForeignLine {
   #isTried = false;
   /** Whether the last one went to a prompt. */
   #wasAtPrompt = false;
+  /** Whether the command may be typed in a form that only shells of the language of `sh` understand. */
+  #isPosixShell = false;
   #lineTakenBack = Promise.resolve();
   /** Whether the line editor has taken all lines that were sent to it. */
   #isLineTaken = true;
@@ -43,11 +48,14 @@ export class ForeignLine {
     this.#isTried = false;
   }
 
-  get #isPosixShell(): boolean {
+  /** The prompt "core1# " may be that of a router or of zsh, which the machine can tell where it is the tab's own. */
+  async #readsSh(): Promise<boolean> {
     const { state, backend, record, screen } = this.#tab;
     const mayBeOne =
       (state.hasPrompted && state.language === 'sh') || backend.isPosixShell?.(record.ptyId) === true;
-    return mayBeOne && !OTHER_LANGUAGE_PROMPT_END.test(screen.textBeforeCursor);
+    if (!mayBeOne || SH_PROMPT_END.test(screen.textBeforeCursor)) return mayBeOne;
+    const activity = await backend.getActivity?.(record.ptyId).catch(() => undefined);
+    return SH_NAME.test(activity?.shell ?? '');
   }
 
   /** Waits until the reader has shown its prompt. Fails where its line is not known to be empty. */
@@ -64,6 +72,7 @@ export class ForeignLine {
     const isEmpty = line.hasPendingText ? line.isEmptied : !this.#isGivenBack;
     // Whoever types on is waited for.
     if (!isEmpty && line.pausesInMs === 0 && !signal.aborted) throw refuseBegunLine(this.#begunLine);
+    this.#isPosixShell = await this.#readsSh();
     await screen.until(() => line.readsReportForMs === 0, line.readsReportForMs, signal);
   }
 

@@ -25,7 +25,9 @@ export function whoReadsNext(
   if (state.isPrompting || state.holdsLine) return 'own shell';
   const text = screen.textBeforeCursor;
   const isPrompt = BARE_PROMPT_END.test(text) && !PERCENTAGE.test(text);
-  const isProgram = screen.isAlternate ? !isPrompt || !screen.isEmptyBelowCursor : asksQuestion(text);
+  const isProgram = screen.isAlternate
+    ? !isPrompt || !screen.isEmptyBelowCursor
+    : asksQuestion(screen.textAtCursor);
   if (isProgram && !isBegun) return 'program';
   if (screen.isEditingLine || screen.isAtMarkedPrompt) return 'line editor';
   const isBusy = !isPrompt && !isAwaited && !isBegun && (state.isRunning || screen.hasLineEditor);

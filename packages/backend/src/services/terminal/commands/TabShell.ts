@@ -195,7 +195,7 @@ export class TabShell {
   async #programEnds(signal: AbortSignal): Promise<void> {
     const { screen } = this.#tab;
     const hasEnded = () => this.reader !== 'program';
-    const readQuestion = () => (screen.isAlternate ? 'the whole screen' : screen.textBeforeCursor);
+    const readQuestion = () => (screen.isAlternate ? 'the whole screen' : screen.textAtCursor);
     const startedAt = performance.now();
     while (!hasEnded() && !signal.aborted && performance.now() < startedAt + PROGRAM_LIMIT_MS) {
       const question = readQuestion();

@@ -1,6 +1,7 @@
 import type { RingBufferView } from '../output/ChunkedRingBuffer.ts';
 import type { HeadlessScreen } from '../output/HeadlessScreen.ts';
-import { PAGER_STOP } from '../shell/question.ts';
+import { DEVICE_PROMPT } from '../shell/prompts.ts';
+import { waitsForAnswer } from '../shell/question.ts';
 import { type CommandOutput, wholeOutput } from './commandOutput.ts';
 import { WAIT_LIMIT_MS } from './commandWait.ts';
 import { findPrompt, SHORT_PROMPT_LENGTH } from './findPrompt.ts';
@@ -12,7 +13,7 @@ import type { TrackedCommand } from './TrackedCommand.ts';
 const PROMPT_QUIET_MS = 250;
 const LOOK_INTERVAL_MS = 50;
 
-/** The same of what only looks like the prompt of a device, or like a pager that waits. */
+/** The same of what only looks like the prompt of a device, or like a question or a pager that waits. */
 const GUESS_QUIET_MS = 800;
 
 /** The same where a shell that reports its commands has begun one: a program may show the like, and goes on sooner. */
@@ -116,7 +117,7 @@ export class UnreportedEnds {
       command.promptShown(wireCommand.split('\n').length, 0);
       this.#finish(command);
       this.#shell.foreign.takeBack(wireCommand, prompt.text);
-    } else if (quietMs > GUESS_QUIET_MS && PAGER_STOP.test(this.#screen.textBeforeCursor)) {
+    } else if (quietMs > GUESS_QUIET_MS && this.#waitsForAnswer(command)) {
       this.#finish(command);
     } else {
       void this.#endAtPrompt(command, prompt, quietMs);
@@ -124,14 +125,23 @@ export class UnreportedEnds {
     }
   }
 
-  /** What an earlier command has left in the background may print behind the prompt, which then is not drawn anew. */
+  #waitsForAnswer({ returnsToPrompt }: TrackedCommand): boolean {
+    return !returnsToPrompt && waitsForAnswer(this.#screen.textAtCursor);
+  }
+
+  /**
+   * What an earlier command has left in the background may print behind the prompt, which then is not drawn anew. So does a
+   * device with its messages, and nobody can say of it who has the keys.
+   */
   async #endAboveCursor(command: TrackedCommand, { text, line }: TypedPrompt): Promise<void> {
     const { cursorLine } = this.#screen;
-    const columnIn = (row: number) => this.#screen.textBetween(row, row).lastIndexOf(text);
+    const textOf = (row: number) => this.#screen.textBetween(row, row);
+    const isOfDevice = (row: number) =>
+      DEVICE_PROMPT.test(textOf(row)) && findPrompt(textOf(row), text) !== undefined;
     let row = cursorLine;
-    while (row > line && columnIn(row) < 0) row--;
-    if (row === line || !(await this.#isReadByShell(command))) return;
-    command.promptShown(cursorLine - row + 1, columnIn(row));
+    while (row > line && !textOf(row).includes(text) && !isOfDevice(row)) row--;
+    if (row === line || !(isOfDevice(row) || (await this.#isReadByShell(command)))) return;
+    command.promptShown(cursorLine - row + 1, Math.max(0, textOf(row).lastIndexOf(text)));
     this.#finishAwaited(command);
   }
 
@@ -145,8 +155,17 @@ export class UnreportedEnds {
     return isRead && offset === this.#ring.offset && !ended.aborted;
   }
 
-  async #endAtPrompt(command: TrackedCommand, { text }: TypedPrompt, quietMs = 0): Promise<void> {
+  /** Whether a device has yet to read some of the lines that it was sent at once: it prompts for each. */
+  #hasLinesLeft({ task, reader }: TrackedCommand, { line }: TypedPrompt): boolean {
+    const lines = task.wireCommand.trimEnd().split('\n');
+    if (reader !== 'plain reader' || lines.length === 1 || task.wireCommand !== task.command) return false;
+    return !this.#screen.textBetween(line, this.#screen.cursorLine).includes(lines.at(-1)!.trim());
+  }
+
+  async #endAtPrompt(command: TrackedCommand, prompt: TypedPrompt, quietMs = 0): Promise<void> {
+    const { text } = prompt;
     const now = this.#shell.line.prompt;
+    if (quietMs < SILENT_PROMPT_MS && this.#hasLinesLeft(command, prompt)) return;
     // The command may have left an interpreter, or begun a shell.
     const isOtherShell = command.reader === 'plain reader' && this.#screen.isEditingLine;
     const isCertain =

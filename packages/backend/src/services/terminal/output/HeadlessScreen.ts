@@ -151,6 +151,10 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
       this.#capture?.screenClears();
       return false;
     });
+    terminal.parser.registerCsiHandler({ final: 'K' }, () => {
+      this.#capture?.lineClears();
+      return false;
+    });
     terminal.parser.registerEscHandler({ final: 'c' }, () => {
       this.#capture?.screenResets();
       return false;
@@ -411,7 +415,12 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
     );
   }
 
-  /** The same from the beginning of a line that the screen has wrapped; only the end of a very long one. */
+  /** The text that ends at the cursor or, as that of some pagers, begins there. */
+  get textAtCursor(): string {
+    return this.textBeforeCursor || this.textBetween(this.cursorLine, this.cursorLine);
+  }
+
+  /** The text before the cursor from the beginning of a line that the screen has wrapped; only the end of a very long one. */
   get lineBeforeCursor(): string {
     const buffer = this.#terminal.buffer.active;
     const lastRow = this.cursorLine;

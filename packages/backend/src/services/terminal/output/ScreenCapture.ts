@@ -34,6 +34,9 @@ interface OutputEnd {
   column: number;
 }
 
+/** How soon a line editor that is called back by its program takes a prompt away again, until the answer has come. */
+const WIPED_PROMPT_MS = 100;
+
 /** The part of the screen that one typed command fills. */
 export class ScreenCapture {
   /** The line on which the command was typed. */
@@ -57,6 +60,8 @@ export class ScreenCapture {
   #isOver = false;
   /** What was typed, and on how many rows, where reports come ahead of the text that they follow. */
   #typed: { command: string; rows: number } | undefined;
+  /** Runs while a prompt that follows no output may yet be taken away. */
+  #wipedPrompt: NodeJS.Timeout | undefined;
   /** The last row as it was then: a prompt may be drawn over it. */
   #end: OutputEnd | undefined;
   /** Where somebody awaits a line without a report: a program in the middle of the command, or a shell after it. */
@@ -139,6 +144,15 @@ export class ScreenCapture {
     this.#above = this.#screen.markLineAbove();
   }
 
+  /** The cursor's line is about to lose its text. */
+  lineClears(): void {
+    if (!this.#wipedPrompt || this.#screen.cursorColumn > 0) return;
+    clearTimeout(this.#wipedPrompt);
+    this.#wipedPrompt = undefined;
+    this.#end?.mark?.dispose();
+    this.#end = undefined;
+  }
+
   screenResets(): void {
     this.#isLost = true;
   }
@@ -152,8 +166,10 @@ export class ScreenCapture {
   foreignPromptReached(): void {
     if (this.#isOver || this.#hasEcho) return;
     if (this.#onForeignPrompt) {
+      const hasOutput = this.#drawsPromptFirst || this.#screen.cursorLine !== this.#start?.line;
       this.endsHere(this.#drawsPromptFirst ? 0 : undefined);
-      this.#onForeignPrompt();
+      if (hasOutput) this.#onForeignPrompt();
+      else this.#wipedPrompt = setTimeout(this.#onForeignPrompt, WIPED_PROMPT_MS);
     } else {
       this.#awaited?.mark?.dispose();
       this.#awaited = this.#endAt(this.#screen.cursorColumn);
@@ -226,6 +242,7 @@ export class ScreenCapture {
 
   dispose(): void {
     this.#isOver = true;
+    clearTimeout(this.#wipedPrompt);
     this.#start?.dispose();
     this.#above?.dispose();
     this.#end?.mark?.dispose();

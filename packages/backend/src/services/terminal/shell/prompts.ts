@@ -4,16 +4,20 @@
 export const PROMPT_END = /[$#%>] $/;
 /** The same where the blank may be missing, as on network devices. */
 export const BARE_PROMPT_END = /[$#%>]\s*$/;
-/** Network devices, which put no blank behind it: "sw1#", "sw1(config-if)#", "<sw1>", "[sw1-Vlanif10]". */
-export const DEVICE_PROMPT = /^(?:[\w.@:/-]+(?:\([\w-]+\))?[#>]|<[\w.-]+>|\[[~*]?[\w./-]+\])$/;
+/**
+ * Network devices, which put no blank behind it: a name, the part of the configuration, and "#" or ">", as in "sw1(config)#",
+ * or the name in brackets, as in "<sw1>" and "[sw1-Vlanif10]". A blank stands only beside brackets, within them or behind "SSH@".
+ */
+export const DEVICE_PROMPT =
+  /^(?!.$)(?:SSH@\S+ )?(?:[\w.:/@*!^~<>-]|\([\w.:/ *-]+\) ?|\[[\w./*~-]+\] ?)*(?:[#>]|\[[\w./*~-]+\])$/;
 /** What programs print while they work. */
 export const PERCENTAGE = /(?:^|\s)[\d.]+\s?%\s*$/;
 /** Shells alone, without the ">" with which a script may ask for a line. */
 export const SHELL_PROMPT_END = /[$#%❯➜λ»] $/;
 /** Bash as it comes, for a user and for root; "postgres=# " is none of them. */
 export const BASH_PROMPT_END = /(?:\$|@.*:.*#|\]#|sh-[\d.]+#) $/;
-/** Interpreters, and shells that are none of the language of `sh`: "mysql> ", "(gdb) ", "app=# ". */
-export const OTHER_LANGUAGE_PROMPT_END = /(?:>|=#|[):]) ?$/;
+/** Shells of the language of `sh`, bash and small ones, and not "core1# ", "mysql> " or "app=*# ". */
+export const SH_PROMPT_END = /(?:^#|[$❯➜λ»]|@.*:.*#|\]#|sh-[\d.]+#|[~/][\w.~/+@-]* ?#) $/;
 
 /** Bash and zsh when they ask for the rest of a command. */
 export const CONTINUATION_PROMPT = /^[\w ]*> /;
