@@ -136,8 +136,16 @@ export class TerminalFiles {
       const homeDir = await home(tab);
       if (homeDir) resolved = path === '~' ? homeDir : rules.join(homeDir, path.slice(2));
     }
+    if (rules.isAbsolute(resolved)) return resolved;
+    const { backend, record } = tab;
+    // Where it stood at its start may be a directory that its user has left since.
+    if (record.remoteOs !== 'windows' && backend.hasShellIntegration?.(record.ptyId) === false) {
+      throw new Error(
+        `The shell of "${record.title}" does not tell in which directory it is, so "${path}" may be any file. Use its absolute path.`,
+      );
+    }
     const directory = cwd(tab);
-    return rules.isAbsolute(resolved) || !directory ? resolved : rules.resolve(directory, resolved);
+    return directory ? rules.resolve(directory, resolved) : resolved;
   }
 
   async refresh(tab: TerminalTab): Promise<void> {
