@@ -28,6 +28,7 @@ const TEST_PROGRAMS = {
   sshd: 'openssh-server',
   ssh: 'openssh-client',
   tcsh: 'tcsh',
+  sqlite3: 'sqlite3',
   tmux: 'tmux',
   vim: 'vim',
   xdotool: 'xdotool',

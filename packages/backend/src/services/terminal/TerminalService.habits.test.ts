@@ -264,6 +264,8 @@ for (const isRemote of [false, true]) {
       ] as const)
         assert.deepEqual(await run(command), [output, exitCode], command);
       assert.equal(service.getCwd('tab'), join(home, 'a b/é'));
+      await service.writeFile('tab', 'deploy.sh', 'text');
+      assert.ok(existsSync(join(home, 'a b/é/deploy.sh')));
     });
   }
 }
@@ -547,7 +549,7 @@ for (const shell of ['ash', 'fish'] as const) {
   });
 }
 
-test('a login into tmux is left alone, and what is read there is not called complete', async (t) => {
+test('a login into tmux is left alone, and only an output that it shows as a whole is called complete', async (t) => {
   const socket = join(temporaryDirectory(t), 'socket');
   const tmux = (...args: string[]) =>
     execFileSync('tmux', ['-S', socket, '-f', '/dev/null', ...args], { encoding: 'utf8' });
@@ -560,12 +562,29 @@ test('a login into tmux is left alone, and what is read there is not called comp
     startFiles: { '.bash_profile': `exec tmux -S ${socket} attach` },
   });
   await type('first line\r', /first line\s+first line\s+pane\$/);
-  for (const [command, output] of [
-    ['seq 100', /\b100\b/],
-    ['echo fi""ve', /five/],
+  for (const [command, output, status] of [
+    ['seq 100', /\b100\b/, 'partial'],
+    ['seq 5; echo fi""ve', /^1\n2\n3\n4\n5\nfive$/, 'complete'],
   ] as const) {
     const { stdoutDelta, exitCode, captureStatus } = await service.runCommandAndWait('tab', command);
     assert.match(stdoutDelta, output);
-    assert.deepEqual([exitCode, captureStatus], [UNKNOWN, 'partial']);
+    assert.deepEqual([exitCode, captureStatus], [UNKNOWN, status]);
   }
+});
+
+test('no file is written by a relative path where the shell does not tell its directory', async (t) => {
+  const { service, home, run } = await openShellTab(t, { shell: 'dash' });
+  await run('mkdir app; cd app');
+  await assert.rejects(service.writeFile('tab', 'deploy.sh', 'text'), /does not tell in which directory/);
+  await service.writeFile('tab', '~/app/deploy.sh', 'text');
+  assert.ok(existsSync(join(home, 'app/deploy.sh')));
+});
+
+test('an SQL client that waits for the rest of a statement says so, and takes it', async (t) => {
+  const { run, type } = await openShellTab(t, { shell: 'bash' });
+  await run('true');
+  await type('sqlite3\r', /^sqlite> $/m);
+  assert.deepEqual(await run('select 1;'), ['1', UNKNOWN]);
+  assert.match(String((await run('select 2'))[0]), /^Error: The client waits for the rest/);
+  assert.deepEqual(await run(';'), ['2', UNKNOWN]);
 });

@@ -17,6 +17,7 @@ import {
 } from './commandTasks.ts';
 import { followCommand, withTrackingFailure } from './commandTracking.ts';
 import { UNFINISHED, waitForCommandEnd } from './commandWait.ts';
+import { openStatementNote } from './openStatement.ts';
 import { BusyTab, RefusedCommand } from './TabLine.ts';
 import { TabShell } from './TabShell.ts';
 import { type ReportedEnd, TrackedCommand } from './TrackedCommand.ts';
@@ -32,6 +33,9 @@ const MAX_ENDED_LENGTH = 10_000_000;
 const LAUNCH_MS = 1000;
 /** The same for a busy machine to begin with the command at all. */
 const LAUNCH_LIMIT_MS = 10_000;
+
+/** How long a prompt may take to show once a line is awaited. */
+const PROMPT_TEXT_MS = 200;
 
 const ENDED_BEFORE_START = 'Error: The shell ended before it could take the command.';
 
@@ -228,11 +232,25 @@ export class TabCommands {
     command.reportedEnd = end;
     const finish = () => this.#finish(command, end.exitCode);
     if (this.shell.isWindows) void this.#windows.promptFollows(command).then(finish);
+    else if (command.reader === 'line editor')
+      this.#screen.afterWrites(() => this.#promptShows().then(finish));
     else this.#screen.afterWrites(finish);
   }
 
+  /** Others than the tab's own shell tell that they await a line before they show the prompt, by which an answer is read. */
+  #promptShows(): Promise<void> {
+    const { line } = this.shell;
+    const isShown = () =>
+      line.prompt !== undefined || (!this.#screen.isAlternate && this.#screen.cursorColumn > 0);
+    return this.#screen.until(isShown, PROMPT_TEXT_MS);
+  }
+
   #readOutput(command: TrackedCommand): CommandOutput {
-    return command.task.displayMode ? this.#windows.readOutput(command) : command.readOutput();
+    if (command.task.displayMode) return this.#windows.readOutput(command);
+    const result = command.readOutput();
+    const isForeign = command.reader === 'line editor' || command.reader === 'plain reader';
+    const note = isForeign && openStatementNote(this.shell.line.knownPrompt, this.#screen.lineBeforeCursor);
+    return note ? { ...result, output: `${result.output}\n${note}`.trimStart() } : result;
   }
 
   /** The first of all reports of a command's end counts. */

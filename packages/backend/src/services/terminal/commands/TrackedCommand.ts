@@ -190,6 +190,8 @@ export class TrackedCommand {
     const captured = this.readScreen();
     const hasKnownEnd = this.#endsInPrompt || this.#reader === 'own shell';
     if (captured) return resolveCommandOutput(this.task, captured, hasKnownEnd);
+    const painted = this.#capture?.readPainted(this.task.wireCommand);
+    if (painted !== undefined) return wholeOutput(painted);
     // Without a report the stream may be a program's painting of the output, and it leaves out what it likes.
     const isWhole =
       this.reportedEnd?.exitCode !== undefined &&

@@ -157,6 +157,7 @@ for (const isRemote of [false, true]) {
       assert.deepEqual(await run(given[1]!), ['n 1\nn 2', 5]);
       await shows(/^vm\$ for i in 1 2; do\n +echo "n \$i"\ndone\n\(exit 5\)\nn 1\nn 2$/m);
       assert.deepEqual(await run(given[2]!), ['wow! #1 a!b', 0]);
+      await shows(/^wow! #1 a!b\n(?:.*\n)*vm\$ *$/m);
       type('\x1b[A');
       await shows(/^wow! #1 a!b\n(?:.*\n)*vm\$ echo "wow! #1" a!b # remark/m);
       type('\x03');

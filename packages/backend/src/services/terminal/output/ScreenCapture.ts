@@ -45,6 +45,7 @@ export class ScreenCapture {
   /** Called when the program that has taken the line asks for another, or marks an end without naming the command. */
   readonly #onForeignPrompt: ((exitCode?: number) => void) | undefined;
   readonly #isAtMarkedPrompt: boolean;
+  readonly #prompt: string;
   /** The number of the command among the lines of the shell that reports it. */
   #lineNumber: number | undefined;
   #start: ScreenMark | undefined;
@@ -80,6 +81,7 @@ export class ScreenCapture {
     this.#isAtMarkedPrompt = isAtMarkedPrompt;
     this.#onForeignPrompt = onForeignPrompt;
     this.startLine = screen.cursorLine;
+    this.#prompt = screen.textBeforeCursor;
     this.#start = screen.markLine();
     this.#isLost = screen.losesText;
   }
@@ -227,6 +229,22 @@ export class ScreenCapture {
     const { command, rows } = this.#typed!;
     const { columns } = this.#screen;
     return withoutEcho(this.#readText(Math.max(0, firstLine - rows + 1)), command, columns) ?? text;
+  }
+
+  /**
+   * What stands between the typed command and the prompt behind it where a program such as tmux paints the screen. It leaves
+   * out what has scrolled by, so only an output that is all there is known. Nothing if it is not, or if its lines may be
+   * parts of longer ones.
+   */
+  readPainted(command: string): string | undefined {
+    const { cursorLine, columns, textBeforeCursor } = this.#screen;
+    const prompt = this.#prompt;
+    if (!prompt || !textBeforeCursor.endsWith(prompt)) return undefined;
+    const rows = Array.from({ length: cursorLine }, (_, row) => this.#screen.textBetween(row, row));
+    const typed = rows.lastIndexOf(prompt + command);
+    const output = [...rows.slice(typed + 1), textBeforeCursor.slice(0, -prompt.length)];
+    const isWhole = typed >= 0 && output.every((row) => row.length < columns);
+    return isWhole ? output.join('\n').trimEnd() : undefined;
   }
 
   #readText(firstLine: number): string {

@@ -13,18 +13,22 @@ import { truncateCommandOutput } from './commandOutput.ts';
 const LOST_BEGINNING_NOTE =
   '[Note: A terminal keeps only the end of a very long output, so its first lines may be missing here. Write such output to a file and read that.]\n';
 const PARTIAL_OUTPUT_NOTE =
-  '\n[Note: Some output may have been lost during capture. Use read_command_output to retrieve the full output if needed.]';
+  '[Note: The terminal may have left out lines of this output, also in its middle, so do not count them. Write the output to a file and read that.]\n';
 
-/** Says before the first line, whose number is 1, that it may not be the first that the command has printed. */
+/** Says before the first line, whose number is 1, that it or others may not be what the command has printed there. */
 export function frameKeptOutput(output: string, captureStatus: CommandCaptureStatus | undefined): string {
-  const lead = captureStatus === 'display-truncated' ? LOST_BEGINNING_NOTE : '';
+  const lead = {
+    complete: '',
+    partial: PARTIAL_OUTPUT_NOTE,
+    'display-truncated': LOST_BEGINNING_NOTE,
+  }[captureStatus ?? 'complete'];
   return lead + frameTerminalContent(output);
 }
 
 function frameOutput(result: TerminalCommandResult, tab: ToolTab): string {
   const { stdoutDelta, captureStatus, history_command_match_id: id } = result;
   const output = truncateCommandOutput(stdoutDelta ?? '', id, tab.id);
-  return frameKeptOutput(output, captureStatus) + (captureStatus === 'partial' ? PARTIAL_OUTPUT_NOTE : '');
+  return frameKeptOutput(output, captureStatus);
 }
 
 export function formatFinishedCommand(result: TerminalCommandResult, tab: ToolTab): string {
