@@ -17,7 +17,7 @@ const host = '127.0.0.1';
 const [trusted, forOtherHost, unknown] = await Promise.all([host, '127.0.0.2', host].map(createCertificate));
 setDefaultCACertificates([trusted!.cert, forOtherHost!.cert]);
 
-const auth = { user: 'ops', pass: 'pässword' };
+const auth = { user: 'ops', pass: '{pässword' };
 const MESSAGE = {
   from: 'Tovrel <tovrel@example.org>',
   to: ['a@example.org', 'B <b@example.org>'],

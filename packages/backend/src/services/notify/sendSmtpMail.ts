@@ -1,5 +1,6 @@
 import type { SmtpSettings } from '@tovrel/shared/settings/settings.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
+import { isPlainObject, type PlainObject } from '@tovrel/shared/util/plainObject.ts';
 import { createTransport } from 'nodemailer';
 import { secretEraser } from '../redaction/secretEraser.ts';
 
@@ -50,10 +51,20 @@ export async function sendSmtpMail({ auth, ...server }: SmtpServer, message: Mai
   }
 }
 
-/** Where the secret is a JSON object, it holds an OAuth login: `clientId`, `clientSecret`, `refreshToken`, `accessUrl`. */
 function loginOf({ user, pass }: { user: string; pass: string }) {
-  if (!pass.startsWith('{')) return { user, pass };
-  return { ...JSON.parse(pass), type: 'OAuth2' as const, user };
+  const oauth = readOAuthLogin(pass);
+  return oauth ? { ...oauth, type: 'OAuth2' as const, user } : { user, pass };
+}
+
+/** Where the secret is a JSON object, it holds `clientId`, `clientSecret`, `refreshToken` and `accessUrl`. */
+function readOAuthLogin(secret: string): PlainObject | undefined {
+  try {
+    const login: unknown = JSON.parse(secret);
+    return isPlainObject(login) ? login : undefined;
+  } catch {
+    // A password, which may begin with a brace, too.
+    return undefined;
+  }
 }
 
 /** A refusal may repeat what it refuses. */
@@ -66,8 +77,8 @@ function describe(error: unknown, auth: SmtpServer['auth']): string {
 }
 
 function secretsOf(auth: NonNullable<SmtpServer['auth']>): string[] {
-  const { clientSecret = '', refreshToken = '' } = { clientSecret: '', refreshToken: '', ...loginOf(auth) };
+  const oauth = Object.values(readOAuthLogin(auth.pass) ?? {}).filter((value) => typeof value === 'string');
   const base64 = (text: string) => Buffer.from(text).toString('base64');
   const plainLogin = base64(`\0${auth.user}\0${auth.pass}`);
-  return [auth.pass, base64(auth.pass), plainLogin, clientSecret, refreshToken].filter(Boolean);
+  return [auth.pass, base64(auth.pass), plainLogin, ...oauth].filter(Boolean);
 }
