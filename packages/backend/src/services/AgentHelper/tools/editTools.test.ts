@@ -15,7 +15,7 @@ test('an edit changes the quoted text and nothing else', async (t) => {
     ['both line ends', 'one\r\ntwo\nthree\r\n', 'two', 'one\r\nNEW\nline\nthree\r\n'],
     ['no final line feed', 'one\ntwo', 'two', 'one\nNEW\nline'],
     ['byte order mark', '\uFEFFone\ntwo\n', '  one', '\uFEFFNEW\nline\ntwo\n'],
-    ['line numbers', 'one\ntwo\nthree\n', '00001| one\n00002| two', 'NEW\nline\nthree\n'],
+    ['line numbers', 'one\n\ntwo\nthree\n', '00001| one\n00002|\n00003| two', 'NEW\nline\nthree\n'],
     ['outside ASCII', 'naïve 🙂\ntwo\n', 'two', 'naïve 🙂\nNEW\nline\n'],
   ];
   for (const [name, before, oldString, after] of cases) {

@@ -27,9 +27,9 @@ import { checkFilesystemForTool, resolveTerminalForTool, tabArgument, toToolTab 
 const MAX_OLD_FILE_BYTES = 10 * 1024 * 1024;
 const BYTE_ORDER_MARK = '\uFEFF';
 
-/** What `read_file` puts before each line, and models quote with it. */
-const LINE_NUMBER = /^\d{5,}\| /;
-const LINE_NUMBERS = /^\d{5,}\| /gm;
+/** What `read_file` puts before each line, and models quote with it, of an empty one without the blank. */
+const LINE_NUMBER = /^\d{5,}\|(?: |$)/;
+const LINE_NUMBERS = /^\d{5,}\|(?: |$)/gm;
 
 /** The names of the files, which whoever is asked has read already. */
 const DIFF_HEADER = /^--- .*\n\+\+\+ .*\n/;
