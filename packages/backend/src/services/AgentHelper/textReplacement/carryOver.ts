@@ -2,9 +2,6 @@ import { diffArrays } from 'diff';
 import { type Counterpart, indentLike, isIndentedLikeFile } from './indentation.ts';
 import { collapseWhiteSpace } from './replacers.ts';
 
-/** A single line may stand once by chance. */
-const MIN_TELLING_LINES = 2;
-
 /** One place where the new text differs from the quote. */
 interface Change {
   /** The first quoted line that goes, or the one before which new lines come. */
@@ -19,7 +16,7 @@ interface Change {
  * that they replace. Undefined where a line that would change stands there no longer, or not as often as quoted.
  *
  * Where `lines` only resemble the quote, they may be others than those that were read. `isTelling` then says which lines stand
- * nowhere else: some must be left, and among those that go as well.
+ * nowhere else: there must be one, and one among those that go.
  */
 export function carryOver(
   lines: readonly string[],
@@ -28,8 +25,7 @@ export function carryOver(
   isTelling?: (line: string) => boolean,
 ): string[] | undefined {
   const places = findCounterparts(quote, lines);
-  const standing = quote.filter((_, index) => places.has(index));
-  if (isTelling && standing.filter(isTelling).length < MIN_TELLING_LINES) return;
+  if (isTelling && !quote.some((line, index) => places.has(index) && isTelling(line))) return;
   const counterparts = quote.map((quoted, index): Counterpart | undefined => {
     const place = places.get(index);
     // A blank line has no depth.
