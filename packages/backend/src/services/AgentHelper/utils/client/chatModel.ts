@@ -131,8 +131,9 @@ export class ChatModel {
    * included. Answers whether the question is to be put again: nothing whole has come, and there is more room to be had.
    */
   findsMoreRoom({ data }: ChatMessage, said = extractText(data.content)): boolean {
-    if (data.response_metadata?.finish_reason !== 'length') return false;
-    const window = this.#settings.maxTokens ?? DEFAULT_MAX_TOKENS;
+    const { requestParams = {}, maxTokens: window = DEFAULT_MAX_TOKENS } = this.#settings;
+    const isOwnLimit = Boolean(requestParams.max_tokens ?? requestParams.max_completion_tokens);
+    if (data.response_metadata?.finish_reason !== 'length' || isOwnLimit) return false;
     if (!this.#habits.makeRoom(Math.min(MAX_ROOM_TOKENS, Math.floor(window / 4)))) return false;
     const isCallCutOff = Boolean(data.invalid_tool_calls?.length);
     return !data.tool_calls?.length && (isCallCutOff || said.trim() === '');
