@@ -339,6 +339,7 @@ test('in PowerShell a ban meets a command in any spelling, and a rule allows it 
     ['Remove-Item (Join-Path C:\\x y) -Recurse', 'deny', 'deny'],
     ['Remove-Item x `\n  -Recurse', 'deny', 'deny'],
     ['Stop-Service "web", "db"', 'deny', 'deny'],
+    ['Stop-Service web,\n  db', 'deny', 'deny'],
     ['& "/opt/my tools/wipe" all', 'deny', 'deny'],
     ['dir "$(wipe x)" (wipe x)', 'deny', 'deny'],
     ['$x = @{ a = wipe y }', 'deny', 'deny'],

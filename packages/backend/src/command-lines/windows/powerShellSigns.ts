@@ -55,7 +55,8 @@ export const CLOSING = pattern`[)\]}]`;
 
 export const MERGING = pattern`[\d*]>&\d(?=${BOUNDARY})`;
 export const REDIRECTION = pattern`[\d*]?>>?`;
-export const COMMA = pattern`,`;
+/** A list goes on in the next line. */
+export const COMMA = pattern`,${SPACE}`;
 /** The rest of the line goes to the program as it is written. */
 export const VERBATIM = pattern`--%(?=${BOUNDARY})(?:${DOUBLE}[^"\u201c-\u201e\n]*${DOUBLE}?|[^\n|&]|&(?!&))*`;
 export const LETTERS = pattern`[^\s\u0085\p{Z}"'\u2018-\u201e${ESCAPE}$(){}@,;|&>#]+|${ESCAPE}?${ANY}`;
