@@ -1,11 +1,11 @@
 import assert from 'node:assert/strict';
-import { existsSync, symlinkSync } from 'node:fs';
-import { delimiter, join } from 'node:path';
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
-import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 import type { Page } from 'playwright-core';
+import { bashOnPath } from './drivers/bashOnPath.ts';
 import { showLayout } from './drivers/filesDriver.ts';
 import { row, treeOf } from './drivers/layoutSketch.ts';
 import { ShownTerminal } from './drivers/ShownTerminal.ts';
@@ -14,26 +14,16 @@ import { workspaceOf } from './drivers/workspaceDriver.ts';
 
 const clipboard = (page: Page) => page.evaluate(() => navigator.clipboard.readText());
 
-function findOnPath(name: string): string | undefined {
-  return process.env
-    .PATH!.split(delimiter)
-    .map((directory) => join(directory, name))
-    .find(existsSync);
-}
-
 // Before version 5.1 bash takes pasted lines for typed ones, and runs them.
 for (const [name, runsPastedLines] of [
   ['bash', false],
   ['bash-4.2', true],
 ] as const) {
-  const program = findOnPath(name);
-  const skip = !program && `There is no ${name} on the path.`;
+  const { skip, shellFor } = bashOnPath(name);
   test(`${name} gets what is copied last, where it is pasted, and runs no line unseen`, {
     skip,
   }, async (t) => {
-    const SHELL = join(temporaryDirectory(t), 'bash');
-    symlinkSync(program!, SHELL);
-    const desktop = await startDesktop(t, { display: true, env: { SHELL } });
+    const desktop = await startDesktop(t, { display: true, env: { SHELL: shellFor(t) } });
     const { page, display } = desktop;
     await showLayout(page, treeOf(row(['chat', 'terminal'], [50, 50])));
     const { tab } = workspaceOf(page);

@@ -22,7 +22,7 @@ export interface KeyHolder {
 export async function findKeyHolder(tab: TerminalTab): Promise<KeyHolder | undefined> {
   const { record, backend, commands, screen } = tab;
   const { state, reader } = commands.shell;
-  if (record.runtimeState !== 'ready' || reader === 'own shell') return undefined;
+  if (record.runtimeState !== 'ready' || state.isPrompting) return undefined;
   const named = (line: string): KeyHolder => ({
     program: compactSingleLine(line, MAX_LENGTH),
     takesCommands: reader !== 'program',
