@@ -65,7 +65,10 @@ for (const [name, runsPastedLines] of [
     for (const file of ['first', 'second']) assert.ok(!existsSync(join(desktop.home.path, file)), file);
 
     await markLines();
-    await page.locator('.rich-input-editor').click();
+    const composer = page.locator('.rich-input-editor');
+    await pointer.clickOn(composer, 2);
+    await composer.getByText('touch second').waitFor();
+    await display.xdotool('key', 'ctrl+a', 'Delete');
     await display.xdotool('type', 'newer');
     await display.xdotool('key', 'ctrl+a', 'ctrl+x');
     await waitFor('the newer copy', async () => (await clipboard(page)) === 'newer');
