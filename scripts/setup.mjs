@@ -23,6 +23,7 @@ const TEST_PROGRAMS = {
   ps: 'procps',
   rsync: 'rsync',
   script: 'bsdutils',
+  setxkbmap: 'x11-xkb-utils',
   socat: 'socat',
   ss: 'iproute2',
   sshd: 'openssh-server',

@@ -147,7 +147,7 @@ test('undo changes the field that has the focus, and only that', async (t) => {
     terminal.id,
     file,
   ] as const);
-  const area = page.locator('.file-editor textarea');
+  const area = page.locator('.file-editor__text textarea');
 
   await area.click();
   await press('ctrl+Home');
@@ -183,7 +183,7 @@ test('Tab types a tab into a file, and Escape gives it back to the keyboard', as
     terminal.id,
     file,
   ] as const);
-  const area = page.locator('.file-editor textarea');
+  const area = page.locator('.file-editor__text textarea');
   await area.click();
   await type('all:\n\tgo build ./...\n\tgo vet ./...\n');
   await press('Tab', 'ctrl+z', 'ctrl+a', 'Tab', 'ctrl+z', 'ctrl+s');
@@ -212,10 +212,10 @@ test('after a drop, a save and the last tab of a panel, the keys are where the n
   await type('ls -l ');
   await press('Return');
   await terminal.shows(/^-rw/m);
-  assert.equal(await page.locator('.file-editor textarea').count(), 0);
+  assert.equal(await page.locator('.file-editor__text textarea').count(), 0);
 
   await files.row('notes.txt').dblclick();
-  await page.locator('.file-editor textarea').waitFor();
+  await page.locator('.file-editor__text textarea').waitFor();
   await press('ctrl+End');
   await type(' and');
   await page.locator('.file-editor').getByRole('button', { name: 'Save' }).click();
@@ -237,7 +237,7 @@ test('who moves the editor to a new window goes on typing where the caret was', 
     terminal.id,
     file,
   ] as const);
-  await page.locator('.file-editor textarea').click();
+  await page.locator('.file-editor__text textarea').click();
   await press('ctrl+Home', 'End');
   await type(' one');
   const openWindows = await page.evaluateHandle(() => {
@@ -252,7 +252,7 @@ test('who moves the editor to a new window goes on typing where the caret was', 
     await openWindows.evaluate((resolve) => resolve());
   });
   await type(' line');
-  const area = window.locator('.file-editor textarea');
+  const area = window.locator('.file-editor__text textarea');
   await waitFor('the text', async () => (await area.inputValue()) === 'first one more line\nlast\n');
   assert.equal(await page.locator('.file-editor').count(), 0);
 });
@@ -463,4 +463,24 @@ test('a program that fills the screen gets Ctrl+O and Ctrl+F, and only the right
   await page.locator('.panel-find-bar input:focus').waitFor();
   await press('shift+Tab');
   await page.locator('.panel-header button:focus').waitFor();
+});
+
+test('a Russian keyboard has all shortcuts, by the places of their keys', async (t) => {
+  const { desktop, page, directory, press } = await startWindow(t, ['filesystem', 'fileEditor']);
+  const file = join(directory, 'a.txt');
+  writeFileSync(file, '');
+  const panel = filePanelOf(page);
+  await panel.open(directory);
+  await panel.row('a.txt').dblclick();
+  await page.locator('.file-editor__text textarea').click();
+  await desktop.display.useKeyboard('ru');
+  await press('Cyrillic_ef', 'ctrl+Cyrillic_yeru');
+  await waitFor('the save', () => readFileSync(file, 'utf8') === 'ф');
+  await panel.row('a.txt').click();
+  await press('ctrl+Cyrillic_es', 'ctrl+Cyrillic_em');
+  await page.getByRole('alertdialog').getByText('a.txt').waitFor();
+  await press('Escape', 'ctrl+Cyrillic_a');
+  await page.locator('.panel-find-bar').waitFor();
+  await press('Escape', 'ctrl+Cyrillic_el');
+  await page.locator('.command-palette').waitFor();
 });

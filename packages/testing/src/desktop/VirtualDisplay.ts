@@ -41,10 +41,18 @@ export class VirtualDisplay {
   }
 
   /** Real keys, pointer moves and questions to the window manager; answers what it prints. */
-  async xdotool(...args: (string | number)[]): Promise<string> {
-    const { stdout } = await promisify(execFile)('xdotool', args.map(String), {
-      env: { ...process.env, DISPLAY: this.name },
-    });
+  xdotool(...args: (string | number)[]): Promise<string> {
+    return this.#run('xdotool', args.map(String));
+  }
+
+  /** Gives the display a keyboard by the name of its layout, such as "ru". */
+  async useKeyboard(layout: string): Promise<void> {
+    await this.#run('setxkbmap', [layout]);
+  }
+
+  async #run(program: string, args: string[]): Promise<string> {
+    const env = { ...process.env, DISPLAY: this.name };
+    const { stdout } = await promisify(execFile)(program, args, { env });
     return stdout.trim();
   }
 
